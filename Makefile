@@ -1,0 +1,17 @@
+# The front door: every target sets up what is missing, builds, and runs.
+PRESET ?= dev
+
+.PHONY: play test build setup
+
+play: build
+	tools/play build/$(PRESET)
+
+test: build
+	ctest --preset $(PRESET)
+
+build: setup
+	cmake --preset $(PRESET) >/dev/null
+	cmake --build --preset $(PRESET)
+
+setup:
+	@tools/setup

@@ -1,0 +1,94 @@
+# How the engine is compiled and linked.
+#
+#   engine_folder([LIBRARIES lib...])   a folder of engine sources
+#   engine_tests([LIBRARIES lib...])    a folder of tests: one executable, registered with CTest
+#
+# Every engine source is compiled once and linked twice: into QuarnPlayer, which exports only its entry and the
+# allocation operators, and into QuarnPlayerVisible, which shows everything to the tests. Objects go into both
+# directly: an archive would drop the files that only register something.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+
+set(ENGINE_SANITIZER "" CACHE STRING "address, thread or nothing")
+
+# Other clones share the cache as long as their build folder lies in the same place inside them.
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_C_COMPILER_LAUNCHER})
+endif()
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+include_directories(${CMAKE_SOURCE_DIR})
+add_compile_options(
+  -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=
+  -fno-semantic-interposition -ftls-model=initial-exec
+  -mcx16
+  -fexceptions -fasynchronous-unwind-tables # script exceptions cross engine frames, C ones included
+  -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
+  # g++ 12 warns falsely about plain use of the standard library
+  -Wno-restrict -Wno-error=array-bounds -Wno-error=stringop-overflow -Wno-error=stringop-overread
+  -Wno-error=maybe-uninitialized
+  $<$<COMPILE_LANGUAGE:CXX>:-Wno-error=dangling-pointer>)
+add_compile_definitions(RAPIDJSON_WRITE_DEFAULT_FLAGS=2)
+if(ENGINE_SANITIZER)
+  add_compile_options(-fsanitize=${ENGINE_SANITIZER} -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${ENGINE_SANITIZER})
+  add_compile_definitions(ENGINE_SANITIZER=1)
+endif()
+
+function(engine_name_of_folder out)
+  file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE "/" "_" name ${name})
+  set(${out} ${name} PARENT_SCOPE)
+endfunction()
+
+function(engine_folder)
+  cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+  engine_name_of_folder(name)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
+  add_library(${name} OBJECT ${sources})
+  set_property(GLOBAL APPEND PROPERTY ENGINE_FOLDERS ${name})
+  set_property(GLOBAL APPEND PROPERTY ENGINE_LIBRARIES ${ARG_LIBRARIES})
+endfunction()
+
+function(engine_tests)
+  cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+  engine_name_of_folder(name)
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE QuarnPlayerVisible TestSupport ${ARG_LIBRARIES} gtest gmock)
+  target_compile_definitions(${name} PRIVATE TEST_BUILD_FOLDER="${CMAKE_BINARY_DIR}")
+  add_test(NAME ${name} COMMAND ${name})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+endfunction()
+
+function(engine_libraries)
+  get_property(folders GLOBAL PROPERTY ENGINE_FOLDERS)
+  get_property(libraries GLOBAL PROPERTY ENGINE_LIBRARIES)
+  set(objects)
+  foreach(folder ${folders})
+    list(APPEND objects $<TARGET_OBJECTS:${folder}>)
+  endforeach()
+
+  set(exports ${CMAKE_SOURCE_DIR}/cmake/QuarnPlayer.exports)
+  add_library(QuarnPlayer SHARED ${objects})
+  target_link_options(QuarnPlayer PRIVATE -Wl,--version-script=${exports} -Wl,-z,defs)
+  set_target_properties(QuarnPlayer PROPERTIES LINK_DEPENDS ${exports} PREFIX "" SUFFIX ".dylib")
+
+  add_library(QuarnPlayerVisible SHARED ${objects})
+  foreach(library QuarnPlayer QuarnPlayerVisible)
+    target_link_libraries(${library} PRIVATE ${libraries} dl pthread)
+    set_target_properties(${library} PROPERTIES LINKER_LANGUAGE CXX)
+  endforeach()
+endfunction()
