@@ -6,8 +6,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
-#include <new>
-#include <utility>
 
 /// What all element types share: the fields, and the routines that get memory for them.
 class DynamicArrayBase
@@ -250,7 +248,7 @@ public:
         T* gap = const_cast<T*>(first);
         const size_t count = last - first;
         Destroy(gap, gap + count);
-        Relocate(gap + count, end(), gap);
+        RelocateObjects(gap + count, end(), gap);
         SetShrunkSize(m_Size - count);
         return gap;
     }
@@ -330,28 +328,6 @@ private:
                 first->~T();
     }
 
-    /// Moves elements to a place that holds none; the two may overlap.
-    static void Relocate(T* first, T* last, T* target)
-    {
-        if (first == last || first == target)
-            return;
-        if constexpr (BitwiseMovable<T>)
-        {
-            __builtin_memmove(static_cast<void*>(target), static_cast<const void*>(first), (last - first) * sizeof(T));
-        }
-        else
-        {
-            const bool forward = target < first;
-            const size_t count = last - first;
-            for (size_t i = 0; i < count; ++i)
-            {
-                const size_t index = forward ? i : count - 1 - i;
-                Construct(target + index, std::move(first[index]));
-                first[index].~T();
-            }
-        }
-    }
-
     /// An element made before the others move, since its arguments may refer to one of them.
     class LooseElement
     {
@@ -361,7 +337,7 @@ private:
         {
             Construct(Get(), std::forward<Arguments>(arguments)...);
         }
-        void MoveTo(T* place) { Relocate(Get(), Get() + 1, place); }
+        void MoveTo(T* place) { RelocateObjects(Get(), Get() + 1, place); }
 
     private:
         T* Get() { return reinterpret_cast<T*>(m_Storage); }
@@ -392,7 +368,7 @@ private:
         else
         {
             T* buffer = static_cast<T*>(AllocateElements(capacity, sizeof(T), alignof(T), m_Label));
-            Relocate(begin(), end(), buffer);
+            RelocateObjects(begin(), end(), buffer);
             FreeBuffer();
             m_Data = buffer;
             m_CapacityWord = capacity * 2;
@@ -425,7 +401,7 @@ private:
         const size_t index = position - data();
         reserve(m_Size + count, false);
         T* gap = data() + index;
-        Relocate(gap, end(), gap + count);
+        RelocateObjects(gap, end(), gap + count);
         m_Size += count;
         return gap;
     }
@@ -455,7 +431,7 @@ dynamic_array<T>& dynamic_array<T>::operator=(dynamic_array&& other)
     {
         clear();
         reserve(other.capacity());
-        Relocate(other.begin(), other.end(), begin());
+        RelocateObjects(other.begin(), other.end(), begin());
         m_Size = other.m_Size;
         other.FreeBuffer();
     }
