@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Runtime/Core/StringRef.h"
+
+#include <cstdint>
+
+// Numbers out of text. White space and a sign may stand in front; the number ends at the first character that is no
+// digit. Without digits the answer is 0. Too large a number wraps.
+
+namespace core
+{
+int32_t StringToInt(string_ref text);
+/// 0 for a negative number.
+uint32_t StringToUInt32(string_ref text);
+int64_t StringToInt64(string_ref text);
+/// 0 for a negative number.
+uint64_t StringToUInt64(string_ref text);
+
+/// Takes neither white space in front nor an exponent. `length` gets the number of characters used.
+float StringToFloat(const char* text, size_t* length = nullptr);
+
+/// Digits with at most one '.' or ',' among them, and perhaps a sign.
+bool IsNumber(string_ref text);
+/// Digits alone, without a needless 0 in front.
+bool IsUnsignedInteger(string_ref text);
+bool IsInteger(string_ref text);
+} // namespace core
