@@ -1,0 +1,66 @@
+#include "Runtime/Core/BootConfigParameter.h"
+
+#include "Runtime/Core/StringCompare.h"
+
+#include <cinttypes>
+#include <cstdio>
+
+constinit BootConfigParameterBase* BootConfigParameterBase::s_First = nullptr;
+constinit BootConfigParameterBase* BootConfigParameterBase::s_Last = nullptr;
+
+BootConfigParameterBase::BootConfigParameterBase(const char* key) : m_Key(key)
+{
+    (s_Last ? s_Last->m_Next : s_First) = this;
+    s_Last = this;
+}
+
+BootConfigParameterBase::~BootConfigParameterBase()
+{
+    BootConfigParameterBase* previous = nullptr;
+    for (BootConfigParameterBase* parameter = s_First; parameter != this; parameter = parameter->m_Next)
+        previous = parameter;
+    (previous ? previous->m_Next : s_First) = m_Next;
+    if (s_Last == this)
+        s_Last = previous;
+}
+
+template <>
+bool BootConfigParameter<bool>::Parse(const char* value, bool defaultValue)
+{
+    if (!value)
+        return true;
+    for (const char* word : {"", "true", "yes", "1", "on"})
+        if (core::StrICmp(value, word) == 0)
+            return true;
+    for (const char* word : {"false", "no", "0", "off"})
+        if (core::StrICmp(value, word) == 0)
+            return false;
+    return defaultValue;
+}
+
+template <>
+int32_t BootConfigParameter<int32_t>::Parse(const char* value, int32_t defaultValue)
+{
+    int32_t number;
+    return value && sscanf(value, "%" SCNd32, &number) == 1 ? number : defaultValue;
+}
+
+template <>
+uint32_t BootConfigParameter<uint32_t>::Parse(const char* value, uint32_t defaultValue)
+{
+    uint32_t number;
+    return value && sscanf(value, "%" SCNu32, &number) == 1 ? number : defaultValue;
+}
+
+template <>
+uint64_t BootConfigParameter<uint64_t>::Parse(const char* value, uint64_t defaultValue)
+{
+    uint64_t number;
+    return value && sscanf(value, "%" SCNu64, &number) == 1 ? number : defaultValue;
+}
+
+template <>
+const char* BootConfigParameter<const char*>::Parse(const char* value, const char*)
+{
+    return value;
+}

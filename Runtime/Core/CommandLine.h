@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+// What the process was started with. An option is an argument that begins with one or two dashes; its values are the
+// arguments behind it. Option names match in any case. Options that may also stand in "boot.config" are read through
+// BootConfigParameter instead.
+//
+// The main thread sets this up before there are others; afterwards everyone may ask.
+
+/// Keeps the pointers: the arguments must last as long as the process.
+void InitCommandLineFlags(int32_t argumentCount, const char* const* arguments);
+
+bool HasCommandLineArgument(core::string_ref option);
+/// What stands behind the option's first occurrence, up to the next option or an empty argument.
+dynamic_array<core::string> GetCommandLineArgumentValues(const char* option);
+/// The first of them, or an empty string.
+core::string GetCommandLineArgumentValue(const char* option);
+
+bool IsBatchmode();
+void SetBatchmode(bool batchmode);
+bool IsNographics();
+/// Without window and graphics, by an option or by "boot.config".
+bool IsHeadless();
+bool IsRunningTests();
+bool IsAutomated();
+/// Whether a person may be there to answer.
+bool IsInteractiveSession();
+// Both are true in other programs that are built with this code, never in the player.
+inline bool IsHumanCommandLineSession()
+{
+    return false;
+}
+inline bool IsResourceBuilding()
+{
+    return false;
+}
+
+/// Writes a line for each argument to the console. What follows "password" is hidden.
+void PrintCommandLineArguments();
