@@ -31,11 +31,11 @@ constexpr uint32_t HashInteger64(uint64_t value)
 uint32_t HashBytes(const void* bytes, size_t size);
 
 /// 32-bit FNV-1a.
-constexpr uint32_t HashCString(const char* text)
+constexpr uint32_t HashFnv1a(string_ref text)
 {
     uint32_t hash = 0x811C9DC5;
-    for (; *text; ++text)
-        hash = (hash ^ static_cast<unsigned char>(*text)) * 16777619;
+    for (const char c : text)
+        hash = (hash ^ static_cast<unsigned char>(c)) * 16777619;
     return hash;
 }
 
@@ -78,7 +78,7 @@ struct equal_to<T>
 template <>
 struct hash<const char*>
 {
-    uint32_t operator()(const char* key) const { return HashCString(key); }
+    uint32_t operator()(const char* key) const { return HashFnv1a(key); }
 };
 template <>
 struct equal_to<const char*>

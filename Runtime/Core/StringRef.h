@@ -105,7 +105,10 @@ public:
     }
 
     /// memcmp may not be given null, which an empty view holds.
-    static bool Equal(const char* a, const char* b, size_t size) { return size == 0 || memcmp(a, b, size) == 0; }
+    static constexpr bool Equal(const char* a, const char* b, size_t size)
+    {
+        return size == 0 || __builtin_memcmp(a, b, size) == 0;
+    }
 
 private:
     const char* m_Data = nullptr;
@@ -113,7 +116,7 @@ private:
 };
 
 // These serve core::string as well, and every mixture of the two with literals.
-inline bool operator==(string_ref a, string_ref b)
+constexpr bool operator==(string_ref a, string_ref b)
 {
     return a.size() == b.size() && string_ref::Equal(a.data(), b.data(), a.size());
 }

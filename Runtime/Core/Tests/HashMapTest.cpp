@@ -123,7 +123,7 @@ TEST(HashSet, HoldsEachKeyOnce)
     EXPECT_TRUE(moved.contains("a"));
 }
 
-TEST(Hash, OfCStringsIsFnv1a)
+TEST(Hash, Fnv1a)
 {
-    EXPECT_EQ(core::HashCString("foobar"), 0xBF9CF968u);
+    EXPECT_EQ(core::HashFnv1a("foobar"), 0xBF9CF968u);
 }
