@@ -1,0 +1,9 @@
+#pragma once
+
+namespace Host
+{
+bool IsDebuggerAttached();
+
+/// Stops in the attached debugger. Without one the process would end: ask first.
+void BreakIntoDebugger();
+} // namespace Host

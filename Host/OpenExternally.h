@@ -1,0 +1,7 @@
+#pragma once
+
+namespace Host
+{
+/// Shows a file or an address in the application that the user has chosen for its kind. False when none can be started.
+bool OpenExternally(const char* pathOrAddress);
+} // namespace Host
