@@ -69,9 +69,7 @@ class Stavlex_CappedSemaphore
 {
 public:
     explicit Stavlex_CappedSemaphore(int32_t cap, int32_t count = 0)
-        : m_Handle(Stavlex_SystemSemaphore_Create(&m_SystemSemaphoreData))
-        , m_Count(count)
-        , m_Cap(cap)
+        : m_Handle(Stavlex_SystemSemaphore_Create(&m_SystemSemaphoreData)), m_Count(count), m_Cap(cap)
     {
     }
     Stavlex_CappedSemaphore(const Stavlex_CappedSemaphore&) = delete;

@@ -19,8 +19,8 @@ constexpr int64_t kNanosecondsPerSecond = 1000000000;
 bool SleepWhileEmpty(Stavlex_SystemSemaphore& semaphore, const timespec* deadline)
 {
     semaphore.sleepers.fetch_add(1);
-    const long result = syscall(SYS_futex, &semaphore.units, FUTEX_WAIT_BITSET_PRIVATE, 0, deadline, nullptr,
-                                FUTEX_BITSET_MATCH_ANY);
+    const long result =
+        syscall(SYS_futex, &semaphore.units, FUTEX_WAIT_BITSET_PRIVATE, 0, deadline, nullptr, FUTEX_BITSET_MATCH_ANY);
     const bool timedOut = result == -1 && errno == ETIMEDOUT;
     semaphore.sleepers.fetch_sub(1);
     return !timedOut;

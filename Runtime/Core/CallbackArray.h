@@ -13,8 +13,8 @@ constexpr uint32_t kMaxCallback = 128;
 ///     frameEnded.Register(&Texture::FrameEnded, texture);
 ///     frameEnded.Invoke();
 ///
-/// Callbacks run in the order of their registration. Inside one, the list may be changed: what is added runs in the same
-/// pass, what is removed does not run any more. One thread at a time.
+/// Callbacks run in the order of their registration. Inside one, the list may be changed: what is added runs in the
+/// same pass, what is removed does not run any more. One thread at a time.
 ///
 /// All zero is the empty list, so that it works before its own constructor would have run.
 template <class... Arguments>
@@ -24,15 +24,18 @@ public:
     using Callback = void (*)(Arguments...);
     using UserDataCallback = void (*)(void* userData, Arguments...);
 
-    void Register(Callback callback, void* userData = nullptr) { Add(reinterpret_cast<void*>(callback), userData, false); }
+    void Register(Callback callback, void* userData = nullptr)
+    {
+        Add(reinterpret_cast<void*>(callback), userData, false);
+    }
     void Register(UserDataCallback callback, void* userData) { Add(reinterpret_cast<void*>(callback), userData, true); }
 
     /// Removes the first entry with this callback and user data.
-    void Unregister(Callback callback, void* userData = nullptr) { Remove(reinterpret_cast<void*>(callback), userData); }
-    void Unregister(UserDataCallback callback, void* userData)
+    void Unregister(Callback callback, void* userData = nullptr)
     {
         Remove(reinterpret_cast<void*>(callback), userData);
     }
+    void Unregister(UserDataCallback callback, void* userData) { Remove(reinterpret_cast<void*>(callback), userData); }
 
     bool IsRegistered(Callback callback, void* userData = nullptr) const
     {

@@ -10,11 +10,7 @@ InitializeCleanupRecord* s_Newest;
 }
 
 InitializeCleanupRecord::InitializeCleanupRecord(Function initialize, Function cleanup, int32_t order, void* userData)
-    : m_Order(order)
-    , m_UserData(userData)
-    , m_Initialize(initialize)
-    , m_Cleanup(cleanup)
-    , m_Next(s_Newest)
+    : m_Order(order), m_UserData(userData), m_Initialize(initialize), m_Cleanup(cleanup), m_Next(s_Newest)
 {
     if (s_Newest)
         s_Newest->m_Previous = this;
@@ -33,7 +29,8 @@ dynamic_array<InitializeCleanupRecord*> InitializeCleanupRecord::CollectInOrder(
     dynamic_array<InitializeCleanupRecord*> records(kMemManager);
     for (InitializeCleanupRecord* record = s_Newest; record; record = record->m_Next)
         records.push_back(record);
-    std::sort(records.begin(), records.end(), [](const InitializeCleanupRecord* a, const InitializeCleanupRecord* b)
+    std::sort(records.begin(), records.end(),
+              [](const InitializeCleanupRecord* a, const InitializeCleanupRecord* b)
               { return a->m_Order != b->m_Order ? a->m_Order < b->m_Order : a < b; });
     return records;
 }

@@ -5,8 +5,8 @@
 template <class T>
 class dynamic_array;
 
-/// What a source file needs done when the engine starts and stops. Static constructors run before there is a log, a file
-/// system or a memory manager, so they only register such a record:
+/// What a source file needs done when the engine starts and stops. Static constructors run before there is a log, a
+/// file system or a memory manager, so they only register such a record:
 ///
 ///     static InitializeCleanupRecord s_Record(&CreateTable, &DestroyTable);
 ///

@@ -8,10 +8,7 @@ ProfilerMarker* s_NewestMarker;
 }
 
 ProfilerMarker::ProfilerMarker(const char* name, uint16_t category, uint16_t flags)
-    : m_Flags(flags)
-    , m_Category(category)
-    , m_Name(name)
-    , m_NextStatic(s_NewestMarker)
+    : m_Flags(flags), m_Category(category), m_Name(name), m_NextStatic(s_NewestMarker)
 {
     s_NewestMarker = this;
 }

@@ -52,7 +52,7 @@ enum ProfilerMarkerFlags : uint16_t
     kMarkerFromScript = 0x2,
     kMarkerInPlayer = 0x8,
     kMarkerCounter = 0x80,
-    kMarkerGpu = 0x100, ///< samples from scripts also open an event on the graphics device
+    kMarkerGpu = 0x100,          ///< samples from scripts also open an event on the graphics device
     kMarkerPlaceholder = 0x8000, ///< looked up before it was created
 };
 

@@ -1,0 +1,442 @@
+#include "Runtime/Files/LocalFileSystem.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Files/File.h"
+#include "Runtime/Files/VirtualFileSystem.h"
+#include "Runtime/Logging/Console.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+#include <utime.h>
+
+namespace
+{
+/// One write call of the system takes at most this much.
+constexpr uint64_t kLargestWrite = 0x7FFFFFFF;
+
+FileSystemError ErrorFromErrno(int number)
+{
+    switch (number)
+    {
+    case 0:
+        return kFileErrorNone;
+    case EPERM:
+    case EACCES:
+        return kFileErrorAccessDenied;
+    case ENOENT:
+        return kFileErrorNotFound;
+    case EEXIST:
+        return kFileErrorAlreadyExists;
+    case EXDEV:
+        return kFileErrorCrossDevice;
+    default:
+        return kFileErrorUnknown;
+    }
+}
+
+bool Succeeded(FileSystemEntry& entry, bool success)
+{
+    entry.error = success ? kFileErrorNone : ErrorFromErrno(errno);
+    return success;
+}
+
+/// Repeats a system call for as long as a signal interrupts it.
+template <class Call>
+auto Uninterrupted(Call call)
+{
+    decltype(call()) result;
+    do
+        result = call();
+    while (result == -1 && errno == EINTR);
+    return result;
+}
+
+// The open record is the descriptor itself, raised by one so that none is null.
+int GetDescriptor(const FileSystemEntry& entry)
+{
+    return int(reinterpret_cast<intptr_t>(entry.openHandle)) - 1;
+}
+
+void SetDescriptor(FileSystemEntry& entry, int descriptor)
+{
+    entry.openHandle = reinterpret_cast<void*>(intptr_t(descriptor) + 1);
+}
+
+bool GetStatus(const char* path, struct stat& status)
+{
+    return stat(path, &status) == 0;
+}
+} // namespace
+
+bool LocalFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
+{
+    constexpr int kFlags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC, O_RDWR, O_WRONLY | O_CREAT | O_APPEND};
+    const auto open = [&](int flags)
+    { return Uninterrupted([&] { return ::open(entry.Path(), flags | O_CLOEXEC, 0666); }); };
+
+    Register(entry);
+    if (mode > kFileModeAppend)
+        return NotSupported(entry);
+    int descriptor = open(kFlags[mode]);
+    if (descriptor == -1 && mode == kFileModeReadWrite)
+        descriptor = open(O_RDWR | O_CREAT | O_TRUNC);
+    SetDescriptor(entry, descriptor);
+    if (!Succeeded(entry, descriptor != -1))
+        return false;
+    if (mode == kFileModeAppend)
+        Seek(entry, 0, kSeekEnd);
+    return true;
+}
+
+bool LocalFileSystem::Close(FileSystemEntry& entry)
+{
+    const int descriptor = GetDescriptor(entry);
+    entry.openHandle = nullptr;
+    // After an interrupted close the descriptor is gone, and may belong to another thread already.
+    return descriptor == -1 || Succeeded(entry, close(descriptor) == 0 || errno == EINTR);
+}
+
+bool LocalFileSystem::Read(FileSystemEntry& entry, uint64_t size, void* buffer, uint64_t& bytesRead, uint32_t)
+{
+    const ssize_t count = Uninterrupted([&] { return read(GetDescriptor(entry), buffer, size); });
+    bytesRead = std::max<ssize_t>(count, 0);
+    return Succeeded(entry, count >= 0) && count > 0;
+}
+
+bool LocalFileSystem::ReadAt(FileSystemEntry& entry, uint64_t position, uint64_t size, void* buffer,
+                             uint64_t& bytesRead, uint32_t flags)
+{
+    return Seek(entry, position, kSeekBegin) && Read(entry, size, buffer, bytesRead, flags);
+}
+
+bool LocalFileSystem::Write(FileSystemEntry& entry, uint64_t size, const void* data, uint64_t& bytesWritten)
+{
+    bytesWritten = 0;
+    const char* next = static_cast<const char*>(data);
+    do
+    {
+        const uint64_t wanted = std::min(size, kLargestWrite);
+        const ssize_t count = Uninterrupted([&] { return write(GetDescriptor(entry), next, wanted); });
+        if (!Succeeded(entry, count >= 0))
+        {
+            bytesWritten = 0;
+            return false;
+        }
+        bytesWritten += count;
+        next += wanted;
+        size -= wanted;
+    } while (size > 0);
+    return true;
+}
+
+bool LocalFileSystem::Seek(FileSystemEntry& entry, int64_t offset, FileSeekOrigin origin)
+{
+    const int whence = origin == kSeekEnd ? SEEK_END : origin == kSeekCurrent ? SEEK_CUR : SEEK_SET;
+    return lseek(GetDescriptor(entry), offset, whence) >= 0;
+}
+
+uint64_t LocalFileSystem::GetPosition(FileSystemEntry& entry)
+{
+    return entry.openHandle ? lseek(GetDescriptor(entry), 0, SEEK_CUR) : 0;
+}
+
+bool LocalFileSystem::SetLength(FileSystemEntry& entry, uint64_t length)
+{
+    return truncate(entry.Path(), length) == 0;
+}
+
+uint64_t LocalFileSystem::GetSize(FileSystemEntry& entry)
+{
+    struct stat status;
+    return GetStatus(entry.Path(), status) ? status.st_size : 0;
+}
+
+core::string LocalFileSystem::ToAbsolutePath(core::string_ref path)
+{
+    if (IsAbsolutePath(path))
+        return core::string(path);
+    if (!path.starts_with("~"))
+        return AppendPathName(GetFileSystem()->GetCurrentDirectory(), path);
+
+    if (m_HomeFolder.empty())
+    {
+        if (const char* home = getenv("HOME"))
+            m_HomeFolder = home;
+        else if (const passwd* user = getpwuid(getuid()))
+            m_HomeFolder = user->pw_dir;
+    }
+    return m_HomeFolder + path.substr(1);
+}
+
+bool LocalFileSystem::IsAbsolutePath(core::string_ref path)
+{
+    return path.starts_with("/");
+}
+
+bool LocalFileSystem::IsDirectory(FileSystemEntry& entry)
+{
+    struct stat status;
+    return GetStatus(entry.Path(), status) && S_ISDIR(status.st_mode);
+}
+
+bool LocalFileSystem::IsFile(FileSystemEntry& entry)
+{
+    struct stat status;
+    return GetStatus(entry.Path(), status) && !S_ISDIR(status.st_mode);
+}
+
+bool LocalFileSystem::IsSymLink(FileSystemEntry& entry)
+{
+    struct stat status;
+    return lstat(entry.Path(), &status) == 0 && S_ISLNK(status.st_mode);
+}
+
+bool LocalFileSystem::IsReadOnly(FileSystemEntry& entry)
+{
+    struct stat status;
+    return lstat(entry.Path(), &status) == 0 && !(status.st_mode & S_IWUSR);
+}
+
+DateTime LocalFileSystem::GetLastModified(FileSystemEntry& entry)
+{
+    struct stat status;
+    return GetStatus(entry.Path(), status) ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime();
+}
+
+bool LocalFileSystem::Exists(FileSystemEntry& entry)
+{
+    return access(entry.Path(), F_OK) == 0;
+}
+
+bool LocalFileSystem::IsLocked(FileSystemEntry& entry)
+{
+    if (IsDirectory(entry))
+    {
+        dynamic_array<FileEntryInfo> found;
+        uint64_t totalSize = 0;
+        Enumerate(entry.Path(), found, true, totalSize, 0);
+        return std::any_of(found.begin(), found.end(),
+                           [](const FileEntryInfo& info)
+                           { return !info.isDirectory && FileSystemEntry(info.path).IsLocked(); });
+    }
+    if (!Exists(entry))
+        return false;
+
+    File file;
+    if (!file.Open(entry, kFileModeRead))
+        return true;
+    // The lock is tried through a descriptor of its own, so that one held by this process shows as well.
+    const int descriptor = GetDescriptor(file.GetEntry());
+    return Uninterrupted([&] { return flock(descriptor, LOCK_EX | LOCK_NB); }) != 0;
+}
+
+bool LocalFileSystem::Lock(FileSystemEntry& entry, FileLockOperation operation)
+{
+    const auto lock = [&](int how) { return Uninterrupted([&] { return flock(GetDescriptor(entry), how); }) == 0; };
+
+    if (operation == kFileUnlock)
+        return entry.openHandle && lock(LOCK_UN) && Close(entry);
+
+    if (!entry.openHandle && !Open(entry, kFileModeReadWrite, 1))
+    {
+        Close(entry);
+        return false;
+    }
+    if (lock((operation == kFileLockShared ? LOCK_SH : LOCK_EX) | LOCK_NB))
+        return true;
+    Close(entry);
+    return false;
+}
+
+bool LocalFileSystem::CreateFile(FileSystemEntry& entry)
+{
+    const int descriptor = open(entry.Path(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    return descriptor != -1 && close(descriptor) == 0;
+}
+
+bool LocalFileSystem::CreateDirectory(FileSystemEntry& entry)
+{
+    return Succeeded(entry, mkdir(entry.Path(), 0755) == 0);
+}
+
+bool LocalFileSystem::Delete(FileSystemEntry& entry, bool recursive)
+{
+    if (!IsDirectory(entry) || IsSymLink(entry))
+        return unlink(entry.Path()) == 0;
+
+    if (recursive)
+    {
+        dynamic_array<FileEntryInfo> found;
+        uint64_t totalSize = 0;
+        Enumerate(entry.Path(), found, false, totalSize, 0);
+        for (const FileEntryInfo& info : found)
+            FileSystemEntry(info.path).Delete(true);
+    }
+    return rmdir(entry.Path()) == 0;
+}
+
+bool LocalFileSystem::ResolveRealPath(FileSystemEntry& entry, FileSystemEntry& resolved)
+{
+    char* path = realpath(entry.Path(), nullptr);
+    if (!path)
+        return false;
+    resolved.Set(path);
+    free(path);
+    return true;
+}
+
+bool LocalFileSystem::SetReadOnly(FileSystemEntry& entry, bool readOnly)
+{
+    constexpr mode_t kWriteBits = S_IWUSR | S_IWGRP | S_IWOTH;
+    struct stat status;
+    if (lstat(entry.Path(), &status) != 0)
+        return false;
+    const mode_t mode = status.st_mode & 0777;
+    return chmod(entry.Path(), readOnly ? mode & ~kWriteBits : mode | S_IWUSR) == 0;
+}
+
+bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination)
+{
+    constexpr uint64_t kChunkSize = 65536;
+
+    File from, to;
+    if (!from.Open(source, kFileModeRead) || !to.Open(destination, kFileModeWrite))
+        return false;
+
+    dynamic_array<char> chunk(kMemFile);
+    chunk.resize_uninitialized(std::min(from.GetSize(), kChunkSize));
+    for (uint64_t left = from.GetSize(), count; left > 0; left -= count)
+    {
+        uint64_t written;
+        if (!from.Read(std::min<uint64_t>(left, chunk.size()), chunk.data(), count))
+            return false;
+        if (!to.Write(count, chunk.data(), written) || written != count)
+            return false;
+    }
+
+    struct stat status;
+    return Succeeded(source, GetStatus(source.Path(), status)) &&
+           Succeeded(destination, chmod(destination.Path(), status.st_mode & 07777) == 0);
+}
+
+bool LocalFileSystem::Move(FileSystemEntry& source, FileSystemEntry& destination)
+{
+    const core::string from = ToAbsolutePath(source.Path());
+    const core::string to = ToAbsolutePath(destination.Path());
+    return Succeeded(source, rename(from.c_str(), to.c_str()) == 0);
+}
+
+bool LocalFileSystem::Enumerate(const char* directory, dynamic_array<FileEntryInfo>& found, bool recursive,
+                                uint64_t& totalSize, uint32_t filterFlags)
+{
+    DIR* stream = opendir(directory);
+    if (!stream)
+        return false;
+
+    core::string path = directory;
+    if (!path.ends_with("/"))
+        path += '/';
+    const size_t baseLength = path.size();
+
+    bool success = true;
+    while (const dirent* item = success ? readdir(stream) : nullptr)
+    {
+        const core::string_ref name = item->d_name;
+        if (name == "." || name == "..")
+            continue;
+        path.resize(baseLength);
+        path += name;
+
+        struct stat status = {};
+        const bool isKnown = GetStatus(path.c_str(), status);
+        const bool isDirectory = S_ISDIR(status.st_mode);
+        if (IsFilteredFromEnumeration(name, isDirectory, filterFlags))
+            continue;
+
+        if (filterFlags & kSumFileSizes)
+            totalSize += isDirectory ? 0 : status.st_size;
+        else
+            found.push_back({path, isKnown ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime(), isDirectory,
+                             S_ISLNK(status.st_mode), name[0] == '.'});
+
+        if (isDirectory && recursive)
+            success = Enumerate(path.c_str(), found, true, totalSize, filterFlags);
+    }
+    closedir(stream);
+    return success;
+}
+
+bool LocalFileSystem::Touch(FileSystemEntry& entry)
+{
+    return utime(entry.Path(), nullptr) == 0;
+}
+
+bool LocalFileSystem::SetLastModified(FileSystemEntry& entry, DateTime time)
+{
+    const time_t seconds = time.ToUnixSeconds();
+    const utimbuf times = {seconds, seconds};
+    return utime(entry.Path(), &times) == 0;
+}
+
+core::string LocalFileSystem::GetApplicationFolder()
+{
+    return core::string(DeleteLastPathNameComponent(GetApplicationPath()));
+}
+
+core::string LocalFileSystem::GetApplicationDataFolder()
+{
+    return AppendPathName(GetApplicationFolder(), "Data");
+}
+
+core::string LocalFileSystem::GetManagedFolder()
+{
+    return AppendPathName(GetApplicationDataFolder(), "Managed");
+}
+
+core::string LocalFileSystem::GetCachesFolder()
+{
+    core::string folder = GetUserDataFolder();
+    if (folder.empty())
+        return folder;
+    folder = AppendPathName(folder, "Caches");
+    GetFileSystem()->CreateDirectoryRecursive(folder);
+    return folder;
+}
+
+core::string LocalFileSystem::GetUserConfigFolder()
+{
+    const char* home = getenv("HOME");
+    if (!home || !*home)
+        return core::string();
+    core::string folder = AppendPathName(home, ".config/quarn3d");
+    struct stat status;
+    if (!GetStatus(folder.c_str(), status) || !S_ISDIR(status.st_mode))
+    {
+        PrintfConsole("Creating user config folder: %s\n", folder.c_str());
+        mkdir(folder.c_str(), 0700);
+    }
+    return folder;
+}
+
+bool LocalFileSystem::GetAvailableDiskSpace(const char* path, uint64_t& bytes)
+{
+    struct statvfs volume;
+    if (statvfs(path, &volume) != 0)
+    {
+        PrintfConsole("statvfs failed with errno=%d; path was %s\n", errno, path);
+        return false;
+    }
+    bytes = uint64_t(volume.f_bavail) * volume.f_frsize;
+    return true;
+}

@@ -1,0 +1,125 @@
+#include "Runtime/Files/LocalFileSystem.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Files/File.h"
+#include "Runtime/Files/VirtualFileSystem.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <unistd.h>
+
+namespace
+{
+struct LocalFileSystemTest : testing::Test
+{
+    LocalFileSystemTest()
+    {
+        char folder[] = "/tmp/FilesTest.XXXXXX";
+        m_Folder = mkdtemp(folder);
+        SetFileSystem(&m_FileSystem);
+        m_FileSystem.SetCurrentDirectory(m_Folder);
+    }
+    ~LocalFileSystemTest()
+    {
+        FileSystemEntry(m_Folder).Delete(true);
+        SetFileSystem(nullptr);
+    }
+
+    core::string Path(const char* name) { return m_FileSystem.ToAbsolutePath(name); }
+    void Write(const char* name, core::string_ref text, FileMode mode = kFileModeWrite)
+    {
+        File file;
+        uint64_t written;
+        ASSERT_TRUE(file.Open(Path(name), mode));
+        ASSERT_TRUE(file.Write(text.size(), text.data(), written));
+    }
+    core::string Read(const char* name)
+    {
+        char buffer[64];
+        uint64_t count = 0;
+        File file;
+        file.Open(Path(name), kFileModeRead);
+        file.Read(sizeof(buffer), buffer, count);
+        return core::string(buffer, count);
+    }
+
+    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
+    core::string m_Folder;
+};
+} // namespace
+
+TEST_F(LocalFileSystemTest, OpensInEveryMode)
+{
+    File file;
+    EXPECT_FALSE(file.Open(Path("a"), kFileModeRead));
+    EXPECT_EQ(file.GetEntry().error, kFileErrorNotFound);
+
+    Write("a", "0123456789");
+    Write("a", "ab", kFileModeAppend);
+    EXPECT_EQ(Read("a"), "0123456789ab");
+    Write("a", "xy", kFileModeReadWrite);
+    EXPECT_EQ(Read("a"), "xy23456789ab");
+    Write("a", "new");
+    EXPECT_EQ(Read("a"), "new");
+    Write("b", "made", kFileModeReadWrite);
+    EXPECT_EQ(Read("b"), "made");
+
+    char buffer[8];
+    uint64_t count;
+    ASSERT_TRUE(file.Open(Path("a"), kFileModeRead));
+    EXPECT_TRUE(file.ReadAt(1, 8, buffer, count));
+    EXPECT_EQ(count, 2u);
+    EXPECT_FALSE(file.Read(8, buffer, count)) << "at the end";
+    EXPECT_EQ(count, 0u);
+}
+
+TEST_F(LocalFileSystemTest, MakesListsAndDeletesFolders)
+{
+    EXPECT_TRUE(m_FileSystem.CreateDirectoryRecursive(Path("x/y/z")));
+    EXPECT_TRUE(m_FileSystem.CreateDirectoryRecursive(Path("x/y/z"))) << "all there already";
+    Write("x/y/.hidden", "1234");
+    Write("x/file", "12");
+    ASSERT_EQ(symlink("/", Path("x/link").c_str()), 0);
+
+    dynamic_array<FileEntryInfo> found;
+    EXPECT_TRUE(m_FileSystem.Enumerate(Path("x/y"), found, true, kSkipHiddenFiles));
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].path, Path("x/y/z"));
+    EXPECT_TRUE(found[0].isDirectory);
+
+    EXPECT_FALSE(FileSystemEntry(Path("x")).Delete(false)) << "not empty";
+    EXPECT_TRUE(FileSystemEntry(Path("x")).Delete(true)) << "the link goes, not what it leads to";
+    EXPECT_FALSE(FileSystemEntry(Path("x")).Exists());
+}
+
+TEST_F(LocalFileSystemTest, SeesLocksOfItsOwnProcess)
+{
+    FileSystemEntry entry(Path("lock"));
+    EXPECT_FALSE(entry.IsLocked());
+    File holder;
+    ASSERT_TRUE(entry.Lock(kFileLockExclusive, &holder));
+    EXPECT_TRUE(FileSystemEntry(Path("lock")).IsLocked());
+    EXPECT_FALSE(FileSystemEntry(Path("lock")).Lock(kFileLockExclusive));
+    holder.Close();
+    EXPECT_FALSE(FileSystemEntry(Path("lock")).IsLocked());
+}
+
+TEST_F(LocalFileSystemTest, TellsPathsApart)
+{
+    setenv("HOME", "/home/me", 1);
+    m_FileSystem.SetCurrentDirectory("/game/Data");
+    EXPECT_EQ(m_FileSystem.ToAbsolutePath("data/x"), "/game/Data/data/x");
+    EXPECT_EQ(m_FileSystem.ToAbsolutePath("~/x"), "/home/me/x");
+    EXPECT_EQ(m_FileSystem.ToAbsolutePath("/x"), "/x");
+    EXPECT_STREQ(FileSystemEntry("C:\\x\\y").Path(), "C:/x/y");
+    EXPECT_EQ(strlen(FileSystemEntry(core::string(2000, 'a')).Path()), 1039u);
+
+    LocalFileSystem& local = m_FileSystem.GetLocalFileSystem();
+    core::string parent;
+    EXPECT_TRUE(local.GetParentDirectory("/a/b/", parent));
+    EXPECT_EQ(parent, "/a");
+    EXPECT_TRUE(local.GetParentDirectory("/x", parent));
+    EXPECT_EQ(parent, "");
+    EXPECT_FALSE(local.GetParentDirectory("x", parent));
+    EXPECT_STREQ(local.GetFileName("a\\b.txt"), "b.txt");
+}

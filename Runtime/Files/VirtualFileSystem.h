@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Files/FileSystemHandler.h"
+#include "Runtime/Threads/ReadWriteLock.h"
+
+class LocalFileSystem;
+
+/// Finds the backend of every path that the engine touches. Backends are mounted and asked from the last to the first;
+/// what none of them owns belongs to the default one, the local disk or the player data archive in front of it.
+///
+/// The engine scope creates the one file system and destroys it (GetFileSystem). Any thread may use it.
+class VirtualFileSystem
+{
+public:
+    /// Takes over the local file system that the platform supplies.
+    explicit VirtualFileSystem(LocalFileSystem* local);
+    ~VirtualFileSystem();
+
+    FileSystemHandler* GetHandlerForPath(core::string_ref path);
+    bool AddHandler(FileSystemHandler* handler);    ///< false when mounted already
+    bool RemoveHandler(FileSystemHandler* handler); ///< false when not mounted
+
+    core::string ToAbsolutePath(core::string_ref path);
+    bool IsAbsolutePath(core::string_ref path);
+    core::string ToPhysicalPath(core::string_ref path);
+    core::string ToLogicalPath(core::string_ref path);
+    bool GetLocalFileSystemName(core::string_ref path, core::string& localPath, uint64_t& offset, uint64_t& size);
+
+    bool Delete(core::string_ref path, bool recursive);
+    bool Enumerate(core::string_ref path, dynamic_array<FileEntryInfo>& found, bool recursive, uint32_t filterFlags);
+    bool CreateDirectoryRecursive(core::string_ref path);
+
+    /// Relative paths start here: the data folder, once the player has found it. Not the process's working directory.
+    /// Set at start-up, before other threads use relative paths.
+    core::string SetCurrentDirectory(core::string_ref path); ///< returns the previous one
+    core::string_ref GetCurrentDirectory() const { return m_CurrentDirectory; }
+
+    LocalFileSystem& GetLocalFileSystem() { return *m_Local; }
+
+    /// Puts another handler in charge of every path that no mounted one owns.
+    void SetDefaultHandler(FileSystemHandler* handler);
+
+private:
+    template <class Question>
+    FileSystemHandler* FindMounted(Question question);
+
+    FileSystemHandler* m_Default;
+    LocalFileSystem* m_Local;
+
+    ReadWriteLock m_HandlersLock; // guards m_Handlers and m_Default; never held while a file is touched
+    dynamic_array<FileSystemHandler*> m_Handlers;
+
+    core::string m_CurrentDirectory;
+};
+
+/// Null outside the engine scope.
+VirtualFileSystem* GetFileSystem();
+void SetFileSystem(VirtualFileSystem* fileSystem);
