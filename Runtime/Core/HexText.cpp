@@ -22,10 +22,8 @@ string BytesToHexString(const void* bytes, size_t count)
 
 void HexToBytes(const char* digits, size_t byteCount, void* bytes)
 {
-    // Letters of both cases have the value of their low four bits plus 9.
-    const auto value = [](char digit) { return (digit & 15) + (digit > '9' ? 9 : 0); };
     auto* byte = static_cast<uint8_t*>(bytes);
     for (size_t i = 0; i < byteCount; ++i, digits += 2)
-        byte[i] = value(digits[0]) << 4 | value(digits[1]);
+        byte[i] = HexDigitValue(digits[0]) << 4 | HexDigitValue(digits[1]);
 }
 } // namespace core

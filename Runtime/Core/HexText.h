@@ -6,6 +6,15 @@
 
 namespace core
 {
+/// -1 for what is no digit.
+constexpr int HexDigitValue(char digit)
+{
+    if (digit >= '0' && digit <= '9')
+        return digit - '0';
+    const char lower = digit | 0x20;
+    return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
 /// Writes two lower-case digits a byte and no terminator.
 void BytesToHex(const void* bytes, size_t count, char* digits);
 /// A new string under kMemTempAlloc.

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Runtime/Core/Hash.h"
+#include "Runtime/Core/String.h"
+
+/// Identifies an asset or a plug-in. All zeros is none.
+struct GUID
+{
+    uint32_t data[4] = {};
+
+    bool operator==(const GUID&) const = default;
+};
+
+inline uint32_t HashGUID(const GUID& guid)
+{
+    return guid.data[0] ^ guid.data[1] ^ guid.data[2] ^ guid.data[3];
+}
+
+template <>
+struct core::hash<GUID>
+{
+    uint32_t operator()(const GUID& key) const { return HashGUID(key); }
+};
+
+/// A new identifier that nobody else has.
+void CreateGUID(GUID& guid);
+/// The bytes of a new random UUID.
+void CreateUUIDBytes(uint8_t (&bytes)[16]);
+
+/// Writes 32 lower-case digits and no terminator. The lowest digit of each word comes first.
+void GUIDToText(const GUID& guid, char* text);
+core::string GUIDToString(const GUID& guid, MemLabelId label = kMemTempAlloc);
+/// All zeros for anything but 32 digits.
+GUID StringToGUID(core::string_ref text);
