@@ -1,6 +1,7 @@
 #include "Runtime/Core/AlignedGrowableBuffer.h"
 #include "Runtime/Core/ChunkedStringBuilder.h"
 #include "Runtime/Core/MemoryPool.h"
+#include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
 
@@ -65,9 +66,8 @@ TEST(MemoryPool, HandsOutWholePages)
     EXPECT_EQ(pool.AllocateBlock(), first + 112);
     EXPECT_EQ(pool.AllocateBlock(), first);
 
-    testing::internal::CaptureStderr();
+    CapturedLog log;
     EXPECT_EQ(pool.Allocate(113), nullptr);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "requested larger amount than block size! requested: 113, blocksize: 112\n");
+    EXPECT_EQ(log.GetText(), "requested larger amount than block size! requested: 113, blocksize: 112\n");
     EXPECT_EQ(MemoryPool(kMemPoolAlloc, 3, 5000, 16).GetBlocksPerPage(), 1024u);
 }

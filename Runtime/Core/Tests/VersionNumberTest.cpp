@@ -1,8 +1,7 @@
 #include "Runtime/Core/VersionNumber.h"
+#include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
-
-#include <string>
 
 namespace
 {
@@ -31,12 +30,11 @@ TEST(VersionNumber, Parses)
 
 TEST(VersionNumber, ReportsFaults)
 {
-    testing::internal::CaptureStderr();
+    CapturedLog log;
     EXPECT_EQ(Parse("2022-3"), (VersionNumber{2022, 0, 0, 0, 0}));
     EXPECT_EQ(Parse("1.2.3c4"), (VersionNumber{1, 2, 3, 0, 0}));
-    const std::string log = testing::internal::GetCapturedStderr();
-    EXPECT_NE(log.find("Invalid version provided - separator (.) or end of string expected, got -"), std::string::npos);
-    EXPECT_NE(log.find("release type(a|b|f|p|x) or end of string expected, got c"), std::string::npos);
+    EXPECT_EQ(log.GetText(), "Invalid version provided - separator (.) or end of string expected, got -\n"
+                             "Invalid version provided - release type(a|b|f|p|x) or end of string expected, got c\n");
 }
 
 TEST(VersionNumber, Compares)

@@ -1,0 +1,25 @@
+#include "Tests/Support/CapturedLog.h"
+
+#include "Runtime/Core/GlobalCallbacks.h"
+
+#include <utility>
+
+CapturedLog::CapturedLog()
+{
+    GlobalCallbacks::Get().logEntrySubmitted.Register(&Collect, this);
+}
+
+CapturedLog::~CapturedLog()
+{
+    GlobalCallbacks::Get().logEntrySubmitted.Unregister(&Collect, this);
+}
+
+std::string CapturedLog::TakeText()
+{
+    return std::exchange(m_Text, std::string());
+}
+
+void CapturedLog::Collect(void* userData, const LogEntry& entry, LogType, bool)
+{
+    static_cast<CapturedLog*>(userData)->m_Text.append(entry.message).append("\n");
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Logging/LogType.h"
+
+#include <string>
+
+/// Collects what is logged while it lives, a line for each message:
+///
+///     CapturedLog log;
+///     pool.Allocate(tooMuch);
+///     EXPECT_EQ(log.GetText(), "requested larger amount ...\n");
+class CapturedLog
+{
+public:
+    CapturedLog();
+    ~CapturedLog();
+    CapturedLog(const CapturedLog&) = delete;
+
+    /// Empties it.
+    std::string TakeText();
+    const std::string& GetText() const { return m_Text; }
+
+private:
+    static void Collect(void* userData, const LogEntry& entry, LogType type, bool isMainThread);
+
+    std::string m_Text;
+};
