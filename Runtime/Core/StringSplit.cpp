@@ -116,7 +116,8 @@ size_t CopyStringBounded(char* destination, size_t destinationSize, const char* 
     if (destinationSize == 0)
         return 0;
     const size_t count = std::min(sourceLength, destinationSize - 1);
-    memcpy(destination, source, count);
+    if (count != 0)
+        memcpy(destination, source, count);
     destination[count] = '\0';
     return count;
 }

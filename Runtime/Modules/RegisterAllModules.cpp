@@ -1,0 +1,4 @@
+#include "Runtime/Modules/RegisterAllModules.h"
+
+// Provisional: the list of modules is missing.
+void RegisterAllModules() {}
