@@ -1,0 +1,134 @@
+#pragma once
+
+#include "Tests/Support/GameData/ByteWriter.h"
+
+#include <type_traits>
+#include <vector>
+
+namespace GameData
+{
+
+/// Names a stored object: file 0 is the file that holds the reference, file n its n-th external. {0, 0} is none.
+struct ObjectRef
+{
+    int32_t file = 0;
+    int64_t pathID = 0;
+};
+
+/// A stored field with its value. The object's bytes and its type tree both follow from a list of these:
+///
+///     std::vector<Field> fields = {
+///         String("m_Name", "Lamp"),
+///         Bool("m_Enabled", true).Align(),
+///         Reference("m_GameObject", "GameObject", lamp, 0x41),
+///         Struct("m_Range", "Limits", {Float("low", 0), Float("high", 10)}),
+///         Vector("m_Weights", weights, [](float weight) { return Float("data", weight); }),
+///     };
+///
+/// Meta flags reach everything inside a field by themselves, as do the marks that alignment leaves on its ancestors.
+struct Field
+{
+    enum class Kind
+    {
+        Number,   // `bits`, `width` bytes of them
+        Struct,   // `children`
+        Array,    // `children` = {the element's layout}, `elements`
+        ByteArray // `children` = {the element's layout}, `blob`
+    };
+
+    std::string type;
+    std::string name;
+    Kind kind = Kind::Struct;
+    uint32_t metaFlags = 0;
+    uint16_t version = 1;
+    uint8_t typeFlags = 0;
+    bool aligned = false;
+
+    uint64_t bits = 0;
+    int width = 0;
+    std::vector<Field> children;
+    std::vector<Field> elements;
+    std::string blob;
+
+    /// Padding to a multiple of 4 follows the field.
+    Field Align() &&
+    {
+        aligned = true;
+        return std::move(*this);
+    }
+
+    Field Version(uint16_t layoutVersion) &&
+    {
+        version = layoutVersion;
+        return std::move(*this);
+    }
+
+    Field Flags(uint32_t flags) &&
+    {
+        metaFlags |= flags;
+        return std::move(*this);
+    }
+};
+
+Field Number(std::string type, std::string name, uint64_t bits, int width, uint32_t metaFlags = 0);
+
+Field Bool(std::string name, bool value, uint32_t metaFlags = 0);
+Field UInt8(std::string name, uint8_t value, uint32_t metaFlags = 0);
+Field SInt8(std::string name, int8_t value, uint32_t metaFlags = 0);
+Field UInt16(std::string name, uint16_t value, uint32_t metaFlags = 0);
+Field SInt16(std::string name, int16_t value, uint32_t metaFlags = 0);
+Field Int(std::string name, int32_t value, uint32_t metaFlags = 0);
+Field UInt(std::string name, uint32_t value, uint32_t metaFlags = 0); // type "unsigned int"
+Field SInt64(std::string name, int64_t value, uint32_t metaFlags = 0);
+Field UInt64(std::string name, uint64_t value, uint32_t metaFlags = 0);
+Field Float(std::string name, float value, uint32_t metaFlags = 0);
+Field Double(std::string name, double value, uint32_t metaFlags = 0);
+
+/// Padding follows the characters, as it does in every stored string.
+Field String(std::string name, std::string text, uint32_t metaFlags = 0);
+
+Field Struct(std::string name, std::string type, std::vector<Field> fields, uint32_t metaFlags = 0);
+
+/// Type "PPtr<className>".
+Field Reference(std::string name, const std::string& className, ObjectRef target, uint32_t metaFlags = 0);
+
+/// A byte count, the bytes, padding; type "TypelessData".
+Field TypelessData(std::string name, std::string bytes, uint32_t metaFlags = 0);
+
+/// A "vector" of "UInt8", padded.
+Field Bytes(std::string name, std::string bytes, uint32_t metaFlags = 0);
+
+/// A sequence whose elements are laid out like `element`; padding follows it. `type` may be another container's name.
+Field Sequence(std::string name, std::string type, Field element, std::vector<Field> elements, uint32_t metaFlags = 0);
+
+/// A sequence of values, each described by a function that returns a field named "data". The function also sees a
+/// default value: the layout of the elements must be known when there are none.
+template <class Value, class Describe>
+Field Vector(std::string name, const std::vector<Value>& values, Describe describe, uint32_t metaFlags = 0)
+{
+    std::vector<Field> elements;
+    for (const Value& value : values)
+        elements.push_back(describe(value));
+    return Sequence(std::move(name), "vector", describe(Value()), std::move(elements), metaFlags);
+}
+
+/// A "map" of "pair"s; both functions return the field for one half, named "first" and "second".
+template <class Pairs, class First, class Second>
+Field Map(std::string name, const Pairs& pairs, First first, Second second, uint32_t metaFlags = 0)
+{
+    using Pair = typename Pairs::value_type;
+    const auto describe = [&](const auto& key, const auto& value) {
+        return Struct("data", "pair", {first(key), second(value)});
+    };
+    std::vector<Field> elements;
+    for (const Pair& pair : pairs)
+        elements.push_back(describe(pair.first, pair.second));
+    Field element = describe(std::remove_const_t<typename Pair::first_type>(), typename Pair::second_type());
+    return Sequence(std::move(name), "map", std::move(element), std::move(elements), metaFlags);
+}
+
+/// Appends the value as it lies in an object. The writer must stand at a multiple of 4 of the object's own bytes when
+/// alignment matters, so objects are written into a writer of their own.
+void WriteValue(ByteWriter& writer, const Field& field);
+
+} // namespace GameData
