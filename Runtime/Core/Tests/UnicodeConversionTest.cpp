@@ -1,4 +1,5 @@
 #include "Runtime/Core/UnicodeConversion.h"
+#include "Runtime/Core/UTF16String.h"
 
 #include <gmock/gmock.h>
 
@@ -52,4 +53,20 @@ TEST(UnicodeConversion, AppendsCodePoints)
     string text = "a";
     core::AppendUTF8CodePoint(0x1F600, core::AppendUTF8CodePoint(0x20AC, text));
     EXPECT_EQ(text, "a\xE2\x82\xAC\xF0\x9F\x98\x80");
+}
+
+TEST(UTF16String, CopiesAndBorrows)
+{
+    UTF16String text("a\xC3\xA9\xF0\x9F\x98\x80");
+    EXPECT_THAT(std::vector<uint16_t>(text.GetText(), text.GetText() + text.GetLength()),
+                testing::ElementsAre('a', 0xE9, 0xD83D, 0xDE00));
+    UTF16String borrowed;
+    borrowed.Borrow(text.GetText() + 1, 1);
+    UTF16String copy(borrowed);
+    EXPECT_NE(copy.GetText(), text.GetText() + 1);
+    borrowed = borrowed;
+    text = UTF16String();
+    EXPECT_EQ(text.GetText(), nullptr);
+    EXPECT_EQ(*borrowed.GetText(), 0xE9);
+    EXPECT_EQ(*copy.GetText(), 0xE9);
 }

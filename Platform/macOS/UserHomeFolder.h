@@ -1,0 +1,5 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+
+core::string GetUserHomeFolder();
