@@ -8,7 +8,7 @@
 //         Super::Transfer(transfer);
 //         transfer.SetVersion(2);
 //         transfer.Transfer(m_Tags, "tags");
-//         transfer.Transfer(m_Enabled, "m_Enabled", kTransferByteBool);
+//         transfer.Transfer(m_Enabled, "m_Enabled", kMetaBool);
 //         transfer.Align();
 //     }
 //     IMPLEMENT_OBJECT_TRANSFER(TagManager)

@@ -1,0 +1,13 @@
+#pragma once
+
+/// Lets stored data hold a field under the name it had in earlier versions. All three must be literals: the pointers
+/// are kept. Called while the modules register, before anything is read.
+///
+///     RegisterAllowNameConversion("AvatarMask", "elements", "m_Elements");
+void RegisterAllowNameConversion(const char* typeName, const char* oldName, const char* newName);
+
+/// The same for a native class and every class derived from it.
+void RegisterAllowNameConversionInDerivedTypes(const char* className, const char* oldName, const char* newName);
+
+/// Whether the stored name is an old one of the field.
+bool IsOldFieldName(const char* typeName, const char* fieldName, const char* storedName);

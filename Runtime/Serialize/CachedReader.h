@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+class CacheReaderBase;
+
+/// Reads a window of a source as a stream. What lies in the present block costs a test and a copy.
+///
+///     reader.InitRead(source, position, size);
+///     reader.Read(value);
+///     const uint64_t endPosition = reader.End();
+///
+/// It never trusts the data: a read outside the window or the source is reported once; from then on every read gives
+/// zeros. It never allocates.
+class CachedReader
+{
+public:
+    void InitRead(CacheReaderBase& source, uint64_t position, uint64_t size);
+
+    /// Closes the read and returns the position reached.
+    uint64_t End();
+
+    template <class T>
+    void Read(T& value)
+    {
+        Read(&value, sizeof(T));
+    }
+    void Read(void* destination, uint64_t size)
+    {
+        if (size <= uint64_t(m_CacheEnd - m_Position) && m_Position <= m_CacheEnd)
+        {
+            memcpy(destination, m_Position, size);
+            m_Position += size;
+        }
+        else
+        {
+            UpdateReadCache(destination, size);
+        }
+    }
+
+    void Skip(uint64_t size) { SetPosition(GetPosition() + size); }
+    void Align() { m_Position = m_CacheStart + ((m_Position - m_CacheStart + 3) & ~uint64_t(3)); }
+
+    /// Absolute, in the source.
+    uint64_t GetPosition() const { return m_Block * m_BlockSize + (m_Position - m_CacheStart); }
+    void SetPosition(uint64_t position);
+
+    /// Whether so many elements of at least so many bytes can still follow. If not, the count is a lie: the read ends as
+    /// one past the end does. Ask before making room for them.
+    bool CheckCount(int64_t count, uint64_t smallestElement);
+
+    bool IsOutOfBounds() const { return m_OutOfBounds; }
+
+private:
+    void UpdateReadCache(void* destination, uint64_t size);
+    void LockBlock(uint64_t block);
+    bool CheckBounds(uint64_t position, uint64_t size);
+    void ReportOutOfBounds();
+
+    static constexpr uint64_t kNoBlock = ~uint64_t(0);
+
+    uint8_t* m_Position = nullptr; // may stand behind the end after Align
+    uint8_t* m_CacheStart = nullptr;
+    uint8_t* m_CacheEnd = nullptr; // of the block, or of the window within it
+    CacheReaderBase* m_Source = nullptr;
+    uint64_t m_Block = kNoBlock;
+    uint64_t m_BlockSize = 0;
+    uint64_t m_WindowStart = 0;
+    uint64_t m_WindowEnd = 0;
+    bool m_OutOfBounds = false;
+};

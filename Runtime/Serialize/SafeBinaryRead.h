@@ -1,0 +1,181 @@
+#pragma once
+
+#include "Runtime/Serialize/CachedReader.h"
+#include "Runtime/Serialize/SwapBytes.h"
+#include "Runtime/Serialize/TransferBase.h"
+#include "Runtime/Serialize/TypeTree.h"
+
+/// Reads objects that were stored in another layout, or in the other byte order, with the help of the type tree that
+/// was stored beside them. For each field that a routine asks for, it finds where the stored one lies:
+///
+/// - a field that was not stored keeps its value;
+/// - one that was stored as another type goes through a converter, if there is one;
+/// - one that had another name then is found by its old names (see AllowNameConversion.h).
+///
+/// A routine that must know the stored version asks `IsVersionSmallerOrEqual`.
+class SafeBinaryRead : public TransferBase
+{
+public:
+    static constexpr bool kIsReading = true;
+
+    /// Reads the stored value at the present field into `data`.
+    using Converter = bool (*)(void* data, SafeBinaryRead& transfer);
+
+    enum Match
+    {
+        kNotFound = 0,    ///< nothing was opened: no EndTransfer
+        kOtherType = -1,  ///< stored as another type: only a converter can read it
+        kFound = 1,
+        kFoundAsBlock = 2 ///< found, of fixed size and without padding inside
+    };
+
+    /// The object's bytes start at `position`; the caller opens the reader on them.
+    SafeBinaryRead(uint64_t flags, TypeTreeIterator storedRoot, uint64_t position);
+
+    CachedReader& GetReader() { return m_Reader; }
+
+    template <class T>
+    void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone)
+    {
+        Converter converter;
+        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter);
+        if (match == kNotFound)
+            return;
+        if (match != kOtherType)
+            SerializeTraits<T>::Transfer(data, *this);
+        else if (converter)
+            converter(&data, *this);
+        EndTransfer();
+    }
+
+    template <class T>
+    void TransferBasicData(T& data)
+    {
+        data = ReadValue<T>();
+    }
+    void TransferStringData(core::string& data);
+    template <class T>
+    void TransferArray(dynamic_array<T>& array);
+
+    void TransferTypelessData(uint32_t& size, const char* name, uint32_t metaFlags = kMetaNone);
+    void TransferTypelessDataData(uint32_t size, void* data);
+
+    void Align() {} // the tree tells where padding lies
+
+    void SetVersion(int16_t version) { Top().requestedVersion = version; }
+    bool IsVersionEqual(int16_t version) { return GetStoredVersion() == version; }
+    bool IsVersionSmallerOrEqual(int16_t version) { return GetStoredVersion() <= version; }
+    bool IsCurrentVersion() { return GetStoredVersion() == Top().requestedVersion; }
+    bool DidReadLastField() const { return m_DidRead; }
+
+    /// Opens a field. With `acceptOtherType` the stored type does not matter.
+    Match BeginTransfer(const char* name, const char* typeName, Converter* converter = nullptr,
+                        bool acceptOtherType = false);
+    void EndTransfer();
+
+    /// Opens a sequence and tells how many elements were stored. False when there is none.
+    bool BeginArrayTransfer(const char* name, const char* typeName, int32_t& count);
+    void EndArrayTransfer();
+
+    /// The stored value of the present field.
+    template <class T>
+    T ReadValue()
+    {
+        if constexpr (std::is_same_v<T, bool>)
+        {
+            return ReadValue<uint8_t>() != 0;
+        }
+        else
+        {
+            T value;
+            m_Reader.SetPosition(Top().position);
+            m_Reader.Read(value);
+            return HasFlag(kTransferSwapBytes) ? SwapBytes(value) : value;
+        }
+    }
+
+    /// Old names of the fields inside are looked up under this type from here on.
+    void SetRequestedTypeName(const char* typeName) { Top().typeName = typeName; }
+
+    /// Moves the position behind a stored field. Stops inside at a node with one of these flags, and clears the mask.
+    void SkipField(TypeTreeIterator node, uint64_t& position, uint32_t& stopMask);
+
+    TypeTreeIterator GetStoredNode() { return Top().node; }
+    uint64_t GetFieldPosition() { return Top().position; }
+
+    static void RegisterConverter(const char* storedType, const char* requestedType, Converter converter);
+    static Converter FindConverter(const char* storedType, const char* requestedType);
+    static void CleanupConverters();
+
+private:
+    /// An open field.
+    struct Field
+    {
+        TypeTreeIterator node;
+        const char* typeName; // as the routine asked for it
+        uint64_t position;
+        int32_t requestedVersion;
+        TypeTreeIterator cursor; // the child found last, where the next search begins
+        uint64_t cursorPosition;
+    };
+
+    /// An open sequence. The element found last is kept, so that a walk in order visits each element once.
+    struct Array
+    {
+        uint32_t index = 0;
+        uint32_t cachedIndex = ~0u;
+        uint64_t cachedPosition = 0;
+    };
+
+    Field& Top() { return m_Fields.back(); }
+    int16_t GetStoredVersion() { return int16_t(Top().node->m_Version); }
+    void Push(TypeTreeIterator node, const char* typeName, uint64_t position);
+    bool FindChild(const char* name, TypeTreeIterator& child, uint64_t& position);
+    uint64_t GetElementPosition(TypeTreeIterator element, uint64_t firstPosition);
+    bool CheckStoredCount(int32_t count, uint64_t smallestElement);
+    void PlaceElement(uint64_t position);
+
+    CachedReader m_Reader;
+    TypeTreeIterator m_Root;
+    uint64_t m_RootPosition;
+    dynamic_array<Field> m_Fields{kMemTempAlloc};
+    dynamic_array<Array> m_Arrays{kMemTempAlloc};
+    bool m_DidRead = false;
+};
+
+template <class T>
+void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
+{
+    int32_t count = 0;
+    if (!BeginArrayTransfer("Array", "Array", count))
+        return;
+    array.clear();
+
+    const Match match = count > 0 ? BeginTransfer("data", SerializeTraits<T>::GetTypeString()) : kNotFound;
+    if (match != kNotFound)
+    {
+        const uint64_t elementSize = match == kFoundAsBlock ? Top().node->m_ByteSize : 1;
+        if (!CheckStoredCount(count, elementSize))
+            count = 0;
+        array.reserve(std::min<size_t>(count, 1024));
+        if (match == kFoundAsBlock)
+        {
+            // The first element stays open, and moves along.
+            const uint64_t first = Top().position;
+            for (int32_t i = 0; i < count && !m_Reader.IsOutOfBounds(); ++i)
+            {
+                PlaceElement(first + i * elementSize);
+                SerializeTraits<T>::Transfer(array.emplace_back(), *this);
+            }
+            EndTransfer();
+        }
+        else
+        {
+            EndTransfer();
+            m_Arrays.back().index = 0;
+            for (int32_t i = 0; i < count && !m_Reader.IsOutOfBounds(); ++i)
+                Transfer(array.emplace_back(), "data");
+        }
+    }
+    EndArrayTransfer();
+}
