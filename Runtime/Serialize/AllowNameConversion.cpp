@@ -52,5 +52,6 @@ void RegisterAllowNameConversionInDerivedTypes(const char* className, const char
 
 bool IsOldFieldName(const char* typeName, const char* fieldName, const char* storedName)
 {
-    return typeName && std::binary_search(s_OldNames.begin(), s_OldNames.end(), OldName{typeName, fieldName, storedName});
+    return typeName &&
+           std::binary_search(s_OldNames.begin(), s_OldNames.end(), OldName{typeName, fieldName, storedName});
 }

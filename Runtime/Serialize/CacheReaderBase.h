@@ -15,7 +15,8 @@ public:
     /// Copies past the blocks. False when not all bytes could be had; the missing ones are 0.
     virtual bool DirectRead(void* destination, uint64_t position, uint64_t size) = 0;
 
-    /// Makes the block's bytes available until it is unlocked. False when they could not be had; the missing ones are 0.
+    /// Makes the block's bytes available until it is unlocked. False when they could not be had; the missing ones are
+    /// 0.
     virtual bool LockCacheBlock(uint64_t block, uint8_t*& start, uint8_t*& end) = 0;
     virtual void UnlockCacheBlock(uint64_t block) = 0;
 

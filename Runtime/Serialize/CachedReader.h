@@ -46,8 +46,8 @@ public:
     uint64_t GetPosition() const { return m_Block * m_BlockSize + (m_Position - m_CacheStart); }
     void SetPosition(uint64_t position);
 
-    /// Whether so many elements of at least so many bytes can still follow. If not, the count is a lie: the read ends as
-    /// one past the end does. Ask before making room for them.
+    /// Whether so many elements of at least so many bytes can still follow. If not, the count is a lie: the read ends
+    /// as one past the end does. Ask before making room for them.
     bool CheckCount(int64_t count, uint64_t smallestElement);
 
     bool IsOutOfBounds() const { return m_OutOfBounds; }

@@ -7,9 +7,7 @@ class MemoryCacheReader final : public CacheReaderBase
 {
 public:
     MemoryCacheReader(const void* data, uint64_t size, core::string_ref name = "none")
-        : m_Data(static_cast<uint8_t*>(const_cast<void*>(data)))
-        , m_Size(size)
-        , m_Name(name)
+        : m_Data(static_cast<uint8_t*>(const_cast<void*>(data))), m_Size(size), m_Name(name)
     {
     }
 
@@ -35,4 +33,3 @@ private:
     uint64_t m_Size;
     core::string m_Name;
 };
-

@@ -10,9 +10,18 @@
     template void Class::Transfer(PPtrRemapTransfer&);                                                                 \
     template void Class::Transfer(TypeTreeGenerator&);                                                                 \
     template void Class::Transfer(SafeBinaryRead&);                                                                    \
-    void Class::VirtualTransferStreamedWrite(StreamedBinaryWrite& transfer) { Transfer(transfer); }                    \
-    void Class::VirtualTransferStreamedRead(StreamedBinaryRead& transfer) { Transfer(transfer); }                      \
-    void Class::VirtualTransferRemapPPtrs(PPtrRemapTransfer& transfer) { Transfer(transfer); }                         \
+    void Class::VirtualTransferStreamedWrite(StreamedBinaryWrite& transfer)                                            \
+    {                                                                                                                  \
+        Transfer(transfer);                                                                                            \
+    }                                                                                                                  \
+    void Class::VirtualTransferStreamedRead(StreamedBinaryRead& transfer)                                              \
+    {                                                                                                                  \
+        Transfer(transfer);                                                                                            \
+    }                                                                                                                  \
+    void Class::VirtualTransferRemapPPtrs(PPtrRemapTransfer& transfer)                                                 \
+    {                                                                                                                  \
+        Transfer(transfer);                                                                                            \
+    }                                                                                                                  \
     void Class::VirtualTransferTypeTree(TypeTreeGenerator& transfer)                                                   \
     {                                                                                                                  \
         transfer.BeginTransfer("Base", kClassName, this, kMetaNone);                                                   \

@@ -19,10 +19,7 @@ public:
     static constexpr bool kIsRemapping = true;
 
     PPtrRemapTransfer(uint64_t flags, InstanceIDRemapper& remapper, bool writeBack, bool remapManagedFields = false)
-        : TransferBase(flags)
-        , m_Remapper(remapper)
-        , m_WriteBack(writeBack)
-        , m_RemapManagedFields(remapManagedFields)
+        : TransferBase(flags), m_Remapper(remapper), m_WriteBack(writeBack), m_RemapManagedFields(remapManagedFields)
     {
     }
 

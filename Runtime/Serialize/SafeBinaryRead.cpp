@@ -36,9 +36,7 @@ bool IsManagedReferenceName(const char* typeName)
 } // namespace
 
 SafeBinaryRead::SafeBinaryRead(uint64_t flags, TypeTreeIterator storedRoot, uint64_t position)
-    : TransferBase(flags)
-    , m_Root(storedRoot)
-    , m_RootPosition(position)
+    : TransferBase(flags), m_Root(storedRoot), m_RootPosition(position)
 {
     m_Fields.reserve(64);
     m_Arrays.reserve(64);

@@ -23,8 +23,8 @@ public:
 
     enum Match
     {
-        kNotFound = 0,    ///< nothing was opened: no EndTransfer
-        kOtherType = -1,  ///< stored as another type: only a converter can read it
+        kNotFound = 0,   ///< nothing was opened: no EndTransfer
+        kOtherType = -1, ///< stored as another type: only a converter can read it
         kFound = 1,
         kFoundAsBlock = 2 ///< found, of fixed size and without padding inside
     };

@@ -5,12 +5,12 @@
 /// What a transfer is for. The word goes unchanged to every routine; classes give further bits a meaning of their own.
 enum TransferFlags : uint64_t
 {
-    kTransferSkipNamesInJSON = 0x2,    ///< fields with kMetaNotInJSON are left out
-    kTransferWithoutIndexes = 0x20,    ///< type trees give fields with kMetaNoIndex no number
-    kTransferFromFile = 0x100,         ///< set for every object that is read from a serialized file
-    kTransferSwapBytes = 0x200,        ///< the stored data has the other byte order
+    kTransferSkipNamesInJSON = 0x2,     ///< fields with kMetaNotInJSON are left out
+    kTransferWithoutIndexes = 0x20,     ///< type trees give fields with kMetaNoIndex no number
+    kTransferFromFile = 0x100,          ///< set for every object that is read from a serialized file
+    kTransferSwapBytes = 0x200,         ///< the stored data has the other byte order
     kTransferWithoutHierarchy = 0x4000, ///< game objects leave out their components, and components their game object
-    kTransferThreaded = 0x800000,      ///< references may lead to objects that a loading thread has made
+    kTransferThreaded = 0x800000,       ///< references may lead to objects that a loading thread has made
     kTransferBuiltInResources = 0x1000000,
 };
 
@@ -19,12 +19,12 @@ enum TransferMetaFlags : uint32_t
 {
     kMetaNone = 0,
     kMetaHidden = 0x1,
-    kMetaHierarchy = 0x40,         ///< the references that tie a game object, its components and its children together
-    kMetaBool = 0x100,             ///< a single byte that JSON may write as true or false
-    kMetaNoIndex = 0x1000,         ///< see kTransferWithoutIndexes
-    kMetaAligned = 0x4000,         ///< padding up to a multiple of 4 follows. Set by Align.
-    kMetaAlignedInside = 0x8000,   ///< something inside is aligned: never read it as one block. Set by Align.
+    kMetaHierarchy = 0x40,       ///< the references that tie a game object, its components and its children together
+    kMetaBool = 0x100,           ///< a single byte that JSON may write as true or false
+    kMetaNoIndex = 0x1000,       ///< see kTransferWithoutIndexes
+    kMetaAligned = 0x4000,       ///< padding up to a multiple of 4 follows. Set by Align.
+    kMetaAlignedInside = 0x8000, ///< something inside is aligned: never read it as one block. Set by Align.
     kMetaNotInJSON = 0x80000,
     kMetaReference = 0x800000,
-    kMetaHexadecimal = 0x1000000,  ///< JSON writes the number in hexadecimal
+    kMetaHexadecimal = 0x1000000, ///< JSON writes the number in hexadecimal
 };

@@ -166,7 +166,8 @@ struct TypeTree::Input
             isSpent = true;
             return "";
         }
-        const core::string_ref text(reinterpret_cast<const char*>(cursor), static_cast<const uint8_t*>(terminator) - cursor);
+        const core::string_ref text(reinterpret_cast<const char*>(cursor),
+                                    static_cast<const uint8_t*>(terminator) - cursor);
         cursor += text.size() + 1;
         return text;
     }
@@ -176,8 +177,8 @@ bool TypeTree::ReadTypeTree(const uint8_t*& cursor, const uint8_t* end, uint32_t
 {
     Input input{cursor, end, swapBytes};
     const bool isRecursive = formatVersion < 12 && formatVersion != 10;
-    const bool success = isRecursive ? ReadRecursive(input, formatVersion, 0, 0) && !input.isSpent
-                                     : ReadNodes(input, formatVersion);
+    const bool success =
+        isRecursive ? ReadRecursive(input, formatVersion, 0, 0) && !input.isSpent : ReadNodes(input, formatVersion);
     cursor = input.cursor;
     return success && IsSound();
 }

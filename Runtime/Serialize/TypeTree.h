@@ -17,14 +17,14 @@ enum TypeTreeNodeFlags : uint8_t
 struct TypeTreeNode
 {
     uint16_t m_Version = 1;
-    uint8_t m_Level = 0;         ///< the root's is 0
+    uint8_t m_Level = 0; ///< the root's is 0
     uint8_t m_TypeFlags = 0;
     uint32_t m_TypeStrOffset = 0; ///< into the tree's names, or into CommonTypeTreeStrings when bit 31 is set
     uint32_t m_NameStrOffset = 0;
-    int32_t m_ByteSize = -1;     ///< -1: varies
+    int32_t m_ByteSize = -1; ///< -1: varies
     int32_t m_Index = -1;
     uint32_t m_MetaFlag = 0;
-    uint64_t m_RefTypeHash = 0;  ///< names a referenced script type
+    uint64_t m_RefTypeHash = 0; ///< names a referenced script type
 };
 static_assert(sizeof(TypeTreeNode) == 32);
 

@@ -1,9 +1,7 @@
 #include "Runtime/Serialize/TypeTreeGenerator.h"
 
 TypeTreeGenerator::TypeTreeGenerator(TypeTree& tree, uint64_t flags, const void* nativeBase, size_t nativeSize)
-    : TransferBase(flags)
-    , m_Tree(tree)
-    , m_Native{nativeBase, nativeSize}
+    : TransferBase(flags), m_Tree(tree), m_Native{nativeBase, nativeSize}
 {
     tree.GetData().m_TransferFlags = flags;
 }
@@ -54,8 +52,7 @@ void TypeTreeGenerator::AddBasicField(const char* name, const char* typeName, co
     EndTransfer();
 }
 
-void TypeTreeGenerator::BeginArrayTransfer(const char* name, const char* typeName, const void* size,
-                                           uint32_t metaFlags)
+void TypeTreeGenerator::BeginArrayTransfer(const char* name, const char* typeName, const void* size, uint32_t metaFlags)
 {
     BeginTransfer(name, typeName, nullptr, metaFlags);
     m_Current->m_TypeFlags |= kTypeTreeArray;

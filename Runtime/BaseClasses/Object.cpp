@@ -1,0 +1,444 @@
+#include "Runtime/BaseClasses/Object.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/EventManager.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Threads/CurrentThread.h"
+#include "Runtime/Threads/ReadWriteLock.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace
+{
+constexpr uint32_t kUnsetTypeIndex = 0x7FF;
+
+/// Every registered object.
+///
+/// The main thread reads the two tables without a lock, since it alone changes them, holding the lock for writing.
+/// What other threads register waits in `registeredElsewhere` until the main thread looks.
+struct ObjectRegistry
+{
+    core::hash_map<int32_t, Object*> byID{kMemBaseObject};
+    core::hash_set<Object*> byType[kMaximumRuntimeTypes];
+
+    std::atomic<uint32_t> registeredElsewhereCount{0};
+    dynamic_array<Object*> registeredElsewhere{kMemBaseObject};
+};
+
+ObjectRegistry* s_Registry;
+
+ReadWriteLock s_RegistryLock;
+thread_local int s_LockDepth;
+bool s_IsHeldForWriting;
+
+/// Instance IDs of the run are negative and even; those of stored objects are positive.
+constexpr int32_t kInstanceIDStep = -2;
+std::atomic<int64_t> s_LastInstanceID{-10};
+
+ObjectLookupHook s_LookupHook;
+void* s_LookupHookUserData;
+
+uint32_t s_ExecutionRestrictions;
+core::hash_map<int32_t, uint32_t> s_ObjectExecutionRestrictions;
+
+void LockRegistry(ObjectRegistryLock::Side side)
+{
+    const bool isOutermost = s_LockDepth++ == 0;
+    if (side == ObjectRegistryLock::kRead)
+    {
+        if (isOutermost && !CurrentThread::IsMainThread())
+            s_RegistryLock.ReadLock();
+    }
+    else if (isOutermost)
+    {
+        s_RegistryLock.WriteLock();
+        s_IsHeldForWriting = true;
+    }
+    else if (!s_IsHeldForWriting)
+    {
+        LogError("object lock does not support promotion from readlock to writelock");
+    }
+}
+
+void UnlockRegistry()
+{
+    if (--s_LockDepth != 0)
+        return;
+    if (s_IsHeldForWriting)
+    {
+        s_IsHeldForWriting = false;
+        s_RegistryLock.WriteUnlock();
+    }
+    else if (!CurrentThread::IsMainThread())
+    {
+        s_RegistryLock.ReadUnlock();
+    }
+}
+
+void Enter(Object* object)
+{
+    s_Registry->byID[object->GetInstanceID()] = object;
+    s_Registry->byType[object->GetRuntimeTypeIndex()].insert(object);
+}
+
+/// Main thread: takes in what other threads have registered since.
+void CatchUp()
+{
+    if (s_Registry->registeredElsewhereCount.load(std::memory_order_acquire) == 0)
+        return;
+    ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+    for (Object* object : s_Registry->registeredElsewhere)
+        Enter(object);
+    s_Registry->registeredElsewhere.clear();
+    s_Registry->registeredElsewhereCount.store(0, std::memory_order_relaxed);
+}
+
+Object* Find(int32_t instanceID)
+{
+    const auto found = s_Registry->byID.find(instanceID);
+    if (found != s_Registry->byID.end())
+        return found->second;
+    if (s_Registry->registeredElsewhereCount.load(std::memory_order_acquire) != 0 && !CurrentThread::IsMainThread())
+        for (Object* object : s_Registry->registeredElsewhere)
+            if (object->GetInstanceID() == instanceID)
+                return object;
+    return nullptr;
+}
+
+template <class Visit>
+void ForEachOfType(const NativeTypeRecord& type, Visit visit)
+{
+    CatchUp();
+    for (uint32_t i = 0; i < type.descendantCount; ++i)
+        for (Object* object : s_Registry->byType[type.runtimeTypeIndex + i])
+            visit(object);
+}
+} // namespace
+
+Object::Object(MemLabelId label, ObjectCreationMode)
+    : m_Flags(uint32_t(label.identifier) | (kUnsetTypeIndex << kTypeIndexShift))
+{
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Winvalid-offsetof" // scripts count on it: see GetInstanceIDOffset
+    static_assert(offsetof(Object, m_InstanceID) == GetInstanceIDOffset());
+#pragma GCC diagnostic pop
+}
+
+void Object::SetHideFlags(uint32_t hideFlags)
+{
+    m_Flags = (m_Flags & ~(kHideFlagsMask << kHideFlagsShift)) | ((hideFlags & kHideFlagsMask) << kHideFlagsShift);
+}
+
+void Object::SetIsPersistent(bool persistent)
+{
+    m_Flags = persistent ? m_Flags | kPersistentBit : m_Flags & ~kPersistentBit;
+}
+
+void Object::SetRuntimeTypeIndexFromType()
+{
+    m_Flags = (m_Flags & ((1u << kTypeIndexShift) - 1)) | (GetType().runtimeTypeIndex << kTypeIndexShift);
+}
+
+void Object::SetCachedScriptingObject(ScriptingObjectPtr wrapper)
+{
+    if (wrapper)
+    {
+        m_ScriptingHandle.AcquireStrong(wrapper);
+    }
+    else if (m_ScriptingHandle.HasHandle())
+    {
+        if (const ScriptingObjectPtr current = m_ScriptingHandle.Resolve())
+            SetCachedPtrOnScriptingWrapper(current, nullptr); // scripts now see the object as destroyed
+        m_ScriptingHandle.ReleaseAndClear();
+    }
+}
+
+void Object::AddEvent(EventCallback callback, void* userData)
+{
+    m_Events = EventManager::AddEvent(callback, userData, m_Events);
+}
+
+void Object::RemoveEvent(EventCallback callback, void* userData)
+{
+    m_Events = EventManager::RemoveEvent(m_Events, callback, userData);
+}
+
+bool Object::HasEvent(EventCallback callback, void* userData) const
+{
+    return EventManager::HasEvent(m_Events, callback, userData);
+}
+
+void Object::InvokeEvent(int32_t event)
+{
+    EventManager::InvokeEvent(m_Events, this, event);
+}
+
+// --- The registry ---
+
+void Object::InitializeRegistry()
+{
+    constexpr size_t kExpectedObjects = 65536; // loading a large scene must not grow the table step by step
+    s_Registry = NewWithLabel<ObjectRegistry>(kMemBaseObject);
+    s_Registry->byID.reserve(kExpectedObjects);
+
+    NativeTypeRecord description;
+    description.className = kClassName;
+    description.moduleName = "Core";
+    description.persistentTypeID = kPersistentTypeID;
+    description.instanceSize = sizeof(Object);
+    description.isAbstract = true;
+    TypeRegistry::RegisterType(description, s_ClassType);
+}
+
+void Object::CleanupRegistry()
+{
+    DeleteWithLabel(s_Registry, kMemBaseObject);
+    s_Registry = nullptr;
+}
+
+int32_t Object::AllocateNextInstanceID()
+{
+    return int32_t(s_LastInstanceID.fetch_add(kInstanceIDStep) + kInstanceIDStep);
+}
+
+void Object::EnterRegistry()
+{
+    if (CurrentThread::IsMainThread())
+    {
+        Enter(this);
+        return;
+    }
+    s_Registry->registeredElsewhere.push_back(this);
+    s_Registry->registeredElsewhereCount.fetch_add(1, std::memory_order_release);
+}
+
+void Object::AllocateAndAssignInstanceIDNoLock()
+{
+    m_InstanceID = AllocateNextInstanceID();
+    SetRuntimeTypeIndexFromType();
+    EnterRegistry();
+    if (s_ObjectDispatcherActive)
+    {
+        ObjectDispatcher::ObjectChanged(this);
+        ObjectDispatcher::ObjectCreated(this);
+    }
+}
+
+void Object::AllocateAndAssignInstanceID()
+{
+    ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+    AllocateAndAssignInstanceIDNoLock();
+}
+
+void Object::RegisterWithExistingInstanceID()
+{
+    ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+    EnterRegistry();
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectCreated(this);
+}
+
+void Object::RegisterLoadedObject()
+{
+    SetRuntimeTypeIndexFromType();
+    EnterRegistry();
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectCreated(this);
+}
+
+Object* Object::Produce(const NativeTypeRecord& requested, const NativeTypeRecord& type, int32_t instanceID,
+                        MemLabelId label, ObjectCreationMode mode)
+{
+    Object* object = type.factory ? type.factory(label, mode) : nullptr;
+    if (!object)
+        return nullptr;
+
+    if (instanceID != 0)
+    {
+        object->m_InstanceID = instanceID;
+        object->SetRuntimeTypeIndexFromType();
+        if (mode == kCreateObjectLocked)
+            object->RegisterLoadedObject();
+        else if (mode == kCreateObjectDefault)
+            object->RegisterWithExistingInstanceID();
+        if (mode != kCreateObjectFromLoadThread && s_ObjectDispatcherActive)
+            ObjectDispatcher::ObjectChanged(object);
+    }
+    else if (mode == kCreateObjectLocked)
+    {
+        object->AllocateAndAssignInstanceIDNoLock();
+    }
+    else
+    {
+        object->AllocateAndAssignInstanceID();
+    }
+
+    if (object->IsDerivedFrom(requested))
+        return object;
+    object->Reset();
+    DeleteObjectInternal(object);
+    return nullptr;
+}
+
+Object* Object::FindLoaded(int32_t instanceID)
+{
+    if (CurrentThread::IsMainThread())
+        CatchUp();
+    return Find(instanceID);
+}
+
+Object* Object::IDToPointer(int32_t instanceID)
+{
+    if (instanceID == 0)
+        return nullptr;
+    if (Object* object = FindLoaded(instanceID))
+        return object;
+    if (instanceID < 0)
+        return nullptr;
+    if (s_LookupHook)
+        if (Object* object = s_LookupHook(instanceID, s_LookupHookUserData))
+            return object;
+    PersistentManager* persistentManager = GetPersistentManager();
+    return persistentManager ? persistentManager->ReadObject(instanceID) : nullptr;
+}
+
+Object* Object::IDToPointerThreadSafe(int32_t instanceID)
+{
+    if (instanceID == 0)
+        return nullptr;
+    {
+        ObjectRegistryLock lock(ObjectRegistryLock::kRead);
+        if (Object* object = FindLoaded(instanceID))
+            return object;
+    }
+    PersistentManager* persistentManager = GetPersistentManager();
+    return persistentManager ? persistentManager->FindInThreadedActivationQueue(instanceID) : nullptr;
+}
+
+void Object::FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted)
+{
+    ForEachOfType(type, [&](Object* object) { objects.push_back(object); });
+    if (sorted)
+        std::sort(objects.begin(), objects.end(),
+                  [](const Object* a, const Object* b) { return a->GetInstanceID() < b->GetInstanceID(); });
+}
+
+void Object::FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted)
+{
+    ForEachOfType(type, [&](Object* object) { instanceIDs.push_back(object->GetInstanceID()); });
+    if (sorted)
+        std::sort(instanceIDs.begin(), instanceIDs.end());
+}
+
+void UnregisterObject(Object* object)
+{
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectDestroyed(object);
+
+    object->InvokeEvent(kObjectWillBeDestroyed);
+    EventManager::ReleaseEventList(object->m_Events);
+    object->m_Events = nullptr;
+
+    CatchUp();
+    {
+        ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+        s_Registry->byID.erase(object->GetInstanceID());
+        s_Registry->byType[object->GetRuntimeTypeIndex()].erase(object);
+    }
+    object->MainThreadCleanup();
+    object->m_InstanceID = 0;
+    object->SetCachedScriptingObject(nullptr);
+}
+
+void DeleteUnregisteredObject(Object* object)
+{
+    const MemLabelId label = object->GetMemoryLabel();
+    object->~Object();
+    FreeWithLabel(object, label);
+}
+
+void DeleteObjectNoLock(Object* object)
+{
+    if (!object)
+        return;
+    UnregisterObject(object);
+    DeleteUnregisteredObject(object);
+}
+
+void DeleteObjectLocked(Object* object)
+{
+    ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+    DeleteObjectNoLock(object);
+}
+
+void DeleteObjectInternal(Object* object)
+{
+    if (!object)
+        return;
+    if (object->GetInstanceID() != 0)
+    {
+        if (object->IsPersistent())
+            GetPersistentManager()->MakeObjectUnpersistent(object->GetInstanceID(), kDestroyFromFile);
+        UnregisterObject(object);
+    }
+    DeleteUnregisteredObject(object);
+}
+
+ObjectRegistryLock::ObjectRegistryLock(Side side)
+{
+    LockRegistry(side);
+}
+
+ObjectRegistryLock::~ObjectRegistryLock()
+{
+    UnlockRegistry();
+}
+
+void FilterLoadedInstanceIDs(int32_t* instanceIDs, size_t count)
+{
+    for (size_t i = 0; i < count; ++i)
+        if (Object::FindLoaded(instanceIDs[i]))
+            instanceIDs[i] = 0;
+}
+
+void SetObjectLookupHook(ObjectLookupHook hook, void* userData)
+{
+    s_LookupHook = hook;
+    s_LookupHookUserData = userData;
+}
+
+// --- Execution restrictions ---
+
+uint32_t GetExecutionRestrictions()
+{
+    return s_ExecutionRestrictions;
+}
+
+uint32_t SetExecutionRestrictions(uint32_t restrictions)
+{
+    return std::exchange(s_ExecutionRestrictions, restrictions);
+}
+
+uint32_t GetObjectExecutionRestrictions(int32_t instanceID)
+{
+    const auto found = s_ObjectExecutionRestrictions.find(instanceID);
+    return found != s_ObjectExecutionRestrictions.end() ? found->second : 0;
+}
+
+uint32_t SetObjectExecutionRestrictions(int32_t instanceID, uint32_t restrictions)
+{
+    const uint32_t previous = GetObjectExecutionRestrictions(instanceID);
+    if (restrictions != 0)
+        s_ObjectExecutionRestrictions[instanceID] = restrictions;
+    else
+        s_ObjectExecutionRestrictions.erase(instanceID);
+    return previous;
+}

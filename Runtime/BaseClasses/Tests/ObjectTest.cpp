@@ -1,0 +1,148 @@
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Threads/CurrentThread.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace
+{
+class Asset : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(Asset, NamedObject, 5001)
+public:
+    using NamedObject::NamedObject;
+};
+
+class Texture : public Asset
+{
+    DECLARE_NATIVE_CLASS(Texture, Asset, 5002)
+public:
+    using Asset::Asset;
+};
+
+class TagManager : public GlobalGameManager
+{
+    DECLARE_NATIVE_CLASS(TagManager, GlobalGameManager, 5003)
+public:
+    using GlobalGameManager::GlobalGameManager;
+};
+
+struct ObjectTest : testing::Test
+{
+    ObjectTest()
+    {
+        CurrentThread::SetMainThread();
+        InitializeCleanupRecord::InitializeAll();
+        RegisterClass<Texture>("Test");
+        RegisterClass<TagManager>("Test");
+        RegisterClass<Asset>("Test");
+        RegisterAbstractClass<NamedObject>("Core");
+        RegisterAbstractClass<EditorExtension>("Core");
+        RegisterAbstractClass<GameManager>("Core");
+        RegisterAbstractClass<GlobalGameManager>("Core");
+        TypeRegistry::AssignRuntimeTypeIndices();
+        InitializeManagerContext();
+    }
+    ~ObjectTest() { InitializeCleanupRecord::CleanupAll(); }
+
+    template <class T>
+    static T* Make()
+    {
+        return static_cast<T*>(Object::Produce(T::GetClassType(), T::GetClassType(), 0, kMemBaseObject, {}));
+    }
+};
+} // namespace
+
+TEST_F(ObjectTest, ClassesWithTheirDescendantsAreRangesOfIndices)
+{
+    EXPECT_EQ(Object::GetClassType().runtimeTypeIndex, 0u);
+    EXPECT_EQ(Object::GetClassType().descendantCount, 8u);
+    EXPECT_TRUE(Texture::GetClassType().IsDerivedFrom(NamedObject::GetClassType()));
+    EXPECT_TRUE(Texture::GetClassType().IsDerivedFrom(Texture::GetClassType()));
+    EXPECT_FALSE(Asset::GetClassType().IsDerivedFrom(Texture::GetClassType()));
+    EXPECT_FALSE(TagManager::GetClassType().IsDerivedFrom(EditorExtension::GetClassType()));
+
+    dynamic_array<const NativeTypeRecord*> derived;
+    TypeRegistry::FindAllDerivedClasses(EditorExtension::GetClassType(), derived, true);
+    EXPECT_EQ(derived, (dynamic_array<const NativeTypeRecord*>{&Asset::GetClassType(), &Texture::GetClassType()}));
+    EXPECT_FALSE(TypeRegistry::FindTypeByName("texture"));
+    EXPECT_EQ(TypeRegistry::FindTypeByName("texture", true), &Texture::GetClassType());
+    EXPECT_FALSE(TypeRegistry::GetOrCreateUnregisteredType(9)->IsDerivedFrom(Object::GetClassType()));
+}
+
+TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
+{
+    Texture* texture = Make<Texture>();
+    texture->SetName("Brick");
+    Asset* asset = Make<Asset>();
+    EXPECT_EQ(asset->GetInstanceID(), texture->GetInstanceID() - 2);
+    EXPECT_EQ(Object::IDToPointer(texture->GetInstanceID()), texture);
+    EXPECT_FALSE(Object::Produce(Texture::GetClassType(), Asset::GetClassType(), 0, kMemBaseObject, {}));
+    EXPECT_FALSE(Object::Produce(Object::GetClassType(), NamedObject::GetClassType(), 0, kMemBaseObject, {}));
+
+    dynamic_array<Object*> found;
+    Object::FindObjectsOfType(NamedObject::GetClassType(), found, true);
+    EXPECT_EQ(found, (dynamic_array<Object*>{asset, texture}));
+
+    // A callback that removes the next one, and itself.
+    static int calls;
+    calls = 0;
+    static const auto second = [](void*, Object*, int32_t) { ++calls; };
+    const auto first = [](void* self, Object* sender, int32_t event)
+    {
+        ++calls;
+        EXPECT_EQ(event, kObjectWillBeDestroyed);
+        sender->RemoveEvent(second, nullptr);
+        sender->RemoveEvent(reinterpret_cast<Object::EventCallback>(self), self);
+    };
+    const Object::EventCallback callback = first;
+    texture->AddEvent(second, nullptr);
+    texture->AddEvent(callback, reinterpret_cast<void*>(callback));
+    const int32_t id = texture->GetInstanceID();
+    DeleteObjectInternal(texture);
+    EXPECT_EQ(calls, 1);
+    EXPECT_FALSE(Object::IDToPointer(id));
+    DeleteObjectInternal(asset);
+}
+
+TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)
+{
+    constexpr int kCount = 2000;
+    Asset* known = Make<Asset>();
+    std::atomic<bool> done{false};
+    std::thread loader(
+        [&]
+        {
+            for (int i = 0; i < kCount; ++i)
+            {
+                Asset* made = Make<Asset>();
+                EXPECT_EQ(Object::IDToPointerThreadSafe(made->GetInstanceID()), made);
+            }
+            done = true;
+        });
+    while (!done)
+        EXPECT_EQ(Object::IDToPointer(known->GetInstanceID()), known);
+    loader.join();
+
+    dynamic_array<Object*> found;
+    Object::FindObjectsOfType(Asset::GetClassType(), found, false);
+    EXPECT_EQ(found.size(), kCount + 1u);
+    for (Object* object : found)
+        DeleteObjectInternal(object);
+}
+
+TEST_F(ObjectTest, ADestroyedManagerLeavesItsSlots)
+{
+    TagManager* manager = Make<TagManager>();
+    EXPECT_STREQ(manager->GetName(), "TagManager");
+    EXPECT_EQ(GetManagerType(kTagManager), &TagManager::GetClassType());
+    SetManagerPtrInContext(kTagManager, manager);
+    DeleteObjectInternal(manager);
+    EXPECT_FALSE(HasManagerInContext(kTagManager));
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+// The scripting runtime's things as the engine holds them: plain addresses, never looked into but where Scripting.h
+// says so. Objects do not move. An address in native memory keeps nothing alive: that takes a ScriptingGCHandle.
+
+struct TrenoxArray;
+struct TrenoxClass;
+struct TrenoxField;
+struct TrenoxImage;
+struct TrenoxMethod;
+struct TrenoxObject;
+struct TrenoxString;
+struct TrenoxType;
+
+using ScriptingArrayPtr = TrenoxArray*;
+using ScriptingClassPtr = TrenoxClass*;
+using ScriptingFieldPtr = TrenoxField*;
+using ScriptingImagePtr = TrenoxImage*;
+using ScriptingMethodPtr = TrenoxMethod*;
+using ScriptingObjectPtr = TrenoxObject*;
+using ScriptingStringPtr = TrenoxString*;
+using ScriptingTypePtr = TrenoxType*;
