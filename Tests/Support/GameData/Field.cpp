@@ -1,9 +1,53 @@
 #include "Tests/Support/GameData/Field.h"
 
-#include <bit>
+#include <stdexcept>
 
 namespace GameData
 {
+
+Field& Field::operator[](std::string_view child)
+{
+    for (Field& field : children)
+        if (field.name == child)
+            return field;
+    throw std::out_of_range(name + " has no field " + std::string(child));
+}
+
+/// The "Array" inside a sequence, or the field itself when it is one.
+static Field& ArrayOf(Field& field)
+{
+    const bool isArray = field.kind == Field::Kind::Array || field.kind == Field::Kind::ByteArray;
+    return isArray ? field : field["Array"];
+}
+
+Field& Field::operator[](size_t index)
+{
+    return ArrayOf(*this).elements.at(index);
+}
+
+Field& Field::operator=(std::string_view bytes)
+{
+    ArrayOf(*this).blob = bytes;
+    return *this;
+}
+
+Field& Field::operator=(ObjectRef target)
+{
+    (*this)["m_FileID"] = target.file;
+    (*this)["m_PathID"] = target.pathID;
+    return *this;
+}
+
+Field& Field::Append()
+{
+    Field& array = ArrayOf(*this);
+    return array.elements.emplace_back(array.children.front());
+}
+
+void Field::Clear()
+{
+    ArrayOf(*this).elements.clear();
+}
 
 Field Number(std::string type, std::string name, uint64_t bits, int width, uint32_t metaFlags)
 {
@@ -130,6 +174,88 @@ Field Sequence(std::string name, std::string type, Field element, std::vector<Fi
     Field array = Array(std::move(element), 0);
     array.elements = std::move(elements);
     return Struct(std::move(name), std::move(type), {std::move(array)}, metaFlags);
+}
+
+Field Ints(std::string name, const std::vector<int32_t>& values, uint32_t metaFlags)
+{
+    return Vector(
+        std::move(name), values, [](int32_t value) { return Int("data", value); }, metaFlags);
+}
+
+Field Strings(std::string name, const std::vector<std::string>& texts, uint32_t metaFlags)
+{
+    return Vector(
+        std::move(name), texts, [](const std::string& text) { return String("data", text); }, metaFlags);
+}
+
+Field References(std::string name, const std::string& className, const std::vector<ObjectRef>& targets,
+                 uint32_t metaFlags)
+{
+    const auto describe = [&](ObjectRef target) { return Reference("data", className, target); };
+    return Vector(std::move(name), targets, describe, metaFlags);
+}
+
+template <size_t Count>
+static Field Floats(std::string name, std::string type, std::array<const char*, Count> parts,
+                    const std::array<float, Count>& values, uint32_t metaFlags)
+{
+    std::vector<Field> fields;
+    for (size_t i = 0; i < Count; ++i)
+        fields.push_back(Float(parts[i], values[i]));
+    return Struct(std::move(name), std::move(type), std::move(fields), metaFlags);
+}
+
+Field Vector2(std::string name, std::array<float, 2> value, uint32_t metaFlags)
+{
+    return Floats<2>(std::move(name), "Vector2f", {"x", "y"}, value, metaFlags);
+}
+
+Field Vector3(std::string name, std::array<float, 3> value, uint32_t metaFlags)
+{
+    return Floats<3>(std::move(name), "Vector3f", {"x", "y", "z"}, value, metaFlags);
+}
+
+Field Vector4(std::string name, std::array<float, 4> value, uint32_t metaFlags)
+{
+    return Floats<4>(std::move(name), "Vector4f", {"x", "y", "z", "w"}, value, metaFlags);
+}
+
+Field Quaternion(std::string name, std::array<float, 4> value, uint32_t metaFlags)
+{
+    return Floats<4>(std::move(name), "Quaternionf", {"x", "y", "z", "w"}, value, metaFlags);
+}
+
+Field Color(std::string name, std::array<float, 4> value, uint32_t metaFlags)
+{
+    return Floats<4>(std::move(name), "ColorRGBA", {"r", "g", "b", "a"}, value, metaFlags);
+}
+
+Field Rect(std::string name, std::array<float, 4> value, uint32_t metaFlags)
+{
+    return Floats<4>(std::move(name), "Rectf", {"x", "y", "width", "height"}, value, metaFlags).Version(2);
+}
+
+Field Hash(std::string name, const Hash128& hash, uint32_t metaFlags)
+{
+    std::vector<Field> bytes;
+    for (int i = 0; i < 16; ++i)
+        bytes.push_back(UInt8("bytes[" + std::to_string(i) + "]", uint8_t(hash[i / 4] >> (8 * (i % 4)))));
+    return Struct(std::move(name), "Hash128", std::move(bytes), metaFlags);
+}
+
+Field Guid(std::string name, const Hash128& guid, uint32_t metaFlags)
+{
+    std::vector<Field> words;
+    for (int i = 0; i < 4; ++i)
+        words.push_back(UInt("data[" + std::to_string(i) + "]", guid[i]));
+    return Struct(std::move(name), "GUID", std::move(words), metaFlags);
+}
+
+Field StreamingInfo(std::string name, uint64_t offset, uint32_t size, std::string path)
+{
+    return Struct(std::move(name), "StreamingInfo",
+                  {UInt64("offset", offset), UInt("size", size), String("path", std::move(path))})
+        .Version(2);
 }
 
 void WriteValue(ByteWriter& writer, const Field& field)

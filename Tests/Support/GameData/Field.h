@@ -2,6 +2,8 @@
 
 #include "Tests/Support/GameData/ByteWriter.h"
 
+#include <array>
+#include <bit>
 #include <type_traits>
 #include <vector>
 
@@ -24,6 +26,12 @@ struct ObjectRef
 ///         Struct("m_Range", "Limits", {Float("low", 0), Float("high", 10)}),
 ///         Vector("m_Weights", weights, [](float weight) { return Float("data", weight); }),
 ///     };
+///
+/// Fields can be changed later, by name; the layout stays:
+///
+///     lamp["m_Range"]["low"] = 2.5f;
+///     lamp["m_Weights"] = std::vector<float>{1, 2};
+///     axes.Append()["m_Name"] = "Jump";
 ///
 /// Meta flags reach everything inside a field by themselves, as do the marks that alignment leaves on its ancestors.
 struct Field
@@ -50,6 +58,45 @@ struct Field
     std::vector<Field> elements;
     std::string blob;
 
+    /// The field of this name directly inside this one. Throws when there is none.
+    Field& operator[](std::string_view child);
+
+    /// An element of a sequence.
+    Field& operator[](size_t index);
+
+    template <class Value>
+    requires std::is_arithmetic_v<Value> || std::is_enum_v<Value> Field& operator=(Value value)
+    {
+        if (type == "float")
+            bits = std::bit_cast<uint32_t>(float(value));
+        else if (type == "double")
+            bits = std::bit_cast<uint64_t>(double(value));
+        else
+            bits = uint64_t(value);
+        return *this;
+    }
+
+    /// Strings and arrays of bytes.
+    Field& operator=(std::string_view bytes);
+    Field& operator=(const char* text) { return *this = std::string_view(text); }
+    Field& operator=(const std::string& text) { return *this = std::string_view(text); }
+
+    Field& operator=(ObjectRef target);
+
+    /// Sequences; every element takes one value.
+    template <class Value>
+    Field& operator=(const std::vector<Value>& values)
+    {
+        Clear();
+        for (const Value& value : values)
+            Append() = value;
+        return *this;
+    }
+
+    /// Adds an element of default values to a sequence.
+    Field& Append();
+    void Clear();
+
     /// Padding to a multiple of 4 follows the field.
     Field Align() &&
     {
@@ -57,15 +104,10 @@ struct Field
         return std::move(*this);
     }
 
+    /// The version of the type's layout.
     Field Version(uint16_t layoutVersion) &&
     {
         version = layoutVersion;
-        return std::move(*this);
-    }
-
-    Field Flags(uint32_t flags) &&
-    {
-        metaFlags |= flags;
         return std::move(*this);
     }
 };
@@ -126,6 +168,26 @@ Field Map(std::string name, const Pairs& pairs, First first, Second second, uint
     Field element = describe(std::remove_const_t<typename Pair::first_type>(), typename Pair::second_type());
     return Sequence(std::move(name), "map", std::move(element), std::move(elements), metaFlags);
 }
+
+Field Ints(std::string name, const std::vector<int32_t>& values, uint32_t metaFlags = 0);
+Field Strings(std::string name, const std::vector<std::string>& texts, uint32_t metaFlags = 0);
+Field References(std::string name, const std::string& className, const std::vector<ObjectRef>& targets,
+                 uint32_t metaFlags = 0);
+
+Field Vector2(std::string name, std::array<float, 2> value, uint32_t metaFlags = 0);
+Field Vector3(std::string name, std::array<float, 3> value, uint32_t metaFlags = 0);
+Field Vector4(std::string name, std::array<float, 4> value, uint32_t metaFlags = 0);
+Field Quaternion(std::string name, std::array<float, 4> value, uint32_t metaFlags = 0);
+Field Color(std::string name, std::array<float, 4> value, uint32_t metaFlags = 0);
+Field Rect(std::string name, std::array<float, 4> value, uint32_t metaFlags = 0);
+
+using Hash128 = std::array<uint32_t, 4>;
+
+Field Hash(std::string name, const Hash128& hash, uint32_t metaFlags = 0);
+Field Guid(std::string name, const Hash128& guid, uint32_t metaFlags = 0);
+
+/// Where bulk data lies in a resource file.
+Field StreamingInfo(std::string name, uint64_t offset, uint32_t size, std::string path);
 
 /// Appends the value as it lies in an object. The writer must stand at a multiple of 4 of the object's own bytes when
 /// alignment matters, so objects are written into a writer of their own.

@@ -1,11 +1,20 @@
 #include "Tests/Support/GameData/SerializedFile.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace GameData
 {
 
 static constexpr int32_t kMonoBehaviour = 114;
+
+Field& StoredObject::operator[](std::string_view name)
+{
+    for (Field& field : fields)
+        if (field.name == name)
+            return field;
+    throw std::out_of_range(className + " has no field " + std::string(name));
+}
 
 ObjectRef SerializedFile::Add(StoredObject object)
 {

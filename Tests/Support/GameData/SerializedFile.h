@@ -20,6 +20,9 @@ struct StoredObject
     Hash128 scriptHash = {};
     bool stripped = false;
     std::vector<int32_t> referenceTypes = {}; // from SerializedFile::AddReferenceType
+
+    /// The field of this name. Throws when there is none.
+    Field& operator[](std::string_view name);
 };
 
 /// Another file that objects refer to.

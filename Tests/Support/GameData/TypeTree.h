@@ -2,12 +2,8 @@
 
 #include "Tests/Support/GameData/Field.h"
 
-#include <array>
-
 namespace GameData
 {
-
-using Hash128 = std::array<uint32_t, 4>;
 
 /// The stored description of a class's layout, derived from its fields.
 class TypeTree

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+namespace GameData
+{
+
+// The global managers, with the values of a new project. A test changes what it is about:
+//
+//     StoredObject settings = DefaultPlayerSettings();
+//     settings["productName"] = "Lanterns";
+//     StoredObject quality = DefaultQualitySettings({"Low", "High"});
+//     quality["m_QualitySettings"][1]["vSyncCount"] = 2;
+//
+// The engine finds each by its path ID, which is already set.
+
+StoredObject DefaultPlayerSettings();
+StoredObject DefaultInputManager();
+StoredObject DefaultBuildSettings();
+StoredObject DefaultGraphicsSettings();
+StoredObject DefaultQualitySettings(const std::vector<std::string>& levels = {"Medium"});
+StoredObject DefaultRuntimeInitializeOnLoadManager();
+StoredObject DefaultTagManager();
+StoredObject DefaultTimeManager();
+StoredObject DefaultMonoManager();
+StoredObject DefaultDelayedCallManager();
+StoredObject DefaultResourceManager();
+
+/// The first object of every ".assets" file that belongs to a scene or to the managers: what to load along with it.
+StoredObject PreloadData(const std::vector<ObjectRef>& assets);
+
+} // namespace GameData
