@@ -13,10 +13,18 @@ bool IsDoubledBrace(string_ref text, size_t position)
     return position + 1 < text.size() && text[position] == text[position + 1];
 }
 
+/// Quicker than the search for any of a set, for pieces this short.
+size_t FindBrace(string_ref text, size_t start)
+{
+    while (start < text.size() && text[start] != '{' && text[start] != '}')
+        ++start;
+    return start < text.size() ? start : string_ref::npos;
+}
+
 /// The first single "}" from `start` on.
 size_t FindPlaceholderEnd(string_ref pattern, size_t start)
 {
-    for (size_t i = start; (i = pattern.find_first_of("{}", i)) != string_ref::npos; ++i)
+    for (size_t i = start; (i = FindBrace(pattern, i)) != string_ref::npos; ++i)
     {
         if (IsDoubledBrace(pattern, i))
             ++i;
@@ -76,7 +84,7 @@ void FormatIndexedInto(string& destination, string_ref pattern, const FormatArgs
 
     while (!pattern.empty())
     {
-        const size_t brace = pattern.find_first_of("{}");
+        const size_t brace = FindBrace(pattern, 0);
         destination += pattern.substr(0, brace);
         if (brace == string_ref::npos)
             return;
@@ -97,7 +105,7 @@ void FormatIndexedInto(string& destination, string_ref pattern, const FormatArgs
 
         string_ref text = pattern.substr(1, end - 1);
         string collapsed(kMemTempAlloc);
-        if (text.find_first_of("{}") != string_ref::npos)
+        if (FindBrace(text, 0) != string_ref::npos)
         {
             AppendWithSingleBraces(collapsed, text);
             text = collapsed;

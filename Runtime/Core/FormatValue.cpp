@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace core
 {
@@ -26,17 +27,17 @@ void PadWithZeros(string& text, size_t position, int minimumDigits)
 
 void AppendDecimal(string& text, int minimumDigits, uint64_t value)
 {
-    const size_t start = text.size();
-    int digits = 0;
+    char digits[20];
+    char* first = std::end(digits);
     do
     {
-        text.push_back('0' + value % 10);
+        *--first = '0' + value % 10;
         value /= 10;
-        ++digits;
     } while (value != 0);
-    for (; digits < minimumDigits; ++digits)
-        text.push_back('0');
-    std::reverse(text.begin() + start, text.end());
+    const size_t count = std::end(digits) - first;
+    if (minimumDigits > static_cast<int>(count))
+        text.append(minimumDigits - count, '0');
+    text.append(first, count);
 }
 
 void AppendFixed(string& text, int decimals, uint64_t value)

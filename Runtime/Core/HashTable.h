@@ -120,7 +120,7 @@ protected:
         using difference_type = ptrdiff_t;
 
         Iterator() = default;
-        Iterator(Bucket* bucket, Bucket* end) : m_Bucket(bucket), m_End(end) { SkipUnused(); }
+        Iterator(Bucket* bucket, Bucket* end) : m_Bucket(bucket), m_End(end) {}
         template <class Other>
         requires(std::is_same_v<const Other, Entry> && !std::is_same_v<Other, Entry>)
             Iterator(const Iterator<Other>& other)
@@ -139,8 +139,7 @@ protected:
         Iterator& operator++()
         {
             ++m_Bucket;
-            SkipUnused();
-            return *this;
+            return SkipUnused();
         }
         Iterator operator++(int)
         {
@@ -154,10 +153,11 @@ protected:
         friend hash_table;
         template <class>
         friend class Iterator;
-        void SkipUnused()
+        Iterator& SkipUnused()
         {
             while (m_Bucket != m_End && m_Bucket->hash >= kDeletedBucket)
                 ++m_Bucket;
+            return *this;
         }
 
         Bucket* m_Bucket = nullptr;
@@ -187,9 +187,9 @@ public:
     size_t bucket_count() const { return m_Mask == 0 ? 0 : m_Mask / kUnit + 1; }
     MemLabelId get_label() const { return m_Label; }
 
-    iterator begin() { return {Buckets(), BucketsEnd()}; }
+    iterator begin() { return iterator(Buckets(), BucketsEnd()).SkipUnused(); }
     iterator end() { return {BucketsEnd(), BucketsEnd()}; }
-    const_iterator begin() const { return {Buckets(), BucketsEnd()}; }
+    const_iterator begin() const { return const_iterator(Buckets(), BucketsEnd()).SkipUnused(); }
     const_iterator end() const { return {BucketsEnd(), BucketsEnd()}; }
 
     iterator find(LookupKey key) { return {Find(key), BucketsEnd()}; }
@@ -213,7 +213,7 @@ public:
     iterator erase(const_iterator position)
     {
         Erase(position.m_Bucket);
-        return {position.m_Bucket + 1, BucketsEnd()};
+        return iterator(position.m_Bucket + 1, BucketsEnd()).SkipUnused();
     }
 
     /// Makes room for `count` entries in all.
