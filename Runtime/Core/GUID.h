@@ -9,6 +9,16 @@ struct GUID
     uint32_t data[4] = {};
 
     bool operator==(const GUID&) const = default;
+
+    static const char* GetTypeString() { return "GUID"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(data[0], "data[0]");
+        transfer.Transfer(data[1], "data[1]");
+        transfer.Transfer(data[2], "data[2]");
+        transfer.Transfer(data[3], "data[3]");
+    }
 };
 
 inline uint32_t HashGUID(const GUID& guid)
