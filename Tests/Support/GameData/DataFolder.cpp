@@ -71,10 +71,38 @@ static std::string InitializeOnLoadFile(const DataFolder& data)
     return "{\"root\":[" + calls + "]}";
 }
 
-std::map<std::string, std::string> DataFolder::Files() const
+ObjectRef DataFolder::AddScript(std::string className, std::string namespaceName, std::string assembly,
+                                int32_t executionOrder)
 {
-    SerializedFile managerFile;
-    managerFile.AddExternal("globalgamemanagers.assets");
+    const ObjectRef script = managerAssets.Add(
+        MonoScript(std::move(className), std::move(namespaceName), std::move(assembly), executionOrder));
+    return {1, script.pathID};
+}
+
+/// The file with a first object that tells the engine to load all others.
+static std::string BytesWithPreloadData(SerializedFile assets)
+{
+    std::vector<ObjectRef> preloaded;
+    for (const StoredObject& asset : assets.objects)
+        preloaded.push_back({0, asset.pathID});
+    StoredObject preloadData = PreloadData(preloaded);
+    preloadData.pathID = 1;
+    assets.Add(std::move(preloadData));
+    return assets.Bytes();
+}
+
+std::string DataFolder::ManagersFile() const
+{
+    std::vector<std::string> scenePaths;
+    for (const Scene& scene : scenes)
+        scenePaths.push_back(scene.path);
+    std::vector<ObjectRef> scripts;
+    for (const StoredObject& asset : managerAssets.objects)
+        if (asset.className == "MonoScript")
+            scripts.push_back({1, asset.pathID});
+
+    SerializedFile file;
+    file.AddExternal("globalgamemanagers.assets");
     for (StoredObject manager : managers)
     {
         if (manager.className == "PlayerSettings")
@@ -82,26 +110,32 @@ std::map<std::string, std::string> DataFolder::Files() const
             manager["companyName"] = companyName;
             manager["productName"] = productName;
         }
-        managerFile.Add(std::move(manager));
+        else if (manager.className == "BuildSettings")
+            manager["scenes"] = scenePaths;
+        else if (manager.className == "MonoManager")
+            manager["m_Scripts"] = scripts;
+        file.Add(std::move(manager));
     }
+    return file.Bytes();
+}
 
-    SerializedFile assets = managerAssets;
-    std::vector<ObjectRef> preloaded;
-    for (const StoredObject& asset : assets.objects)
-        preloaded.push_back({0, asset.pathID});
-    StoredObject preloadData = PreloadData(preloaded);
-    preloadData.pathID = 1;
-    assets.Add(std::move(preloadData));
-
+std::map<std::string, std::string> DataFolder::Files() const
+{
     std::string boot;
     for (const auto& [key, value] : bootConfig)
         boot += key + "=" + value + "\n";
-    return {{"app.info", companyName + "\n" + productName},
-            {"boot.config", boot},
-            {"globalgamemanagers", managerFile.Bytes()},
-            {"globalgamemanagers.assets", assets.Bytes()},
-            {"ScriptingAssemblies.json", AssembliesFile(*this)},
-            {"RuntimeInitializeOnLoads.json", InitializeOnLoadFile(*this)}};
+    std::map<std::string, std::string> files = {{"app.info", companyName + "\n" + productName},
+                                                {"boot.config", boot},
+                                                {"globalgamemanagers", ManagersFile()},
+                                                {"globalgamemanagers.assets", BytesWithPreloadData(managerAssets)},
+                                                {"ScriptingAssemblies.json", AssembliesFile(*this)},
+                                                {"RuntimeInitializeOnLoads.json", InitializeOnLoadFile(*this)}};
+    for (size_t i = 0; i < scenes.size(); ++i)
+    {
+        files["level" + std::to_string(i)] = scenes[i].objects.Bytes();
+        files["sharedassets" + std::to_string(i) + ".assets"] = BytesWithPreloadData(scenes[i].sharedAssets);
+    }
+    return files;
 }
 
 void WriteDataFolder(const std::filesystem::path& folder, const DataFolder& data)

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/GameData/Scene.h"
 
+#include <deque>
 #include <filesystem>
 #include <map>
 
@@ -25,14 +27,23 @@ struct ScriptingAssembly
     int type = 16; // bits 1 and 2 mark the engine's own
 };
 
-/// A game's data folder. As it stands it makes a game without scenes; every part can be changed or left out:
+/// A game's data folder:
 ///
 ///     DataFolder data;
+///     const ObjectRef lampScript = data.AddScript("Lamp", "Lanterns");
+///     SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+///     const GameObjectRef street = AddGameObject(scene, "Street");
+///     const GameObjectRef lamp = AddGameObject(scene, "Lamp", {.parent = street, .position = {0, 3, 0}});
+///     AddScriptComponent(scene, lamp, lampScript,
+///                        {Float("brightness", 2), Bool("isLit", true), Reference("street", "GameObject", street)});
+///     WriteDataFolder(path, data);
+///
+/// It starts with the managers of a new project and without scenes. Everything can be changed or left out:
+///
 ///     data.productName = "Lanterns";
 ///     data.bootConfig["job-worker-count"] = "2";
 ///     data.Manager("TimeManager")["m_TimeScale"] = 0.5f;
 ///     data.Remove("BuildSettings");
-///     WriteDataFolder(path, data);
 struct DataFolder
 {
     DataFolder();
@@ -45,14 +56,26 @@ struct DataFolder
 
     std::vector<StoredObject> managers;
 
-    /// What the managers refer to, as file 1. Its object 1 is added when the folder is written.
+    /// What the managers refer to, and the scripts. Managers, scenes and shared assets call it file 1. Its object 1 is
+    /// added when the folder is written.
     SerializedFile managerAssets;
+
+    std::deque<Scene> scenes; // in build order
+
+    /// Answers the script as scenes and shared assets refer to it.
+    ObjectRef AddScript(std::string className, std::string namespaceName = "", std::string assembly = "Game.dll",
+                        int32_t executionOrder = 0);
+
+    Scene& AddScene(std::string path) { return scenes.emplace_back(std::move(path), int(scenes.size())); }
 
     StoredObject& Manager(std::string_view className);
     void Remove(std::string_view className);
 
     /// The files' names and contents.
     std::map<std::string, std::string> Files() const;
+
+private:
+    std::string ManagersFile() const;
 };
 
 /// Creates the folder, or replaces the files of an earlier one.

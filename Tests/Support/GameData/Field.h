@@ -15,6 +15,8 @@ struct ObjectRef
 {
     int32_t file = 0;
     int64_t pathID = 0;
+
+    bool operator==(const ObjectRef&) const = default;
 };
 
 /// A stored field with its value. The object's bytes and its type tree both follow from a list of these:

@@ -185,12 +185,12 @@ StoredObject DefaultInputManager()
 {
     struct Axis
     {
-        const char* name;
+        const char* name = "";
         int type; // 0 keys and buttons, 1 mouse movement, 2 joystick axis
-        const char* positive;
-        const char* negative;
-        const char* altPositive;
-        const char* altNegative;
+        const char* positive = "";
+        const char* negative = "";
+        const char* altPositive = "";
+        const char* altNegative = "";
         float gravity;
         float dead;
         float sensitivity;

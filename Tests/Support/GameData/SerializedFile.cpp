@@ -25,6 +25,18 @@ ObjectRef SerializedFile::Add(StoredObject object)
     return {0, objects.back().pathID};
 }
 
+StoredObject& SerializedFile::operator[](ObjectRef reference)
+{
+    // Most files hold objects 1, 2, 3, ... in this order.
+    const auto guess = size_t(reference.pathID - 1);
+    if (guess < objects.size() && objects[guess].pathID == reference.pathID)
+        return objects[guess];
+    for (StoredObject& object : objects)
+        if (object.pathID == reference.pathID)
+            return object;
+    throw std::out_of_range("no object " + std::to_string(reference.pathID));
+}
+
 int32_t SerializedFile::AddExternal(std::string path)
 {
     externals.push_back({std::move(path)});
@@ -33,12 +45,22 @@ int32_t SerializedFile::AddExternal(std::string path)
 
 int16_t SerializedFile::AddScriptType(ObjectRef script)
 {
-    scriptTypes.push_back(script);
-    return int16_t(scriptTypes.size() - 1);
+    const auto place = std::find(scriptTypes.begin(), scriptTypes.end(), script);
+    const auto index = int16_t(place - scriptTypes.begin());
+    if (place == scriptTypes.end())
+        scriptTypes.push_back(script);
+    return index;
 }
 
 int32_t SerializedFile::AddReferenceType(ReferenceType type)
 {
+    for (size_t i = 0; i < referenceTypes.size(); ++i)
+    {
+        const ReferenceType& other = referenceTypes[i];
+        if (other.className == type.className && other.namespaceName == type.namespaceName &&
+            other.assembly == type.assembly)
+            return int32_t(i);
+    }
     referenceTypes.push_back(std::move(type));
     return int32_t(referenceTypes.size() - 1);
 }

@@ -71,12 +71,16 @@ struct SerializedFile
 
     ObjectRef Add(StoredObject object);
 
+    /// The object of this file that a reference names. Throws when there is none.
+    StoredObject& operator[](ObjectRef object);
+
     /// Answers the file number by which references name the other file.
     int32_t AddExternal(std::string path);
 
-    /// Lists a script that objects of this file are instances of.
+    /// Lists a script that objects of this file are instances of, once.
     int16_t AddScriptType(ObjectRef script);
 
+    /// Lists the type, once.
     int32_t AddReferenceType(ReferenceType type);
 
     std::string Bytes() const;

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+namespace GameData
+{
+
+/// A game object and its transform, as other objects of the same file refer to them. Passes for the game object's
+/// reference where one is wanted.
+struct GameObjectRef
+{
+    ObjectRef gameObject;
+    ObjectRef transform;
+
+    operator ObjectRef() const { return gameObject; }
+};
+
+struct Placement
+{
+    GameObjectRef parent = {};
+    std::array<float, 3> position = {0, 0, 0};
+    std::array<float, 4> rotation = {0, 0, 0, 1};
+    std::array<float, 3> scale = {1, 1, 1};
+    uint32_t layer = 0;
+    uint16_t tag = 0;
+    bool isActive = true;
+};
+
+/// Adds a game object with a transform. It becomes the parent's last child.
+GameObjectRef AddGameObject(SerializedFile& file, std::string name, const Placement& placement = {});
+
+/// Adds a component of any class; its fields are those that follow "m_GameObject".
+ObjectRef AddComponent(SerializedFile& file, const GameObjectRef& owner, StoredObject component);
+
+/// The same for behaviours, whose fields follow "m_Enabled".
+ObjectRef AddBehaviour(SerializedFile& file, const GameObjectRef& owner, StoredObject behaviour, bool isEnabled = true);
+
+/// An object that fields of a script refer to by number, see ManagedReference().
+struct ManagedObject
+{
+    int64_t id;
+    std::string className;
+    std::string namespaceName;
+    std::string assembly;
+    std::vector<Field> fields;
+};
+
+/// Adds a script component. The fields are those of the script class, described like any others: what scripts store in
+/// another way is adapted.
+ObjectRef AddScriptComponent(SerializedFile& file, const GameObjectRef& owner, ObjectRef script,
+                             std::vector<Field> fields, std::vector<ManagedObject> managedObjects = {});
+
+/// Adds an instance of a script that stands alone, as an asset.
+ObjectRef AddScriptAsset(SerializedFile& file, std::string name, ObjectRef script, std::vector<Field> fields,
+                         std::vector<ManagedObject> managedObjects = {});
+
+/// Fields of scripts that hold objects by reference.
+Field ManagedReference(std::string name, int64_t id);
+Field ManagedReferences(std::string name, std::string className, const std::vector<int64_t>& ids);
+
+/// The asset that names a script's class.
+StoredObject MonoScript(std::string className, std::string namespaceName = "", std::string assembly = "Game.dll",
+                        int32_t executionOrder = 0);
+
+/// The files of a scene. References from the scene call the shared assets file 2, and the managers' assets, where
+/// scripts are, file 1.
+struct Scene
+{
+    Scene(std::string path, int buildIndex);
+
+    std::string path; // as the build settings list it
+    SerializedFile objects;
+
+    /// Object 1 is added when the data folder is written.
+    SerializedFile sharedAssets;
+};
+
+} // namespace GameData

@@ -1,0 +1,66 @@
+#include "Tests/Support/GameData/DataFolder.h"
+
+#include <gtest/gtest.h>
+
+using namespace GameData;
+
+static std::string ValueOf(const StoredObject& object)
+{
+    ByteWriter writer;
+    for (const Field& field : object.fields)
+        WriteValue(writer, field);
+    return writer.Bytes();
+}
+
+TEST(GameDataTest, SceneLinksItsObjectsBothWays)
+{
+    DataFolder data;
+    const ObjectRef script = data.AddScript("Lamp", "Lanterns");
+    SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    const GameObjectRef street = AddGameObject(scene, "Street");
+    const GameObjectRef lamp = AddGameObject(scene, "Lamp", {.parent = street});
+    const ObjectRef component = AddScriptComponent(scene, lamp, script, {Bool("isLit", true)});
+
+    ByteWriter children;
+    children.U32(1);
+    children.U32(0);
+    children.U64(lamp.transform.pathID);
+    children.U32(0);
+    children.U64(0);
+    EXPECT_TRUE(ValueOf(scene[street.transform]).ends_with(children.Bytes()));
+    EXPECT_EQ(scene[lamp]["m_Component"][1]["component"]["m_PathID"].bits, uint64_t(component.pathID));
+    EXPECT_EQ(scene[lamp.transform]["m_Father"]["m_PathID"].bits, uint64_t(street.transform.pathID));
+    EXPECT_EQ(scene.scriptTypes, std::vector<ObjectRef>{script});
+    EXPECT_EQ(data.Files().count("level0"), 1u);
+}
+
+// What scripts store otherwise than the engine's own classes do.
+TEST(GameDataTest, ScriptFieldsFollowTheRulesOfScripts)
+{
+    struct Case
+    {
+        Field field;
+        const char* type;
+        size_t size;
+    };
+    const auto point = [](int x) { return Struct("data", "Point", {Int("x", x), Bool("isOpen", true)}); };
+    const Case cases[] = {
+        {Bool("a", true), "UInt8", 4},
+        {SInt16("a", 1), "SInt16", 4},
+        {Double("a", 1), "double", 8},
+        {Hash("a", {}), "Hash128", 16},
+        {Reference("a", "Texture2D", {}), "PPtr<$Texture2D>", 12},
+        {References("a", "Texture2D", {{}}), "vector", 16},
+        {Vector("a", std::vector<int>(5), [](int) { return Bool("data", true); }), "vector", 12},
+        {Vector("a", std::vector<int>(2), point), "Point", 4 + 2 * 8},
+        {Strings("a", {"x"}), "vector", 12},
+        {ManagedReferences("a", "Point", {1, 2}), "Point", 20},
+    };
+    for (const Case& test : cases)
+    {
+        SerializedFile file;
+        const ObjectRef asset = AddScriptAsset(file, "", {1, 2}, {test.field});
+        EXPECT_EQ(file[asset]["a"].type, test.type);
+        EXPECT_EQ(ValueOf(file[asset]).size() - (12 + 4 + 12 + 4), test.size) << test.type;
+    }
+}
