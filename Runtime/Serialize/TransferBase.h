@@ -36,6 +36,9 @@ public:
     static constexpr bool IsVersionSmallerOrEqual(int16_t) { return false; }
     static constexpr bool IsCurrentVersion() { return true; }
 
+    /// Type trees add them to the node of the type being transferred, before its fields.
+    void AddMetaFlags(uint32_t) {}
+
     /// Whether the field transferred last was there.
     static constexpr bool DidReadLastField() { return true; }
 

@@ -25,6 +25,7 @@ enum TransferMetaFlags : uint32_t
     kMetaAligned = 0x4000,       ///< padding up to a multiple of 4 follows. Set by Align.
     kMetaAlignedInside = 0x8000, ///< something inside is aligned: never read it as one block. Set by Align.
     kMetaNotInJSON = 0x80000,
+    kMetaVector = 0x200000, ///< set by the routines of vectors, quaternions and colours
     kMetaReference = 0x800000,
     kMetaHexadecimal = 0x1000000, ///< JSON writes the number in hexadecimal
 };

@@ -50,6 +50,7 @@ public:
 
     void Align();
     void SetVersion(int16_t version) { m_Current->m_Version = version; }
+    void AddMetaFlags(uint32_t metaFlags) { m_Current->m_MetaFlag |= metaFlags; }
 
     void BeginTransfer(const char* name, const char* typeName, const void* data, uint32_t metaFlags);
     void EndTransfer();

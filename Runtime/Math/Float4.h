@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+
+#ifdef __SSE__
+#include <xmmintrin.h>
+#endif
+
+/// Four floats in one register. The operators of C++ work lane by lane; comparisons give masks for `mask ? a : b`.
+using Float4 = float __attribute__((vector_size(16)));
+using Int4 = int32_t __attribute__((vector_size(16)));
+
+inline Float4 LoadFloat4(const float* from)
+{
+    Float4 v;
+    __builtin_memcpy(&v, from, sizeof(v));
+    return v;
+}
+/// The fourth lane becomes 0.
+inline Float4 LoadFloat3(const float* from)
+{
+    return Float4{from[0], from[1], from[2], 0.0F};
+}
+inline void StoreFloat4(float* to, Float4 v)
+{
+    __builtin_memcpy(to, &v, sizeof(v));
+}
+inline Float4 Splat(float value)
+{
+    return Float4{value, value, value, value};
+}
+
+/// Lanes by number: `Swizzle<1, 2, 0, 3>(v)` is (y, z, x, w).
+template <int X, int Y, int Z, int W>
+inline Float4 Swizzle(Float4 v)
+{
+    return __builtin_shuffle(v, Int4{X, Y, Z, W});
+}
+/// Lanes 4 to 7 are those of `b`.
+template <int X, int Y, int Z, int W>
+inline Float4 Shuffle(Float4 a, Float4 b)
+{
+    return __builtin_shuffle(a, b, Int4{X, Y, Z, W});
+}
+
+inline Int4 SignBits(Float4 v)
+{
+    return Int4(v) & INT32_MIN;
+}
+inline Float4 Abs(Float4 v)
+{
+    return Float4(Int4(v) & INT32_MAX);
+}
+
+/// The processor's quick estimate, good for some 12 bits.
+inline Float4 EstimateReciprocal(Float4 v)
+{
+#ifdef __SSE__
+    return _mm_rcp_ps(v);
+#else
+    return 1.0F / v;
+#endif
+}
+inline Float4 EstimateReciprocalSquareRoot(Float4 v)
+{
+#ifdef __SSE__
+    return _mm_rsqrt_ps(v);
+#else
+    return Float4{1.0F / __builtin_sqrtf(v[0]), 1.0F / __builtin_sqrtf(v[1]), 1.0F / __builtin_sqrtf(v[2]),
+                  1.0F / __builtin_sqrtf(v[3])};
+#endif
+}
