@@ -79,18 +79,6 @@ ObjectRef DataFolder::AddScript(std::string className, std::string namespaceName
     return {1, script.pathID};
 }
 
-/// The file with a first object that tells the engine to load all others.
-static std::string BytesWithPreloadData(SerializedFile assets)
-{
-    std::vector<ObjectRef> preloaded;
-    for (const StoredObject& asset : assets.objects)
-        preloaded.push_back({0, asset.pathID});
-    StoredObject preloadData = PreloadData(preloaded);
-    preloadData.pathID = 1;
-    assets.Add(std::move(preloadData));
-    return assets.Bytes();
-}
-
 std::string DataFolder::ManagersFile() const
 {
     std::vector<std::string> scenePaths;
@@ -119,6 +107,11 @@ std::string DataFolder::ManagersFile() const
     return file.Bytes();
 }
 
+Scene& DataFolder::AddScene(std::string path)
+{
+    return scenes.emplace_back(std::move(path), "sharedassets" + std::to_string(scenes.size()) + ".assets");
+}
+
 std::map<std::string, std::string> DataFolder::Files() const
 {
     std::string boot;
@@ -126,15 +119,25 @@ std::map<std::string, std::string> DataFolder::Files() const
         boot += key + "=" + value + "\n";
     std::map<std::string, std::string> files = {{"app.info", companyName + "\n" + productName},
                                                 {"boot.config", boot},
-                                                {"globalgamemanagers", ManagersFile()},
-                                                {"globalgamemanagers.assets", BytesWithPreloadData(managerAssets)},
                                                 {"ScriptingAssemblies.json", AssembliesFile(*this)},
                                                 {"RuntimeInitializeOnLoads.json", InitializeOnLoadFile(*this)}};
+
+    std::map<std::string, std::string> serializedFiles = {
+        {"globalgamemanagers", ManagersFile()}, {"globalgamemanagers.assets", BytesWithPreloadData(managerAssets)}};
     for (size_t i = 0; i < scenes.size(); ++i)
     {
-        files["level" + std::to_string(i)] = scenes[i].objects.Bytes();
-        files["sharedassets" + std::to_string(i) + ".assets"] = BytesWithPreloadData(scenes[i].sharedAssets);
+        serializedFiles["level" + std::to_string(i)] = scenes[i].objects.Bytes();
+        serializedFiles["sharedassets" + std::to_string(i) + ".assets"] = BytesWithPreloadData(scenes[i].sharedAssets);
     }
+    if (!packedData)
+    {
+        files.merge(serializedFiles);
+        return files;
+    }
+    Archive archive = *packedData;
+    for (auto& [name, bytes] : serializedFiles)
+        archive.nodes.push_back({name, std::move(bytes), 4});
+    files["data.quarn3d"] = archive.Bytes();
     return files;
 }
 

@@ -1,11 +1,13 @@
 #pragma once
 
+#include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
 
 #include <deque>
 #include <filesystem>
 #include <map>
+#include <optional>
 
 namespace GameData
 {
@@ -62,11 +64,14 @@ struct DataFolder
 
     std::deque<Scene> scenes; // in build order
 
+    /// When set, the serialized files go into "data.quarn3d", an archive that is otherwise like this one.
+    std::optional<Archive> packedData;
+
     /// Answers the script as scenes and shared assets refer to it.
     ObjectRef AddScript(std::string className, std::string namespaceName = "", std::string assembly = "Game.dll",
                         int32_t executionOrder = 0);
 
-    Scene& AddScene(std::string path) { return scenes.emplace_back(std::move(path), int(scenes.size())); }
+    Scene& AddScene(std::string path);
 
     StoredObject& Manager(std::string_view className);
     void Remove(std::string_view className);

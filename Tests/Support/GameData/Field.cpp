@@ -49,6 +49,11 @@ void Field::Clear()
     ArrayOf(*this).elements.clear();
 }
 
+size_t Field::Size()
+{
+    return ArrayOf(*this).elements.size();
+}
+
 Field Number(std::string type, std::string name, uint64_t bits, int width, uint32_t metaFlags)
 {
     Field field;

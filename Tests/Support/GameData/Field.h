@@ -98,6 +98,7 @@ struct Field
     /// Adds an element of default values to a sequence.
     Field& Append();
     void Clear();
+    size_t Size();
 
     /// Padding to a multiple of 4 follows the field.
     Field Align() &&

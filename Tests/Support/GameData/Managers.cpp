@@ -462,4 +462,15 @@ StoredObject PreloadData(const std::vector<ObjectRef>& assets)
                        Strings("m_Dependencies", {}), Bool("m_ExplicitDataLayout", false)}};
 }
 
+std::string BytesWithPreloadData(SerializedFile assets)
+{
+    std::vector<ObjectRef> preloaded;
+    for (const StoredObject& asset : assets.objects)
+        preloaded.push_back({0, asset.pathID});
+    StoredObject preloadData = PreloadData(preloaded);
+    preloadData.pathID = 1;
+    assets.Add(std::move(preloadData));
+    return assets.Bytes();
+}
+
 } // namespace GameData

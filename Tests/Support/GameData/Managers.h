@@ -29,4 +29,7 @@ StoredObject DefaultResourceManager();
 /// The first object of every ".assets" file that belongs to a scene or to the managers: what to load along with it.
 StoredObject PreloadData(const std::vector<ObjectRef>& assets);
 
+/// The file with such an object 1 that lists all others.
+std::string BytesWithPreloadData(SerializedFile assets);
+
 } // namespace GameData

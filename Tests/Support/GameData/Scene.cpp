@@ -199,10 +199,10 @@ StoredObject MonoScript(std::string className, std::string namespaceName, std::s
             .version = 7};
 }
 
-Scene::Scene(std::string path, int buildIndex) : path(std::move(path))
+Scene::Scene(std::string path, std::string sharedAssetsPath) : path(std::move(path))
 {
     objects.AddExternal("globalgamemanagers.assets");
-    objects.AddExternal("sharedassets" + std::to_string(buildIndex) + ".assets");
+    objects.AddExternal(std::move(sharedAssetsPath));
     sharedAssets.AddExternal("globalgamemanagers.assets");
     sharedAssets.Reserve(); // for the PreloadData
 }

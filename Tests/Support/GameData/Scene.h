@@ -66,12 +66,12 @@ StoredObject MonoScript(std::string className, std::string namespaceName = "", s
 /// scripts are, file 1.
 struct Scene
 {
-    Scene(std::string path, int buildIndex);
+    Scene(std::string path, std::string sharedAssetsPath);
 
     std::string path; // as the build settings list it
     SerializedFile objects;
 
-    /// Object 1 is added when the data folder is written.
+    /// Object 1 is added when the scene is written.
     SerializedFile sharedAssets;
 };
 

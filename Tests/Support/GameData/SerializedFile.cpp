@@ -180,7 +180,7 @@ private:
         {
             if (key == kMonoBehaviour || key < 0 || (m_Version >= 17 && scriptType >= 0))
                 WriteHash(scriptHash);
-            WriteHash(tree.Hash());
+            WriteHash(m_HasTrees ? tree.Hash() : Hash128());
         }
         if (m_HasTrees)
             tree.Write(m_Writer, m_Version);

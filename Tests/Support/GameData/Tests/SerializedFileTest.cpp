@@ -1,37 +1,13 @@
 #include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/GameData/Tests/Hex.h"
 
 #include <gtest/gtest.h>
 
-#include <cctype>
-
 using namespace GameData;
 
-/// "0a ff 'text' .." as bytes; the texts in quotes stand for their characters.
-static std::string Hex(std::string_view text)
+static std::string BigEndian(const Hash128& hash)
 {
-    std::string bytes;
-    for (size_t i = 0; i < text.size();)
-    {
-        if (text[i] == '\'')
-        {
-            const size_t end = text.find('\'', i + 1);
-            bytes += text.substr(i + 1, end - i - 1);
-            i = end + 1;
-        }
-        else if (std::isspace(text[i]))
-            ++i;
-        else
-        {
-            bytes += char(std::stoi(std::string(text.substr(i, 2)), nullptr, 16));
-            i += 2;
-        }
-    }
-    return bytes;
-}
-
-static std::string Bytes(const Hash128& hash, ByteOrder order)
-{
-    ByteWriter writer(order);
+    ByteWriter writer(ByteOrder::Big);
     for (uint32_t word : hash)
         writer.U32(word);
     return writer.Bytes();
@@ -50,13 +26,11 @@ TEST(GameDataTest, FileWithoutTypeTreesIsRightToTheByte)
     file.AddScriptType({file.AddExternal("a"), 7});
     file.Add(Lamp());
 
-    const TypeTree tree("Lamp", Lamp().fields);
     const std::string expected = Hex(R"(
         00000000 00000000 00000016 00000000
         0000000000000078 00000000000000c0 00000000000000b0 00 00000000000000
         '2026.4.0f1' 00  02000000  00
-        01000000  05000000 00 ffff)") +
-                                 Bytes(tree.Hash(), ByteOrder::Little) + Hex(R"(
+        01000000  05000000 00 ffff 00000000000000000000000000000000
         01000000  00  0100000000000000 0000000000000000 10000000 00000000
         01000000  01000000 0700000000000000
         01000000  00 00000000000000000000000000000000 00000000 'a' 00
@@ -81,7 +55,7 @@ TEST(GameDataTest, BigEndianFileWithTypeTreesIsRightToTheByte)
         0000000000000155 00000000000001a0 0000000000000190 01 00000000000000
         '2026.4.0f1' 00  00000002  01
         00000001  00000005 00 ffff)") +
-                                 Bytes(tree.Hash(), ByteOrder::Big) + Hex(R"(
+                                 BigEndian(tree.Hash()) + Hex(R"(
         00000007 00000014
         0001 00 00  00000000 80000037  ffffffff 00000000 00008000 0000000000000000
         0001 01 00  800000de 00000005  00000004 00000001 00000000 0000000000000000

@@ -1,0 +1,100 @@
+#include "Tests/Support/GameData/AssetBundle.h"
+
+#include "Tests/Support/GameData/Managers.h"
+
+#include <filesystem>
+
+namespace GameData
+{
+
+static Field AssetInfo(std::string name, int32_t preloadIndex, int32_t preloadSize, ObjectRef asset)
+{
+    return Struct(
+        std::move(name), "AssetInfo",
+        {Int("preloadIndex", preloadIndex), Int("preloadSize", preloadSize), Reference("asset", "Object", asset)});
+}
+
+static StoredObject TableOfContents(std::string name, bool holdsScenes)
+{
+    Field container = Sequence("m_Container", "map",
+                               Struct("data", "pair", {String("first", ""), AssetInfo("second", 0, 0, {})}), {});
+    container["Array"].aligned = false;
+    Field sceneHashes =
+        Sequence("m_SceneHashes", "map", Struct("data", "pair", {String("first", ""), String("second", "")}), {});
+    sceneHashes["Array"].aligned = false;
+    return {.classID = 142,
+            .className = "AssetBundle",
+            .fields = {String("m_Name", name, 0x80001), References("m_PreloadTable", "Object", {}),
+                       std::move(container), AssetInfo("m_MainAsset", 0, 0, {}), UInt("m_RuntimeCompatibility", 1),
+                       String("m_AssetBundleName", name), Strings("m_Dependencies", {}),
+                       Bool("m_IsStreamedSceneAssetBundle", holdsScenes).Align(), Int("m_ExplicitDataLayout", 0),
+                       Int("m_PathFlags", 7), std::move(sceneHashes)},
+            .version = 3};
+}
+
+AssetBundle::AssetBundle(std::string name) : m_FileName("CAB-" + name)
+{
+    assets.typeTrees = true;
+    assets.Add(TableOfContents(std::move(name), false));
+}
+
+void AssetBundle::AddAsset(std::string path, ObjectRef asset, const std::vector<ObjectRef>& required)
+{
+    Field& preloadTable = Contents()["m_PreloadTable"];
+    const size_t first = preloadTable.Size();
+    for (ObjectRef object : required)
+        preloadTable.Append() = object;
+    preloadTable.Append() = asset;
+
+    Field& entry = Contents()["m_Container"].Append();
+    entry["first"] = path;
+    entry["second"] = AssetInfo("second", int32_t(first), int32_t(required.size() + 1), asset);
+}
+
+Archive AssetBundle::ToArchive() const
+{
+    Archive archive;
+    archive.nodes = {{m_FileName, assets.Bytes(), 4}};
+    return archive;
+}
+
+SceneBundle::SceneBundle(std::string name) : contents(TableOfContents(std::move(name), true)) {}
+
+static std::string FileName(const std::string& scenePath)
+{
+    return "BuildPlayer-" + std::filesystem::path(scenePath).stem().string();
+}
+
+Scene& SceneBundle::AddScene(std::string path)
+{
+    // All files of a bundle lie in a folder named after the first.
+    const std::string folder = FileName(m_Scenes.empty() ? path : m_Scenes.front().path);
+    const std::string sharedAssets = "archive:/" + folder + "/" + FileName(path) + ".sharedAssets";
+    Scene& scene = m_Scenes.emplace_back(path, sharedAssets);
+    scene.objects.typeTrees = scene.sharedAssets.typeTrees = true;
+    if (m_Scenes.size() == 1)
+        scene.sharedAssets.Reserve(); // for the table of contents
+    contents["m_Container"].Append()["first"] = path;
+    return scene;
+}
+
+Archive SceneBundle::ToArchive() const
+{
+    Archive archive;
+    for (const Scene& scene : m_Scenes)
+    {
+        SerializedFile sharedAssets = scene.sharedAssets;
+        if (archive.nodes.empty())
+        {
+            StoredObject table = contents;
+            table.pathID = 2;
+            sharedAssets.Add(std::move(table));
+        }
+        archive.nodes.push_back(
+            {FileName(scene.path) + ".sharedAssets", BytesWithPreloadData(std::move(sharedAssets)), 4});
+        archive.nodes.push_back({FileName(scene.path), scene.objects.Bytes(), 4});
+    }
+    return archive;
+}
+
+} // namespace GameData

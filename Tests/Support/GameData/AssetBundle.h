@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Tests/Support/GameData/Archive.h"
+#include "Tests/Support/GameData/Scene.h"
+
+#include <deque>
+
+namespace GameData
+{
+
+/// An asset bundle.
+///
+///     AssetBundle bundle("lamps");
+///     const ObjectRef lamp = AddScriptAsset(bundle.assets, "Lamp", script, {Float("brightness", 2)});
+///     bundle.AddAsset("assets/lamp.asset", lamp);
+///     std::string bytes = bundle.ToArchive().Bytes();
+///
+/// Bundles carry type trees, as they outlive the players that they were made for.
+struct AssetBundle
+{
+    explicit AssetBundle(std::string name);
+
+    SerializedFile assets;
+
+    /// The table of contents, object 1.
+    StoredObject& Contents() { return assets[{0, 1}]; }
+
+    /// Adds an entry to the table of contents. What it requires is loaded with it.
+    void AddAsset(std::string path, ObjectRef asset, const std::vector<ObjectRef>& required = {});
+
+    /// What other files call the file of assets, for SerializedFile::AddExternal.
+    std::string SerializedPath() const { return "archive:/" + m_FileName + "/" + m_FileName; }
+
+    Archive ToArchive() const;
+
+private:
+    std::string m_FileName;
+};
+
+/// A bundle of scenes.
+struct SceneBundle
+{
+    explicit SceneBundle(std::string name);
+
+    StoredObject contents;
+
+    Scene& AddScene(std::string path);
+
+    /// Needs a scene.
+    Archive ToArchive() const;
+
+private:
+    std::deque<Scene> m_Scenes;
+};
+
+} // namespace GameData
