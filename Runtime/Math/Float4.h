@@ -70,3 +70,21 @@ inline Float4 EstimateReciprocalSquareRoot(Float4 v)
                   1.0F / __builtin_sqrtf(v[3])};
 #endif
 }
+
+// The estimates, refined to nearly a float's precision.
+
+inline Float4 Reciprocal(Float4 v)
+{
+    const Float4 estimate = EstimateReciprocal(v);
+    Float4 r = estimate * (2.0000005F - v * estimate);
+    r = r * (2.0F - v * r);
+    return r == r ? r : estimate; // that of infinity is 0
+}
+/// Very large, but a number, for 0.
+inline Float4 ReciprocalSquareRoot(Float4 v)
+{
+    const Float4 largest = Splat(0x1.fffffep127F);
+    Float4 r = EstimateReciprocalSquareRoot(v) * 0.99999982F;
+    r = r < largest ? r : largest;
+    return r * 0.5F * (3.0000002F - v * r * r);
+}

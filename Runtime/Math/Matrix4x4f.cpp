@@ -1,8 +1,9 @@
 #include "Runtime/Math/Matrix4x4f.h"
 
 #include "Runtime/Math/Float4.h"
+#include "Runtime/Math/JacobiSVD3x3.h"
 #include "Runtime/Math/Matrix3x3f.h"
-#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Math/QuaternionMath.h"
 
 #include <algorithm>
 #include <cmath>
@@ -315,6 +316,20 @@ Vector3f Matrix4x4f::GetLossyScale() const
     const Vector3f x = GetAxis(0), y = GetAxis(1), z = GetAxis(2);
     const bool mirrors = Dot(Cross(x, y), z) < 0.0F;
     return Vector3f(mirrors ? -Magnitude(x) : Magnitude(x), Magnitude(y), Magnitude(z));
+}
+
+Quaternionf Matrix4x4f::GetRotation() const
+{
+    Matrix3x3f rotation(*this);
+    if (std::abs(rotation.GetDeterminant()) > 1e-6F)
+    {
+        // Nearly always a rotation and a scale along its axes.
+        rotation.SetBasis(Normalize(GetAxis(0)), Normalize(GetAxis(1)), Normalize(GetAxis(2)));
+        if (IsWithin(rotation.GetDeterminant() - 1.0F, 1e-6F))
+            return MatrixToQuaternion(rotation);
+    }
+    QuaternionToMatrix(ClosestRotation3x3(m_Data), rotation);
+    return MatrixToQuaternion(rotation);
 }
 
 bool Matrix4x4f::PerspectiveMultiplyPoint3(const Vector3f& p, Vector3f& out) const
