@@ -35,7 +35,9 @@ void CachedReader::LockBlock(uint64_t block)
     if (m_Block != kNoBlock)
         m_Source->UnlockCacheBlock(m_Block);
     m_Block = block;
-    if (!m_Source->LockCacheBlock(block, m_CacheStart, m_CacheEnd))
+    const bool isComplete = m_Source->LockCacheBlock(block, m_CacheStart, m_CacheEnd);
+    m_Position = m_CacheStart; // never left in the memory of the block before
+    if (!isComplete)
         ReportOutOfBounds();
 
     const uint64_t blockStart = block * m_BlockSize;

@@ -50,6 +50,7 @@ public:
     /// as one past the end does. Ask before making room for them.
     bool CheckCount(int64_t count, uint64_t smallestElement);
 
+    uint64_t GetWindowEnd() const { return m_WindowEnd; }
     bool IsOutOfBounds() const { return m_OutOfBounds; }
 
 private:

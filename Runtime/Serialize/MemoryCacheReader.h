@@ -6,7 +6,7 @@
 class MemoryCacheReader final : public CacheReaderBase
 {
 public:
-    MemoryCacheReader(const void* data, uint64_t size, core::string_ref name = "none")
+    MemoryCacheReader(const void* data, uint64_t size, core::string_ref name = "MemoryStream")
         : m_Data(static_cast<uint8_t*>(const_cast<void*>(data))), m_Size(size), m_Name(name)
     {
     }

@@ -12,6 +12,8 @@ public:
     bool CompleteWriting(uint64_t size) override
     {
         m_Data.resize_uninitialized(size);
+        if (m_Data.capacity() > size + size / 8)
+            m_Data.shrink_to_fit();
         return true;
     }
     void LockCacheBlock(uint64_t, uint8_t*& start, uint8_t*& end) override
@@ -27,7 +29,7 @@ public:
         LockCacheBlock(block, start, end);
     }
     uint64_t GetCacheSize() const override { return 256; }
-    core::string GetPathName() const override { return core::string("none"); }
+    core::string GetPathName() const override { return core::string("MemoryStream"); }
     uint8_t* GetAddressOfMemory() override { return m_Data.begin(); }
 
 private:

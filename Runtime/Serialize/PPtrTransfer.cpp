@@ -12,13 +12,16 @@ void TransferReference(int32_t& instanceID, TransferFunction& transfer)
     }
     else
     {
-        LocalSerializedObjectIdentifier identifier;
-        if constexpr (TransferFunction::kIsWriting)
+        // Bytes that stay in memory hold the instance ID itself.
+        const bool isStored = transfer.HasFlag(kTransferOfObject);
+        LocalSerializedObjectIdentifier identifier = {0, instanceID};
+        if (TransferFunction::kIsWriting && isStored)
             identifier = GetPersistentManager()->InstanceIDToLocalSerializedObjectIdentifier(instanceID);
         transfer.Transfer(identifier.localSerializedFileIndex, "m_FileID", kMetaHidden);
         transfer.Transfer(identifier.pathID, "m_PathID", kMetaHidden);
         if constexpr (TransferFunction::kIsReading)
-            instanceID = GetPersistentManager()->LocalSerializedObjectIdentifierToInstanceID(identifier);
+            instanceID = isStored ? GetPersistentManager()->LocalSerializedObjectIdentifierToInstanceID(identifier)
+                                  : int32_t(identifier.pathID);
     }
 }
 

@@ -152,12 +152,16 @@ void SafeBinaryRead::SkipField(TypeTreeIterator node, uint64_t& position, uint32
         else if (IsBlock(element.GetNode()))
             position += uint64_t(count) * element->m_ByteSize;
         else
-            for (int32_t i = 0; i < count && !m_Reader.IsOutOfBounds(); ++i)
+            // A lying count ends with the data.
+            for (int32_t i = 0; i < count && position <= m_Reader.GetWindowEnd(); ++i)
             {
                 const bool mayStop = stopMask != 0;
+                const uint64_t start = position;
                 SkipField(element, position, stopMask);
                 if (mayStop && stopMask == 0)
                     return;
+                if (position == start)
+                    break; // elements without data
             }
     }
     else

@@ -134,6 +134,9 @@ private:
     uint64_t GetElementPosition(TypeTreeIterator element, uint64_t firstPosition);
     bool CheckStoredCount(int32_t count, uint64_t smallestElement);
     void PlaceElement(uint64_t position);
+    /// All elements at once, from where the reader stands. For basic types.
+    template <class T>
+    void ReadNumbers(dynamic_array<T>& array, int32_t count);
 
     CachedReader m_Reader;
     TypeTreeIterator m_Root;
@@ -152,30 +155,44 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
     array.clear();
 
     const Match match = count > 0 ? BeginTransfer("data", SerializeTraits<T>::GetTypeString()) : kNotFound;
-    if (match != kNotFound)
+    const int32_t elementSize = match == kFoundAsBlock ? Top().node->m_ByteSize : 0;
+    if (match != kNotFound && !CheckStoredCount(count, std::max(elementSize, 1)))
+        count = 0;
+
+    if (match == kFoundAsBlock)
     {
-        const uint64_t elementSize = match == kFoundAsBlock ? Top().node->m_ByteSize : 1;
-        if (!CheckStoredCount(count, elementSize))
-            count = 0;
-        array.reserve(std::min<size_t>(count, 1024));
-        if (match == kFoundAsBlock)
-        {
+        if (SerializeTraits<T>::kIsBasic && elementSize == sizeof(T))
+            ReadNumbers(array, count);
+        else
             // The first element stays open, and moves along.
-            const uint64_t first = Top().position;
-            for (int32_t i = 0; i < count && !m_Reader.IsOutOfBounds(); ++i)
+            for (const uint64_t first = Top().position; count > 0 && !m_Reader.IsOutOfBounds(); --count)
             {
-                PlaceElement(first + i * elementSize);
+                PlaceElement(first + array.size() * elementSize);
                 SerializeTraits<T>::Transfer(array.emplace_back(), *this);
             }
-            EndTransfer();
-        }
-        else
-        {
-            EndTransfer();
-            m_Arrays.back().index = 0;
-            for (int32_t i = 0; i < count && !m_Reader.IsOutOfBounds(); ++i)
-                Transfer(array.emplace_back(), "data");
-        }
+        EndTransfer();
+    }
+    else if (match != kNotFound)
+    {
+        EndTransfer();
+        m_Arrays.back().index = 0;
+        for (; count > 0 && !m_Reader.IsOutOfBounds(); --count)
+            Transfer(array.emplace_back(), "data");
     }
     EndArrayTransfer();
+}
+
+template <class T>
+void SafeBinaryRead::ReadNumbers(dynamic_array<T>& array, int32_t count)
+{
+    if constexpr (SerializeTraits<T>::kIsBasic)
+    {
+        array.resize_uninitialized(count);
+        m_Reader.Read(array.data(), count * sizeof(T));
+        for (T& element : array)
+            if constexpr (std::is_same_v<T, bool>)
+                element = reinterpret_cast<uint8_t&>(element) != 0;
+            else if (HasFlag(kTransferSwapBytes))
+                element = SwapBytes(element);
+    }
 }

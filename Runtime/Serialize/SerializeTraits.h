@@ -90,6 +90,7 @@ struct SerializeTraits<dynamic_array<T>>
     static void Transfer(dynamic_array<T>& data, TransferFunction& transfer)
     {
         transfer.TransferArray(data);
+        transfer.Align();
     }
 };
 
@@ -109,7 +110,7 @@ struct SerializeTraits<std::pair<First, Second>>
     }
 };
 
-/// Stored as an array of pairs.
+/// Stored as an array of pairs, without padding behind it.
 template <class Key, class Value, class Hash, class Equal>
 struct SerializeTraits<core::hash_map<Key, Value, Hash, Equal>>
 {

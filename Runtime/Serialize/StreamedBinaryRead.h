@@ -68,6 +68,4 @@ void StreamedBinaryRead::TransferArray(dynamic_array<T>& array)
         for (int32_t i = 0; i < count && !m_Reader.IsOutOfBounds(); ++i)
             SerializeTraits<T>::Transfer(array.emplace_back(), *this);
     }
-    if constexpr (kIsArrayPadded<T>)
-        Align();
 }

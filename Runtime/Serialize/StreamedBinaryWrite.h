@@ -37,8 +37,6 @@ public:
         else
             for (T& element : array)
                 SerializeTraits<T>::Transfer(element, *this);
-        if constexpr (kIsArrayPadded<T>)
-            Align();
     }
 
     void TransferTypelessData(uint32_t size, const char* name, uint32_t metaFlags = kMetaNone) { m_Writer.Write(size); }

@@ -45,10 +45,6 @@ public:
 protected:
     explicit TransferBase(uint64_t flags) : m_Flags(flags) {}
 
-    /// Arrays of small numbers are followed by padding.
-    template <class T>
-    static constexpr bool kIsArrayPadded = SerializeTraits<T>::kIsBasic && sizeof(T) < 4;
-
     /// The least that an element takes in a stream, for testing stored counts.
     template <class T>
     static constexpr uint64_t kSmallestSize = SerializeTraits<T>::kIsBasic ? sizeof(T) : 1;

@@ -25,12 +25,15 @@ class JSONRead;
 
 /// Declares, in the body of an Object class, the five entries through which the families reach its transfer routine.
 #define DECLARE_OBJECT_TRANSFER()                                                                                      \
+public:                                                                                                                \
     template <class TransferFunction>                                                                                  \
     void Transfer(TransferFunction& transfer);                                                                         \
     void VirtualTransferStreamedWrite(StreamedBinaryWrite& transfer) override;                                         \
     void VirtualTransferStreamedRead(StreamedBinaryRead& transfer) override;                                           \
     void VirtualTransferRemapPPtrs(PPtrRemapTransfer& transfer) override;                                              \
     void VirtualTransferTypeTree(TypeTreeGenerator& transfer) override;                                                \
-    void VirtualTransferSafeRead(SafeBinaryRead& transfer) override;
+    void VirtualTransferSafeRead(SafeBinaryRead& transfer) override;                                                   \
+                                                                                                                       \
+private:
 
 // IMPLEMENT_OBJECT_TRANSFER(Class), in "Runtime/Serialize/ObjectTransfer.h", defines them in the class's source file.

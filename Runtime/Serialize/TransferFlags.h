@@ -5,6 +5,7 @@
 /// What a transfer is for. The word goes unchanged to every routine; classes give further bits a meaning of their own.
 enum TransferFlags : uint64_t
 {
+    kTransferOfObject = 0x1,            ///< a whole object is read from a file
     kTransferSkipNamesInJSON = 0x2,     ///< fields with kMetaNotInJSON are left out
     kTransferWithoutIndexes = 0x20,     ///< type trees give fields with kMetaNoIndex no number
     kTransferFromFile = 0x100,          ///< set for every object that is read from a serialized file

@@ -41,8 +41,6 @@ public:
         BeginArrayTransfer("Array", "Array", nullptr, kMetaNone);
         Transfer(element, "data");
         EndArrayTransfer();
-        if constexpr (kIsArrayPadded<T>)
-            Align();
     }
 
     void TransferTypelessData(uint32_t size, const char* name, uint32_t metaFlags = kMetaNone);

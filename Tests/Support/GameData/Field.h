@@ -157,7 +157,8 @@ Field Vector(std::string name, const std::vector<Value>& values, Describe descri
     return Sequence(std::move(name), "vector", describe(Value()), std::move(elements), metaFlags);
 }
 
-/// A "map" of "pair"s; both functions return the field for one half, named "first" and "second".
+/// A "map" of "pair"s, without padding behind it; both functions return the field for one half, named "first" and
+/// "second".
 template <class Pairs, class First, class Second>
 Field Map(std::string name, const Pairs& pairs, First first, Second second, uint32_t metaFlags = 0)
 {
@@ -169,7 +170,9 @@ Field Map(std::string name, const Pairs& pairs, First first, Second second, uint
     for (const Pair& pair : pairs)
         elements.push_back(describe(pair.first, pair.second));
     Field element = describe(std::remove_const_t<typename Pair::first_type>(), typename Pair::second_type());
-    return Sequence(std::move(name), "map", std::move(element), std::move(elements), metaFlags);
+    Field map = Sequence(std::move(name), "map", std::move(element), std::move(elements), metaFlags);
+    map.children[0].aligned = false;
+    return map;
 }
 
 Field Ints(std::string name, const std::vector<int32_t>& values, uint32_t metaFlags = 0);
