@@ -1,4 +1,5 @@
 #include "Tests/Support/GameData/DataFolder.h"
+#include "Tests/Support/GameData/EngineValues.h"
 
 #include <gtest/gtest.h>
 
@@ -54,6 +55,10 @@ TEST(GameDataTest, ScriptFieldsFollowTheRulesOfScripts)
         {Vector("a", std::vector<int>(5), [](int) { return Bool("data", true); }), "vector", 12},
         {Vector("a", std::vector<int>(2), point), "Point", 4 + 2 * 8},
         {Strings("a", {"x"}), "vector", 12},
+        {PropertyName("a", -5), "string", 8},
+        {AnimationCurve("a", {{}}), "AnimationCurve", 44},
+        {Gradient("a", {}), "Gradient", 8 * 16 + 32 + 4},
+        {GUIStyle("a", ""), "GUIStyle", 4 + 8 * 28 + 4 * 16 + 12 + 12 + 4 + 8 + 8 + 8 + 4},
         {ManagedReferences("a", "Point", {1, 2}), "Point", 20},
     };
     for (const Case& test : cases)
