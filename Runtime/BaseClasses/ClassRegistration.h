@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 
 #include <type_traits>
 
@@ -11,9 +12,7 @@ enum ClassKind
     kAbstractClass, ///< has no instances of its own
 };
 
-/// Makes a native class known: called for each class by its module, when the engine starts.
-///
-///     RegisterClass<GameObject>("Core", {.initialize = &GameObject::InitializeClass});
+/// Makes a native class known to the engine. REGISTER_NATIVE_CLASS calls it at the right moment.
 template <class T, ClassKind kind = kConcreteClass>
 void RegisterClass(const char* moduleName, const ClassCallbacks& callbacks = {}, const char* nameSpace = "",
                    std::span<const TypeAttribute> attributes = {})
@@ -39,8 +38,19 @@ void RegisterClass(const char* moduleName, const ClassCallbacks& callbacks = {},
     TypeRegistry::RegisterType(description, T::s_ClassType, callbacks);
 }
 
-template <class T>
-void RegisterAbstractClass(const char* moduleName)
-{
-    RegisterClass<T, kAbstractClass>(moduleName);
-}
+/// Stands once in the source file of every native class, with its module and what RegisterClass takes besides:
+///
+///     REGISTER_NATIVE_CLASS(TagManager, "Core")
+///     REGISTER_NATIVE_CLASS(GameObject, "Core", {.initialize = &GameObject::InitializeClass})
+///     REGISTER_ABSTRACT_CLASS(Renderer, "Core")
+///
+/// The class is known from the engine's first start-up step on; its runtime type index comes with those of all others.
+#define REGISTER_NATIVE_CLASS(Class, ...) ENGINE_REGISTER_CLASS(Class, kConcreteClass, __VA_ARGS__)
+#define REGISTER_ABSTRACT_CLASS(Class, ...) ENGINE_REGISTER_CLASS(Class, kAbstractClass, __VA_ARGS__)
+
+#define ENGINE_REGISTER_CLASS(Class, kind, ...)                                                                        \
+    static const InitializeCleanupRecord s_Register##Class([](void*) { RegisterClass<Class, kind>(__VA_ARGS__); },     \
+                                                           nullptr, kClassRegistrationOrder);
+
+/// The type registry itself has order 0.
+constexpr int32_t kClassRegistrationOrder = 1;

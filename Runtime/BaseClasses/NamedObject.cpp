@@ -1,5 +1,6 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 
+#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
@@ -13,6 +14,8 @@ void NamedObject::Transfer(TransferFunction& transfer)
         m_Name.Assign(name, kMemString);
 }
 IMPLEMENT_OBJECT_TRANSFER(NamedObject)
+REGISTER_ABSTRACT_CLASS(EditorExtension, "Core")
+REGISTER_ABSTRACT_CLASS(NamedObject, "Core")
 
 void NamedObject::SetName(const char* name)
 {

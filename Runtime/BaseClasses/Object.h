@@ -43,7 +43,8 @@ enum ObjectEvent : int32_t
 ///     public:
 ///         TagManager(MemLabelId label, ObjectCreationMode mode) : Super(label, mode) {}
 ///
-/// The number is the class ID in stored files. RegisterClass<TagManager>("Core") makes the class known to the engine.
+/// The number is the class ID in stored files. The source file makes the class known to the engine: see
+/// ClassRegistration.h.
 #define DECLARE_NATIVE_CLASS(Class, Base, id)                                                                          \
 public:                                                                                                                \
     using Super = Base;                                                                                                \

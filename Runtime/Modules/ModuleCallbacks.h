@@ -3,13 +3,11 @@
 #include "Runtime/Core/CallbackArray.h"
 #include "Runtime/Core/DynamicArray.h"
 
-struct ModuleTypePairs;
+struct Module;
 
-/// Where the engine's modules announce themselves. Each module's registration function adds to the lists what it needs
-/// done; the engine runs each list at its moment:
+/// The engine's modules, and what they want done at the moments of the engine's life. Whoever owns such a moment runs
+/// the list:
 ///
-///     ModuleCallbacks::Get().registerInternalCalls.Register(&RegisterTilemapInternalCalls);
-///     ...
 ///     ModuleCallbacks::Get().RegisterAllModulesOnce();
 ///     ModuleCallbacks::Get().initialize.Invoke();
 ///
@@ -21,11 +19,14 @@ struct ModuleCallbacks
     /// Whoever runs a list calls this first. Only the first call does something.
     void RegisterAllModulesOnce();
 
+    /// For the registration function of a module, which must stay where it is.
+    void AddModule(Module& module);
+
     CallbackArray<> initialize;            ///< when the engine starts
     CallbackArray<> registerInternalCalls; ///< when the scripting runtime starts
     CallbackArray<> cleanup;               ///< when the engine stops
     CallbackArray<ModuleCallbacks&> allModulesRegistered;
-    dynamic_array<const ModuleTypePairs*> moduleTypePairs; ///< one for each module, in the order of registration
+    dynamic_array<const Module*> modules; ///< in the order of registration
 
 private:
     bool m_AreModulesRegistered;

@@ -3,8 +3,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/Threads/CurrentThread.h"
+#include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -26,50 +25,35 @@ public:
     using Asset::Asset;
 };
 
-class TagManager : public GlobalGameManager
+class WeatherManager : public GlobalGameManager
 {
-    DECLARE_NATIVE_CLASS(TagManager, GlobalGameManager, 5003)
+    DECLARE_NATIVE_CLASS(WeatherManager, GlobalGameManager, 5003)
 public:
     using GlobalGameManager::GlobalGameManager;
 };
 
-struct ObjectTest : testing::Test
-{
-    ObjectTest()
-    {
-        CurrentThread::SetMainThread();
-        InitializeCleanupRecord::InitializeAll();
-        RegisterClass<Texture>("Test");
-        RegisterClass<TagManager>("Test");
-        RegisterClass<Asset>("Test");
-        RegisterAbstractClass<NamedObject>("Core");
-        RegisterAbstractClass<EditorExtension>("Core");
-        RegisterAbstractClass<GameManager>("Core");
-        RegisterAbstractClass<GlobalGameManager>("Core");
-        TypeRegistry::AssignRuntimeTypeIndices();
-        InitializeManagerContext();
-    }
-    ~ObjectTest() { InitializeCleanupRecord::CleanupAll(); }
+// A class may be registered before its base.
+REGISTER_NATIVE_CLASS(Texture, "Test")
+REGISTER_NATIVE_CLASS(WeatherManager, "Test")
+REGISTER_NATIVE_CLASS(Asset, "Test")
 
-    template <class T>
-    static T* Make()
-    {
-        return static_cast<T*>(Object::Produce(T::GetClassType(), T::GetClassType(), 0, kMemBaseObject, {}));
-    }
+struct ObjectTest : testing::Test, ObjectSystem
+{
 };
 } // namespace
 
 TEST_F(ObjectTest, ClassesWithTheirDescendantsAreRangesOfIndices)
 {
     EXPECT_EQ(Object::GetClassType().runtimeTypeIndex, 0u);
-    EXPECT_EQ(Object::GetClassType().descendantCount, 8u);
+    EXPECT_EQ(Asset::GetClassType().descendantCount, 2u);
+    EXPECT_EQ(Texture::GetClassType().runtimeTypeIndex, Asset::GetClassType().runtimeTypeIndex + 1);
     EXPECT_TRUE(Texture::GetClassType().IsDerivedFrom(NamedObject::GetClassType()));
     EXPECT_TRUE(Texture::GetClassType().IsDerivedFrom(Texture::GetClassType()));
     EXPECT_FALSE(Asset::GetClassType().IsDerivedFrom(Texture::GetClassType()));
-    EXPECT_FALSE(TagManager::GetClassType().IsDerivedFrom(EditorExtension::GetClassType()));
+    EXPECT_FALSE(WeatherManager::GetClassType().IsDerivedFrom(EditorExtension::GetClassType()));
 
     dynamic_array<const NativeTypeRecord*> derived;
-    TypeRegistry::FindAllDerivedClasses(EditorExtension::GetClassType(), derived, true);
+    TypeRegistry::FindAllDerivedClasses(Asset::GetClassType(), derived, true);
     EXPECT_EQ(derived, (dynamic_array<const NativeTypeRecord*>{&Asset::GetClassType(), &Texture::GetClassType()}));
     EXPECT_FALSE(TypeRegistry::FindTypeByName("texture"));
     EXPECT_EQ(TypeRegistry::FindTypeByName("texture", true), &Texture::GetClassType());
@@ -78,9 +62,9 @@ TEST_F(ObjectTest, ClassesWithTheirDescendantsAreRangesOfIndices)
 
 TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
 {
-    Texture* texture = Make<Texture>();
+    Texture* texture = MakeObject<Texture>();
     texture->SetName("Brick");
-    Asset* asset = Make<Asset>();
+    Asset* asset = MakeObject<Asset>();
     EXPECT_EQ(asset->GetInstanceID(), texture->GetInstanceID() - 2);
     EXPECT_EQ(Object::IDToPointer(texture->GetInstanceID()), texture);
     EXPECT_FALSE(Object::Produce(Texture::GetClassType(), Asset::GetClassType(), 0, kMemBaseObject, {}));
@@ -114,14 +98,14 @@ TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
 TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)
 {
     constexpr int kCount = 2000;
-    Asset* known = Make<Asset>();
+    Asset* known = MakeObject<Asset>();
     std::atomic<bool> done{false};
     std::thread loader(
         [&]
         {
             for (int i = 0; i < kCount; ++i)
             {
-                Asset* made = Make<Asset>();
+                Asset* made = MakeObject<Asset>();
                 EXPECT_EQ(Object::IDToPointerThreadSafe(made->GetInstanceID()), made);
             }
             done = true;
@@ -139,10 +123,9 @@ TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)
 
 TEST_F(ObjectTest, ADestroyedManagerLeavesItsSlots)
 {
-    TagManager* manager = Make<TagManager>();
-    EXPECT_STREQ(manager->GetName(), "TagManager");
-    EXPECT_EQ(GetManagerType(kTagManager), &TagManager::GetClassType());
-    SetManagerPtrInContext(kTagManager, manager);
+    WeatherManager* manager = MakeObject<WeatherManager>();
+    EXPECT_STREQ(manager->GetName(), "WeatherManager");
+    SetManagerPtrInContext(kTimeManager, manager);
     DeleteObjectInternal(manager);
-    EXPECT_FALSE(HasManagerInContext(kTagManager));
+    EXPECT_FALSE(HasManagerInContext(kTimeManager));
 }

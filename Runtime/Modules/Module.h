@@ -1,0 +1,31 @@
+#pragma once
+
+#include <span>
+
+/// A component class that needs another one on the same game object.
+struct ComponentRequirement
+{
+    const char* componentClass;
+    const char* requiredClass;
+};
+
+/// What one module of the engine brings along, besides its native classes, which register themselves. Its registration
+/// function hands it over:
+///
+///     void RegisterModule_Tilemap()
+///     {
+///         static Module module{.registerInternalCalls = &RegisterTilemapInternalCalls,
+///                              .requirements = kTilemapRequirements};
+///         ModuleCallbacks::Get().AddModule(module);
+///     }
+///
+/// RegisterAllModules.cpp names the function. A class that this build lacks makes its requirement void.
+struct Module
+{
+    void (*registerInternalCalls)() = nullptr; ///< when the scripting runtime starts
+    void (*initialize)() = nullptr;            ///< when the engine starts
+    void (*cleanup)() = nullptr;               ///< when the engine stops, if it was initialised
+    std::span<const ComponentRequirement> requirements = {};
+
+    bool isInitialized = false;
+};
