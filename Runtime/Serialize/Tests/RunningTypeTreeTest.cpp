@@ -2,13 +2,12 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Serialize/ConcurrentValueCache.h"
 #include "Runtime/Serialize/ManagedTypeName.h"
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Runtime/Threads/CurrentThread.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -48,31 +47,17 @@ public:
     using Node::Node;
 };
 
-struct RunningTypeTreeTest : testing::Test
-{
-    RunningTypeTreeTest()
-    {
-        CurrentThread::SetMainThread();
-        InitializeCleanupRecord::InitializeAll();
-        RegisterAbstractClass<EditorExtension>("Core");
-        RegisterAbstractClass<NamedObject>("Core");
-        RegisterClass<Node>("Test");
-        RegisterClass<OtherNode>("Test");
-        TypeRegistry::AssignRuntimeTypeIndices();
-    }
-    ~RunningTypeTreeTest() { InitializeCleanupRecord::CleanupAll(); }
+REGISTER_NATIVE_CLASS(Node, "Test")
+REGISTER_NATIVE_CLASS(OtherNode, "Test")
 
-    template <class T = Node>
-    static T* Make()
-    {
-        return static_cast<T*>(Object::Produce(T::GetClassType(), T::GetClassType(), 0, kMemBaseObject, {}));
-    }
+struct RunningTypeTreeTest : testing::Test, ObjectSystem
+{
 };
 } // namespace
 
 TEST_F(RunningTypeTreeTest, TreesAreSharedAndCompared)
 {
-    Node *a = Make(), *b = Make();
+    Node *a = MakeObject<Node>(), *b = MakeObject<Node>();
     TypeTree treeOfA, treeOfB, other;
     GenerateTypeTree(*a, 0, treeOfA);
     GenerateTypeTree(*b, 0, treeOfB);
@@ -100,7 +85,7 @@ TEST_F(RunningTypeTreeTest, TreesAreSharedAndCompared)
 
 TEST_F(RunningTypeTreeTest, CopiesTheStoredStateOfAnObject)
 {
-    Node *source = Make(), *destination = Make(), *other = Make<OtherNode>();
+    Node *source = MakeObject<Node>(), *destination = MakeObject<Node>(), *other = MakeObject<OtherNode>();
     source->SetName("Lamp");
     source->m_Children = {PPtr<Node>(destination), PPtr<Node>()};
     source->m_Friend = other;
