@@ -1,8 +1,8 @@
 #include "Platform/macOS/UserHomeFolder.h"
 
-#include <cstdlib>
+#include "Host/Paths.h"
 
 core::string GetUserHomeFolder()
 {
-    return core::string(getenv("HOME"));
+    return core::string(Host::GetHomeFolder().c_str());
 }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <string>
+
+/// Where the process runs and where its user keeps files: absolute paths without a slash at their end.
+///
+/// The target's layout holds on every machine. A game is a bundle, "Sample.app", whose executable lies in its
+/// "Contents/MacOS", and below the home folder the engine keeps its files in "Library".
+namespace Host
+{
+std::string GetExecutablePath();
+
+/// The bundle that holds the executable. Of a program outside any bundle, the folder that holds the program.
+std::string GetBundlePath();
+
+/// Empty when the user has none.
+std::string GetHomeFolder();
+std::string GetTemporaryFolder();
+
+/// Where applications keep what all users of the machine share.
+std::string GetSharedApplicationSupportFolder();
+
+/// For tests: pretends that the process runs from there, whether or not the file exists. "" ends that.
+void OverrideExecutablePath(std::string path);
+} // namespace Host
