@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Runtime/Files/FileWrapper.h"
+
+/// Keeps the files open that were read last. Its owner locks it.
+class AsyncReadFileCache
+{
+public:
+    /// Null when there is no such file to read, which is logged, and for the empty path.
+    FileWrapper* GetOrOpen(core::string_ref path);
+
+    void CloseFile(core::string_ref path);
+    void CloseAll();
+
+private:
+    struct Slot
+    {
+        FileWrapper file;
+        core::string path{kMemFile}; // empty: the slot is free
+        uint32_t lastUse = 0;
+
+        void Close();
+    };
+
+    Slot m_Slots[10];
+    uint32_t m_UseCount = 0;
+};
