@@ -1,21 +1,49 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
-// Provisional: the manager is missing, which numbers markers and lets them be found by name.
+#include "Runtime/Threads/ReadWriteSpinLock.h"
 
 namespace
 {
-ProfilerMarker* s_NewestMarker;
-}
+ReadWriteSpinLock s_ListenersLock; // for changing the chains; whoever walks one needs none
 
-ProfilerMarker::ProfilerMarker(const char* name, uint16_t category, uint16_t flags)
-    : m_Flags(flags), m_Category(category), m_Name(name), m_NextStatic(s_NewestMarker)
+void Call(ProfilerMarker::Listener* listener, ProfilerMarker& marker, uint16_t event, uint16_t count,
+          const ProfilerMetadataValue* data)
 {
-    s_NewestMarker = this;
+    for (; listener; listener = listener->next.load(std::memory_order_acquire))
+        listener->callback(marker, event, count, data, listener->userData);
 }
+} // namespace
 
 void ProfilerMarker::Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data)
 {
-    for (Listener* listener = m_Listeners.load(std::memory_order_acquire); listener;
-         listener = listener->next.load(std::memory_order_acquire))
-        listener->callback(*this, event, count, data, listener->userData);
+    Call(m_Listeners[kCpuSamples].load(std::memory_order_acquire), *this, event, count, data);
+}
+
+void ProfilerMarker::EmitGpuSample(uint16_t event, uint64_t value)
+{
+    const ProfilerMetadataValue data{kProfilerUInt64, sizeof(value), &value};
+    Call(m_Listeners[kGpuSamples].load(std::memory_order_acquire), *this, event, 1, &data);
+}
+
+void ProfilerMarker::AddListener(Listener& listener, Samples samples)
+{
+    ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
+    listener.next.store(m_Listeners[samples].load(), std::memory_order_relaxed);
+    m_Listeners[samples].store(&listener, std::memory_order_release);
+}
+
+void ProfilerMarker::RemoveListener(Listener& listener, Samples samples)
+{
+    ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
+    std::atomic<Listener*>* link = &m_Listeners[samples];
+    while (Listener* current = link->load())
+    {
+        if (current == &listener)
+        {
+            link->store(listener.next.load(),
+                        std::memory_order_release); // its own link stays, for those who stand here
+            return;
+        }
+        link = &current->next;
+    }
 }

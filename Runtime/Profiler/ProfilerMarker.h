@@ -63,11 +63,39 @@ enum ProfilerEvent : uint16_t
     kProfilerSingle = 2,
 };
 
+/// Types of values; the numbers are known to scripts and plug-ins.
+enum ProfilerDataType : uint8_t
+{
+    kProfilerInt32 = 2,
+    kProfilerUInt32,
+    kProfilerInt64,
+    kProfilerUInt64,
+    kProfilerFloat,
+    kProfilerDouble,
+};
+
+enum ProfilerUnit : uint8_t
+{
+    kProfilerNanoseconds = 1,
+    kProfilerBytes,
+    kProfilerCount,
+};
+
+/// A value that goes with a sample.
 struct ProfilerMetadataValue
 {
-    uint8_t type; ///< 5: an unsigned 64-bit number
+    uint8_t type; // a ProfilerDataType
     uint32_t size;
     const void* data;
+};
+
+/// What a value in a marker's samples means.
+struct ProfilerMetadataDescriptor
+{
+    std::atomic<ProfilerMetadataDescriptor*> next{nullptr}; // describes the value that follows
+    uint8_t type = 0;
+    uint8_t unit = 0;
+    const char* name = "";
 };
 
 /// A named stretch of work that can be listened to. Declare one where the work is, and sample it there:
@@ -84,27 +112,44 @@ public:
         void (*callback)(ProfilerMarker& marker, uint16_t event, uint16_t count, const ProfilerMetadataValue* data,
                          void* userData);
         void* userData;
-        std::atomic<Listener*> next;
+        std::atomic<Listener*> next{nullptr};
+    };
+    enum Samples
+    {
+        kCpuSamples,
+        kGpuSamples, ///< with times that the graphics device measured
     };
 
-    /// The name must last as long as the process.
+    /// Declares a static marker. The name must last as long as the process.
     ProfilerMarker(const char* name, uint16_t category, uint16_t flags = 0);
     ProfilerMarker(const ProfilerMarker&) = delete;
 
     void BeginSample()
     {
-        if (m_Listeners.load(std::memory_order_acquire))
+        if (m_Listeners[kCpuSamples].load(std::memory_order_acquire))
             Emit(kProfilerBegin, 0, nullptr);
     }
     void EndSample()
     {
-        if (m_Listeners.load(std::memory_order_acquire))
+        if (m_Listeners[kCpuSamples].load(std::memory_order_acquire))
             Emit(kProfilerEnd, 0, nullptr);
     }
     void Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data);
 
+    /// Of the graphics device, when it has the times.
+    void EmitGpuSample(uint16_t event, uint64_t value);
+
+    /// The listener stays its caller's. A thread may still be calling it when RemoveListener returns: keep it until
+    /// the frame after the next.
+    void AddListener(Listener& listener, Samples samples = kCpuSamples);
+    void RemoveListener(Listener& listener, Samples samples = kCpuSamples);
+    bool HasListeners(Samples samples = kCpuSamples) const { return m_Listeners[samples].load() != nullptr; }
+
+    int32_t GetId() const { return m_Id.load(std::memory_order_relaxed); }
+    uint16_t GetFlags() const { return m_Flags.load(std::memory_order_relaxed); }
+    uint16_t GetCategory() const { return m_Category.load(std::memory_order_relaxed); }
     const char* GetName() const { return m_Name; }
-    uint16_t GetCategory() const { return m_Category; }
+    const ProfilerMetadataDescriptor* GetMetadata() const { return m_Metadata.load(std::memory_order_acquire); }
 
     class AutoSample
     {
@@ -118,10 +163,22 @@ public:
     };
 
 private:
-    std::atomic<Listener*> m_Listeners{nullptr};
-    int32_t m_Id = -1; // until the profiler manager knows it
-    uint16_t m_Flags;
-    uint16_t m_Category;
+    friend class ProfilerManager;
+
+    struct OwnedByManager
+    {
+    };
+    ProfilerMarker(OwnedByManager, const char* name, uint16_t category, uint16_t flags)
+        : m_Flags(flags), m_Category(category), m_Name(name)
+    {
+    }
+
+    std::atomic<Listener*> m_Listeners[2] = {}; // by Samples
+    static constexpr int32_t kNoId = -1;        // until the manager knows the marker
+    std::atomic<int32_t> m_Id{kNoId};
+    std::atomic<uint16_t> m_Flags;
+    std::atomic<uint16_t> m_Category;
     const char* m_Name;
-    ProfilerMarker* m_NextStatic; // the static markers, newest first
+    std::atomic<ProfilerMetadataDescriptor*> m_Metadata{nullptr};
+    ProfilerMarker* m_NextStatic = nullptr; // the static markers, newest first
 };
