@@ -1,31 +1,334 @@
+// Files, paths and identities. How objects are loaded stands in PersistentManagerLoading.cpp.
+
 #include "Runtime/Serialize/PersistentManager.h"
 
-// Provisional: no files, and so no stored objects.
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Core/StringCompare.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Serialize/CacheReaderBase.h"
+#include "Runtime/Serialize/StoredValueConversions.h"
+#include "Runtime/Serialize/TransferFlags.h"
+
+#include <algorithm>
+
+namespace
+{
+PersistentManager* s_PersistentManager;
+
+bool IsBuiltInResourcesPath(const core::string& pathName)
+{
+    return core::StrICmp(pathName.c_str(), "library/quarn default resources") == 0 ||
+           core::StrICmp(pathName.c_str(), "library/quarn editor resources") == 0;
+}
+} // namespace
 
 PersistentManager* GetPersistentManager()
 {
-    static PersistentManager manager;
-    return &manager;
+    return s_PersistentManager;
 }
 
-Object* PersistentManager::ReadObject(int32_t)
+void CreatePersistentManager()
 {
-    return nullptr;
+    s_PersistentManager = NewWithLabel<PersistentManager>(kMemManager);
+    RegisterStoredValueConversions();
 }
 
-Object* PersistentManager::FindInThreadedActivationQueue(int32_t)
+void CleanupPersistentManager()
 {
-    return nullptr;
+    DeleteWithLabel(s_PersistentManager, kMemManager);
+    s_PersistentManager = nullptr;
 }
 
-void PersistentManager::MakeObjectUnpersistent(int32_t, MakeUnpersistentMode) {}
+PersistentManager::PersistentManager() = default;
+PersistentManager::~PersistentManager() = default;
 
-int32_t PersistentManager::LocalSerializedObjectIdentifierToInstanceID(const LocalSerializedObjectIdentifier&)
+// --- Files ---
+
+int32_t PersistentManager::InsertPathName(core::string_ref path, bool create)
 {
-    return 0;
+    Mutex::AutoLock lock(m_Mutex);
+    if (const auto found = m_PathNameToIndex.find(path); found != m_PathNameToIndex.end())
+        return found->second;
+    if (!create)
+        return -1;
+    const int32_t fileIndex = int32_t(m_Streams.size());
+    m_Streams.emplace_back().pathName = path;
+    m_PathNameToIndex.insert(core::string(path), fileIndex);
+    return fileIndex;
 }
 
+core::string PersistentManager::SerializedFileIndexToPathName(int32_t fileIndex)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    return size_t(fileIndex) < m_Streams.size() ? m_Streams[fileIndex].pathName : core::string();
+}
+
+core::string PersistentManager::RemapToAbsolutePath(core::string_ref pathName) const
+{
+    const auto remapped = m_PathRemap.find(core::ToLower(pathName));
+    return remapped != m_PathRemap.end() ? remapped->second : ResolvePath(pathName);
+}
+
+void PersistentManager::SetPathRemap(core::string_ref pathName, core::string_ref replacement)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    if (replacement.empty())
+        m_PathRemap.erase(core::ToLower(pathName));
+    else
+        m_PathRemap.insert(core::ToLower(pathName), core::string(replacement));
+}
+
+/// Opens the file when it is not open. Without success its stream stays null. The caller holds m_Mutex.
+PersistentManager::StreamNameSpace& PersistentManager::GetStream(int32_t fileIndex)
+{
+    StreamNameSpace& nameSpace = m_Streams[fileIndex];
+    if (nameSpace.stream || nameSpace.pathName.empty())
+        return nameSpace;
+
+    const core::string path = RemapToAbsolutePath(nameSpace.pathName);
+    auto file = std::make_unique<SerializedFile>(kMemSerialization);
+    nameSpace.loadError = file->InitializeRead(
+        {.path = path, .options = IsBuiltInResourcesPath(nameSpace.pathName) ? kTransferBuiltInResources : 0ul});
+    if (nameSpace.loadError != kSerializedFileNoError)
+        return nameSpace;
+    nameSpace.stream = std::move(file);
+    PostLoadStreamNameSpace(fileIndex);
+    return m_Streams[fileIndex]; // the table may have grown
+}
+
+void PersistentManager::PostLoadStreamNameSpace(int32_t fileIndex)
+{
+    dynamic_array<int32_t> localToGlobal;
+    localToGlobal.push_back(fileIndex);
+    for (const FileIdentifier& external : m_Streams[fileIndex].stream->GetExternals())
+        localToGlobal.push_back(InsertPathName(external.pathName));
+
+    StreamNameSpace& nameSpace = m_Streams[fileIndex];
+    nameSpace.localToGlobal = std::move(localToGlobal);
+    nameSpace.highestID = std::max(nameSpace.highestID, nameSpace.stream->GetHighestID());
+}
+
+void PersistentManager::CloseStream(StreamNameSpace& nameSpace)
+{
+    nameSpace.stream.reset();
+    nameSpace.localToGlobal.clear();
+}
+
+bool PersistentManager::IsStreamLoaded(core::string_ref path)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(path, false);
+    return fileIndex != -1 && m_Streams[fileIndex].stream;
+}
+
+bool PersistentManager::LoadExternalStream(core::string_ref pathName, SerializedFile::Source source)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(pathName);
+    if (m_Streams[fileIndex].stream)
+    {
+        LogError("Trying to load a stream which is already loaded.");
+        return false;
+    }
+    if (!source.reader && !IsFileCreated(source.path))
+        return false;
+
+    auto file = std::make_unique<SerializedFile>(kMemSerialization);
+    m_Streams[fileIndex].loadError = file->InitializeRead(std::move(source));
+    if (m_Streams[fileIndex].loadError != kSerializedFileNoError)
+        return false;
+    file->isExternallyLoaded = true;
+    m_Streams[fileIndex].stream = std::move(file);
+    PostLoadStreamNameSpace(fileIndex);
+    return true;
+}
+
+void PersistentManager::UnloadStream(core::string_ref path, bool forgetDestroyedObjects)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(path, false);
+    if (fileIndex == -1)
+        return;
+    if (forgetDestroyedObjects)
+        m_Streams[fileIndex].destroyedObjects.clear_dealloc();
+    CloseStream(m_Streams[fileIndex]);
+}
+
+void PersistentManager::UnloadUnusedStreams()
+{
+    Mutex::AutoLock lock(m_Mutex);
+    int unloaded = 0, loaded = 0;
+    for (StreamNameSpace& nameSpace : m_Streams)
+    {
+        if (!nameSpace.stream)
+            continue;
+        if (nameSpace.stream->isExternallyLoaded || !nameSpace.destroyedObjects.empty())
+        {
+            ++loaded;
+            continue;
+        }
+        CloseStream(nameSpace);
+        ++unloaded;
+    }
+    PrintfConsole("Unloading %d Unused Serialized files (Serialized files now loaded: %d)\n", unloaded, loaded);
+}
+
+// --- Identities ---
+
+int32_t PersistentManager::SerializedObjectIdentifierToInstanceID(const SerializedObjectIdentifier& identifier)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    return m_Remapper.SerializedObjectIdentifierToInstanceID(identifier);
+}
+
+int32_t PersistentManager::GetInstanceIDFromPathAndFileID(core::string_ref path, int64_t pathID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    return m_Remapper.SerializedObjectIdentifierToInstanceID({InsertPathName(path), pathID});
+}
+
+bool PersistentManager::InstanceIDToSerializedObjectIdentifier(int32_t instanceID,
+                                                               SerializedObjectIdentifier& identifier)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    return m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier);
+}
+
+int32_t
+PersistentManager::LocalSerializedObjectIdentifierToInstanceID(const LocalSerializedObjectIdentifier& identifier,
+                                                               int32_t fileIndex)
+{
+    if (identifier.pathID == 0)
+        return 0;
+
+    Mutex::AutoLock lock(m_Mutex);
+    if (fileIndex == -1)
+        fileIndex = m_ReadingFile;
+    if (fileIndex == -1)
+        return 0;
+    const dynamic_array<int32_t>& localToGlobal = m_Streams[fileIndex].localToGlobal;
+    const size_t local = size_t(identifier.localSerializedFileIndex);
+    if (local >= localToGlobal.size())
+        return 0;
+    const int32_t instanceID =
+        m_Remapper.SerializedObjectIdentifierToInstanceID({localToGlobal[local], identifier.pathID});
+    if (instanceID != 0 && m_LoadReferencedObjects)
+        PreallocateObjectThreaded(instanceID);
+    return instanceID;
+}
+
+/// The player writes no serialized files, so that references have no file to be relative to: none is stored.
 LocalSerializedObjectIdentifier PersistentManager::InstanceIDToLocalSerializedObjectIdentifier(int32_t)
 {
     return {};
+}
+
+void PersistentManager::MakeObjectUnpersistent(int32_t instanceID, MakeUnpersistentMode mode)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    Object* object = Object::FindLoaded(instanceID);
+    if (object && !object->IsPersistent())
+        return;
+
+    SerializedObjectIdentifier identifier;
+    if (mode == kDestroyFromFile && m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier) &&
+        GetStream(identifier.serializedFileIndex).stream)
+        m_Streams[identifier.serializedFileIndex].destroyedObjects.push_back(identifier.pathID);
+    m_Remapper.RemoveInstanceID(instanceID);
+    if (object)
+        object->SetIsPersistent(false);
+}
+
+void PersistentManager::RemoveInstanceID(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    m_Remapper.RemoveInstanceID(instanceID);
+}
+
+bool PersistentManager::RemoveObjectsOfPath(core::string_ref path)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(path, false);
+    if (fileIndex == -1)
+        return false;
+    m_Remapper.RemoveFile(fileIndex);
+    return true;
+}
+
+// --- Questions about stored objects ---
+
+core::string PersistentManager::GetPathName(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    SerializedObjectIdentifier identifier;
+    m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier);
+    return SerializedFileIndexToPathName(identifier.serializedFileIndex);
+}
+
+const NativeTypeRecord* PersistentManager::GetSerializedType(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    SerializedObjectIdentifier identifier;
+    if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier))
+        return nullptr;
+    const StreamNameSpace& nameSpace = GetStream(identifier.serializedFileIndex);
+    return nameSpace.stream ? nameSpace.stream->GetTypeOfObject(identifier.pathID) : nullptr;
+}
+
+/// The gate of every load. The caller holds m_Mutex.
+SerializedFile* PersistentManager::GetSerializedFileIfObjectAvailable(const SerializedObjectIdentifier& identifier)
+{
+    if (identifier.serializedFileIndex == -1)
+        return nullptr;
+    const StreamNameSpace& nameSpace = GetStream(identifier.serializedFileIndex);
+    const dynamic_array<int64_t>& destroyed = nameSpace.destroyedObjects;
+    const bool isAvailable = nameSpace.stream && nameSpace.stream->IsAvailable(identifier.pathID) &&
+                             std::find(destroyed.begin(), destroyed.end(), identifier.pathID) == destroyed.end();
+    return isAvailable ? nameSpace.stream.get() : nullptr;
+}
+
+bool PersistentManager::IsObjectAvailable(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    SerializedObjectIdentifier identifier;
+    if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier))
+        return false;
+    const SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
+    const NativeTypeRecord* type = file ? file->GetTypeOfObject(identifier.pathID) : nullptr;
+    return type && !type->isAbstract;
+}
+
+void PersistentManager::GetAllFileIDs(core::string_ref path, dynamic_array<int64_t>& pathIDs)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const StreamNameSpace& nameSpace = GetStream(InsertPathName(path));
+    if (nameSpace.stream)
+        nameSpace.stream->GetAllFileIDs(pathIDs);
+    const dynamic_array<int64_t>& destroyed = nameSpace.destroyedObjects;
+    const int64_t* end = std::remove_if(
+        pathIDs.begin(), pathIDs.end(),
+        [&](int64_t pathID) { return std::find(destroyed.begin(), destroyed.end(), pathID) != destroyed.end(); });
+    pathIDs.erase(end, pathIDs.end());
+}
+
+void PersistentManager::GetLoadedInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(path, false);
+    if (fileIndex != -1)
+        m_Remapper.GetLoadedInstanceIDsOfFile(fileIndex, instanceIDs);
+}
+
+void PersistentManager::GetInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(path);
+    dynamic_array<int64_t> pathIDs(kMemTempAlloc);
+    GetAllFileIDs(path, pathIDs);
+    for (const int64_t pathID : pathIDs)
+        instanceIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
+    m_Remapper.GetLoadedInstanceIDsOfFile(fileIndex, instanceIDs);
 }

@@ -1,7 +1,15 @@
 #pragma once
 
-#include "Runtime/Serialize/SerializedObjectIdentifier.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Serialize/Remapper.h"
+#include "Runtime/Serialize/SerializedFile.h"
+#include "Runtime/Threads/Mutex.h"
 
+#include <memory>
+
+class AwakeFromLoadQueue;
 class Object;
 
 enum MakeUnpersistentMode
@@ -10,20 +18,175 @@ enum MakeUnpersistentMode
     kDestroyFromFile = 1, ///< the file no longer serves the object
 };
 
-/// Owns every serialized file, and ties each stored object to its instance ID.
+/// Tells how far a batch of loads has come, and who was loaded.
+struct LoadProgress
+{
+    using Callback = void (*)(Object& object, void* userData);
+    struct Listener
+    {
+        Callback callback;
+        void* userData;
+    };
+
+    float* progress = nullptr; ///< read by other threads while loading goes on
+    float scale = 1;
+    float total = 0; ///< objects expected
+    float current = 0;
+    dynamic_array<Listener> listeners{kMemSerialization};
+
+    void Advance();
+};
+
+enum LoadFileOptions : uint32_t
+{
+    kPreallocateInstanceIDs = 1, ///< for scenes: IDs follow from path IDs, and the objects are not persistent
+    kLoadReferencedObjects = 2,  ///< what the objects refer to in other files is loaded, too
+};
+
+/// Owns every serialized file, and ties each stored object to its instance ID: by them objects in memory refer to each
+/// other, loaded or not.
+///
+/// Loading has two halves. A loading thread makes objects and reads them; they wait in a queue where nobody else sees
+/// them. The main thread then integrates them: they become findable, and awake. The calls named "Threaded" do the first
+/// half alone, on any thread; the others do both, on the main thread.
+///
+/// Files and identities are under one lock, held for a whole batch of reads; the queue has its own, held briefly. No
+/// lock is held while objects awake.
 class PersistentManager
 {
 public:
-    /// The main thread's load behind a first dereference. Null when the object cannot be had.
+    PersistentManager();
+    ~PersistentManager();
+    PersistentManager(const PersistentManager&) = delete;
+
+    // --- Objects: both halves ---
+
+    /// The load behind a first dereference. Null when the object cannot be had.
     Object* ReadObject(int32_t instanceID);
+    void LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted);
+    /// False when the file cannot be opened.
+    bool LoadFileCompletely(core::string_ref path);
+    /// Reads the stored state into the living object again.
+    bool ReloadFromDisk(Object& object);
+
+    // --- Objects: on a loading thread ---
+
+    Object* ReadObjectThreaded(int32_t instanceID);
+    /// The object, or an empty one in its place that will be read before it is integrated.
+    Object* PreallocateObjectThreaded(int32_t instanceID);
+    void LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress, bool sorted,
+                             bool loadReferencedObjects);
+    /// `pathIDs` null: every object of the file. `instanceIDs` takes what was loaded, when not null.
+    bool LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,
+                                    dynamic_array<int32_t>* instanceIDs, uint32_t options, LoadProgress& progress);
     /// What a loading thread has read and nobody has integrated yet.
     Object* FindInThreadedActivationQueue(int32_t instanceID);
-    void MakeObjectUnpersistent(int32_t instanceID, MakeUnpersistentMode mode);
+    void LoadRemainingPreallocatedObjects();
 
-    /// References are stored relative to the file that is being read or written.
-    int32_t LocalSerializedObjectIdentifierToInstanceID(const LocalSerializedObjectIdentifier& identifier);
+    // --- Integration, on the main thread ---
+
+    /// Takes over everything that waits.
+    void IntegrateAllThreadedObjects();
+    void ExtractAwakeFromLoadQueue(AwakeFromLoadQueue& queue);
+    void ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceIDs, size_t count, AwakeFromLoadQueue& queue);
+    /// Takes over one object if it has been read, without waiting for a loading thread.
+    void LoadFromActivationQueue(int32_t instanceID);
+    void GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs);
+
+    // --- Identities ---
+
+    int32_t SerializedObjectIdentifierToInstanceID(const SerializedObjectIdentifier& identifier);
+    int32_t GetInstanceIDFromPathAndFileID(core::string_ref path, int64_t pathID);
+    bool InstanceIDToSerializedObjectIdentifier(int32_t instanceID, SerializedObjectIdentifier& identifier);
+
+    /// References are stored relative to the file that holds them: without a file, the one that is being read.
+    int32_t LocalSerializedObjectIdentifierToInstanceID(const LocalSerializedObjectIdentifier& identifier,
+                                                        int32_t fileIndex = -1);
     LocalSerializedObjectIdentifier InstanceIDToLocalSerializedObjectIdentifier(int32_t instanceID);
+
+    void MakeObjectUnpersistent(int32_t instanceID, MakeUnpersistentMode mode);
+    void RemoveInstanceID(int32_t instanceID);
+    bool RemoveObjectsOfPath(core::string_ref path);
+
+    // --- Stored objects, without reading them. Files are opened as needed. ---
+
+    core::string GetPathName(int32_t instanceID);
+    const NativeTypeRecord* GetSerializedType(int32_t instanceID);
+    bool IsObjectAvailable(int32_t instanceID);
+    void GetAllFileIDs(core::string_ref path, dynamic_array<int64_t>& pathIDs);
+    void GetLoadedInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs);
+    void GetInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs);
+
+    // --- Files ---
+
+    /// The number that a path keeps for good. -1 when it has none and none is wanted.
+    int32_t InsertPathName(core::string_ref path, bool create = true);
+    core::string SerializedFileIndexToPathName(int32_t fileIndex);
+    bool IsStreamLoaded(core::string_ref path);
+
+    /// Opens under a path name what lies in another file, or in a part of one. The caller unloads it again.
+    bool LoadExternalStream(core::string_ref pathName, SerializedFile::Source source);
+    void UnloadStream(core::string_ref path, bool forgetDestroyedObjects);
+    void UnloadUnusedStreams();
+
+    /// From now on the path name is opened at another place. The first one stays; an empty one ends it.
+    void SetPathRemap(core::string_ref pathName, core::string_ref replacement);
+
+    /// For those who must keep files as they are over several calls, or take what they loaded out of the queue before
+    /// a dereference on the main thread integrates it.
+    Mutex& GetMutex() { return m_Mutex; }
+
+private:
+    /// A file by its number, open or not.
+    struct StreamNameSpace
+    {
+        core::string pathName;
+        std::unique_ptr<SerializedFile> stream;
+        int64_t highestID = 0;                   ///< that the file has ever held
+        dynamic_array<int32_t> localToGlobal;    ///< the numbers of the files it refers to; first its own
+        dynamic_array<int64_t> destroyedObjects; ///< which it no longer serves
+        SerializedFileLoadError loadError = kSerializedFileNoError;
+    };
+
+    /// An object between being made and being integrated.
+    struct ThreadedObjectActivation
+    {
+        Object* object = nullptr;
+        bool readStarted = false;
+        bool completed = false;
+    };
+
+    StreamNameSpace& GetStream(int32_t fileIndex);
+    void PostLoadStreamNameSpace(int32_t fileIndex);
+    void CloseStream(StreamNameSpace& nameSpace);
+    core::string RemapToAbsolutePath(core::string_ref pathName) const;
+    SerializedFile* GetSerializedFileIfObjectAvailable(const SerializedObjectIdentifier& identifier);
+
+    Object* ProduceObject(SerializedFile& file, const SerializedObjectIdentifier& identifier, int32_t instanceID);
+    Object* ProduceOrFindInActivationQueue(SerializedFile& file, const SerializedObjectIdentifier& identifier,
+                                           int32_t instanceID, bool startReading);
+    Object* ReadAndActivateObjectThreaded(int32_t instanceID, const SerializedObjectIdentifier& identifier,
+                                          bool isPersistent);
+    void ReadIntoObject(SerializedFile& file, const SerializedObjectIdentifier& identifier, bool isPersistent,
+                        Object& object);
+    void FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, size_t count);
+    Object* TakeCompleted(int32_t instanceID);
+    template <class Load>
+    void LoadAndIntegrate(Load load);
+
+    Mutex m_Mutex; // guards everything but the queue; taken before m_IntegrationMutex
+    dynamic_array<StreamNameSpace> m_Streams{kMemSerialization}; // by number; numbers are never given up
+    core::hash_map<core::string, int32_t> m_PathNameToIndex{kMemSerialization};
+    core::hash_map<core::string, core::string> m_PathRemap{kMemSerialization}; // keys in lower case
+    Remapper m_Remapper;
+    int32_t m_ReadingFile = -1; // whose object is being read
+    bool m_LoadReferencedObjects = false;
+
+    Mutex m_IntegrationMutex; // guards the queue alone
+    core::hash_map<int32_t, ThreadedObjectActivation> m_ThreadedObjectActivationQueue{kMemSerialization};
 };
 
 /// Null before the engine starts and after it has stopped.
 PersistentManager* GetPersistentManager();
+void CreatePersistentManager();
+void CleanupPersistentManager();

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NativeTypeRecord.h"
+
+class ScriptHost;
+
+/// Carried by native classes whose objects hold a script object: script components first of all.
+struct ManagedHostAttribute
+{
+    ScriptHost* (*getHost)(Object& object);
+    /// Gives a loaded object its script, and so its script object. From a loading thread; `script` is null when
+    /// missing.
+    void (*setScript)(Object& object, int32_t scriptInstanceID, Object* script);
+    int32_t (*getExecutionOrder)(Object& object); ///< that of the script; 0 without one
+
+    static const NativeTypeRecord& GetKind();
+
+    /// Null when the class has none. Classes derived from one with a host say so themselves.
+    static const ManagedHostAttribute* Of(const NativeTypeRecord& type)
+    {
+        return static_cast<const ManagedHostAttribute*>(type.FindAttribute(GetKind()));
+    }
+};

@@ -1,0 +1,101 @@
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+
+#include "Runtime/Serialize/AwakeOrderTable.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr uint32_t kGameObjectQueue = 1;
+constexpr uint32_t kScriptQueue = 22;
+} // namespace
+
+void AwakeFromLoadQueue::Reserve(size_t count)
+{
+    for (uint32_t i = 1; i < kQueueCount; ++i)
+        m_Queues[i].reserve(count);
+}
+
+void AwakeFromLoadQueue::Add(Object& object)
+{
+    m_Queues[AwakeOrderTable::GetQueue(object.GetType())].push_back({&object, object.GetInstanceID()});
+}
+
+void AwakeFromLoadQueue::Clear()
+{
+    for (dynamic_array<Item>& queue : m_Queues)
+        queue.clear_dealloc();
+}
+
+bool AwakeFromLoadQueue::IsEmpty() const
+{
+    return std::all_of(m_Queues, m_Queues + kQueueCount,
+                       [](const dynamic_array<Item>& queue) { return queue.empty(); });
+}
+
+void AwakeFromLoadQueue::RegisterLoadedObjects()
+{
+    {
+        ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+        ForEach([](Object& object) { object.RegisterLoadedObject(); });
+    }
+    // Transforms must fit together before anybody asks for a hierarchy: all others are checked as they awake.
+    ForEachInQueue(kTransformQueue, [](Object& transform) { transform.CheckConsistency(); });
+}
+
+void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
+{
+    // Each is looked up anew: it may be gone by its turn.
+    ForEachInQueue(queue,
+                   [&](Object& object)
+                   {
+                       if (mode == kAwakeFromFile && queue != kTransformQueue)
+                           object.CheckConsistency();
+                       object.AwakeFromLoad(mode);
+                   });
+}
+
+void AwakeFromLoadQueue::PersistentManagerAwakeFromLoad()
+{
+    for (uint32_t i = 0; i < kQueueCount; ++i)
+    {
+        dynamic_array<Item>& queue = m_Queues[i];
+        std::sort(queue.begin(), queue.end(), [](const Item& a, const Item& b) { return a.instanceID < b.instanceID; });
+
+        const uint32_t restrictions = GetExecutionRestrictions();
+        if (i == kGameObjectQueue)
+            SetExecutionRestrictions(kNoMessages);
+        AwakeQueue(i, kAwakeFromFile);
+        SetExecutionRestrictions(restrictions);
+    }
+}
+
+void AwakeFromLoadQueue::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    for (uint32_t i = 0; i < kQueueCount; ++i)
+    {
+        dynamic_array<Item>& queue = m_Queues[i];
+        if (i == kScriptQueue)
+        {
+            const auto order = [](const Item& item)
+            {
+                Object* object = Object::IDToPointer(item.instanceID);
+                return object ? AwakeOrderTable::GetExecutionOrder(*object) : 0;
+            };
+            std::sort(queue.begin(), queue.end(),
+                      [&](const Item& a, const Item& b)
+                      {
+                          const int32_t orderOfA = order(a), orderOfB = order(b);
+                          return orderOfA != orderOfB ? orderOfA < orderOfB : a.instanceID > b.instanceID;
+                      });
+        }
+        AwakeQueue(i, mode);
+    }
+}
+
+void AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode)
+{
+    if (mode == kAwakeFromFile)
+        object.CheckConsistency();
+    object.AwakeFromLoad(mode);
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Core/DynamicArray.h"
+
+/// Collects objects that were loaded, cloned or activated together, makes them findable in one step, and awakes them in
+/// the order of their classes: managers and game objects first, scripts last.
+///
+///     AwakeFromLoadQueue queue;
+///     queue.Add(*object);
+///     queue.RegisterLoadedObjects();
+///     queue.PersistentManagerAwakeFromLoad();
+///
+/// Main thread only. Objects may destroy each other while they awake.
+class AwakeFromLoadQueue
+{
+public:
+    static constexpr uint32_t kQueueCount = 23;
+    static constexpr uint32_t kTransformQueue = 2;
+
+    void Reserve(size_t count);
+    void Add(Object& object);
+    void Clear();
+    bool IsEmpty() const;
+
+    /// Enters all of them into the object registry.
+    void RegisterLoadedObjects();
+
+    /// After a load: by instance ID within each class.
+    void PersistentManagerAwakeFromLoad();
+
+    /// After cloning or activation: in the order in which they were added, and scripts by their execution order.
+    void AwakeFromLoad(AwakeFromLoadMode mode);
+
+    /// Calls `visit(Object&)` for all, by class.
+    template <class Visit>
+    void ForEach(Visit visit)
+    {
+        for (const dynamic_array<Item>& queue : m_Queues)
+            for (const Item& item : queue)
+                visit(*item.object);
+    }
+    /// Those of one queue that still live.
+    template <class Visit>
+    void ForEachInQueue(uint32_t queue, Visit visit)
+    {
+        for (const Item& item : m_Queues[queue])
+            if (Object* object = Object::IDToPointer(item.instanceID))
+                visit(*object);
+    }
+
+private:
+    struct Item
+    {
+        Object* object;
+        int32_t instanceID;
+    };
+
+    void AwakeQueue(uint32_t queue, AwakeFromLoadMode mode);
+
+    dynamic_array<Item> m_Queues[kQueueCount];
+};
+
+/// Awakes one object that was loaded or changed on its own.
+void AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode);

@@ -1,0 +1,426 @@
+// How the persistent manager turns stored objects into living ones.
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/FileBlockCacheReader.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+#include <algorithm>
+
+namespace
+{
+/// A stored object that is still to be read. Files are read from front to back.
+struct PendingObject
+{
+    SerializedObjectIdentifier identifier;
+    int32_t instanceID;
+
+    bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
+};
+
+/// Sets a value for as long as it lives.
+template <class T>
+class AutoRestore
+{
+public:
+    AutoRestore(T& variable, T value) : m_Variable(variable), m_Previous(variable) { variable = value; }
+    AutoRestore(const AutoRestore&) = delete;
+    ~AutoRestore() { m_Variable = m_Previous; }
+
+private:
+    T& m_Variable;
+    T m_Previous;
+};
+} // namespace
+
+void LoadProgress::Advance()
+{
+    current = std::min(current + 1, total);
+    if (progress)
+        __atomic_store_n(reinterpret_cast<uint32_t*>(progress),
+                         std::bit_cast<uint32_t>(total == 0 ? 1.0f : current * scale / total), __ATOMIC_RELAXED);
+}
+
+// --- On a loading thread ---
+
+Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedObjectIdentifier& identifier,
+                                         int32_t instanceID)
+{
+    const NativeTypeRecord* type = file.GetTypeOfObject(identifier.pathID);
+    if (!type)
+    {
+        LogError("Could not produce class with NULL type.");
+        return nullptr;
+    }
+    Object* object =
+        Object::Produce(Object::GetClassType(), *type, instanceID, kMemSerialization, kCreateObjectFromLoadThread);
+    if (!object)
+    {
+        LogError("Could not produce class with ID %d.", type->persistentTypeID);
+        return nullptr;
+    }
+
+    const LocalSerializedObjectIdentifier script = file.GetScriptOfObject(identifier.pathID);
+    const ManagedHostAttribute* host = ManagedHostAttribute::Of(*type);
+    if (host && script.pathID != 0)
+    {
+        const int32_t scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
+        host->setScript(*object, scriptID, scriptID != 0 ? PreallocateObjectThreaded(scriptID) : nullptr);
+    }
+    return object;
+}
+
+Object* PersistentManager::ProduceOrFindInActivationQueue(SerializedFile& file,
+                                                          const SerializedObjectIdentifier& identifier,
+                                                          int32_t instanceID, bool startReading)
+{
+    Mutex::AutoLock lock(m_IntegrationMutex);
+    const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
+    if (waiting != m_ThreadedObjectActivationQueue.end())
+    {
+        waiting->second.readStarted |= startReading;
+        return waiting->second.object;
+    }
+    Object* object = ProduceObject(file, identifier, instanceID);
+    if (object)
+        m_ThreadedObjectActivationQueue.insert(instanceID, ThreadedObjectActivation{object, startReading, false});
+    return object;
+}
+
+/// The caller holds m_Mutex. What the object refers to is found relative to its file.
+void PersistentManager::ReadIntoObject(SerializedFile& file, const SerializedObjectIdentifier& identifier,
+                                       bool isPersistent, Object& object)
+{
+    AutoRestore reading(m_ReadingFile, identifier.serializedFileIndex);
+    file.ReadObject(identifier.pathID, true, isPersistent, object);
+    object.AwakeFromLoadThreaded();
+}
+
+Object* PersistentManager::ReadAndActivateObjectThreaded(int32_t instanceID,
+                                                         const SerializedObjectIdentifier& identifier,
+                                                         bool isPersistent)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
+    Object* object = file ? ProduceOrFindInActivationQueue(*file, identifier, instanceID, true) : nullptr;
+    if (!object)
+        return nullptr;
+    ReadIntoObject(*file, identifier, isPersistent, *object);
+
+    Mutex::AutoLock integrationLock(m_IntegrationMutex);
+    m_ThreadedObjectActivationQueue[instanceID].completed = true;
+    return object;
+}
+
+Object* PersistentManager::ReadObjectThreaded(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    {
+        Mutex::AutoLock integrationLock(m_IntegrationMutex);
+        const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
+        if (waiting != m_ThreadedObjectActivationQueue.end() && waiting->second.readStarted)
+            return waiting->second.object;
+    }
+    SerializedObjectIdentifier identifier;
+    return m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier)
+               ? ReadAndActivateObjectThreaded(instanceID, identifier, true)
+               : nullptr;
+}
+
+Object* PersistentManager::PreallocateObjectThreaded(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    Mutex::AutoLock integrationLock(m_IntegrationMutex);
+    {
+        ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
+        if (Object* object = Object::FindLoaded(instanceID))
+            return object;
+    }
+    const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
+    if (waiting != m_ThreadedObjectActivationQueue.end())
+        return waiting->second.object;
+
+    SerializedObjectIdentifier identifier;
+    if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier))
+        return nullptr;
+    SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
+    return file ? ProduceOrFindInActivationQueue(*file, identifier, instanceID, false) : nullptr;
+}
+
+Object* PersistentManager::FindInThreadedActivationQueue(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_IntegrationMutex);
+    const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
+    return waiting != m_ThreadedObjectActivationQueue.end() && waiting->second.completed ? waiting->second.object
+                                                                                         : nullptr;
+}
+
+void PersistentManager::LoadRemainingPreallocatedObjects()
+{
+    Mutex::AutoLock lock(m_Mutex);
+    while (true)
+    {
+        dynamic_array<PendingObject> pending(kMemTempAlloc);
+        {
+            Mutex::AutoLock integrationLock(m_IntegrationMutex);
+            for (const auto& [instanceID, waiting] : m_ThreadedObjectActivationQueue)
+                if (!waiting.readStarted)
+                    pending.push_back({{}, instanceID});
+        }
+        if (pending.empty())
+            return;
+
+        for (PendingObject& object : pending)
+            m_Remapper.InstanceIDToSerializedObjectIdentifier(object.instanceID, object.identifier);
+        std::sort(pending.begin(), pending.end());
+        for (const PendingObject& object : pending)
+            if (!ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true))
+            {
+                // Its file went away meanwhile: it stays as it was made.
+                Mutex::AutoLock integrationLock(m_IntegrationMutex);
+                m_ThreadedObjectActivationQueue[object.instanceID].readStarted = true;
+            }
+    }
+}
+
+/// Sets to 0 what is in memory, or waits to be.
+void PersistentManager::FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, size_t count)
+{
+    {
+        Mutex::AutoLock lock(m_IntegrationMutex);
+        for (size_t i = 0; i < count; ++i)
+        {
+            const auto waiting = m_ThreadedObjectActivationQueue.find(instanceIDs[i]);
+            if (waiting != m_ThreadedObjectActivationQueue.end() && waiting->second.readStarted)
+                instanceIDs[i] = 0;
+        }
+    }
+    ObjectRegistryLock lock(ObjectRegistryLock::kRead);
+    FilterLoadedInstanceIDs(instanceIDs, count);
+}
+
+void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress,
+                                            bool sorted, bool loadReferencedObjects)
+{
+    if (count == 0)
+        return;
+    Mutex::AutoLock lock(m_Mutex);
+    AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || loadReferencedObjects);
+
+    dynamic_array<int32_t> wanted(instanceIDs, instanceIDs + count, kMemTempAlloc);
+    FilterAlreadyLoadedInstanceIDs(wanted.data(), wanted.size());
+    dynamic_array<PendingObject> pending(kMemTempAlloc);
+    for (const int32_t instanceID : wanted)
+    {
+        PendingObject object = {{}, instanceID};
+        if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, object.identifier))
+            object.instanceID = 0;
+        pending.push_back(object);
+    }
+    if (sorted)
+        std::sort(pending.begin(), pending.end());
+
+    for (const PendingObject& object : pending)
+    {
+        progress.Advance();
+        Object* loaded =
+            object.instanceID ? ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true) : nullptr;
+        for (const LoadProgress::Listener& listener : progress.listeners)
+            if (loaded)
+                listener.callback(*loaded, listener.userData);
+    }
+    LoadRemainingPreallocatedObjects();
+}
+
+bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,
+                                                   dynamic_array<int32_t>* instanceIDs, uint32_t options,
+                                                   LoadProgress& progress)
+{
+    constexpr uint64_t kBlockSize = 1024 * 1024;
+
+    Mutex::AutoLock lock(m_Mutex);
+    AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
+    const int32_t fileIndex = InsertPathName(path);
+    if (!GetStream(fileIndex).stream)
+        return false;
+    SerializedFile& file = *m_Streams[fileIndex].stream;
+
+    dynamic_array<int64_t> all(kMemTempAlloc);
+    if (!pathIDs)
+    {
+        GetAllFileIDs(path, all);
+        pathIDs = &all;
+        progress.total += all.size();
+    }
+
+    const bool preallocate = options & kPreallocateInstanceIDs;
+    int32_t first = 0, last = 0;
+    if (preallocate &&
+        (!file.HasOnlyPositiveIDs() || !m_Remapper.PreallocateIDs(file.GetHighestID(), fileIndex, first, last)))
+    {
+        LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
+        return false;
+    }
+    dynamic_array<int32_t> loadedIDs(kMemTempAlloc);
+    for (const int64_t pathID : *pathIDs)
+        loadedIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
+    if (instanceIDs)
+        *instanceIDs = loadedIDs;
+    if (!preallocate)
+        FilterAlreadyLoadedInstanceIDs(loadedIDs.data(), loadedIDs.size());
+
+    // Everything is read, front to back: in larger blocks, and ahead.
+    std::unique_ptr<CacheReaderBase> reader = file.SwapReader(
+        std::make_unique<FileBlockCacheReader>(kMemTempAlloc, RemapToAbsolutePath(path), kBlockSize, true));
+    for (size_t i = 0; i < loadedIDs.size(); ++i)
+    {
+        progress.Advance();
+        Object* loaded = loadedIDs[i]
+                             ? ReadAndActivateObjectThreaded(loadedIDs[i], {fileIndex, (*pathIDs)[i]}, !preallocate)
+                             : nullptr;
+        for (const LoadProgress::Listener& listener : progress.listeners)
+            if (loaded)
+                listener.callback(*loaded, listener.userData);
+    }
+    LoadRemainingPreallocatedObjects();
+    file.SwapReader(std::move(reader));
+    if (preallocate)
+        m_Remapper.ClearPreallocatedIDs();
+    return true;
+}
+
+// --- Integration ---
+
+void PersistentManager::ExtractAwakeFromLoadQueue(AwakeFromLoadQueue& queue)
+{
+    Mutex::AutoLock lock(m_IntegrationMutex);
+    queue.Reserve(m_ThreadedObjectActivationQueue.size());
+    for (const auto& [instanceID, waiting] : m_ThreadedObjectActivationQueue)
+        queue.Add(*waiting.object);
+    m_ThreadedObjectActivationQueue.clear();
+}
+
+void PersistentManager::ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceIDs, size_t count,
+                                                        AwakeFromLoadQueue& queue)
+{
+    Mutex::AutoLock lock(m_IntegrationMutex);
+    for (size_t i = 0; i < count; ++i)
+    {
+        const auto waiting = m_ThreadedObjectActivationQueue.find(instanceIDs[i]);
+        if (waiting == m_ThreadedObjectActivationQueue.end())
+            continue;
+        queue.Add(*waiting->second.object);
+        m_ThreadedObjectActivationQueue.erase(instanceIDs[i]);
+    }
+}
+
+/// Loads under the lock and takes what was loaded along, before another thread can take it for its own. Then no lock is
+/// held: an object that awakes may wait for a loading thread.
+template <class Load>
+void PersistentManager::LoadAndIntegrate(Load load)
+{
+    AwakeFromLoadQueue queue;
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        load();
+        LoadRemainingPreallocatedObjects();
+        ExtractAwakeFromLoadQueue(queue);
+    }
+    if (queue.IsEmpty())
+        return;
+    queue.RegisterLoadedObjects();
+    queue.PersistentManagerAwakeFromLoad();
+    IntegrateAllThreadedObjects(); // what those that awoke have loaded
+}
+
+void PersistentManager::IntegrateAllThreadedObjects()
+{
+    LoadAndIntegrate([] {});
+}
+
+/// Takes an object that has been read out of the queue, and makes it findable.
+Object* PersistentManager::TakeCompleted(int32_t instanceID)
+{
+    Mutex::AutoLock lock(m_IntegrationMutex);
+    const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
+    if (waiting == m_ThreadedObjectActivationQueue.end() || !waiting->second.completed)
+        return nullptr;
+    Object* object = waiting->second.object;
+    m_ThreadedObjectActivationQueue.erase(instanceID);
+    ObjectRegistryLock registryLock(ObjectRegistryLock::kWrite);
+    object->RegisterLoadedObject();
+    return object;
+}
+
+void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
+{
+    if (Object* object = TakeCompleted(instanceID))
+        AwakeObjectFromLoad(*object, kAwakeFromFile);
+}
+
+void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)
+{
+    Mutex::AutoLock lock(m_IntegrationMutex);
+    for (const auto& [instanceID, waiting] : m_ThreadedObjectActivationQueue)
+        instanceIDs.push_back(instanceID);
+}
+
+Object* PersistentManager::ReadObject(int32_t instanceID)
+{
+    if (Object* object = TakeCompleted(instanceID))
+    {
+        AwakeObjectFromLoad(*object, kAwakeFromFile);
+        return object;
+    }
+
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        if (m_ReadingFile != -1) // by this thread, or the lock would have kept us waiting
+        {
+            LogError("Recursive Serialization is not supported. You can't dereference a PPtr while loading. "
+                     "(Constructors of C# classes may not load objects either. See stacktrace.)");
+            return nullptr;
+        }
+    }
+    LoadAndIntegrate([&] { ReadObjectThreaded(instanceID); });
+    return Object::FindLoaded(instanceID);
+}
+
+void PersistentManager::LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted)
+{
+    LoadProgress progress;
+    LoadAndIntegrate([&] { LoadObjectsThreaded(instanceIDs, count, progress, sorted, false); });
+}
+
+bool PersistentManager::LoadFileCompletely(core::string_ref path)
+{
+    LoadProgress progress;
+    bool success;
+    LoadAndIntegrate([&] { success = LoadFileCompletelyThreaded(path, nullptr, nullptr, 0, progress); });
+    return success;
+}
+
+bool PersistentManager::ReloadFromDisk(Object& object)
+{
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        SerializedObjectIdentifier identifier;
+        if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(object.GetInstanceID(), identifier))
+        {
+            LogErrorObject(object.GetInstanceID(), "Trying to reload asset from disk that is not stored on disk");
+            return false;
+        }
+        SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
+        if (!file)
+        {
+            LogErrorObject(object.GetInstanceID(), "Trying to reload asset but can't find object on disk");
+            return false;
+        }
+        ReadIntoObject(*file, identifier, true, object);
+    }
+    AwakeObjectFromLoad(object, kAwakeFromFile);
+    IntegrateAllThreadedObjects();
+    return true;
+}

@@ -1,0 +1,387 @@
+// The part of a serialized file that says what it holds: types, objects, scripts and other files. Its fields came and
+// went with the format versions, 2 to 22.
+
+#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Core/EngineVersion.h"
+#include "Runtime/Core/VersionNumber.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Serialize/CacheReaderBase.h"
+#include "Runtime/Serialize/ReplacedClassIDs.h"
+#include "Runtime/Serialize/SerializedFile.h"
+#include "Runtime/Serialize/StoredInput.h"
+#include "Runtime/Serialize/TransferFlags.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr int32_t kMonoBehaviourID = 114;
+constexpr int32_t kTerrainID = 218;
+
+/// The platforms whose data this player reads.
+constexpr int32_t kBuildTargets[] = {2, 3, 4, 5, 17, 19, 21, 24, 25, 27, 41};
+
+/// Stands behind a line feed in the engine version of files that every player with the same mark reads.
+constexpr char kCompatibilityMark[] = "2";
+
+Hash128 ReadHash(StoredInput& input)
+{
+    uint32_t words[4];
+    for (uint32_t& word : words)
+        word = input.Read<uint32_t>();
+    Hash128 hash;
+    memcpy(hash.GetBytes(), words, sizeof(words));
+    return hash;
+}
+
+/// Narrow in old files, and aligned since.
+int64_t ReadPathID(StoredInput& input, uint32_t version)
+{
+    if (version <= 13)
+        return input.Read<int32_t>();
+    input.Align();
+    return input.Read<int64_t>();
+}
+
+const NativeTypeRecord* FindNativeType(int32_t persistentTypeID)
+{
+    return persistentTypeID >= 0 ? TypeRegistry::FindTypeByPersistentTypeID(persistentTypeID) : nullptr;
+}
+
+/// Files of engines before 2018.3 left out the script hashes of types other than script components.
+bool IsOldEngine(core::string_ref engineVersion)
+{
+    if (engineVersion == "0.0.0")
+        return false;
+    VersionNumber version;
+    ParseVersionNumber(version, core::string(engineVersion).c_str());
+    return version < VersionNumber{2018, 3, 0, VersionNumber::kAlpha, 1};
+}
+} // namespace
+
+bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_t dataEnd, StoredInput& input)
+{
+    const core::string engineVersion(version >= 7 ? input.ReadString() : core::string_ref("0.0.0"));
+    if (version >= 8)
+    {
+        const int32_t buildTarget = input.Read<int32_t>();
+        if (std::find(std::begin(kBuildTargets), std::end(kBuildTargets), buildTarget) == std::end(kBuildTargets))
+        {
+            LogError("The file can not be loaded because it was created for another build target that is not "
+                     "compatible with this platform.\nPlease make sure to build AssetBundles using the build target "
+                     "platform that it is used by.\nFile's Build target is: %d\n",
+                     buildTarget);
+            return false;
+        }
+    }
+    m_HasTypeTrees = version < 13 || input.Read<uint8_t>() != 0;
+
+    const uint32_t typeCount = input.ReadCount(sizeof(int32_t));
+    if (version <= 15 && typeCount == 0)
+    {
+        LogError("Unable to load type information from this file.");
+        return false;
+    }
+    const bool isOldEngine = version >= 17 && IsOldEngine(engineVersion);
+    m_Types.resize(typeCount);
+    for (SerializedType& type : m_Types)
+        if (!ReadType(input, version, isOldEngine, false, type))
+            return false;
+    if (version >= 7 && version <= 13)
+        input.Read<uint32_t>();
+
+    if (!ReadObjects(input, version, dataOffset, dataEnd) || !CheckEngineVersion(engineVersion))
+        return false;
+
+    if (version >= 11)
+    {
+        m_ScriptTypes.resize(input.ReadCount(2 * sizeof(int32_t)));
+        for (LocalSerializedObjectIdentifier& script : m_ScriptTypes)
+        {
+            script.localSerializedFileIndex = input.Read<int32_t>();
+            script.pathID = ReadPathID(input, version);
+        }
+    }
+
+    m_Externals.resize(input.ReadCount(1));
+    for (FileIdentifier& external : m_Externals)
+    {
+        if (version >= 6)
+            input.ReadString();
+        if (version >= 5)
+        {
+            for (uint32_t& word : external.guid.data)
+                word = input.Read<uint32_t>();
+            external.type = input.Read<int32_t>();
+        }
+        external.pathName = input.ReadString();
+    }
+
+    if (version >= 20)
+    {
+        m_ReferenceTypes.resize(input.ReadCount(sizeof(int32_t)));
+        for (SerializedType& type : m_ReferenceTypes)
+            if (!ReadType(input, version, false, true, type))
+            {
+                LogError("Unable to load reference type information from this file.");
+                return false;
+            }
+    }
+    if (version >= 5)
+        input.ReadString();
+    return input.IsComplete() && CheckIndices();
+}
+
+bool SerializedFile::ReadType(StoredInput& input, uint32_t version, bool isOldEngine, bool isReference,
+                              SerializedType& type)
+{
+    // These are laid out by hand, so that nothing stored of them could ever count as unchanged.
+    constexpr int32_t kAlwaysOtherLayout = 2089858483;
+
+    const int32_t classID = type.persistentTypeID = input.Read<int32_t>();
+    type.nativeType = FindNativeType(classID);
+    if (version >= 16)
+        type.isStripped = input.Read<uint8_t>() != 0;
+    if (version >= 17)
+        type.scriptTypeIndex = input.Read<int16_t>();
+    if (version >= 13)
+    {
+        const bool hasNoClass = version >= 16 ? classID == -1 : classID < 0;
+        if (classID == kMonoBehaviourID || hasNoClass || (!isOldEngine && type.scriptTypeIndex >= 0))
+            type.scriptIDHash = ReadHash(input);
+        else if (classID == kAlwaysOtherLayout)
+            type.layout = SerializedType::kOther;
+        type.typeHash = ReadHash(input);
+    }
+    if (m_HasTypeTrees)
+    {
+        type.typeTree = std::make_unique<TypeTree>(kMemTypeTree);
+        if (!type.typeTree->ReadTypeTree(input.Cursor(), input.End(), version, m_SwapBytes))
+            return false;
+        if (version >= 21 && isReference)
+        {
+            type.className = input.ReadString();
+            type.nameSpace = input.ReadString();
+            type.assemblyName = input.ReadString();
+        }
+        else if (version >= 21)
+        {
+            type.dependencies.resize(input.ReadCount(sizeof(int32_t)));
+            for (int32_t& dependency : type.dependencies)
+                dependency = input.Read<int32_t>();
+        }
+    }
+    return !input.HasFailed();
+}
+
+bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t dataOffset, uint64_t dataEnd)
+{
+    constexpr uint64_t kSmallestRecord = 16;
+
+    const uint32_t count = input.ReadCount(kSmallestRecord);
+    m_Objects.reserve(count);
+    dynamic_array<bool> hasObject(m_Types.size(), kMemTempAlloc);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        ObjectInfo object;
+        object.pathID = ReadPathID(input, version);
+        const uint64_t byteStart = version >= 22 ? input.Read<uint64_t>() : input.Read<uint32_t>();
+        object.byteSize = input.Read<uint32_t>();
+        object.typeIndex = input.Read<uint32_t>();
+        const int16_t classID = version <= 15 ? input.Read<int16_t>() : 0;
+        if (version <= 10)
+            input.Read<uint16_t>();
+        int16_t scriptTypeIndex = version >= 11 && version <= 16 ? input.Read<int16_t>() : -1;
+        const bool isStripped = (version == 15 || version == 16) && input.Read<uint8_t>() != 0;
+
+        const bool isInFile = byteStart <= dataEnd - dataOffset && object.byteSize <= dataEnd - dataOffset - byteStart;
+        if (input.HasFailed() || !isInFile)
+            return false;
+        object.byteStart = dataOffset + byteStart;
+
+        if (version <= 15 && !MapOldObjectType(version, classID, object, isStripped, scriptTypeIndex))
+            return false;
+        if (object.typeIndex >= m_Types.size())
+            return false;
+
+        if (version <= 16)
+        {
+            // What newer files say of the type, old ones say of each object.
+            hasObject.resize(m_Types.size());
+            SerializedType& type = m_Types[object.typeIndex];
+            if (!hasObject[object.typeIndex])
+            {
+                type.isStripped = isStripped;
+                type.scriptTypeIndex = scriptTypeIndex;
+                hasObject[object.typeIndex] = true;
+            }
+            else if (type.isStripped != isStripped)
+            {
+                LogError("Invalid serialized file. File: \"%s\"", m_Reader->GetPathName().c_str());
+                return false;
+            }
+            else if (type.scriptTypeIndex != scriptTypeIndex)
+            {
+                object.typeIndex = FindOrAddType(type.nativeType, isStripped, scriptTypeIndex, object.typeIndex);
+                hasObject.resize(m_Types.size());
+                hasObject[object.typeIndex] = true;
+            }
+        }
+        m_Objects.push_back(object);
+    }
+
+    const auto isBefore = [](const ObjectInfo& a, const ObjectInfo& b) { return a.pathID < b.pathID; };
+    if (!std::is_sorted(m_Objects.begin(), m_Objects.end(), isBefore)) // as those who write files leave them
+        std::stable_sort(m_Objects.begin(), m_Objects.end(), isBefore);
+    return !input.HasFailed();
+}
+
+/// Old records name the type by its class ID, and the object's class beside it; the two may differ.
+bool SerializedFile::MapOldObjectType(uint32_t version, int16_t classID, ObjectInfo& object, bool isStripped,
+                                      int16_t& scriptTypeIndex)
+{
+    const int32_t typeKey = int32_t(object.typeIndex);
+    const SerializedType* named = std::find_if(
+        m_Types.begin(), m_Types.end(), [&](const SerializedType& type) { return type.persistentTypeID == typeKey; });
+    object.typeIndex = named != m_Types.end() ? uint32_t(named - m_Types.begin()) : 0;
+
+    const NativeTypeRecord* typeOfObject = FindNativeType(classID);
+    const NativeTypeRecord* storedType = m_Types[object.typeIndex].nativeType;
+    if (!storedType)
+    {
+        m_Types[object.typeIndex].nativeType = typeOfObject;
+        m_Types[object.typeIndex].mayCheckLayout = false;
+    }
+    else if (storedType->persistentTypeID != classID)
+    {
+        object.typeIndex = FindOrAddType(typeOfObject, isStripped, scriptTypeIndex, object.typeIndex);
+        m_Types[object.typeIndex].mayCheckLayout = false;
+    }
+
+    const SerializedType& type = m_Types[object.typeIndex];
+    const bool isScripted = type.nativeType && type.nativeType->persistentTypeID == kMonoBehaviourID;
+    if (version > 10 || !isScripted || !type.typeTree)
+        return true;
+    if (ExtractScript(object, *type.typeTree, scriptTypeIndex))
+        return true;
+    LogError("Script extraction failure");
+    return false;
+}
+
+/// The oldest files name an object's script only within the object.
+bool SerializedFile::ExtractScript(const ObjectInfo& object, const TypeTree& typeTree, int16_t& scriptTypeIndex)
+{
+    uint64_t offset = 0;
+    TypeTreeIterator field = typeTree.Root().Children();
+    for (; field && strcmp(field.Name(), "m_Script") != 0; field = field.Next())
+    {
+        if (field->m_ByteSize < 0)
+            return false;
+        offset += field->m_ByteSize;
+        if (field->m_MetaFlag & kMetaAligned)
+            offset = (offset + 3) & ~uint64_t(3);
+    }
+    int32_t reference[2];
+    if (!field || offset + sizeof(reference) > object.byteSize ||
+        !m_Reader->DirectRead(reference, m_BaseOffset + object.byteStart + offset, sizeof(reference)))
+        return false;
+    if (m_SwapBytes)
+        for (int32_t& word : reference)
+            word = SwapBytes(word);
+
+    const LocalSerializedObjectIdentifier script = {reference[0], reference[1]};
+    const LocalSerializedObjectIdentifier* known = std::find(m_ScriptTypes.begin(), m_ScriptTypes.end(), script);
+    scriptTypeIndex = int16_t(known - m_ScriptTypes.begin());
+    if (known == m_ScriptTypes.end())
+        m_ScriptTypes.push_back(script);
+    return true;
+}
+
+/// Data without type trees can only be read by the engine that wrote it.
+bool SerializedFile::CheckEngineVersion(core::string_ref engineVersion) const
+{
+    if (m_Objects.empty() || m_HasTypeTrees || (m_Options & kTransferBuiltInResources))
+        return true;
+    const size_t lineFeed = engineVersion.find('\n');
+    const bool isReadable = lineFeed != core::string_ref::npos
+                                ? engineVersion.substr(lineFeed + 1) == kCompatibilityMark
+                                : engineVersion == kEngineVersion;
+    if (!isReadable)
+        LogError("Invalid serialized file version. File: \"%s\". Expected version: %s. Actual version: %s.",
+                 m_Reader->GetPathName().c_str(), kEngineVersion, core::string(engineVersion).c_str());
+    return isReadable;
+}
+
+/// Whether all that refers to something within the metadata finds it.
+bool SerializedFile::CheckIndices() const
+{
+    for (const SerializedType& type : m_Types)
+    {
+        if (type.scriptTypeIndex >= int64_t(m_ScriptTypes.size()))
+            return false;
+        for (const int32_t dependency : type.dependencies)
+            if (dependency < 0 || size_t(dependency) >= m_ReferenceTypes.size())
+                return false;
+    }
+    return true;
+}
+
+/// Leads objects of classes that are gone to those that took over.
+void SerializedFile::ReplaceTypes()
+{
+    for (ObjectInfo& object : m_Objects)
+    {
+        const SerializedType& type = m_Types[object.typeIndex];
+        const bool isScripted = !type.nativeType || ManagedHostAttribute::Of(*type.nativeType);
+        const NativeTypeRecord* replacement = nullptr;
+        if (!isScripted)
+            replacement = ReplacedClassIDs::FindReplacement(type.nativeType->persistentTypeID);
+        else if (IsBuiltInTerrain(type))
+            replacement = TypeRegistry::FindTypeByPersistentTypeID(kTerrainID);
+        if (replacement)
+            object.typeIndex = FindOrAddType(replacement, type.isStripped, -1, object.typeIndex);
+    }
+}
+
+/// Terrains were script components once, with a script among the built-in resources.
+bool SerializedFile::IsBuiltInTerrain(const SerializedType& type) const
+{
+    constexpr int64_t kTerrainScript = 12000;
+    constexpr GUID kDefaultResources = {{0, 0, 14, 0}};
+
+    if (type.scriptTypeIndex < 0)
+        return false;
+    const LocalSerializedObjectIdentifier& script = m_ScriptTypes[type.scriptTypeIndex];
+    const size_t external = size_t(script.localSerializedFileIndex) - 1;
+    return script.pathID == kTerrainScript && external < m_Externals.size() &&
+           (m_Externals[external].pathName == "library/quarn default resources" ||
+            m_Externals[external].guid == kDefaultResources);
+}
+
+uint32_t SerializedFile::FindOrAddType(const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex,
+                                       uint32_t sourceIndex)
+{
+    for (uint32_t i = 0; i < m_Types.size(); ++i)
+    {
+        const SerializedType& type = m_Types[i];
+        if (type.nativeType == nativeType && type.isStripped == isStripped && type.scriptTypeIndex == scriptTypeIndex &&
+            m_Types[sourceIndex].nativeType == nativeType)
+            return i;
+    }
+
+    SerializedType added;
+    added.nativeType = nativeType;
+    added.persistentTypeID = nativeType ? nativeType->persistentTypeID : -1;
+    added.isStripped = isStripped;
+    added.scriptTypeIndex = scriptTypeIndex;
+    const SerializedType& source = m_Types[sourceIndex];
+    if (source.typeHash != Hash128())
+    {
+        added.typeHash = source.typeHash;
+        if (source.typeTree)
+            added.typeTree = std::make_unique<TypeTree>(*source.typeTree);
+    }
+    m_Types.push_back(std::move(added));
+    return uint32_t(m_Types.size() - 1);
+}

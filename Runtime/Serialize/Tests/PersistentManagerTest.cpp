@@ -1,0 +1,256 @@
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Files/AsyncReadManager.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Files/LocalFileSystem.h"
+#include "Runtime/Files/VirtualFileSystem.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/AwakeOrderTable.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace
+{
+std::string s_Awakened;
+
+class Card : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(Card, NamedObject, 5161)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using NamedObject::NamedObject;
+
+    void Reset() override { m_Value = -1; }
+    void AwakeFromLoad(AwakeFromLoadMode) override { s_Awakened += std::string(GetName()) + " "; }
+
+    int32_t m_Value = 0;
+    PPtr<Card> m_Next;
+    dynamic_array<PPtr<Object>> m_Others;
+};
+
+template <class TransferFunction>
+void Card::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_Value, "m_Value");
+    transfer.Transfer(m_Next, "m_Next");
+    transfer.Transfer(m_Others, "m_Others");
+}
+IMPLEMENT_OBJECT_TRANSFER(Card)
+REGISTER_NATIVE_CLASS(Card, "Test")
+
+GameData::StoredObject MakeCard(const std::string& name, int32_t value, GameData::ObjectRef next, int64_t pathID = 0)
+{
+    using namespace GameData;
+    return {.classID = 5161,
+            .className = "Card",
+            .fields = {String("m_Name", name, 0x80001), Int("m_Value", value), Reference("m_Next", "Card", next),
+                       References("m_Others", "Object", {next, {}})},
+            .pathID = pathID};
+}
+
+struct PersistentManagerTest : testing::Test, ObjectSystem
+{
+    PersistentManagerTest()
+    {
+        AwakeOrderTable::Initialize();
+        InitializeAsyncReadManager();
+        CreatePersistentManager();
+        s_Awakened.clear();
+        SetFileSystem(&m_FileSystem);
+        m_FileSystem.SetCurrentDirectory(m_Folder.GetPath());
+    }
+    ~PersistentManagerTest()
+    {
+        dynamic_array<Object*> objects;
+        Object::FindObjectsOfType(Object::GetClassType(), objects, false);
+        for (Object* object : objects)
+            DeleteObjectInternal(object);
+        CleanupPersistentManager();
+        CleanupAsyncReadManager();
+        SetFileSystem(nullptr);
+    }
+
+    void Write(const std::string& name, const std::string& bytes) { m_Folder.Write(name, bytes); }
+    static Card* Load(const char* file, int64_t pathID)
+    {
+        return PPtr<Card>(GetPersistentManager()->GetInstanceIDFromPathAndFileID(file, pathID));
+    }
+
+    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
+    TemporaryFolder m_Folder;
+};
+} // namespace
+
+TEST_F(PersistentManagerTest, LoadsWhatIsDereferenced)
+{
+    struct Case
+    {
+        int version;
+        GameData::ByteOrder order;
+        bool typeTrees;
+    };
+    int number = 0;
+    for (const Case& test : {Case{22, GameData::ByteOrder::Little, false}, Case{22, GameData::ByteOrder::Little, true},
+                             Case{22, GameData::ByteOrder::Big, true}, Case{17, GameData::ByteOrder::Little, true},
+                             Case{14, GameData::ByteOrder::Big, true}, Case{9, GameData::ByteOrder::Little, true},
+                             Case{5, GameData::ByteOrder::Big, true}})
+    {
+        SCOPED_TRACE(test.version);
+        const std::string here = "a" + std::to_string(++number), there = "b" + std::to_string(number);
+        GameData::SerializedFile file, other;
+        for (GameData::SerializedFile* each : {&file, &other})
+        {
+            each->formatVersion = test.version;
+            each->byteOrder = test.order;
+            each->typeTrees = test.typeTrees;
+        }
+        const int32_t external = file.AddExternal(there);
+        file.Add(MakeCard("one", 7, {0, 2}));
+        file.Add(MakeCard("two", 8, {external, 5}));
+        other.Add(MakeCard("five", 9, {}, 5));
+        Write(here, file.Bytes());
+        Write(there, other.Bytes());
+
+        CapturedLog log;
+        const Card* card = Load(here.c_str(), 1);
+        ASSERT_TRUE(card) << log.GetText();
+        EXPECT_STREQ(card->GetName(), "one");
+        EXPECT_EQ(card->m_Value, 7);
+        EXPECT_TRUE(card->IsPersistent());
+        ASSERT_TRUE(card->m_Next);
+        EXPECT_STREQ(card->m_Next->GetName(), "two");
+        ASSERT_TRUE(card->m_Next->m_Next);
+        EXPECT_EQ(card->m_Next->m_Next->m_Value, 9);
+        EXPECT_TRUE(card->m_Next->m_Next->m_Next.IsNull());
+        EXPECT_EQ(card->m_Others.size(), 2u);
+        EXPECT_EQ(log.GetText(), "");
+    }
+}
+
+TEST_F(PersistentManagerTest, LoadsAFileOnAnotherThreadWhileTheMainThreadGoesOn)
+{
+    GameData::SerializedFile file;
+    for (int i = 1; i <= 300; ++i)
+        file.Add(MakeCard("card", i, {0, i % 300 + 1}));
+    Write("level0", file.Bytes());
+    Write("assets", file.Bytes());
+    Card* asset = Load("assets", 1);
+
+    dynamic_array<int32_t> instanceIDs;
+    AwakeFromLoadQueue loaded;
+    float fraction = 0;
+    std::thread loader(
+        [&]
+        {
+            LoadProgress progress;
+            progress.progress = &fraction;
+            Mutex::AutoLock lock(GetPersistentManager()->GetMutex()); // or others would integrate the objects
+            EXPECT_TRUE(GetPersistentManager()->LoadFileCompletelyThreaded("level0", nullptr, &instanceIDs,
+                                                                           kPreallocateInstanceIDs, progress));
+            GetPersistentManager()->ExtractAwakeFromLoadQueue(loaded);
+        });
+    for (Card* next = asset->m_Next; next != asset; next = next->m_Next)
+        ASSERT_TRUE(next);
+    loader.join();
+    EXPECT_EQ(fraction, 1);
+    ASSERT_EQ(instanceIDs.size(), 300u);
+    EXPECT_FALSE(Object::FindLoaded(instanceIDs[0])) << "before it is integrated";
+
+    loaded.RegisterLoadedObjects();
+    loaded.PersistentManagerAwakeFromLoad();
+    Card* first = PPtr<Card>(instanceIDs[0]);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->m_Next.GetInstanceID(), instanceIDs[1]);
+    EXPECT_FALSE(first->IsPersistent());
+}
+
+TEST_F(PersistentManagerTest, DestroyedObjectsStayAwayUntilTheFileIsForgotten)
+{
+    GameData::SerializedFile file;
+    file.Add(MakeCard("one", 1, {}));
+    Write("a", file.Bytes());
+    DeleteObjectInternal(Load("a", 1));
+    EXPECT_FALSE(Load("a", 1));
+    GetPersistentManager()->UnloadStream("a", true);
+    EXPECT_TRUE(Load("a", 1));
+}
+
+TEST_F(PersistentManagerTest, SaysWhyAFileIsRefused)
+{
+    GameData::SerializedFile file;
+    file.Add(MakeCard("one", 1, {}));
+    GameData::SerializedFile tooOld = file;
+    tooOld.engineVersion = "2025.1.0f1";
+    std::string tooNew = file.Bytes();
+    tooNew[11] = 23;
+
+    const struct
+    {
+        const char* name;
+        std::string bytes;
+        std::string message;
+    } cases[] = {
+        {"empty", "",
+         "Error loading the file '%s'. File is either empty or corrupted, please verify the file contents.\n"},
+        {"short", std::string(47, 'x'), "Unknown error occurred while loading '%s'.\n"},
+        {"new", tooNew,
+         "Failed to load '%s'. File may be corrupted or was serialized with a newer version of Quarn.\n"},
+        {"old", tooOld.Bytes(),
+         "Invalid serialized file version. File: \"%s\". Expected version: 2026.4.0f1. Actual version: 2025.1.0f1.\n"
+         "Unknown error occurred while loading '%s'.\n"},
+    };
+    for (const auto& test : cases)
+    {
+        Write(test.name, test.bytes);
+        std::string expected = test.message;
+        const core::string path = ResolvePath(test.name);
+        for (size_t place; (place = expected.find("%s")) != std::string::npos;)
+            expected.replace(place, 2, path.c_str());
+        CapturedLog log;
+        EXPECT_FALSE(Load(test.name, 1));
+        EXPECT_EQ(log.GetText(), expected);
+    }
+    CapturedLog log;
+    EXPECT_FALSE(Load("missing", 1));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+// No byte of a file may be trusted: any of them wrong, or the rest missing, ends in a refusal or in other values.
+TEST_F(PersistentManagerTest, SurvivesDamagedFiles)
+{
+    int number = 0;
+    for (const int version : {22, 17, 14, 9, 5})
+    {
+        GameData::SerializedFile file;
+        file.formatVersion = version;
+        file.typeTrees = version != 22;
+        file.AddExternal("other");
+        file.Add(MakeCard("one", 1, {0, 2}));
+        file.Add(MakeCard("two", 2, {0, 1}));
+        const std::string bytes = file.Bytes();
+        for (size_t i = 0; i < bytes.size(); i += 1 + i / 64)
+        {
+            std::string wrong = bytes;
+            wrong[i] = char(~wrong[i]);
+            for (const std::string& damaged : {wrong, bytes.substr(0, i)})
+            {
+                const std::string name = "damaged" + std::to_string(++number);
+                Write(name, damaged);
+                CapturedLog log;
+                GetPersistentManager()->LoadFileCompletely(name.c_str());
+            }
+        }
+    }
+}
