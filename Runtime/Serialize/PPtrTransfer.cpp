@@ -1,5 +1,7 @@
 #include "Runtime/Serialize/PPtrTransfer.h"
 
+#include "Runtime/Serialize/JSONRead.h"
+#include "Runtime/Serialize/JSONWrite.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
@@ -9,6 +11,10 @@ void TransferReference(int32_t& instanceID, TransferFunction& transfer)
     if constexpr (TransferFunction::kIsRemapping)
     {
         transfer.RemapReference(instanceID);
+    }
+    else if constexpr (TransferFunction::kIsJSON)
+    {
+        transfer.Transfer(instanceID, "instanceID");
     }
     else
     {
@@ -30,3 +36,5 @@ template void TransferReference(int32_t&, StreamedBinaryRead&);
 template void TransferReference(int32_t&, PPtrRemapTransfer&);
 template void TransferReference(int32_t&, TypeTreeGenerator&);
 template void TransferReference(int32_t&, SafeBinaryRead&);
+template void TransferReference(int32_t&, JSONWrite&);
+template void TransferReference(int32_t&, JSONRead&);

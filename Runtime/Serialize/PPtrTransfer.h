@@ -34,3 +34,5 @@ extern template void TransferReference(int32_t&, StreamedBinaryRead&);
 extern template void TransferReference(int32_t&, PPtrRemapTransfer&);
 extern template void TransferReference(int32_t&, TypeTreeGenerator&);
 extern template void TransferReference(int32_t&, SafeBinaryRead&);
+extern template void TransferReference(int32_t&, JSONWrite&);
+extern template void TransferReference(int32_t&, JSONRead&);

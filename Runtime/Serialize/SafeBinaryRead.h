@@ -37,8 +37,12 @@ public:
     template <class T>
     void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone)
     {
+        constexpr bool kAcceptOtherType = requires
+        {
+            T::kTakesAnyStoredType;
+        };
         Converter converter;
-        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter);
+        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, kAcceptOtherType);
         if (match == kNotFound)
             return;
         if (match != kOtherType)

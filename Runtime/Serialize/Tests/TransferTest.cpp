@@ -1,5 +1,6 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Files/StreamedResource.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
@@ -227,6 +228,59 @@ TEST(Transfer, ReadsOlderLayouts)
     EXPECT_TRUE(read.flag);
     EXPECT_TRUE(read.isOldVersion);
     EXPECT_FALSE(transfer.GetReader().IsOutOfBounds());
+}
+
+namespace
+{
+/// StreamingInfo as it was first.
+struct OldStreamingInfo
+{
+    uint32_t offset = 0xFFFFFFFF;
+    uint32_t size = 9;
+    core::string path = core::string("level0.resS");
+
+    static const char* GetTypeString() { return "OldStreamingInfo"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(offset, "offset");
+        transfer.Transfer(size, "size");
+        transfer.Transfer(path, "path");
+    }
+};
+} // namespace
+
+TEST(Transfer, FindsStreamedDataBesideTheFile)
+{
+    OldStreamingInfo written;
+    const dynamic_array<uint8_t> data = Write(written);
+    TypeTree tree;
+    TypeTreeGenerator generator(tree, 0);
+    generator.BeginTransfer("Base", "Texture", nullptr, kMetaNone);
+    generator.Transfer(written, "m_StreamData");
+    generator.EndTransfer();
+
+    MemoryCacheReader source(data.data(), data.size());
+    SafeBinaryRead converting(0, tree.Root(), 0);
+    converting.SetStreamedDataPrefix("archive:/data");
+    converting.GetReader().InitRead(source, 0, data.size());
+    converting.BeginTransfer("Base", "Texture");
+    StreamingInfo info;
+    converting.Transfer(info, "m_StreamData");
+    EXPECT_EQ(info, (StreamingInfo{0xFFFFFFFF, 9, core::string("archive:/data/level0.resS")}));
+
+    for (const char* path : {"", "a"})
+    {
+        StreamingInfo present = {uint64_t(1) << 40, 2, core::string(path)};
+        const dynamic_array<uint8_t> presentData = Write(present);
+        MemoryCacheReader presentSource(presentData.data(), presentData.size());
+        StreamedBinaryRead transfer(0);
+        transfer.SetStreamedDataPrefix("x");
+        transfer.GetReader().InitRead(presentSource, 0, presentData.size());
+        transfer.Transfer(info, "m_StreamData");
+        EXPECT_EQ(info.offset, present.offset);
+        EXPECT_EQ(info.path, *path ? "x/a" : "");
+    }
 }
 
 TEST(Transfer, GivesZerosForDamagedData)
