@@ -83,14 +83,14 @@ const std::string& Host::GetString(const PropertyMap& properties, std::string_vi
     return text ? *text : s_None;
 }
 
-Host::PropertyMap Host::ReadPropertyList(const std::string& path)
+std::optional<Host::PropertyMap> Host::ReadPropertyList(const std::string& path)
 {
     std::ifstream file(path, std::ios::binary);
     const Node root = Parse(std::string(std::istreambuf_iterator<char>(file), {}));
-    PropertyMap properties;
     if (!root || plist_get_node_type(root.get()) != PLIST_DICT)
-        return properties;
+        return std::nullopt;
 
+    PropertyMap properties;
     plist_dict_iter position = nullptr;
     plist_dict_new_iter(root.get(), &position);
     char* key = nullptr;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -24,8 +25,8 @@ using PropertyMap = std::map<std::string, Property, std::less<>>;
 /// The string under a key; empty when there is none.
 const std::string& GetString(const PropertyMap& properties, std::string_view key);
 
-/// Reads a property list file, binary or XML. Empty when it is missing or damaged.
-PropertyMap ReadPropertyList(const std::string& path);
+/// Reads a property list file, binary or XML. Nothing when it is missing or damaged.
+std::optional<PropertyMap> ReadPropertyList(const std::string& path);
 
 /// The bytes of a binary property list.
 std::string EncodePropertyList(const PropertyMap& properties);

@@ -2,8 +2,6 @@
 
 #include "Host/PropertyList.h"
 
-#include <optional>
-
 namespace Host
 {
 struct OperatingSystemVersion

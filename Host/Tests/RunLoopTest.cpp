@@ -1,0 +1,102 @@
+#include "Host/RunLoop.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <thread>
+#include <unistd.h>
+
+TEST(RunLoop, ServesPostsDescriptorsAndTimersInOnePass)
+{
+    Host::RunLoop loop;
+    int pipe[2];
+    ASSERT_EQ(::pipe(pipe), 0);
+    std::string trace;
+    auto frames = loop.AddTimer(0,
+                                [&]
+                                {
+                                    trace += 't';
+                                    if (trace.size() > 5)
+                                        loop.Stop();
+                                });
+    const auto reader = loop.AddDescriptor(pipe[0],
+                                           [&]
+                                           {
+                                               char byte;
+                                               ASSERT_EQ(read(pipe[0], &byte, 1), 1);
+                                               trace += byte;
+                                           });
+    loop.Post(
+        [&]
+        {
+            trace += 'p';
+            loop.Post([&] { trace += 'q'; }); // waits until the timers have had their turn
+        });
+    ASSERT_EQ(write(pipe[1], "d", 1), 1);
+    loop.Run();
+    EXPECT_EQ(trace, "pdtqtt");
+
+    // From another thread, and without a timer to wake the loop up.
+    frames.reset();
+    trace.clear();
+    std::thread other([&] { loop.Post([&] { trace += 'o'; }), loop.Stop(); });
+    loop.Run();
+    other.join();
+    EXPECT_EQ(trace, "o");
+    close(pipe[0]);
+    close(pipe[1]);
+}
+
+TEST(RunLoop, GoesOnWithinACallbackButNeverEntersOneTwice)
+{
+    Host::RunLoop loop;
+    int depth = 0, frames = 0, others = 0;
+    Host::RunLoop::Registration other;
+    const auto frame = loop.AddTimer(0,
+                                     [&]
+                                     {
+                                         EXPECT_EQ(++depth, 1);
+                                         if (++frames == 2)
+                                         {
+                                             loop.Post(
+                                                 [&]
+                                                 {
+                                                     other =
+                                                         loop.AddTimer(0.001,
+                                                                       [&]
+                                                                       {
+                                                                           if (++others == 3)
+                                                                           {
+                                                                               other.reset(); // within its own callback
+                                                                               loop.Stop();
+                                                                           }
+                                                                       });
+                                                 });
+                                             loop.Run();
+                                         }
+                                         if (frames == 4)
+                                             loop.Stop();
+                                         --depth;
+                                     });
+    loop.Run();
+    EXPECT_EQ(frames, 4);
+    EXPECT_EQ(others, 3);
+}
+
+TEST(RunLoop, LeavesOutMissedTimes)
+{
+    Host::RunLoop loop;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(12);
+    int ticks = 0;
+    const auto timer = loop.AddTimer(0.002,
+                                     [&]
+                                     {
+                                         if (++ticks == 1)
+                                             usleep(9000);
+                                         else
+                                             loop.Stop();
+                                     });
+    loop.Run();
+    EXPECT_EQ(ticks, 2);
+    EXPECT_GE(std::chrono::steady_clock::now(), end); // 2 ms, 9 ms late, then the next multiple of 2 ms
+}
