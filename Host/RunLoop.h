@@ -35,14 +35,15 @@ public:
 
     void Run();
 
-    /// From any thread: the innermost Run returns at the end of its present pass. When none runs, the
-    /// next one makes a single pass.
+    /// From any thread: the innermost Run returns at the end of its present pass. When none runs, the next one makes a
+    /// single pass.
     void Stop();
 
     /// From any thread: runs the callback once, in the order of the calls.
     void Post(Callback callback);
 
-    /// Repeats every so many seconds, or with 0 in every pass of the loop. Times that have been missed are left out.
+    /// Repeats every so many seconds, or with 0 in every pass of the loop. Times missed are made up for by
+    /// a single call.
     [[nodiscard]] Registration AddTimer(double seconds, Callback callback);
 
     /// Calls back as long as the descriptor has something to read. It must stay open until the registration is let go.
