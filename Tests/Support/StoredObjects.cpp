@@ -1,0 +1,90 @@
+#include "Tests/Support/StoredObjects.h"
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
+#include "Runtime/Serialize/MemoryCacheWriter.h"
+#include "Runtime/Serialize/TransferFamiliesAll.h"
+
+#include <stdexcept>
+
+namespace
+{
+TypeTree TreeOf(const GameData::StoredObject& stored)
+{
+    constexpr int kFormatVersion = 22;
+    GameData::ByteWriter writer;
+    GameData::TypeTree(stored.className, stored.fields, stored.version).Write(writer, kFormatVersion);
+    const uint8_t* cursor = reinterpret_cast<const uint8_t*>(writer.Bytes().data());
+    TypeTree tree;
+    if (!tree.ReadTypeTree(cursor, cursor + writer.Size(), kFormatVersion, false))
+        throw std::logic_error("the engine refuses the type tree");
+    return tree;
+}
+
+std::string Describe(const TypeTree& tree)
+{
+    std::string text;
+    for (size_t i = 0; i < tree.GetData().m_Nodes.size(); ++i)
+    {
+        const TypeTreeIterator node(const_cast<TypeTreeShareableData*>(&tree.GetData()), i);
+        char line[300];
+        snprintf(line, sizeof(line), "%*s%s %s, size %d, flags %x, version %d%s\n", node->m_Level, "", node.Type(),
+                 node.Name(), node->m_ByteSize, node->m_MetaFlag, node->m_Version, node.IsArray() ? ", array" : "");
+        text += line;
+    }
+    return text;
+}
+} // namespace
+
+void ReadStored(Object& object, const GameData::StoredObject& stored)
+{
+    const std::string bytes = StoredBytes(stored);
+    MemoryCacheReader source(bytes.data(), bytes.size());
+    StreamedBinaryRead transfer(0);
+    transfer.GetReader().InitRead(source, 0, bytes.size());
+    object.VirtualTransferStreamedRead(transfer);
+    if (transfer.GetReader().End() != bytes.size())
+        throw std::logic_error("the object was not read to its end");
+}
+
+void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored, GameData::ByteOrder order)
+{
+    const std::string bytes = StoredBytes(stored, order);
+    const TypeTree tree = TreeOf(stored);
+    MemoryCacheReader source(bytes.data(), bytes.size());
+    SafeBinaryRead transfer(order == GameData::ByteOrder::Big ? uint64_t(kTransferSwapBytes) : 0, tree.Root(), 0);
+    transfer.GetReader().InitRead(source, 0, bytes.size());
+    object.VirtualTransferSafeRead(transfer);
+}
+
+std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order)
+{
+    GameData::ByteWriter writer(order);
+    for (const GameData::Field& field : stored.fields)
+        GameData::WriteValue(writer, field);
+    return writer.Bytes();
+}
+
+std::string WriteStored(Object& object, uint64_t transferFlags)
+{
+    dynamic_array<uint8_t> data;
+    MemoryCacheWriter sink(data);
+    StreamedBinaryWrite transfer(transferFlags);
+    transfer.GetWriter().InitWrite(sink);
+    object.VirtualTransferStreamedWrite(transfer);
+    transfer.GetWriter().CompleteWriting();
+    return std::string(reinterpret_cast<const char*>(data.data()), data.size());
+}
+
+std::string DescribeLayout(Object& object)
+{
+    TypeTree tree;
+    TypeTreeGenerator generator(tree, 0);
+    object.VirtualTransferTypeTree(generator);
+    return Describe(tree);
+}
+
+std::string DescribeLayout(const GameData::StoredObject& stored)
+{
+    return Describe(TreeOf(stored));
+}
