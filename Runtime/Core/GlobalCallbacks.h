@@ -3,6 +3,8 @@
 #include "Runtime/Core/CallbackArray.h"
 #include "Runtime/Logging/LogType.h"
 
+class AwakeFromLoadQueue;
+
 /// The engine's events. Whoever wants to take part registers a function, often from a static constructor or while the
 /// modules register; the owner of the event invokes the array at its moment.
 ///
@@ -13,4 +15,14 @@ struct GlobalCallbacks
 
     /// By the log, on the logging thread. The last argument tells whether that is the main thread.
     CallbackArray<const LogEntry&, LogType, bool> logEntrySubmitted;
+
+    /// "globalgamemanagers" is loaded; there are no graphics yet.
+    CallbackArray<> globalManagersLoaded;
+    /// Graphics are there, and the rest of the global managers is loaded.
+    CallbackArray<> engineGraphicsInitialized;
+    CallbackArray<> firstSceneStarting; ///< before it is loaded
+
+    /// The objects of a scene are registered, and awake next: the scene's handle, the objects, how the scene is loaded
+    /// (see RuntimeInitializeOnLoadManager.h), and the operation's awake flag.
+    CallbackArray<int32_t, AwakeFromLoadQueue&, int32_t, uint8_t> sceneAwake;
 };

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+struct MipmapLimitSettings;
+
+enum AnisotropicFiltering : int32_t
+{
+    kAnisotropicFilteringDisable = 0,
+    kAnisotropicFilteringEnable = 1, ///< for the textures that ask for it
+    kAnisotropicFilteringForceEnable = 2,
+};
+
+/// What shaders sample. The static functions set what holds for all textures; the quality settings call them.
+// Provisional: textures have no data yet, so that nothing is uploaded again when these settings change.
+class Texture : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(Texture, NamedObject, 27)
+
+public:
+    using NamedObject::NamedObject;
+
+    /// How many of the largest mipmaps are left out, for textures without a group and for each group. `settings` has an
+    /// entry for each name.
+    static void SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
+                                       const dynamic_array<MipmapLimitSettings>& settings);
+    static int32_t GetGlobalMipmapLimit();
+    /// The global limit for a group that nobody has set.
+    static int32_t GetMipmapLimitForGroup(core::string_ref name);
+    static void RemoveMipmapLimitGroupsNotIn(const dynamic_array<core::string>& groupNames);
+
+    static void SetAnisotropicFiltering(AnisotropicFiltering mode);
+    static AnisotropicFiltering GetAnisotropicFiltering();
+};
