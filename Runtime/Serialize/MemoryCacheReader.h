@@ -2,6 +2,9 @@
 
 #include "Runtime/Serialize/CacheReaderBase.h"
 
+#include <algorithm>
+#include <cstring>
+
 /// Bytes in memory as a source: one block holds them all. The caller keeps them.
 class MemoryCacheReader final : public CacheReaderBase
 {
@@ -13,8 +16,11 @@ public:
 
     bool DirectRead(void* destination, uint64_t position, uint64_t size) override
     {
-        memcpy(destination, m_Data + position, size);
-        return true;
+        const uint64_t available = position < m_Size ? std::min(size, m_Size - position) : 0;
+        if (available > 0)
+            memcpy(destination, m_Data + position, available);
+        memset(static_cast<uint8_t*>(destination) + available, 0, size - available);
+        return available == size;
     }
     bool LockCacheBlock(uint64_t block, uint8_t*& start, uint8_t*& end) override
     {

@@ -316,28 +316,30 @@ void PersistentManager::ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceI
     }
 }
 
-/// Loads under the lock and takes what was loaded along, before another thread can take it for its own. Then no lock is
-/// held: an object that awakes may wait for a loading thread.
+/// Loads under the lock, and makes findable what was loaded before another thread could miss it and load it again. Then
+/// no lock is held: an object that awakes may wait for a loading thread. Without success of `load` nothing is
+/// integrated.
 template <class Load>
 void PersistentManager::LoadAndIntegrate(Load load)
 {
     AwakeFromLoadQueue queue;
     {
         Mutex::AutoLock lock(m_Mutex);
-        load();
+        if (!load())
+            return;
         LoadRemainingPreallocatedObjects();
         ExtractAwakeFromLoadQueue(queue);
+        if (queue.IsEmpty())
+            return;
+        queue.RegisterLoadedObjects();
     }
-    if (queue.IsEmpty())
-        return;
-    queue.RegisterLoadedObjects();
     queue.PersistentManagerAwakeFromLoad();
     IntegrateAllThreadedObjects(); // what those that awoke have loaded
 }
 
 void PersistentManager::IntegrateAllThreadedObjects()
 {
-    LoadAndIntegrate([] {});
+    LoadAndIntegrate([] { return true; });
 }
 
 /// Takes an object that has been read out of the queue, and makes it findable.
@@ -384,21 +386,26 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
             return nullptr;
         }
     }
-    LoadAndIntegrate([&] { ReadObjectThreaded(instanceID); });
+    LoadAndIntegrate([&] { return ReadObjectThreaded(instanceID) != nullptr; });
     return Object::FindLoaded(instanceID);
 }
 
 void PersistentManager::LoadObjects(const int32_t* instanceIDs, size_t count, bool sorted)
 {
     LoadProgress progress;
-    LoadAndIntegrate([&] { LoadObjectsThreaded(instanceIDs, count, progress, sorted, false); });
+    LoadAndIntegrate(
+        [&]
+        {
+            LoadObjectsThreaded(instanceIDs, count, progress, sorted, false);
+            return true;
+        });
 }
 
 bool PersistentManager::LoadFileCompletely(core::string_ref path)
 {
     LoadProgress progress;
-    bool success;
-    LoadAndIntegrate([&] { success = LoadFileCompletelyThreaded(path, nullptr, nullptr, 0, progress); });
+    bool success = false;
+    LoadAndIntegrate([&] { return success = LoadFileCompletelyThreaded(path, nullptr, nullptr, 0, progress); });
     return success;
 }
 

@@ -49,8 +49,10 @@ int32_t Remapper::SerializedObjectIdentifierToInstanceID(const SerializedObjectI
 bool Remapper::InstanceIDToSerializedObjectIdentifier(int32_t instanceID, SerializedObjectIdentifier& identifier) const
 {
     identifier = {};
-    if (m_Preallocated.fileIndex != -1 && instanceID >= m_Preallocated.first && instanceID <= m_Preallocated.last)
+    if (m_Preallocated.fileIndex != -1 && instanceID > m_Preallocated.first && instanceID <= m_Preallocated.last)
     {
+        if (instanceID % kStep != 0)
+            return false;
         identifier = {m_Preallocated.fileIndex, (instanceID - m_Preallocated.first) / kStep};
         return true;
     }

@@ -96,7 +96,7 @@ SerializedFileLoadError SerializedFile::ReadHeader()
         return kSerializedFileTooNew;
 
     const uint64_t available = m_EndOffset - m_BaseOffset;
-    if (header.version <= 1 || header.fileSize == 0 || header.fileSize > available ||
+    if (header.version <= 1 || header.fileSize < header.size || header.fileSize > available ||
         header.metadataSize > header.fileSize)
         return kSerializedFileUnknownError;
 
@@ -209,6 +209,7 @@ void SerializedFile::ReadObject(int64_t pathID, bool isThreaded, bool isPersiste
         flags |= kTransferSwapBytes;
     if (isThreaded)
         flags |= kTransferThreaded;
+    const char* prefix = streamedDataPrefix.empty() ? nullptr : streamedDataPrefix.c_str();
     const uint64_t position = m_BaseOffset + info->byteStart;
     if (info->byteSize == 0)
     {
@@ -217,6 +218,7 @@ void SerializedFile::ReadObject(int64_t pathID, bool isThreaded, bool isPersiste
     else if (!m_SwapBytes && (!type.typeTree || GetLayout(type, object) == SerializedType::kPresent))
     {
         StreamedBinaryRead transfer(flags);
+        transfer.SetStreamedDataPrefix(prefix);
         transfer.GetReader().InitRead(*m_Reader, position, info->byteSize);
         object.VirtualTransferStreamedRead(transfer);
         const uint64_t consumed = transfer.GetReader().End() - position;
@@ -226,6 +228,7 @@ void SerializedFile::ReadObject(int64_t pathID, bool isThreaded, bool isPersiste
     else if (type.typeTree)
     {
         SafeBinaryRead transfer(flags, type.typeTree->Root(), position);
+        transfer.SetStreamedDataPrefix(prefix);
         transfer.GetReader().InitRead(*m_Reader, position, info->byteSize);
         object.Reset();
         object.VirtualTransferSafeRead(transfer);

@@ -118,6 +118,9 @@ public:
     /// Reads through another reader from here on, and returns the present one.
     std::unique_ptr<CacheReaderBase> SwapReader(std::unique_ptr<CacheReaderBase> reader);
 
+    /// The folder of the resource files that objects name, when it is not part of the names.
+    core::string streamedDataPrefix;
+
     /// Opened by somebody who also closes it: see PersistentManager::LoadExternalStream.
     bool isExternallyLoaded = false;
 

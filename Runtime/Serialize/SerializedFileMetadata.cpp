@@ -77,7 +77,8 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
     }
     m_HasTypeTrees = version < 13 || input.Read<uint8_t>() != 0;
 
-    const uint32_t typeCount = input.ReadCount(sizeof(int32_t));
+    constexpr uint64_t kSmallestType = 20; // a class ID, and a hash or a type tree
+    const uint32_t typeCount = input.ReadCount(kSmallestType);
     if (version <= 15 && typeCount == 0)
     {
         LogError("Unable to load type information from this file.");
@@ -104,7 +105,7 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
         }
     }
 
-    m_Externals.resize(input.ReadCount(1));
+    m_Externals.resize(input.ReadCount(version >= 5 ? sizeof(GUID) : 1));
     for (FileIdentifier& external : m_Externals)
     {
         if (version >= 6)
@@ -120,7 +121,7 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
 
     if (version >= 20)
     {
-        m_ReferenceTypes.resize(input.ReadCount(sizeof(int32_t)));
+        m_ReferenceTypes.resize(input.ReadCount(kSmallestType));
         for (SerializedType& type : m_ReferenceTypes)
             if (!ReadType(input, version, false, true, type))
             {
@@ -376,12 +377,9 @@ uint32_t SerializedFile::FindOrAddType(const NativeTypeRecord* nativeType, bool 
     added.isStripped = isStripped;
     added.scriptTypeIndex = scriptTypeIndex;
     const SerializedType& source = m_Types[sourceIndex];
-    if (source.typeHash != Hash128())
-    {
-        added.typeHash = source.typeHash;
-        if (source.typeTree)
-            added.typeTree = std::make_unique<TypeTree>(*source.typeTree);
-    }
+    added.typeHash = source.typeHash;
+    if (source.typeTree)
+        added.typeTree = std::make_unique<TypeTree>(*source.typeTree);
     m_Types.push_back(std::move(added));
     return uint32_t(m_Types.size() - 1);
 }

@@ -22,6 +22,7 @@
 namespace
 {
 std::string s_Awakened;
+std::atomic<int> s_Created;
 
 class Card : public NamedObject
 {
@@ -29,7 +30,7 @@ class Card : public NamedObject
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    using NamedObject::NamedObject;
+    Card(MemLabelId label, ObjectCreationMode mode) : Super(label, mode) { ++s_Created; }
 
     void Reset() override { m_Value = -1; }
     void AwakeFromLoad(AwakeFromLoadMode) override { s_Awakened += std::string(GetName()) + " "; }
@@ -174,6 +175,36 @@ TEST_F(PersistentManagerTest, LoadsAFileOnAnotherThreadWhileTheMainThreadGoesOn)
     ASSERT_TRUE(first);
     EXPECT_EQ(first->m_Next.GetInstanceID(), instanceIDs[1]);
     EXPECT_FALSE(first->IsPersistent());
+}
+
+TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
+{
+    constexpr int kCount = 400;
+    GameData::SerializedFile file;
+    for (int i = 1; i <= kCount; ++i)
+        file.Add(MakeCard("card", i, {}));
+    Write("assets", file.Bytes());
+    dynamic_array<int32_t> instanceIDs;
+    GetPersistentManager()->GetInstanceIDsAtPath("assets", instanceIDs);
+
+    s_Created = 0;
+    std::thread loader(
+        [&]
+        {
+            for (const int32_t& instanceID : instanceIDs)
+            {
+                LoadProgress progress;
+                GetPersistentManager()->LoadObjectsThreaded(&instanceID, 1, progress, false, false);
+            }
+        });
+    for (int i = 0; i < kCount; ++i)
+    {
+        const Card* card = PPtr<Card>(instanceIDs[i * 7 % kCount]);
+        ASSERT_TRUE(card);
+        EXPECT_EQ(card->m_Value, i * 7 % kCount + 1);
+    }
+    loader.join();
+    EXPECT_EQ(s_Created, kCount);
 }
 
 TEST_F(PersistentManagerTest, DestroyedObjectsStayAwayUntilTheFileIsForgotten)
