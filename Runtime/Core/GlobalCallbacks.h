@@ -13,6 +13,12 @@ struct GlobalCallbacks
 {
     static GlobalCallbacks& Get();
 
+    /// When the functions of the scripting runtime library can be called.
+    CallbackArray<> scriptingRuntimeLoaded;
+
+    /// When the script assemblies are open and their classes known.
+    CallbackArray<> scriptsLoaded;
+
     /// By the log, on the logging thread. The last argument tells whether that is the main thread.
     CallbackArray<const LogEntry&, LogType, bool> logEntrySubmitted;
 

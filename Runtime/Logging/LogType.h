@@ -42,8 +42,10 @@ struct ScriptStackTrace
     int32_t line = 0;
 };
 
+struct LogEntry;
+
 /// Called on the logging thread for messages whose setting is ScriptOnly. Null removes it.
-using ScriptStackTraceProvider = void (*)(const struct LogEntry& entry, ScriptStackTrace& trace);
+using ScriptStackTraceProvider = void (*)(const LogEntry& entry, ScriptStackTrace& trace);
 void SetScriptStackTraceProvider(ScriptStackTraceProvider provider);
 
 /// Handlers see every message without its full stack trace. They may log again; they are called one at a time.

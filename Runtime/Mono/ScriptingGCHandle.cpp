@@ -1,27 +1,38 @@
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
-// Provisional: there is no scripting runtime yet, so no handle ever holds an object.
+#include "Runtime/Mono/TrenoxFunctions.h"
 
 void ScriptingGCHandle::Acquire(ScriptingObjectPtr object, Weakness weakness)
 {
-    m_Handle = 0;
     m_Weakness = weakness;
+    if (!object)
+    {
+        m_Handle = 0;
+        return;
+    }
+    m_Handle = weakness == kWeak ? trenox_gchandle_new_weakref(object, false) : trenox_gchandle_new(object, true);
+    m_CachedObject = weakness == kWeak ? nullptr : object;
 }
 
-void ScriptingGCHandle::Release() {}
+void ScriptingGCHandle::Release()
+{
+    if (m_Handle != 0)
+        trenox_gchandle_free(uint32_t(m_Handle));
+}
 
 void ScriptingGCHandle::ReleaseAndClear()
 {
+    Release();
     m_Weakness = kNone;
     m_Handle = 0;
 }
 
 bool ScriptingGCHandle::HasTarget() const
 {
-    return false;
+    return m_Handle != 0 && trenox_gchandle_get_target(uint32_t(m_Handle));
 }
 
 ScriptingObjectPtr ScriptingGCHandle::ResolveWeak() const
 {
-    return nullptr;
+    return m_Handle != 0 ? trenox_gchandle_get_target(uint32_t(m_Handle)) : nullptr;
 }

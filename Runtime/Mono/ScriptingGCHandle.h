@@ -2,6 +2,8 @@
 
 #include "Runtime/Mono/ScriptingTypes.h"
 
+#include <cstdint>
+
 /// Keeps a script object alive, or watches one without doing so. Its owner releases it before acquiring anew, and
 /// before it goes. Plain data.
 class ScriptingGCHandle
@@ -20,7 +22,10 @@ public:
     bool HasTarget() const;
 
     /// The object, or null when there is none or it has been collected.
-    ScriptingObjectPtr Resolve() const { return m_Weakness == kStrong ? m_CachedObject : ResolveWeak(); }
+    ScriptingObjectPtr Resolve() const
+    {
+        return m_Weakness == kStrong && m_Handle != 0 ? m_CachedObject : ResolveWeak();
+    }
 
 private:
     enum Weakness : int32_t

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The scripting runtime's things as the engine holds them: plain addresses, never looked into but where Scripting.h
 // says so. Objects do not move. An address in native memory keeps nothing alive: that takes a ScriptingGCHandle.
 
@@ -17,8 +15,8 @@ struct TrenoxType;
 using ScriptingArrayPtr = TrenoxArray*;
 using ScriptingClassPtr = TrenoxClass*;
 using ScriptingFieldPtr = TrenoxField*;
-using ScriptingImagePtr = TrenoxImage*;
-using ScriptingMethodPtr = TrenoxMethod*;
+using ScriptingImagePtr = const TrenoxImage*;
+using ScriptingMethodPtr = const TrenoxMethod*;
 using ScriptingObjectPtr = TrenoxObject*;
 using ScriptingStringPtr = TrenoxString*;
-using ScriptingTypePtr = TrenoxType*;
+using ScriptingTypePtr = const TrenoxType*;

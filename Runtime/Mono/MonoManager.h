@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Hash128.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+
+class MonoScript;
+
+/// Opens the game's script assemblies when "globalgamemanagers" is loaded, and knows from then on which script class
+/// belongs to which native class. Main thread, but for the lookups.
+class MonoManager final : public GlobalGameManager
+{
+    DECLARE_NATIVE_CLASS(MonoManager, GlobalGameManager, 116)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    MonoManager(MemLabelId label, ObjectCreationMode mode);
+    ~MonoManager() override;
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    /// "mscorlib" is the core library. What the first assembly lacks may be in the engine's and the game's others.
+    ScriptingClassPtr FindClass(core::string_ref assembly, const char* nameSpace, const char* name) const;
+
+    /// Null when the class has no script class of its own or of a base class.
+    ScriptingClassPtr GetClassForNativeType(const NativeTypeRecord& type) const
+    {
+        return type.runtimeTypeIndex < m_ClassesByNativeType.size() ? m_ClassesByNativeType[type.runtimeTypeIndex]
+                                                                    : nullptr;
+    }
+    /// Of this very class; null for one that derives from it.
+    const NativeTypeRecord* FindNativeTypeForClass(ScriptingClassPtr scriptClass) const;
+
+    ScriptingImagePtr GetAssemblyImage(int32_t index) const;
+    core::string GetAssemblyName(int32_t index) const;
+    int32_t GetAssemblyIndexFromImage(ScriptingImagePtr image) const; ///< -1 for images that are no script assembly
+
+    // What the game was built with; zero when unknown. Bundles built with other scripts are refused by these.
+    Hash128 FindScriptHash(const Hash128& key) const;
+    Hash128 FindRuntimeClassHash(const NativeTypeRecord& type) const;
+
+    dynamic_array<PPtr<MonoScript>>& GetScripts() { return m_Scripts; }
+
+    /// Scripts must not be called any more.
+    bool IsDestroying() const { return m_IsDestroying; }
+
+private:
+    struct ClassOfNativeType
+    {
+        ScriptingClassPtr scriptClass;
+        const NativeTypeRecord* nativeType;
+    };
+
+    void LoadAssemblies();
+    void BindNativeTypes();
+    ScriptingClassPtr FindModuleClass(const char* className, const char* moduleName) const;
+
+    dynamic_array<std::pair<Hash128, Hash128>> m_ScriptHashes;                       // by key
+    dynamic_array<std::pair<const NativeTypeRecord*, Hash128>> m_RuntimeClassHashes; // by type
+    dynamic_array<PPtr<MonoScript>> m_Scripts;
+
+    dynamic_array<ScriptingImagePtr> m_AssemblyImages;
+    core::hash_map<core::string, int32_t> m_AssemblyIndices; // by name, with and without ".dll"
+    dynamic_array<ScriptingClassPtr> m_ClassesByNativeType;  // by runtime type index
+    dynamic_array<ClassOfNativeType> m_NativeTypesByClass;   // by class
+    bool m_IsDestroying = false;
+};
+
+/// Null before "globalgamemanagers" is loaded.
+MonoManager* GetMonoManager();
+
+/// The assemblies to open, with what each is: engine modules are 2, game scripts 16.
+void SetScriptingAssemblies(const dynamic_array<core::string>& names, const dynamic_array<int32_t>& types);
+int32_t GetAssemblyCount();
+int32_t GetAssemblyType(int32_t index); ///< 32 outside the list
+
+inline ScriptingClassPtr scripting_class_from_name(core::string_ref assembly, const char* nameSpace, const char* name)
+{
+    const MonoManager* manager = GetMonoManager();
+    return manager ? manager->FindClass(assembly, nameSpace, name) : nullptr;
+}

@@ -1,0 +1,90 @@
+#include "Runtime/Mono/Scripting.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/UnicodeConversion.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+namespace
+{
+dynamic_array<InternalCallHook> s_InternalCallHooks;
+
+InitializeCleanupRecord s_Record(
+    nullptr, [](void*) { s_InternalCallHooks.clear_dealloc(); }, 1);
+} // namespace
+
+core::string ScriptingStringToCppString(ScriptingStringPtr string)
+{
+    core::string text(kMemTempAlloc);
+    if (string)
+        core::ConvertUTF16ToUTF8String(reinterpret_cast<const uint16_t*>(scripting_string_chars(string)),
+                                       scripting_string_length(string), text);
+    return text;
+}
+
+ScriptingStringPtr scripting_string_new(core::string_ref text)
+{
+    return scripting_string_new_len(text.data() ? text.data() : "", uint32_t(text.size()));
+}
+
+ScriptingArrayPtr scripting_array_new(ScriptingClassPtr elementClass, size_t count)
+{
+    return trenox_array_new(elementClass, count);
+}
+
+ScriptingArrayPtr CreateScriptingObjectArray(const ScriptingObjectPtr* objects, uint32_t count,
+                                             ScriptingClassPtr elementClass)
+{
+    const ScriptingArrayPtr array = scripting_array_new(elementClass, count);
+    for (uint32_t i = 0; i < count; ++i)
+        SetScriptingArrayElement(array, i, objects[i]);
+    return array;
+}
+
+ScriptingObjectPtr scripting_class_get_object(ScriptingClassPtr scriptClass)
+{
+    const ScriptingTypePtr type = scriptClass ? scripting_class_get_type(scriptClass) : nullptr;
+    return type ? trenox_type_get_object(type) : nullptr;
+}
+
+ScriptingClassPtr scripting_class_from_system_type(ScriptingObjectPtr typeObject)
+{
+    return typeObject ? trenox_class_from_system_type(typeObject) : nullptr;
+}
+
+core::string GetScriptingTypeAssemblyQualifiedName(ScriptingTypePtr type)
+{
+    char* text = trenox_type_get_assembly_qualified_name(type);
+    core::string name(text, kMemTempAlloc);
+    trenox_free(text);
+    return name;
+}
+
+void RunScriptingDefaultConstructor(ScriptingObjectPtr object)
+{
+    if (!object)
+        return;
+    ScriptingObjectPtr exception = nullptr;
+    trenox_runtime_object_init_exception(object, &exception);
+    if (exception)
+        LogScriptingException(exception, 0);
+}
+
+ScriptingObjectPtr CreateScriptingObjectConstructed(ScriptingClassPtr scriptClass)
+{
+    const ScriptingObjectPtr object = scripting_object_new(scriptClass);
+    RunScriptingDefaultConstructor(object);
+    return object;
+}
+
+void AddInternalCall(const char* name, void (*function)())
+{
+    for (const InternalCallHook hook : s_InternalCallHooks)
+        hook(name, function);
+    trenox_add_internal_call(name, function);
+}
+
+void scripting_add_internal_call_hook(InternalCallHook hook)
+{
+    s_InternalCallHooks.push_back(hook);
+}

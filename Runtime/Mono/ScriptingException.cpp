@@ -1,0 +1,67 @@
+#include "Runtime/Mono/ScriptingException.h"
+
+#include "Runtime/Core/Format.h"
+#include "Runtime/Mono/Scripting.h"
+
+#include <cstdarg>
+
+// Provisional: the plain records that take the place of exceptions in code of the job compiler are missing.
+
+namespace
+{
+constexpr size_t kMessageSize = 5120;
+
+ScriptingExceptionPtr CreateCorlibException(const char* className, const char* format, va_list arguments)
+{
+    char message[kMessageSize];
+    core::VFormatBuffer(message, sizeof(message), format, arguments);
+    return trenox_exception_from_name_msg(scripting_get_corlib(), "System", className, message);
+}
+
+ScriptingImagePtr GetCoreModuleImage()
+{
+    const TrenoxAssembly* assembly = trenox_domain_assembly_open(scripting_domain_get(), "QuarnEngine.CoreModule.dll");
+    return assembly ? trenox_assembly_get_image(assembly) : scripting_get_corlib();
+}
+} // namespace
+
+void scripting_raise_exception(ScriptingExceptionPtr exception)
+{
+    trenox_raise_exception(exception);
+    __builtin_unreachable();
+}
+
+ScriptingExceptionPtr CreateArgumentNullException(const char* parameterName)
+{
+    return trenox_get_exception_argument_null(parameterName);
+}
+
+ScriptingExceptionPtr CreateNullReferenceException()
+{
+    return trenox_exception_from_name_msg(scripting_get_corlib(), "System", "NullReferenceException", "");
+}
+
+#define ENGINE_DEFINE_EXCEPTION_FACTORY(function, className)                                                           \
+    ScriptingExceptionPtr function(const char* format, ...)                                                            \
+    {                                                                                                                  \
+        va_list arguments;                                                                                             \
+        va_start(arguments, format);                                                                                   \
+        const ScriptingExceptionPtr exception = CreateCorlibException(className, format, arguments);                   \
+        va_end(arguments);                                                                                             \
+        return exception;                                                                                              \
+    }
+ENGINE_DEFINE_EXCEPTION_FACTORY(CreateArgumentException, "ArgumentException")
+ENGINE_DEFINE_EXCEPTION_FACTORY(CreateNullReferenceExceptionFormat, "NullReferenceException")
+ENGINE_DEFINE_EXCEPTION_FACTORY(CreateInvalidOperationException, "InvalidOperationException")
+ENGINE_DEFINE_EXCEPTION_FACTORY(CreateIndexOutOfRangeException, "IndexOutOfRangeException")
+ENGINE_DEFINE_EXCEPTION_FACTORY(CreateNotSupportedException, "NotSupportedException")
+
+ScriptingExceptionPtr CreateQuarnException(const char* format, ...)
+{
+    char message[kMessageSize];
+    va_list arguments;
+    va_start(arguments, format);
+    core::VFormatBuffer(message, sizeof(message), format, arguments);
+    va_end(arguments);
+    return trenox_exception_from_name_msg(GetCoreModuleImage(), "QuarnEngine", "QuarnException", message);
+}

@@ -1,0 +1,72 @@
+#include "Runtime/Mono/ScriptingWrappers.h"
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Threads/ReadWriteLock.h"
+
+namespace
+{
+ReadWriteLock s_WrapperLock; // held for writing while a wrapper is made and bound
+}
+
+ScriptingObjectPtr GetCachedScriptingObject(Object* object)
+{
+    return object ? object->GetScriptingHandle().Resolve() : nullptr;
+}
+
+ScriptingObjectPtr GetOrCreateScriptingWrapper(Object* object)
+{
+    if (!object)
+        return nullptr;
+    {
+        ReadWriteLock::AutoReadLock lock(s_WrapperLock);
+        if (const ScriptingObjectPtr wrapper = GetCachedScriptingObject(object))
+            return wrapper;
+        if (object->IsScriptInstance()) // made by its script, never as a mere wrapper
+            return nullptr;
+    }
+
+    ReadWriteLock::AutoWriteLock lock(s_WrapperLock);
+    if (object->GetScriptingHandle().HasHandle())
+        return GetCachedScriptingObject(object);
+    const ScriptingClassPtr scriptClass = GetScriptingClassForNativeType(object->GetType());
+    return scriptClass ? AttachManagedWrapper(scripting_object_new(scriptClass), object) : nullptr;
+}
+
+ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* object)
+{
+    if (const ScriptingObjectPtr bound = GetCachedScriptingObject(object))
+        return bound;
+    SetCachedPtrOnScriptingWrapper(wrapper, object);
+    object->SetCachedScriptingObject(wrapper);
+    return wrapper;
+}
+
+ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type)
+{
+    for (const NativeTypeRecord* each = &type; each != &Object::GetClassType(); each = each->base)
+        if (const ScriptingClassPtr scriptClass = GetMonoManager()->GetClassForNativeType(*each))
+            return scriptClass;
+    return nullptr;
+}
+
+int32_t GetInstanceIDFromScriptingWrapper(ScriptingObjectPtr wrapper)
+{
+    const Object* object = GetCachedPtrFromScriptingWrapper(wrapper);
+    return object ? object->GetInstanceID() : 0;
+}
+
+ScriptingObjectPtr ScriptingWrapperForInstanceID(int32_t instanceID)
+{
+    return GetOrCreateScriptingWrapper(Object::IDToPointer(instanceID));
+}
+
+ScriptingArrayPtr ScriptingWrappersForInstanceIDs(const dynamic_array<int32_t>& instanceIDs,
+                                                  ScriptingClassPtr elementClass)
+{
+    const ScriptingArrayPtr array = scripting_array_new(elementClass, instanceIDs.size());
+    for (uint32_t i = 0; i < instanceIDs.size(); ++i)
+        SetScriptingArrayElement(array, i, ScriptingWrapperForInstanceID(instanceIDs[i]));
+    return array;
+}

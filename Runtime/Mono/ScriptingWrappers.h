@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Runtime/Mono/Scripting.h"
+
+template <class T>
+class dynamic_array;
+struct NativeTypeRecord;
+
+// The script objects that stand for native ones. A native object has at most one wrapper, made when a script first asks
+// for it, and kept alive as long as the native object lives. Then the wrapper becomes an empty shell.
+
+/// The wrapper, made when there is none. Null when the object's class has no script class, and for a script component
+/// without its instance. From any attached thread; two that ask at once get the same.
+ScriptingObjectPtr GetOrCreateScriptingWrapper(Object* object);
+
+/// The wrapper that is there; makes none.
+ScriptingObjectPtr GetCachedScriptingObject(Object* object);
+
+/// Binds a wrapper that a script made. Returns the object's wrapper: the older one, when it had one.
+ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* object);
+
+/// The script class for a native class, or for its nearest base class that has one.
+ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type);
+
+/// 0 for a null wrapper, and for one whose object has been destroyed.
+int32_t GetInstanceIDFromScriptingWrapper(ScriptingObjectPtr wrapper);
+
+/// Loads the object if need be. Main thread.
+ScriptingObjectPtr ScriptingWrapperForInstanceID(int32_t instanceID);
+ScriptingArrayPtr ScriptingWrappersForInstanceIDs(const dynamic_array<int32_t>& instanceIDs,
+                                                  ScriptingClassPtr elementClass);

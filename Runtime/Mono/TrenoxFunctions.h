@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/TrenoxApi.h"
+#include "Runtime/Core/StringRef.h"
+
+// The functions of the scripting runtime library, as pointers with the names of its exports. Null until the library is
+// loaded; from then on any thread reads them.
+#define ENGINE_DECLARE_TRENOX_FUNCTION(result, name, parameters) extern result(*name) parameters;
+TRENOX_API(ENGINE_DECLARE_TRENOX_FUNCTION)
+#undef ENGINE_DECLARE_TRENOX_FUNCTION
+
+/// Opens the game's compiled scripts with the runtime they bring along, and finds every function. Without one of them
+/// nothing works: each that is missing gets a line on the console. The library stays open for good.
+bool LoadTrenoxAPI(core::string_ref path);
