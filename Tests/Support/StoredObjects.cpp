@@ -28,8 +28,9 @@ std::string Describe(const TypeTree& tree)
     {
         const TypeTreeIterator node(const_cast<TypeTreeShareableData*>(&tree.GetData()), i);
         char line[300];
-        snprintf(line, sizeof(line), "%*s%s %s, size %d, flags %x, version %d%s\n", node->m_Level, "", node.Type(),
-                 node.Name(), node->m_ByteSize, node->m_MetaFlag, node->m_Version, node.IsArray() ? ", array" : "");
+        snprintf(line, sizeof(line), "%*s%s %s, size %d, version %d%s%s\n", node->m_Level, "", node.Type(), node.Name(),
+                 node->m_ByteSize, node->m_Version, node.IsArray() ? ", array" : "",
+                 node->m_MetaFlag & kMetaAligned ? ", aligned" : "");
         text += line;
     }
     return text;

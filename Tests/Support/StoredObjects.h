@@ -23,6 +23,6 @@ void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored
 std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order = GameData::ByteOrder::Little);
 std::string WriteStored(Object& object, uint64_t transferFlags = 0);
 
-/// The type tree, a line for each field.
+/// The type tree, a line for each field, with what matters for reading.
 std::string DescribeLayout(Object& object);
 std::string DescribeLayout(const GameData::StoredObject& stored);
