@@ -7,8 +7,39 @@
 
 #include <stdexcept>
 
+using GameData::Field;
+
 namespace
 {
+void Fill(Field& field, uint32_t& counter, size_t elementCount = 2)
+{
+    switch (field.kind)
+    {
+    case Field::Kind::Number:
+        ++counter;
+        if (field.type == "bool")
+            field = counter % 2 == 0;
+        else if (field.name == "m_FileID")
+            field = 0;
+        else
+            field = counter;
+        break;
+    case Field::Kind::ByteArray:
+        field.blob = "text " + std::to_string(++counter);
+        break;
+    case Field::Kind::Array:
+        if (field.elements.empty())
+            field.elements.assign(elementCount, field.children.front());
+        for (Field& element : field.elements)
+            Fill(element, counter);
+        break;
+    case Field::Kind::Struct:
+        for (Field& child : field.children)
+            Fill(child, counter, field.type == "map" ? 1 : 2); // the engine's order of entries is its own
+        break;
+    }
+}
+
 TypeTree TreeOf(const GameData::StoredObject& stored)
 {
     constexpr int kFormatVersion = 22;
@@ -61,7 +92,7 @@ void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored
 std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order)
 {
     GameData::ByteWriter writer(order);
-    for (const GameData::Field& field : stored.fields)
+    for (const Field& field : stored.fields)
         GameData::WriteValue(writer, field);
     return writer.Bytes();
 }
@@ -88,4 +119,11 @@ std::string DescribeLayout(Object& object)
 std::string DescribeLayout(const GameData::StoredObject& stored)
 {
     return Describe(TreeOf(stored));
+}
+
+void FillWithDistinctValues(GameData::StoredObject& stored)
+{
+    uint32_t counter = 0;
+    for (Field& field : stored.fields)
+        Fill(field, counter);
 }

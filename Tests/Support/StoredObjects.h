@@ -26,3 +26,7 @@ std::string WriteStored(Object& object, uint64_t transferFlags = 0);
 /// The type tree, a line for each field, with what matters for reading.
 std::string DescribeLayout(Object& object);
 std::string DescribeLayout(const GameData::StoredObject& stored);
+
+/// Every field tells its own place: to show that a routine finds them all. Truth values take turns, references stay in
+/// the file, and empty sequences get elements.
+void FillWithDistinctValues(GameData::StoredObject& stored);
