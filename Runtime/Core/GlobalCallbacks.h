@@ -4,6 +4,7 @@
 #include "Runtime/Logging/LogType.h"
 
 class AwakeFromLoadQueue;
+enum LoadSceneMode : int32_t;
 
 /// The engine's events. Whoever wants to take part registers a function, often from a static constructor or while the
 /// modules register; the owner of the event invokes the array at its moment.
@@ -28,7 +29,7 @@ struct GlobalCallbacks
     CallbackArray<> engineGraphicsInitialized;
     CallbackArray<> firstSceneStarting; ///< before it is loaded
 
-    /// The objects of a scene are registered, and awake next: the scene's handle, the objects, how the scene is loaded
-    /// (see RuntimeInitializeOnLoadManager.h), and the operation's awake flag.
-    CallbackArray<int32_t, AwakeFromLoadQueue&, int32_t, uint8_t> sceneAwake;
+    /// The objects of a scene are registered, and awake next: the scene's handle, the objects, the mode, and the
+    /// operation's awake flag.
+    CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode, uint8_t> sceneAwake;
 };

@@ -8,6 +8,9 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogType.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
@@ -289,7 +292,11 @@ int32_t PlayerSettings::GetNumberOfMipsStrippedForGroup(core::string_ref groupNa
 void PlayerSettings::SetAbsoluteURL(core::string_ref url)
 {
     absoluteURL = url;
-    // Provisional: scripts are not told ("InvokeDeepLinkActivated"), since there are none yet.
+    if (!GetMonoManager())
+        return;
+    ScriptingInvocation invocation(GetCoreScriptingClasses().Application_InvokeDeepLinkActivated);
+    invocation.AddString(url);
+    invocation.InvokeChecked();
 }
 
 void PlayerSettings::ApplyDefaultCursor()

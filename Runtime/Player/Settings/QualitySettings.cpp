@@ -4,6 +4,9 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -102,7 +105,13 @@ void QualitySettings::SetQualityLevel(int32_t level, bool applyExpensiveChanges)
         ObjectDispatcher::ObjectChanged(this);
     PlayerPrefs::SetInt(kLevelPreference, m_CurrentQuality);
     ApplySettings(previous, applyExpensiveChanges);
-    // Provisional: scripts are not told ("OnActiveQualityLevelChanged", with both levels), since there are none yet.
+
+    if (m_CurrentQuality == previous || !GetMonoManager())
+        return;
+    ScriptingInvocation invocation(GetCoreScriptingClasses().QualitySettings_OnActiveQualityLevelChanged);
+    invocation.AddInt(previous);
+    invocation.AddInt(m_CurrentQuality);
+    invocation.InvokeChecked();
 }
 
 void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveChanges)

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+/// What a scene's load means for the scenes that are there. Scripts know the first two numbers.
+enum LoadSceneMode : int32_t
+{
+    kLoadSceneSingle = 0, ///< takes the place of all others
+    kLoadSceneAdditive = 1,
+    kLoadSceneFirst = 2,   ///< the player starts with it
+    kLoadSceneRestart = 4, ///< as if the player started anew with it
+};
