@@ -91,7 +91,5 @@ struct AsyncReadCommand
     uint64_t fileSize = 0;
     bool exists = false;
 
-private:
-    friend class AsyncReadManager;
-    AsyncReadCommand* m_Next = nullptr; // in the manager's queue
+    AsyncReadCommand* nextInQueue = nullptr; ///< the manager's
 };

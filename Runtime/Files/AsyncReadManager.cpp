@@ -87,23 +87,6 @@ AsyncReadManager::~AsyncReadManager()
         DeleteWithLabel(file, kMemFile);
 }
 
-void AsyncReadManager::Queue::Push(AsyncReadCommand& command)
-{
-    command.m_Next = nullptr;
-    *end = &command;
-    end = &command.m_Next;
-}
-
-AsyncReadCommand* AsyncReadManager::Queue::Pop()
-{
-    AsyncReadCommand* command = first;
-    if (command)
-        first = command->m_Next;
-    if (!first)
-        end = &first;
-    return command;
-}
-
 void AsyncReadManager::Request(AsyncReadCommand& command)
 {
     command.status = kReadInProgress;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/HashMap.h"
+#include "Runtime/Core/IntrusiveQueue.h"
 #include "Runtime/Files/AsyncReadCommand.h"
 #include "Runtime/Files/AsyncReadFileCache.h"
 #include "Runtime/Threads/Mutex.h"
@@ -26,16 +27,6 @@ public:
     void CloseAllCachedFiles();
 
 private:
-    /// First in, first out.
-    struct Queue
-    {
-        AsyncReadCommand* first = nullptr;
-        AsyncReadCommand** end = &first;
-
-        void Push(AsyncReadCommand& command);
-        AsyncReadCommand* Pop();
-    };
-
     static void* ThreadLoop(void* manager);
     void Enqueue(AsyncReadCommand& command);
     static void RequeueCommand(void* command);
@@ -48,8 +39,8 @@ private:
     ReadStatus CloseFile(AsyncReadCommand& command);
 
     Mutex m_QueueMutex; // guards the two queues
-    Queue m_High;
-    Queue m_Normal;
+    IntrusiveQueue<AsyncReadCommand> m_High;
+    IntrusiveQueue<AsyncReadCommand> m_Normal;
     Semaphore m_CommandsQueued;
 
     Mutex m_ReaderMutex; // held for a whole request, as is the other

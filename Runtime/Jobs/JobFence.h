@@ -46,7 +46,7 @@ void ScheduleJobMultipleDependencies(JobFence& fence, JobFunction function, void
 
 /// Calls the function once for each index from 0 to `iterationCount` - 1, on several threads at once, then `completion`
 /// once. A thread takes at least `minimumBlockSize` neighbouring indices at a time. With `ranges` the function is
-/// called once for each of their participants instead, and divides the work itself by GetWorkStealingRange.
+/// called with the number of a participant instead, and divides the work itself: see GetWorkStealingRange.
 void ScheduleJobForEach(JobFence& fence, JobForEachFunction function, void* userData, uint32_t iterationCount,
                         JobFunction completion = nullptr, uint32_t minimumBlockSize = 1, JobRanges* ranges = nullptr);
 void ScheduleJobForEachDepends(JobFence& fence, JobForEachFunction function, void* userData, uint32_t iterationCount,

@@ -1,29 +1,6 @@
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
-#include "Runtime/Threads/ProcessorPause.h"
-#include "Runtime/Threads/Thread.h"
-
-namespace
-{
-/// Called once for each failed try: 99 pauses, then the processor goes to another thread.
-class SpinWait
-{
-public:
-    void Wait()
-    {
-        if (++m_Count <= 99)
-        {
-            ProcessorPause();
-            return;
-        }
-        Thread::YieldProcessor();
-        m_Count = 0;
-    }
-
-private:
-    int m_Count = 0;
-};
-} // namespace
+#include "Runtime/Threads/SpinWait.h"
 
 void ReadWriteSpinLock::ReadLockContended(uint64_t word)
 {

@@ -40,6 +40,7 @@ public:
     bool ShouldQuit() const { return m_ShouldQuit; }
     void WaitForExit(bool signalQuit);
     bool IsRunning() const { return m_Running; }
+    CurrentThread::ThreadID GetID() const { return m_Handle; } ///< 0 while there is no thread
 
     /// A level from 0 to 5. Applied as far as the system allows.
     void SetPriority(int32_t level);

@@ -2,7 +2,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/StoredLayout.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -34,7 +34,7 @@ TEST_F(TagManagerTest, KnowsTheGamesNames)
     AddSortingLayer("Default", 0);
     AddSortingLayer("Front", 22);
 
-    ReadStoredObject(tags, stored);
+    ReadStored(tags, stored);
     EXPECT_EQ(tags.NameToTag("Moth"), 20001);
     EXPECT_EQ(tags.TagToName(20000), "Lamp");
     EXPECT_EQ(tags.NameToTag("Player"), 6);
@@ -57,7 +57,8 @@ TEST_F(TagManagerTest, KnowsTheGamesNames)
     EXPECT_FALSE(tags.IsSortingLayerUniqueIDValid(5));
 
     stored["layers"][4] = "Water";
-    ExpectStoredAs(tags, stored);
+    EXPECT_EQ(WriteStored(tags), StoredBytes(stored));
+    EXPECT_EQ(DescribeLayout(tags), DescribeLayout(stored));
 }
 
 TEST_F(TagManagerTest, DuplicatesAndAMissingDefaultLayerAreMended)
@@ -65,7 +66,7 @@ TEST_F(TagManagerTest, DuplicatesAndAMissingDefaultLayerAreMended)
     stored["tags"] = std::vector<std::string>{"Lamp", "Player", "Lamp"};
     stored["m_SortingLayers"].Clear();
     AddSortingLayer("Front", 22);
-    ReadStoredObject(tags, stored);
+    ReadStored(tags, stored);
     EXPECT_EQ(log.GetText(), "Default GameObject Tag: Player already registered\n"
                              "Default GameObject Tag: Lamp already registered\n");
     EXPECT_EQ(tags.NameToTag("Player"), 6);
@@ -79,7 +80,8 @@ TEST_F(TagManagerTest, ReadsAFieldForEachLayer)
     for (int i = 0; i < 32; ++i)
         fields.push_back(GameData::String((i < 8 ? "Builtin Layer " : "User Layer ") + std::to_string(i),
                                           "Layer " + std::to_string(i)));
-    ReadOlderStoredObject(tags, {.classID = 78, .className = "TagManager", .fields = fields});
+    ReadStoredWithTypeTree(tags, {.classID = 78, .className = "TagManager", .fields = fields},
+                           GameData::ByteOrder::Big);
     EXPECT_EQ(tags.NameToTag("Lamp"), 20000);
     EXPECT_EQ(tags.LayerToName(3), "");
     EXPECT_EQ(tags.NameToLayer("Layer 8"), 8);

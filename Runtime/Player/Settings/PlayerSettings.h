@@ -210,6 +210,10 @@ public:
     ColorSpace GetDesiredColorSpace() const { return ColorSpace(m_ActiveColorSpace); }
     int32_t GetPlayerMinOpenGLESVersion() const { return playerMinOpenGLESVersion; }
 
+    // Scripts get their input from the input manager, from the input-system package, or from both.
+    bool UsesInputManager() const { return activeInputHandler == 0 || activeInputHandler == 2; }
+    bool UsesInputSystemPackage() const { return activeInputHandler == 1 || activeInputHandler == 2; }
+
     void ApplyDefaultCursor();
 
     GUID productGUID;

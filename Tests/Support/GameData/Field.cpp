@@ -202,37 +202,40 @@ Field References(std::string name, const std::string& className, const std::vect
 
 template <size_t Count>
 static Field Floats(std::string name, std::string type, std::array<const char*, Count> parts,
-                    const std::array<float, Count>& values, uint32_t metaFlags)
+                    const std::array<float, Count>& values, uint32_t metaFlags, uint32_t partMetaFlags = 0)
 {
     std::vector<Field> fields;
     for (size_t i = 0; i < Count; ++i)
-        fields.push_back(Float(parts[i], values[i]));
+        fields.push_back(Float(parts[i], values[i], partMetaFlags));
     return Struct(std::move(name), std::move(type), std::move(fields), metaFlags);
 }
 
+/// Vectors, quaternions and colours always carry it.
+static constexpr uint32_t kVectorFlag = 0x200000;
+
 Field Vector2(std::string name, std::array<float, 2> value, uint32_t metaFlags)
 {
-    return Floats<2>(std::move(name), "Vector2f", {"x", "y"}, value, metaFlags);
+    return Floats<2>(std::move(name), "Vector2f", {"x", "y"}, value, metaFlags | kVectorFlag);
 }
 
 Field Vector3(std::string name, std::array<float, 3> value, uint32_t metaFlags)
 {
-    return Floats<3>(std::move(name), "Vector3f", {"x", "y", "z"}, value, metaFlags);
+    return Floats<3>(std::move(name), "Vector3f", {"x", "y", "z"}, value, metaFlags | kVectorFlag);
 }
 
 Field Vector4(std::string name, std::array<float, 4> value, uint32_t metaFlags)
 {
-    return Floats<4>(std::move(name), "Vector4f", {"x", "y", "z", "w"}, value, metaFlags);
+    return Floats<4>(std::move(name), "Vector4f", {"x", "y", "z", "w"}, value, metaFlags | kVectorFlag);
 }
 
 Field Quaternion(std::string name, std::array<float, 4> value, uint32_t metaFlags)
 {
-    return Floats<4>(std::move(name), "Quaternionf", {"x", "y", "z", "w"}, value, metaFlags);
+    return Floats<4>(std::move(name), "Quaternionf", {"x", "y", "z", "w"}, value, metaFlags | kVectorFlag);
 }
 
 Field Color(std::string name, std::array<float, 4> value, uint32_t metaFlags)
 {
-    return Floats<4>(std::move(name), "ColorRGBA", {"r", "g", "b", "a"}, value, metaFlags);
+    return Floats<4>(std::move(name), "ColorRGBA", {"r", "g", "b", "a"}, value, metaFlags | kVectorFlag, 1);
 }
 
 Field Rect(std::string name, std::array<float, 4> value, uint32_t metaFlags)

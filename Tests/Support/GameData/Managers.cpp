@@ -305,7 +305,7 @@ StoredObject DefaultGraphicsSettings()
                        Reference("m_SpritesDefaultMaterial", "Material", {}),
                        Reference("m_CustomRenderPipeline", "MonoBehaviour", {}),
                        Int("m_TransparencySortMode", 0),
-                       Vector3("m_TransparencySortAxis", {0, 0, 1}, 0x200000),
+                       Vector3("m_TransparencySortAxis", {0, 0, 1}),
                        tier("m_TierSettings_Tier1"),
                        tier("m_TierSettings_Tier2"),
                        tier("m_TierSettings_Tier3"),

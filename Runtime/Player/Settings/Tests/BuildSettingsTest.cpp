@@ -3,7 +3,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/StoredLayout.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -70,6 +70,6 @@ TEST_F(BuildSettingsTest, EndsThePlayerWhenTheDataIsTooOld)
 {
     GameData::StoredObject stored = GameData::DefaultBuildSettings();
     stored["m_Version"] = "4.7.2f1";
-    EXPECT_EXIT(ReadStoredObject(build, stored), testing::ExitedWithCode(1), "");
-    EXPECT_EXIT(ReadOlderStoredObject(build, stored), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(ReadStored(build, stored), testing::ExitedWithCode(1), "");
+    EXPECT_EXIT(ReadStoredWithTypeTree(build, stored), testing::ExitedWithCode(1), "");
 }

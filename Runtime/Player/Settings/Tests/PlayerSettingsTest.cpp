@@ -3,7 +3,7 @@
 #include "Runtime/Logging/LogType.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/StoredLayout.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ TEST_F(PlayerSettingsTest, ReadsOlderVersions)
     Rename(old, "legacyClampBlendShapeWeights", "forgotten too");
     old["defaultScreenWidthWeb"] = 333;
     Rename(old, "defaultScreenWidthWeb", "defaultWebScreenWidth");
-    ReadOlderStoredObject(player, old);
+    ReadStoredWithTypeTree(player, old);
     EXPECT_EQ(player.hdrBitDepth, 2);
     EXPECT_FALSE(player.androidUseSwappy);
     EXPECT_TRUE(player.legacyClampBlendShapeWeights);
@@ -41,7 +41,7 @@ TEST_F(PlayerSettingsTest, ReadsOlderVersions)
 
     player.Reset();
     old.version = 20;
-    ReadOlderStoredObject(player, old);
+    ReadStoredWithTypeTree(player, old);
     EXPECT_TRUE(player.androidUseSwappy);
 }
 
@@ -62,7 +62,7 @@ TEST_F(PlayerSettingsTest, BringsTheOldBackgroundColorUpToDate)
         color["r"] = test.red;
         color["g"] = 44 / 255.0f;
         color["b"] = 54 / 255.0f;
-        ReadOlderStoredObject(player, stored);
+        ReadStoredWithTypeTree(player, stored);
         EXPECT_EQ(player.splashScreen.m_SplashScreenBackgroundColor == present, test.isReplaced) << test.version;
     }
 }
@@ -71,7 +71,7 @@ TEST_F(PlayerSettingsTest, ResetsWhatIsNotTheProductsOwn)
 {
     StoredObject stored = DefaultPlayerSettings();
     FillWithDistinctValues(stored);
-    ReadStoredObject(player, stored);
+    ReadStored(player, stored);
     const core::string productName = player.productName;
     const int32_t logo = player.splashScreen.GetSplashLogo();
     player.Reset();
@@ -87,7 +87,8 @@ TEST_F(PlayerSettingsTest, ResetsWhatIsNotTheProductsOwn)
     fresh["m_StackTraceTypes"] = std::vector<int32_t>(player.m_StackTraceTypes.begin(), player.m_StackTraceTypes.end());
     for (const char* name : {"mobileMTRenderingBaked", "AID", "playerMinOpenGLESVersion"})
         std::erase_if(fresh.fields, [&](const Field& field) { return field.name == name; });
-    ExpectStoredAs(player, fresh);
+    EXPECT_EQ(DescribeLayout(player), DescribeLayout(fresh));
+    EXPECT_EQ(WriteStored(player), StoredBytes(fresh));
 }
 
 TEST_F(PlayerSettingsTest, MendsValuesOutOfRange)

@@ -5,7 +5,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/StoredLayout.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -41,7 +41,7 @@ TEST_F(QualitySettingsTest, ReadsOlderVersions)
     StoredObject stored = DefaultQualitySettings({"1", "2", "3", "4", "5", "6"});
     stored.version = 4;
     stored.fields.push_back(Int("m_DefaultStandaloneQuality", 2));
-    ReadOlderStoredObject(quality, stored);
+    ReadStoredWithTypeTree(quality, stored);
     EXPECT_EQ(quality.GetCurrentIndex(), 2);
     EXPECT_EQ(quality.GetNames(),
               (dynamic_array<core::string>{"Very Low", "Low", "Medium", "High", "Very High", "Ultra"}));
@@ -52,7 +52,7 @@ TEST_F(QualitySettingsTest, ReadsOlderVersions)
         for (const char* name : {"Fastest", "Fast", "Simple", "Good", "Beautiful", "Fantastic"})
             stored.fields.push_back(GetLevelRecord(name));
         stored["Good"]["pixelLightCount"] = 33;
-        ReadOlderStoredObject(quality, stored);
+        ReadStoredWithTypeTree(quality, stored);
         ASSERT_EQ(quality.GetLevels().size(), 6u);
         EXPECT_EQ(quality.GetCurrentIndex(), 3);
         EXPECT_EQ(quality.GetLevels()[3].pixelLightCount, 33);
@@ -74,7 +74,7 @@ TEST_F(QualitySettingsTest, ReadsOlderLevels)
         (*level)["softParticles"] = true;
         (*level)["softParticles"].name = "syncToVBL";
     }
-    ReadOlderStoredObject(quality, stored);
+    ReadStoredWithTypeTree(quality, stored);
     ASSERT_EQ(quality.GetLevels().size(), 1u);
     const QualitySetting& level = quality.GetLevels()[0];
     EXPECT_EQ(level.skinWeights, 4);
@@ -120,7 +120,7 @@ TEST_F(QualitySettingsTest, RemembersTheLevel)
     EXPECT_EQ(Texture::GetAnisotropicFiltering(), kAnisotropicFilteringForceEnable);
 
     QualitySettings& loaded = *MakeObject<QualitySettings>();
-    ReadStoredObject(loaded, DefaultQualitySettings({"a", "b", "c"}));
+    ReadStored(loaded, DefaultQualitySettings({"a", "b", "c"}));
     loaded.CheckConsistency();
     PlayerPrefs::SetInt("QuarnGraphicsQuality", 10);
     loaded.AwakeFromLoad(kAwakeFromFile);
@@ -141,7 +141,7 @@ TEST_F(QualitySettingsTest, LimitsMipmapsOfGroups)
     stored["m_TextureMipmapLimitGroupNames"].Append() = "Faces";
     for (int level : {0, 1})
         stored["m_QualitySettings"][level]["globalTextureMipmapLimit"] = 1;
-    ReadStoredObject(quality, stored);
+    ReadStored(quality, stored);
     quality.CheckConsistency();
     quality.AwakeFromLoad(kAwakeFromFile);
 

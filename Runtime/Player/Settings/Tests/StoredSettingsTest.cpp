@@ -3,7 +3,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/StoredLayout.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -27,22 +27,25 @@ TEST_F(StoredSettings, EveryFieldIsWhereTheBuildPutsIt)
     FillWithDistinctValues(build);
     build["m_Version"] = "5.0.0a1";
     BuildSettings& buildSettings = *MakeObject<BuildSettings>();
-    ReadStoredObject(buildSettings, build);
-    ExpectStoredAs(buildSettings, build);
+    ReadStored(buildSettings, build);
+    EXPECT_EQ(DescribeLayout(buildSettings), DescribeLayout(build));
+    EXPECT_EQ(WriteStored(buildSettings), StoredBytes(build));
 
     StoredObject quality = DefaultQualitySettings({"a", "b"});
     FillWithDistinctValues(quality);
     QualitySettings& qualitySettings = *MakeObject<QualitySettings>();
-    ReadStoredObject(qualitySettings, quality);
-    ExpectStoredAs(qualitySettings, quality);
+    ReadStored(qualitySettings, quality);
+    EXPECT_EQ(DescribeLayout(qualitySettings), DescribeLayout(quality));
+    EXPECT_EQ(WriteStored(qualitySettings), StoredBytes(quality));
 
     StoredObject player = DefaultPlayerSettings();
     FillWithDistinctValues(player);
     PlayerSettings& playerSettings = *MakeObject<PlayerSettings>();
-    ReadStoredObject(playerSettings, player);
+    ReadStored(playerSettings, player);
     EXPECT_EQ(playerSettings.playerMinOpenGLESVersion, int32_t(player["playerMinOpenGLESVersion"].bits));
     // The player itself leaves these out.
     for (const char* name : {"mobileMTRenderingBaked", "AID", "playerMinOpenGLESVersion"})
         Remove(player, name);
-    ExpectStoredAs(playerSettings, player);
+    EXPECT_EQ(DescribeLayout(playerSettings), DescribeLayout(player));
+    EXPECT_EQ(WriteStored(playerSettings), StoredBytes(player));
 }

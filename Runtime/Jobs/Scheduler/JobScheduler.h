@@ -1,0 +1,142 @@
+#pragma once
+
+#include "Runtime/Core/StringRef.h"
+#include "Runtime/Jobs/Scheduler/FreeRecordQueue.h"
+#include "Runtime/Jobs/Scheduler/JobThreadContext.h"
+
+/// A job before it is scheduled.
+struct JobDescription
+{
+    JobFunction function = nullptr; ///< for a plain job. Without any function the job just combines others
+    JobForEachFunction forEachFunction = nullptr; ///< for a parallel-for job
+    void* userData = nullptr;
+    JobFunction readyFunction = nullptr; ///< called once, when all dependencies are done and before the job may start
+    JobFunction completion = nullptr;    ///< called once, after the last participant has finished
+    uint32_t iterationCount = 0;
+    uint32_t minimumBlockSize = 1;
+    JobRanges* ranges = nullptr; ///< the caller's: the function is called for each participant
+};
+
+/// The engine under a JobQueue: fixed tables of jobs and ready jobs, and the worker threads. Nothing here takes a lock,
+/// and nothing but the ranges of a parallel-for is allocated while jobs run.
+///
+/// Each thread that runs jobs does so in a context: the thread that made the scheduler in context 0, the workers in the
+/// next ones. Any other thread borrows one of the last four for as long as a call takes.
+///
+/// A worker without work looks for some in every context, then goes to sleep. It announces that first and looks once
+/// more, while whoever adds a job looks for sleepers afterwards: so no job waits while a worker sleeps.
+class JobScheduler
+{
+public:
+    static constexpr uint32_t kMaximumWorkerCount = 255;
+    static constexpr uint32_t kForeignContextCount = 4;
+
+    JobScheduler(core::string_ref name, uint32_t workerCount, uint64_t tempAllocatorSize, int32_t priority);
+    ~JobScheduler();
+    JobScheduler(const JobScheduler&) = delete;
+
+    /// Schedules a job that starts once all of the given groups are done. Returns its group.
+    uint64_t ScheduleJob(const JobDescription& job, const uint64_t* dependencies, size_t dependencyCount);
+
+    /// The same, but the job also waits for KickJob. A manual one waits for nothing else; any other is kicked as well
+    /// by whoever waits for it or schedules a job that depends on it.
+    uint64_t CreateHeldJob(const JobDescription& job, const uint64_t* dependencies, size_t dependencyCount,
+                           bool manual = false);
+
+    /// Releases a held job. True when that completed it: it had no function, and nothing to wait for.
+    bool KickJob(uint64_t group);
+
+    bool IsJobGroupDone(uint64_t group) const
+    {
+        const uint32_t slot = uint32_t(group), version = uint32_t(group >> 32);
+        return slot >= kJobRecordCount || version == 0 ||
+               JobRecord::GetVersion(m_Records[slot].state.load()) != version;
+    }
+
+    /// Runs jobs until the group is done. Only the main thread ever sleeps here.
+    void WaitForJobGroup(uint64_t group, bool maySteal);
+
+    /// Runs what the calling thread has queued if there is no active worker to do it.
+    void RunQueuedJobsWithoutWorkers();
+
+    /// Runs jobs until none is left that has been released.
+    void CompleteAllJobs(bool maySteal);
+
+    uint32_t GetActiveWorkerCount() const { return m_ActiveWorkerCount.load(); }
+    uint32_t GetMaximumWorkerCount() const { return m_MaxWorkerCount; }
+    uint32_t GetContextCount() const { return m_ContextCount; }
+
+    /// How many workers may take work from others. With 0, jobs run within the call that makes them ready.
+    void SetActiveWorkerCount(uint32_t count);
+
+    void SetWorkerThreadPriority(CurrentThread::ThreadID worker, int32_t priority);
+
+    /// The context in which the calling thread runs jobs, of any scheduler; 0 for the main thread, and outside of jobs.
+    static uint32_t GetCurrentContextIndex();
+
+private:
+    /// A participant's place in a job.
+    struct Share
+    {
+        uint32_t slot;
+        uint32_t participant;
+        uint32_t takesLeft; ///< how many more may join
+    };
+
+    /// What the caller of a job does next. A thread that goes on to its own ready jobs needs nobody else for the first.
+    enum Afterwards
+    {
+        kReturns,
+        kRunsOwnJobs
+    };
+
+    class ContextScope;
+
+    static void* WorkerLoop(void* context);
+    void Sleep(JobThreadContext& context);
+    bool IsActive(const JobThreadContext& worker) const { return worker.index <= m_ActiveWorkerCount.load(); }
+    bool IsForeign(const JobThreadContext& context) const { return context.index > m_MaxWorkerCount; }
+    bool IsWorkInSight(const JobThreadContext& worker) const;
+
+    uint32_t CreateJob(JobThreadContext& context, const JobDescription& job, const uint64_t* dependencies,
+                       size_t dependencyCount, uint64_t flags, uint32_t guard, uint32_t& alreadyDone);
+    uint32_t TakeFreeRecord(JobThreadContext& context);
+    uint64_t GetGroup(uint32_t slot) const;
+    bool AddDependent(uint64_t dependency, uint32_t slot);
+
+    bool StartJob(JobThreadContext& context, uint32_t slot);
+    uint32_t MakeReady(JobThreadContext& context, uint32_t slot);
+    void PushReadyJob(JobThreadContext& context, uint64_t group);
+    void FindRunners(JobThreadContext& context, uint32_t count, Afterwards afterwards);
+    void WakeWorkers(JobThreadContext& context, uint32_t count);
+
+    bool JoinJob(uint64_t group, Share& share);
+    bool TakeOwnJob(ReadyJobs& jobs, Share& share);
+    bool TakeOldestJob(ReadyJobs& jobs, Share& share);
+    bool StealJob(JobThreadContext& context, Share& share);
+
+    bool ExecuteOneJob(JobThreadContext& context, bool maySteal, Afterwards afterwards);
+    void ExecuteJob(JobThreadContext& context, const Share& share, Afterwards afterwards);
+    void CompleteJob(JobThreadContext& context, uint32_t slot, Afterwards afterwards);
+    void RunQueuedJobs(JobThreadContext& context);
+
+    bool HelpWith(uint64_t group, bool isMainThread, bool maySteal);
+    void SleepUntilDone(uint64_t group);
+
+    JobThreadContext* m_Contexts;
+    DependentsBitmap* m_DependentsBitmaps; // one for each record
+    uint32_t m_ContextCount;
+    uint32_t m_MaxWorkerCount;
+    CurrentThread::ThreadID m_MainThread; // the one in context 0
+    bool m_MainThreadMayHelp;
+    std::atomic<bool> m_ShuttingDown{false};
+    std::atomic<uint32_t> m_ActiveWorkerCount;
+
+    alignas(64) std::atomic<uint64_t> m_SleepingWorkers[(kMaximumWorkerCount + 63) / 64] = {}; // a bit for each
+    alignas(64) std::atomic<uint64_t> m_MainWaitGroup{0}; // what the main thread sleeps for; 0 while it is awake
+    alignas(64) std::atomic<uint64_t> m_FreeForeignSlots{(1 << kForeignContextCount) - 1};
+    alignas(64) std::atomic<uint32_t> m_ActiveJobCount{0}; // released and not completed
+
+    FreeRecordQueue m_FreeRecords;
+    JobRecord m_Records[kJobRecordCount];
+};

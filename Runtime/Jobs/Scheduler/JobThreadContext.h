@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Runtime/Jobs/Scheduler/JobRecord.h"
+#include "Runtime/Threads/Semaphore.h"
+#include "Runtime/Threads/Thread.h"
+
+class JobScheduler;
+
+/// The ready jobs of one thread. The owner adds and takes at the bottom, everybody else takes at the top.
+///
+/// An entry is the group of a job. It only says where to look: whether the job may still be joined is for its record to
+/// decide, so an entry may be met twice or outlive its job without harm. It must not get lost, though. Positions grow
+/// for ever; a place is used again only after the top has passed it.
+struct ReadyJobs
+{
+    static constexpr uint32_t kCapacity = kJobRecordCount;
+
+    alignas(64) std::atomic<uint64_t> top{0};
+    alignas(64) std::atomic<uint64_t> bottom{0};
+    std::atomic<uint64_t> entries[kCapacity];
+
+    bool IsEmpty() const
+    {
+        const uint64_t first = top.load();
+        return int64_t(bottom.load() - first) <= 0;
+    }
+};
+
+/// What a thread needs to run jobs of one scheduler: see JobScheduler.
+struct alignas(64) JobThreadContext
+{
+    ReadyJobs readyJobs;
+
+    alignas(64) JobScheduler* scheduler = nullptr;
+    uint16_t index = 0;
+    std::atomic<uint16_t> hint{0}; ///< the context where work was found last, or whose thread woke this one
+    int32_t runDepth = 0;          ///< nested calls of JobScheduler::RunQueuedJobs
+    Semaphore wakeSemaphore;
+    Thread thread; ///< of a worker
+};

@@ -1,0 +1,129 @@
+#include "Tests/Support/StoredObjects.h"
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
+#include "Runtime/Serialize/MemoryCacheWriter.h"
+#include "Runtime/Serialize/TransferFamiliesAll.h"
+
+#include <stdexcept>
+
+using GameData::Field;
+
+namespace
+{
+void Fill(Field& field, uint32_t& counter, size_t elementCount = 2)
+{
+    switch (field.kind)
+    {
+    case Field::Kind::Number:
+        ++counter;
+        if (field.type == "bool")
+            field = counter % 2 == 0;
+        else if (field.name == "m_FileID")
+            field = 0;
+        else
+            field = counter;
+        break;
+    case Field::Kind::ByteArray:
+        field.blob = "text " + std::to_string(++counter);
+        break;
+    case Field::Kind::Array:
+        if (field.elements.empty())
+            field.elements.assign(elementCount, field.children.front());
+        for (Field& element : field.elements)
+            Fill(element, counter);
+        break;
+    case Field::Kind::Struct:
+        for (Field& child : field.children)
+            Fill(child, counter, field.type == "map" ? 1 : 2); // the engine's order of entries is its own
+        break;
+    }
+}
+
+TypeTree TreeOf(const GameData::StoredObject& stored)
+{
+    constexpr int kFormatVersion = 22;
+    GameData::ByteWriter writer;
+    GameData::TypeTree(stored.className, stored.fields, stored.version).Write(writer, kFormatVersion);
+    const uint8_t* cursor = reinterpret_cast<const uint8_t*>(writer.Bytes().data());
+    TypeTree tree;
+    if (!tree.ReadTypeTree(cursor, cursor + writer.Size(), kFormatVersion, false))
+        throw std::logic_error("the engine refuses the type tree");
+    return tree;
+}
+
+std::string Describe(const TypeTree& tree)
+{
+    std::string text;
+    for (size_t i = 0; i < tree.GetData().m_Nodes.size(); ++i)
+    {
+        const TypeTreeIterator node(const_cast<TypeTreeShareableData*>(&tree.GetData()), i);
+        char line[300];
+        snprintf(line, sizeof(line), "%*s%s %s, size %d, version %d%s%s\n", node->m_Level, "", node.Type(), node.Name(),
+                 node->m_ByteSize, node->m_Version, node.IsArray() ? ", array" : "",
+                 node->m_MetaFlag & kMetaAligned ? ", aligned" : "");
+        text += line;
+    }
+    return text;
+}
+} // namespace
+
+void ReadStored(Object& object, const GameData::StoredObject& stored)
+{
+    const std::string bytes = StoredBytes(stored);
+    MemoryCacheReader source(bytes.data(), bytes.size());
+    StreamedBinaryRead transfer(0);
+    transfer.GetReader().InitRead(source, 0, bytes.size());
+    object.VirtualTransferStreamedRead(transfer);
+    if (transfer.GetReader().End() != bytes.size())
+        throw std::logic_error("the object was not read to its end");
+}
+
+void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored, GameData::ByteOrder order)
+{
+    const std::string bytes = StoredBytes(stored, order);
+    const TypeTree tree = TreeOf(stored);
+    MemoryCacheReader source(bytes.data(), bytes.size());
+    SafeBinaryRead transfer(order == GameData::ByteOrder::Big ? uint64_t(kTransferSwapBytes) : 0, tree.Root(), 0);
+    transfer.GetReader().InitRead(source, 0, bytes.size());
+    object.VirtualTransferSafeRead(transfer);
+}
+
+std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order)
+{
+    GameData::ByteWriter writer(order);
+    for (const Field& field : stored.fields)
+        GameData::WriteValue(writer, field);
+    return writer.Bytes();
+}
+
+std::string WriteStored(Object& object, uint64_t transferFlags)
+{
+    dynamic_array<uint8_t> data;
+    MemoryCacheWriter sink(data);
+    StreamedBinaryWrite transfer(transferFlags);
+    transfer.GetWriter().InitWrite(sink);
+    object.VirtualTransferStreamedWrite(transfer);
+    transfer.GetWriter().CompleteWriting();
+    return std::string(reinterpret_cast<const char*>(data.data()), data.size());
+}
+
+std::string DescribeLayout(Object& object)
+{
+    TypeTree tree;
+    TypeTreeGenerator generator(tree, 0);
+    object.VirtualTransferTypeTree(generator);
+    return Describe(tree);
+}
+
+std::string DescribeLayout(const GameData::StoredObject& stored)
+{
+    return Describe(TreeOf(stored));
+}
+
+void FillWithDistinctValues(GameData::StoredObject& stored)
+{
+    uint32_t counter = 0;
+    for (Field& field : stored.fields)
+        Fill(field, counter);
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+#include <string>
+
+class Object;
+
+// Puts stored objects into objects of the engine, and back, without any files:
+//
+//     GameData::StoredObject stored = GameData::DefaultTagManager();
+//     stored["tags"] = std::vector<std::string>{"Lamp"};
+//     ReadStored(*tagManager, stored);
+//     EXPECT_EQ(WriteStored(*tagManager), StoredBytes(stored));
+//     EXPECT_EQ(DescribeLayout(*tagManager), DescribeLayout(stored));
+
+/// For data in the present layout.
+void ReadStored(Object& object, const GameData::StoredObject& stored);
+/// For data in any layout and byte order.
+void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored,
+                            GameData::ByteOrder order = GameData::ByteOrder::Little);
+
+std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order = GameData::ByteOrder::Little);
+std::string WriteStored(Object& object, uint64_t transferFlags = 0);
+
+/// The type tree, a line for each field, with what matters for reading.
+std::string DescribeLayout(Object& object);
+std::string DescribeLayout(const GameData::StoredObject& stored);
+
+/// Every field tells its own place: to show that a routine finds them all. Truth values take turns, references stay in
+/// the file, and empty sequences get elements.
+void FillWithDistinctValues(GameData::StoredObject& stored);
