@@ -28,6 +28,9 @@ struct GlobalCallbacks
     CallbackArray<> engineGraphicsInitialized;
     CallbackArray<> firstSceneStarting; ///< before it is loaded
 
+    CallbackArray<> gfxDeviceStarting; ///< before there is a graphics device
+    CallbackArray<> graphicsCapsReady; ///< the device has told what it can do
+
     /// The objects of a scene are registered, and awake next: the scene's handle, the objects, how the scene is loaded
     /// (see RuntimeInitializeOnLoadManager.h), and the operation's awake flag.
     CallbackArray<int32_t, AwakeFromLoadQueue&, int32_t, uint8_t> sceneAwake;

@@ -5,7 +5,7 @@
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Core/StringSplit.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogType.h"
 #include "Runtime/Serialize/AllowNameConversion.h"

@@ -1,0 +1,179 @@
+#include "Runtime/GfxDevice/FrameTimingManager.h"
+
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Stavlex/Timer.h"
+
+#include <algorithm>
+
+namespace
+{
+ProfilerMarker s_GpuFrame("FrameTime.GPU", kProfilerRender, kMarkerGpu);
+
+uint64_t Now()
+{
+    return Stavlex_Timer_GetHighPrecisionTimerTicks();
+}
+} // namespace
+
+FrameTimingManager::FrameTimingManager(GfxDevice& device)
+    : m_Device(device)
+    , m_LastFrameClose(Now())
+    , m_PlayerLoopTime(kProfilerPlayerLoop, "PlayerLoop", ProfilerMarker::kCpuSamples)
+    , m_PresentWaitTime(kProfilerRender, "Gfx.WaitForPresentOnGfxThread", ProfilerMarker::kCpuSamples)
+    , m_FrameRateWaitTime(kProfilerVSync, "WaitForTargetFPS", ProfilerMarker::kCpuSamples)
+    , m_GpuTime(kProfilerRender, "FrameTime.GPU", ProfilerMarker::kGpuSamples)
+{
+}
+
+FrameTimingManager::~FrameTimingManager() = default;
+
+uint64_t FrameTimingManager::GetCpuTimerFrequency() const
+{
+    const auto ratio = Stavlex_Timer_GetTicksToNanosecondsConversionRatio();
+    return 1000000000 * ratio.denominator / ratio.numerator;
+}
+
+uint32_t FrameTimingManager::GetLatestTimings(uint32_t count, FrameTiming* timings) const
+{
+    if (!m_Enabled || m_FrameCount < 4)
+        return 0;
+    count = std::min({count, kMaxTimings, m_FrameCount - 4});
+    for (uint32_t i = 0; i < count; ++i)
+        timings[i] = GetFrame(m_FrameCount - 4 - i);
+    return count;
+}
+
+void FrameTimingManager::SetEnabled(bool enabled)
+{
+    m_Enabled = enabled;
+    for (MarkerTime* time : {&m_PlayerLoopTime, &m_PresentWaitTime, &m_FrameRateWaitTime, &m_GpuTime})
+        enabled ? time->Start() : time->Stop();
+    if (enabled)
+        m_RestartsRenderFrames = true;
+    else
+        m_FrameCount = 0;
+}
+
+void FrameTimingManager::SetFrameScaleInfo(uint32_t syncValue, float scaleX, float scaleY)
+{
+    m_SyncValue = float(syncValue);
+    m_ScaleX = scaleX;
+    m_ScaleY = scaleY;
+}
+
+void FrameTimingManager::UpdateFrame()
+{
+    // Provisional: the profiler's four counters of frame times would publish them, and their listeners would count
+    // here.
+    const PlayerSettings* settings = GetPlayerSettingsPtr();
+    const bool isWanted = settings && settings->enableFrameTimingStats;
+    if (isWanted != m_Enabled)
+        SetEnabled(isWanted);
+    if (!m_Enabled)
+        return;
+
+    const uint32_t n = m_FrameCount;
+    const uint64_t now = Now();
+    FrameTiming& closed = GetFrame(n);
+    closed.frameStartTicks = m_LastFrameClose;
+    closed.cpuTotalMs = (now - m_LastFrameClose) / 1e6;
+    m_LastFrameClose = now;
+    const double wait = double(m_PresentWaitTime.Take() + m_FrameRateWaitTime.Take());
+    closed.cpuMainMs = (m_PlayerLoopTime.Take() - wait) / 1e6;
+    closed.cpuPresentWaitMs = wait / 1e6;
+    closed.scaleX = m_ScaleX;
+    closed.scaleY = m_ScaleY;
+    closed.syncValue = uint32_t(m_SyncValue);
+
+    // The GPU's times are those of three frames ago.
+    if (n >= 3)
+    {
+        FrameTiming& measured = GetFrame(n - 3);
+        if (const uint64_t gpuTime = m_GpuTime.Take())
+        {
+            measured.gpuCompleteTicks = std::max(measured.firstSubmitTicks + gpuTime, measured.presentTicks);
+            measured.gpuMs = gpuTime / 1e6;
+        }
+        else if (measured.gpuCompleteTicks == 0)
+            measured.gpuCompleteTicks = measured.presentTicks;
+    }
+    OnFrameClosed();
+    GetFrame(n + 1) = FrameTiming();
+    ++m_FrameCount;
+}
+
+void FrameTimingManager::BeginRenderThreadFrame()
+{
+    if (m_RenderFrameActive)
+        return;
+    if (m_RestartsRenderFrames.exchange(false))
+    {
+        m_RenderFrameIndex = m_FrameCount;
+        m_RenderBusy = 0;
+        m_RenderWaitDepth = 0;
+        m_FirstSubmitSeen = false;
+    }
+    if (m_RenderFrameIndex != m_FrameCount)
+    {
+        GetFrame(m_RenderFrameIndex++).cpuRenderMs = m_RenderBusy / 1e6;
+        m_RenderBusy = 0;
+        m_RenderWaitDepth = 0;
+        m_FirstSubmitSeen = false;
+    }
+    m_RenderFrameActive = true;
+    m_RenderBusy -= Now();
+}
+
+void FrameTimingManager::EndRenderThreadFrame()
+{
+    if (!m_RenderFrameActive)
+        return;
+    m_RenderFrameActive = false;
+    const uint64_t now = Now();
+    m_RenderBusy += now;
+    m_RenderBusy -= now * m_RenderWaitDepth; // an open wait lasts up to here
+    m_RenderWaitDepth = 0;
+}
+
+void FrameTimingManager::OnRenderThreadWait(bool isWaiting)
+{
+    if (!m_Enabled || !m_RenderFrameActive)
+        return;
+    if (isWaiting)
+    {
+        m_RenderBusy += Now();
+        ++m_RenderWaitDepth;
+    }
+    else if (m_RenderWaitDepth > 0)
+    {
+        m_RenderBusy -= Now();
+        --m_RenderWaitDepth;
+    }
+}
+
+void FrameTimingManager::MarkFirstSubmit()
+{
+    if (!m_FirstSubmitSeen)
+        GetFrame(m_RenderFrameIndex).firstSubmitTicks = Now();
+    m_FirstSubmitSeen = true;
+}
+
+void FrameTimingManager::MarkPresent()
+{
+    GetFrame(m_RenderFrameIndex).presentTicks = Now();
+}
+
+void FrameTimingManager::BeginGpuFrame()
+{
+    if (!m_GpuMarkerActive)
+        m_Device.BeginProfileEvent(&s_GpuFrame, 0);
+    m_GpuMarkerActive = true;
+}
+
+void FrameTimingManager::EndGpuFrame()
+{
+    if (m_GpuMarkerActive)
+        m_Device.EndProfileEvent(&s_GpuFrame);
+    m_GpuMarkerActive = false;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxDeviceType.h"
+
+class GfxDevice;
+
+// The way to the graphics device. Each thread has its own: the main thread the main device, the render thread the real
+// one behind it, a graphics job the one it records into, and other threads none.
+
+/// Null, with an error, when the thread has none.
+GfxDevice* GetGfxDevice();
+/// The thread's device, else the main one. Null when there is no graphics.
+GfxDevice* GetUncheckedGfxDevice();
+bool IsGfxDevice();
+
+/// The device that carries out the commands.
+GfxDevice* GetRealGfxDevice();
+bool IsRealGfxDeviceThread();
+
+/// kGfxDeviceNull when there is no device.
+GfxDeviceType GetGfxDeviceRendererType();
+
+/// Fixed once the device is there.
+extern GfxThreadingMode g_GfxThreadingMode;
+
+// For the device code itself.
+GfxDevice* GetGfxDeviceThreadLocal();
+void SetGfxDeviceThreadLocal(GfxDevice* device);
+void SetGfxDevice(GfxDevice* device);
+void SetRealGfxDevice(GfxDevice* device);

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxResourceID.h"
+
+#include <cstddef>
+
+/// What a buffer holds, as bits.
+enum GfxBufferTarget : uint32_t
+{
+    kGfxBufferVertex = 1 << 0,
+    kGfxBufferIndex = 1 << 1,
+    kGfxBufferStructured = 1 << 4,
+    kGfxBufferRaw = 1 << 5,
+    kGfxBufferAppend = 1 << 6,  ///< with a hidden counter
+    kGfxBufferCounter = 1 << 7, ///< with a hidden counter
+    kGfxBufferIndirectArguments = 1 << 8,
+    kGfxBufferConstant = 1 << 9,
+
+    kGfxBufferComputeMask = 0x5F0
+};
+
+/// How a buffer is written.
+enum GfxBufferMode : uint32_t
+{
+    kGfxBufferModeImmutable, ///< rarely, if ever
+    kGfxBufferModeDiscard,   ///< whole, again and again
+    kGfxBufferModeAppend,    ///< bit by bit, where the device does not read yet
+    kGfxBufferModeInPlace = 4
+};
+
+struct GfxBufferDesc
+{
+    size_t size = 0;     ///< in bytes
+    uint32_t stride = 0; ///< from one element to the next
+    uint32_t target = 0; ///< GfxBufferTarget bits
+    GfxBufferMode mode = kGfxBufferModeImmutable;
+    bool isNotCounted = false; ///< left out of the buffer statistics
+    GfxBufferID id = kNoGfxBufferID;
+};
+
+/// A buffer of the device: made by GfxDevice::CreateBuffer, and gone with DeleteBuffer.
+class GfxBuffer
+{
+public:
+    explicit GfxBuffer(const GfxBufferDesc& desc) : m_Desc(desc) {}
+    GfxBuffer(const GfxBuffer&) = delete;
+    virtual ~GfxBuffer() = default;
+
+    const GfxBufferDesc& GetDesc() const { return m_Desc; }
+
+    /// Whether the device may still read it. `isCompleted` tells whether it is through with the last use.
+    virtual bool IsBusy(bool& isCompleted)
+    {
+        isCompleted = true;
+        return false;
+    }
+
+protected:
+    GfxBufferDesc m_Desc;
+};
+
+/// A piece of data and where it goes in a buffer.
+struct GfxBufferRange
+{
+    uint32_t offset;
+    uint32_t size;
+    const void* data;
+};

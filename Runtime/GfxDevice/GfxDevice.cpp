@@ -1,0 +1,653 @@
+#include "Runtime/GfxDevice/GfxDevice.h"
+
+#include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GfxDeviceImmediate.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/GfxDevice/GpuTimestamps.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+
+#include <algorithm>
+#include <cstring>
+
+GfxDevice::GfxDevice(MemLabelId label) : m_MemLabel(label)
+{
+    m_StereoState.SetDevice(this);
+    m_Immediate = NewWithLabel<GfxDeviceImmediate>(m_MemLabel, *this);
+}
+
+GfxDevice::~GfxDevice()
+{
+    DeleteWithLabel(m_FrameTiming, m_MemLabel);
+    DeleteWithLabel(m_DynamicVBO, m_MemLabel);
+    for (const TextureID texture : m_OwnedTextureIDs)
+        ::FreeTextureID(texture);
+    DeleteWithLabel(m_Immediate, m_MemLabel);
+}
+
+void GfxDevice::ReleaseSharedResources()
+{
+    DeleteWithLabel(m_Immediate, m_MemLabel);
+    m_Immediate = nullptr;
+    for (GfxBuffer*& buffer : m_DefaultVertexBuffers)
+    {
+        if (buffer)
+            DeleteBuffer(buffer);
+        buffer = nullptr;
+    }
+}
+
+void GfxDevice::InvalidateState()
+{
+    m_UserBackfaceMode = false;
+    m_ForceCullMode = kCullUnknown;
+    m_TransformDirty = true;
+    if (m_Immediate)
+        m_Immediate->Reset();
+}
+
+uint64_t GfxDevice::GetBackBufferColorSurfaceHandle()
+{
+    return m_BackBufferColor ? reinterpret_cast<uintptr_t>(m_BackBufferColor->resolveSurface) : 0;
+}
+
+// Transforms
+
+bool GfxDevice::SetInvertProjectionMatrix(bool invert)
+{
+    if (m_InvertProjectionMatrix == invert)
+        return false;
+    m_InvertProjectionMatrix = invert;
+    m_TransformDirty = true;
+    m_TransformChangedFlags |= 2;
+    m_BuiltinParams.changed = true;
+    m_BuiltinParams.vectors[kShaderVecProjectionParams].x = invert ? -1.0F : 1.0F;
+    Matrix4x4f& projection = m_BuiltinParams.matrices[kShaderMatMatrixProjection];
+    projection.SetRow(1, -projection.GetRow(1));
+    UpdateViewProjectionMatrix();
+    return true;
+}
+
+void GfxDevice::SetWorldMatrixAndType(const Matrix4x4f& matrix, uint32_t transformType, const RendererData*)
+{
+    SetWorldMatrix(matrix);
+    SetOddNegativeScale((transformType & 4) != 0);
+    // Provisional: without an XR display, nobody has parameters for single renderers.
+}
+
+void GfxDevice::SetWorldMatrix(const Matrix4x4f& matrix)
+{
+    m_WorldMatrix = matrix;
+    m_WorldViewDirty = true;
+    m_HasPerRendererParams = false;
+}
+
+void GfxDevice::SetViewMatrix(const Matrix4x4f& matrix)
+{
+    m_BuiltinParams.SetMatrix(kShaderMatMatrixV, matrix);
+    Matrix4x4f::Invert3DAffine(matrix, m_BuiltinParams.matrices[kShaderMatMatrixInvV]);
+    SetWorldMatrix(Matrix4x4f::identity);
+    m_TransformDirty = true;
+    m_TransformChangedFlags |= 1;
+    UpdateViewProjectionMatrix();
+}
+
+void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
+{
+    m_ProjectionMatrix = matrix;
+    Matrix4x4f projection = matrix;
+    ConvertToDeviceProjection(projection);
+    m_BuiltinParams.SetMatrix(kShaderMatMatrixProjection, projection);
+    m_TransformDirty = true;
+    m_TransformChangedFlags |= 2;
+}
+
+void GfxDevice::ConvertToDeviceProjection(Matrix4x4f& projection)
+{
+    GfxDevice* device = m_IsClientDevice ? GetRealGfxDevice() : this;
+    device->CalculateDeviceProjectionMatrix(projection, GetGraphicsCaps().m_UVStartsAtBottom, m_InvertProjectionMatrix);
+}
+
+void GfxDevice::UpdateViewProjectionMatrix()
+{
+    m_BuiltinParams.SetMatrix(kShaderMatMatrixVP, GetDeviceProjectionMatrix() * GetViewMatrix());
+}
+
+const Matrix4x4f& GfxDevice::GetDeviceProjectionMatrix()
+{
+    return m_BuiltinParams.matrices[kShaderMatMatrixProjection];
+}
+
+const Matrix4x4f& GfxDevice::GetWorldViewMatrix()
+{
+    if (m_WorldViewDirty)
+    {
+        MultiplyMatrices3x4(GetViewMatrix(), m_WorldMatrix, m_WorldViewMatrix);
+        m_WorldViewDirty = false;
+    }
+    return m_WorldViewMatrix;
+}
+
+bool GfxDevice::CalculateDeviceProjectionMatrix(Matrix4x4f& matrix, bool isNativeRange, bool invertY)
+{
+    const bool reversedZ = GetGraphicsCaps().m_UsesReversedZBuffer;
+    if (isNativeRange)
+    {
+        if (reversedZ)
+            matrix.SetRow(2, -matrix.GetRow(2));
+        return reversedZ;
+    }
+    if (invertY)
+        matrix.SetRow(1, -matrix.GetRow(1));
+    matrix.SetRow(2, matrix.GetRow(2) * (reversedZ ? -0.5F : 0.5F) + matrix.GetRow(3) * 0.5F);
+    return reversedZ;
+}
+
+void GfxDevice::SetStereoMatrix(uint32_t eye, uint32_t kind, const Matrix4x4f& matrix)
+{
+    m_StereoState.SetStereoMatrix(eye, kind, matrix);
+}
+
+void GfxDevice::GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& out)
+{
+    m_StereoState.GetStereoMatrix(eye, kind, out);
+}
+
+void GfxDevice::SetStereoViewport(uint32_t eye, const RectInt& rect)
+{
+    m_StereoState.SetEyeViewport(eye, rect);
+}
+
+void GfxDevice::SetStereoScissor(const RectInt (&rects)[2])
+{
+    m_StereoState.SetEyeScissorRects(rects);
+}
+
+void GfxDevice::SetStereoActiveEye(uint32_t eyes)
+{
+    m_StereoActiveEye = eyes;
+    m_TransformDirty = true;
+}
+
+void GfxDevice::SetPerRendererParams(uint32_t a, uint32_t b, uint32_t c)
+{
+    m_PerRendererParams[0] = a;
+    m_PerRendererParams[1] = b;
+    m_PerRendererParams[2] = c;
+    m_HasPerRendererParams = true;
+}
+
+void GfxDevice::SetInstanceMultiplier(uint32_t multiplier)
+{
+    m_InstanceMultiplier = multiplier;
+    m_TransformDirty = true;
+}
+
+void GfxDevice::SetGlobalDepthBias(float bias, float slopeBias)
+{
+    m_GlobalDepthBias = bias;
+    m_GlobalSlopeDepthBias = slopeBias;
+    m_TransformDirty = true;
+}
+
+void GfxDevice::GetGlobalDepthBias(float& bias, float& slopeBias)
+{
+    bias = m_GlobalDepthBias;
+    slopeBias = m_GlobalSlopeDepthBias;
+}
+
+void GfxDevice::CopyBuiltinParamsFrom(GfxDevice& other)
+{
+    other.SaveBuiltinParams(&m_BuiltinParams);
+}
+
+// Programs and constant buffers
+
+GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>&, GpuProgramCreationRecord&)
+{
+    // Provisional: only the OpenGL and the Metal device make programs, each of its own types.
+    const auto isOneOf = [programType](std::initializer_list<uint32_t> types)
+    { return std::find(types.begin(), types.end(), programType) != types.end(); };
+    if (!isOneOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 31}))
+        LogError(
+            "GpuProgram creation error: shader program type is unrecognised. You might have a precompiled shader asset "
+            "from an old Quarn version.");
+    return nullptr;
+}
+
+void GfxDevice::DestroyGpuProgram(GpuProgram* program)
+{
+    DeleteWithLabel(program, kMemGfxDevice);
+}
+
+void GfxDevice::AllocateBufferUploadMemory(void** outBlocks, const size_t* sizes, size_t count)
+{
+    for (size_t i = 0; i < count; ++i)
+        outBlocks[i] = AllocateWithLabel(sizes[i], 16, kMemTempJobAlloc);
+}
+
+void GfxDevice::SubmitBufferUploads(JobFence& fence, void* const* blocks, ConstantBuffer* const* buffers,
+                                    const size_t* sizes, size_t count)
+{
+    SyncFence(fence);
+    for (size_t i = 0; i < count; ++i)
+    {
+        UpdateConstantBuffer(buffers[i], blocks[i], sizes[i]);
+        FreeWithLabel(blocks[i], kMemTempJobAlloc);
+    }
+}
+
+// Buffers
+
+GfxBuffer* GfxDevice::CreateAndInitBuffer(const GfxBufferDesc& desc, const void* data, uint32_t flags)
+{
+    GfxBuffer* buffer = CreateBuffer(desc);
+    UpdateBuffer(buffer, data, flags);
+    return buffer;
+}
+
+void GfxDevice::CreateDefaultVertexBuffers()
+{
+    // Colours and texture coordinates in bytes; a normal and a tangent in floats.
+    constexpr uint8_t kColorAndTexCoords[20] = {0x00, 0x00, 0x00, 0x00, 0xFF, 0xFF, 0xFF, 0xFF, 0x00, 0x00,
+                                                0xFF, 0x00, 0xFF, 0x00, 0x00, 0xFF, 0xFF, 0x00, 0x00, 0x00};
+    constexpr float kNormalAndTangent[7] = {0, 0, -1, 1, 0, 0, -1};
+
+    const auto create = [this](const void* vertex, uint32_t stride)
+    {
+        GfxBufferDesc desc;
+        desc.size = stride;
+        desc.stride = stride;
+        desc.target = kGfxBufferVertex;
+        return CreateAndInitBuffer(desc, vertex);
+    };
+    m_DefaultVertexBuffers[0] = create(kColorAndTexCoords, sizeof(kColorAndTexCoords));
+    m_DefaultVertexBuffers[1] = create(kNormalAndTangent, sizeof(kNormalAndTangent));
+}
+
+void GfxDevice::CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target, GfxBufferMode mode)
+{
+    GfxBufferDesc desc;
+    desc.size = size;
+    desc.stride = stride;
+    desc.target = target;
+    desc.mode = mode;
+    *out = CreateBuffer(desc);
+}
+
+void GfxDevice::UpdateBufferRanges(GfxBuffer* buffer, const GfxBufferRange* ranges, int32_t count, size_t begin,
+                                   size_t end)
+{
+    auto* target = static_cast<uint8_t*>(BeginBufferWrite(buffer, begin, end - begin));
+    if (!target)
+        return;
+    for (int32_t i = 0; i < count; ++i)
+        memcpy(target + ranges[i].offset - begin, ranges[i].data, ranges[i].size);
+    EndBufferWrite(buffer, end - begin);
+}
+
+void GfxDevice::UpdateBufferWithFence(JobFence& fence, void* data, GfxBufferID buffer, size_t size, uint32_t offset)
+{
+    SyncFence(fence);
+    UpdateBufferData(buffer, data, size, offset);
+    FreeWithLabel(data, kMemTempJobAlloc);
+}
+
+void GfxDevice::RegisterBufferStats(const GfxBuffer& buffer)
+{
+    if (buffer.GetDesc().isNotCounted)
+        return;
+    ++m_BufferCount;
+    m_BufferMemory += buffer.GetDesc().size;
+}
+
+void GfxDevice::UnregisterBufferStats(const GfxBuffer& buffer)
+{
+    if (buffer.GetDesc().isNotCounted)
+        return;
+    --m_BufferCount;
+    m_BufferMemory -= buffer.GetDesc().size;
+}
+
+// Provisional: geometry that lives for one draw has no buffers yet, here and in the next two.
+uint64_t GfxDevice::AllocateTransientGeometry(uint32_t, uint64_t, uint32_t)
+{
+    return 0;
+}
+
+void GfxDevice::DrawVertexStreams(const GeometryBufferReference&, uint32_t, const GeometryBufferReference&, uint32_t,
+                                  const DrawBuffersRange*, size_t, VertexDeclaration*, int32_t)
+{
+}
+
+DynamicVBO& GfxDevice::GetDynamicVBO()
+{
+    static Mutex s_Mutex;
+    Mutex::AutoLock lock(s_Mutex);
+    if (!m_DynamicVBO)
+        m_DynamicVBO = NewWithLabel<DynamicVBO>(m_MemLabel, *this);
+    return *m_DynamicVBO;
+}
+
+// Jobs
+
+// Provisional: renderers cannot have jobs write their geometry yet, here and in the next one.
+void GfxDevice::ScheduleGeometryJobs(JobForEachFunction, const GeometryJobDesc*, uint32_t)
+{
+    LogError("Geometry jobs are not available");
+}
+
+uint64_t GfxDevice::ScheduleGeometryJobsWithFence(const GeometryJobDesc&, const GeometryBufferReference&,
+                                                  const GeometryBufferReference&)
+{
+    LogError("Geometry jobs are not available");
+    return 0;
+}
+
+JobFence GfxDevice::ScheduleRenderJob(JobFunction function, void* userData, const JobFence& dependsOn)
+{
+    JobFence fence;
+    ScheduleJobDepends(fence, function, userData, dependsOn);
+    m_PendingRenderJobs.push_back(fence);
+    return fence;
+}
+
+void GfxDevice::WaitForRenderJobs()
+{
+    for (JobFence& fence : m_PendingRenderJobs)
+        SyncFence(fence);
+    m_PendingRenderJobs = dynamic_array<JobFence>(kMemTempJobAlloc);
+    // Provisional: there are no graphics fences to process.
+    InvokeRenderJobsDoneCallbacks();
+}
+
+void GfxDevice::InvokeFrameCallbacks()
+{
+    for (const DeviceCallback callback : m_FrameCallbacks)
+    {
+        callback(this, 0, nullptr);
+        callback(this, 1, nullptr);
+    }
+}
+
+void GfxDevice::InvokeRenderJobsDoneCallbacks()
+{
+    if (!CurrentThread::IsMainThread())
+        return;
+    for (const DeviceCallback callback : m_RenderJobsDoneCallbacks)
+        callback(this, 0, nullptr);
+}
+
+void GfxDevice::ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
+                                  SharedObject* sharedData, JobFence* fence)
+{
+    if (fence)
+        SyncFence(*fence);
+    GfxDevice* const previous = GetGfxDeviceThreadLocal();
+    SetGfxDeviceThreadLocal(this);
+    for (int32_t i = 0; i < count; ++i)
+        function(jobs[i], sharedData);
+    SetGfxDeviceThreadLocal(previous);
+}
+
+GfxDevice* GfxDevice::GetPreparedThreadedDeviceClient()
+{
+    LogError("GetPreparedThreadedDeviceClient is not supported by this GfxDevice");
+    return nullptr;
+}
+
+// Provisional: nobody uploads textures and meshes in the background yet, here and in the next one.
+int32_t GfxDevice::QueueAsyncUpload(uint32_t, void* const*)
+{
+    return 0;
+}
+
+void GfxDevice::CompleteAsyncUpload(uint64_t, uint32_t, void* const*) {}
+
+// Shared data and skinning
+
+void GfxDevice::ReleaseSharedMeshData(SharedMeshData* data)
+{
+    data->Release();
+}
+
+void GfxDevice::ReleaseSharedByteArray(SharedByteArray* data)
+{
+    data->Release();
+}
+
+void GfxDevice::ReleaseSharedObject(SharedObject* object)
+{
+    object->Release();
+}
+
+// Provisional: the compute shaders that move meshes by bones and blend shapes are not run yet, here and in the next
+// one.
+void GfxDevice::SkinOnGPU(const SkinningDispatch&)
+{
+    LogError("Skinning on the GPU is not available");
+}
+
+void GfxDevice::ApplyBlendShapes(const BlendShapeDispatch&)
+{
+    LogError("Blend shapes on the GPU are not available");
+}
+
+void GfxDevice::UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones)
+{
+    SyncFence(bones->fence);
+    UpdateBufferData(buffer->GetDesc().id, bones->matrices.data(), bones->matrices.size() * sizeof(Matrix4x4f), 0);
+    bones->Release();
+}
+
+// Textures
+
+TextureID GfxDevice::CreateTextureID()
+{
+    return ::CreateTextureID();
+}
+
+void GfxDevice::FreeTextureID(TextureID texture)
+{
+    ::FreeTextureID(texture);
+}
+
+void GfxDevice::RegisterNativeTexture(TextureID texture, void* native, uint32_t)
+{
+    s_TextureResources.SetResource(texture, reinterpret_cast<uintptr_t>(native));
+}
+
+void GfxDevice::ReleaseTextureResource(TextureID texture)
+{
+    s_TextureResources.SetResource(texture, 0);
+}
+
+void GfxDevice::CopyTextureResource(uint64_t, TextureID source, TextureID destination)
+{
+    SwapTextureResources(source, destination);
+    DeleteTexture(source);
+    FreeTextureID(source);
+}
+
+TextureUploadSizes GfxDevice::GetTextureUploadSizes(TextureDimension dimension, int width, int height,
+                                                    GraphicsFormat format, int mipCount, int firstMip)
+{
+    const size_t faces = dimension == kTexDimCube ? 6 : 1;
+    const size_t skipped = faces * ComputeDeviceMipChainSize(width, height, format, firstMip);
+    const size_t all = faces * ComputeDeviceMipChainSize(width, height, format, mipCount);
+    return {firstMip, std::max(width >> firstMip, 1), std::max(height >> firstMip, 1), skipped, all - skipped};
+}
+
+void GfxDevice::GetVirtualTexturingHandleInfo(uint64_t, void* info, size_t infoSize)
+{
+    memset(info, 0, infoSize);
+}
+
+int32_t GfxDevice::NextGfxCounter()
+{
+    static std::atomic<int32_t> s_Counter{0};
+    return ++s_Counter;
+}
+
+void GfxDevice::GetSparseTextureTileSize(TextureID, int, int, GraphicsFormat, int, uint32_t& outWidth,
+                                         uint32_t& outHeight)
+{
+    outWidth = outHeight = 1;
+}
+
+// Frames and statistics
+
+double GfxDevice::GetLastPresentationTime()
+{
+    return GetTimeSinceStartup();
+}
+
+void GfxDevice::AddSetPassCallStat()
+{
+    ++g_GfxDeviceStats.m_Counters.setPassCalls;
+}
+
+void GfxDevice::AddShadowCasterStat(uint32_t count)
+{
+    g_GfxDeviceStats.m_Counters.shadowCasters += count;
+}
+
+void GfxDevice::ResetFrameStats()
+{
+    g_GfxDeviceStats.ResetFrame();
+}
+
+void GfxDevice::BeginFrameStats()
+{
+    g_GfxDeviceStats.BeginTimedSection();
+}
+
+void GfxDevice::EndFrameStats()
+{
+    g_GfxDeviceStats.EndTimedSection();
+}
+
+void GfxDevice::SynchronizeStats()
+{
+    g_GfxDeviceStats.EndFrame();
+}
+
+void GfxDevice::ProcessTimestampFrame()
+{
+    GpuTimestamps::ProcessFrame(*this);
+}
+
+// Immediate mode
+
+void GfxDevice::ImmediateVertex(float x, float y, float z)
+{
+    m_Immediate->AddVertex(Vector3f(x, y, z));
+}
+
+void GfxDevice::ImmediateNormal(float x, float y, float z)
+{
+    m_Immediate->SetNormal(Vector3f(x, y, z));
+}
+
+void GfxDevice::ImmediateColor(float r, float g, float b, float a)
+{
+    m_Immediate->SetColor(ColorRGBAf(r, g, b, a));
+}
+
+void GfxDevice::ImmediateTexCoordAll(float x, float y, float z)
+{
+    for (uint32_t unit = 0; unit < 4; ++unit)
+        m_Immediate->SetTexCoord(unit, Vector3f(x, y, z));
+}
+
+void GfxDevice::ImmediateTexCoord(uint32_t unit, float x, float y, float z)
+{
+    m_Immediate->SetTexCoord(unit, Vector3f(x, y, z));
+}
+
+void GfxDevice::ImmediateVertices(const Vector3f* positions, const Vector3f* texCoords, const ColorRGBAf* colors,
+                                  int32_t count)
+{
+    for (int32_t i = 0; i < count; ++i)
+    {
+        if (texCoords)
+            m_Immediate->SetTexCoord(0, texCoords[i]);
+        if (colors)
+            m_Immediate->SetColor(colors[i]);
+        m_Immediate->AddVertex(positions[i]);
+    }
+}
+
+void GfxDevice::ImmediateBegin(GfxPrimitiveType mode, uint32_t vertexFormat)
+{
+    m_Immediate->Begin(mode, vertexFormat);
+}
+
+void GfxDevice::ImmediateEnd()
+{
+    m_Immediate->End();
+}
+
+// Plug-ins
+
+uint64_t GfxDevice::InsertCustomMarkerImpl(PluginDataCallback callback, uint32_t eventID, void* data, uint64_t)
+{
+    callback(int32_t(eventID), data);
+    return 0;
+}
+
+uint64_t GfxDevice::InsertCustomMarkerCallback(PluginDataCallback callback, uint32_t eventID, uint32_t flags,
+                                               void* data, uint64_t size)
+{
+    const uint64_t result = InsertCustomMarkerImpl(callback, eventID, data, size);
+    if (flags & 4)
+        InvalidateState();
+    return result;
+}
+
+uint64_t GfxDevice::InsertCustomMarkerCallbackAndData(PluginDataCallback callback, void* record)
+{
+    return InsertCustomMarkerImpl(callback, 6, record, 0);
+}
+
+void GfxDevice::IssuePluginCustomTextureUpdate(PluginDataCallback, void*)
+{
+    LogError("IssuePluginCustomTextureUpdate is not supported by this GfxDevice");
+}
+
+int32_t GfxDevice::IssuePluginEvent(int32_t eventID)
+{
+    // Provisional: there are no native plug-ins to hand it to.
+    return eventID;
+}
+
+void GfxDevice::ExecutePluginCallback(PluginCallback callback, int32_t eventID)
+{
+    BeforePluginRender();
+    callback(eventID);
+    AfterPluginRender();
+}
+
+// Read-backs
+
+AsyncReadbackData* GfxDevice::CreateAsyncReadbackData()
+{
+    return NewWithLabel<AsyncReadbackData>(kMemGfxDevice);
+}
+
+void GfxDevice::DestroyAsyncReadbackData(AsyncReadbackData* data)
+{
+    DeleteWithLabel(data, kMemGfxDevice);
+}
+
+void GfxDevice::RequestAsyncReadback(AsyncReadbackData* data, const AsyncReadbackRequest&)
+{
+    LogError("This GfxDevice does not support asynchronous readback");
+    data->status = kAsyncReadbackFailed;
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+
+/// What the devices count while they draw.
+struct GfxDeviceCounters
+{
+    int32_t batches = 0;
+    int32_t drawCalls = 0;
+    int64_t triangles = 0;
+    int64_t vertices = 0;
+    int32_t setPassCalls = 0;
+    int32_t shadowCasters = 0;
+    int32_t renderTextureChanges = 0;
+    int32_t vertexBufferUploads = 0;
+    int64_t vertexBufferUploadBytes = 0;
+    int32_t indexBufferUploads = 0;
+    int64_t indexBufferUploadBytes = 0;
+};
+
+/// The render statistics of the present frame, and of the last one that drew something.
+///
+/// The thread that carries out the draws counts; the player loop closes the frame.
+// Provisional: the profiler does not see the counters.
+class GfxDeviceStats
+{
+public:
+    void ResetFrame();
+    void BeginTimedSection();
+    void EndTimedSection();
+    void EndFrame();
+
+    /// The sizes are those of a pixel's bytes in each of the screen's surfaces. A negative one leaves the old one.
+    void SetScreenParams(uint32_t width, uint32_t height, const int32_t (&bytesPerPixel)[3]);
+
+    struct LastFrame
+    {
+        GfxDeviceCounters counters;
+        float frameTime = 0.0F; ///< in seconds
+        float timedSectionTime = 0.0F;
+        uint32_t screenWidth = 0;
+        uint32_t screenHeight = 0;
+        uint32_t screenBytesPerPixel[3] = {};
+        uint64_t screenBytes = 0;
+    };
+    const LastFrame& GetLastFrame() const { return m_LastFrame; }
+
+    GfxDeviceCounters m_Counters;
+
+private:
+    double m_LastFrameEndTime = 0.0;
+    double m_FrameDeltaTime = 0.0;
+    double m_TimedSectionTime = 0.0; // less the time at which an open section began
+    LastFrame m_LastFrame;
+};
+
+extern GfxDeviceStats g_GfxDeviceStats;

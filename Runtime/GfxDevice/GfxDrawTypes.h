@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxBuffer.h"
+
+enum GfxPrimitiveType : uint32_t
+{
+    kPrimitiveTriangles,
+    kPrimitiveTriangleStrip,
+    kPrimitiveQuads,
+    kPrimitiveLines,
+    kPrimitiveLineStrip,
+    kPrimitivePoints,
+    kPrimitiveInvalid = 0xFFFFFFFF
+};
+
+/// One draw out of the buffers that a call names.
+struct DrawBuffersRange
+{
+    GfxPrimitiveType topology = kPrimitiveTriangles;
+    uint32_t firstIndexByte = 0;
+    uint32_t indexCount = 0; ///< 0: the vertices as they follow each other
+    uint32_t baseVertex = 0; ///< added to each index
+    uint32_t firstVertex = 0;
+    uint32_t vertexCount = 0;
+    uint32_t instanceCount = 0; ///< 0 counts as 1
+    uint32_t baseInstance = 0;
+};
+static_assert(sizeof(DrawBuffersRange) == 32);
+
+/// A buffer, or the calling thread's own for geometry that lives for one draw.
+struct GeometryBufferReference
+{
+    GfxBuffer* buffer = nullptr;
+    bool isResolved = false;
+    uint32_t kind = 0; ///< kGfxBufferVertex or kGfxBufferIndex
+    void* mapping = nullptr;
+    void* writePointer = nullptr;
+};
+
+/// A texture and a sampler in the places where a program looks for them. -1 leaves one out.
+struct GfxTextureParam
+{
+    int32_t textureSlot = -1;
+    int32_t samplerSlot = -1;
+    uint32_t dimension = 0;
+    TextureID texture = kNoTextureID;
+};
+static_assert(sizeof(GfxTextureParam) == 16);

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxDevice.h"
+
+/// A device that really draws, or would. The render thread's worker needs a few operations more than others.
+class GfxThreadableDevice : public GfxDevice
+{
+public:
+    using GfxDevice::GfxDevice;
+
+    virtual void MakeContextCurrent(bool isRenderThread) {}
+    /// The parameters' values lie in `data`, as GpuProgramParameters prepares them.
+    virtual void SetShadersThreadable(GpuProgram* const (&programs)[kShaderTypeCount],
+                                      const GpuProgramParameters* const (&params)[kShaderTypeCount],
+                                      const uint8_t* const (&data)[kShaderTypeCount]) = 0;
+    virtual void SetGeometryRayTracingShaderMainThread();
+    virtual void ReservedThreadableOp() {}
+    /// Maps a buffer from any thread. Null when the device can't: the caller then stages what it writes.
+    virtual void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) { return nullptr; }
+    virtual bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) { return false; }
+    virtual uint32_t GetCommandQueueFlags(const void* queue) { return 0; }
+
+    void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
+                              const GpuProgramParameters* const (&params)[kShaderTypeCount],
+                              const ShaderPropertySheet* properties) override;
+};

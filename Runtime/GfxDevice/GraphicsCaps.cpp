@@ -1,0 +1,260 @@
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+
+#include "Host/SystemInformation.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <algorithm>
+#include <iterator>
+
+GraphicsCaps::GraphicsCaps()
+{
+    std::fill(std::begin(m_FormatCaps), std::end(m_FormatCaps),
+              1 << kUsageLinear | 1 << kUsageBlend | 1 << kUsageLoadStore);
+}
+
+GraphicsCaps& GetGraphicsCaps()
+{
+    static GraphicsCaps s_Caps;
+    return s_Caps;
+}
+
+// Formats
+
+/// The first format for which the test holds, of the substitutes that a format names or else of its fallbacks.
+template <class Test>
+GraphicsFormat GraphicsCaps::FindSubstitute(GraphicsFormat format, Test test) const
+{
+    if (const uint8_t* substitute = GetGraphicsFormatDesc(format).substitutes)
+    {
+        for (; *substitute; ++substitute)
+            if (test(GraphicsFormat(*substitute)))
+                return GraphicsFormat(*substitute);
+        return kFormatNone;
+    }
+    GraphicsFormat present = format;
+    for (;;)
+    {
+        const GraphicsFormat next = GraphicsFormat(GetGraphicsFormatDesc(present).fallbackFormat);
+        if (next == kFormatNone || next == format || next == present)
+            return kFormatNone;
+        if (test(next))
+            return next;
+        present = next;
+    }
+}
+
+bool GraphicsCaps::IsFormatSupported(GraphicsFormat format, FormatUsage usage, bool allowCompatible) const
+{
+    return HasUsageBit(format, usage) || (allowCompatible && FindFormatWithUsage(format, usage) != kFormatNone);
+}
+
+GraphicsFormat GraphicsCaps::FindFormatWithUsage(GraphicsFormat format, FormatUsage usage) const
+{
+    return FindFormatWithUsageMask(format, 1U << usage);
+}
+
+GraphicsFormat GraphicsCaps::FindFormatWithUsageMask(GraphicsFormat format, uint32_t usageMask) const
+{
+    const auto hasAll = [=, this](GraphicsFormat f) { return (m_FormatCaps[f] & usageMask) == usageMask; };
+    if (format == kFormatNone)
+        return kFormatNone;
+    return hasAll(format) ? format : FindSubstitute(format, hasAll);
+}
+
+GraphicsFormat GraphicsCaps::FindFormatWithUsageMaskAndAlpha(GraphicsFormat format, uint32_t usageMask,
+                                                             bool ignoreAlpha) const
+{
+    const GraphicsFormat found = FindFormatWithUsageMask(format, usageMask);
+    if (ignoreAlpha || HasAlphaChannel(found) || !HasAlphaChannel(format))
+        return found;
+    return FindFormatWithUsageMask(ConvertToAlphaFormat(found), usageMask);
+}
+
+bool GraphicsCaps::HasUsage(GraphicsFormat format, FormatUsage usage) const
+{
+    if (!IsValidGraphicsFormat(format) || !HasUsageBit(format, usage))
+        return false;
+    constexpr uint32_t kNeedsRender = 0xFC30;
+    constexpr uint32_t kNeedsSample = 0x7;
+    if (kNeedsRender >> usage & 1)
+        return HasUsageBit(format, kUsageRender);
+    if (kNeedsSample >> usage & 1)
+        return HasUsageBit(format, kUsageSample) && GetTextureFormatFromDesc(format) != kTextureFormatNone;
+    return true;
+}
+
+namespace
+{
+/// Whether pixels of the two mean the same, but for the order of their channels.
+bool AreAlike(GraphicsFormat a, GraphicsFormat b)
+{
+    constexpr uint32_t kKind = kFormatFlagNormalized | kFormatFlagUnsigned | kFormatFlagSigned | kFormatFlagInteger |
+                               kFormatFlagFloat | kFormatFlagDepth | kFormatFlagStencil | kFormatFlagAlphaTest;
+    const GraphicsFormatDesc& descA = GetGraphicsFormatDesc(a);
+    const GraphicsFormatDesc& descB = GetGraphicsFormatDesc(b);
+    return descA.colorComponents == descB.colorComponents && descA.alphaComponents == descB.alphaComponents &&
+           descA.blockSize == descB.blockSize && (descA.flags & kKind) == (descB.flags & kKind);
+}
+} // namespace
+
+GraphicsFormat GraphicsCaps::GetCompatibleFormat(GraphicsFormat format, FormatUsage usage) const
+{
+    if (!IsValidGraphicsFormat(format) || format == kFormatNone)
+        return kFormatNone;
+    if (HasUsage(format, usage))
+        return format;
+    if (IsDepthStencilFormat(format) && format != kFormatDepthAuto && format != kFormatShadowAuto)
+        return GetSupportedDepthStencilFormat(format, usage, true);
+    if (!IsCompressedFormat(format))
+    {
+        for (int i = 1; i < kGraphicsFormatCount; ++i)
+        {
+            const GraphicsFormat other = GraphicsFormat(i);
+            if (HasUsage(other, usage) && AreAlike(other, format) && (!IsSRGBFormat(other) || IsSRGBFormat(format)))
+                return other;
+        }
+    }
+    const GraphicsFormat found = FindSubstitute(format, [=, this](GraphicsFormat f) { return HasUsageBit(f, usage); });
+    return HasUsage(found, usage) ? found : kFormatNone;
+}
+
+GraphicsFormat GetSupportedDepthStencilFormat(GraphicsFormat format, FormatUsage usage, bool upward)
+{
+    if (format == kFormatDepthAuto || format == kFormatShadowAuto)
+    {
+        LogError("Auto Graphics Formats such as Depth/Shadow Auto cannot be used to derive supported formats. Use "
+                 "DefaultFormat for this instead.");
+        return kFormatNone;
+    }
+    if (!IsDepthStencilFormat(format))
+        return kFormatNone;
+
+    // By bits of depth, in steps of 8.
+    constexpr GraphicsFormat kDepth[] = {kFormatNone, kFormatD16_UNorm, kFormatD16_UNorm, kFormatD24_UNorm,
+                                         kFormatD32_SFloat};
+    constexpr GraphicsFormat kDepthStencil[] = {kFormatS8_UInt, kFormatD16_UNorm_S8_UInt, kFormatD16_UNorm_S8_UInt,
+                                                kFormatD24_UNorm_S8_UInt, kFormatD32_SFloat_S8_UInt};
+    const GraphicsFormat(&ladder)[5] = IsStencilFormat(format) ? kDepthStencil : kDepth;
+    for (int i = GetDepthBits(format) / 8; i >= 0 && i <= 4; upward ? ++i : --i)
+        if (GetGraphicsCaps().HasUsage(ladder[i], usage))
+            return ladder[i];
+    return kFormatNone;
+}
+
+GraphicsFormat GetGraphicsFormatForRenderTextureFormat(RenderTextureFormat format, bool sRGB)
+{
+    constexpr struct
+    {
+        uint8_t linear, sRGB;
+    } kFormats[kRenderTextureFormatCount + 1] = {
+        {8, 4},   {142, 0}, {48, 0}, {143, 0}, {69, 0}, {67, 0}, {71, 0},  {0, 0},   {75, 0}, {0, 0},
+        {24, 0},  {52, 0},  {50, 0}, {46, 0},  {49, 0}, {45, 0}, {5, 0},   {44, 0},  {42, 0}, {41, 0},
+        {59, 57}, {144, 0}, {74, 0}, {22, 0},  {32, 0}, {6, 0},  {86, 85}, {84, 83}, {21, 0}, {0, 0}};
+    if (format == kRenderTextureFormatDefaultHDR)
+        return GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatHDR);
+    if (format == kRenderTextureFormatDefault)
+        return GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatLDR, sRGB ? 1 : 0);
+    const auto& formats = kFormats[uint32_t(format) < kRenderTextureFormatCount ? format : kRenderTextureFormatCount];
+    return GraphicsFormat(sRGB && formats.sRGB ? formats.sRGB : formats.linear);
+}
+
+GraphicsFormat GraphicsCaps::GetDefaultGraphicsFormat(DefaultFormat kind, int variant) const
+{
+    return kind != kDefaultFormatLDR || variant == 3 ? m_DefaultFormats[kind] : m_DefaultLDRFormats[variant];
+}
+
+void GraphicsCaps::InitDefaultFormats()
+{
+    const auto firstToRender = [this](std::initializer_list<GraphicsFormat> formats, GraphicsFormat otherwise)
+    {
+        for (const GraphicsFormat format : formats)
+            if (HasUsageBit(format, kUsageRender))
+                return format;
+        return otherwise;
+    };
+    m_DefaultLDRFormats[0] = kFormatRGBA8_UNorm;
+    m_DefaultLDRFormats[1] = kFormatRGBA8_SRGB;
+    // Provisional: tier settings may ask for RG11B10 first. There are none yet.
+    m_DefaultFormats[kDefaultFormatHDR] =
+        firstToRender({kFormatRGBA16_SFloat, kFormatRGBA32_SFloat}, kFormatRGBA8_UNorm);
+    m_DefaultFormats[kDefaultFormatDepthStencil] = firstToRender({kFormatD24_UNorm_S8_UInt}, kFormatD32_SFloat_S8_UInt);
+    m_DefaultFormats[kDefaultFormatShadow] = firstToRender({kFormatD16_UNorm}, kFormatD32_SFloat);
+    m_DefaultFormats[kDefaultFormatVideo] = kFormatYUV;
+    UpdateDefaultLDRFormat();
+}
+
+void GraphicsCaps::UpdateDefaultLDRFormat()
+{
+    m_DefaultFormats[kDefaultFormatLDR] = m_DefaultLDRFormats[GetActiveColorSpace() == kLinearColorSpace];
+}
+
+namespace
+{
+bool IsOneOf(GraphicsFormat format, std::initializer_list<int> formats)
+{
+    return std::find(formats.begin(), formats.end(), format) != formats.end();
+}
+} // namespace
+
+bool CapsFormatHasUsage6(GraphicsFormat format)
+{
+    return IsBCFormat(format) || CapsFormatHasUsage7(format);
+}
+
+/// The formats of images that the processor works on.
+bool CapsFormatHasUsage7(GraphicsFormat format)
+{
+    return IsOneOf(GetLinearFormat(format), {5,  6,  7,  8,  21, 22, 23, 24, 37, 41, 45, 46, 48, 49,
+                                             50, 51, 52, 54, 58, 59, 66, 67, 69, 73, 88, 89, 141});
+}
+
+bool CapsFormatHasUsage8(GraphicsFormat format)
+{
+    return IsOneOf(format, {1, 3, 4, 5, 7, 8, 54, 56, 57, 58, 59, 87, 88});
+}
+
+bool CapsFormatHasReadPixels(const GraphicsCaps& caps, GraphicsFormat format)
+{
+    return (format >= 1 && format <= 8) || (format >= 21 && format <= 24) || (format >= 48 && format <= 52) ||
+           IsOneOf(format, {45, 46, 54, 74, 87, 88, 89}) || (format == kFormatB5G6B5_UNorm && caps.m_ReadPixels69);
+}
+
+bool CapsFormatIsExtraUsage(const GraphicsCaps& caps, GraphicsFormat format)
+{
+    return std::find(caps.m_ExtraUsageFormats.begin(), caps.m_ExtraUsageFormats.end(), uint32_t(format)) !=
+           caps.m_ExtraUsageFormats.end();
+}
+
+// The whole
+
+void GraphicsCaps::FinishInitialization()
+{
+    const uint64_t memory = Host::SystemInformation::Get().GetPhysicalMemory().value_or(0) >> 20; // in MB
+    m_HasDeferred = m_MaxRenderTargets >= 4 && HasShaderCapabilities(kShaderCapsDeferred) &&
+                    m_HasDeferredPrerequisites && (memory == 0 || memory > 449);
+    if (g_MaxAsyncPSOJobCount >= 0)
+        m_MaxAsyncPSOJobCount = g_MaxAsyncPSOJobCount;
+    GlobalCallbacks::Get().graphicsCapsReady.Invoke();
+}
+
+void GraphicsCaps::ReleaseStrings()
+{
+    for (core::string* text :
+         {&m_RendererString, &m_VendorString, &m_DriverVersionString, &m_FixedVersionString, &m_DriverLibraryString})
+        *text = core::string();
+}
+
+core::string CheckGraphicsRequirements(const GraphicsCaps& caps)
+{
+    // Provisional: the OpenGL device brings its version, and the least that it must be.
+    if (!caps.m_SupportsLinearRendering && GetGfxDeviceRendererType() != kGfxDeviceNull &&
+        GetActiveColorSpace() == kLinearColorSpace)
+        return core::Format("Your GPU (%s) or driver doesn't support linear rendering", caps.m_RendererString.c_str());
+    return core::string();
+}

@@ -1,0 +1,213 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/Graphics/RenderTextureFormat.h"
+
+/// What a format may be used for. The numbers are bits of GraphicsCaps::m_FormatCaps.
+enum FormatUsage : int32_t
+{
+    kUsageSample = 0,
+    kUsageLinear = 1, ///< sampling between pixels
+    kUsageSparse = 2,
+    kUsageRender = 4,
+    kUsageBlend = 5,
+    kUsageGetPixels = 6,
+    kUsageSetPixels = 7,
+    kUsageSetPixels32 = 8,
+    kUsageReadPixels = 9,
+    kUsageLoadStore = 10,
+    kUsageMSAA2x = 11,
+    kUsageMSAA4x = 12,
+    kUsageMSAA8x = 13,
+    kUsageMSAA16x = 14,
+    kUsageMSAA32x = 15,
+    kUsageExtra = 16
+};
+
+enum DefaultFormat : int32_t
+{
+    kDefaultFormatLDR,
+    kDefaultFormatHDR,
+    kDefaultFormatDepthStencil,
+    kDefaultFormatShadow,
+    kDefaultFormatVideo,
+    kDefaultFormatCount
+};
+
+/// Bits of GraphicsCaps::m_ShaderCaps.
+enum ShaderCapabilities : uint64_t
+{
+    kShaderCapsBase = 1 << 0,
+    kShaderCapsDeferred = 1 << 7,
+    kShaderCaps2DArray = 1 << 10,
+    kShaderCapsGeometry = 1 << 12,
+    kShaderCapsCubeArray = 1 << 13,
+    kShaderCapsCompute = 1 << 14,
+    kShaderCapsTessellation = 1 << 17
+};
+
+/// What the graphics device can do. The device fills it in while it is made, on the main thread; afterwards everyone
+/// reads:
+///
+///     if (GetGraphicsCaps().IsFormatSupported(format, kUsageRender))
+///
+/// Until then it holds the least that any device can.
+struct GraphicsCaps
+{
+    GraphicsCaps();
+
+    // Formats. kFormatNone can do nothing, and stands for "there is none" in answers.
+
+    /// With `allowCompatible`, also when a format that can take its place has the usage.
+    bool IsFormatSupported(GraphicsFormat format, FormatUsage usage, bool allowCompatible = false) const;
+    /// The format itself, or the first one that can take its place.
+    GraphicsFormat FindFormatWithUsage(GraphicsFormat format, FormatUsage usage) const;
+    GraphicsFormat FindFormatWithUsageMask(GraphicsFormat format, uint32_t usageMask) const;
+    /// Looks further when that one lacks the alpha that the format has.
+    GraphicsFormat FindFormatWithUsageMaskAndAlpha(GraphicsFormat format, uint32_t usageMask, bool ignoreAlpha) const;
+
+    // For scripts: a usage counts only together with the one that it builds on.
+    bool HasUsage(GraphicsFormat format, FormatUsage usage) const;
+    GraphicsFormat GetCompatibleFormat(GraphicsFormat format, FormatUsage usage) const;
+
+    /// `variant` is a colour space, of the LDR format alone, or 3 for the active one.
+    GraphicsFormat GetDefaultGraphicsFormat(DefaultFormat kind, int variant = 3) const;
+    // The devices set them, once they know the formats.
+    void InitDefaultFormats();
+    void UpdateDefaultLDRFormat();
+    void SetDefaultHDRFormat(GraphicsFormat format) { m_DefaultFormats[kDefaultFormatHDR] = format; }
+    void SetDefaultDepthStencilFormat(GraphicsFormat format) { m_DefaultFormats[kDefaultFormatDepthStencil] = format; }
+
+    bool HasShaderCapabilities(uint64_t mask) const { return (m_ShaderCaps & mask) == mask; }
+    bool HasAsyncPSOCreation() const { return m_MaxAsyncPSOJobCount > 0; }
+
+    /// After the device has filled in its part.
+    void FinishInitialization();
+    void ReleaseStrings();
+
+    core::string m_RendererString;
+    core::string m_VendorString;
+    core::string m_DriverVersionString; ///< as the driver gives it
+    core::string m_FixedVersionString;  ///< as scripts see it
+    core::string m_DriverLibraryString;
+    uint32_t m_VendorID = 0;
+    uint32_t m_RendererID = 0;
+
+    uint64_t m_ShaderCaps = kShaderCapsBase;
+    int32_t m_ActiveTier = 2; ///< 0 to 2: which of the project's tier settings hold. Scripts may change it.
+    float m_VideoMemoryMB = 16.0F;
+    bool m_UVStartsAtBottom = false;
+    bool m_UsesReversedZBuffer = false; ///< near things have the greater depth
+    bool m_IsGLES = false;
+    uint32_t m_ApplicationVisible = 0; ///< whether the window can be seen. The application keeps it up to date.
+
+    // Limits
+    uint32_t m_MaxTextureUnits = 8;
+    uint32_t m_MaxConstantBufferSize = 0;
+    uint64_t m_MaxGraphicsBufferSize = 1ULL << 31;
+    uint32_t m_MaxTextureSize = 256;
+    uint32_t m_MaxTexture3DSize = 64;
+    uint32_t m_MaxCubeMapSize = 64;
+    uint32_t m_MaxRenderTextureSize = 128;
+    uint32_t m_MaxTextureArraySlices = 1;
+    int32_t m_MaxAnisoLevel = 0;
+    uint32_t m_MaxRenderTargets = 1;
+    uint32_t m_MaxRandomWriteTargets = 0;
+    uint32_t m_MaxComputeBufferInputs[6] = {}; ///< of the vertex, fragment, domain, hull, geometry and compute stage
+    uint32_t m_MaxComputeWorkGroupSize = 0;
+    uint32_t m_MaxComputeWorkGroupSizeX = 0;
+    uint32_t m_MaxComputeWorkGroupSizeY = 0;
+    uint32_t m_MaxComputeWorkGroupSizeZ = 0;
+    uint32_t m_ComputeSubGroupSize = 1;
+    uint32_t m_MinConstantBufferOffsetAlignment = 0;
+    int32_t m_MaxAsyncPSOJobCount = -1; ///< pipelines that are built at once. Negative: not known
+
+    // Textures and render textures
+    bool m_HasAnisoFiltering = false;
+    bool m_HasMipMaxLevel = true;
+    bool m_HasMultiSampledRenderTextures = false;
+    bool m_HasMultiSampleAutoResolve = false;
+    bool m_HasMultiSampled2DArrayTextures = false;
+    bool m_HasMultiSampledTextures = true;
+    bool m_HasMirrorOnce = true;
+    bool m_Has3DTextures = false;
+    bool m_HasCompressed3DTextures = true;
+    bool m_Has3DRenderTextures = false;
+    bool m_HasMipStreaming = false;
+    bool m_HasUploadSurface = false;
+    bool m_HasUninitializedTextureCreation = true;
+    bool m_SupportsLinearRendering = false;
+    uint32_t m_NPOTSupport = 1; ///< of sizes that are no power of two: 0 none, 1 without mip levels, 2 full
+    uint32_t m_SparseTextureSupport = 0;
+    uint32_t m_CopyTextureSupport = 0;
+
+    // Drawing
+    bool m_HasSeparatedRenderTargetsBlend = false;
+    bool m_Has32BitIndexBuffer = true;
+    bool m_HasHardwareQuadTopology = false;
+    bool m_HasShadows = true;
+    bool m_HasRawShadowDepthSampling = true;
+    bool m_HasRenderTargetArrayIndexFromVertexShader = false;
+    bool m_HasHiddenSurfaceRemoval = false;
+    bool m_HasDynamicUniformArrayIndexingInFragmentShaders = true;
+    bool m_HasConservativeRaster = false;
+    bool m_HasSetConstantBuffer = false;
+    bool m_HasIndirectArgumentsBuffer = true;
+    bool m_HasRayTracing = false;
+    bool m_HasDynamicResolution = false;
+    bool m_HasDeferredPrerequisites = false;
+    bool m_HasDeferred = false;
+    uint32_t m_VertexFormatDimensions[12] = {}; ///< bit n - 1: vertices may have n components of this format
+    uint32_t m_MultiviewKind = 0;               ///< 3: one draw can serve several views
+    uint32_t m_FoveatedRenderingCaps = 0;
+    uint32_t m_HDRDisplaySupportFlags = 0;
+
+    // Render passes
+    bool m_UsesLoadStoreActions = false;
+    bool m_HasStoreAndResolveAction = true;
+    bool m_HasMultiSampleResolveDepth = false;
+    bool m_HasMultiSampleResolveStencil = false;
+    bool m_HasNativeRenderPass = false;
+
+    // Asynchronous work
+    bool m_HasAsyncCompute = false;
+    bool m_HasGpuRecorder = false;
+    bool m_HasGPUFence = false;
+    bool m_HasAsyncGPUReadback = false;
+    bool m_HasGPUTimestamps = false;
+    bool m_HasNativeGraphicsJobs = false;
+
+    // Formats
+    uint32_t m_FormatCaps[kGraphicsFormatCount]; ///< FormatUsage bits
+    GraphicsFormat m_DefaultFormats[kDefaultFormatCount] = {};
+    GraphicsFormat m_DefaultLDRFormats[2] = {}; ///< by colour space
+    dynamic_array<uint32_t> m_ExtraUsageFormats;
+    bool m_ReadPixels69 = false; ///< whether BGR565 can be read back
+
+private:
+    template <class Test>
+    GraphicsFormat FindSubstitute(GraphicsFormat format, Test test) const;
+    bool HasUsageBit(GraphicsFormat format, FormatUsage usage) const
+    {
+        return format != kFormatNone && (m_FormatCaps[format] >> usage & 1) != 0;
+    }
+};
+
+/// The one of the process.
+GraphicsCaps& GetGraphicsCaps();
+
+/// The next depth format with the usage, and as much stencil: with more bits when `upward`, else with fewer.
+GraphicsFormat GetSupportedDepthStencilFormat(GraphicsFormat format, FormatUsage usage, bool upward);
+GraphicsFormat GetGraphicsFormatForRenderTextureFormat(RenderTextureFormat format, bool sRGB);
+
+// The rest of the usages, which devices ask for each format that they can sample or draw into.
+bool CapsFormatHasUsage6(GraphicsFormat format);
+bool CapsFormatHasUsage7(GraphicsFormat format);
+bool CapsFormatHasUsage8(GraphicsFormat format);
+bool CapsFormatHasReadPixels(const GraphicsCaps& caps, GraphicsFormat format);
+bool CapsFormatIsExtraUsage(const GraphicsCaps& caps, GraphicsFormat format);
+
+/// Why the device is not good enough for this game. Empty when it is.
+core::string CheckGraphicsRequirements(const GraphicsCaps& caps);

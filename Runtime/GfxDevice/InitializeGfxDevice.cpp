@@ -1,0 +1,288 @@
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+
+#include "Host/SystemInformation.h"
+#include "Runtime/Core/BootConfigParameter.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/ParseNumber.h"
+#include "Runtime/Core/StringCompare.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GpuTimestamps.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+
+GfxDeviceType g_ForcedGfxDeviceType = kGfxDeviceNone;
+uint32_t g_ForcedOpenGLLevel = 0;
+int32_t g_MaxAsyncPSOJobCount = -1;
+
+namespace
+{
+BootConfigParameter<bool> s_ForceDirect("force-gfx-direct", false);
+BootConfigParameter<bool> s_ForceNonThreaded("force-gfx-st", false);
+BootConfigParameter<bool> s_ForceThreaded("force-gfx-mt", false);
+BootConfigParameter<const char*> s_ForceJobs("force-gfx-jobs", nullptr);
+BootConfigParameter<bool> s_EnableJobs("gfx-enable-gfx-jobs", false);
+BootConfigParameter<bool> s_EnableNativeJobs("gfx-enable-native-gfx-jobs", false);
+BootConfigParameter<const char*> s_JobsSync("gfx-jobs-sync", nullptr);
+
+bool IsOneOf(GfxDeviceType type, std::initializer_list<uint32_t> types)
+{
+    return std::find(types.begin(), types.end(), type) != types.end();
+}
+
+bool IsInBuild(GfxDeviceType type)
+{
+    const BuildSettings* settings = GetBuildSettingsPtr();
+    return settings && std::find(settings->m_GraphicsAPIs.begin(), settings->m_GraphicsAPIs.end(), int32_t(type)) !=
+                           settings->m_GraphicsAPIs.end();
+}
+} // namespace
+
+const char* GetGfxDeviceTypeName(GfxDeviceType type)
+{
+    constexpr const char* kNames[kGfxDeviceTypeCount] = {"",
+                                                         "",
+                                                         "Direct3D 11",
+                                                         "",
+                                                         "Null",
+                                                         "",
+                                                         "",
+                                                         "",
+                                                         "OpenGL ES 2",
+                                                         "",
+                                                         "",
+                                                         "OpenGL ES 3",
+                                                         "PS Vita",
+                                                         "PS4",
+                                                         "Xbox One",
+                                                         "",
+                                                         "Metal",
+                                                         "OpenGL Core",
+                                                         "Direct3D 12",
+                                                         "",
+                                                         "",
+                                                         "Vulkan",
+                                                         "Nintendo Switch (NVN)",
+                                                         "Xbox One D3D12",
+                                                         "Game Core Xbox One",
+                                                         "Game Core Scarlett",
+                                                         "PS5",
+                                                         "PS5 NGGC"};
+    return type < kGfxDeviceTypeCount ? kNames[type] : "Unknown device type";
+}
+
+void ParseGraphicsCommandLine()
+{
+    const core::string jobCount = GetCommandLineArgumentValue("max-async-pso-job-count");
+    if (!jobCount.empty())
+        g_MaxAsyncPSOJobCount = core::StringToInt(jobCount);
+    if (HasCommandLineArgument("force-metal"))
+        g_ForcedGfxDeviceType = kGfxDeviceMetal;
+
+    constexpr struct
+    {
+        const char* option;
+        uint32_t level;
+    } kOpenGLLevels[] = {{"force-glcore32", 6},  {"force-glcore33", 7},  {"force-glcore40", 8},  {"force-glcore41", 9},
+                         {"force-glcore42", 10}, {"force-glcore43", 11}, {"force-glcore44", 12}, {"force-glcore45", 13},
+                         {"force-glcore", 13},   {"force-opengl", 13}};
+    for (const auto& [option, level] : kOpenGLLevels)
+    {
+        if (!HasCommandLineArgument(option))
+            continue;
+        g_ForcedGfxDeviceType = kGfxDeviceOpenGLCore;
+        g_ForcedOpenGLLevel = level;
+        break;
+    }
+
+    if (HasCommandLineArgument("enable-metal-validation"))
+    {
+        setenv("METAL_ERROR_MODE", "5", 1);
+        setenv("METAL_DEBUG_ERROR_MODE", "5", 1);
+        setenv("METAL_DEVICE_WRAPPER_TYPE", "1", 1);
+    }
+    if (HasCommandLineArgument("enable-metal-capture"))
+        setenv("METAL_CAPTURE_ENABLED", "1", 1);
+}
+
+GfxDeviceType GetPlatformDefaultGfxDeviceType()
+{
+    if (g_ForcedGfxDeviceType == kGfxDeviceNull || IsInBuild(g_ForcedGfxDeviceType))
+        return g_ForcedGfxDeviceType;
+    // Provisional: the machine has no Metal, and there is no OpenGL device yet.
+    return kGfxDeviceNull;
+}
+
+GfxThreadingMode GetGfxThreadingMode()
+{
+    if (s_ForceDirect.Get())
+        return kGfxThreadingModeDirect;
+    if (s_ForceNonThreaded.Get())
+        return kGfxThreadingModeNonThreaded;
+    if (s_ForceThreaded.Get())
+        return kGfxThreadingModeThreaded;
+
+    if (const char* jobs = s_ForceJobs.Get())
+    {
+        if (core::StrICmp(jobs, "native") == 0)
+            return kGfxThreadingModeNativeJobs;
+        if (core::StrICmp(jobs, "legacy") == 0)
+            return kGfxThreadingModeLegacyJobs;
+        if (core::StrICmp(jobs, "off") == 0)
+            return kGfxThreadingModeThreaded;
+    }
+    else if (!IsInteractiveSession())
+        return kGfxThreadingModeNonThreaded;
+    else if (!s_EnableJobs.Get())
+    {
+        const bool hasSeveralProcessors = Host::SystemInformation::Get().GetProcessorCount().value_or(1) >= 2;
+        return hasSeveralProcessors ? kGfxThreadingModeThreaded : kGfxThreadingModeDirect;
+    }
+    return s_EnableNativeJobs.Get() ? kGfxThreadingModeNativeJobs : kGfxThreadingModeLegacyJobs;
+}
+
+namespace
+{
+/// What is left of the wanted mode with a device of this type.
+GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
+{
+    if (mode == kGfxThreadingModeNativeJobs && !IsOneOf(type, {13, 16, 18, 21, 22, 23, 24, 25, 26, 27}))
+        mode = kGfxThreadingModeLegacyJobs;
+    else if (mode == kGfxThreadingModeLegacyJobs && type == kGfxDeviceNVN)
+    {
+        PrintfConsole("Your project uses PlayerSettings.graphicsJobMode=GraphicsJobsMode.Legacy(1).\n");
+        PrintfConsole("Legacy Graphics Jobs are not supported on %s. Reverting to Native Graphics Jobs instead.\n",
+                      GetGfxDeviceTypeName(type));
+        mode = kGfxThreadingModeNativeJobs;
+    }
+    if (!IsOneOf(type, {2, 4, 9, 11, 12, 14, 16, 17, 18, 21, 22, 23, 24, 25, 26, 27}))
+        return kGfxThreadingModeDirect;
+    const bool isGLES = type == kGfxDeviceOpenGLES2 || type == kGfxDeviceOpenGLES3;
+    return isGLES && mode >= kGfxThreadingModeLegacyJobs ? kGfxThreadingModeThreaded : mode;
+}
+
+GfxDevice* CreateGfxDeviceOfType(GfxDeviceType type)
+{
+    const GfxThreadingMode previous = g_GfxThreadingMode;
+    g_GfxThreadingMode = AdjustThreadingMode(previous, type);
+    GfxDevice* device = CreateRealGfxDevice(type);
+    if (!device)
+    {
+        g_GfxThreadingMode = previous;
+        return nullptr;
+    }
+    // Provisional: there are no client device and no render thread yet, so the main thread uses the device itself.
+    g_GfxThreadingMode = kGfxThreadingModeDirect;
+    GpuTimestamps::Create(*device);
+    return device;
+}
+
+GfxDevice* CreateWantedGfxDevice()
+{
+    const GfxDeviceType platformDefault = GetPlatformDefaultGfxDeviceType();
+    const GfxDeviceType forced = g_ForcedGfxDeviceType;
+    if (forced >= kGfxDeviceTypeCount)
+        return CreateGfxDeviceOfType(platformDefault);
+
+    PrintfConsole("Forcing GfxDevice: %s\n", GetGfxDeviceTypeName(forced));
+    // Direct3D 12 can run the shaders of Direct3D 11.
+    const bool hasShaders = forced == kGfxDeviceNull || IsInBuild(forced) ||
+                            (forced == kGfxDeviceDirect3D12 && IsInBuild(kGfxDeviceDirect3D11));
+    if (!hasShaders)
+    {
+        LogError("Forced GfxDevice '%s' was not built from editor, shaders will not be available\n",
+                 GetGfxDeviceTypeName(forced));
+        if (!HasCommandLineArgument("force-gfx-without-build"))
+            return nullptr;
+    }
+    GfxDevice* device = CreateGfxDeviceOfType(forced);
+    return device ? device : CreateGfxDeviceOfType(platformDefault);
+}
+
+void ApplyGraphicsJobsSyncOption(GfxDevice& device)
+{
+    GraphicsJobsSyncPoint point = device.GetDefaultGraphicsJobsSyncPoint();
+    constexpr const char* kNames[] = {"end-of-frame", "after-script-update", "after-script-late-update",
+                                      "wait-for-present"};
+    if (const char* wanted = s_JobsSync.Get())
+        for (uint32_t i = 0; i < std::size(kNames); ++i)
+            if (core::StrICmp(wanted, kNames[i]) == 0)
+                point = GraphicsJobsSyncPoint(i);
+    device.SetGraphicsJobsSyncPoint(point);
+}
+} // namespace
+
+GfxDevice* CreateRealGfxDevice(GfxDeviceType type)
+{
+    SetRealGfxDeviceThread(CurrentThread::GetID());
+    // Provisional: there are no OpenGL and Metal devices yet.
+    return type == kGfxDeviceNull ? CreateNullGfxDevice() : nullptr;
+}
+
+GfxDevice* InitializeGfxDevice()
+{
+    g_GfxThreadingMode = GetGfxThreadingMode();
+    GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
+    GfxDevice* device = CreateWantedGfxDevice();
+    if (!device)
+        return nullptr;
+
+    ApplyGraphicsJobsSyncOption(*device);
+    SetGfxDevice(device);
+    if (g_GfxThreadingMode == kGfxThreadingModeDirect)
+    {
+        SetRealGfxDevice(device);
+        SetRealGfxDeviceThread(CurrentThread::GetID());
+    }
+    GetGraphicsCaps().FinishInitialization();
+
+    RenderTargetSetup backBuffer;
+    backBuffer.colorCount = 1;
+    backBuffer.color[0] = device->GetBackBufferColorSurface();
+    backBuffer.depth = device->GetBackBufferDepthSurface();
+    device->SetRenderTargets(backBuffer);
+    // Provisional: the player loop's steps PreLateUpdate/EndGraphicsJobsAfterScriptUpdate and
+    // PostLateUpdate/EndGraphicsJobsAfterScriptLateUpdate are to call EndGraphicsJobs. There is no player loop yet.
+    return device;
+}
+
+void DestroyGfxDevice()
+{
+    if (GfxDevice* device = GetUncheckedGfxDevice())
+    {
+        GpuTimestamps::Destroy(*GetRealGfxDevice());
+        // Jobs of the last frames may still write to its buffers.
+        for (int32_t i = std::max(device->GetMaxPendingFrames(), 2); i > 0; --i)
+            device->PutAllGeometryJobFences();
+        device->WaitForRenderJobs();
+        device->ReleaseSharedResources();
+
+        if (device == GetRealGfxDevice())
+            SetRealGfxDevice(nullptr);
+        DeleteWithLabel(device, kMemGfxDevice);
+        SetGfxDevice(nullptr);
+    }
+    GetGraphicsCaps().ReleaseStrings();
+    s_TextureResources.Clear();
+}
+
+void DestroyRealGfxDevice()
+{
+    DeleteWithLabel(GetRealGfxDevice(), kMemGfxDevice);
+    SetRealGfxDevice(nullptr);
+}
+
+void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
+{
+    GfxDevice* device = GetGfxDevice();
+    if (device && (moment == kGraphicsJobsSyncAlways || moment == device->GetGraphicsJobsSyncPoint()))
+        device->WaitForRenderJobs();
+}

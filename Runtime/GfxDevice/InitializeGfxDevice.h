@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxDeviceType.h"
+#include "Runtime/Threads/CurrentThread.h"
+
+class GfxDevice;
+
+// How the graphics device comes and goes. The player asks for the options first, then calls InitializeGfxDevice once:
+//
+//     ParseGraphicsCommandLine();
+//     ...                                      // the build's list of graphics interfaces is loaded
+//     if (!InitializeGfxDevice())
+//         return false;                        // no graphics
+//     ...
+//     DestroyGfxDevice();
+
+/// Reads "force-metal", "force-glcore" and the like.
+void ParseGraphicsCommandLine();
+
+/// The first interface in the build's list that this machine has, unless one is forced.
+GfxDeviceType GetPlatformDefaultGfxDeviceType();
+
+/// The main thread's device, or null.
+GfxDevice* InitializeGfxDevice();
+void DestroyGfxDevice();
+
+/// How the settings want the device threaded. What holds in the end depends on the device, too: see g_GfxThreadingMode.
+GfxThreadingMode GetGfxThreadingMode();
+
+// Set by ParseGraphicsCommandLine.
+extern GfxDeviceType g_ForcedGfxDeviceType; ///< kGfxDeviceNone when none is
+extern uint32_t g_ForcedOpenGLLevel;        ///< 6 to 13 for the versions 3.2 to 4.5
+extern int32_t g_MaxAsyncPSOJobCount;       ///< -1: as the device likes
+
+/// Waits for the frame's graphics jobs, if that is the moment for it.
+void EndGraphicsJobs(GraphicsJobsSyncPoint moment);
+
+// For the device code itself.
+
+/// Null when there is no device of this type.
+GfxDevice* CreateRealGfxDevice(GfxDeviceType type);
+void DestroyRealGfxDevice();
+void SetRealGfxDeviceThread(CurrentThread::ThreadID thread);

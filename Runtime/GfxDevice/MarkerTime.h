@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+#include <atomic>
+
+/// Adds up how long a profiler marker's samples take, on a thread or on the GPU.
+class MarkerTime
+{
+public:
+    MarkerTime(uint16_t category, const char* markerName, ProfilerMarker::Samples samples);
+    MarkerTime(const MarkerTime&) = delete;
+    ~MarkerTime() { Stop(); }
+
+    /// Without a marker of that name there is no time.
+    void Start();
+    void Stop();
+
+    /// The nanoseconds since the last call.
+    uint64_t Take() { return m_Elapsed.exchange(0); }
+
+private:
+    static void OnSample(ProfilerMarker& marker, uint16_t event, uint16_t count, const ProfilerMetadataValue* data,
+                         void* self);
+
+    const uint16_t m_Category;
+    const ProfilerMarker::Samples m_Samples;
+    const char* m_MarkerName;
+    ProfilerMarker* m_Marker = nullptr;
+    ProfilerMarker::Listener m_Listener{&OnSample, this};
+    std::atomic<uint64_t> m_Begin{0};
+    std::atomic<uint64_t> m_Elapsed{0};
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Threads/Mutex.h"
+
+#include <atomic>
+
+/// What a device keeps for each resource number: a pointer, most often. Numbers without an entry give 0.
+///
+///     s_TextureResources.SetResource(id, reinterpret_cast<uintptr_t>(texture));
+///     auto* texture = reinterpret_cast<Texture*>(s_TextureResources.GetResource(id));
+///
+/// Any thread may read and write; whoever needs an order between the two makes it.
+class ResourceIDTable
+{
+public:
+    constexpr ResourceIDTable() = default;
+    ResourceIDTable(const ResourceIDTable&) = delete;
+
+    /// 0 is ignored; numbers above kMaxGfxResourceID are, with an error.
+    void SetResource(uint32_t id, uint64_t value);
+    uint64_t GetResource(uint32_t id) const;
+
+    /// Frees all pages. Nobody else may be at it.
+    void Clear();
+
+private:
+    static constexpr uint32_t kPageSize = 1024;
+    static bool CheckRange(const char* operation, uint32_t id);
+    std::atomic<uint64_t>* GetOrCreatePage(uint32_t index);
+
+    std::atomic<std::atomic<uint64_t>*> m_Pages[(kMaxGfxResourceID + 1) / kPageSize] = {};
+};
+
+/// The devices' textures by TextureID.
+extern ResourceIDTable s_TextureResources;
+
+/// Exchanges two entries.
+void SwapTextureResources(TextureID a, TextureID b);

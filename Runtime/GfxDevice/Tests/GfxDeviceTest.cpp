@@ -1,0 +1,251 @@
+#include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Tests/Support/CapturedLog.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+#include <string>
+
+namespace
+{
+/// Writes down what reaches a real device.
+class RecordingDevice final : public NullGfxDevice
+{
+public:
+    RecordingDevice() : NullGfxDevice(kMemGfxDevice) {}
+
+    std::string TakeCalls() { return std::exchange(m_Calls, std::ostringstream()).str(); }
+    const Matrix4x4f& GetViewProjection() { return m_BuiltinParams.matrices[kShaderMatMatrixVP]; }
+
+    void Clear(uint32_t flags, const ColorRGBAf& color, float depth, uint32_t) override
+    {
+        m_Calls << "Clear " << flags << " " << color.r << " " << depth << "\n";
+    }
+    void ClearImpl(uint32_t flags, uint32_t count, const ColorRGBAf* colors, uint32_t mask, float, uint32_t) override
+    {
+        m_Calls << "ClearImpl " << flags << " mask " << mask << " last " << colors[count - 1].r << "\n";
+    }
+    void ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) override
+    {
+        m_Calls << "Resolve " << source->textureID << " to " << destination->textureID << "\n";
+    }
+    void ScaleRenderSurface(RenderSurfaceBase* surface, float x, float y) override
+    {
+        m_Calls << "Scale " << surface->textureID << " " << x << " " << y << "\n";
+    }
+
+protected:
+    void SetRenderTargetsImpl(const RenderTargetSetup& setup) override
+    {
+        NullGfxDevice::SetRenderTargetsImpl(setup);
+        m_Calls << "Targets";
+        for (uint32_t i = 0; i < setup.colorCount; ++i)
+            m_Calls << " " << setup.color[i]->textureID;
+        m_Calls << " depth " << (setup.depth ? setup.depth->textureID : kNoTextureID) << "\n";
+    }
+
+private:
+    std::ostringstream m_Calls;
+};
+
+class GfxDeviceTest : public testing::Test
+{
+protected:
+    GfxDeviceTest()
+    {
+        GetGraphicsCaps() = GraphicsCaps();
+        GetGraphicsCaps().m_MaxRenderTargets = 8;
+        SetGfxDevice(&m_Device);
+        SetRealGfxDevice(&m_Device);
+    }
+    ~GfxDeviceTest() override
+    {
+        for (RenderSurfaceHandle& surface : m_Surfaces)
+            m_Device.DestroyRenderSurface(surface);
+        SetGfxDevice(nullptr);
+        SetRealGfxDevice(nullptr);
+    }
+
+    RenderSurfaceHandle MakeSurface(bool isColor, int samples = 1, uint32_t flags = 0, int size = 64)
+    {
+        RenderSurfaceDesc desc;
+        desc.textureID = TextureID(m_Surfaces.size() + 1);
+        desc.width = desc.height = size;
+        desc.samples = samples;
+        desc.flags = flags;
+        m_Surfaces.push_back(isColor ? m_Device.CreateRenderColorSurface(desc, nullptr)
+                                     : m_Device.CreateRenderDepthSurface(desc, nullptr));
+        return m_Surfaces.back();
+    }
+
+    RecordingDevice m_Device;
+    CapturedLog m_Log;
+    std::vector<RenderSurfaceHandle> m_Surfaces;
+};
+} // namespace
+
+TEST_F(GfxDeviceTest, KeepsTransformsInTheDevicesConvention)
+{
+    Matrix4x4f view, projection, world;
+    view.SetTranslate(Vector3f(0, 0, -5));
+    projection.SetPerspective(90, 1, 1, 11);
+    world.SetScale(Vector3f(2, 2, 2));
+    m_Device.SetProjectionMatrix(projection);
+    m_Device.SetViewMatrix(view);
+    m_Device.SetWorldMatrix(world);
+    EXPECT_EQ(m_Device.GetProjectionMatrix(), projection);
+    EXPECT_EQ(m_Device.GetWorldViewMatrix(), view * world);
+
+    const auto project = [&](float y, float z)
+    {
+        Vector3f p;
+        m_Device.GetViewProjection().PerspectiveMultiplyPoint3(Vector3f(0, y, z), p);
+        return p;
+    };
+    EXPECT_NEAR(project(0, 4).z, 0, 1e-5F);
+    EXPECT_NEAR(project(0, -6).z, 1, 1e-5F);
+    EXPECT_NEAR(project(1, 4).y, 1, 1e-5F);
+    static_cast<GfxDevice&>(m_Device).GfxDevice::SetInvertProjectionMatrix(true);
+    EXPECT_FALSE(m_Device.GfxDevice::SetInvertProjectionMatrix(true));
+    EXPECT_NEAR(project(1, 4).y, -1, 1e-5F);
+    EXPECT_EQ(m_Device.GetProjectionMatrix(), projection);
+
+    GetGraphicsCaps().m_UsesReversedZBuffer = true;
+    m_Device.SetProjectionMatrix(projection);
+    m_Device.UpdateViewProjectionMatrix();
+    EXPECT_NEAR(project(0, 4).z, 1, 1e-5F);
+    EXPECT_NEAR(project(1, 4).y, -1, 1e-5F); // still upside down
+}
+
+TEST_F(GfxDeviceTest, DrawsRenderPassesWithPlainTargets)
+{
+    const auto color = [](float red) { return ColorRGBAf(red, 0, 0, 0); };
+    RenderPassSetup pass;
+    pass.attachments = {{MakeSurface(true, 4), MakeSurface(true), kGfxLoadClear, kGfxStoreResolve, color(0.1F)},
+                        {MakeSurface(true, 4), nullptr, kGfxLoadClear, kGfxStore, color(0.2F)},
+                        {MakeSurface(true, 4), nullptr, kGfxLoad, kGfxStoreAndResolve, color(0.3F)},
+                        {MakeSurface(false, 4), nullptr, kGfxLoadClear, kGfxStoreDontCare, color(0), 0.5F}};
+    pass.depthAttachment = 3;
+    pass.subPasses.resize(3);
+    pass.subPasses[0].colors = {0};
+    pass.subPasses[1].colors = {2, 1};
+    pass.subPasses[1].inputs = {0};
+    pass.subPasses[2].colors = {0, 1};
+
+    m_Device.BeginRenderPass(pass);
+    m_Device.NextSubPass();
+    m_Device.NextSubPass();
+    EXPECT_EQ(m_Log.TakeText(), "");
+    m_Device.NextSubPass();
+    m_Device.EndRenderPass();
+    m_Device.EndRenderPass();
+    EXPECT_EQ(m_Device.TakeCalls(), "Targets 1 depth 5\n"
+                                    "Clear 7 0.1 0.5\n"
+                                    "Targets 4 3 depth 5\n"
+                                    "ClearImpl 1 mask 2 last 0.2\n"
+                                    "Targets 1 3 depth 5\n"
+                                    "Resolve 1 to 2\n");
+    EXPECT_EQ(m_Log.TakeText(), "NextSubPass: Already at the last subpass\n"
+                                "Error: Attempting to resolve render surface with no resolve target specified.\n"
+                                "EndRenderPass: Not inside a renderpass\n");
+}
+
+TEST_F(GfxDeviceTest, RefusesWrongTargetsAndPasses)
+{
+    RenderTargetSetup targets;
+    targets.colorCount = 1;
+    targets.color[0] = MakeSurface(false);
+    m_Device.SetRenderTargets(targets);
+    EXPECT_EQ(m_Log.TakeText(), "SetRenderTargets: Cannot set a depth surface as a color render target\n");
+
+    const RenderSurfaceHandle color = MakeSurface(true), depth = MakeSurface(false);
+    const auto tryPass = [&](auto change)
+    {
+        RenderPassSetup pass;
+        pass.attachments.resize(2);
+        pass.attachments[0].surface = color;
+        pass.attachments[1].surface = depth;
+        pass.depthAttachment = 1;
+        pass.subPasses.resize(1);
+        pass.subPasses[0].colors = {0};
+        change(pass);
+        m_Device.BeginRenderPass(pass);
+        if (m_Device.IsInsideRenderPass())
+            m_Device.EndRenderPass();
+        return m_Log.TakeText();
+    };
+    EXPECT_EQ(tryPass([](RenderPassSetup& pass) { pass.subPasses.resize(8); }), "");
+    EXPECT_EQ(tryPass([](RenderPassSetup& pass) { pass.subPasses.resize(9); }),
+              "BeginRenderPass: The render pass exceeds(9) the limit of allowed subpasses(8).\n");
+    EXPECT_EQ(tryPass([&](RenderPassSetup& pass) { pass.attachments[1].surface = color; }),
+              "BeginRenderPass: The RenderBuffer of attachment 1 is already used by attachment 0.\n");
+    EXPECT_EQ(tryPass([&](RenderPassSetup& pass) { pass.attachments[1].surface = MakeSurface(false, 1, 0, 32); }),
+              "BeginRenderPass: Attachment resolutions must match: (64x64) vs (32x32) in attachment 1\n");
+    EXPECT_EQ(
+        tryPass([](RenderPassSetup& pass) { pass.subPasses[0].colors = {1}; }),
+        "BeginRenderPass: Cannot use attachment index 1 as color attachment 0 of subpass 0 because it is the depth "
+        "attachment.\n");
+    EXPECT_EQ(
+        tryPass([](RenderPassSetup& pass) { pass.subPasses[0].inputs = {1}; }),
+        "BeginRenderPass: Attachment index 1 cannot be used as input attachment 0 of subpass 0 because it is already "
+        "used as depth attachment that is not read-only.\n");
+    EXPECT_EQ(tryPass(
+                  [](RenderPassSetup& pass)
+                  {
+                      pass.subPasses[0].inputs = {1};
+                      pass.subPasses[0].isDepthReadOnly = pass.subPasses[0].isStencilReadOnly = true;
+                  }),
+              "");
+}
+
+TEST_F(GfxDeviceTest, ScalesSurfacesForDynamicResolution)
+{
+    GetGraphicsCaps().m_HasDynamicResolution = true;
+    ScalableBufferManager& manager = GetScalableBufferManager();
+    MakeSurface(true, 1, kSurfaceCreateDynamicallyScaled);
+    MakeSurface(true);
+    manager.ResizeBuffers(0.5F, 2.0F);
+    manager.ResizeBuffers(0.5F, 1.0F);
+    MakeSurface(true, 1, kSurfaceCreateDynamicallyScaled);
+    EXPECT_EQ(m_Device.TakeCalls(), "Scale 1 0.5 1\nScale 3 0.5 1\n");
+    manager.ResizeBuffers(1, 0);
+    EXPECT_EQ(manager.GetHeightScaleFactor(), 0.000001F);
+    manager.ResizeBuffers(1, 1);
+}
+
+TEST_F(GfxDeviceTest, TimesFrames)
+{
+    FrameTimingManager& timing = *m_Device.GetFrameTiming();
+    FrameTiming timings[100];
+    timing.UpdateFrame();
+    EXPECT_EQ(timing.GetLatestTimings(100, timings), 0u); // nobody wants them
+
+    EXPECT_EQ(timing.GetVSyncsPerSecond(), 60);
+}
+
+TEST(ResourceIDTableTest, KeepsAnEntryForEachNumber)
+{
+    CapturedLog log;
+    ResourceIDTable table;
+    table.SetResource(0, 5);
+    table.SetResource(kMaxGfxResourceID, 6);
+    table.SetResource(kMaxGfxResourceID + 1, 7);
+    EXPECT_EQ(log.TakeText(), "Resource ID out of range in SetResource: 1048576 (max is 1048575)\n");
+    EXPECT_EQ(table.GetResource(0), 0u);
+    EXPECT_EQ(table.GetResource(77), 0u);
+    EXPECT_EQ(table.GetResource(kMaxGfxResourceID), 6u);
+    table.Clear();
+    EXPECT_EQ(table.GetResource(kMaxGfxResourceID), 0u);
+
+    const TextureID texture = CreateTextureID();
+    EXPECT_GE(texture, 11u);
+    FreeTextureID(kNoTextureID);
+    FreeTextureID(texture);
+    EXPECT_EQ(CreateTextureID(), texture);
+    FreeTextureID(texture);
+}
