@@ -51,6 +51,11 @@ const NativeTypeRecord* GetManagerType(ManagerSlot slot)
     return s_Types[slot];
 }
 
+const char* GetManagerClassName(ManagerSlot slot)
+{
+    return kClassNames[slot];
+}
+
 void InitializeManagerContext()
 {
     for (int32_t slot = 0; slot < kManagerCount; ++slot)

@@ -49,6 +49,7 @@ void SetManagerPtrInContext(ManagerSlot slot, Object* manager);
 
 /// The class that a slot must hold; null when this build has no such class.
 const NativeTypeRecord* GetManagerType(ManagerSlot slot);
+const char* GetManagerClassName(ManagerSlot slot);
 
 /// Finds the slots' classes, once all are registered.
 void InitializeManagerContext();

@@ -29,15 +29,15 @@ struct ObjectRegistry
     core::hash_map<int32_t, Object*> byID{kMemBaseObject};
     core::hash_set<Object*> byType[kMaximumRuntimeTypes];
 
-    std::atomic<uint32_t> registeredElsewhereCount{0};
-    dynamic_array<Object*> registeredElsewhere{kMemBaseObject};
+    std::atomic<bool> hasRegisteredElsewhere{false};
+    core::hash_map<int32_t, Object*> registeredElsewhere{kMemBaseObject};
 };
 
 ObjectRegistry* s_Registry;
 
 ReadWriteLock s_RegistryLock;
-thread_local int s_LockDepth;
-bool s_IsHeldForWriting;
+thread_local bool s_IsReader; // this thread holds that side of the lock
+thread_local bool s_IsWriter;
 
 /// Instance IDs of the run are negative and even; those of stored objects are positive.
 constexpr int32_t kInstanceIDStep = -2;
@@ -49,56 +49,35 @@ void* s_LookupHookUserData;
 uint32_t s_ExecutionRestrictions;
 core::hash_map<int32_t, uint32_t> s_ObjectExecutionRestrictions;
 
-void LockRegistry(ObjectRegistryLock::Side side)
-{
-    const bool isOutermost = s_LockDepth++ == 0;
-    if (side == ObjectRegistryLock::kRead)
-    {
-        if (isOutermost && !CurrentThread::IsMainThread())
-            s_RegistryLock.ReadLock();
-    }
-    else if (isOutermost)
-    {
-        s_RegistryLock.WriteLock();
-        s_IsHeldForWriting = true;
-    }
-    else if (!s_IsHeldForWriting)
-    {
-        LogError("object lock does not support promotion from readlock to writelock");
-    }
-}
-
-void UnlockRegistry()
-{
-    if (--s_LockDepth != 0)
-        return;
-    if (s_IsHeldForWriting)
-    {
-        s_IsHeldForWriting = false;
-        s_RegistryLock.WriteUnlock();
-    }
-    else if (!CurrentThread::IsMainThread())
-    {
-        s_RegistryLock.ReadUnlock();
-    }
-}
-
 void Enter(Object* object)
 {
     s_Registry->byID[object->GetInstanceID()] = object;
     s_Registry->byType[object->GetRuntimeTypeIndex()].insert(object);
 }
 
+void TellDispatcher(Object* newObject)
+{
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectChanged(newObject);
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectCreated(newObject);
+}
+
 /// Main thread: takes in what other threads have registered since.
 void CatchUp()
 {
-    if (s_Registry->registeredElsewhereCount.load(std::memory_order_acquire) == 0)
+    if (!s_Registry->hasRegisteredElsewhere.load(std::memory_order_acquire))
         return;
-    ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
-    for (Object* object : s_Registry->registeredElsewhere)
-        Enter(object);
-    s_Registry->registeredElsewhere.clear();
-    s_Registry->registeredElsewhereCount.store(0, std::memory_order_relaxed);
+    core::hash_map<int32_t, Object*> arrived;
+    {
+        ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+        for (const auto& [instanceID, object] : s_Registry->registeredElsewhere)
+            Enter(object);
+        std::swap(arrived, s_Registry->registeredElsewhere);
+        s_Registry->hasRegisteredElsewhere.store(false, std::memory_order_relaxed);
+    }
+    for (const auto& [instanceID, object] : arrived)
+        TellDispatcher(object);
 }
 
 Object* Find(int32_t instanceID)
@@ -106,11 +85,10 @@ Object* Find(int32_t instanceID)
     const auto found = s_Registry->byID.find(instanceID);
     if (found != s_Registry->byID.end())
         return found->second;
-    if (s_Registry->registeredElsewhereCount.load(std::memory_order_acquire) != 0 && !CurrentThread::IsMainThread())
-        for (Object* object : s_Registry->registeredElsewhere)
-            if (object->GetInstanceID() == instanceID)
-                return object;
-    return nullptr;
+    if (CurrentThread::IsMainThread())
+        return nullptr;
+    const auto waiting = s_Registry->registeredElsewhere.find(instanceID);
+    return waiting != s_Registry->registeredElsewhere.end() ? waiting->second : nullptr;
 }
 
 template <class Visit>
@@ -211,13 +189,14 @@ int32_t Object::AllocateNextInstanceID()
 
 void Object::EnterRegistry()
 {
-    if (CurrentThread::IsMainThread())
+    if (!CurrentThread::IsMainThread())
     {
-        Enter(this);
+        s_Registry->registeredElsewhere[m_InstanceID] = this;
+        s_Registry->hasRegisteredElsewhere.store(true, std::memory_order_release);
         return;
     }
-    s_Registry->registeredElsewhere.push_back(this);
-    s_Registry->registeredElsewhereCount.fetch_add(1, std::memory_order_release);
+    Enter(this);
+    TellDispatcher(this);
 }
 
 void Object::AllocateAndAssignInstanceIDNoLock()
@@ -225,11 +204,6 @@ void Object::AllocateAndAssignInstanceIDNoLock()
     m_InstanceID = AllocateNextInstanceID();
     SetRuntimeTypeIndexFromType();
     EnterRegistry();
-    if (s_ObjectDispatcherActive)
-    {
-        ObjectDispatcher::ObjectChanged(this);
-        ObjectDispatcher::ObjectCreated(this);
-    }
 }
 
 void Object::AllocateAndAssignInstanceID()
@@ -242,50 +216,36 @@ void Object::RegisterWithExistingInstanceID()
 {
     ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
     EnterRegistry();
-    if (s_ObjectDispatcherActive)
-        ObjectDispatcher::ObjectCreated(this);
 }
 
 void Object::RegisterLoadedObject()
 {
     SetRuntimeTypeIndexFromType();
     EnterRegistry();
-    if (s_ObjectDispatcherActive)
-        ObjectDispatcher::ObjectCreated(this);
 }
 
 Object* Object::Produce(const NativeTypeRecord& requested, const NativeTypeRecord& type, int32_t instanceID,
                         MemLabelId label, ObjectCreationMode mode)
 {
-    Object* object = type.factory ? type.factory(label, mode) : nullptr;
+    Object* object = type.factory && type.IsDerivedFrom(requested) ? type.factory(label, mode) : nullptr;
     if (!object)
         return nullptr;
 
-    if (instanceID != 0)
+    if (instanceID == 0)
     {
-        object->m_InstanceID = instanceID;
-        object->SetRuntimeTypeIndexFromType();
         if (mode == kCreateObjectLocked)
-            object->RegisterLoadedObject();
-        else if (mode == kCreateObjectDefault)
-            object->RegisterWithExistingInstanceID();
-        if (mode != kCreateObjectFromLoadThread && s_ObjectDispatcherActive)
-            ObjectDispatcher::ObjectChanged(object);
-    }
-    else if (mode == kCreateObjectLocked)
-    {
-        object->AllocateAndAssignInstanceIDNoLock();
-    }
-    else
-    {
-        object->AllocateAndAssignInstanceID();
-    }
-
-    if (object->IsDerivedFrom(requested))
+            object->AllocateAndAssignInstanceIDNoLock();
+        else
+            object->AllocateAndAssignInstanceID();
         return object;
-    object->Reset();
-    DeleteObjectInternal(object);
-    return nullptr;
+    }
+    object->m_InstanceID = instanceID;
+    object->SetRuntimeTypeIndexFromType();
+    if (mode == kCreateObjectLocked)
+        object->RegisterLoadedObject();
+    else if (mode == kCreateObjectDefault)
+        object->RegisterWithExistingInstanceID();
+    return object;
 }
 
 Object* Object::FindLoaded(int32_t instanceID)
@@ -394,12 +354,47 @@ void DeleteObjectInternal(Object* object)
 
 ObjectRegistryLock::ObjectRegistryLock(Side side)
 {
-    LockRegistry(side);
+    if (s_IsWriter)
+        return;
+    if (side == kRead)
+    {
+        if (s_IsReader || CurrentThread::IsMainThread()) // which alone changes what it reads
+            return;
+        s_RegistryLock.ReadLock();
+        s_IsReader = true;
+        m_Held = kReadSide;
+        return;
+    }
+    m_Held = kWriteSide;
+    if (s_IsReader)
+    {
+        LogError("object lock does not support promotion from readlock to writelock");
+        // Others may write in between, but never at the same time.
+        s_RegistryLock.ReadUnlock();
+        s_IsReader = false;
+        m_Held = kWriteInsteadOfReadSide;
+    }
+    s_RegistryLock.WriteLock();
+    s_IsWriter = true;
 }
 
 ObjectRegistryLock::~ObjectRegistryLock()
 {
-    UnlockRegistry();
+    if (m_Held == kNothing)
+        return;
+    if (m_Held == kReadSide)
+    {
+        s_IsReader = false;
+        s_RegistryLock.ReadUnlock();
+        return;
+    }
+    s_IsWriter = false;
+    s_RegistryLock.WriteUnlock();
+    if (m_Held == kWriteInsteadOfReadSide)
+    {
+        s_RegistryLock.ReadLock();
+        s_IsReader = true;
+    }
 }
 
 void FilterLoadedInstanceIDs(int32_t* instanceIDs, size_t count)

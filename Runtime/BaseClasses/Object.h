@@ -213,6 +213,16 @@ public:
     explicit ObjectRegistryLock(Side side);
     ObjectRegistryLock(const ObjectRegistryLock&) = delete;
     ~ObjectRegistryLock();
+
+private:
+    enum Held
+    {
+        kNothing, ///< an outer one does
+        kReadSide,
+        kWriteSide,
+        kWriteInsteadOfReadSide
+    };
+    Held m_Held = kNothing;
 };
 
 /// Sets to 0 what is in memory already.

@@ -2,6 +2,8 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
 
 #include <utility>
 
@@ -44,6 +46,9 @@ void AsyncOperation::InvokeCompletionEvent()
         if (completion.cleanup)
             completion.cleanup(completion.userData);
     }
-    // Provisional: the script side of the event is missing, the wrapper's method "InvokeCompletionEvent".
-    ReleaseScriptingObject();
+    if (const ScriptingObjectPtr wrapper = GetScriptingObject())
+    {
+        ScriptingInvocation(wrapper, GetCoreScriptingClasses().AsyncOperation_InvokeCompletionEvent).Invoke();
+        ReleaseScriptingObject(); // from here on it lives as long as scripts want it
+    }
 }

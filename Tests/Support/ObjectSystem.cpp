@@ -16,9 +16,14 @@ ObjectSystem::ObjectSystem()
 
 ObjectSystem::~ObjectSystem()
 {
+    DestroyAllObjects();
+    InitializeCleanupRecord::CleanupAll();
+}
+
+void ObjectSystem::DestroyAllObjects()
+{
     dynamic_array<int32_t> instanceIDs;
     Object::FindAllDerivedObjectIDs(Object::GetClassType(), instanceIDs, true);
     for (const int32_t instanceID : instanceIDs) // one may destroy others
         DeleteObjectInternal(Object::FindLoaded(instanceID));
-    InitializeCleanupRecord::CleanupAll();
 }

@@ -14,6 +14,9 @@ struct ObjectSystem
     ObjectSystem();
     ObjectSystem(const ObjectSystem&) = delete;
     ~ObjectSystem();
+
+protected:
+    static void DestroyAllObjects();
 };
 
 /// From any thread. Belongs to the registry; what a test leaves there is destroyed with the object system.

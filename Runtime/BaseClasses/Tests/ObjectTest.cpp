@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
@@ -110,9 +111,14 @@ TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)
             }
             done = true;
         });
+    CapturedLog log;
     while (!done)
+    {
         EXPECT_EQ(Object::IDToPointer(known->GetInstanceID()), known);
+        EXPECT_EQ(Object::IDToPointerThreadSafe(known->GetInstanceID()), known);
+    }
     loader.join();
+    EXPECT_EQ(log.GetText(), "");
 
     dynamic_array<Object*> found;
     Object::FindObjectsOfType(Asset::GetClassType(), found, false);

@@ -1,0 +1,56 @@
+#include "Runtime/Player/GlobalManagers.h"
+
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/Player/PreloadData.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+namespace
+{
+template <class T>
+T* Load(core::string_ref file, int64_t pathID)
+{
+    return PPtr<T>(GetPersistentManager()->GetInstanceIDFromPathAndFileID(file, pathID));
+}
+
+/// Leaves the slot empty when the file has no such manager.
+bool LoadManager(core::string_ref file, ManagerSlot slot)
+{
+    const NativeTypeRecord* required = GetManagerType(slot);
+    GlobalGameManager* manager = required ? Load<GlobalGameManager>(file, slot + 1) : nullptr;
+    const bool fits = manager && manager->IsDerivedFrom(*required);
+    SetManagerPtrInContext(slot, fits ? manager : nullptr);
+    return fits;
+}
+} // namespace
+
+core::string LoadGlobalManagerSettings(core::string_ref managersFile)
+{
+    for (const ManagerSlot slot : {kPlayerSettings, kInputManager, kBuildSettings, kGraphicsSettings, kQualitySettings,
+                                   kRuntimeInitializeOnLoadManager})
+        if (!LoadManager(managersFile, slot))
+            return core::Format(
+                "Failed to load %s (internal index #%i).\r\nMost likely data file is corrupted, or built "
+                "with mismatching\r\neditor and platform support versions.",
+                GetManagerClassName(slot), slot);
+    return {};
+}
+
+core::string LoadGlobalManagers(core::string_ref managersFile, core::string_ref assetsFile)
+{
+    for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
+        LoadManager(managersFile, ManagerSlot(slot));
+
+    const PreloadData* preloadData = Load<PreloadData>(assetsFile, 1);
+    if (!preloadData)
+        return "PreloadData is missing. It should always be there.";
+    dynamic_array<int32_t> assets(kMemTempAlloc);
+    for (const PPtr<Object>& asset : preloadData->GetAssets())
+        assets.push_back(asset.GetInstanceID());
+    GetPersistentManager()->LoadObjects(assets.data(), assets.size(), false);
+
+    if (!GetPersistentManager()->LoadFileCompletely(assetsFile))
+        return "PlayerInitEngineGraphics: Loading game manager assets failed";
+    return {};
+}
