@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct TrenoxClass;
+struct TrenoxObject;
+
+/// The memory of script objects: a conservative collector that never moves anything.
+///
+/// Roots are the stacks of attached threads, the static data of the script library, strong handles, and nothing else:
+/// the player keeps what it needs through handles. It may still hold a fresh reference in heap memory for the length of
+/// a call. Collections therefore happen only when the player asks, and at Rest(), where no script call is under way.
+namespace Scripting::Collector
+{
+
+void Start();
+
+/// Zeroed; null when there is no memory. Memory that holds no references is not searched for any.
+void* Allocate(size_t size, bool hasReferences = true);
+
+/// Its class's finalizer will run once the object is out of reach.
+void AddFinalizer(TrenoxObject* object);
+void DropFinalizer(TrenoxObject* object);
+
+void Collect();
+
+/// Between two script calls of the main thread: runs finalizers, and collects when enough garbage may have gathered.
+void Rest();
+
+/// 0 holds the collector off, 1 leaves it to itself, 2 collects only on request.
+void SetMode(int mode);
+
+int64_t GetUsedSize();
+int64_t GetHeapSize();
+
+/// Until StartWorld() no attached thread but this one runs, and nobody may allocate objects or free handles.
+void StopWorld();
+void StartWorld();
+
+/// What the library's static data may refer to: calls the function with each word of it.
+void ForEachStaticWord(void (*function)(void* word, void* userData), void* userData);
+
+uint32_t NewHandle(TrenoxObject* object);
+uint32_t NewWeakHandle(TrenoxObject* object, bool trackResurrection);
+TrenoxObject* GetTarget(uint32_t handle);
+void FreeHandle(uint32_t handle);
+
+} // namespace Scripting::Collector

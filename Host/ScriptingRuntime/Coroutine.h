@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/Object.h"
+
+#include <coroutine>
+#include <cstddef>
+
+namespace System
+{
+
+/// Steps through something, one value at a time. A function that returns an IEnumerator* and says `co_yield` makes one:
+///
+///     IEnumerator* Blink()
+///     {
+///         for (int i = 0; i < 3; ++i)
+///         {
+///             light->SetActive(i % 2);
+///             co_yield New<WaitForSeconds>(0.5f);
+///         }
+///         co_yield nullptr; // a frame
+///     }
+///
+/// A class derived from it does the same by hand.
+struct IEnumerator : Object
+{
+    /// Runs on to the next value; false at the end.
+    virtual bool MoveNext() = 0;
+    virtual Object* Current() = 0;
+};
+
+} // namespace System
+
+namespace Scripting
+{
+
+/// Memory for a coroutine's frame. The collector finds the references in it.
+void* AllocateFrame(size_t size);
+
+class EnumeratorPromise
+{
+public:
+    static void* operator new(size_t size) { return AllocateFrame(size); }
+    static void operator delete(void*, size_t) {} // the collector's
+
+    System::IEnumerator* get_return_object();
+    std::suspend_always initial_suspend() noexcept { return {}; }
+    std::suspend_always final_suspend() noexcept { return {}; }
+    void return_void() {}
+    void unhandled_exception() { throw; }
+
+    std::suspend_always yield_value(System::Object* value)
+    {
+        m_Current = value;
+        return {};
+    }
+
+private:
+    friend struct CoroutineEnumerator;
+    System::Object* m_Current = nullptr;
+};
+
+} // namespace Scripting
+
+template <class... Arguments>
+struct std::coroutine_traits<System::IEnumerator*, Arguments...>
+{
+    using promise_type = Scripting::EnumeratorPromise;
+};

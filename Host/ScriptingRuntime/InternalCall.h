@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/TrenoxApi.h"
+
+#include <atomic>
+#include <string_view>
+
+namespace Scripting
+{
+
+void AddInternalCall(std::string_view name, TrenoxInternalCall function);
+
+/// Null when nobody added it.
+TrenoxInternalCall FindInternalCall(std::string_view name);
+
+/// Throws a System.MissingMethodException when nobody added it.
+TrenoxInternalCall GetInternalCall(const char* name);
+
+/// A function of the player, called by its name. The receiver of an instance method comes first; structs travel by
+/// pointer in the calls whose names end in "_Injected".
+///
+///     static InternalCall<void(Transform*, const Vector3*)>
+///     s_SetPosition("QuarnEngine.Transform::set_position_Injected"); s_SetPosition(transform, &position);
+template <class F>
+class InternalCall;
+
+template <class R, class... A>
+class InternalCall<R(A...)>
+{
+public:
+    constexpr explicit InternalCall(const char* name) : m_Name(name) {}
+
+    R operator()(A... arguments)
+    {
+        TrenoxInternalCall function = m_Function.load(std::memory_order_relaxed);
+        if (!function) [[unlikely]]
+            m_Function.store(function = GetInternalCall(m_Name), std::memory_order_relaxed);
+        return reinterpret_cast<R (*)(A...)>(function)(arguments...);
+    }
+
+private:
+    const char* m_Name;
+    std::atomic<TrenoxInternalCall> m_Function = nullptr;
+};
+
+} // namespace Scripting

@@ -1,0 +1,3 @@
+#include "Host/ScriptingRuntime/GameAssembly.h"
+
+const char* const Scripting::kScriptAssembly = SCRIPT_ASSEMBLY;

@@ -1,0 +1,375 @@
+#include "Host/ScriptingRuntime/QuarnEngine.h"
+
+namespace QuarnEngine
+{
+
+namespace
+{
+
+enum class LogType : int32_t
+{
+    kError = 0,
+    kWarning = 2,
+    kLog = 3,
+};
+
+void WriteLog(LogType type, std::string_view message, Object* context)
+{
+    static InternalCall<void(LogType, int32_t options, String*, Object*)> s_Log(
+        "QuarnEngine.DebugLogHandler::Internal_Log");
+    s_Log(type, 0, String::New(message), context);
+}
+
+} // namespace
+
+std::string Object::GetName()
+{
+    static InternalCall<String*(Object*)> s_Call("QuarnEngine.Object::GetName");
+    return s_Call(this)->Utf8();
+}
+
+void Object::SetName(std::string_view name)
+{
+    static InternalCall<void(Object*, String*)> s_Call("QuarnEngine.Object::SetName");
+    s_Call(this, String::New(name));
+}
+
+int32_t Object::GetInstanceID()
+{
+    static InternalCall<int32_t()> s_GetOffset("QuarnEngine.Object::GetOffsetOfInstanceIDInCPlusPlusObject");
+    return m_CachedPtr ? *reinterpret_cast<int32_t*>(static_cast<char*>(m_CachedPtr) + s_GetOffset()) : 0;
+}
+
+String* Object::ToString()
+{
+    static InternalCall<String*(Object*)> s_Call("QuarnEngine.Object::ToString");
+    return s_Call(this);
+}
+
+void Object::Destroy(Object* object, float delay)
+{
+    static InternalCall<void(Object*, float)> s_Call("QuarnEngine.Object::Destroy");
+    s_Call(object, delay);
+}
+
+void Object::DontDestroyOnLoad(Object* object)
+{
+    static InternalCall<void(Object*)> s_Call("QuarnEngine.Object::DontDestroyOnLoad");
+    s_Call(object);
+}
+
+Object* Object::Clone(Object* original)
+{
+    static InternalCall<Object*(Object*)> s_Call("QuarnEngine.Object::Internal_CloneSingle");
+    return s_Call(original);
+}
+
+Object* Object::Clone(Object* original, const Vector3& position, const Quaternion& rotation)
+{
+    static InternalCall<Object*(Object*, const Vector3*, const Quaternion*)> s_Call(
+        "QuarnEngine.Object::Internal_InstantiateSingle_Injected");
+    return s_Call(original, &position, &rotation);
+}
+
+GameObject* Component::GetGameObject()
+{
+    static InternalCall<GameObject*(Component*)> s_Call("QuarnEngine.Component::get_gameObject");
+    return s_Call(this);
+}
+
+Transform* Component::GetTransform()
+{
+    static InternalCall<Transform*(Component*)> s_Call("QuarnEngine.Component::get_transform");
+    return s_Call(this);
+}
+
+bool Behaviour::IsEnabled()
+{
+    static InternalCall<bool(Behaviour*)> s_Call("QuarnEngine.Behaviour::get_enabled");
+    return s_Call(this);
+}
+
+void Behaviour::SetEnabled(bool enabled)
+{
+    static InternalCall<void(Behaviour*, bool)> s_Call("QuarnEngine.Behaviour::set_enabled");
+    s_Call(this, enabled);
+}
+
+GameObject::GameObject(std::string_view name)
+{
+    static InternalCall<void(GameObject*, String*)> s_Call("QuarnEngine.GameObject::Internal_CreateGameObject");
+    s_Call(this, String::New(name));
+}
+
+GameObject* GameObject::Find(std::string_view path)
+{
+    static InternalCall<GameObject*(String*)> s_Call("QuarnEngine.GameObject::Find");
+    return s_Call(String::New(path));
+}
+
+Transform* GameObject::GetTransform()
+{
+    static InternalCall<Transform*(GameObject*)> s_Call("QuarnEngine.GameObject::get_transform");
+    return s_Call(this);
+}
+
+bool GameObject::IsActiveInHierarchy()
+{
+    static InternalCall<bool(GameObject*)> s_Call("QuarnEngine.GameObject::get_activeInHierarchy");
+    return s_Call(this);
+}
+
+void GameObject::SetActive(bool active)
+{
+    static InternalCall<void(GameObject*, bool)> s_Call("QuarnEngine.GameObject::SetActive");
+    s_Call(this, active);
+}
+
+Component* GameObject::GetComponent(Type* type)
+{
+    static InternalCall<Component*(GameObject*, Type*)> s_Call("QuarnEngine.GameObject::GetComponent");
+    return s_Call(this, type);
+}
+
+Component* GameObject::AddComponent(Type* type)
+{
+    static InternalCall<Component*(GameObject*, Type*)> s_Call("QuarnEngine.GameObject::Internal_AddComponentWithType");
+    return s_Call(this, type);
+}
+
+Vector3 Transform::GetPosition()
+{
+    static InternalCall<void(Transform*, Vector3*)> s_Call("QuarnEngine.Transform::get_position_Injected");
+    Vector3 position;
+    s_Call(this, &position);
+    return position;
+}
+
+void Transform::SetPosition(const Vector3& position)
+{
+    static InternalCall<void(Transform*, const Vector3*)> s_Call("QuarnEngine.Transform::set_position_Injected");
+    s_Call(this, &position);
+}
+
+Vector3 Transform::GetLocalPosition()
+{
+    static InternalCall<void(Transform*, Vector3*)> s_Call("QuarnEngine.Transform::get_localPosition_Injected");
+    Vector3 position;
+    s_Call(this, &position);
+    return position;
+}
+
+void Transform::SetLocalPosition(const Vector3& position)
+{
+    static InternalCall<void(Transform*, const Vector3*)> s_Call("QuarnEngine.Transform::set_localPosition_Injected");
+    s_Call(this, &position);
+}
+
+Quaternion Transform::GetRotation()
+{
+    static InternalCall<void(Transform*, Quaternion*)> s_Call("QuarnEngine.Transform::get_rotation_Injected");
+    Quaternion rotation;
+    s_Call(this, &rotation);
+    return rotation;
+}
+
+void Transform::SetRotation(const Quaternion& rotation)
+{
+    static InternalCall<void(Transform*, const Quaternion*)> s_Call("QuarnEngine.Transform::set_rotation_Injected");
+    s_Call(this, &rotation);
+}
+
+Vector3 Transform::GetLocalScale()
+{
+    static InternalCall<void(Transform*, Vector3*)> s_Call("QuarnEngine.Transform::get_localScale_Injected");
+    Vector3 scale;
+    s_Call(this, &scale);
+    return scale;
+}
+
+void Transform::SetLocalScale(const Vector3& scale)
+{
+    static InternalCall<void(Transform*, const Vector3*)> s_Call("QuarnEngine.Transform::set_localScale_Injected");
+    s_Call(this, &scale);
+}
+
+Transform* Transform::GetParent()
+{
+    static InternalCall<Transform*(Transform*)> s_Call("QuarnEngine.Transform::GetParent");
+    return s_Call(this);
+}
+
+void Transform::SetParent(Transform* parent, bool keepWorldPosition)
+{
+    static InternalCall<bool(Transform*, Transform*, bool)> s_Call("QuarnEngine.Transform::SetParent");
+    s_Call(this, parent, keepWorldPosition);
+}
+
+int32_t Transform::GetChildCount()
+{
+    static InternalCall<int32_t(Transform*)> s_Call("QuarnEngine.Transform::get_childCount");
+    return s_Call(this);
+}
+
+Transform* Transform::GetChild(int32_t index)
+{
+    static InternalCall<Transform*(Transform*, int32_t)> s_Call("QuarnEngine.Transform::GetChild");
+    return s_Call(this, index);
+}
+
+Coroutine::~Coroutine() noexcept(false)
+{
+    static InternalCall<void(void*)> s_Call("QuarnEngine.Coroutine::ReleaseCoroutine");
+    if (record)
+        s_Call(record);
+}
+
+Coroutine* MonoBehaviour::StartCoroutine(IEnumerator* routine)
+{
+    static InternalCall<Coroutine*(MonoBehaviour*, IEnumerator*)> s_Call(
+        "QuarnEngine.MonoBehaviour::StartCoroutineManaged2");
+    return s_Call(this, routine);
+}
+
+void MonoBehaviour::StopCoroutine(Coroutine* routine)
+{
+    static InternalCall<void(MonoBehaviour*, Coroutine*)> s_Call("QuarnEngine.MonoBehaviour::StopCoroutineManaged");
+    s_Call(this, routine);
+}
+
+void MonoBehaviour::StopAllCoroutines()
+{
+    static InternalCall<void(MonoBehaviour*)> s_Call("QuarnEngine.MonoBehaviour::StopAllCoroutines");
+    s_Call(this);
+}
+
+void MonoBehaviour::Invoke(std::string_view method, float delay, float interval)
+{
+    static InternalCall<void(MonoBehaviour*, String*, float, float)> s_Call("QuarnEngine.MonoBehaviour::InvokeDelayed");
+    s_Call(this, String::New(method), delay, interval);
+}
+
+void MonoBehaviour::CancelInvoke(std::string_view method)
+{
+    static InternalCall<void(MonoBehaviour*, String*)> s_Call("QuarnEngine.MonoBehaviour::CancelInvoke");
+    s_Call(this, String::New(method));
+}
+
+ScriptableObject* ScriptableObject::CreateInstance(Type* type)
+{
+    static InternalCall<ScriptableObject*(Type*, bool)> s_Call(
+        "QuarnEngine.ScriptableObject::CreateScriptableObjectInstanceFromType");
+    return s_Call(type, true);
+}
+
+AnimationCurve::AnimationCurve(std::initializer_list<Keyframe> keys)
+{
+    static InternalCall<void*(Array<Keyframe>*)> s_Call("QuarnEngine.AnimationCurve::Internal_Create");
+    m_Curve = s_Call(Array<Keyframe>::New(keys));
+}
+
+AnimationCurve::~AnimationCurve() noexcept(false)
+{
+    static InternalCall<void(void*)> s_Call("QuarnEngine.AnimationCurve::Internal_Destroy");
+    s_Call(m_Curve);
+}
+
+float AnimationCurve::Evaluate(float time)
+{
+    static InternalCall<float(AnimationCurve*, float)> s_Call("QuarnEngine.AnimationCurve::Evaluate");
+    return s_Call(this, time);
+}
+
+Gradient::Gradient()
+{
+    static InternalCall<void*()> s_Call("QuarnEngine.Gradient::Init");
+    m_Gradient = s_Call();
+}
+
+Gradient::~Gradient() noexcept(false)
+{
+    static InternalCall<void(Gradient*)> s_Call("QuarnEngine.Gradient::Cleanup");
+    if (m_Gradient)
+        s_Call(this);
+}
+
+Color Gradient::Evaluate(float time)
+{
+    static InternalCall<void(Gradient*, float, Color*)> s_Call("QuarnEngine.Gradient::Evaluate_Injected");
+    Color color;
+    s_Call(this, time, &color);
+    return color;
+}
+
+RectOffset::RectOffset()
+{
+    static InternalCall<void*()> s_Call("QuarnEngine.RectOffset::InternalCreate");
+    m_Offset = s_Call();
+}
+
+RectOffset::~RectOffset() noexcept(false)
+{
+    static InternalCall<void(void*)> s_Call("QuarnEngine.RectOffset::InternalDestroy");
+    if (m_Offset)
+        s_Call(m_Offset);
+}
+
+void Debug::Log(std::string_view message, Object* context)
+{
+    WriteLog(LogType::kLog, message, context);
+}
+
+void Debug::LogWarning(std::string_view message, Object* context)
+{
+    WriteLog(LogType::kWarning, message, context);
+}
+
+void Debug::LogError(std::string_view message, Object* context)
+{
+    WriteLog(LogType::kError, message, context);
+}
+
+void Debug::LogException(System::Exception* exception, Object* context)
+{
+    static InternalCall<void(System::Exception*, Object*)> s_Call("QuarnEngine.DebugLogHandler::Internal_LogException");
+    s_Call(exception, context);
+}
+
+float Time::GetTime()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_time");
+    return s_Call();
+}
+
+float Time::GetDeltaTime()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_deltaTime");
+    return s_Call();
+}
+
+float Time::GetFixedDeltaTime()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_fixedDeltaTime");
+    return s_Call();
+}
+
+int32_t Time::GetFrameCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.Time::get_frameCount");
+    return s_Call();
+}
+
+void Application::Quit(int32_t exitCode)
+{
+    static InternalCall<void(int32_t)> s_Call("QuarnEngine.Application::Quit");
+    s_Call(exitCode);
+}
+
+RequireComponent::RequireComponent(TypeGetter first, TypeGetter second, TypeGetter third)
+    : type0(Type::Get(first()))
+    , type1(second ? Type::Get(second()) : nullptr)
+    , type2(third ? Type::Get(third()) : nullptr)
+{
+}
+
+} // namespace QuarnEngine

@@ -1,0 +1,299 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/Class.h"
+#include "Host/ScriptingRuntime/InternalCall.h"
+#include "Host/ScriptingRuntime/System.h"
+#include "Host/ScriptingRuntime/Thread.h"
+#include "Host/ScriptingRuntime/Values.h"
+
+/// The player's classes as scripts see them. What a wrapper here lacks, a script reaches through an InternalCall.
+namespace QuarnEngine
+{
+
+using namespace Scripting;
+using System::Array;
+using System::IEnumerator;
+using System::List;
+using System::String;
+using System::Type;
+
+struct GameObject;
+struct Transform;
+
+/// The wrapper of one of the player's objects, which may be gone while scripts still hold the wrapper.
+struct Object : System::Object
+{
+    Object() {}
+
+    /// False for null, too: `if (Object::Exists(target))`.
+    static bool Exists(const Object* object) { return object && object->m_CachedPtr; }
+
+    std::string GetName();
+    void SetName(std::string_view name);
+    int32_t GetInstanceID();
+    String* ToString() override;
+
+    /// After the delay in seconds; components go dark at once.
+    static void Destroy(Object* object, float delay = 0);
+    static void DontDestroyOnLoad(Object* object);
+
+    /// A copy of a game object with its children, a component with its game object, or an asset.
+    template <class T>
+    static T* Instantiate(T* original)
+    {
+        return static_cast<T*>(Clone(original));
+    }
+
+    template <class T>
+    static T* Instantiate(T* original, const Vector3& position, const Quaternion& rotation)
+    {
+        return static_cast<T*>(Clone(original, position, rotation));
+    }
+
+private:
+    static Object* Clone(Object* original);
+    static Object* Clone(Object* original, const Vector3& position, const Quaternion& rotation);
+
+    void* m_CachedPtr; // the player's; no constructor may touch it
+};
+
+struct Component : Object
+{
+    Component() {}
+
+    GameObject* GetGameObject();
+    Transform* GetTransform();
+
+    template <class T>
+    T* GetComponent();
+};
+
+struct Behaviour : Component
+{
+    Behaviour() {}
+
+    bool IsEnabled();
+    void SetEnabled(bool enabled);
+};
+
+struct GameObject : Object
+{
+    GameObject() {}
+    explicit GameObject(std::string_view name);
+
+    /// The first active one of that name, or path from the root.
+    static GameObject* Find(std::string_view path);
+
+    Transform* GetTransform();
+    bool IsActiveInHierarchy();
+    void SetActive(bool active);
+    Component* GetComponent(Type* type);
+    Component* AddComponent(Type* type);
+
+    template <class T>
+    T* GetComponent()
+    {
+        return static_cast<T*>(GetComponent(Type::Of<T>()));
+    }
+
+    template <class T>
+    T* AddComponent()
+    {
+        return static_cast<T*>(AddComponent(Type::Of<T>()));
+    }
+};
+
+struct Transform : Component
+{
+    Vector3 GetPosition();
+    void SetPosition(const Vector3& position);
+    Vector3 GetLocalPosition();
+    void SetLocalPosition(const Vector3& position);
+    Quaternion GetRotation();
+    void SetRotation(const Quaternion& rotation);
+    Vector3 GetLocalScale();
+    void SetLocalScale(const Vector3& scale);
+
+    Transform* GetParent();
+    void SetParent(Transform* parent, bool keepWorldPosition = true);
+    int32_t GetChildCount();
+    Transform* GetChild(int32_t index);
+};
+
+template <class T>
+T* Component::GetComponent()
+{
+    return GetGameObject()->GetComponent<T>();
+}
+
+/// What a coroutine may yield to wait for. `co_yield nullptr` waits for the next frame.
+struct YieldInstruction : System::Object
+{
+};
+
+struct WaitForSeconds : YieldInstruction
+{
+    WaitForSeconds() {}
+    explicit WaitForSeconds(float time) : seconds(time) {}
+
+    float seconds = 0; // the player reads it behind the header
+};
+
+struct WaitForFixedUpdate : YieldInstruction
+{
+};
+
+/// After the frame has been drawn.
+struct WaitForEndOfFrame : YieldInstruction
+{
+};
+
+/// Something that the player is doing over several frames.
+struct AsyncOperation : YieldInstruction
+{
+private:
+    void* m_Ptr; // the player's; no constructor may touch it
+};
+
+/// A running coroutine; yield it to wait for its end.
+struct Coroutine final : YieldInstruction
+{
+    ~Coroutine() noexcept(false);
+
+    void* record; // the player's
+};
+
+/// The parent of scripts on game objects. The player calls methods by their names: Awake, OnEnable, Start, Update,
+/// FixedUpdate, LateUpdate, OnDisable, OnDestroy and many more, as far as the class declares them.
+struct MonoBehaviour : Behaviour
+{
+    MonoBehaviour() {}
+
+    /// Runs up to the first `co_yield` at once.
+    Coroutine* StartCoroutine(IEnumerator* routine);
+    void StopCoroutine(Coroutine* routine);
+    void StopAllCoroutines();
+
+    /// Calls a declared method after some seconds, and again and again if `interval` is not 0.
+    void Invoke(std::string_view method, float delay, float interval = 0);
+    void CancelInvoke(std::string_view method);
+};
+
+/// The parent of scripts that are assets of their own.
+struct ScriptableObject : Object
+{
+    ScriptableObject() {}
+
+    template <class T>
+    static T* CreateInstance()
+    {
+        return static_cast<T*>(CreateInstance(Type::Of<T>()));
+    }
+
+private:
+    static ScriptableObject* CreateInstance(Type* type);
+};
+
+/// A curve over time that the player keeps.
+struct AnimationCurve : System::Object
+{
+    AnimationCurve() : AnimationCurve({}) {}
+    AnimationCurve(std::initializer_list<Keyframe> keys);
+    ~AnimationCurve() noexcept(false);
+
+    float Evaluate(float time);
+
+private:
+    void* m_Curve;
+};
+
+/// Colours along a line from 0 to 1.
+struct Gradient : System::Object
+{
+    Gradient();
+    ~Gradient() noexcept(false);
+
+    Color Evaluate(float time);
+
+private:
+    void* m_Gradient;
+};
+
+/// Distances from the four edges of a rectangle.
+struct RectOffset : System::Object
+{
+    RectOffset();
+    ~RectOffset() noexcept(false);
+
+private:
+    void* m_Offset;
+};
+
+struct Debug
+{
+    static void Log(std::string_view message, Object* context = nullptr);
+    static void LogWarning(std::string_view message, Object* context = nullptr);
+    static void LogError(std::string_view message, Object* context = nullptr);
+    static void LogException(System::Exception* exception, Object* context = nullptr);
+};
+
+struct Time
+{
+    static float GetTime();
+    static float GetDeltaTime();
+    static float GetFixedDeltaTime();
+    static int32_t GetFrameCount();
+};
+
+struct Application
+{
+    static void Quit(int32_t exitCode = 0);
+
+    /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
+    static void SetQuitCheck(bool (*mayQuit)());
+};
+
+struct QuarnException : System::Exception
+{
+    using Exception::Exception;
+};
+
+// ---- Attributes, for Class::With
+
+/// Shows and stores a field that is not public.
+struct SerializeField : System::Attribute
+{
+};
+
+/// Stores a field's object with its own class and identity, not as part of its owner.
+struct SerializeReference : System::Attribute
+{
+};
+
+/// Components that come along with a script: `.With<RequireComponent>(&TypeOf<Rigidbody>)`.
+struct RequireComponent : System::Attribute
+{
+    explicit RequireComponent(TypeGetter first, TypeGetter second = nullptr, TypeGetter third = nullptr);
+
+    Type *type0, *type1, *type2;
+};
+
+struct DisallowMultipleComponent : System::Attribute
+{
+};
+
+/// Scripts with a lower order are called earlier; 0 is usual.
+struct DefaultExecutionOrder : System::Attribute
+{
+    explicit DefaultExecutionOrder(int32_t value) : order(value) {}
+
+    int32_t order;
+};
+
+/// Implement it to hear of reading and writing the object's fields: `.Implements<ISerializationCallbackReceiver>()`
+/// and methods "OnBeforeSerialize" and "OnAfterDeserialize".
+struct ISerializationCallbackReceiver
+{
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/TrenoxApi.h"
+
+#include <string>
+
+/// A thread that may touch objects.
+struct TrenoxThread
+{
+    struct Frame
+    {
+        const TrenoxMethod* method;
+        Frame* caller;
+    };
+};
+
+namespace Scripting
+{
+
+/// One script call of this thread; lives on the stack for its length.
+class CallFrame
+{
+public:
+    explicit CallFrame(const TrenoxMethod* method) : m_Frame{method, s_Top} { s_Top = &m_Frame; }
+    ~CallFrame() { s_Top = m_Frame.caller; }
+    CallFrame(const CallFrame&) = delete;
+    CallFrame& operator=(const CallFrame&) = delete;
+
+    static const TrenoxThread::Frame* Top() { return s_Top; }
+
+private:
+    TrenoxThread::Frame m_Frame;
+    static thread_local TrenoxThread::Frame* s_Top;
+};
+
+/// The running script calls of this thread, the innermost first: "Game.Lamp:Start ()" and a line feed each.
+std::string GetStackTrace();
+
+void AttachMainThread();
+bool IsMainThread();
+
+/// Lets a thread that a script starts touch objects:
+///
+///     std::thread worker([] {
+///         AttachedThread attached;
+///         ...
+///     });
+class AttachedThread
+{
+public:
+    AttachedThread();
+    ~AttachedThread();
+    AttachedThread(const AttachedThread&) = delete;
+    AttachedThread& operator=(const AttachedThread&) = delete;
+
+private:
+    TrenoxThread* m_Thread; // null when the thread was attached already
+};
+
+} // namespace Scripting

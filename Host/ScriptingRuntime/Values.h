@@ -1,0 +1,149 @@
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+
+/// The structs that scripts and the player exchange as bytes.
+namespace QuarnEngine
+{
+
+struct Vector2
+{
+    float x = 0, y = 0;
+};
+
+struct Vector3
+{
+    float x = 0, y = 0, z = 0;
+
+    Vector3 operator+(const Vector3& b) const { return {x + b.x, y + b.y, z + b.z}; }
+    Vector3 operator-(const Vector3& b) const { return {x - b.x, y - b.y, z - b.z}; }
+    Vector3 operator-() const { return {-x, -y, -z}; }
+    Vector3 operator*(float scale) const { return {x * scale, y * scale, z * scale}; }
+    Vector3& operator+=(const Vector3& b) { return *this = *this + b; }
+    Vector3& operator-=(const Vector3& b) { return *this = *this - b; }
+    bool operator==(const Vector3&) const = default;
+
+    float Length() const { return std::sqrt(x * x + y * y + z * z); }
+};
+
+struct Vector4
+{
+    float x = 0, y = 0, z = 0, w = 0;
+};
+
+struct Vector2Int
+{
+    int32_t x = 0, y = 0;
+};
+
+struct Vector3Int
+{
+    int32_t x = 0, y = 0, z = 0;
+};
+
+struct Quaternion
+{
+    float x = 0, y = 0, z = 0, w = 1;
+
+    /// Applies b first.
+    Quaternion operator*(const Quaternion& b) const
+    {
+        return {w * b.x + x * b.w + y * b.z - z * b.y, w * b.y + y * b.w + z * b.x - x * b.z,
+                w * b.z + z * b.w + x * b.y - y * b.x, w * b.w - x * b.x - y * b.y - z * b.z};
+    }
+
+    /// The axis has length 1.
+    static Quaternion AngleAxis(float degrees, const Vector3& axis)
+    {
+        float half = degrees * 0.00872664626f;
+        float s = std::sin(half);
+        return {axis.x * s, axis.y * s, axis.z * s, std::cos(half)};
+    }
+};
+
+struct Matrix4x4
+{
+    float m[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}; ///< column by column
+};
+
+struct Color
+{
+    float r = 0, g = 0, b = 0, a = 1;
+};
+
+struct Color32
+{
+    uint8_t r = 0, g = 0, b = 0, a = 255;
+};
+
+struct Rect
+{
+    float x = 0, y = 0, width = 0, height = 0;
+};
+
+struct RectInt
+{
+    int32_t x = 0, y = 0, width = 0, height = 0;
+};
+
+struct Bounds
+{
+    Vector3 center, extents;
+};
+
+struct BoundsInt
+{
+    Vector3Int position, size;
+};
+
+struct LayerMask
+{
+    int32_t value = 0;
+};
+
+struct PropertyName
+{
+    int32_t id = 0;
+};
+
+struct Hash128
+{
+    uint64_t a = 0, b = 0;
+};
+
+struct SphericalHarmonicsL2
+{
+    float coefficients[27] = {}; ///< nine for each of red, green and blue
+};
+
+struct Keyframe
+{
+    float time = 0, value = 0, inTangent = 0, outTangent = 0;
+    int32_t weightedMode = 0;
+    float inWeight = 0, outWeight = 0;
+};
+
+struct GradientColorKey
+{
+    Color color;
+    float time = 0;
+};
+
+struct GradientAlphaKey
+{
+    float alpha = 1, time = 0;
+};
+
+struct RefreshRate
+{
+    uint32_t numerator = 0, denominator = 1;
+};
+
+struct Resolution
+{
+    int32_t width = 0, height = 0;
+    RefreshRate refreshRate;
+};
+
+} // namespace QuarnEngine
