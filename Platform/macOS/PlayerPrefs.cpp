@@ -1,24 +1,95 @@
 #include "Platform/macOS/PlayerPrefs.h"
 
-#include <map>
-#include <string>
+#include "Host/Preferences.h"
+#include "Runtime/Core/UnicodeConversion.h"
 
-// Provisional: values are forgotten when the player ends, and only integers can be stored.
-static std::map<std::string, int32_t, std::less<>> s_Values;
+#include <algorithm>
+
+namespace
+{
+std::string GetStoredName(core::string_ref key)
+{
+    std::string name(key);
+    std::replace(name.begin(), name.end(), '@', '_');
+    return name;
+}
+
+template <class T>
+std::optional<T> Get(core::string_ref key)
+{
+    const std::optional<Host::Property> value = Host::Preferences::GetStandard().Get(GetStoredName(key));
+    const T* found = value ? std::get_if<T>(&*value) : nullptr;
+    return found ? std::optional<T>(*found) : std::nullopt;
+}
+
+bool Set(core::string_ref key, Host::Property value)
+{
+    Host::Preferences::GetStandard().Set(GetStoredName(key), std::move(value));
+    return true;
+}
+
+bool IsUTF8(core::string_ref text)
+{
+    const core::string original(text, kMemTempAlloc);
+    dynamic_array<uint16_t> units(kMemTempAlloc);
+    core::string again(kMemTempAlloc);
+    core::ConvertUTF8ToUTF16Array(original, units);
+    core::ConvertUTF16ToUTF8String(units.data(), units.size(), again);
+    return again == original;
+}
+} // namespace
 
 bool PlayerPrefs::SetInt(core::string_ref key, int32_t value)
 {
-    s_Values.insert_or_assign(std::string(key.data(), key.size()), value);
+    return Set(key, int64_t(value));
+}
+
+bool PlayerPrefs::SetFloat(core::string_ref key, float value)
+{
+    return Set(key, double(value));
+}
+
+bool PlayerPrefs::SetString(core::string_ref key, core::string_ref value)
+{
+    if (IsUTF8(value))
+        return Set(key, std::string(value));
+    DeleteKey(key);
     return true;
 }
 
 int32_t PlayerPrefs::GetInt(core::string_ref key, int32_t defaultValue)
 {
-    const auto found = s_Values.find(std::string_view(key));
-    return found == s_Values.end() ? defaultValue : found->second;
+    return int32_t(Get<int64_t>(key).value_or(defaultValue));
+}
+
+float PlayerPrefs::GetFloat(core::string_ref key, float defaultValue)
+{
+    return float(Get<double>(key).value_or(defaultValue));
+}
+
+core::string PlayerPrefs::GetString(core::string_ref key, core::string_ref defaultValue)
+{
+    const std::optional<std::string> value = Get<std::string>(key);
+    return core::string(value ? core::string_ref(*value) : defaultValue);
+}
+
+bool PlayerPrefs::HasKey(core::string_ref key)
+{
+    return Host::Preferences::GetStandard().Get(GetStoredName(key)).has_value();
 }
 
 void PlayerPrefs::DeleteKey(core::string_ref key)
 {
-    s_Values.erase(std::string(key.data(), key.size()));
+    Host::Preferences::GetStandard().Remove(GetStoredName(key));
+}
+
+void PlayerPrefs::DeleteAll()
+{
+    for (const std::string& name : Host::Preferences::GetStandard().GetNames())
+        Host::Preferences::GetStandard().Remove(name);
+}
+
+void PlayerPrefs::Sync()
+{
+    Host::Preferences::GetStandard().Synchronize();
 }

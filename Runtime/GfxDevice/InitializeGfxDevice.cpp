@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 
 #include "Host/SystemInformation.h"
+#include "Platform/macOS/ChosenRenderer.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -115,10 +116,9 @@ void ParseGraphicsCommandLine()
 
 GfxDeviceType GetPlatformDefaultGfxDeviceType()
 {
-    if (g_ForcedGfxDeviceType == kGfxDeviceNull || IsInBuild(g_ForcedGfxDeviceType))
-        return g_ForcedGfxDeviceType;
-    // Provisional: the machine has no Metal, and there is no OpenGL device yet.
-    return kGfxDeviceNull;
+    ChooseRenderer();
+    const GfxDeviceType chosen = GetChosenRenderer();
+    return chosen == kGfxDeviceOpenGLCore ? kGfxDeviceNull : chosen; // Provisional: there is no OpenGL device yet.
 }
 
 GfxThreadingMode GetGfxThreadingMode()

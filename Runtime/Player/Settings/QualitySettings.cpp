@@ -134,7 +134,7 @@ void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveCh
 
 void QualitySettings::ApplyVSyncCount()
 {
-    // Provisional: there is no graphics device yet that could wait for the display.
+    // Provisional: no graphics device waits for the display yet.
 }
 
 void QualitySettings::Changed(Consequence consequence, bool report)
