@@ -1,5 +1,6 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 
+#include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GfxDeviceImmediate.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
@@ -10,6 +11,7 @@
 #include "Runtime/Graphics/DynamicVBO.h"
 #include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
@@ -402,13 +404,23 @@ GfxDevice* GfxDevice::GetPreparedThreadedDeviceClient()
     return nullptr;
 }
 
-// Provisional: nobody uploads textures and meshes in the background yet, here and in the next one.
-int32_t GfxDevice::QueueAsyncUpload(uint32_t, void* const*)
+void GfxDevice::QueueAsyncUpload(uint32_t milliseconds, const AsyncUploadSettings& settings)
 {
-    return 0;
+    GetAsyncUploadManager().ProcessUploads(*this, milliseconds, settings);
 }
 
-void GfxDevice::CompleteAsyncUpload(uint64_t, uint32_t, void* const*) {}
+void GfxDevice::CompleteAsyncUpload(const AsyncUploadHandle& handle, const AsyncUploadSettings& settings)
+{
+    GetAsyncUploadManager().WaitForUpload(*this, handle, settings);
+}
+
+uint32_t GfxDevice::GetGraphicsJobWorkerCount()
+{
+    const bool runsJobs =
+        g_GfxThreadingMode == kGfxThreadingModeLegacyJobs ||
+        (g_GfxThreadingMode == kGfxThreadingModeNativeJobs && GetGraphicsCaps().m_HasNativeGraphicsJobs);
+    return runsJobs ? std::max(GetJobQueueWorkerCount(), 1) : 1;
+}
 
 // Shared data and skinning
 

@@ -27,6 +27,8 @@ class SharedObject;
 class ShaderPropertySheet;
 class VertexDeclaration;
 struct AsyncReadbackRequest;
+struct AsyncUploadHandle;
+struct AsyncUploadSettings;
 struct BatchedDraws;
 struct BlendShapeDispatch;
 struct ComputeResourceBindings;
@@ -180,7 +182,7 @@ public:
     virtual bool SetInvertProjectionMatrix(bool invert);
     virtual void RenderTargetBarrier() {}
     virtual bool ProvidesGraphicsJobCount() { return false; }
-    virtual uint32_t GetGraphicsJobWorkerCount() { return 1; }
+    virtual uint32_t GetGraphicsJobWorkerCount();
     virtual uint32_t GetDeviceCountLimit() { return 128; }
     virtual const DeviceBlendState* CreateBlendState(const GfxBlendState& state) = 0;
     virtual const DeviceDepthState* CreateDepthState(const GfxDepthState& state) = 0;
@@ -669,8 +671,9 @@ public:
 
     // Uploads, built-in parameters, jobs, callbacks
 
-    virtual int32_t QueueAsyncUpload(uint32_t kind, void* const* instruction);
-    virtual void CompleteAsyncUpload(uint64_t handle, uint32_t kind, void* const* instruction);
+    // See AsyncUploadManager.h
+    virtual void QueueAsyncUpload(uint32_t milliseconds, const AsyncUploadSettings& settings);
+    virtual void CompleteAsyncUpload(const AsyncUploadHandle& handle, const AsyncUploadSettings& settings);
     virtual void SaveBuiltinParams(BuiltinShaderParams* out) { *out = m_BuiltinParams; }
     virtual void RestoreBuiltinParams(const BuiltinShaderParams* params) { m_BuiltinParams = *params; }
     virtual void CopyBuiltinParamsFrom(GfxDevice& other);

@@ -164,6 +164,79 @@ GraphicsFormat GetGraphicsFormatForRenderTextureFormat(RenderTextureFormat forma
     return GraphicsFormat(sRGB && formats.sRGB ? formats.sRGB : formats.linear);
 }
 
+GraphicsFormat GetRenderTextureGraphicsFormat(RenderTextureFormat format, RenderTextureReadWrite readWrite)
+{
+    const bool isDefault = readWrite == kRenderTextureReadWriteDefault;
+    const bool sRGB = isDefault ? GetActiveColorSpace() == kLinearColorSpace : readWrite == kRenderTextureReadWriteSRGB;
+    return GetGraphicsFormatForRenderTextureFormat(format, sRGB);
+}
+
+GraphicsFormat GetDepthFormatForBits(int bits)
+{
+    if (bits < 1)
+        return kFormatNone;
+    GraphicsFormat wanted = kFormatNone;
+    if (bits <= 16)
+        wanted = kFormatD16_UNorm;
+    else if (bits >= 25 && bits <= 32)
+        wanted = kFormatD32_SFloat_S8_UInt;
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    return caps.IsFormatSupported(wanted, kUsageRender) ? wanted
+                                                        : caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil);
+}
+
+GraphicsFormat GetTextureColorSpaceFormat(GraphicsFormat format, bool sRGB, bool onlyInLinearSpace)
+{
+    const GraphicsFormat linear = GetLinearFormat(format);
+    const bool isGammaProject = onlyInLinearSpace && GetActiveColorSpace() == kGammaColorSpace;
+    if (!sRGB || isGammaProject || linear == kFormatR8_UNorm || linear == kFormatRG8_UNorm)
+        return linear;
+    return linear == kFormatETC_UNorm ? kFormatRGB_ETC2_SRGB : GetSRGBFormat(linear);
+}
+
+GraphicsFormat GetUncompressedFallbackFormat(GraphicsFormat format)
+{
+    GraphicsFormat fallback = kFormatRGBA8_UNorm;
+    if (format == kFormatBC6H_UFloat || format == kFormatBC6H_SFloat)
+        fallback = kFormatRGBA16_SFloat;
+    else if (IsASTCHDRFormat(format))
+        fallback = kFormatRGB9E5_UFloat;
+    return GetGraphicsCaps().IsFormatSupported(fallback, kUsageSample) ? fallback : kFormatRGBA8_UNorm;
+}
+
+int GetShaderLevelFromCaps(uint64_t shaderCaps)
+{
+    const auto hasAll = [=](uint64_t mask) { return (shaderCaps & mask) == mask; };
+    const auto has = [=](int bit) { return (shaderCaps >> bit & 1) != 0; };
+    constexpr int kLevels[] = {20, 25, 30, 35, 40, 45, 46, 50};
+
+    // What a whole level asks for.
+    constexpr uint64_t kWhole[] = {0x1, 0x21, 0xE3, 0xFEB, 0x1FEB};
+    int level = -1;
+    for (int i = 0; i < 5; ++i)
+        if (hasAll(kWhole[i]))
+            level = i;
+    if (level <= 3 && hasAll(0x10CFEB))
+        level = 5;
+    if (hasAll(0x131FEB))
+        level = 6;
+    if (hasAll(0x13DFEB) || (has(14) && has(17)) || has(18))
+        return kLevels[7];
+
+    // Single capabilities that only higher levels have.
+    if (level <= 1 && has(3))
+        level = 2;
+    if (level <= 2 && (has(10) || has(11)))
+        level = 3;
+    if (level <= 3 && has(12))
+        level = 4;
+    if (level <= 4 && (has(14) || has(20)))
+        level = 5;
+    if (level <= 5 && has(17))
+        level = 6;
+    return kLevels[level == -1 ? 2 : level];
+}
+
 GraphicsFormat GraphicsCaps::GetDefaultGraphicsFormat(DefaultFormat kind, int variant) const
 {
     return kind != kDefaultFormatLDR || variant == 3 ? m_DefaultFormats[kind] : m_DefaultLDRFormats[variant];

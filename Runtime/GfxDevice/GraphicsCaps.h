@@ -122,6 +122,7 @@ struct GraphicsCaps
     uint32_t m_MaxComputeWorkGroupSizeZ = 0;
     uint32_t m_ComputeSubGroupSize = 1;
     uint32_t m_MinConstantBufferOffsetAlignment = 0;
+    int32_t m_MaxVSyncCount = 4;
     int32_t m_MaxAsyncPSOJobCount = -1; ///< pipelines that are built at once. Negative: not known
 
     // Textures and render textures
@@ -201,6 +202,16 @@ GraphicsCaps& GetGraphicsCaps();
 /// The next depth format with the usage, and as much stencil: with more bits when `upward`, else with fewer.
 GraphicsFormat GetSupportedDepthStencilFormat(GraphicsFormat format, FormatUsage usage, bool upward);
 GraphicsFormat GetGraphicsFormatForRenderTextureFormat(RenderTextureFormat format, bool sRGB);
+GraphicsFormat GetRenderTextureGraphicsFormat(RenderTextureFormat format, RenderTextureReadWrite readWrite);
+/// For scripts that ask for 16, 24 or 32 bits.
+GraphicsFormat GetDepthFormatForBits(int bits);
+/// The texture's format as the project's colour space has it.
+GraphicsFormat GetTextureColorSpaceFormat(GraphicsFormat format, bool sRGB, bool onlyInLinearSpace);
+/// What a compressed texture becomes on a device that can't read it.
+GraphicsFormat GetUncompressedFallbackFormat(GraphicsFormat format);
+
+/// 20, 25, 30, 35, 40, 45, 46 or 50: how much scripts and shaders may expect of a device with these capabilities.
+int GetShaderLevelFromCaps(uint64_t shaderCaps);
 
 // The rest of the usages, which devices ask for each format that they can sample or draw into.
 bool CapsFormatHasUsage6(GraphicsFormat format);

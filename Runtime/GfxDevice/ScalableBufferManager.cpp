@@ -4,6 +4,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
 
@@ -31,9 +32,9 @@ void ScalableBufferManager::ResizeBuffers(float widthScale, float heightScale)
 
 void ScalableBufferManager::AddToHistory()
 {
-    // Provisional: the count is that of the quality settings, which cannot be asked yet.
+    const QualitySettings* quality = GetQualitySettingsPtr();
     DynamicResolutionScale& entry = m_History[m_HistoryNext];
-    entry = {m_WidthScaleFactor, m_HeightScaleFactor, 0};
+    entry = {m_WidthScaleFactor, m_HeightScaleFactor, quality ? uint32_t(quality->GetCurrent().vSyncCount) : 0};
     m_HistoryNext = (m_HistoryNext + 1) % 3;
     if (GfxDevice* device = GetUncheckedGfxDevice())
         device->SetDynamicResolutionScale(&entry);

@@ -264,6 +264,10 @@ inline GraphicsFormat GetSRGBFormat(GraphicsFormat format)
 {
     return GraphicsFormat(GetGraphicsFormatDesc(format).sRGBFormat);
 }
+inline GraphicsFormat GetLinearOrSRGBFormat(GraphicsFormat format, bool sRGB)
+{
+    return sRGB ? GetSRGBFormat(format) : GetLinearFormat(format);
+}
 inline GraphicsFormat ConvertToAlphaFormat(GraphicsFormat format)
 {
     return GraphicsFormat(GetGraphicsFormatDesc(format).alphaFormat);

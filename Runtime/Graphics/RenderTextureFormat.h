@@ -39,6 +39,14 @@ enum RenderTextureFormat : int32_t
 };
 static_assert(kRenderTextureFormatCount == 29);
 
+/// Whether colours are stored with the sRGB curve.
+enum RenderTextureReadWrite : int32_t
+{
+    kRenderTextureReadWriteDefault, ///< in projects of linear colour space
+    kRenderTextureReadWriteLinear,
+    kRenderTextureReadWriteSRGB
+};
+
 inline RenderTextureFormat GetRenderTextureFormat(GraphicsFormat format)
 {
     return RenderTextureFormat(GetGraphicsFormatDesc(format).renderTextureFormat);

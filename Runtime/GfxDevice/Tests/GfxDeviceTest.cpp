@@ -1,9 +1,9 @@
-#include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/GfxDevice/TextureUpload.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
@@ -218,14 +218,29 @@ TEST_F(GfxDeviceTest, ScalesSurfacesForDynamicResolution)
     manager.ResizeBuffers(1, 1);
 }
 
-TEST_F(GfxDeviceTest, TimesFrames)
+TEST_F(GfxDeviceTest, LeavesOutLevelsThatNobodyWants)
 {
-    FrameTimingManager& timing = *m_Device.GetFrameTiming();
-    FrameTiming timings[100];
-    timing.UpdateFrame();
-    EXPECT_EQ(timing.GetLatestTimings(100, timings), 0u); // nobody wants them
+    GraphicsCaps& caps = GetGraphicsCaps();
+    caps.m_MaxTextureSize = 1024;
+    const struct
+    {
+        int limit, mipCount, width, height, first;
+    } cases[] = {{0, 5, 64, 64, 0}, {2, 10, 16, 256, 1}, {3, 5, 16, 16, 1}, {0, 13, 4096, 2, 2}, {0, 2, 4096, 4096, 1}};
+    for (const auto& [limit, mipCount, width, height, first] : cases)
+        EXPECT_EQ(CalculateFirstUploadMip(limit, mipCount, width, height), first) << width;
 
-    EXPECT_EQ(timing.GetVSyncsPerSecond(), 60);
+    TextureUploadSizes sizes;
+    EXPECT_TRUE(CalculateTextureUploadLevels(kTexDim2D, kFormatRGBA8_UNorm, 1, 3, 64, 32, sizes));
+    EXPECT_EQ(sizes.width, 32);
+    EXPECT_EQ(sizes.skippedSize, 64u * 32 * 4);
+    EXPECT_EQ(sizes.uploadSize, (32u * 16 + 16 * 8) * 4);
+    EXPECT_FALSE(CalculateTextureUploadLevels(kTexDim2D, kFormatRGBA8_UNorm, 0, 1, 2048, 8, sizes));
+
+    uint16_t flags = 4 << 9 | 8 | 3;
+    caps.m_HasAnisoFiltering = true;
+    caps.m_MaxAnisoLevel = 8;
+    SanitizeSamplerFlags(flags);
+    EXPECT_EQ(flags, 3 << 9 | 8);
 }
 
 TEST(ResourceIDTableTest, KeepsAnEntryForEachNumber)

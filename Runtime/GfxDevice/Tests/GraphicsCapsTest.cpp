@@ -62,3 +62,15 @@ TEST_F(GraphicsCapsTest, ChoosesDepthAndDefaultFormats)
     EXPECT_EQ(GetGraphicsFormatForRenderTextureFormat(kRenderTextureFormatR8, true), kFormatR8_UNorm);
     EXPECT_EQ(m_Caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil), kFormatD24_UNorm_S8_UInt);
 }
+
+TEST_F(GraphicsCapsTest, RatesShaderCapabilities)
+{
+    const struct
+    {
+        uint64_t caps;
+        int level;
+    } cases[] = {{0, 30},      {1, 20},        {0x21, 25},     {0xFEB, 35},   {0x1FEB, 40},     {0x21 | 1 << 12, 40},
+                 {0x5FEB, 45}, {0x13DFEB, 50}, {0x131FEB, 46}, {0x24001, 50}, {1 | 1 << 18, 50}};
+    for (const auto& [caps, level] : cases)
+        EXPECT_EQ(GetShaderLevelFromCaps(caps), level) << std::hex << caps;
+}

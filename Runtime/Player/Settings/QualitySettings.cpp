@@ -3,6 +3,8 @@
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
@@ -134,7 +136,8 @@ void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveCh
 
 void QualitySettings::ApplyVSyncCount()
 {
-    // Provisional: no graphics device waits for the display yet.
+    if (GfxDevice* device = GetUncheckedGfxDevice())
+        device->SetSwapInterval(std::clamp(GetCurrent().vSyncCount, 0, GetGraphicsCaps().m_MaxVSyncCount));
 }
 
 void QualitySettings::Changed(Consequence consequence, bool report)

@@ -1,0 +1,166 @@
+#include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GpuTimestamps.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/ObjectSystem.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace
+{
+/// Its clock ticks in microseconds, once for each timestamp.
+class TimestampDevice final : public NullGfxDevice
+{
+public:
+    TimestampDevice() : NullGfxDevice(kMemGfxDevice) {}
+
+    bool CreateTimestampQueries() override { return true; }
+    bool RecordTimestamp(uint32_t index, uint32_t) override
+    {
+        m_Recorded[index] = ++m_Clock;
+        return true;
+    }
+    void ResolveTimestamps(uint32_t first, uint32_t count) override
+    {
+        std::copy_n(m_Recorded + first, count, m_Resolved + first);
+    }
+    bool ReadTimestamps(uint64_t* out, uint32_t first, uint32_t count) override
+    {
+        std::copy_n(m_Resolved + first, count, out);
+        return true;
+    }
+    bool GetTimestampFrequency(uint32_t, uint64_t& hz) override
+    {
+        hz = 1000000;
+        return true;
+    }
+
+private:
+    uint64_t m_Recorded[256] = {};
+    uint64_t m_Resolved[256] = {};
+    uint64_t m_Clock = 0;
+};
+
+ProfilerMarker marker("GpuTimestampsTest", kProfilerRender);
+
+struct GpuTimestampsTest : testing::Test
+{
+    GpuTimestampsTest()
+    {
+        GetGraphicsCaps().m_HasGPUTimestamps = true;
+        GpuTimestamps::Create(device);
+        marker.AddListener(listener, ProfilerMarker::kGpuSamples);
+    }
+    ~GpuTimestampsTest() override
+    {
+        marker.RemoveListener(listener, ProfilerMarker::kGpuSamples);
+        GpuTimestamps::Destroy(device);
+        GetGraphicsCaps().m_HasGPUTimestamps = false;
+    }
+
+    void RunFrame(int sampleCount)
+    {
+        for (int i = 0; i < sampleCount; ++i)
+        {
+            GpuTimestamps::BeginSample(device, marker);
+            GpuTimestamps::EndSample(device, marker);
+        }
+        device.ProcessTimestampFrame();
+    }
+
+    TimestampDevice device;
+    std::vector<uint64_t> times;
+    ProfilerMarker::Listener listener{
+        [](ProfilerMarker&, uint16_t, uint16_t, const ProfilerMetadataValue* data, void* user)
+        { static_cast<GpuTimestampsTest*>(user)->times.push_back(*static_cast<const uint64_t*>(data->data)); },
+        this};
+};
+} // namespace
+
+TEST_F(GpuTimestampsTest, ReportsSamplesThreeFramesLater)
+{
+    RunFrame(1); // wakes the device; the sample itself is lost
+    std::vector<uint64_t> expected;
+    for (int frame = 0; frame < 100; ++frame)
+    {
+        // The ring wraps within frames.
+        RunFrame(5);
+        if (frame < 2)
+            EXPECT_TRUE(times.empty());
+        else
+            for (int i = 0; i < 10; ++i)
+                expected.push_back((expected.size() + 1) * 1000);
+        ASSERT_EQ(times, expected) << frame;
+    }
+
+    // More than there is room for: all are dropped, and the next ones come as usual.
+    times.clear();
+    RunFrame(300);
+    EXPECT_TRUE(times.empty());
+    for (int i = 0; i < 4; ++i)
+        RunFrame(1);
+    RunFrame(0);
+    EXPECT_FALSE(times.empty());
+    EXPECT_EQ(times.size() % 2, 0u);
+}
+
+struct FrameTimingTest : testing::Test, ObjectSystem
+{
+    FrameTimingTest()
+    {
+        SetManagerPtrInContext(kPlayerSettings, &settings);
+        settings.enableFrameTimingStats = true;
+    }
+    ~FrameTimingTest() override { SetManagerPtrInContext(kPlayerSettings, nullptr); }
+
+    void RunFrame()
+    {
+        timing.BeginRenderThreadFrame();
+        timing.MarkFirstSubmit();
+        timing.MarkPresent();
+        timing.OnRenderThreadWait(true);
+        timing.EndRenderThreadFrame();
+        timing.SetFrameScaleInfo(++syncValue, 0.5F, 1);
+        timing.UpdateFrame();
+    }
+
+    PlayerSettings& settings = *MakeObject<PlayerSettings>();
+    NullGfxDevice device{kMemGfxDevice};
+    FrameTimingManager& timing = *device.GetFrameTiming();
+    uint32_t syncValue = 0;
+};
+
+TEST_F(FrameTimingTest, KeepsTheLast32CompleteFrames)
+{
+    std::vector<FrameTiming> timings(100);
+    for (int round = 0; round < 2; ++round)
+    {
+        syncValue = 0;
+        for (int frame = 1; frame <= 40; ++frame)
+        {
+            RunFrame();
+            EXPECT_EQ(timing.GetLatestTimings(100, timings.data()), uint32_t(std::clamp(frame - 4, 0, 32)));
+        }
+        for (uint32_t i = 0; i < 32; ++i)
+        {
+            const FrameTiming& frame = timings[i];
+            EXPECT_EQ(frame.syncValue, 37 - i);
+            EXPECT_EQ(frame.scaleX, 0.5F);
+            EXPECT_GT(frame.cpuTotalMs, 0);
+            EXPECT_GT(frame.cpuRenderMs, 0);
+            EXPECT_LT(frame.cpuRenderMs, frame.cpuTotalMs);
+            EXPECT_GE(frame.presentTicks, frame.firstSubmitTicks);
+            EXPECT_EQ(frame.gpuCompleteTicks, frame.presentTicks); // the GPU was not measured
+            EXPECT_GT(frame.firstSubmitTicks, frame.frameStartTicks);
+        }
+
+        // Off and on again, everything begins anew.
+        settings.enableFrameTimingStats = false;
+        RunFrame();
+        EXPECT_EQ(timing.GetLatestTimings(100, timings.data()), 0u);
+        settings.enableFrameTimingStats = true;
+    }
+}
