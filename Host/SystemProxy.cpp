@@ -88,7 +88,7 @@ std::string Unescape(std::string_view text)
     std::string result;
     while (!text.empty())
     {
-        unsigned char escaped;
+        unsigned char escaped = 0;
         const char* end = text.data() + 3;
         const bool isEscape =
             text.size() >= 3 && text[0] == '%' && std::from_chars(end - 2, end, escaped, 16).ptr == end;

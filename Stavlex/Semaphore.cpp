@@ -3,23 +3,26 @@
 #include <algorithm>
 #include <sched.h>
 
-bool Stavlex_Semaphore::TryTimedAcquire(uint32_t milliseconds)
+template <class Count>
+bool Stavlex_TryTimedAcquire(std::atomic<Count>& count, Stavlex_SystemSemaphore_Handle sleepers, uint32_t milliseconds)
 {
-    if (m_Count.fetch_sub(1) > 0 || Stavlex_SystemSemaphore_TryTimedAcquire(m_Handle, milliseconds))
+    if (count.fetch_sub(1) > 0 || Stavlex_SystemSemaphore_TryTimedAcquire(sleepers, milliseconds))
         return true;
 
     // Withdraw this waiter. Once the count is no longer negative, a release has seen us: its unit is on the way.
     while (true)
     {
-        int32_t count = m_Count.load();
-        while (count < 0)
-            if (m_Count.compare_exchange_weak(count, count + 1))
+        Count waiters = count.load();
+        while (waiters < 0)
+            if (count.compare_exchange_weak(waiters, waiters + 1))
                 return false;
         sched_yield();
-        if (Stavlex_SystemSemaphore_TryAcquire(m_Handle))
+        if (Stavlex_SystemSemaphore_TryAcquire(sleepers))
             return true;
     }
 }
+template bool Stavlex_TryTimedAcquire(std::atomic<int32_t>&, Stavlex_SystemSemaphore_Handle, uint32_t);
+template bool Stavlex_TryTimedAcquire(std::atomic<int64_t>&, Stavlex_SystemSemaphore_Handle, uint32_t);
 
 void Stavlex_Semaphore::ResetCount()
 {
@@ -38,4 +41,26 @@ void Stavlex_CappedSemaphore::Release(int32_t units)
 
     if (added > 0 && old < 0)
         Stavlex_SystemSemaphore_Release(m_Handle, std::min(added, -old));
+}
+
+bool Stavlex_Semaphore64::TryAcquire()
+{
+    int64_t count = m_Count.load();
+    while (count > 0)
+        if (m_Count.compare_exchange_weak(count, count - 1))
+            return true;
+    return false;
+}
+
+void Stavlex_Semaphore64::Release(uint32_t units)
+{
+    static constexpr int64_t kCountLimit = 0x4000000000000000;
+    static constexpr int64_t kCountAfterLimit = 0x2000000000000000;
+
+    const int64_t old = m_Count.fetch_add(units);
+    if (old < 0)
+        Stavlex_SystemSemaphore_Release(m_Handle, uint32_t(std::min<int64_t>(units, -old)));
+    int64_t count = old;
+    while (count > kCountLimit && !m_Count.compare_exchange_weak(count, kCountAfterLimit))
+        ;
 }

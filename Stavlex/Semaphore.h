@@ -2,6 +2,11 @@
 
 #include "Stavlex/SystemSemaphore.h"
 
+/// Takes a unit from a count, or waits for one. False when none came in time. A release that races with the time-out is
+/// not lost: it succeeds.
+template <class Count>
+bool Stavlex_TryTimedAcquire(std::atomic<Count>& count, Stavlex_SystemSemaphore_Handle sleepers, uint32_t milliseconds);
+
 /// A counting semaphore whose acquire and release are one atomic operation each while nobody waits.
 ///
 /// A semaphore that is released far more often than acquired keeps a bounded count: from 0x1FFFF units on it falls back
@@ -30,8 +35,7 @@ public:
         return false;
     }
 
-    /// False when no unit came in time. A release that races with the time-out is not lost: it succeeds.
-    bool TryTimedAcquire(uint32_t milliseconds);
+    bool TryTimedAcquire(uint32_t milliseconds) { return Stavlex_TryTimedAcquire(m_Count, m_Handle, milliseconds); }
 
     void Release()
     {
@@ -89,4 +93,22 @@ private:
     Stavlex_SystemSemaphore_Handle m_Handle;
     std::atomic<int32_t> m_Count;
     const int32_t m_Cap;
+};
+
+/// A semaphore for more units than can be counted in 32 bits.
+class Stavlex_Semaphore64
+{
+public:
+    Stavlex_Semaphore64() : m_Handle(Stavlex_SystemSemaphore_Create(&m_SystemSemaphoreData)) {}
+    Stavlex_Semaphore64(const Stavlex_Semaphore64&) = delete;
+    ~Stavlex_Semaphore64() { Stavlex_SystemSemaphore_Free(m_Handle); }
+
+    bool TryAcquire();
+    bool TryTimedAcquire(uint32_t milliseconds) { return Stavlex_TryTimedAcquire(m_Count, m_Handle, milliseconds); }
+    void Release(uint32_t units = 1);
+
+private:
+    std::atomic<int64_t> m_Count{0}; // as in Stavlex_Semaphore
+    Stavlex_SystemSemaphore_Handle m_Handle;
+    Stavlex_SystemSemaphore m_SystemSemaphoreData;
 };
