@@ -16,6 +16,7 @@ struct GlobalCallbacks
 
     /// When the functions of the scripting runtime library can be called.
     CallbackArray<> scriptingRuntimeLoaded;
+    CallbackArray<> scriptingRuntimeStopping; ///< scripts are still there
 
     /// When the script assemblies are open and their classes known.
     CallbackArray<> scriptsLoaded;

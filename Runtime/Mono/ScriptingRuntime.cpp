@@ -1,6 +1,7 @@
 #include "Runtime/Mono/ScriptingRuntime.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Logging/LogType.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/Scripting.h"
@@ -48,6 +49,7 @@ bool InitializeScriptingRuntime(core::string_ref configurationFolder, core::stri
 
 void CleanupScriptingRuntime()
 {
+    GlobalCallbacks::Get().scriptingRuntimeStopping.Invoke();
     SetScriptStackTraceProvider(nullptr);
     s_IsRunning = false;
     trenox_shutdown();

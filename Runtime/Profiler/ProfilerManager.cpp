@@ -1,7 +1,9 @@
 #include "Runtime/Profiler/ProfilerManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Stavlex/Timer.h"
 
 #include <iterator>
 
@@ -72,6 +74,11 @@ constexpr BuiltInCategory kBuiltInCategories[] = {
 };
 static_assert(std::size(kBuiltInCategories) == kProfilerBuiltInCategoryCount);
 
+void StopRecordersOfScripts(void* manager)
+{
+    static_cast<ProfilerManager*>(manager)->GetRecorders().StopForUnloading();
+}
+
 // Before the start-up steps of everyone who creates markers or listens to them.
 constexpr int32_t kProfilerOrder = -200;
 const InitializeCleanupRecord s_Record([](void*) { NewWithLabel<ProfilerManager>(kMemProfiler); },
@@ -101,13 +108,19 @@ ProfilerManager::ProfilerManager()
         RegisterMarker(*marker);
     }
     s_Instance = this;
+    GlobalCallbacks::Get().scriptingRuntimeStopping.Register(&StopRecordersOfScripts, this);
 }
 
 ProfilerManager::~ProfilerManager()
 {
+    GlobalCallbacks::Get().scriptingRuntimeStopping.Unregister(&StopRecordersOfScripts, this);
     s_Instance = nullptr;
     for (ProfilerMarker* marker = s_NewestStaticMarker; marker; marker = marker->m_NextStatic)
-        marker->m_Metadata = nullptr; // lies in the pool
+    {
+        // They lie in the pool.
+        marker->m_Metadata = nullptr;
+        marker->m_Counter = nullptr;
+    }
 }
 
 // --- Categories ---
@@ -322,6 +335,8 @@ void ProfilerManager::RemoveFrameCallback(FrameCallback callback, void* userData
 
 void ProfilerManager::StartFrame()
 {
+    m_Recorders.CloseFrame(ProfilerRecorders::kCpuFrame, Stavlex_Timer_GetHighPrecisionTimerTicks());
+    m_Recorders.DeleteReleased();
     Mutex::AutoLock lock(m_FrameCallbacksMutex);
     m_FrameCallbacks.Invoke();
 }
@@ -332,6 +347,12 @@ void StartProfilerFrame()
         manager->StartFrame();
     s_MainThread.EndSample();
     s_MainThread.BeginSample();
+}
+
+void EndProfilerFrame()
+{
+    if (ProfilerManager* manager = ProfilerManager::Get())
+        manager->GetCounters().Flush();
 }
 
 // --- The pool ---

@@ -3,7 +3,9 @@
 #include "Runtime/Core/CallbackArray.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
+#include "Runtime/Profiler/ProfilerCounter.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Profiler/ProfilerRecorder.h"
 #include "Runtime/Threads/Mutex.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
@@ -72,6 +74,12 @@ public:
     void AddFrameCallback(FrameCallback callback, void* userData); ///< at the start of every frame
     void RemoveFrameCallback(FrameCallback callback, void* userData);
 
+    ProfilerCounters& GetCounters() { return m_Counters; }
+    ProfilerRecorders& GetRecorders() { return m_Recorders; }
+
+    /// Memory for what must last as long as the manager.
+    void* AllocateRecord(size_t size) { return m_Pool.Allocate(size); }
+
     void StartFrame();
 
 private:
@@ -126,10 +134,14 @@ private:
     CallbackArray<ProfilerMarker&> m_MarkerCallbacks{};
     Mutex m_FrameCallbacksMutex;
     CallbackArray<> m_FrameCallbacks{};
+
+    ProfilerCounters m_Counters{*this};
+    ProfilerRecorders m_Recorders;
 };
 
 /// Stands in for null where scripts hand over a marker.
 extern ProfilerMarker g_UninitializedProfilerMarker;
 
-/// At the start of every frame of the player loop.
+// At the start and at the end of every frame of the player loop.
 void StartProfilerFrame();
+void EndProfilerFrame();

@@ -1,5 +1,6 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
+#include "Runtime/Profiler/ProfilerCounter.h"
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
 namespace
@@ -27,23 +28,32 @@ void ProfilerMarker::EmitGpuSample(uint16_t event, uint64_t value)
 
 void ProfilerMarker::AddListener(Listener& listener, Samples samples)
 {
-    ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
-    listener.next.store(m_Listeners[samples].load(), std::memory_order_relaxed);
-    m_Listeners[samples].store(&listener, std::memory_order_release);
+    Listener* previous;
+    {
+        ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
+        previous = m_Listeners[samples].load();
+        listener.next.store(previous, std::memory_order_relaxed);
+        m_Listeners[samples].store(&listener, std::memory_order_release);
+    }
+    const ProfilerCounter* counter = GetCounter();
+    if (!previous && samples == kCpuSamples && counter && counter->firstListenerAdded)
+        counter->firstListenerAdded(counter->userData);
 }
 
 void ProfilerMarker::RemoveListener(Listener& listener, Samples samples)
 {
-    ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
-    std::atomic<Listener*>* link = &m_Listeners[samples];
-    while (Listener* current = link->load())
     {
-        if (current == &listener)
+        ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
+        std::atomic<Listener*>* link = &m_Listeners[samples];
+        while (link->load() != &listener)
         {
-            link->store(listener.next.load(),
-                        std::memory_order_release); // its own link stays, for those who stand here
-            return;
+            if (!link->load())
+                return;
+            link = &link->load()->next;
         }
-        link = &current->next;
+        link->store(listener.next.load(), std::memory_order_release); // its own link stays, for those who stand here
     }
+    const ProfilerCounter* counter = GetCounter();
+    if (!HasListeners(samples) && samples == kCpuSamples && counter && counter->lastListenerRemoved)
+        counter->lastListenerRemoved(counter->userData);
 }

@@ -52,7 +52,8 @@ enum ProfilerMarkerFlags : uint16_t
     kMarkerFromScript = 0x2,
     kMarkerInPlayer = 0x8,
     kMarkerCounter = 0x80,
-    kMarkerGpu = 0x100,          ///< samples from scripts also open an event on the graphics device
+    kMarkerGpu = 0x100, ///< samples from scripts also open an event on the graphics device
+    kMarkerBit12 = 0x1000,
     kMarkerPlaceholder = 0x8000, ///< looked up before it was created
 };
 
@@ -97,6 +98,8 @@ struct ProfilerMetadataDescriptor
     uint8_t unit = 0;
     const char* name = "";
 };
+
+struct ProfilerCounter;
 
 /// A named stretch of work that can be listened to. Declare one where the work is, and sample it there:
 ///
@@ -151,6 +154,10 @@ public:
     const char* GetName() const { return m_Name; }
     const ProfilerMetadataDescriptor* GetMetadata() const { return m_Metadata.load(std::memory_order_acquire); }
 
+    /// Null unless the marker belongs to a counter.
+    ProfilerCounter* GetCounter() const { return m_Counter.load(std::memory_order_acquire); }
+    void SetCounter(ProfilerCounter* counter) { m_Counter.store(counter, std::memory_order_release); }
+
     class AutoSample
     {
     public:
@@ -180,5 +187,6 @@ private:
     std::atomic<uint16_t> m_Category;
     const char* m_Name;
     std::atomic<ProfilerMetadataDescriptor*> m_Metadata{nullptr};
+    std::atomic<ProfilerCounter*> m_Counter{nullptr};
     ProfilerMarker* m_NextStatic = nullptr; // the static markers, newest first
 };

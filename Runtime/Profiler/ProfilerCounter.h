@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Threads/Mutex.h"
+
+class ProfilerManager;
+
+enum ProfilerCounterFlags : uint16_t
+{
+    kCounterFlushEachFrame = 0x2,
+    kCounterResetWhenFlushed = 0x4,
+    kCounterInlineValue = 0x8, ///< only as many bytes of the value count as it has
+    kCounterGetter = 0x10,     ///< a function knows the value
+};
+
+/// Publishes a number, usually once a frame, as samples of its marker. Whoever owns the number writes it into `value`,
+/// from any thread:
+///
+///     ProfilerCounter* enemies = ProfilerManager::Get()->GetCounters().Create(
+///         {.name = "Enemies", .category = kProfilerAi, .dataType = kProfilerInt32, .unit = kProfilerCount,
+///          .valueSize = 4, .flags = kCounterFlushEachFrame});
+///     enemies->value = count;
+///
+/// Scripts and plug-ins hold its address and write in the same way.
+struct ProfilerCounter
+{
+    using Getter = uint64_t (*)(uint64_t* value); ///< writes the value and returns it
+
+    union
+    {
+        uint64_t value;
+        Getter getter;
+    };
+    void (*firstListenerAdded)(void* userData);
+    void (*lastListenerRemoved)(void* userData);
+    ProfilerMarker* marker;
+    uint16_t flags;
+    uint8_t dataType;
+    uint8_t valueSize;
+    void* userData;
+
+    uint64_t GetValue() const;
+
+    /// Tells the marker's listeners.
+    void Flush();
+};
+
+struct ProfilerCounterDescription
+{
+    const char* name;
+    uint16_t category;
+    uint16_t markerFlags = 0;
+    uint8_t dataType = kProfilerInt64;
+    uint8_t unit = kProfilerCount;
+    uint32_t valueSize = 8; ///< at most 8
+    uint16_t flags = 0;
+    ProfilerCounter::Getter getter = nullptr;
+
+    // Called when the first listener comes and after the last has gone: a value that costs something can wait for one.
+    void (*firstListenerAdded)(void* userData) = nullptr;
+    void (*lastListenerRemoved)(void* userData) = nullptr;
+    void* userData = nullptr;
+};
+
+/// What the engine itself counts; the order of creation.
+enum MemoryCounter
+{
+    kSystemUsedMemory,
+    kSystemTotalUsedMemory,
+    kAppResidentMemory,
+    kAppCommittedMemory,
+    kTotalUsedMemory,
+    kTotalReservedMemory,
+    kGCUsedMemory,
+    kGCReservedMemory,
+    kProfilerUsedMemory,
+    kProfilerReservedMemory,
+    kAudioUsedMemory,
+    kAudioReservedMemory,
+    kVideoUsedMemory,
+    kVideoReservedMemory,
+    kRenderTexturesCount, ///< render textures keep these two themselves
+    kRenderTexturesBytes,
+    kMemoryCounterCount
+};
+
+/// All counters. They live as long as the profiler manager, to which this belongs.
+class ProfilerCounters
+{
+public:
+    explicit ProfilerCounters(ProfilerManager& manager);
+
+    /// The one of that name and category, if there is one, as it is. Null for a value of more than 8 bytes.
+    ProfilerCounter* Create(const ProfilerCounterDescription& description);
+    ProfilerCounter& GetMemoryCounter(MemoryCounter counter) { return *m_MemoryCounters[counter]; }
+
+    /// At the end of each frame.
+    void Flush();
+
+private:
+    ProfilerManager& m_Manager;
+    Mutex m_Mutex;
+    dynamic_array<ProfilerCounter*> m_FlushedEachFrame{kMemProfiler};
+    ProfilerCounter* m_MemoryCounters[kMemoryCounterCount];
+};
