@@ -50,7 +50,6 @@ public:
     bool GetAnyKey() const { return !m_CurrentKeyState.IsEmpty() || !m_ThisFrameKeyDown.IsEmpty(); }
     bool GetAnyKeyThisFrame() const { return !m_ThisFrameKeyDown.IsEmpty(); }
 
-    /// Keys are told by their place on the keyboard, not by what is printed on them.
     bool GetUsePhysicalKeys() const { return m_UsePhysicalKeys; }
 
     // --- Axes, by name. An unknown name gives 0 or false. ---
@@ -151,6 +150,13 @@ inline InputManager* GetInputManagerPtr()
 inline InputManager& GetInputManager()
 {
     return *GetInputManagerPtr();
+}
+
+/// Whether keys are told by their place on the keyboard, not by what is printed on them.
+inline bool IsUsingPhysicalKeys()
+{
+    const InputManager* input = GetInputManagerPtr();
+    return input && input->GetUsePhysicalKeys();
 }
 
 /// What the text of a frame holds for a UTF-16 unit of a key press: line feeds and backspaces, whatever the key sent.
