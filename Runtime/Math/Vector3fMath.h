@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Runtime/Math/Vector3f.h"
+
+/// Makes the vectors normal to each other and 1 long. The first keeps its direction; what has none, or none of its own,
+/// gets one.
+void OrthoNormalize(Vector3f& a, Vector3f& b);
+void OrthoNormalize(Vector3f& a, Vector3f& b, Vector3f& c);
+
+/// Turns and stretches a vector towards another, by so much at most.
+Vector3f RotateTowards(const Vector3f& current, const Vector3f& target, float maxRadians, float maxLengthChange);
+
+/// Turns from one direction to the other. `t` may lie outside 0 ... 1.
+Vector3f SlerpVector3(const Vector3f& from, const Vector3f& to, float t);
+
+/// A direction of length 1, however small or large the vector is.
+struct NormalizedParts
+{
+    Vector3f direction;
+    float scale;            ///< largestComponent / length. 0 for a vector without length
+    float largestComponent; ///< its amount
+};
+/// Components of no more than the threshold count as 0. The direction of zero is up.
+NormalizedParts NormalizeIgnoringTinyParts(const Vector3f& v, float threshold);
+Vector3f NormalizeIgnoringTiny(const Vector3f& v, float threshold, float& reciprocalLength);
