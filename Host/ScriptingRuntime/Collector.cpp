@@ -15,6 +15,7 @@
 #include <cstring>
 #include <link.h>
 #include <mutex>
+#include <vector>
 
 namespace Scripting::Collector
 {
@@ -34,44 +35,53 @@ std::atomic<int> s_Mode = 1;
 std::atomic<bool> s_WorldStopped = false;
 size_t s_LiveBytes = 0; // after the last collection
 
-/// Calls the function with the start and the end of each writable segment of this library.
-template <class F>
-void ForEachDataSegment(F function)
+struct Segment
 {
-    auto visit = [](dl_phdr_info* info, size_t, void* data)
+    void** start;
+    void** end;
+};
+std::vector<Segment> s_StaticData; // of this library
+
+bool ContainsThisLibrary(const dl_phdr_info& info)
+{
+    uintptr_t own = reinterpret_cast<uintptr_t>(&s_Mode);
+    return std::any_of(info.dlpi_phdr, info.dlpi_phdr + info.dlpi_phnum,
+                       [&](const auto& header)
+                       {
+                           uintptr_t start = info.dlpi_addr + header.p_vaddr;
+                           return header.p_type == PT_LOAD && own >= start && own < start + header.p_memsz;
+                       });
+}
+
+int FindStaticData(dl_phdr_info* info, size_t, void*)
+{
+    if (!ContainsThisLibrary(*info))
+        return 0;
+    // Part of the writable memory becomes read-only after loading: no script writes references there.
+    uintptr_t readOnlyStart = 0, readOnlyEnd = 0;
+    for (int i = 0; i < info->dlpi_phnum; ++i)
     {
-        uintptr_t own = reinterpret_cast<uintptr_t>(&s_Mode);
-        auto contains = [&](const ElfW(Phdr) & header)
-        {
-            uintptr_t start = info->dlpi_addr + header.p_vaddr;
-            return header.p_type == PT_LOAD && own >= start && own < start + header.p_memsz;
-        };
-        const ElfW(Phdr)* headers = info->dlpi_phdr;
-        if (std::none_of(headers, headers + info->dlpi_phnum, contains))
-            return 0;
-        uintptr_t readOnlyStart = 0, readOnlyEnd = 0; // made read-only after loading: no roots there
-        for (int i = 0; i < info->dlpi_phnum; ++i)
-        {
-            if (headers[i].p_type != PT_GNU_RELRO)
-                continue;
-            readOnlyStart = info->dlpi_addr + headers[i].p_vaddr;
-            readOnlyEnd = readOnlyStart + headers[i].p_memsz;
-        }
-        for (int i = 0; i < info->dlpi_phnum; ++i)
-        {
-            if (headers[i].p_type != PT_LOAD || !(headers[i].p_flags & PF_W))
-                continue;
-            uintptr_t start = info->dlpi_addr + headers[i].p_vaddr;
-            uintptr_t end = start + headers[i].p_memsz;
-            if (readOnlyStart <= start && readOnlyEnd > start)
-                start = std::min(end, readOnlyEnd);
-            start = (start + sizeof(void*) - 1) & ~(sizeof(void*) - 1);
-            if (start < end)
-                (*static_cast<F*>(data))(reinterpret_cast<void**>(start), reinterpret_cast<void**>(end));
-        }
-        return 1;
-    };
-    dl_iterate_phdr(visit, &function);
+        const auto& header = info->dlpi_phdr[i];
+        if (header.p_type != PT_GNU_RELRO)
+            continue;
+        readOnlyStart = info->dlpi_addr + header.p_vaddr;
+        readOnlyEnd = readOnlyStart + header.p_memsz;
+    }
+    for (int i = 0; i < info->dlpi_phnum; ++i)
+    {
+        const auto& header = info->dlpi_phdr[i];
+        if (header.p_type != PT_LOAD || !(header.p_flags & PF_W))
+            continue;
+        uintptr_t start = info->dlpi_addr + header.p_vaddr;
+        uintptr_t end = start + header.p_memsz;
+        if (start >= readOnlyStart && start < readOnlyEnd)
+            start = readOnlyEnd;
+        start = (start + sizeof(void*) - 1) / sizeof(void*) * sizeof(void*);
+        end = end / sizeof(void*) * sizeof(void*);
+        if (start < end)
+            s_StaticData.push_back({reinterpret_cast<void**>(start), reinterpret_cast<void**>(end)});
+    }
+    return 1;
 }
 
 void RunFinalizer(void* memory, void*)
@@ -196,7 +206,9 @@ void Start()
     GC_INIT();
     GC_allow_register_threads();
     GC_disable(); // see Collect()
-    ForEachDataSegment([](void** start, void** end) { GC_add_roots(start, end); });
+    dl_iterate_phdr(FindStaticData, nullptr);
+    for (const Segment& segment : s_StaticData)
+        GC_add_roots(segment.start, segment.end);
 }
 
 void* Allocate(size_t size, bool hasReferences)
@@ -266,14 +278,15 @@ void StartWorld()
         GC_start_world_external();
 }
 
-void ForEachStaticWord(void (*function)(void* word, void* userData), void* userData)
+// The address sanitizer puts forbidden gaps between variables.
+__attribute__((no_sanitize("address"))) void ForEachStaticWord(void (*function)(void* word, void* userData),
+                                                               void* userData)
 {
-    ForEachDataSegment(
-        [=](void** start, void** end)
-        {
-            for (void** word = start; word + 1 <= end; ++word)
-                function(*word, userData);
-        });
+    for (const Segment& segment : s_StaticData)
+    {
+        for (void** word = segment.start; word != segment.end; ++word)
+            function(*word, userData);
+    }
 }
 
 // The lowest bit of a handle tells its table.

@@ -6,11 +6,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace Scripting
 {
@@ -23,7 +23,8 @@ struct Registry
     // Guards everything below and the layout of classes. Recursive, since type getters ask for array and list classes.
     std::recursive_mutex mutex;
 
-    std::vector<TrenoxClass*> declared; // not complete yet
+    std::unordered_set<std::string> texts; // names that have no other home
+    std::vector<TrenoxClass*> declared;    // not complete yet
     std::vector<std::unique_ptr<TrenoxImage>> images;
     std::unordered_map<const TrenoxImage*, std::unordered_map<std::string, TrenoxClass*>>
         classes; // by "Namespace.Class"
@@ -355,9 +356,9 @@ const TrenoxMethod* FindImplementation(TrenoxClass* klass, const TrenoxMethod* m
 
 const char* KeepText(std::string_view text)
 {
-    char* copy = new char[text.size() + 1]();
-    memcpy(copy, text.data(), text.size());
-    return copy;
+    Registry& registry = GetRegistry();
+    std::lock_guard lock(registry.mutex);
+    return registry.texts.emplace(text).first->c_str();
 }
 
 void FailUndeclared(const char* typeName)

@@ -1,4 +1,5 @@
 #include "Host/ScriptingRuntime/Tests/ScriptLibrary.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
 
 #include <gtest/gtest.h>
 
@@ -189,6 +190,24 @@ TEST(ScriptingRuntime, KnowsWhatThePlayerLooksUp)
         }
     }
 
+    // The whole table of the engine's core module, nested classes by their path.
+    auto find = [&](const char* nameSpace, std::string path) {
+        size_t slash = path.find('/');
+        TrenoxClass* klass = library.FindClass(kCoreModule, nameSpace, path.substr(0, slash).c_str());
+        if (!klass || slash == path.npos)
+            return klass;
+        void* iterator = nullptr;
+        TrenoxClass* nested;
+        do
+            nested = library.trenox_class_get_nested_types(klass, &iterator);
+        while (nested && path.substr(slash + 1) != library.trenox_class_get_name(nested));
+        return nested;
+    };
+#define CHECK_CLASS(member, missing, nameSpace, name) EXPECT_TRUE(find(nameSpace, name)) << name;
+#define CHECK_METHOD(member, missing, nameSpace, name, method)                                                         \
+    EXPECT_TRUE(library.trenox_class_get_method_from_name(find(nameSpace, name), method, -1)) << name << "." << method;
+    CORE_SCRIPTING_CLASSES(CHECK_CLASS, CHECK_METHOD)
+
     TrenoxClass* phase = library.FindClass(kCoreModule, "QuarnEngine.PlayerLoop", "EarlyUpdate");
     size_t systems = 0;
     for (void* iterator = nullptr; library.trenox_class_get_nested_types(phase, &iterator);)
@@ -311,10 +330,11 @@ TEST(ScriptingRuntime, StepsThroughCoroutines)
     EXPECT_FALSE(MoveNext(library, countdown));
 }
 
-#ifndef __SANITIZE_THREAD__ // where the collector rests
-
 TEST(ScriptingRuntime, CollectsWhatNobodyHolds)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the collector does not run under the thread sanitizer";
+#endif
     const ScriptLibrary& library = ScriptLibrary::Get();
     constexpr int kCount = 200;
     library.trenox_gc_collect(0); // what other tests left
@@ -363,8 +383,6 @@ TEST(ScriptingRuntime, CollectsWhatNobodyHolds)
     for (uint32_t handle : weak)
         library.trenox_gchandle_free(handle);
 }
-
-#endif
 
 TEST(ScriptingRuntime, FindsLiveObjects)
 {
