@@ -406,7 +406,8 @@ const TrenoxType* trenox_field_get_type(TrenoxField* field)
 
 void trenox_field_get_value(TrenoxObject* object, TrenoxField* field, void* value)
 {
-    memcpy(value, reinterpret_cast<char*>(object) + field->offset, field->type->klass->SizeAsElement());
+    char* owner = field->IsStatic() ? nullptr : reinterpret_cast<char*>(object);
+    memcpy(value, owner + field->offset, field->type->klass->SizeAsElement());
 }
 
 bool trenox_field_has_attribute(TrenoxField* field, TrenoxClass* attributeClass)
@@ -589,6 +590,8 @@ TrenoxObject* trenox_runtime_invoke(const TrenoxMethod* method, void* receiver, 
                  [=]() -> TrenoxObject*
                  {
                      CallFrame frame(method);
+                     if (!receiver && !method->IsStatic()) [[unlikely]]
+                         Throw<System::NullReferenceException>("The method needs an object.");
                      const TrenoxClass* resultClass = method->result->klass;
                      bool returnsValue = resultClass->isValueType && method->result->code != kElementVoid;
                      TrenoxObject* box = returnsValue ? NewObject(resultClass) : nullptr;

@@ -56,23 +56,29 @@ TrenoxArray* AllocateArray(TrenoxClass* arrayClass, uintptr_t length, size_t ext
 void* AllocateObject(const TrenoxClass* klass)
 {
     // C++ types may hold references in members that nobody declared, so their memory is always searched.
-    void* memory = AllocateOfClass(klass, klass->instanceSize, true);
+    return AllocateOfClass(klass, klass->instanceSize, true);
+}
+
+void AddFinalizer(TrenoxObject* object)
+{
+    Collector::AddFinalizer(object);
+}
+
+static void ConstructType(TrenoxObject* object, const TrenoxClass* klass)
+{
+    klass->construct(object);
     if (klass->finalize)
-        Collector::AddFinalizer(static_cast<TrenoxObject*>(memory));
-    return memory;
+        AddFinalizer(object);
 }
 
 TrenoxObject* NewObject(const TrenoxClass* klass)
 {
     if (klass->isValueType)
         return new (AllocateOfClass(klass, klass->instanceSize, klass->hasReferences)) BoxedValue;
+    auto* object = static_cast<TrenoxObject*>(AllocateObject(klass));
     if (klass->constructAtBirth && klass->construct)
-    {
-        auto* object = static_cast<TrenoxObject*>(AllocateObject(klass));
-        klass->construct(object);
-        return object;
-    }
-    return static_cast<TrenoxObject*>(AllocateOfClass(klass, klass->instanceSize, true));
+        ConstructType(object, klass);
+    return object;
 }
 
 static void RunConstructors(TrenoxObject* object, const TrenoxClass* klass)
@@ -87,11 +93,7 @@ void Construct(TrenoxObject* object)
 {
     const TrenoxClass* klass = object->GetClass();
     if (!klass->constructAtBirth && klass->construct)
-    {
-        if (klass->finalize)
-            Collector::AddFinalizer(object);
-        klass->construct(object);
-    }
+        ConstructType(object, klass);
     RunConstructors(object, klass);
 }
 

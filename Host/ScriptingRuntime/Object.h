@@ -160,15 +160,23 @@ void Construct(TrenoxObject* object);
 /// Zeroed memory for an object that the caller constructs in place.
 void* AllocateObject(const TrenoxClass* klass);
 
+/// Has the collector run the object's destructor, from now on.
+void AddFinalizer(TrenoxObject* object);
+
 TrenoxObject* Box(const TrenoxClass* klass, const void* value);
 
 template <class T, class... Arguments>
 T* New(Arguments&&... arguments)
 {
+    void* memory = AllocateObject(ClassOf<T>());
+    T* object;
     if constexpr (sizeof...(Arguments) == 0)
-        return new (AllocateObject(ClassOf<T>())) T; // T() could clear what the allocation set
+        object = new (memory) T; // T() could clear what the allocation set
     else
-        return new (AllocateObject(ClassOf<T>())) T(std::forward<Arguments>(arguments)...);
+        object = new (memory) T(std::forward<Arguments>(arguments)...);
+    if constexpr (!std::is_trivially_destructible_v<T>)
+        AddFinalizer(object);
+    return object;
 }
 
 template <class T>

@@ -191,7 +191,8 @@ TEST(ScriptingRuntime, KnowsWhatThePlayerLooksUp)
     }
 
     // The whole table of the engine's core module, nested classes by their path.
-    auto find = [&](const char* nameSpace, std::string path) {
+    auto find = [&](const char* nameSpace, std::string path)
+    {
         size_t slash = path.find('/');
         TrenoxClass* klass = library.FindClass(kCoreModule, nameSpace, path.substr(0, slash).c_str());
         if (!klass || slash == path.npos)
@@ -301,6 +302,8 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
 
     library.Invoke(library.FindGameClass("Counter"), counter, "FailPlainly", nullptr, &exception);
     EXPECT_EQ(u"Exception: plain\n", library.Describe(exception));
+    library.Invoke(library.FindGameClass("Counter"), nullptr, "Fail", nullptr, &exception);
+    EXPECT_EQ(0u, library.Describe(exception).find(u"NullReferenceException: "));
 }
 
 TEST(ScriptingRuntime, StepsThroughCoroutines)
