@@ -18,10 +18,8 @@ static StoredObject TableOfContents(std::string name, bool holdsScenes)
 {
     Field container = Sequence("m_Container", "map",
                                Struct("data", "pair", {String("first", ""), AssetInfo("second", 0, 0, {})}), {});
-    container["Array"].aligned = false;
     Field sceneHashes =
         Sequence("m_SceneHashes", "map", Struct("data", "pair", {String("first", ""), String("second", "")}), {});
-    sceneHashes["Array"].aligned = false;
     return {.classID = 142,
             .className = "AssetBundle",
             .fields = {String("m_Name", name, 0x80001), References("m_PreloadTable", "Object", {}),
@@ -95,6 +93,29 @@ Archive SceneBundle::ToArchive() const
         archive.nodes.push_back({FileName(scene.path), scene.objects.Bytes(), 4});
     }
     return archive;
+}
+
+StoredObject AssetBundleManifest(const std::vector<ManifestEntry>& bundles)
+{
+    Field names =
+        Sequence("AssetBundleNames", "map", Struct("data", "pair", {Int("first", 0), String("second", "")}), {});
+    Field info = Struct("second", "AssetBundleInfo",
+                        {Hash("AssetBundleHash", {}), Sequence("AssetBundleDependencies", "set", Int("data", 0), {})});
+    Field infos = Sequence("AssetBundleInfos", "map", Struct("data", "pair", {Int("first", 0), std::move(info)}), {});
+    for (size_t i = 0; i < bundles.size(); ++i)
+    {
+        Field& name = names.Append();
+        name["first"] = i;
+        name["second"] = bundles[i].name;
+        Field& entry = infos.Append();
+        entry["first"] = i;
+        entry["second"]["AssetBundleHash"] = Hash("AssetBundleHash", bundles[i].hash);
+        entry["second"]["AssetBundleDependencies"] = bundles[i].dependencies;
+    }
+    return {.classID = 290,
+            .className = "AssetBundleManifest",
+            .fields = {String("m_Name", "AssetBundleManifest", 0x80001), std::move(names),
+                       Sequence("AssetBundlesWithVariant", "set", Int("data", 0), {}), std::move(infos)}};
 }
 
 } // namespace GameData

@@ -53,4 +53,14 @@ private:
     std::deque<Scene> m_Scenes;
 };
 
+struct ManifestEntry
+{
+    std::string name;
+    Hash128 hash = {};
+    std::vector<int32_t> dependencies = {}; // positions in the manifest
+};
+
+/// The asset that lists all bundles of a build.
+StoredObject AssetBundleManifest(const std::vector<ManifestEntry>& bundles);
+
 } // namespace GameData

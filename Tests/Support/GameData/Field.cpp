@@ -177,6 +177,7 @@ Field Bytes(std::string name, std::string bytes, uint32_t metaFlags)
 Field Sequence(std::string name, std::string type, Field element, std::vector<Field> elements, uint32_t metaFlags)
 {
     Field array = Array(std::move(element), 0);
+    array.aligned = type != "map" && type != "set";
     array.elements = std::move(elements);
     return Struct(std::move(name), std::move(type), {std::move(array)}, metaFlags);
 }

@@ -143,7 +143,7 @@ Field TypelessData(std::string name, std::string bytes, uint32_t metaFlags = 0);
 /// A "vector" of "UInt8", padded.
 Field Bytes(std::string name, std::string bytes, uint32_t metaFlags = 0);
 
-/// A sequence whose elements are laid out like `element`; padding follows it. `type` may be another container's name.
+/// A sequence whose elements are laid out like `element`. Padding follows it unless its type is "map" or "set".
 Field Sequence(std::string name, std::string type, Field element, std::vector<Field> elements, uint32_t metaFlags = 0);
 
 /// A sequence of values, each described by a function that returns a field named "data". The function also sees a

@@ -17,16 +17,27 @@ GameObjectRef AddGameObject(SerializedFile& file, std::string name, const Placem
                          UInt16("m_Tag", placement.tag), Bool("m_IsActive", placement.isActive)},
               .version = 6,
               .pathID = result.gameObject.pathID});
-    file.Add({.classID = 4,
-              .className = "Transform",
-              .fields = {Reference("m_GameObject", "GameObject", result.gameObject, 0x41),
-                         Quaternion("m_LocalRotation", placement.rotation, 0x200000),
-                         Vector3("m_LocalPosition", placement.position, 0x200000),
-                         Vector3("m_LocalScale", placement.scale, 0x200000).Align(),
-                         References("m_Children", "Transform", {}, 0x41),
-                         Reference("m_Father", "Transform", placement.parent.transform, 1)},
-              .version = 2,
-              .pathID = result.transform.pathID});
+    StoredObject transform = {.classID = 4,
+                              .className = "Transform",
+                              .fields = {Reference("m_GameObject", "GameObject", result.gameObject, 0x41),
+                                         Quaternion("m_LocalRotation", placement.rotation, 0x200000),
+                                         Vector3("m_LocalPosition", placement.position, 0x200000),
+                                         Vector3("m_LocalScale", placement.scale, 0x200000).Align(),
+                                         References("m_Children", "Transform", {}, 0x41),
+                                         Reference("m_Father", "Transform", placement.parent.transform, 1)},
+                              .version = 2,
+                              .pathID = result.transform.pathID};
+    if (const std::optional<RectPlacement>& rect = placement.rect)
+    {
+        transform.classID = 224;
+        transform.className = "RectTransform";
+        for (const auto& [name, value] :
+             {std::pair("m_AnchorMin", rect->anchorMin), std::pair("m_AnchorMax", rect->anchorMax),
+              std::pair("m_AnchoredPosition", rect->anchoredPosition), std::pair("m_SizeDelta", rect->sizeDelta),
+              std::pair("m_Pivot", rect->pivot)})
+            transform.fields.push_back(Vector2(name, value, 0x200000));
+    }
+    file.Add(std::move(transform));
     if (placement.parent.transform.pathID != 0)
         file[placement.parent.transform]["m_Children"].Append() = result.transform;
     return result;

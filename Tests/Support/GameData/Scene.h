@@ -2,6 +2,8 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
+#include <optional>
+
 namespace GameData
 {
 
@@ -15,6 +17,15 @@ struct GameObjectRef
     operator ObjectRef() const { return gameObject; }
 };
 
+struct RectPlacement
+{
+    std::array<float, 2> anchorMin = {0.5f, 0.5f};
+    std::array<float, 2> anchorMax = {0.5f, 0.5f};
+    std::array<float, 2> anchoredPosition = {0, 0};
+    std::array<float, 2> sizeDelta = {100, 100};
+    std::array<float, 2> pivot = {0.5f, 0.5f};
+};
+
 struct Placement
 {
     GameObjectRef parent = {};
@@ -24,6 +35,7 @@ struct Placement
     uint32_t layer = 0;
     uint16_t tag = 0;
     bool isActive = true;
+    std::optional<RectPlacement> rect = {}; // makes the transform a RectTransform
 };
 
 /// Adds a game object with a transform. It becomes the parent's last child.

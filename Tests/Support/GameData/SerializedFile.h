@@ -52,7 +52,8 @@ struct ReferenceType
 ///     std::string bytes = file.Bytes();
 ///
 /// Objects get ascending path IDs from 1. Every format version from 2 to 22 can be written; those below 13 always carry
-/// type trees.
+/// type trees, and version 3 has no marks for padding in them. Older layouts of a class are made by changing its
+/// fields, their names and the layout version.
 struct SerializedFile
 {
     int formatVersion = 22;
