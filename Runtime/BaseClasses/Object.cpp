@@ -20,13 +20,19 @@ namespace
 {
 constexpr uint32_t kUnsetTypeIndex = 0x7FF;
 
+/// Instance IDs are even and mostly follow one another: multiplied so, neighbours never share a bucket.
+struct InstanceIDHash
+{
+    uint32_t operator()(int32_t instanceID) const { return uint32_t(instanceID) * (2 * 0x9E3779B1u); }
+};
+
 /// Every registered object.
 ///
 /// The main thread reads the two tables without a lock, since it alone changes them, holding the lock for writing.
 /// What other threads register waits in `registeredElsewhere` until the main thread looks.
 struct ObjectRegistry
 {
-    core::hash_map<int32_t, Object*> byID{kMemBaseObject};
+    core::hash_map<int32_t, Object*, InstanceIDHash> byID{kMemBaseObject};
     core::hash_set<Object*> byType[kMaximumRuntimeTypes];
 
     std::atomic<bool> hasRegisteredElsewhere{false};
@@ -80,13 +86,19 @@ void CatchUp()
         TellDispatcher(object);
 }
 
-Object* Find(int32_t instanceID)
+Object* FindEntered(int32_t instanceID)
 {
     const auto found = s_Registry->byID.find(instanceID);
-    if (found != s_Registry->byID.end())
-        return found->second;
+    return found != s_Registry->byID.end() ? found->second : nullptr;
+}
+
+Object* FindRegisteredElsewhere(int32_t instanceID)
+{
     if (CurrentThread::IsMainThread())
-        return nullptr;
+    {
+        CatchUp();
+        return FindEntered(instanceID);
+    }
     const auto waiting = s_Registry->registeredElsewhere.find(instanceID);
     return waiting != s_Registry->registeredElsewhere.end() ? waiting->second : nullptr;
 }
@@ -250,9 +262,10 @@ Object* Object::Produce(const NativeTypeRecord& requested, const NativeTypeRecor
 
 Object* Object::FindLoaded(int32_t instanceID)
 {
-    if (CurrentThread::IsMainThread())
-        CatchUp();
-    return Find(instanceID);
+    if (Object* object = FindEntered(instanceID))
+        return object;
+    return s_Registry->hasRegisteredElsewhere.load(std::memory_order_acquire) ? FindRegisteredElsewhere(instanceID)
+                                                                              : nullptr;
 }
 
 Object* Object::IDToPointer(int32_t instanceID)
