@@ -296,6 +296,13 @@ Object* Object::IDToPointerThreadSafe(int32_t instanceID)
     return persistentManager ? persistentManager->FindInThreadedActivationQueue(instanceID) : nullptr;
 }
 
+Object* Object::IDToPointerForRead(int32_t instanceID, bool threaded)
+{
+    if (!threaded)
+        return IDToPointer(instanceID);
+    return instanceID != 0 ? GetPersistentManager()->PreallocateObjectThreaded(instanceID) : nullptr;
+}
+
 void Object::FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted)
 {
     ForEachOfType(type, [&](Object* object) { objects.push_back(object); });

@@ -23,6 +23,7 @@ enum AwakeFromLoadMode : int32_t
 enum HideFlags : uint32_t
 {
     kHideFlagSurvivesScenes = 4, ///< the object stays when scene objects are destroyed
+    kHideFlagIsResetting = 64,   ///< its callbacks may not destroy it
 };
 
 /// What an object's event callbacks are told.
@@ -154,6 +155,8 @@ public:
     static Object* IDToPointer(int32_t instanceID);
     /// From any thread: never loads, but finds what a loading thread has read.
     static Object* IDToPointerThreadSafe(int32_t instanceID);
+    /// Behind a stored link that is being read. On a loading thread the object may still be empty, to be read later.
+    static Object* IDToPointerForRead(int32_t instanceID, bool threaded);
     /// Never loads. From any thread that holds the registry, and from the main thread.
     static Object* FindLoaded(int32_t instanceID);
 

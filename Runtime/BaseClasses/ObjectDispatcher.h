@@ -15,3 +15,10 @@ inline void ObjectCreated(Object*) {}
 inline void ObjectChanged(Object*) {}
 inline void ObjectDestroyed(Object*) {}
 } // namespace ObjectDispatcher
+
+/// What every change of an object from code ends with.
+inline void ReportObjectChanged(Object* object)
+{
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectChanged(object);
+}

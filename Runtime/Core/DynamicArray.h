@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
+#include <type_traits>
+#include <utility>
 
 /// What all element types share: the fields, and the routines that get memory for them.
 class DynamicArrayBase
@@ -437,4 +439,26 @@ dynamic_array<T>& dynamic_array<T>::operator=(dynamic_array&& other)
     }
     other.Forget();
     return *this;
+}
+
+// As for std::vector: they keep the order, and return how many elements left.
+template <class T, class Predicate>
+size_t erase_if(dynamic_array<T>& array, Predicate predicate)
+{
+    size_t kept = 0;
+    for (size_t i = 0; i < array.size(); ++i)
+        if (!predicate(array[i]))
+        {
+            if (kept != i)
+                array[kept] = std::move(array[i]);
+            ++kept;
+        }
+    const size_t erased = array.size() - kept;
+    array.erase(array.begin() + kept, array.end());
+    return erased;
+}
+template <class T>
+size_t erase(dynamic_array<T>& array, const std::type_identity_t<T>& value)
+{
+    return erase_if(array, [&](const T& element) { return element == value; });
 }

@@ -5,6 +5,8 @@
 
 class AwakeFromLoadQueue;
 enum LoadSceneMode : int32_t;
+class GameObject;
+class RuntimeScene;
 
 /// The engine's events. Whoever wants to take part registers a function, often from a static constructor or while the
 /// modules register; the owner of the event invokes the array at its moment.
@@ -36,4 +38,11 @@ struct GlobalCallbacks
     /// The objects of a scene are registered, and awake next: the scene's handle, the objects, the mode, and the
     /// operation's awake flag.
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode, uint8_t> sceneAwake;
+    CallbackArray<> timeReset; ///< the game's clock begins at 0 again
+
+    CallbackArray<int32_t> sceneUnloaded;                       ///< the scene's handle
+    CallbackArray<RuntimeScene*, RuntimeScene*> activeSceneChanged; ///< the scene before, which may be null, and the new one
+    CallbackArray<RuntimeScene*, RuntimeScene*> scenesMerged;   ///< the emptied scene, and the one that took its roots
+    CallbackArray<GameObject&, RuntimeScene*> gameObjectChangedScene; ///< the scene before, which may be null
+    CallbackArray<GameObject&> sceneCullingMaskChanged;         ///< the game object lies in a scene with another mask
 };

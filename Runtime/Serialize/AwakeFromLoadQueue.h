@@ -16,6 +16,7 @@ class AwakeFromLoadQueue
 {
 public:
     static constexpr uint32_t kQueueCount = 23;
+    static constexpr uint32_t kGameManagerQueue = 0;
     static constexpr uint32_t kTransformQueue = 2;
 
     void Reserve(size_t count);

@@ -29,4 +29,5 @@ enum TransferMetaFlags : uint32_t
     kMetaVector = 0x200000, ///< set by the routines of vectors, quaternions and colours
     kMetaReference = 0x800000,
     kMetaHexadecimal = 0x1000000, ///< JSON writes the number in hexadecimal
+    kMetaComponents = 0x10000000, ///< a game object's list of components
 };

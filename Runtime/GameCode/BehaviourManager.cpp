@@ -1,0 +1,29 @@
+#include "Runtime/GameCode/BehaviourManager.h"
+
+#include "Runtime/GameCode/Behaviour.h"
+
+void BehaviourManager::AddBehaviour(BehaviourListNode& node, int32_t order)
+{
+    m_ListsByOrder[order].pending.PushBack(node);
+}
+
+void BehaviourManager::IntegrateLists()
+{
+    for (auto& [order, lists] : m_ListsByOrder)
+        lists.running.Append(lists.pending);
+}
+
+void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
+{
+    IntegrateLists();
+    for (auto& [order, lists] : m_ListsByOrder)
+    {
+        IntrusiveList<Behaviour> waiting; // who leaves during the pass leaves this list
+        waiting.Append(lists.running);
+        while (Behaviour* behaviour = waiting.GetFirst())
+        {
+            lists.running.PushBack(waiting.GetFirstNode());
+            (behaviour->*operation)();
+        }
+    }
+}

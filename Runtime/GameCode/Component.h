@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Runtime/BaseClasses/EditorExtension.h"
+#include "Runtime/BaseClasses/ObjectLink.h"
+
+class GameObject;
+class MessageIdentifier;
+struct MessageArgument;
+
+/// Why components of a game object are deactivated.
+enum DeactivateOperation : uint32_t
+{
+    kNormalDeactivate = 0,
+    kWillDestroyComponentDeactivate = 1,
+    kWillDestroyGameObjectDeactivate = 2,
+};
+
+/// What can be attached to a game object: transforms, renderers, colliders, scripts. A component is named, activated
+/// and destroyed with its game object.
+class Component : public EditorExtension
+{
+    DECLARE_NATIVE_CLASS(Component, EditorExtension, 2)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using EditorExtension::EditorExtension;
+
+    const char* GetName() const override; ///< the game object's, else that of the class
+    void SetName(const char* name) override;
+
+    // The order of the virtual operations is part of the engine's interface.
+
+    /// The messages with a bit in the mask that this component answers.
+    virtual uint32_t GetImplementedMessageMask() { return 0; }
+    /// The components of the game object together answer other messages than before.
+    virtual void SupportedMessagesDidChange(uint32_t messageMask) {}
+    /// The component is destroyed soon, alone or with its game object.
+    virtual void WillDestroyComponent() {}
+    /// The game object is active no more. The counterpart is AwakeFromLoad with kAwakeActivated.
+    virtual void Deactivate(DeactivateOperation operation) {}
+    virtual bool HasEnabledFlag() const { return false; }
+    virtual bool GetEnabled() const { return true; }
+    virtual void SetEnabled(bool enabled);
+
+    GameObject* GetGameObjectPtr() const { return m_GameObject; } ///< null while the component is detached
+    GameObject& GetGameObject() const { return *m_GameObject; }
+    /// Sets the link only. For game objects.
+    void SetGameObjectInternal(GameObject* gameObject) { m_GameObject = gameObject; }
+
+    /// All components of the game object get the message.
+    void SendMessage(const MessageIdentifier& message, MessageArgument argument);
+
+private:
+    ObjectLink<GameObject> m_GameObject;
+};

@@ -1,0 +1,154 @@
+#include "Runtime/GameCode/DelayedCallManager.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Player/TimeManager.h"
+
+#include <cmath>
+#include <limits>
+
+REGISTER_NATIVE_CLASS(DelayedCallManager, "Core")
+
+void DelayedCallManager::MainThreadCleanup()
+{
+    ClearAll();
+    Super::MainThreadCleanup();
+}
+
+/// A call that waits for fixed steps and frames alike counts from the clock that is behind.
+static double GetBaseTime(uint32_t mode)
+{
+    const TimeManager& time = GetTimeManager();
+    double base = std::numeric_limits<double>::max();
+    if (mode & kRunFixedFrameRate)
+        base = time.GetFixedTime().m_CurFrameTime;
+    if (mode & kRunDynamicFrameRate)
+        base = std::min(base, time.GetDynamicTime().m_CurFrameTime);
+    return mode & (kRunFixedFrameRate | kRunDynamicFrameRate) ? base : time.GetCurTime();
+}
+
+/// Without this, one call with an odd delay would upset the order of all.
+static double NeverIfNaN(double time)
+{
+    return std::isnan(time) ? std::numeric_limits<double>::infinity() : time;
+}
+
+void DelayedCallManager::CallDelayed(Callback callback, int32_t instanceID, void* userData, Cleanup cleanup,
+                                     uint32_t mode, float delay, float repeatRate)
+{
+    const double time = NeverIfNaN(GetBaseTime(mode) + delay);
+    const int64_t frame = mode & kWaitForNextFrame ? GetTimeManager().GetFrameCount() + 1 : -1;
+    m_Calls.insert({time,
+                    {.frame = frame,
+                     .repeatRate = repeatRate,
+                     .repeats = repeatRate != 0,
+                     .userData = userData,
+                     .callback = callback,
+                     .cleanup = cleanup,
+                     .instanceID = instanceID,
+                     .mode = mode,
+                     .stamp = m_Pass}});
+}
+
+void DelayedCallManager::Remove(Calls::iterator call)
+{
+    if (m_Next == call)
+        ++m_Next;
+    m_Calls.erase(call);
+}
+
+void DelayedCallManager::Update(uint32_t modeMask)
+{
+    const double time = GetTimeManager().GetCurTime();
+    const int64_t frame = GetTimeManager().GetFrameCount();
+    ++m_Pass;
+    for (auto call = m_Calls.begin(); call != m_Calls.end() && call->first <= time; call = m_Next)
+    {
+        m_Next = std::next(call);
+        const DelayedCall& due = call->second;
+        if (!(due.mode & modeMask) || due.stamp == m_Pass || due.frame > frame)
+            continue;
+        if (Object* object = Object::FindLoaded(due.instanceID))
+        {
+            Run(call, object, frame);
+            continue;
+        }
+        const DelayedCall dropped = due;
+        Remove(call);
+        dropped.CleanUp();
+    }
+    m_Next = m_Calls.end();
+}
+
+void DelayedCallManager::Run(Calls::iterator call, Object* object, int64_t frame)
+{
+    const double time = call->first;
+    DelayedCall due = call->second;
+    Remove(call);
+    if (due.repeats)
+    {
+        if (due.mode & kWaitForNextFrame)
+            due.frame = frame + 1;
+        m_Calls.insert({NeverIfNaN(time + due.repeatRate), due});
+    }
+    if (due.callback(object, due.userData) == 1 && !due.repeats)
+        due.CleanUp();
+}
+
+template <class Matches>
+void DelayedCallManager::CancelMatching(Matches matches)
+{
+    Calls cancelled; // cleanups may cancel others
+    for (auto call = m_Calls.begin(); call != m_Calls.end();)
+    {
+        const auto next = std::next(call);
+        if (matches(call->second))
+        {
+            if (m_Next == call)
+                m_Next = next;
+            cancelled.insert(m_Calls.extract(call));
+        }
+        call = next;
+    }
+    for (const auto& [time, call] : cancelled)
+        call.CleanUp();
+}
+
+void DelayedCallManager::CancelCallDelayed(int32_t instanceID, Callback callback, Predicate predicate,
+                                           void* predicateData)
+{
+    CancelMatching(
+        [&](const DelayedCall& call)
+        {
+            return call.instanceID == instanceID && call.callback == callback &&
+                   (!predicate || predicate(call.userData, predicateData));
+        });
+}
+
+void DelayedCallManager::CancelCallDelayed2(int32_t instanceID, Callback callback, Callback otherCallback)
+{
+    CancelMatching(
+        [&](const DelayedCall& call)
+        { return call.instanceID == instanceID && (call.callback == callback || call.callback == otherCallback); });
+}
+
+bool DelayedCallManager::HasDelayedCall(int32_t instanceID, Callback callback, Predicate predicate, void* predicateData)
+{
+    for (const auto& [time, call] : m_Calls)
+        if (call.instanceID == instanceID && call.callback == callback &&
+            (!predicate || predicate(call.userData, predicateData)))
+            return true;
+    return false;
+}
+
+void DelayedCallManager::ClearAll()
+{
+    while (!m_Calls.empty()) // callbacks may ask for more
+    {
+        const DelayedCall call = m_Calls.begin()->second;
+        Remove(m_Calls.begin());
+        Object* object = call.mode & kRunOnClearAll ? Object::FindLoaded(call.instanceID) : nullptr;
+        if (object)
+            call.callback(object, call.userData);
+        call.CleanUp();
+    }
+}

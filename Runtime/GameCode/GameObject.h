@@ -1,0 +1,174 @@
+#pragma once
+
+#include "Runtime/BaseClasses/EditorExtension.h"
+#include "Runtime/BaseClasses/MessageIdentifier.h"
+#include "Runtime/BaseClasses/ObjectLink.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/Core/RefCountedString.h"
+#include "Runtime/GameCode/Component.h"
+
+class AwakeFromLoadQueue;
+class Transform;
+struct MessageArgument;
+
+inline MessageIdentifier kOnLayersChanged("OnLayersChanged");
+inline MessageIdentifier kOnDidAddComponent("OnDidAddComponent", 0, "Component");
+inline MessageIdentifier kOnDidRemoveComponent("OnDidRemoveComponent", 0, "Component");
+inline MessageIdentifier kOnDidReorderComponents("OnDidReorderComponents");
+
+/// Looks for components compare this number, and never touch the components themselves.
+struct ComponentPair
+{
+    ComponentPair() = default;
+    ComponentPair(Component* component) : component(component) { UpdateTypeIndex(); }
+    void UpdateTypeIndex()
+    {
+        typeIndex = component ? component->GetRuntimeTypeIndex() : kNoRuntimeTypeIndex;
+    }
+
+    static const char* GetTypeString() { return "ComponentPair"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(component, "component");
+        if constexpr (TransferFunction::kIsReading || TransferFunction::kIsRemapping)
+            UpdateTypeIndex();
+    }
+
+    uint32_t typeIndex = kNoRuntimeTypeIndex;
+    ObjectLink<Component> component;
+};
+
+/// A thing in a scene: a named, tagged container of components. The first is its transform, which also places it in the
+/// tree of game objects.
+///
+///     if (Light* light = gameObject.GetComponent<Light>())
+///
+/// It is active while it and all its ancestors are switched on; components learn of changes through
+/// AwakeFromLoad(kAwakeActivated) and Deactivate. Main thread only.
+class GameObject : public EditorExtension
+{
+    DECLARE_NATIVE_CLASS(GameObject, EditorExtension, 1)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    GameObject(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+    const char* GetName() const override { return m_Name.c_str(); }
+    void SetName(const char* name) override;
+    void SetHideFlags(uint32_t hideFlags) override; ///< for all components, too
+
+    // --- Components ---
+
+    size_t GetComponentCount() const { return m_Components.size(); }
+    Component& GetComponentPtrAtIndex(size_t index) const { return *m_Components[index].component; }
+    int32_t GetComponentIndex(const Component* component) const; ///< -1 when it is not here
+
+    /// The first of the class or of one derived from it; null when there is none.
+    Component* QueryComponentByType(const NativeTypeRecord& type) const;
+    /// The first of exactly this class.
+    Component* QueryComponentExactType(const NativeTypeRecord& type) const;
+    template <class T>
+    T* GetComponent() const
+    {
+        return static_cast<T*>(QueryComponentByType(T::GetClassType()));
+    }
+    Transform* GetTransform() const; ///< null only while the game object is being put together
+
+    // Bare operations on the list. AddComponent.h adds by the rules, ObjectDestruction.h removes.
+    void AppendComponent(Component& component);
+    void AddComponentAtFront(Component& component);
+    void AppendComponentForClone(Component& component);
+    void RemoveComponentAtIndex(size_t index);
+    /// A transform of another class takes the place of the present one, which is deleted.
+    void ReplaceTransformComponent(Transform& transform);
+
+    // --- Identity and grouping ---
+
+    uint32_t GetLayer() const { return m_Layer; }
+    void SetLayer(uint32_t layer); ///< 0 to 31
+    uint32_t GetTag() const { return m_Tag; }
+    void SetTag(uint32_t tag);
+
+    bool IsStatic() const { return false; } ///< players keep nothing of what was baked
+    bool IsStaticBatchable() const { return false; }
+    void SetIsStatic(bool) {}
+    /// What cameras of the same scene see.
+    uint64_t GetSceneCullingMask() const;
+
+    /// Everything but the components.
+    static void CopyFieldsForClone(const GameObject& source, GameObject& destination);
+
+    // --- Activity ---
+
+    /// In the hierarchy: it and all its ancestors are switched on. Assets never are.
+    bool IsActive() const;
+    bool IsSelfActive() const { return m_IsActive; }
+    bool IsActiveIgnoringCache() const;
+
+    void Activate();
+    void Deactivate(DeactivateOperation operation = kNormalDeactivate);
+    void SetActive(bool active);
+    void SetActiveRecursively(bool active);
+    /// The transform has another parent.
+    void ReevaluateActiveState();
+
+    bool IsActivating() const { return m_ActivationState & kActivatingMask; }
+    /// While its descendants are being activated or deactivated, which happens first.
+    bool IsActivatingChildren() const { return m_ActivationState & (kActivatingChildren | kDeactivatingChildren); }
+    bool IsDestroying() const { return m_ActivationState == kDestroying; }
+
+    /// From here on, nobody activates the object or adds components.
+    void WillDestroyGameObject();
+
+    // --- Messages ---
+
+    /// Every component gets the message whose class answers it. A receiver may destroy the game object.
+    void SendMessage(const MessageIdentifier& message, MessageArgument argument);
+    bool WillHandleMessage(const MessageIdentifier& message) const;
+
+    /// Which of the messages in the implemented mask any component answers.
+    uint32_t GetSupportedMessages() const { return m_SupportedMessages; }
+    /// After the components changed, or the script of one.
+    void RecomputeSupportedMessages();
+
+private:
+    friend class GameObjectManager;
+
+    enum ActivationState : uint32_t
+    {
+        kIdle = 0,
+        kActivatingChildren = 1,
+        kActivatingComponents = 2,
+        kDeactivatingChildren = 4,
+        kDeactivatingComponents = 8,
+        kActivatingMask = 15,
+        kDestroying = 16,
+    };
+    static constexpr uint8_t kUnknown = 255;
+
+    void SetupAddedComponent(Component& component);
+    const GameObject* GetParentGameObject() const;
+    void UpdateActiveListMembership();
+    void SetSelfActive(bool active);
+    void BringHierarchyIntoLine(DeactivateOperation operation);
+    void ActivateAwakeRecursively(DeactivateOperation operation, AwakeFromLoadQueue& queue);
+    void SetSelfActiveRecursively(bool active);
+
+    dynamic_array<ComponentPair> m_Components;
+    uint32_t m_Layer = 0;
+    uint16_t m_Tag = 0;
+    bool m_IsActive = false;
+    mutable uint8_t m_IsActiveCached = false; // or kUnknown
+    uint32_t m_ActivationState = kIdle;
+    uint32_t m_SupportedMessages = 0;
+    RefCountedString m_Name;
+    ListNode<GameObject> m_ActiveNode{this};
+};
+
+/// To a component or any other object, when its class answers the message.
+void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument);

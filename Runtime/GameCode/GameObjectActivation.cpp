@@ -1,0 +1,141 @@
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/GameObjectManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Transform/Transform.h"
+
+const GameObject* GameObject::GetParentGameObject() const
+{
+    const Transform* transform = GetTransform();
+    const Transform* parent = transform ? transform->GetParent() : nullptr;
+    return parent ? parent->GetGameObjectPtr() : nullptr;
+}
+
+bool GameObject::IsActive() const
+{
+    if (m_IsActiveCached == kUnknown)
+    {
+        const GameObject* parent = GetParentGameObject();
+        m_IsActiveCached = m_IsActive && !IsPersistent() && (!parent || parent->IsActive());
+    }
+    return m_IsActiveCached;
+}
+
+bool GameObject::IsActiveIgnoringCache() const
+{
+    for (const GameObject* gameObject = this; gameObject; gameObject = gameObject->GetParentGameObject())
+        if (!gameObject->m_IsActive)
+            return false;
+    return true;
+}
+
+void GameObject::UpdateActiveListMembership()
+{
+    m_ActiveNode.Unlink();
+    if (IsActive())
+        GetGameObjectManager().Add(*this);
+}
+
+void GameObject::Activate()
+{
+    if (IsActive())
+        return;
+    if (IsDestroying())
+    {
+        LogErrorObject(GetInstanceID(), "GameObjects can not be made active when they are being destroyed.");
+        return;
+    }
+    SetSelfActive(true);
+    BringHierarchyIntoLine(kNormalDeactivate);
+}
+
+void GameObject::Deactivate(DeactivateOperation operation)
+{
+    const bool wasActive = IsActive();
+    SetSelfActive(false);
+    if (wasActive)
+        BringHierarchyIntoLine(operation);
+}
+
+void GameObject::SetActive(bool active)
+{
+    active ? Activate() : Deactivate();
+}
+
+void GameObject::SetActiveRecursively(bool active)
+{
+    SetSelfActiveRecursively(active);
+    BringHierarchyIntoLine(kNormalDeactivate);
+}
+
+void GameObject::ReevaluateActiveState()
+{
+    if (m_IsActiveCached != kUnknown) // else it has yet to awake
+        BringHierarchyIntoLine(kNormalDeactivate);
+}
+
+void GameObject::SetSelfActive(bool active)
+{
+    if (m_IsActive == active)
+        return;
+    m_IsActive = active;
+    ReportObjectChanged(this);
+}
+
+void GameObject::SetSelfActiveRecursively(bool active)
+{
+    if (const Transform* transform = GetTransform())
+        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
+            if (GameObject* child = transform->GetChild(i).GetGameObjectPtr())
+                child->SetSelfActiveRecursively(active);
+    SetSelfActive(active);
+}
+
+/// All components that turn active awake together, in the order of their classes.
+void GameObject::BringHierarchyIntoLine(DeactivateOperation operation)
+{
+    AwakeFromLoadQueue queue;
+    ActivateAwakeRecursively(operation, queue);
+    queue.AwakeFromLoad(kAwakeActivated);
+}
+
+/// Children come first, so that components go to sleep before those of their ancestors.
+void GameObject::ActivateAwakeRecursively(DeactivateOperation operation, AwakeFromLoadQueue& queue)
+{
+    if (IsActivating())
+    {
+        LogErrorObject(GetInstanceID(), "GameObject is already being activated or deactivated.");
+        return;
+    }
+    const uint8_t wasActive = m_IsActiveCached;
+    m_IsActiveCached = kUnknown;
+    const bool isActive = IsActive();
+    const uint32_t outerState = m_ActivationState;
+
+    m_ActivationState = isActive ? kActivatingChildren : kDeactivatingChildren;
+    if (const Transform* transform = GetTransform())
+        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
+            if (GameObject* child = transform->GetChild(i).GetGameObjectPtr())
+                child->ActivateAwakeRecursively(operation, queue);
+
+    if (wasActive != uint8_t(isActive))
+    {
+        m_ActivationState = isActive ? kActivatingComponents : kDeactivatingComponents;
+        for (size_t i = 0; i < m_Components.size(); ++i) // they may add others
+        {
+            Component& component = *m_Components[i].component;
+            if (isActive)
+            {
+                component.SetGameObjectInternal(this);
+                queue.Add(component);
+            }
+            else
+            {
+                component.Deactivate(operation);
+            }
+        }
+        UpdateActiveListMembership();
+    }
+    m_ActivationState = outerState; // it may be being destroyed
+}

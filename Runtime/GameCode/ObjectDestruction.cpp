@@ -1,0 +1,365 @@
+#include "Runtime/GameCode/ObjectDestruction.h"
+
+#include "Runtime/BaseClasses/ComponentRelations.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/TimeSinceStartup.h"
+#include "Runtime/GameCode/BatchDelete.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+
+// --- What may be destroyed ---
+
+static bool IsAssetBundle(const Object& object)
+{
+    AssetBundleModuleInterface* module = GetAssetBundleModuleInterface();
+    return module && module->IsAssetBundle(object.GetType());
+}
+
+/// Null: nothing speaks against it.
+static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
+{
+    if (GetExecutionRestrictions() & kNoDestruction)
+        return "Destroying GameObjects immediately is not permitted during physics trigger/contact, animation event "
+               "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
+    if (gameObject.IsActivating())
+        return "Cannot destroy GameObject while it is being activated or deactivated.";
+    const Transform* transform = gameObject.GetTransform();
+    const Transform* parent = transform ? transform->GetParent() : nullptr;
+    if (parent && parent->GetGameObjectPtr() && parent->GetGameObject().IsActivatingChildren())
+        return "Cannot destroy GameObject while it's parent is being activated or deactivated.";
+    return nullptr;
+}
+
+static const char* FindReasonAgainstDestroying(const Component& component)
+{
+    if (GetExecutionRestrictions() & kNoDestruction)
+        return "Destroying components immediately is not permitted during physics trigger/contact, animation event "
+               "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
+    return component.GetGameObject().IsActivating()
+               ? "Cannot destroy Component while GameObject is being activated or deactivated."
+               : nullptr;
+}
+
+static const char* const kDestroyedTwice =
+    "Destroying object multiple times. Don't use DestroyImmediate on the same object in OnDisable or OnDestroy.";
+
+static bool CanDestroyGameObject(const GameObject& gameObject)
+{
+    if (gameObject.IsDestroying())
+    {
+        LogError("%s", kDestroyedTwice);
+        return false;
+    }
+    const char* reason = FindReasonAgainstDestroying(gameObject);
+    if (reason)
+        LogErrorObject(gameObject.GetInstanceID(), "%s", reason);
+    return !reason;
+}
+
+static bool CanDestroyComponent(Component& component, bool skipRemovalCheck)
+{
+    const MonoBehaviour* script = dynamic_object_cast<MonoBehaviour>(&component);
+    const GameObject* gameObject = component.GetGameObjectPtr();
+    if ((script && script->IsDestroying()) || (gameObject && gameObject->IsDestroying()))
+    {
+        LogError("%s", kDestroyedTwice);
+        return false;
+    }
+    if (!gameObject)
+        return true;
+    if (const char* reason = FindReasonAgainstDestroying(component))
+    {
+        LogErrorObject(gameObject->IsActivating() ? gameObject->GetInstanceID() : component.GetInstanceID(), "%s",
+                       reason);
+        return false;
+    }
+
+    const bool isTransform = component.Is<Transform>();
+    core::string error(kMemTempAlloc);
+    if (!skipRemovalCheck &&
+        !CanRemoveComponent(component, isTransform ? &Transform::GetClassType() : nullptr, error))
+    {
+        LogErrorObject(component.GetInstanceID(), "%s", error.c_str());
+        return false;
+    }
+    if (!isTransform)
+        return true;
+    const char* className = component.GetType().className;
+    LogErrorObject(component.GetInstanceID(),
+                   "Can't destroy %s component of '%s'. If you want to destroy the game object, please call 'Destroy' "
+                   "on the game object instead. Destroying the %s component is not allowed.",
+                   className, gameObject->GetName(), className);
+    return false;
+}
+
+static bool CanDestroyObjectImmediate(Object& object, bool skipRemovalCheck)
+{
+    if (const GameObject* gameObject = dynamic_object_cast<GameObject>(&object))
+        return CanDestroyGameObject(*gameObject);
+    if (Component* component = dynamic_object_cast<Component>(&object))
+        return CanDestroyComponent(*component, skipRemovalCheck);
+    if (!IsAssetBundle(object))
+        return true;
+    LogErrorObject(object.GetInstanceID(), "Destroying AssetBundle directly is not permitted.\nUse "
+                                           "AssetBundle.UnloadBundle to destroy an AssetBundle.");
+    return false;
+}
+
+bool CheckDestroyAllowedNow(const Object& object)
+{
+    if (!object.HasHideFlag(kHideFlagIsResetting))
+        return true;
+    LogErrorObject(object.GetInstanceID(), "Destroying object \"%s\" is not allowed at this time.", object.GetName());
+    return false;
+}
+
+core::string ComponentDisplayName(const Component& component)
+{
+    const MonoBehaviour* script = dynamic_object_cast<MonoBehaviour>(const_cast<Component*>(&component));
+    return script ? script->GetScriptClassName() + " (Script)" : core::string(component.GetType().className);
+}
+
+static bool AreOfSameKind(Component& a, Component& b)
+{
+    const MonoBehaviour* script = dynamic_object_cast<MonoBehaviour>(&a);
+    const MonoBehaviour* otherScript = dynamic_object_cast<MonoBehaviour>(&b);
+    if (script && otherScript)
+        return script->GetScriptClass() == otherScript->GetScriptClass();
+    return &a.GetType() == &b.GetType();
+}
+
+bool CanRemoveComponent(const Component& component, const NativeTypeRecord* replacement, core::string& error)
+{
+    error.clear();
+    const GameObject* gameObject = component.GetGameObjectPtr();
+    const int32_t index = gameObject ? gameObject->GetComponentIndex(&component) : -1;
+    if (index < 0)
+        return false;
+    if (&component.GetType() == &Transform::GetClassType())
+    {
+        error = core::Format("Can't destroy Transform component of '%s'. If you want to destroy the game object, "
+                             "please call 'Destroy' on the game object instead. Destroying the transform component is "
+                             "not allowed.",
+                             gameObject->GetName());
+        return false;
+    }
+
+    Component& removed = gameObject->GetComponentPtrAtIndex(index);
+    core::string dependents(kMemTempAlloc);
+    uint32_t sameKind = 0;
+    for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
+    {
+        Component& other = gameObject->GetComponentPtrAtIndex(i);
+        sameKind += AreOfSameKind(removed, other);
+        const bool dependsOnRemoved = std::ranges::any_of(
+            GetRequiredComponents(other.GetType()),
+            [&](const NativeTypeRecord* required)
+            { return removed.IsDerivedFrom(*required) && !(replacement && replacement->IsDerivedFrom(*required)); });
+        if (dependsOnRemoved)
+            dependents += (dependents.empty() ? "" : ", ") + core::string(other.GetType().className);
+    }
+    if (dependents.empty() || sameKind > 1)
+        return true;
+    error = core::Format("Can't remove %s because %s depends on it", ComponentDisplayName(component).c_str(),
+                         dependents.c_str());
+    return false;
+}
+
+// --- Destroying ---
+
+void DestroyObjectImmediate(Object* object, bool skipRemovalCheck)
+{
+    if (object && CanDestroyObjectImmediate(*object, skipRemovalCheck))
+        DestroyObjectHighLevel(object);
+}
+
+void DestroyObjectDelayed(Object* object, float seconds)
+{
+    const auto destroy = [](Object* due, void*) -> int32_t
+    {
+        DestroyObjectImmediate(due);
+        return 0;
+    };
+    GetDelayedCallManager().CallDelayed(destroy, object ? object->GetInstanceID() : 0, nullptr, nullptr,
+                                        kRunFixedFrameRate | kRunDynamicFrameRate | kRunOnClearAll, seconds);
+}
+
+/// Calls `visit` for all descendants, parents first. It may move them about: who is new is visited by the next walk.
+template <class Visit>
+static void ForEachDescendant(Transform& transform, Visit visit)
+{
+    for (uint32_t i = 0; i < transform.GetChildCount();)
+    {
+        Transform& child = transform.GetChild(i);
+        if (visit(child))
+            ForEachDescendant(child, visit);
+        if (i < transform.GetChildCount() && &transform.GetChild(i) == &child)
+            ++i;
+    }
+}
+
+/// A callback of a descendant destroys its ancestor while the descendant is being activated or deactivated. It stays,
+/// with all below it, as a root of the scene.
+static void SaveBusyDescendants(Transform& transform)
+{
+    ForEachDescendant(transform,
+                      [](Transform& descendant)
+                      {
+                          const GameObject* gameObject = descendant.GetGameObjectPtr();
+                          if (!gameObject || !gameObject->IsActivating())
+                              return true;
+                          LogErrorObject(gameObject->GetInstanceID(),
+                                         "Cannot destroy GameObject while it is being activated or deactivated.");
+                          descendant.DetachAsSceneRoot();
+                          return false;
+                      });
+}
+
+/// Tells all components. They may add game objects to the hierarchy, which must hear of it too.
+static void PrepareHierarchyForDestruction(GameObject& gameObject)
+{
+    gameObject.WillDestroyGameObject();
+    Transform* transform = gameObject.GetTransform();
+    for (bool foundNew = transform != nullptr; foundNew;)
+    {
+        foundNew = false;
+        ForEachDescendant(*transform,
+                          [&](Transform& descendant)
+                          {
+                              GameObject* child = descendant.GetGameObjectPtr();
+                              if (child && !child->IsDestroying())
+                              {
+                                  child->WillDestroyGameObject();
+                                  foundNew = true;
+                              }
+                              return true;
+                          });
+    }
+}
+
+static void AddToBatch(Object& object, BatchDelete& batch)
+{
+    if (object.IsPersistent())
+        GetPersistentManager()->MakeObjectUnpersistent(object.GetInstanceID(), kDestroyFromFile);
+    batch.Add(&object);
+}
+
+/// The deepest first.
+static void AddHierarchyToBatch(GameObject& gameObject, BatchDelete& batch)
+{
+    if (Transform* transform = gameObject.GetTransform())
+    {
+        const dynamic_array<Transform*> children = transform->TakeChildrenForDestruction();
+        for (Transform* child : children)
+            if (GameObject* childObject = child->GetGameObjectPtr())
+                AddHierarchyToBatch(*childObject, batch);
+            else
+                AddToBatch(*child, batch);
+    }
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        AddToBatch(gameObject.GetComponentPtrAtIndex(i), batch);
+    AddToBatch(gameObject, batch);
+}
+
+static void DestroyGameObject(GameObject& gameObject)
+{
+    const int32_t instanceID = gameObject.GetInstanceID();
+    gameObject.Deactivate(kWillDestroyGameObjectDeactivate);
+    if (Object::FindLoaded(instanceID) != &gameObject)
+        return;
+
+    Transform* transform = gameObject.GetTransform();
+    if (transform)
+        SaveBusyDescendants(*transform);
+    PrepareHierarchyForDestruction(gameObject);
+    if (transform)
+    {
+        DetachTransformFromScene(*transform);
+        transform->RemoveFromParentOnDestroy();
+    }
+    BatchDelete batch;
+    AddHierarchyToBatch(gameObject, batch);
+}
+
+static void DestroyComponent(Component& component)
+{
+    // Both callbacks may destroy it themselves.
+    const int32_t instanceID = component.GetInstanceID();
+    const auto isGone = [&] { return Object::FindLoaded(instanceID) != &component; };
+
+    if (GameObject* gameObject = component.GetGameObjectPtr(); gameObject && gameObject->IsActive())
+        component.Deactivate(kWillDestroyComponentDeactivate);
+    if (isGone())
+        return;
+    component.WillDestroyComponent();
+    if (isGone())
+        return;
+
+    if (GameObject* gameObject = component.GetGameObjectPtr())
+    {
+        const int32_t index = gameObject->GetComponentIndex(&component);
+        if (index >= 0)
+            gameObject->RemoveComponentAtIndex(index);
+        else
+            LogError("Component Removing internal failure");
+    }
+    DeleteObjectInternal(&component);
+}
+
+void DestroyObjectHighLevel(Object* object)
+{
+    if (!object)
+        return;
+    if (GameObject* gameObject = dynamic_object_cast<GameObject>(object))
+        DestroyGameObject(*gameObject);
+    else if (Component* component = dynamic_object_cast<Component>(object))
+        DestroyComponent(*component);
+    else if (!IsAssetBundle(*object))
+        DeleteObjectInternal(object);
+}
+
+// --- Scenes that are replaced ---
+
+static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
+{
+    dynamic_array<Object*> gameObjects(kMemTempAlloc);
+    Object::FindObjectsOfType(GameObject::GetClassType(), gameObjects, true);
+    for (Object* object : gameObjects)
+    {
+        const Transform* transform = static_cast<GameObject*>(object)->GetTransform();
+        if (!object->IsPersistent() && !object->HasHideFlag(kHideFlagSurvivesScenes) && transform &&
+            !transform->GetParent())
+            instanceIDs.push_back(object->GetInstanceID());
+    }
+}
+
+void DestroySceneRootObjects()
+{
+    const double start = GetTimeSinceStartup();
+    GetSceneManager().MarkLoadedScenesAsUnloading();
+    dynamic_array<int32_t> roots(kMemTempAlloc);
+    CollectSceneRootGameObjects(roots);
+    for (const int32_t root : roots)
+    {
+        GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
+        const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
+        if (gameObject && !(transform && transform->GetParent()))
+            DestroyObjectImmediate(gameObject);
+    }
+    for (const int32_t root : roots) // callbacks of others may have given them parents
+        DestroyObjectImmediate(Object::FindLoaded(root));
+
+    GlobalCallbacks::Get().sceneObjectsUnloaded.Invoke();
+    PrintfConsole("UnloadTime: %f ms\n", (GetTimeSinceStartup() - start) * 1000);
+}

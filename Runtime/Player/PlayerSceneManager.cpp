@@ -1,0 +1,392 @@
+#include "Runtime/Player/PlayerSceneManager.h"
+
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/FormatIndexed.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Core/StringCompare.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+
+/// Marks the scene of CreateStartupScene.
+static constexpr GUID kStartupSceneGUID = {{1, 2, 3, 4}};
+
+static PlayerSceneManager* s_SceneManager;
+static const InitializeCleanupRecord s_Record(
+    [](void*) { s_SceneManager = NewWithLabel<PlayerSceneManager>(kMemSceneManager); },
+    [](void*)
+    {
+        DeleteWithLabel(s_SceneManager, kMemSceneManager);
+        s_SceneManager = nullptr;
+    });
+
+PlayerSceneManager& GetSceneManager()
+{
+    return *s_SceneManager;
+}
+
+// --- Scripts listen, too ---
+
+static void TellScriptsSceneUnloaded(int32_t handle)
+{
+    ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneUnloaded);
+    invocation.AddStruct(&handle);
+    if (invocation.method)
+        invocation.Invoke();
+}
+
+static void TellScriptsActiveSceneChanged(RuntimeScene* previous, RuntimeScene* current)
+{
+    int32_t handles[] = {previous ? previous->GetHandle() : 0, current->GetHandle()};
+    ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_ActiveSceneChanged);
+    invocation.AddStruct(&handles[0]);
+    invocation.AddStruct(&handles[1]);
+    if (invocation.method)
+        invocation.Invoke();
+}
+
+static void TellScriptsSceneLoaded(const RuntimeScene& scene, SceneLoadMode loadMode)
+{
+    int32_t handle = scene.GetHandle();
+    ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneLoaded);
+    invocation.AddStruct(&handle);
+    invocation.AddEnum(loadMode);
+    if (invocation.method)
+        invocation.Invoke();
+}
+
+PlayerSceneManager::PlayerSceneManager()
+    : m_DontDestroyOnLoadScene(kMemSceneManager, "DontDestroyOnLoad", "", {}, -1)
+{
+    GlobalCallbacks::Get().sceneUnloaded.Register(&TellScriptsSceneUnloaded);
+    GlobalCallbacks::Get().activeSceneChanged.Register(&TellScriptsActiveSceneChanged);
+    m_DontDestroyOnLoadScene.SetLoadingState(kSceneLoaded);
+}
+
+PlayerSceneManager::~PlayerSceneManager()
+{
+    GlobalCallbacks::Get().sceneUnloaded.Unregister(&TellScriptsSceneUnloaded);
+    GlobalCallbacks::Get().activeSceneChanged.Unregister(&TellScriptsActiveSceneChanged);
+    for (RuntimeScene* scene : m_PendingLoads)
+        scene->Release();
+    for (RuntimeScene* scene : m_Scenes)
+        scene->Release();
+}
+
+// --- Finding scenes ---
+
+template <class Predicate>
+RuntimeScene* PlayerSceneManager::FindScene(Predicate predicate) const
+{
+    const auto found = std::find_if(m_Scenes.begin(), m_Scenes.end(),
+                                    [&](const RuntimeScene* scene) { return predicate(*scene); });
+    return found != m_Scenes.end() ? *found : nullptr;
+}
+
+RuntimeScene* PlayerSceneManager::GetSceneByHandle(int32_t handle)
+{
+    if (handle == m_DontDestroyOnLoadScene.GetHandle())
+        return &m_DontDestroyOnLoadScene;
+    return FindScene([&](const RuntimeScene& scene) { return scene.GetHandle() == handle; });
+}
+
+static bool EqualsIgnoringCase(core::string_ref a, core::string_ref b)
+{
+    return a.size() == b.size() && core::StrNICmp(a.data(), b.data(), a.size()) == 0;
+}
+
+RuntimeScene* PlayerSceneManager::GetSceneByPath(core::string_ref path) const
+{
+    return FindScene([&](const RuntimeScene& scene) { return EqualsIgnoringCase(scene.GetPath(), path); });
+}
+
+RuntimeScene* PlayerSceneManager::GetSceneByName(core::string_ref nameOrPath) const
+{
+    if (nameOrPath.find('/') == core::string_ref::npos)
+        return FindScene([&](const RuntimeScene& scene)
+                         { return EqualsIgnoringCase(GetLastPathNameComponent(scene.GetName()), nameOrPath); });
+
+    return FindScene(
+        [&](const RuntimeScene& scene)
+        {
+            const core::string_ref path = DeletePathNameExtension(scene.GetPath());
+            const size_t firstFolder = path.find('/');
+            return EqualsIgnoringCase(path, nameOrPath) ||
+                   (firstFolder != core::string_ref::npos &&
+                    EqualsIgnoringCase(path.substr(firstFolder + 1), nameOrPath));
+        });
+}
+
+RuntimeScene* PlayerSceneManager::GetSceneByBuildIndex(int32_t buildIndex) const
+{
+    return FindScene([&](const RuntimeScene& scene) { return scene.GetBuildIndex() == buildIndex; });
+}
+
+uint32_t PlayerSceneManager::GetLoadedSceneCount() const
+{
+    return uint32_t(std::ranges::count_if(m_Scenes, &RuntimeScene::IsLoaded));
+}
+
+void PlayerSceneManager::CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes) const
+{
+    for (RuntimeScene* scene : m_Scenes)
+        if (scene->GetLoadingState() != kSceneNotLoaded)
+            scenes.push_back(scene);
+}
+
+// --- The active scene ---
+
+RuntimeScene* PlayerSceneManager::GetActiveScene() const
+{
+    if (m_ActiveScene)
+        return m_ActiveScene;
+    return m_IntegratingScenes.empty() ? nullptr : m_IntegratingScenes.back();
+}
+
+bool PlayerSceneManager::CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const
+{
+    core::string reason(kMemTempAlloc);
+    if (!scene)
+        reason = "SceneManager.SetActiveScene failed; invalid scene";
+    else if (scene == &m_DontDestroyOnLoadScene)
+        reason = "SceneManager.SetActiveScene failed; the internal DontDestroyOnLoad scene cannot be set active.";
+    else if (!scene->IsLoaded())
+        reason = core::FormatIndexed("SceneManager.SetActiveScene failed; scene '{0}' is not loaded and therefore "
+                                     "cannot be set active",
+                                     scene->GetName());
+    else
+        return scene != m_ActiveScene;
+    if (error)
+        *error = reason;
+    return false;
+}
+
+bool PlayerSceneManager::SetActiveScene(RuntimeScene* scene)
+{
+    if (!CanSetAsActiveScene(scene, nullptr))
+        return false;
+    MakeActive(scene);
+    return true;
+}
+
+void PlayerSceneManager::MakeActive(RuntimeScene* scene)
+{
+    RuntimeScene* previous = m_ActiveScene;
+    m_ActiveScene = scene;
+    scene->ApplyLevelManagersToContext();
+    GlobalCallbacks::Get().activeSceneChanged.Invoke(previous, scene);
+}
+
+bool PlayerSceneManager::SwitchActiveScene()
+{
+    RuntimeScene* scene = FindScene([&](const RuntimeScene& candidate)
+                                    { return candidate.IsLoaded() && &candidate != m_ActiveScene; });
+    if (!scene)
+    {
+        LogError("SwitchActiveScene: Could not find a loaded scene to set as new active scene. Current active scene: "
+                 "'%s'. Please report a bug.",
+                 m_ActiveScene ? m_ActiveScene->GetName().c_str() : "");
+        return false;
+    }
+    MakeActive(scene);
+    return true;
+}
+
+// --- Making scenes ---
+
+RuntimeScene* PlayerSceneManager::CreateScene(uint32_t localPhysicsScenes)
+{
+    RuntimeScene* scene = NewWithLabel<RuntimeScene>(kMemSceneManager, kMemSceneManager, "", "", GUID(), -1);
+    m_Scenes.push_back(scene);
+    scene->CreateLocalPhysicsScenes(localPhysicsScenes);
+    AwakeFromLoadQueue nothingLoaded;
+    scene->SetupLevelManagers(nothingLoaded);
+    scene->SetLoadingState(kSceneLoaded);
+    return scene;
+}
+
+void PlayerSceneManager::CreateStartupScene()
+{
+    RuntimeScene* scene = CreateScene(0);
+    scene->SetPathAndGUID("", kStartupSceneGUID);
+    MakeActive(scene);
+}
+
+bool PlayerSceneManager::IsStartupSceneFirst() const
+{
+    return !m_Scenes.empty() && m_Scenes.front()->GetGUID() == kStartupSceneGUID;
+}
+
+void PlayerSceneManager::MergeScenes(RuntimeScene& source, RuntimeScene& destination)
+{
+    if (&source == &destination)
+        return;
+    while (Transform* root = source.GetRoots().GetFirst())
+    {
+        DetachTransformFromScene(*root);
+        destination.AttachRootTransform(*root);
+        if (GameObject* gameObject = root->GetGameObjectPtr())
+            NotifyGameObjectSceneChanged(*gameObject, &destination, &source);
+    }
+    GlobalCallbacks::Get().scenesMerged.Invoke(&source, &destination);
+    UnloadScene(&source);
+}
+
+// --- Game objects that outlive scenes ---
+
+bool PlayerSceneManager::DontDestroyOnLoad(Object& object)
+{
+    const Component* component = dynamic_object_cast<Component>(&object);
+    GameObject* gameObject = component ? component->GetGameObjectPtr() : dynamic_object_cast<GameObject>(&object);
+    if (!gameObject)
+        return false;
+    Transform* transform = gameObject->GetTransform();
+    if (!transform || transform->GetParent())
+    {
+        LogWarning("DontDestroyOnLoad only works for root GameObjects or components on root GameObjects.");
+        return false;
+    }
+    RuntimeScene* previous = transform->GetScene();
+    if (previous == &m_DontDestroyOnLoadScene)
+        return true;
+    DetachTransformFromScene(*transform);
+    m_DontDestroyOnLoadScene.AttachRootTransform(*transform);
+    NotifyGameObjectSceneChanged(*gameObject, &m_DontDestroyOnLoadScene, previous);
+    return true;
+}
+
+static void CollectHierarchy(const Transform& transform, core::hash_set<int32_t>& instanceIDs)
+{
+    if (const GameObject* gameObject = transform.GetGameObjectPtr())
+    {
+        instanceIDs.insert(gameObject->GetInstanceID());
+        for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
+            instanceIDs.insert(gameObject->GetComponentPtrAtIndex(i).GetInstanceID());
+    }
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        CollectHierarchy(transform.GetChild(i), instanceIDs);
+}
+
+void PlayerSceneManager::CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>& instanceIDs) const
+{
+    instanceIDs.clear();
+    for (const Transform& root : m_DontDestroyOnLoadScene.GetRoots())
+        CollectHierarchy(root, instanceIDs);
+}
+
+// --- Loading and unloading ---
+
+void PlayerSceneManager::FinishSceneIntegration(RuntimeScene& scene, SceneLoadMode loadMode)
+{
+    scene.SetLoadingState(kSceneLoaded);
+    erase(m_IntegratingScenes, &scene);
+    if (!m_ActiveScene && &scene != &m_DontDestroyOnLoadScene)
+        MakeActive(&scene);
+    TellScriptsSceneLoaded(scene, loadMode);
+    if (erase(m_PendingLoads, &scene))
+        scene.Release();
+}
+
+bool PlayerSceneManager::CanUnloadScene(const RuntimeScene* scene) const
+{
+    if (!scene || std::ranges::find(m_Scenes, scene) == m_Scenes.end())
+        return false;
+    if (!scene->IsLoaded())
+        return scene->GetLoadingState() == kSceneNotLoaded;
+    if (GetLoadedSceneCount() > 1)
+        return true;
+    LogWarning("Unloading the last loaded scene %s(build index: %d), is not supported. Please use "
+               "SceneManager.LoadScene()/EditorSceneManager.OpenScene() to switch to another scene.",
+               scene->GetPath().c_str(), scene->GetBuildIndex());
+    return false;
+}
+
+bool PlayerSceneManager::UnloadScene(RuntimeScene* scene, bool destroySceneObjects)
+{
+    if (!CanUnloadScene(scene))
+        return false;
+    scene->SetLoadingState(kSceneUnloading);
+    UnloadSceneContents(*scene, destroySceneObjects);
+    RemoveScene(*scene);
+    return true;
+}
+
+void PlayerSceneManager::DestroyRootGameObjects(RuntimeScene& scene)
+{
+    while (Transform* root = scene.GetRoots().GetFirst())
+    {
+        DestroyObjectImmediate(root->GetGameObjectPtr());
+        if (scene.GetRoots().GetFirst() == root)
+            DetachTransformFromScene(*root); // it could not be destroyed
+    }
+}
+
+void PlayerSceneManager::UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects)
+{
+    if (&scene == m_ActiveScene && !SwitchActiveScene())
+        return;
+    DestroyRootGameObjects(scene);
+    if (destroySceneObjects)
+        scene.DestroyLoadedObjects();
+    GlobalCallbacks::Get().sceneUnloaded.Invoke(scene.GetHandle());
+    scene.DestroyLevelManagers();
+    scene.SetLoadingState(kSceneNotLoaded);
+}
+
+bool PlayerSceneManager::RemoveScene(RuntimeScene& scene)
+{
+    if (!erase(m_Scenes, &scene))
+        return false;
+    scene.Release();
+    return true;
+}
+
+void PlayerSceneManager::UnloadAllScenesForSingleLoad()
+{
+    for (size_t i = 0; i < m_Scenes.size(); ++i) // scripts listen
+    {
+        RuntimeScene& scene = *m_Scenes[i];
+        if (scene.IsLoaded() || scene.GetLoadingState() == kSceneUnloading)
+        {
+            scene.SetLoadingState(kSceneUnloading);
+            GlobalCallbacks::Get().sceneUnloaded.Invoke(scene.GetHandle());
+        }
+    }
+    m_ActiveScene = nullptr;
+
+    const dynamic_array<RuntimeScene*> scenes = std::move(m_Scenes);
+    m_Scenes.clear();
+    for (RuntimeScene* scene : scenes)
+    {
+        if (scene->GetLoadingState() == kSceneLoading)
+        {
+            m_Scenes.push_back(scene);
+            continue;
+        }
+        if (scene->GetLoadingState() == kSceneUnloading)
+        {
+            scene->DestroyLevelManagers();
+            scene->DetachAllRoots();
+        }
+        scene->Release();
+    }
+}
+
+void PlayerSceneManager::CancelPendingSceneLoads()
+{
+    const dynamic_array<RuntimeScene*> pending = std::move(m_PendingLoads);
+    m_PendingLoads.clear();
+    for (RuntimeScene* scene : pending)
+    {
+        UnloadSceneContents(*scene, false);
+        RemoveScene(*scene);
+        scene->Release();
+    }
+}

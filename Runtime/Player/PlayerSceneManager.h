@@ -1,0 +1,94 @@
+#pragma once
+
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/Player/RuntimeScene.h"
+
+enum SceneLoadMode : int32_t
+{
+    kLoadSceneSingle = 0, ///< replaces all scenes
+    kLoadSceneAdditive = 1,
+    kLoadFirstScene = 2,
+};
+
+/// Has all scenes: those that are loaded, are being loaded or were made by scripts, an empty one to begin with, and one
+/// for game objects that outlive scenes. Main thread only.
+///
+///     if (RuntimeScene* scene = GetSceneManager().GetSceneByName("Forest"))
+///         GetSceneManager().SetActiveScene(scene);
+///
+/// New game objects join the active scene, and the engine uses its settings.
+class PlayerSceneManager
+{
+public:
+    PlayerSceneManager();
+    PlayerSceneManager(const PlayerSceneManager&) = delete;
+    virtual ~PlayerSceneManager();
+
+    // The order of the virtual operations is part of the engine's interface.
+    virtual RuntimeScene* GetSceneByHandle(int32_t handle);
+    /// Moves all root game objects of the source, and unloads it.
+    virtual void MergeScenes(RuntimeScene& source, RuntimeScene& destination);
+
+    // Null when there is none. Letters match in any case.
+    RuntimeScene* GetSceneByPath(core::string_ref path) const;
+    /// By its name, or by its path with or without the first folder; never with the extension.
+    RuntimeScene* GetSceneByName(core::string_ref nameOrPath) const;
+    RuntimeScene* GetSceneByBuildIndex(int32_t buildIndex) const;
+
+    uint32_t GetSceneCount() const { return uint32_t(m_Scenes.size()); } ///< in any state
+    RuntimeScene* GetSceneAt(uint32_t index) const { return m_Scenes[index]; }
+    uint32_t GetLoadedSceneCount() const;
+    void CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes) const;
+
+    /// While there is none, the one whose objects are being integrated. Null when there is none of these either.
+    RuntimeScene* GetActiveScene() const;
+    bool CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const;
+    bool SetActiveScene(RuntimeScene* scene);
+    /// Makes any other loaded scene active, since the active one is about to go. False when there is none.
+    bool SwitchActiveScene();
+
+    RuntimeScene* CreateScene(uint32_t localPhysicsScenes);
+    /// Stands in until the first scene is loaded, and goes with it.
+    void CreateStartupScene();
+    bool IsStartupSceneFirst() const;
+
+    /// Takes a root game object, or a component of one.
+    bool DontDestroyOnLoad(Object& object);
+    RuntimeScene& GetDontDestroyOnLoadScene() { return m_DontDestroyOnLoadScene; }
+    /// With the whole hierarchy of each root, by instance ID.
+    void CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>& instanceIDs) const;
+
+    // --- Loading: see SceneLoading.h ---
+
+    void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
+    /// The objects of the scene pushed last are awake.
+    void FinishSceneIntegration(RuntimeScene& scene, SceneLoadMode loadMode);
+
+    // --- Unloading ---
+
+    /// One scene must remain loaded.
+    bool CanUnloadScene(const RuntimeScene* scene) const;
+    /// At once. `destroySceneObjects`: also what else was read from the scene's file.
+    bool UnloadScene(RuntimeScene* scene, bool destroySceneObjects = false);
+    void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
+    bool RemoveScene(RuntimeScene& scene);
+    /// Drops the scenes that a new one replaces, once their game objects are gone.
+    void UnloadAllScenesForSingleLoad();
+    void CancelPendingSceneLoads(); ///< when the player quits
+
+private:
+    friend class SceneLoader;
+
+    void DestroyRootGameObjects(RuntimeScene& scene);
+    void MakeActive(RuntimeScene* scene);
+    template <class Predicate>
+    RuntimeScene* FindScene(Predicate predicate) const;
+
+    dynamic_array<RuntimeScene*> m_Scenes;            // each entry holds a reference
+    dynamic_array<RuntimeScene*> m_PendingLoads;      // queued and not integrated; each entry holds a reference
+    dynamic_array<RuntimeScene*> m_IntegratingScenes; // a stack
+    RuntimeScene* m_ActiveScene = nullptr;
+    RuntimeScene m_DontDestroyOnLoadScene; // never among m_Scenes
+};
+
+PlayerSceneManager& GetSceneManager();
