@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Serialize/PPtrTransfer.h"
+#include "Runtime/Serialize/TransferFlags.h"
 
 /// A plain pointer that is stored as a reference. For objects that live and load together, such as a game object and
 /// its components: the link is followed once, when it is read, and is null when it leads nowhere or to another class.

@@ -40,6 +40,7 @@ struct GlobalCallbacks
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode, uint8_t> sceneAwake;
     CallbackArray<> timeReset; ///< the game's clock begins at 0 again
 
+    CallbackArray<> sceneObjectsUnloaded; ///< all scenes are replaced, and their game objects are gone
     CallbackArray<int32_t> sceneUnloaded;                       ///< the scene's handle
     CallbackArray<RuntimeScene*, RuntimeScene*> activeSceneChanged; ///< the scene before, which may be null, and the new one
     CallbackArray<RuntimeScene*, RuntimeScene*> scenesMerged;   ///< the emptied scene, and the one that took its roots

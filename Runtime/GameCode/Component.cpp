@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/Component.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"

@@ -5,7 +5,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObjectManager.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Player/RuntimeScene.h"
+#include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 

@@ -1,6 +1,6 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
@@ -52,7 +52,7 @@ static void TellScriptsActiveSceneChanged(RuntimeScene* previous, RuntimeScene* 
         invocation.Invoke();
 }
 
-static void TellScriptsSceneLoaded(const RuntimeScene& scene, SceneLoadMode loadMode)
+static void TellScriptsSceneLoaded(const RuntimeScene& scene, LoadSceneMode loadMode)
 {
     int32_t handle = scene.GetHandle();
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneLoaded);
@@ -283,7 +283,7 @@ void PlayerSceneManager::CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>
 
 // --- Loading and unloading ---
 
-void PlayerSceneManager::FinishSceneIntegration(RuntimeScene& scene, SceneLoadMode loadMode)
+void PlayerSceneManager::FinishSceneIntegration(RuntimeScene& scene, LoadSceneMode loadMode)
 {
     scene.SetLoadingState(kSceneLoaded);
     erase(m_IntegratingScenes, &scene);
@@ -348,16 +348,21 @@ bool PlayerSceneManager::RemoveScene(RuntimeScene& scene)
     return true;
 }
 
+void PlayerSceneManager::MarkLoadedScenesAsUnloading()
+{
+    for (RuntimeScene* scene : m_Scenes)
+        if (scene->IsLoaded())
+            scene->SetLoadingState(kSceneUnloading);
+}
+
 void PlayerSceneManager::UnloadAllScenesForSingleLoad()
 {
+    MarkLoadedScenesAsUnloading();
     for (size_t i = 0; i < m_Scenes.size(); ++i) // scripts listen
     {
-        RuntimeScene& scene = *m_Scenes[i];
-        if (scene.IsLoaded() || scene.GetLoadingState() == kSceneUnloading)
-        {
-            scene.SetLoadingState(kSceneUnloading);
+        const RuntimeScene& scene = *m_Scenes[i];
+        if (scene.GetLoadingState() == kSceneUnloading)
             GlobalCallbacks::Get().sceneUnloaded.Invoke(scene.GetHandle());
-        }
     }
     m_ActiveScene = nullptr;
 

@@ -1,14 +1,8 @@
 #pragma once
 
 #include "Runtime/Core/HashSet.h"
+#include "Runtime/Player/LoadSceneMode.h"
 #include "Runtime/Player/RuntimeScene.h"
-
-enum SceneLoadMode : int32_t
-{
-    kLoadSceneSingle = 0, ///< replaces all scenes
-    kLoadSceneAdditive = 1,
-    kLoadFirstScene = 2,
-};
 
 /// Has all scenes: those that are loaded, are being loaded or were made by scripts, an empty one to begin with, and one
 /// for game objects that outlive scenes. Main thread only.
@@ -62,7 +56,7 @@ public:
 
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
     /// The objects of the scene pushed last are awake.
-    void FinishSceneIntegration(RuntimeScene& scene, SceneLoadMode loadMode);
+    void FinishSceneIntegration(RuntimeScene& scene, LoadSceneMode loadMode);
 
     // --- Unloading ---
 
@@ -72,6 +66,7 @@ public:
     bool UnloadScene(RuntimeScene* scene, bool destroySceneObjects = false);
     void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
     bool RemoveScene(RuntimeScene& scene);
+    void MarkLoadedScenesAsUnloading();
     /// Drops the scenes that a new one replaces, once their game objects are gone.
     void UnloadAllScenesForSingleLoad();
     void CancelPendingSceneLoads(); ///< when the player quits

@@ -1,5 +1,6 @@
 #include "Runtime/Player/RuntimeScene.h"
 
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/PathName.h"

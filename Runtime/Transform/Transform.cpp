@@ -1,6 +1,7 @@
 #include "Runtime/Transform/Transform.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 template <class TransferFunction>
@@ -37,3 +38,30 @@ RuntimeScene* Transform::GetScene() const
 }
 
 void Transform::TakePlaceOf(Transform&) {}
+
+void Transform::RemoveFromParentOnDestroy()
+{
+    if (m_Father)
+        erase_if(m_Father->m_Children, [&](Transform* child) { return child == this; });
+    m_Father = nullptr;
+}
+
+void Transform::DetachAsSceneRoot()
+{
+    RuntimeScene* scene = GetScene();
+    RemoveFromParentOnDestroy();
+    if (scene)
+        scene->AttachRootTransform(*this);
+}
+
+dynamic_array<Transform*> Transform::TakeChildrenForDestruction()
+{
+    dynamic_array<Transform*> children(kMemTempAlloc);
+    for (Transform* child : m_Children)
+    {
+        child->m_Father = nullptr;
+        children.push_back(child);
+    }
+    m_Children.clear();
+    return children;
+}

@@ -31,8 +31,16 @@ public:
     /// In its father, over its children and in the hierarchy.
     void TakePlaceOf(Transform& replaced);
 
+    /// When its game object is destroyed.
+    void RemoveFromParentOnDestroy();
+    /// Leaves its father, which is destroyed while this one must stay.
+    void DetachAsSceneRoot();
+    /// They have no father any more.
+    dynamic_array<Transform*> TakeChildrenForDestruction();
+
 private:
     friend class RuntimeScene;
+    friend void DetachTransformFromScene(Transform& transform);
 
     Quaternionf m_LocalRotation;
     Vector3f m_LocalPosition;

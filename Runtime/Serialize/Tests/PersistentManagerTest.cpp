@@ -1,19 +1,13 @@
 #include "Runtime/Serialize/PersistentManager.h"
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
-#include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Files/LocalFileSystem.h"
-#include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
-#include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/SerializedFile.h"
-#include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/TemporaryFolder.h"
+#include "Tests/Support/LoadingSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -61,36 +55,14 @@ GameData::StoredObject MakeCard(const std::string& name, int32_t value, GameData
             .pathID = pathID};
 }
 
-struct PersistentManagerTest : testing::Test, ObjectSystem
+struct PersistentManagerTest : testing::Test, LoadingSystem
 {
-    PersistentManagerTest()
-    {
-        AwakeOrderTable::Initialize();
-        InitializeAsyncReadManager();
-        CreatePersistentManager();
-        s_Awakened.clear();
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder.GetPath());
-    }
-    ~PersistentManagerTest()
-    {
-        dynamic_array<Object*> objects;
-        Object::FindObjectsOfType(Object::GetClassType(), objects, false);
-        for (Object* object : objects)
-            DeleteObjectInternal(object);
-        CleanupPersistentManager();
-        CleanupAsyncReadManager();
-        SetFileSystem(nullptr);
-    }
+    PersistentManagerTest() { s_Awakened.clear(); }
 
-    void Write(const std::string& name, const std::string& bytes) { m_Folder.Write(name, bytes); }
     static Card* Load(const char* file, int64_t pathID)
     {
         return PPtr<Card>(GetPersistentManager()->GetInstanceIDFromPathAndFileID(file, pathID));
     }
-
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    TemporaryFolder m_Folder;
 };
 } // namespace
 
@@ -121,8 +93,8 @@ TEST_F(PersistentManagerTest, LoadsWhatIsDereferenced)
         file.Add(MakeCard("one", 7, {0, 2}));
         file.Add(MakeCard("two", 8, {external, 5}));
         other.Add(MakeCard("five", 9, {}, 5));
-        Write(here, file.Bytes());
-        Write(there, other.Bytes());
+        folder.Write(here, file.Bytes());
+        folder.Write(there, other.Bytes());
 
         CapturedLog log;
         const Card* card = Load(here.c_str(), 1);
@@ -145,8 +117,8 @@ TEST_F(PersistentManagerTest, LoadsAFileOnAnotherThreadWhileTheMainThreadGoesOn)
     GameData::SerializedFile file;
     for (int i = 1; i <= 300; ++i)
         file.Add(MakeCard("card", i, {0, i % 300 + 1}));
-    Write("level0", file.Bytes());
-    Write("assets", file.Bytes());
+    folder.Write("level0", file.Bytes());
+    folder.Write("assets", file.Bytes());
     Card* asset = Load("assets", 1);
 
     dynamic_array<int32_t> instanceIDs;
@@ -183,7 +155,7 @@ TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
     GameData::SerializedFile file;
     for (int i = 1; i <= kCount; ++i)
         file.Add(MakeCard("card", i, {}));
-    Write("assets", file.Bytes());
+    folder.Write("assets", file.Bytes());
     dynamic_array<int32_t> instanceIDs;
     GetPersistentManager()->GetInstanceIDsAtPath("assets", instanceIDs);
 
@@ -211,7 +183,7 @@ TEST_F(PersistentManagerTest, DestroyedObjectsStayAwayUntilTheFileIsForgotten)
 {
     GameData::SerializedFile file;
     file.Add(MakeCard("one", 1, {}));
-    Write("a", file.Bytes());
+    folder.Write("a", file.Bytes());
     DeleteObjectInternal(Load("a", 1));
     EXPECT_FALSE(Load("a", 1));
     GetPersistentManager()->UnloadStream("a", true);
@@ -244,7 +216,7 @@ TEST_F(PersistentManagerTest, SaysWhyAFileIsRefused)
     };
     for (const auto& test : cases)
     {
-        Write(test.name, test.bytes);
+        folder.Write(test.name, test.bytes);
         std::string expected = test.message;
         const core::string path = ResolvePath(test.name);
         for (size_t place; (place = expected.find("%s")) != std::string::npos;)
@@ -278,7 +250,7 @@ TEST_F(PersistentManagerTest, SurvivesDamagedFiles)
             for (const std::string& damaged : {wrong, bytes.substr(0, i)})
             {
                 const std::string name = "damaged" + std::to_string(++number);
-                Write(name, damaged);
+                folder.Write(name, damaged);
                 CapturedLog log;
                 GetPersistentManager()->LoadFileCompletely(name.c_str());
             }

@@ -1,0 +1,87 @@
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/GameObjectSystem.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace
+{
+std::string s_Trace;
+
+int32_t Note(Object*, void* name)
+{
+    s_Trace += static_cast<const char*>(name);
+    return 1;
+}
+void NoteCleanup(void* name)
+{
+    s_Trace += std::string("~") + static_cast<const char*>(name);
+}
+int32_t CancelB(Object* object, void*)
+{
+    s_Trace += "x";
+    GetDelayedCallManager().CancelCallDelayed(
+        object->GetInstanceID(), &Note, [](void* name, void*) { return *static_cast<const char*>(name) == 'b'; });
+    GetDelayedCallManager().CallDelayed(&Note, object->GetInstanceID(), const_cast<char*>("n"), nullptr,
+                                        kRunDynamicFrameRate, 0);
+    return 0;
+}
+
+struct DelayedCallManagerTest : testing::Test, GameObjectSystem
+{
+    DelayedCallManagerTest()
+    {
+        s_Trace.clear();
+        GetTimeManager().SetCaptureDeltaTime(1);
+    }
+
+    void Call(const char* name, uint32_t mode, float delay, float repeatRate = 0)
+    {
+        calls.CallDelayed(&Note, target->GetInstanceID(), const_cast<char*>(name), &NoteCleanup, mode, delay,
+                          repeatRate);
+    }
+    std::string Frame(uint32_t mode = kRunDynamicFrameRate)
+    {
+        GetTimeManager().Update(0);
+        calls.Update(mode);
+        return std::exchange(s_Trace, "");
+    }
+
+    DelayedCallManager& calls = GetDelayedCallManager();
+    Object* target = MakeObject<TimeManager>();
+};
+} // namespace
+
+TEST_F(DelayedCallManagerTest, CallsRunWhenTheyAreDue)
+{
+    Call("b", kRunDynamicFrameRate, 2);
+    Call("c", kRunDynamicFrameRate, 2);
+    Call("a", kRunDynamicFrameRate, 1);
+    Call("f", kRunFixedFrameRate, 0);
+    Call("r", kRunDynamicFrameRate, 2, 2);
+    Call("?", kRunDynamicFrameRate, std::nanf("")); // never, and in nobody's way
+    EXPECT_EQ(Frame(), "a~a");
+    EXPECT_EQ(Frame(), "b~bc~cr");
+    EXPECT_EQ(Frame(kRunFixedFrameRate), "f~f");
+    EXPECT_EQ(Frame(), "r");
+    Call("w", kRunDynamicFrameRate | kWaitForNextFrame, 0);
+    calls.Update(kRunDynamicFrameRate);
+    EXPECT_EQ(s_Trace, "");
+    EXPECT_EQ(Frame(), "w~w");
+
+    DeleteObjectInternal(target);
+    EXPECT_EQ(Frame(), "~r");
+    calls.ClearAll();
+    EXPECT_EQ(s_Trace, "~?");
+}
+
+TEST_F(DelayedCallManagerTest, CallbacksMayChangeTheCalls)
+{
+    calls.CallDelayed(&CancelB, target->GetInstanceID(), nullptr, nullptr, kRunDynamicFrameRate, 0);
+    Call("b", kRunDynamicFrameRate, 0);
+    Call("c", kRunDynamicFrameRate, 0);
+    EXPECT_TRUE(calls.HasDelayedCall(target->GetInstanceID(), &CancelB));
+    EXPECT_EQ(Frame(), "x~bc~c");
+    EXPECT_EQ(Frame(), "n");
+}

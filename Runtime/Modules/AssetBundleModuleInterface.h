@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+#include "Runtime/Modules/ModuleInterfaces.h"
+
+struct NativeTypeRecord;
+
+/// Where the data of a scene lies.
+struct SceneFilePaths
+{
+    core::string scenePath;
+    core::string levelFile;
+    core::string sharedAssetsFile;
+};
+
+/// What the core asks of asset bundles.
+class AssetBundleModuleInterface
+{
+public:
+    virtual bool IsAssetBundle(const NativeTypeRecord& type) const = 0;
+    /// For a scene in a loaded bundle, by its name or path.
+    virtual bool FindScene(core::string_ref nameOrPath, SceneFilePaths& paths) const = 0;
+
+protected:
+    ~AssetBundleModuleInterface() = default;
+};

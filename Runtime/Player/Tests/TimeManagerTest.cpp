@@ -1,0 +1,88 @@
+#include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace
+{
+struct TimeManagerTest : testing::Test, ObjectSystem
+{
+    /// A frame that comes `seconds` after the one before; answers how many fixed steps it has.
+    int Frame(double seconds)
+    {
+        now += seconds;
+        time.Update(now);
+        int steps = 0;
+        while (time.StepFixedTime())
+            ++steps;
+        return steps;
+    }
+
+    TimeManager& time = *MakeObject<TimeManager>();
+    double now = time.GetRealtimeSinceStartup() + 100;
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
+{
+    struct Case
+    {
+        double seconds;
+        float timeScale;
+        double gameTime;
+        int fixedSteps;
+    };
+    int frame = 0;
+    for (const Case& test : {
+             Case{0.1, 1, 0, 1},                          // only counted; the first fixed step takes no time
+             Case{0.1, 1, 0.02f, 1},                      // the default length
+             Case{0.25, 1, 0.27, 12},                     // as long as it really was
+             Case{5, 1, 0.27 + 1.0f / 3, 17},             // a stall is cut short
+             Case{0.1, 0, 0.27 + 1.0f / 3, 0},            // time stands still
+             Case{0.1, 2, 0.27 + 1.0f / 3 + 0.2f, 10},    // and runs
+             Case{-1, 1, 0.27 + 1.0f / 3 + 0.2f + 1e-5f}, // the clock went back
+         })
+    {
+        SCOPED_TRACE(++frame);
+        time.SetTimeScale(test.timeScale);
+        EXPECT_EQ(Frame(test.seconds), test.fixedSteps);
+        EXPECT_NEAR(time.GetCurTime(), test.gameTime, 1e-6);
+        EXPECT_EQ(time.GetFrameCount(), frame);
+    }
+
+    time.DidLoadLevel();
+    Frame(3);
+    EXPECT_EQ(time.GetTimeSinceLevelLoad(), 0);
+    time.SetCaptureDeltaTime(0.5f);
+    time.SetTimeScale(2);
+    Frame(0.001);
+    EXPECT_FLOAT_EQ(time.GetDeltaTime(), 1);
+}
+
+TEST_F(TimeManagerTest, SettingsStayInBounds)
+{
+    time.SetTimeScale(std::nanf(""));
+    time.SetTimeScale(-1);
+    EXPECT_EQ(time.GetTimeScale(), 1);
+    EXPECT_EQ(log.GetText(), "Time.timeScale cannot be NaN\n"
+                             "Time.timeScale is out of range. The value cannot be less than 0.0\n");
+    time.SetFixedDeltaTime(20);
+    EXPECT_EQ(time.GetFixedDeltaTime(), 10);
+    EXPECT_EQ(time.GetMaximumDeltaTime(), 10);
+    time.SetFixedDeltaTime(0);
+    EXPECT_EQ(time.GetFixedDeltaTime(), 0.0001f);
+
+    GameData::StoredObject stored = GameData::DefaultTimeManager();
+    stored["Fixed Timestep"] = 0.5f;
+    stored["Maximum Allowed Timestep"] = 0.1f;
+    ReadStored(time, stored);
+    EXPECT_EQ(WriteStored(time), StoredBytes(stored));
+    EXPECT_EQ(DescribeLayout(time), DescribeLayout(stored));
+    time.CheckConsistency();
+    EXPECT_EQ(time.GetMaximumDeltaTime(), 0.5f);
+}

@@ -1,0 +1,49 @@
+#include "Tests/Support/GameObjectSystem.h"
+
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+#include <stdexcept>
+
+GameObjectSystem::GameObjectSystem()
+{
+    GetMessageHandler().Initialize();
+    TypeRegistry::CallInitializeClass();
+    GetMessageHandler().ResolveCallbacks();
+    SetManagerPtrInContext(kTimeManager, MakeObject<TimeManager>());
+    SetManagerPtrInContext(kDelayedCallManager, MakeObject<DelayedCallManager>());
+}
+
+GameObjectSystem::~GameObjectSystem()
+{
+    DestroyAllObjects();
+    TypeRegistry::CallCleanupClass();
+    GetMessageHandler().Cleanup();
+}
+
+bool GameObjectSystem::LoadScene(const char* file)
+{
+    LoadProgress progress;
+    if (!GetPersistentManager()->LoadFileCompletelyThreaded(file, nullptr, nullptr, kPreallocateInstanceIDs, progress))
+        return false;
+    AwakeFromLoadQueue queue;
+    GetPersistentManager()->ExtractAwakeFromLoadQueue(queue);
+    queue.RegisterLoadedObjects();
+    queue.PersistentManagerAwakeFromLoad();
+    return true;
+}
+
+GameObject& GameObjectSystem::FindGameObject(const std::string& name)
+{
+    dynamic_array<Object*> gameObjects;
+    Object::FindObjectsOfType(GameObject::GetClassType(), gameObjects, true);
+    for (Object* gameObject : gameObjects)
+        if (gameObject->GetName() == name)
+            return *static_cast<GameObject*>(gameObject);
+    throw std::runtime_error("There is no game object " + name);
+}
