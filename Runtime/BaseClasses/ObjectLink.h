@@ -25,8 +25,8 @@ public:
         if constexpr (TransferFunction::kIsRemapping)
             changed = transfer.IsWritingBack();
         if (changed)
-            m_Object = dynamic_object_cast<T>(
-                Object::IDToPointerForRead(instanceID, transfer.HasFlag(kTransferThreaded)));
+            m_Object =
+                dynamic_object_cast<T>(Object::IDToPointerForRead(instanceID, transfer.HasFlag(kTransferThreaded)));
     }
 
 private:

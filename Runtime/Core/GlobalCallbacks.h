@@ -41,9 +41,10 @@ struct GlobalCallbacks
     CallbackArray<> timeReset; ///< the game's clock begins at 0 again
 
     CallbackArray<> sceneObjectsUnloaded; ///< all scenes are replaced, and their game objects are gone
-    CallbackArray<int32_t> sceneUnloaded;                       ///< the scene's handle
-    CallbackArray<RuntimeScene*, RuntimeScene*> activeSceneChanged; ///< the scene before, which may be null, and the new one
-    CallbackArray<RuntimeScene*, RuntimeScene*> scenesMerged;   ///< the emptied scene, and the one that took its roots
+    CallbackArray<int32_t> sceneUnloaded; ///< the scene's handle
+    CallbackArray<RuntimeScene*, RuntimeScene*>
+        activeSceneChanged;                                   ///< the scene before, which may be null, and the new one
+    CallbackArray<RuntimeScene*, RuntimeScene*> scenesMerged; ///< the emptied scene, and the one that took its roots
     CallbackArray<GameObject&, RuntimeScene*> gameObjectChangedScene; ///< the scene before, which may be null
-    CallbackArray<GameObject&> sceneCullingMaskChanged;         ///< the game object lies in a scene with another mask
+    CallbackArray<GameObject&> sceneCullingMaskChanged; ///< the game object lies in a scene with another mask
 };

@@ -53,8 +53,8 @@ public:
     }
 
     bool IsEmpty() const { return m_Head.m_Next == &m_Head; }
-    T* GetFirst() const { return m_Head.m_Next->m_Owner; } ///< null when empty
-    ListNode<T>& GetFirstNode() const { return *m_Head.m_Next; }      ///< not when empty
+    T* GetFirst() const { return m_Head.m_Next->m_Owner; }       ///< null when empty
+    ListNode<T>& GetFirstNode() const { return *m_Head.m_Next; } ///< not when empty
     size_t Count() const;
 
     /// Takes the node out of the list that holds it, if any.

@@ -20,8 +20,8 @@ enum DelayedCallMode : uint32_t
 ///
 ///     GetDelayedCallManager().CallDelayed(&Explode, bomb->GetInstanceID(), nullptr, nullptr, kRunDynamicFrameRate, 3);
 ///
-/// Calls that are due at the same time run in the order in which they were asked for. When the object is gone, its calls
-/// are dropped. Main thread only; callbacks may add and cancel calls.
+/// Calls that are due at the same time run in the order in which they were asked for. When the object is gone, its
+/// calls are dropped. Main thread only; callbacks may add and cancel calls.
 class DelayedCallManager : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(DelayedCallManager, GlobalGameManager, 98)

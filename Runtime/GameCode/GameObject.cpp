@@ -278,8 +278,7 @@ bool GameObject::WillHandleMessage(const MessageIdentifier& message) const
 {
     const MessageHandler& handler = GetMessageHandler();
     return std::ranges::any_of(m_Components,
-                               [&](const ComponentPair& pair)
-                               {
+                               [&](const ComponentPair& pair) {
                                    return handler.SupportsMessage(pair.typeIndex, message) &&
                                           handler.WillAnswerMessage(pair.component, message);
                                });

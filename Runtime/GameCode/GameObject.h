@@ -22,10 +22,7 @@ struct ComponentPair
 {
     ComponentPair() = default;
     ComponentPair(Component* component) : component(component) { UpdateTypeIndex(); }
-    void UpdateTypeIndex()
-    {
-        typeIndex = component ? component->GetRuntimeTypeIndex() : kNoRuntimeTypeIndex;
-    }
+    void UpdateTypeIndex() { typeIndex = component ? component->GetRuntimeTypeIndex() : kNoRuntimeTypeIndex; }
 
     static const char* GetTypeString() { return "ComponentPair"; }
     template <class TransferFunction>

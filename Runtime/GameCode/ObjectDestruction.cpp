@@ -4,7 +4,6 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/TimeSinceStartup.h"
 #include "Runtime/GameCode/BatchDelete.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -13,6 +12,7 @@
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -87,8 +87,7 @@ static bool CanDestroyComponent(Component& component, bool skipRemovalCheck)
 
     const bool isTransform = component.Is<Transform>();
     core::string error(kMemTempAlloc);
-    if (!skipRemovalCheck &&
-        !CanRemoveComponent(component, isTransform ? &Transform::GetClassType() : nullptr, error))
+    if (!skipRemovalCheck && !CanRemoveComponent(component, isTransform ? &Transform::GetClassType() : nullptr, error))
     {
         LogErrorObject(component.GetInstanceID(), "%s", error.c_str());
         return false;
@@ -163,8 +162,7 @@ bool CanRemoveComponent(const Component& component, const NativeTypeRecord* repl
         Component& other = gameObject->GetComponentPtrAtIndex(i);
         sameKind += AreOfSameKind(removed, other);
         const bool dependsOnRemoved = std::ranges::any_of(
-            GetRequiredComponents(other.GetType()),
-            [&](const NativeTypeRecord* required)
+            GetRequiredComponents(other.GetType()), [&](const NativeTypeRecord* required)
             { return removed.IsDerivedFrom(*required) && !(replacement && replacement->IsDerivedFrom(*required)); });
         if (dependsOnRemoved)
             dependents += (dependents.empty() ? "" : ", ") + core::string(other.GetType().className);

@@ -19,13 +19,13 @@
 static constexpr GUID kStartupSceneGUID = {{1, 2, 3, 4}};
 
 static PlayerSceneManager* s_SceneManager;
-static const InitializeCleanupRecord s_Record(
-    [](void*) { s_SceneManager = NewWithLabel<PlayerSceneManager>(kMemSceneManager); },
-    [](void*)
-    {
-        DeleteWithLabel(s_SceneManager, kMemSceneManager);
-        s_SceneManager = nullptr;
-    });
+static const InitializeCleanupRecord s_Record([](void*)
+                                              { s_SceneManager = NewWithLabel<PlayerSceneManager>(kMemSceneManager); },
+                                              [](void*)
+                                              {
+                                                  DeleteWithLabel(s_SceneManager, kMemSceneManager);
+                                                  s_SceneManager = nullptr;
+                                              });
 
 PlayerSceneManager& GetSceneManager()
 {
@@ -62,8 +62,7 @@ static void TellScriptsSceneLoaded(const RuntimeScene& scene, LoadSceneMode load
         invocation.Invoke();
 }
 
-PlayerSceneManager::PlayerSceneManager()
-    : m_DontDestroyOnLoadScene(kMemSceneManager, "DontDestroyOnLoad", "", {}, -1)
+PlayerSceneManager::PlayerSceneManager() : m_DontDestroyOnLoadScene(kMemSceneManager, "DontDestroyOnLoad", "", {}, -1)
 {
     GlobalCallbacks::Get().sceneUnloaded.Register(&TellScriptsSceneUnloaded);
     GlobalCallbacks::Get().activeSceneChanged.Register(&TellScriptsActiveSceneChanged);
@@ -85,8 +84,8 @@ PlayerSceneManager::~PlayerSceneManager()
 template <class Predicate>
 RuntimeScene* PlayerSceneManager::FindScene(Predicate predicate) const
 {
-    const auto found = std::find_if(m_Scenes.begin(), m_Scenes.end(),
-                                    [&](const RuntimeScene* scene) { return predicate(*scene); });
+    const auto found =
+        std::find_if(m_Scenes.begin(), m_Scenes.end(), [&](const RuntimeScene* scene) { return predicate(*scene); });
     return found != m_Scenes.end() ? *found : nullptr;
 }
 
@@ -186,8 +185,8 @@ void PlayerSceneManager::MakeActive(RuntimeScene* scene)
 
 bool PlayerSceneManager::SwitchActiveScene()
 {
-    RuntimeScene* scene = FindScene([&](const RuntimeScene& candidate)
-                                    { return candidate.IsLoaded() && &candidate != m_ActiveScene; });
+    RuntimeScene* scene =
+        FindScene([&](const RuntimeScene& candidate) { return candidate.IsLoaded() && &candidate != m_ActiveScene; });
     if (!scene)
     {
         LogError("SwitchActiveScene: Could not find a loaded scene to set as new active scene. Current active scene: "

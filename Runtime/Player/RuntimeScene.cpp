@@ -23,8 +23,10 @@ static void ReleasePhysicsScene(PhysicsSceneInterface* physics, uint32_t handle)
 
 RuntimeScene::RuntimeScene(MemLabelId label, core::string_ref path, core::string_ref sharedAssetsPath, const GUID& guid,
                            int32_t buildIndex)
-    : m_MemLabel(label), m_Handle(Object::AllocateNextInstanceID()), m_SharedAssetsPath(sharedAssetsPath),
-      m_BuildIndex(buildIndex)
+    : m_MemLabel(label)
+    , m_Handle(Object::AllocateNextInstanceID())
+    , m_SharedAssetsPath(sharedAssetsPath)
+    , m_BuildIndex(buildIndex)
 {
     SetPathAndGUID(path, guid);
 }

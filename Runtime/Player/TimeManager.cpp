@@ -3,8 +3,8 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/TimeSinceStartup.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
@@ -133,8 +133,7 @@ static float ZeroIfNaN(float value)
 
 void TimeManager::CheckConsistency()
 {
-    m_FixedTime.m_DeltaTime =
-        std::clamp(ZeroIfNaN(m_FixedTime.m_DeltaTime), kSmallestFixedDelta, kLargestFixedDelta);
+    m_FixedTime.m_DeltaTime = std::clamp(ZeroIfNaN(m_FixedTime.m_DeltaTime), kSmallestFixedDelta, kLargestFixedDelta);
     SetMaximumDeltaTime(ZeroIfNaN(m_MaximumTimestep));
     SetMaximumParticleDeltaTime(ZeroIfNaN(m_MaximumParticleTimestep));
 }

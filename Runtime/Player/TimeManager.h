@@ -84,9 +84,9 @@ private:
     TimeHolder m_FixedTime; // its delta is the fixed timestep
     TimeHolder m_DynamicTime;
     TimeHolder m_ActiveTime;
-    bool m_SkipFirstUpdate;  // the next frame is counted, but takes no time
-    bool m_UseDefaultDelta;  // the frame after that lasts kDefaultDelta
-    bool m_FirstFixedStep;   // the next fixed step runs where the clock stands
+    bool m_SkipFirstUpdate; // the next frame is counted, but takes no time
+    bool m_UseDefaultDelta; // the frame after that lasts kDefaultDelta
+    bool m_FirstFixedStep;  // the next fixed step runs where the clock stands
     int64_t m_FrameCount;
     int32_t m_RenderFrameCount;
     float m_CaptureDeltaTime;

@@ -21,8 +21,8 @@ void NoteCleanup(void* name)
 int32_t CancelB(Object* object, void*)
 {
     s_Trace += "x";
-    GetDelayedCallManager().CancelCallDelayed(
-        object->GetInstanceID(), &Note, [](void* name, void*) { return *static_cast<const char*>(name) == 'b'; });
+    GetDelayedCallManager().CancelCallDelayed(object->GetInstanceID(), &Note,
+                                              [](void* name, void*) { return *static_cast<const char*>(name) == 'b'; });
     GetDelayedCallManager().CallDelayed(&Note, object->GetInstanceID(), const_cast<char*>("n"), nullptr,
                                         kRunDynamicFrameRate, 0);
     return 0;

@@ -170,8 +170,9 @@ TEST_F(GameObjectTest, ReadsOldComponentLists)
 {
     using namespace GameData;
     const GameObjectRef lamp = Add("lamp");
-    const auto entry = [](int32_t classID, ObjectRef component)
-    { return Struct("data", "pair", {Int("first", classID), Reference("second", "Component", component)}); };
+    const auto entry = [](int32_t classID, ObjectRef component) {
+        return Struct("data", "pair", {Int("first", classID), Reference("second", "Component", component)});
+    };
     file[lamp].version = 4;
     file[lamp]["m_Component"] =
         Sequence("m_Component", "vector", entry(0, {}), {entry(4, lamp.transform), entry(0, {})}, 0x10000041);
