@@ -233,6 +233,7 @@ public:
     Class& Interface()
     {
         m_Class.flags |= kClassInterface | kClassAbstract;
+        m_Class.parentGetter = nullptr;
         return *this;
     }
 

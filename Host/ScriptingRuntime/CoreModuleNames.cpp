@@ -530,12 +530,8 @@ void AddClasses(const auto& names, auto adjust)
 
 void AddMissingClasses()
 {
-    AddClasses<TrenoxObject>(kClasses,
-                             [](auto declared)
-                             {
-                                 declared.template Field<void*>(
-                                     "pointer", kPrivate); // the player keeps one behind the header of many
-                             });
+    // The player keeps a pointer of its own behind the header of many objects.
+    AddClasses<TrenoxObject>(kClasses, [](auto declared) { declared.template Field<void*>("pointer", kPrivate); });
     AddClasses<TrenoxObject>(kGenericClasses, [](auto declared) { declared.Generic(); });
     AddClasses<TrenoxObject>(kInterfaces, [](auto declared) { declared.Interface(); });
     AddClasses<System::Attribute>(kAttributes, [](auto) {});

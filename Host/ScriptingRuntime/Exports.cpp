@@ -83,7 +83,11 @@ int trenox_init(const char*)
     return 1;
 }
 
-void trenox_shutdown() {}
+void trenox_shutdown()
+{
+    Collector::Collect(); // finalizers give back what the player holds for scripts
+}
+
 void trenox_set_config_dir(const char*) {}
 void trenox_set_data_dir(const char*) {}
 void trenox_set_commandline_arguments(int, const char* const[], const char*) {}

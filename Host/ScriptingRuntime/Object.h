@@ -141,7 +141,7 @@ template <class T>
 const TrenoxType* TypeOf()
 {
     using Plain = std::remove_cv_t<std::remove_reference_t<T>>;
-    if constexpr (std::is_same_v<Plain, std::string> || std::is_same_v<Plain, const char*>)
+    if constexpr (std::is_same_v<Plain, std::string>)
         return &ClassOf<System::String>()->type;
     else if constexpr (std::is_lvalue_reference_v<T> && !std::is_const_v<std::remove_reference_t<T>>)
         return &ClassOf<Plain>()->byReferenceType;

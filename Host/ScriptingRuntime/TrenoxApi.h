@@ -190,6 +190,7 @@ using TrenoxFrameCallback = void (*)(const TrenoxStackFrame* frame, void* userDa
     X(void, trenox_gc_set_external_allocation_tracker, (void (*tracker)(void* block, size_t size, int kind))) \
     X(void, trenox_gc_set_external_wbarrier_tracker, (void (*tracker)(void** field))) \
     X(void, trenox_gc_foreach_heap, (void (*function)(void* data, void* userData), void* userData)) \
+    /* Stops the other attached threads, whatever locks they hold: malloc's may be one. Allocate no objects till the start. */ \
     X(void, trenox_stop_gc_world, ()) \
     X(void, trenox_start_gc_world, ()) \
     X(void*, trenox_gc_alloc_fixed, (size_t size)) \

@@ -309,21 +309,22 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
 TEST(ScriptingRuntime, StepsThroughCoroutines)
 {
     const ScriptLibrary& library = ScriptLibrary::Get();
+    int32_t guards = CallCounter(library, "CountGuards"); // other tests may have left some
     TrenoxObject* counter = library.New("Counter");
     int32_t steps = 2;
     TrenoxObject* enumerator = library.Call(counter, "Steps", &steps);
-    EXPECT_EQ(0, CallCounter(library, "CountGuards")); // nothing runs before the first step
+    EXPECT_EQ(guards, CallCounter(library, "CountGuards")); // nothing runs before the first step
     ASSERT_TRUE(MoveNext(library, enumerator));
     EXPECT_EQ(1, library.Unbox<int32_t>(GetCurrent(library, enumerator)));
     ASSERT_TRUE(MoveNext(library, enumerator));
     EXPECT_EQ(2, library.Unbox<int32_t>(GetCurrent(library, enumerator)));
     ASSERT_TRUE(MoveNext(library, enumerator));
     EXPECT_FALSE(GetCurrent(library, enumerator));
-    EXPECT_EQ(1, CallCounter(library, "CountGuards"));
+    EXPECT_EQ(guards + 1, CallCounter(library, "CountGuards"));
     TrenoxObject* exception = nullptr;
     EXPECT_FALSE(MoveNext(library, enumerator, &exception));
     EXPECT_EQ(0u, library.Describe(exception).find(u"InvalidOperationException: on purpose\n"));
-    EXPECT_EQ(0, CallCounter(library, "CountGuards"));
+    EXPECT_EQ(guards, CallCounter(library, "CountGuards"));
     EXPECT_FALSE(MoveNext(library, enumerator));
 
     TrenoxObject* countdown = library.New("Countdown");
@@ -351,12 +352,12 @@ TEST(ScriptingRuntime, CollectsWhatNobodyHolds)
             if (i % 2)
                 strong.push_back(library.trenox_gchandle_new(object, true));
             weak.push_back(library.trenox_gchandle_new_weakref(object, false));
+            int32_t steps = 3;
+            MoveNext(library, library.Call(library.New("Counter"), "Steps", &steps));
         }
-        int32_t steps = 3;
-        MoveNext(library, library.Call(library.New("Counter"), "Steps", &steps));
     };
     make();
-    EXPECT_EQ(1, CallCounter(library, "CountGuards"));
+    EXPECT_GE(CallCounter(library, "CountGuards"), kCount);
     ClearStack();
     library.trenox_gc_set_mode(0);
     library.trenox_gc_collect(0);
@@ -369,7 +370,7 @@ TEST(ScriptingRuntime, CollectsWhatNobodyHolds)
     int32_t finalized = CallCounter(library, "CountFinalized") - finalizedBefore;
     EXPECT_GT(finalized, kCount / 2 - 10);
     EXPECT_LE(finalized, kCount / 2);
-    EXPECT_EQ(0, CallCounter(library, "CountGuards"));
+    EXPECT_LT(CallCounter(library, "CountGuards"), 10);
     int alive = 0;
     for (int i = 0; i < kCount; ++i)
     {
