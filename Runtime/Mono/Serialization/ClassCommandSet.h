@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingTypes.h"
+
+#include <atomic>
+#include <cstdint>
+
+struct ClassCommandSet;
+
+/// How the fields of a script class are stored, worked out when it is first asked for. From any thread; it stands until
+/// the script classes are set up anew, which happens while nobody transfers script objects.
+const ClassCommandSet& GetClassCommandSet(ScriptingClassPtr scriptClass);
+
+/// Saves an owner of many objects of one class the search. A MonoScriptCache has one for its class.
+class CachedClassCommandSet
+{
+public:
+    const ClassCommandSet& Get(ScriptingClassPtr scriptClass);
+
+private:
+    std::atomic<const ClassCommandSet*> m_Set{nullptr};
+    std::atomic<uint32_t> m_Generation{0}; // of the sets, when ours was taken: they do not outlive it
+};
