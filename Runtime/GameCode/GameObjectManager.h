@@ -18,6 +18,19 @@ public:
 
     const List& GetWithTag(uint32_t tag) { return m_ListsByTag[tag]; } ///< 0: those without a tag
 
+    /// The first that answers to the predicate, those with a tag before the others. Null when none does.
+    template <class Predicate>
+    GameObject* FindActive(Predicate predicate) const
+    {
+        for (const bool tagged : {true, false})
+            for (const auto& [tag, list] : m_ListsByTag)
+                if ((tag != 0) == tagged)
+                    for (GameObject& gameObject : list)
+                        if (predicate(gameObject))
+                            return &gameObject;
+        return nullptr;
+    }
+
 private:
     std::map<uint32_t, List> m_ListsByTag;
 };

@@ -144,9 +144,7 @@ void PlayerSceneManager::CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes
 
 RuntimeScene* PlayerSceneManager::GetActiveScene() const
 {
-    if (m_ActiveScene)
-        return m_ActiveScene;
-    return m_IntegratingScenes.empty() ? nullptr : m_IntegratingScenes.back();
+    return m_ActiveScene ? m_ActiveScene : GetIntegratingScene();
 }
 
 bool PlayerSceneManager::CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const

@@ -55,6 +55,11 @@ public:
     // --- Loading: see SceneLoading.h ---
 
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
+    /// The one that awaking objects belong to. Null outside of loads.
+    RuntimeScene* GetIntegratingScene() const
+    {
+        return m_IntegratingScenes.empty() ? nullptr : m_IntegratingScenes.back();
+    }
     /// The objects of the scene pushed last are awake.
     void FinishSceneIntegration(RuntimeScene& scene, LoadSceneMode loadMode);
 

@@ -69,6 +69,13 @@ void RuntimeScene::AttachRootTransform(Transform& transform)
     transform.m_Scene = this;
 }
 
+void RuntimeScene::ReplaceRootTransform(Transform& replaced, Transform& replacement)
+{
+    m_Roots.InsertAfter(replacement.m_RootNode, replaced.m_RootNode);
+    replacement.m_Scene = this;
+    DetachTransformFromScene(replaced);
+}
+
 void DetachTransformFromScene(Transform& transform)
 {
     transform.m_RootNode.Unlink();

@@ -72,6 +72,8 @@ public:
     uint32_t GetRootCount() const { return uint32_t(m_Roots.Count()); }
     /// Nothing happens when the transform is in a scene already.
     void AttachRootTransform(Transform& transform);
+    /// The other takes its place in the order.
+    void ReplaceRootTransform(Transform& replaced, Transform& replacement);
     void DetachAllRoots(); ///< without destroying them
     /// All roots of the other scene move behind those of this one.
     void TakeRootsOf(RuntimeScene& scene);

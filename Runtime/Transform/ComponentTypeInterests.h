@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NativeTypeRecord.h"
+
+class Component;
+class Transform;
+
+/// Which systems watch the transforms of all game objects that have a component of some class. `Mask` has a bit for
+/// each system.
+template <class Mask>
+class ComponentTypeInterests
+{
+public:
+    /// The class and those derived from it.
+    void Add(const NativeTypeRecord& type, Mask system);
+    void Remove(Mask system);
+
+    /// All that watch by class.
+    Mask GetSystems() const { return m_Systems; }
+    Mask GetSystemsFor(const Component& component) const;
+
+    /// The mask that a transform should have: who watches it for another reason goes on.
+    Mask Update(Mask mask, const Transform& transform) const;
+
+private:
+    Mask m_Systems = 0;
+    Mask m_SystemsByType[kMaximumRuntimeTypes] = {}; // by runtime type index
+};

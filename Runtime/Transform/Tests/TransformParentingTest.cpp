@@ -1,0 +1,166 @@
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Transform/Tests/TransformSystem.h"
+
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <vector>
+
+namespace
+{
+struct TransformParentingTest : testing::Test, TransformSystem
+{
+    CapturedLog log;
+};
+
+/// The simplest tree there is.
+struct Model
+{
+    struct Node
+    {
+        Transform* parent = nullptr;
+        std::vector<Transform*> children;
+        float x = 0;
+    };
+    std::map<Transform*, Node> nodes;
+
+    void Detach(Transform* transform)
+    {
+        if (Transform* parent = nodes[transform].parent)
+            std::erase(nodes[parent].children, transform);
+        nodes[transform].parent = nullptr;
+    }
+    void Attach(Transform* transform, Transform* parent, size_t index)
+    {
+        std::vector<Transform*>& siblings = nodes[parent].children;
+        siblings.insert(siblings.begin() + index, transform);
+        nodes[transform].parent = parent;
+    }
+    bool IsBelow(Transform* transform, Transform* ancestor)
+    {
+        while (transform && transform != ancestor)
+            transform = nodes[transform].parent;
+        return transform;
+    }
+    void Remove(Transform* transform)
+    {
+        for (Transform* child : std::vector<Transform*>(nodes[transform].children))
+            Remove(child);
+        Detach(transform);
+        nodes.erase(transform);
+    }
+    void ListSubtree(Transform* transform, std::vector<Transform*>& list)
+    {
+        list.push_back(transform);
+        for (Transform* child : nodes[transform].children)
+            ListSubtree(child, list);
+    }
+
+    /// Compares everything that a hierarchy promises.
+    void Check(uint32_t rootCount)
+    {
+        uint32_t roots = 0;
+        for (auto& [root, node] : nodes)
+        {
+            if (node.parent)
+                continue;
+            ++roots;
+            ASSERT_EQ(root->GetParent(), nullptr);
+            std::vector<Transform*> expected;
+            ListSubtree(root, expected);
+            const TransformHierarchy& hierarchy = *root->GetTransformAccess().hierarchy;
+            std::vector<bool> used(hierarchy.capacity);
+            uint32_t slot = 0, previous = TransformHierarchy::kNoIndex;
+            for (Transform* transform : expected)
+            {
+                ASSERT_LT(slot, hierarchy.capacity);
+                ASSERT_EQ(hierarchy.transformPointers[slot], transform);
+                ASSERT_EQ(transform->GetTransformAccessUnsynced().hierarchy, &hierarchy);
+                ASSERT_EQ(transform->GetTransformAccessUnsynced().index, slot);
+                ASSERT_EQ(hierarchy.prevIndex[slot], previous);
+                Transform* parent = nodes[transform].parent;
+                ASSERT_EQ(transform->GetParent(), parent);
+                ASSERT_EQ(hierarchy.parentIndices[slot],
+                          parent ? parent->GetTransformAccessUnsynced().index : TransformHierarchy::kNoIndex);
+                std::vector<Transform*> subtree;
+                ListSubtree(transform, subtree);
+                ASSERT_EQ(hierarchy.deepChildCount[slot], subtree.size());
+                ASSERT_EQ(hierarchy.localTransforms[slot].position[0], nodes[transform].x);
+                used[slot] = true;
+                previous = slot;
+                slot = hierarchy.nextIndex[slot];
+            }
+            ASSERT_EQ(slot, TransformHierarchy::kNoIndex);
+            previous = TransformHierarchy::kNoIndex;
+            for (slot = hierarchy.firstFree; slot != TransformHierarchy::kNoIndex; slot = hierarchy.nextIndex[slot])
+            {
+                ASSERT_FALSE(used[slot]);
+                ASSERT_EQ(hierarchy.prevIndex[slot], previous);
+                ASSERT_EQ(hierarchy.changedMask[slot], 0);
+                used[slot] = true;
+                previous = slot;
+            }
+            ASSERT_EQ(std::ranges::count(used, false), 0);
+        }
+        ASSERT_EQ(roots, rootCount);
+    }
+};
+} // namespace
+
+TEST_F(TransformParentingTest, StaysEqualToANaiveTree)
+{
+    std::mt19937 random(3);
+    const auto below = [&](size_t count) { return count == 0 ? 0 : random() % count; };
+    Model model;
+    std::vector<Transform*> all;
+    for (int step = 0; step < 3000; ++step)
+    {
+        if (all.size() < 200)
+        {
+            Transform& added = Add();
+            model.nodes[&added].x = float(step);
+            added.SetLocalPosition(Vector3f(float(step), 0, 0));
+            all.push_back(&added);
+        }
+        Transform* transform = all[below(all.size())];
+        Transform* other = all[below(all.size())];
+        switch (below(8))
+        {
+        case 0:
+        {
+            const int32_t index = int32_t(below(12)) - 2;
+            transform->SetSiblingIndex(index);
+            if (Transform* parent = model.nodes[transform].parent)
+            {
+                model.Detach(transform);
+                model.Attach(transform, parent, std::min<size_t>(uint32_t(index), model.nodes[parent].children.size()));
+            }
+            break;
+        }
+        case 1:
+            ASSERT_TRUE(transform->SetParent(nullptr, Transform::kKeepLocalPose));
+            model.Detach(transform);
+            break;
+        case 2:
+            transform->SetHierarchyCapacity(transform->GetHierarchyCount() + uint32_t(below(20)));
+            break;
+        case 3:
+            if (step % 8 == 0)
+            {
+                DestroyObjectImmediate(transform->GetGameObjectPtr());
+                model.Remove(transform);
+                std::erase_if(all, [&](Transform* t) { return !model.nodes.contains(t); });
+            }
+            break;
+        default:
+            ASSERT_EQ(transform->SetParent(other, Transform::kKeepLocalPose), !model.IsBelow(other, transform));
+            if (!model.IsBelow(other, transform) && model.nodes[transform].parent != other)
+            {
+                model.Detach(transform);
+                model.Attach(transform, other, model.nodes[other].children.size());
+            }
+        }
+        ASSERT_NO_FATAL_FAILURE(model.Check(scene.GetRootCount())) << "step " << step;
+    }
+    EXPECT_EQ(log.GetText(), "");
+}

@@ -1,0 +1,323 @@
+// How systems collect the transforms that have changed for them: jobs look through the changed hierarchies, each
+// through slots of its own.
+
+#include "Runtime/Jobs/JobQueue.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+#include <atomic>
+#include <span>
+
+namespace
+{
+constexpr uint32_t kSlotsPerItem = 8192;
+constexpr uint32_t kBatchSize = 1024;
+
+/// Up to kSlotsPerItem neighbouring slots.
+struct WorkItem
+{
+    TransformHierarchy* hierarchy;
+    uint32_t firstSlot;
+};
+} // namespace
+
+/// Where some systems may find changes.
+struct TransformChangeDispatch::Work
+{
+    dynamic_array<WorkItem> items;
+    dynamic_array<TransformHierarchy*> splitHierarchies; // those with several items
+    size_t transformCount = 0;                           // in all hierarchies: no more can have changed
+    JobFence dependency;                                 // those who still write them
+};
+
+/// One pass over the changes. Its jobs share it.
+struct TransformChangeDispatch::Collection
+{
+    Collection(std::shared_ptr<Work> work, uint64_t systems, uint32_t maximumJobCount = ~0u)
+        : work(std::move(work)), systems(systems), settledSystems(systems | Get().m_UnlistedSystems)
+    {
+        const JobQueue* queue = GetJobQueue();
+        const uint32_t workerCount = queue ? queue->GetWorkerCount() : 0;
+        const uint32_t itemCount = uint32_t(this->work->items.size());
+        jobCount = std::min(itemCount > workerCount ? workerCount + 1 : itemCount, std::max(maximumJobCount, 1u));
+    }
+
+    std::span<const WorkItem> GetShare(uint32_t job) const
+    {
+        const size_t count = work->items.size();
+        const size_t first = count * job / jobCount;
+        return {work->items.data() + first, count * (job + 1) / jobCount - first};
+    }
+
+    /// Calls `visit(hierarchy, firstSlot, endSlot)` for the job's share. With `forget` the changes count as collected.
+    template <class Visit>
+    void ForEachChangedBlock(uint32_t job, bool forget, Visit visit)
+    {
+        for (const WorkItem& item : GetShare(job))
+        {
+            TransformHierarchy& hierarchy = *item.hierarchy;
+            if (!(hierarchy.combinedChangedMask & systems))
+                continue;
+            if (forget && hierarchy.capacity <= kSlotsPerItem)
+                hierarchy.combinedChangedMask &= ~settledSystems;
+            visit(hierarchy, item.firstSlot, std::min(item.firstSlot + kSlotsPerItem, hierarchy.capacity));
+        }
+    }
+
+    /// The jobs that share a hierarchy must all have seen its combined mask.
+    void Finish()
+    {
+        if (forgets)
+            for (TransformHierarchy* hierarchy : work->splitHierarchies)
+                hierarchy->combinedChangedMask &= ~settledSystems;
+        if (completion)
+            completion(userData);
+    }
+
+    std::shared_ptr<Work> work;
+    uint64_t systems;
+    uint64_t settledSystems; // their bits leave the hierarchies' combined masks
+    uint32_t jobCount;
+    bool forgets = true;
+
+    TransformChangeCallback callback = nullptr;
+    JobFunction completion = nullptr;
+    void* userData = nullptr;
+
+    void* output = nullptr;
+    std::atomic<size_t> outputCount{0};
+};
+
+std::shared_ptr<TransformChangeDispatch::Work> TransformChangeDispatch::PlanWork(uint64_t systems) const
+{
+    if (!HasChanges(systems))
+        return nullptr;
+    auto work = std::make_shared<Work>();
+    dynamic_array<JobFence> fences(kMemTempAlloc);
+    for (const ChangedHierarchyEntry& entry : m_ChangedHierarchies)
+    {
+        if (!(entry.pendingSystems & systems))
+            continue;
+        work->transformCount += entry.transformCount;
+        for (uint32_t slot = 0; slot < entry.capacity; slot += kSlotsPerItem)
+            work->items.push_back({entry.hierarchy, slot});
+        if (entry.capacity > kSlotsPerItem)
+            work->splitHierarchies.push_back(entry.hierarchy);
+        // Neighbours were mostly written by the same job.
+        if (!entry.fence.IsEmpty() && (fences.empty() || fences.back().group != entry.fence.group) &&
+            !IsFenceDone(entry.fence))
+            fences.push_back(entry.fence);
+    }
+    if (!fences.empty())
+        CombineDependencies(work->dependency, fences.data(), fences.size());
+    return work->items.empty() ? nullptr : work;
+}
+
+void TransformChangeDispatch::ForgetPendingSystems(uint64_t systems, const JobFence& fence)
+{
+    const uint64_t others = ~(systems | m_UnlistedSystems);
+    for (size_t i = m_ChangedHierarchies.size(); i-- != 0;)
+    {
+        ChangedHierarchyEntry& entry = m_ChangedHierarchies[i];
+        if (!(entry.pendingSystems & systems))
+            continue;
+        entry.hierarchy->fence = fence;
+        entry.fence = fence;
+        entry.pendingSystems &= others;
+        if (entry.pendingSystems == 0)
+            RemoveEntry(i);
+    }
+    m_PendingSystems &= others;
+}
+
+// --- The jobs ---
+
+static void SetRecord(TransformAccess& record, TransformHierarchy& hierarchy, uint32_t slot, uint64_t)
+{
+    record = {&hierarchy, slot};
+}
+
+static void SetRecord(TransformChangeRecord& record, TransformHierarchy& hierarchy, uint32_t slot, uint64_t changed)
+{
+    record = {&hierarchy, slot, changed};
+}
+
+/// Hands the changed transforms of a job's share on, in batches.
+template <bool kForget, class Record, class Collection, class HandOn>
+static void CollectShare(Collection& collection, uint32_t job, Record* batch, HandOn handOn)
+{
+    uint32_t count = 0;
+    collection.ForEachChangedBlock(job, kForget,
+                                   [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
+                                   {
+                                       const uint64_t systems = collection.systems;
+                                       uint64_t* changedMask = hierarchy.changedMask;
+                                       while (slot != endSlot)
+                                       {
+                                           // As many as surely fit, without a branch for each.
+                                           for (const uint32_t end = std::min(endSlot, slot + kBatchSize - count);
+                                                slot != end; ++slot)
+                                           {
+                                               const uint64_t changed = changedMask[slot] & systems;
+                                               SetRecord(batch[count], hierarchy, slot, changed);
+                                               count += changed != 0;
+                                               if (kForget)
+                                                   changedMask[slot] &= ~systems;
+                                           }
+                                           if (count == kBatchSize)
+                                           {
+                                               handOn(batch, count);
+                                               count = 0;
+                                           }
+                                       }
+                                   });
+    if (count != 0)
+        handOn(batch, count);
+}
+
+/// Returns at once when there is nothing to do, else when all jobs are done.
+template <class Record, class Function>
+size_t TransformChangeDispatch::CollectNow(uint64_t systems, dynamic_array<Record>& changed, Function function)
+{
+    changed.clear();
+    const std::shared_ptr<Work> work = PlanWork(systems);
+    if (!work)
+        return 0;
+    changed.resize_uninitialized(work->transformCount);
+    Collection collection(work, systems);
+    collection.output = changed.data();
+    JobFence fence;
+    ScheduleJobForEachDepends(fence, function, &collection, collection.jobCount, work->dependency);
+    ForgetPendingSystems(systems, JobFence());
+    SyncFence(fence);
+    collection.Finish();
+    changed.resize_uninitialized(collection.outputCount);
+    return changed.size();
+}
+
+template <class Record, class Collection>
+static void CollectIntoOutput(void* userData, uint32_t job)
+{
+    Collection& collection = *static_cast<Collection*>(userData);
+    Record batch[kBatchSize];
+    CollectShare<true>(collection, job, batch,
+                       [&](const Record* records, uint32_t count)
+                       {
+                           const size_t first = collection.outputCount.fetch_add(count, std::memory_order_relaxed);
+                           std::copy_n(records, count, static_cast<Record*>(collection.output) + first);
+                       });
+}
+
+size_t TransformChangeDispatch::GetChangedTransforms(TransformChangeSystemHandle handle,
+                                                     dynamic_array<TransformAccess>& changed)
+{
+    return CollectNow(1ull << handle, changed, &CollectIntoOutput<TransformAccess, Collection>);
+}
+
+size_t TransformChangeDispatch::GetChangedTransformsWithMasks(uint64_t systems,
+                                                              dynamic_array<TransformChangeRecord>& changed)
+{
+    return CollectNow(systems, changed, &CollectIntoOutput<TransformChangeRecord, Collection>);
+}
+
+/// Takes over the collection.
+JobFence TransformChangeDispatch::CollectLater(Collection* collection, JobForEachFunction function,
+                                               const JobFence& dependsOn)
+{
+    const auto finish = [](void* userData)
+    {
+        Collection* finished = static_cast<Collection*>(userData);
+        finished->Finish();
+        delete finished;
+    };
+    JobFence fence;
+    ScheduleJobForEachDepends(fence, function, collection, collection->jobCount, dependsOn, finish);
+    return fence;
+}
+
+template <class Collection>
+static void ClearShare(void* userData, uint32_t job)
+{
+    Collection& collection = *static_cast<Collection*>(userData);
+    collection.ForEachChangedBlock(job, true,
+                                   [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
+                                   {
+                                       for (; slot != endSlot; ++slot)
+                                           hierarchy.changedMask[slot] &= ~collection.systems;
+                                   });
+}
+
+void TransformChangeDispatch::ClearChanges(uint64_t systems)
+{
+    if (const std::shared_ptr<Work> work = PlanWork(systems))
+        ForgetPendingSystems(systems,
+                             CollectLater(new Collection(work, systems), &ClearShare<Collection>, work->dependency));
+}
+
+template <bool kForget, class Collection>
+static void HandShareToCallback(void* userData, uint32_t job)
+{
+    Collection& collection = *static_cast<Collection*>(userData);
+    TransformChangeRecord batch[kBatchSize];
+    CollectShare<kForget>(collection, job, batch,
+                          [&](const TransformChangeRecord* records, uint32_t count)
+                          { collection.callback(collection.userData, job, records, count); });
+}
+
+JobFence TransformChangeDispatch::ProcessChanges(uint64_t systems, TransformChangeCallback callback,
+                                                 JobFunction completion, void* userData, uint32_t maximumJobCount)
+{
+    const std::shared_ptr<Work> work = PlanWork(systems);
+    if (!work)
+    {
+        if (completion)
+            completion(userData);
+        return JobFence();
+    }
+    Collection* collection = new Collection(work, systems, maximumJobCount);
+    collection->callback = callback;
+    collection->completion = completion;
+    collection->userData = userData;
+    const JobFence fence = CollectLater(collection, &HandShareToCallback<true, Collection>, work->dependency);
+    ForgetPendingSystems(systems, fence);
+    return fence;
+}
+
+// --- Several systems over the same changes ---
+
+void TransformChangeDispatch::AddChangeRequest(TransformChangeRequestList& list, uint64_t systems,
+                                               TransformChangeCallback callback, JobFunction completion, void* userData)
+{
+    list.requests.push_back({systems, callback, completion, userData, JobFence()});
+    list.systems |= systems;
+}
+
+void TransformChangeDispatch::ProcessChangesMultiple(TransformChangeRequestList& list)
+{
+    const std::shared_ptr<Work> work = PlanWork(list.systems);
+    dynamic_array<JobFence> fences(kMemTempAlloc);
+    for (TransformChangeRequestList::Request& request : list.requests)
+    {
+        request.fence = JobFence();
+        if (!work || !HasChanges(request.systems))
+        {
+            if (request.completion)
+                request.completion(request.userData);
+            continue;
+        }
+        Collection* collection = new Collection(work, request.systems);
+        collection->forgets = false; // others have yet to see the changes
+        collection->callback = request.callback;
+        collection->completion = request.completion;
+        collection->userData = request.userData;
+        request.fence = CollectLater(collection, &HandShareToCallback<false, Collection>, work->dependency);
+        fences.push_back(request.fence);
+    }
+    list.fence = JobFence();
+    if (!work)
+        return;
+    CombineDependencies(list.fence, fences.data(), fences.size());
+    ForgetPendingSystems(list.systems,
+                         CollectLater(new Collection(work, list.systems), &ClearShare<Collection>, list.fence));
+}
