@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingTypes.h"
+
+#include <cstdint>
+
+template <class T>
+class dynamic_array;
+
+// What attributes on a script class ask of the engine. Each answer is found once for a class and then kept, until the
+// scripts are set up anew. Main thread.
+
+/// The classes that RequireComponent names on the class and on its base classes. Replaces what the array holds.
+void GetRequiredComponents(ScriptingClassPtr scriptClass, dynamic_array<ScriptingClassPtr>& required);
+
+/// The most distant base class, or the class itself, that carries DisallowMultipleComponent: a game object takes no two
+/// components that derive from it. Null when there is none.
+ScriptingClassPtr GetParentTypeDisallowingMultipleInclusion(ScriptingClassPtr scriptClass);
+
+/// Of DefaultExecutionOrder; 0 without it.
+int32_t GetDefaultExecutionOrder(ScriptingClassPtr scriptClass);
+
+void ClearScriptAttributeCaches();
