@@ -191,9 +191,9 @@ std::vector<Host::DisplayAdapter> Host::LinuxSystemInformation::GetDisplayAdapte
         if (!ReadFirstLine(device + "/class").starts_with("0x03"))
             continue;
         DisplayAdapter& adapter = adapters.emplace_back();
-        adapter.properties["IOName"] = "display";
+        adapter.properties.emplace("IOName", "display");
         if (const auto bytes = ReadNumber(device + "/mem_info_vram_total"))
-            adapter.properties["VRAM,totalMB"] = int64_t(*bytes >> 20);
+            adapter.properties.emplace("VRAM,totalMB", int64_t(*bytes >> 20));
     }
     return adapters;
 }

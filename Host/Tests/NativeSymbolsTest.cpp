@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 
 // The program exports none of its functions.
-[[gnu::noinline]] static int CaptureHere(void** frames, int capacity)
+[[gnu::noipa]] static int CaptureHere(void** frames, int capacity)
 {
     const int count = Host::CaptureBacktrace(frames, capacity);
     asm volatile("");

@@ -2,5 +2,13 @@
 
 #include "Runtime/Core/String.h"
 
-/// The calling thread's native frames as text, a line each, without the first `framesToSkip`.
+/// The calling thread's native functions, innermost first, a line each: " #2 Texture::Upload(int)". The first
+/// `framesToSkip` are left out; this function itself is frame 0. Any thread may call it.
 core::string GetNativeStackTrace(uint32_t framesToSkip);
+
+/// Keep the names that have been looked up, which takes long, from the engine's start to its end.
+void InitializeNativeStackTraces();
+void CleanupNativeStackTraces();
+
+/// Appends the functions of these return addresses. "???" stands for one without a name.
+void FormatNativeStackTrace(void* const* frames, int32_t count, uint32_t framesToSkip, core::string& text);
