@@ -38,7 +38,7 @@ add_compile_options(
   -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
   # g++ 12 warns falsely about plain use of the standard library
   -Wno-restrict -Wno-error=array-bounds -Wno-error=stringop-overflow -Wno-error=stringop-overread
-  -Wno-error=maybe-uninitialized
+  -Wno-error=maybe-uninitialized -Wno-error=free-nonheap-object
   $<$<COMPILE_LANGUAGE:CXX>:-Wno-error=dangling-pointer>)
 add_compile_definitions(RAPIDJSON_WRITE_DEFAULT_FLAGS=2)
 if(ENGINE_SANITIZER)

@@ -10,10 +10,9 @@ void CachedReader::InitRead(CacheReaderBase& source, uint64_t position, uint64_t
     m_Source = &source;
     m_BlockSize = source.GetCacheSize();
     m_WindowStart = position;
-    m_WindowEnd = position + size;
+    const uint64_t length = source.GetFileLength();
+    m_WindowEnd = size < length && position < length - size ? position + size : length;
     m_OutOfBounds = false;
-    if (m_WindowEnd < position)
-        m_WindowEnd = position;
 
     LockBlock(position / m_BlockSize);
     m_Position = m_CacheStart + (CheckBounds(position, 0) ? position % m_BlockSize : 0);
@@ -35,18 +34,18 @@ void CachedReader::LockBlock(uint64_t block)
     if (m_Block != kNoBlock)
         m_Source->UnlockCacheBlock(m_Block);
     m_Block = block;
+    m_BlockStart = block * m_BlockSize;
     const bool isComplete = m_Source->LockCacheBlock(block, m_CacheStart, m_CacheEnd);
     m_Position = m_CacheStart; // never left in the memory of the block before
     if (!isComplete)
         ReportOutOfBounds();
 
-    const uint64_t blockStart = block * m_BlockSize;
-    const uint64_t inWindow = m_WindowEnd > blockStart ? m_WindowEnd - blockStart : 0;
+    const uint64_t inWindow = m_WindowEnd > m_BlockStart ? m_WindowEnd - m_BlockStart : 0;
     if (inWindow < uint64_t(m_CacheEnd - m_CacheStart))
         m_CacheEnd = m_CacheStart + inWindow;
 }
 
-void CachedReader::SetPosition(uint64_t position)
+void CachedReader::MoveTo(uint64_t position)
 {
     if (!CheckBounds(position, 0))
         return;
@@ -55,7 +54,7 @@ void CachedReader::SetPosition(uint64_t position)
     if (position > 0 && position % m_BlockSize == 0 && position == m_WindowEnd)
         --block;
     LockBlock(block);
-    m_Position = m_CacheStart + (position - block * m_BlockSize);
+    m_Position = m_CacheStart + (position - m_BlockStart);
 }
 
 void CachedReader::UpdateReadCache(void* destination, uint64_t size)
@@ -108,8 +107,7 @@ bool CachedReader::CheckBounds(uint64_t position, uint64_t size)
 {
     if (m_OutOfBounds)
         return false;
-    const uint64_t end = std::min(m_WindowEnd, m_Source->GetFileLength());
-    if (position >= m_WindowStart && position <= end && size <= end - position)
+    if (position >= m_WindowStart && position <= m_WindowEnd && size <= m_WindowEnd - position)
         return true;
     ReportOutOfBounds();
     return false;

@@ -43,8 +43,15 @@ public:
     void Align() { m_Position = m_CacheStart + ((m_Position - m_CacheStart + 3) & ~uint64_t(3)); }
 
     /// Absolute, in the source.
-    uint64_t GetPosition() const { return m_Block * m_BlockSize + (m_Position - m_CacheStart); }
-    void SetPosition(uint64_t position);
+    uint64_t GetPosition() const { return m_BlockStart + (m_Position - m_CacheStart); }
+    void SetPosition(uint64_t position)
+    {
+        const uint64_t offset = position - m_BlockStart;
+        if (offset < uint64_t(m_CacheEnd - m_CacheStart) && position >= m_WindowStart)
+            m_Position = m_CacheStart + offset;
+        else
+            MoveTo(position);
+    }
 
     /// Whether so many elements of at least so many bytes can still follow. If not, the count is a lie: the read ends
     /// as one past the end does. Ask before making room for them.
@@ -54,6 +61,7 @@ public:
     bool IsOutOfBounds() const { return m_OutOfBounds; }
 
 private:
+    void MoveTo(uint64_t position);
     void UpdateReadCache(void* destination, uint64_t size);
     void LockBlock(uint64_t block);
     bool CheckBounds(uint64_t position, uint64_t size);
@@ -66,8 +74,9 @@ private:
     uint8_t* m_CacheEnd = nullptr; // of the block, or of the window within it
     CacheReaderBase* m_Source = nullptr;
     uint64_t m_Block = kNoBlock;
+    uint64_t m_BlockStart = 0; // its position in the source
     uint64_t m_BlockSize = 0;
     uint64_t m_WindowStart = 0;
-    uint64_t m_WindowEnd = 0;
+    uint64_t m_WindowEnd = 0; // never behind the end of the source
     bool m_OutOfBounds = false;
 };

@@ -10,6 +10,47 @@
 
 #include <algorithm>
 
+namespace
+{
+constexpr unsigned kParseFlags =
+    rapidjson::kParseInsituFlag | rapidjson::kParseNanAndInfFlag | rapidjson::kParseFullPrecisionFlag;
+
+/// The quick parser calls itself for each level of nesting: what is nested deeper than any sensible text goes through
+/// the slow one.
+class ShallowDocument : public JSONDocument
+{
+public:
+    rapidjson::ParseResult ParseText(char* text)
+    {
+        rapidjson::InsituStringStream stream(text);
+        rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator> reader;
+        const auto parse = [&](JSONDocument&) { return !reader.Parse<kParseFlags>(stream, *this).IsError(); };
+        Populate(parse);
+        return rapidjson::ParseResult(reader.GetParseErrorCode(), reader.GetErrorOffset());
+    }
+
+    bool StartObject() { return Descend() && JSONDocument::StartObject(); }
+    bool StartArray() { return Descend() && JSONDocument::StartArray(); }
+    bool EndObject(rapidjson::SizeType count)
+    {
+        --m_Depth;
+        return JSONDocument::EndObject(count);
+    }
+    bool EndArray(rapidjson::SizeType count)
+    {
+        --m_Depth;
+        return JSONDocument::EndArray(count);
+    }
+
+private:
+    static constexpr int kDeepest = 100;
+
+    bool Descend() { return ++m_Depth <= kDeepest; }
+
+    int m_Depth = 0;
+};
+} // namespace
+
 struct JSONRead::Document
 {
     static constexpr int32_t kUnknownVersion = -1;
@@ -24,7 +65,8 @@ struct JSONRead::Document
     };
 
     core::string text; // strings of the document stay in it
-    JSONDocument root;
+    ShallowDocument root;
+    rapidjson::ParseResult result;
     dynamic_array<Field> open{kMemSerialization}; // the root, and the fields that are being read
 
     Field& Top() { return open.back(); }
@@ -33,10 +75,6 @@ struct JSONRead::Document
 
 namespace
 {
-// Iterative, so that nesting is limited by the text alone.
-constexpr unsigned kParseFlags =
-    rapidjson::kParseIterativeFlag | rapidjson::kParseNanAndInfFlag | rapidjson::kParseFullPrecisionFlag;
-
 core::string_ref TextOf(const JSONValue& value)
 {
     return core::string_ref(value.GetString(), value.GetStringLength());
@@ -67,7 +105,13 @@ JSONRead::JSONRead(core::string_ref text, uint64_t flags)
     : TransferBase(flags), m_Document(std::make_unique<Document>())
 {
     m_Document->text = text;
-    m_Document->root.ParseInsitu<kParseFlags>(m_Document->text.data());
+    m_Document->result = m_Document->root.ParseText(m_Document->text.data());
+    if (m_Document->result.Code() == rapidjson::kParseErrorTermination)
+    {
+        m_Document->text = text;
+        m_Document->result =
+            m_Document->root.ParseInsitu<kParseFlags | rapidjson::kParseIterativeFlag>(m_Document->text.data());
+    }
     m_Document->open.reserve(64);
     m_Document->open.push_back({&m_Document->root, nullptr, kMetaNone});
 }
@@ -76,13 +120,13 @@ JSONRead::~JSONRead() = default;
 
 const char* JSONRead::GetErrorText() const
 {
-    const JSONDocument& root = m_Document->root;
-    return root.HasParseError() ? rapidjson::GetParseError_En(root.GetParseError()) : nullptr;
+    const rapidjson::ParseResult& result = m_Document->result;
+    return result.IsError() ? rapidjson::GetParseError_En(result.Code()) : nullptr;
 }
 
 size_t JSONRead::GetErrorOffset() const
 {
-    return m_Document->root.GetErrorOffset();
+    return m_Document->result.Offset();
 }
 
 bool JSONRead::BeginField(const char* name, const char* typeName, uint32_t metaFlags)

@@ -23,10 +23,10 @@ public:
     template <class T>
     void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone)
     {
-        if (!BeginField(metaFlags))
+        if (!BeginField(name, metaFlags))
             return;
         SerializeTraits<std::remove_const_t<T>>::Transfer(const_cast<std::remove_const_t<T>&>(data), *this);
-        EndField(name);
+        EndField();
     }
 
     template <class T>
@@ -56,13 +56,12 @@ public:
     /// The first thing that a type with a version transfers.
     void SetVersion(int16_t version);
 
-    // For those who write fields by hand. A new field is an object, until it gets another value. Between the two calls,
-    // what is transferred goes into it.
+    // For those who write fields by hand. Between the two calls, what is transferred goes into the field; one that gets
+    // no other value is an object.
 
-    /// False when the flags leave the field out: then it is not ended.
-    bool BeginField(uint32_t metaFlags = kMetaNone);
-    /// In an array the name does not matter.
-    void EndField(const char* name);
+    /// False when the flags leave the field out: then it is not ended. In an array the name does not matter.
+    bool BeginField(const char* name, uint32_t metaFlags = kMetaNone);
+    void EndField();
 
     void BeginArray();
     void SetStringValue(const char* text);

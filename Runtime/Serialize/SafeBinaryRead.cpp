@@ -42,9 +42,17 @@ SafeBinaryRead::SafeBinaryRead(uint64_t flags, TypeTreeIterator storedRoot, uint
     m_Arrays.reserve(64);
 }
 
-void SafeBinaryRead::Push(TypeTreeIterator node, const char* typeName, uint64_t position)
+SafeBinaryRead::Field& SafeBinaryRead::Push(TypeTreeIterator node, const char* typeName, uint64_t position)
 {
-    m_Fields.push_back({node, typeName, position, 1, node.Children(), position});
+    Field& field = m_Fields.emplace_back();
+    field.node = node;
+    field.typeName = typeName;
+    field.position = position;
+    field.cursor = node.Children();
+    field.cursorPosition = position;
+    field.requestedVersion = 1;
+    field.isStructElement = false;
+    return field;
 }
 
 SafeBinaryRead::Match SafeBinaryRead::BeginTransfer(const char* name, const char* typeName, Converter* converter,
@@ -63,54 +71,91 @@ SafeBinaryRead::Match SafeBinaryRead::BeginTransfer(const char* name, const char
         return kFound;
     }
 
-    TypeTreeIterator child;
-    uint64_t position;
-    if (!FindChild(name, child, position))
+    const Lookup& lookup = LookUp(name, typeName, acceptOtherType);
+    if (lookup.match == kNotFound)
         return kNotFound;
-    Top().cursor = child;
-    Top().cursorPosition = position;
+    if (converter)
+        *converter = lookup.converter;
 
-    const bool isElement = Top().node.IsArray() && child != Top().node.Children();
-    if (isElement && !m_Arrays.empty())
+    const TypeTreeIterator child = lookup.child;
+    uint64_t position = MoveCursor(child);
+    const bool isElement = Top().node.IsArray() && child != Top().node.Children() && !m_Arrays.empty();
+    if (isElement)
         position = GetElementPosition(child, position);
-    Push(child, typeName, position);
+    Push(child, typeName, position).isStructElement = isElement && !IsBlock(child.GetNode()) && !child.IsArray();
+    return lookup.match;
+}
 
-    const TypeTreeNode& node = child.GetNode();
+/// Finds the stored field that the routine means, among those in the open one.
+const SafeBinaryRead::Lookup& SafeBinaryRead::LookUp(const char* name, const char* typeName, bool acceptOtherType)
+{
+    const Field& parent = Top();
+    const uint64_t key = reinterpret_cast<uintptr_t>(name) + (uint64_t(parent.node.GetIndex()) << 32);
+    Lookup(&pair)[2] = m_Lookups[(key * 0x9E3779B97F4A7C15) >> (64 - kLookupBits)];
+    for (const Lookup& lookup : pair)
+        // The name is compared, since routines may write several names into one buffer.
+        if (lookup.name == name && lookup.typeName == typeName && lookup.parent == parent.node &&
+            lookup.acceptOtherType == acceptOtherType && lookup.child && IsSameName(lookup.child.Name(), name))
+            return lookup;
+
+    const TypeTreeIterator first = parent.node.Children();
+    TypeTreeIterator child = first;
+    while (child && !IsSameName(child.Name(), name))
+        child = child.Next();
+    if (!child)
+        for (child = first; child && !IsOldFieldName(parent.typeName, name, child.Name());)
+            child = child.Next();
+
+    Lookup& lookup = pair[pair[0].child ? 1 : 0];
+    lookup = {name, typeName, parent.node, child, nullptr, kNotFound, acceptOtherType};
+    if (!child)
+        return lookup;
     if (!acceptOtherType && !IsSameName(child.Type(), typeName))
     {
-        if (converter && typeName)
-            *converter = FindConverter(child.Type(), typeName);
-        return kOtherType;
+        lookup.match = kOtherType;
+        lookup.converter = typeName ? FindConverter(child.Type(), typeName) : nullptr;
     }
-    if (typeName && IsManagedReferenceName(typeName) != bool(node.m_TypeFlags & kTypeTreeManagedReference))
-        return kOtherType;
-    return IsBlock(node) ? kFoundAsBlock : kFound;
+    else if (typeName && IsManagedReferenceName(typeName) != bool(child->m_TypeFlags & kTypeTreeManagedReference))
+    {
+        lookup.match = kOtherType;
+    }
+    else
+    {
+        lookup.match = IsBlock(child.GetNode()) ? kFoundAsBlock : kFound;
+    }
+    return lookup;
+}
+
+/// Where a child of the open field lies. Most routines ask in stored order: then it is right behind the last one.
+uint64_t SafeBinaryRead::MoveCursor(TypeTreeIterator child)
+{
+    Field& parent = Top();
+    if (parent.cursor.GetIndex() > child.GetIndex())
+    {
+        parent.cursor = parent.node.Children();
+        parent.cursorPosition = parent.position;
+    }
+    for (; parent.cursor != child; parent.cursor = parent.cursor.Next())
+    {
+        uint32_t stopMask = kTypeTreeReferences;
+        if (IsBlock(parent.cursor.GetNode()))
+            parent.cursorPosition += parent.cursor->m_ByteSize;
+        else
+            SkipField(parent.cursor, parent.cursorPosition, stopMask);
+    }
+    return parent.cursorPosition;
 }
 
 void SafeBinaryRead::EndTransfer()
 {
+    const Field& field = Top();
+    if (field.isStructElement)
+    {
+        m_Arrays.back().lastChild = field.cursor;
+        m_Arrays.back().lastChildPosition = field.cursorPosition;
+    }
     m_Fields.pop_back();
     m_DidRead = true;
-}
-
-bool SafeBinaryRead::FindChild(const char* name, TypeTreeIterator& child, uint64_t& position)
-{
-    const auto skip = [&]
-    {
-        uint32_t stopMask = kTypeTreeReferences;
-        SkipField(child, position, stopMask);
-        child = child.Next();
-    };
-
-    // Most routines ask in stored order: go on behind the last one found.
-    const Field& parent = Top();
-    for (child = parent.cursor, position = parent.cursorPosition; child; skip())
-        if (IsSameName(child.Name(), name))
-            return true;
-    for (child = parent.node.Children(), position = parent.position; child; skip())
-        if (IsSameName(child.Name(), name) || IsOldFieldName(parent.typeName, name, child.Name()))
-            return true;
-    return false;
 }
 
 uint64_t SafeBinaryRead::GetElementPosition(TypeTreeIterator element, uint64_t firstPosition)
@@ -120,14 +165,36 @@ uint64_t SafeBinaryRead::GetElementPosition(TypeTreeIterator element, uint64_t f
     if (IsBlock(element.GetNode()))
         return firstPosition + uint64_t(wanted) * element->m_ByteSize;
 
-    const bool isCacheOfUse = array.cachedIndex <= wanted;
-    uint64_t position = isCacheOfUse ? array.cachedPosition : firstPosition;
+    uint32_t index = 0;
+    uint64_t position = firstPosition;
+    if (array.lastIndex <= wanted)
+    {
+        index = array.lastIndex;
+        position = array.lastPosition;
+        if (index < wanted && array.lastChild)
+        {
+            position = array.lastChildPosition;
+            SkipChildren(element, array.lastChild, position);
+            ++index;
+        }
+    }
     uint32_t stopMask = 0;
-    for (uint32_t i = isCacheOfUse ? array.cachedIndex : 0; i < wanted && !m_Reader.IsOutOfBounds(); ++i)
+    for (; index < wanted && position <= m_Reader.GetWindowEnd(); ++index)
         SkipField(element, position, stopMask);
-    array.cachedIndex = wanted;
-    array.cachedPosition = position;
+    array.lastIndex = wanted;
+    array.lastPosition = position;
+    array.lastChild = TypeTreeIterator();
     return position;
+}
+
+/// Moves the position from a child to the end of the field that holds it.
+void SafeBinaryRead::SkipChildren(TypeTreeIterator field, TypeTreeIterator child, uint64_t& position)
+{
+    uint32_t stopMask = 0;
+    for (; child; child = child.Next())
+        SkipField(child, position, stopMask);
+    if (field->m_MetaFlag & kMetaAligned)
+        position = Aligned(position);
 }
 
 void SafeBinaryRead::SkipField(TypeTreeIterator node, uint64_t& position, uint32_t& stopMask)
@@ -187,8 +254,20 @@ bool SafeBinaryRead::BeginArrayTransfer(const char* name, const char* typeName, 
 {
     if (BeginTransfer(name, typeName) == kNotFound)
         return false;
-    Transfer(count, "size");
+    if (!ReadCount(Top().node, count))
+        Transfer(count, "size");
     m_Arrays.emplace_back();
+    return true;
+}
+
+/// The count of an array that begins where the open field does. False when it is not stored as usual.
+bool SafeBinaryRead::ReadCount(TypeTreeIterator array, int32_t& count)
+{
+    const TypeTreeIterator size = array.Children();
+    if (!size || !IsSameName(size.Name(), CommonTypeTreeString("size")) ||
+        !IsSameName(size.Type(), CommonTypeTreeString("int")))
+        return false;
+    count = ReadValue<int32_t>();
     return true;
 }
 
@@ -214,18 +293,17 @@ void SafeBinaryRead::PlaceElement(uint64_t position)
 
 void SafeBinaryRead::TransferStringData(core::string& data)
 {
-    int32_t count = 0;
-    if (!BeginArrayTransfer("Array", "Array", count))
+    // Strings are everywhere: their one child is not looked up by its name.
+    const TypeTreeIterator array = Top().node.Children();
+    int32_t count;
+    if (!array || !array.IsArray() || !ReadCount(array, count))
         return;
     data.clear();
-    const uint64_t position = Top().position + sizeof(count);
-    m_Reader.SetPosition(position);
-    if (m_Reader.CheckCount(count, 1))
+    if (m_Reader.CheckCount(count, 1)) // the reader stands behind the count
     {
         data.resize(count);
         m_Reader.Read(data.data(), count);
     }
-    EndArrayTransfer();
 }
 
 void SafeBinaryRead::TransferTypelessData(uint32_t& size, const char* name, uint32_t)

@@ -72,7 +72,8 @@ public:
     bool IsCurrentVersion() { return GetStoredVersion() == Top().requestedVersion; }
     bool DidReadLastField() const { return m_DidRead; }
 
-    /// Opens a field. With `acceptOtherType` the stored type does not matter.
+    /// Opens a field. With `acceptOtherType` the stored type does not matter. The type name must last until the end of
+    /// the transfer.
     Match BeginTransfer(const char* name, const char* typeName, Converter* converter = nullptr,
                         bool acceptOtherType = false);
     void EndTransfer();
@@ -118,24 +119,43 @@ private:
         TypeTreeIterator node;
         const char* typeName; // as the routine asked for it
         uint64_t position;
-        int32_t requestedVersion;
         TypeTreeIterator cursor; // the child found last, where the next search begins
         uint64_t cursorPosition;
+        int16_t requestedVersion;
+        bool isStructElement; // of the innermost open array, and not of fixed size
     };
 
-    /// An open sequence. The element found last is kept, so that a walk in order visits each element once.
+    /// An open sequence. The last element is kept, and which of its fields was read last: the next element lies behind
+    /// what follows there.
     struct Array
     {
-        uint32_t index = 0;
-        uint32_t cachedIndex = ~0u;
-        uint64_t cachedPosition = 0;
+        uint32_t index = 0; // of the element that is asked for next
+        uint32_t lastIndex = ~0u;
+        uint64_t lastPosition = 0;
+        TypeTreeIterator lastChild; // null: the whole element has to be walked
+        uint64_t lastChildPosition = 0;
+    };
+
+    /// Which stored field a routine means, and how its type fits. Kept, since arrays ask the same for each element.
+    struct Lookup
+    {
+        const char* name = nullptr;
+        const char* typeName;
+        TypeTreeIterator parent;
+        TypeTreeIterator child;
+        Converter converter;
+        Match match;
+        bool acceptOtherType;
     };
 
     Field& Top() { return m_Fields.back(); }
     int16_t GetStoredVersion() { return int16_t(Top().node->m_Version); }
-    void Push(TypeTreeIterator node, const char* typeName, uint64_t position);
-    bool FindChild(const char* name, TypeTreeIterator& child, uint64_t& position);
+    Field& Push(TypeTreeIterator node, const char* typeName, uint64_t position);
+    const Lookup& LookUp(const char* name, const char* typeName, bool acceptOtherType);
+    uint64_t MoveCursor(TypeTreeIterator child);
     uint64_t GetElementPosition(TypeTreeIterator element, uint64_t firstPosition);
+    void SkipChildren(TypeTreeIterator field, TypeTreeIterator child, uint64_t& position);
+    bool ReadCount(TypeTreeIterator array, int32_t& count);
     bool CheckStoredCount(int32_t count, uint64_t smallestElement);
     void PlaceElement(uint64_t position);
     /// All elements at once, from where the reader stands. For basic types.
@@ -147,6 +167,8 @@ private:
     uint64_t m_RootPosition;
     dynamic_array<Field> m_Fields{kMemTempAlloc};
     dynamic_array<Array> m_Arrays{kMemTempAlloc};
+    static constexpr int kLookupBits = 5;
+    Lookup m_Lookups[1 << kLookupBits][2]; // by hash
     bool m_DidRead = false;
 };
 

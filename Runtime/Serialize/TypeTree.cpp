@@ -51,13 +51,6 @@ size_t TypeTree::AddChildNode(size_t parent)
     return index;
 }
 
-const char* TypeTreeIterator::GetText(uint32_t offset) const
-{
-    if (offset & kCommonTypeTreeStringFlag)
-        return CommonTypeTreeStrings + (offset & ~kCommonTypeTreeStringFlag);
-    return m_Data->m_StringBuffer.empty() ? "" : &m_Data->m_StringBuffer[offset];
-}
-
 uint32_t TypeTreeIterator::StoreText(core::string_ref text)
 {
     if (const char* common = InternTypeTreeString(text))
@@ -87,32 +80,21 @@ void TypeTreeIterator::SetByteOffset(int32_t offset)
     offsets[m_Index] = offset;
 }
 
-TypeTreeIterator TypeTreeIterator::Children() const
+TypeTreeIterator TypeTreeIterator::FindNext(int32_t cached) const
 {
+    if (cached == TypeTreeShareableData::kNone)
+        return TypeTreeIterator();
     const dynamic_array<uint8_t>& levels = m_Data->m_Levels;
-    const size_t child = m_Index + 1;
-    return child < levels.size() && levels[child] == levels[m_Index] + 1 ? TypeTreeIterator(m_Data, child)
-                                                                         : TypeTreeIterator();
-}
-
-TypeTreeIterator TypeTreeIterator::Next() const
-{
-    // Threads that share a tree may fill the cache at once: they store the same answer.
-    std::atomic_ref<int32_t> cached(m_Data->m_NextIndex[m_Index]);
-    int32_t next = cached.load(std::memory_order_relaxed);
-    if (next == TypeTreeShareableData::kUnknown)
-    {
-        const dynamic_array<uint8_t>& levels = m_Data->m_Levels;
-        const uint8_t level = levels[m_Index];
-        size_t index = m_Index + 1;
-        while (index < levels.size() && levels[index] > level)
-            ++index;
-        if (index == levels.size())
-            return TypeTreeIterator(); // not kept: the tree may still grow
-        next = levels[index] == level ? int32_t(index) : TypeTreeShareableData::kNone;
-        cached.store(next, std::memory_order_relaxed);
-    }
-    return next >= 0 ? TypeTreeIterator(m_Data, next) : TypeTreeIterator();
+    const uint8_t level = levels[m_Index];
+    size_t index = m_Index + 1;
+    while (index < levels.size() && levels[index] > level)
+        ++index;
+    if (index == levels.size())
+        return TypeTreeIterator(); // not kept: the tree may still grow
+    const bool isSibling = levels[index] == level;
+    std::atomic_ref(m_Data->m_NextIndex[m_Index])
+        .store(isSibling ? int32_t(index) : TypeTreeShareableData::kNone, std::memory_order_relaxed);
+    return isSibling ? TypeTreeIterator(m_Data, index) : TypeTreeIterator();
 }
 
 TypeTreeIterator TypeTreeIterator::Last() const

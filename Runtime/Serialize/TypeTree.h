@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/CommonTypeTreeStrings.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/StringRef.h"
 
@@ -68,9 +69,23 @@ public:
 
     bool IsArray() const { return GetNode().m_TypeFlags & kTypeTreeArray; }
 
-    TypeTreeIterator Children() const; ///< the first child
-    TypeTreeIterator Next() const;     ///< the next sibling
-    TypeTreeIterator Last() const;     ///< the last sibling
+    /// The first child.
+    TypeTreeIterator Children() const
+    {
+        const dynamic_array<uint8_t>& levels = m_Data->m_Levels;
+        const size_t child = m_Index + 1;
+        const bool isChild = child < levels.size() && levels[child] == levels[m_Index] + 1;
+        return isChild ? TypeTreeIterator(m_Data, child) : TypeTreeIterator();
+    }
+
+    /// The next sibling.
+    TypeTreeIterator Next() const
+    {
+        // Threads that share a tree may fill the cache at once: they store the same answer.
+        const int32_t next = std::atomic_ref(m_Data->m_NextIndex[m_Index]).load(std::memory_order_relaxed);
+        return next >= 0 ? TypeTreeIterator(m_Data, next) : FindNext(next);
+    }
+    TypeTreeIterator Last() const; ///< the last sibling
     TypeTreeIterator Parent() const;
 
     // For those who build a tree.
@@ -79,7 +94,13 @@ public:
     void SetByteOffset(int32_t offset);
 
 private:
-    const char* GetText(uint32_t offset) const;
+    const char* GetText(uint32_t offset) const
+    {
+        if (offset & kCommonTypeTreeStringFlag)
+            return CommonTypeTreeStrings + (offset & ~kCommonTypeTreeStringFlag);
+        return m_Data->m_StringBuffer.empty() ? "" : &m_Data->m_StringBuffer[offset];
+    }
+    TypeTreeIterator FindNext(int32_t cached) const;
     uint32_t StoreText(core::string_ref text);
 
     TypeTreeShareableData* m_Data = nullptr;
