@@ -15,7 +15,9 @@ namespace
 BootConfigParameter<bool> s_NoMainThreadJobStealing("no-main-thread-job-stealing", false);
 BootConfigParameter<uint64_t> s_WaitSpinTime("job-system-wait-spin-time-ns", 500000);
 
-constexpr int kPassesBeforeWorkerSleeps = 10;
+constexpr int kPassesBeforeWorkerSleeps = 50;
+constexpr int kPausesBetweenPasses = 8;
+constexpr int kSearchers = 2;
 constexpr int kPassesBeforeMainThreadTiming = 11;
 constexpr int kDeepestRun = 64;
 
@@ -30,6 +32,12 @@ uint64_t MakeGroup(uint32_t slot, uint64_t state)
 uint32_t GetVersionOfGroup(uint64_t group)
 {
     return uint32_t(group >> 32);
+}
+
+/// For counts that only the calling thread writes.
+void Increment(std::atomic<uint64_t>& count)
+{
+    count.store(count.load(std::memory_order_relaxed) + 1, std::memory_order_release);
 }
 
 JobRanges* MakeRanges(uint32_t iterationCount, uint32_t minimumBlockSize, uint32_t participantCount)
@@ -64,7 +72,7 @@ public:
     }
 
     explicit operator bool() const { return m_Context; }
-    operator JobThreadContext&() const { return *m_Context; }
+    JobThreadContext& Get() const { return *m_Context; }
 
 private:
     ContextScope(JobScheduler& scheduler, bool wait) : m_Scheduler(scheduler), m_Previous(t_Context)
@@ -156,35 +164,52 @@ void* JobScheduler::WorkerLoop(void* argument)
     JobThreadContext& context = *static_cast<JobThreadContext*>(argument);
     JobScheduler& scheduler = *context.scheduler;
     t_Context = &context;
-
-    for (int emptyPasses = 0; !scheduler.m_ShuttingDown;)
-    {
-        if (scheduler.ExecuteOneJob(context, scheduler.IsActive(context), kRunsOwnJobs))
-        {
-            emptyPasses = 0;
-            continue;
-        }
-        ProcessorPause();
-        if (++emptyPasses < kPassesBeforeWorkerSleeps)
-            continue;
-        scheduler.Sleep(context);
-        emptyPasses = 0;
-    }
+    while (!scheduler.m_ShuttingDown)
+        if (!scheduler.ExecuteOneJob(context, scheduler.IsActive(context), kRunsOwnJobs))
+            scheduler.SearchForJob(context);
     t_Context = nullptr;
     return nullptr;
 }
 
+/// Looks for a job until there is one, mostly asleep, and runs it.
+///
+/// Whoever adds a job leaves it to the threads that search already, and wakes one only when there is none. So the last
+/// to stop searching has to look round once more: for jobs that were added while it still counted.
+void JobScheduler::SearchForJob(JobThreadContext& context)
+{
+    m_SearchingWorkerCount.fetch_add(1);
+    Share share;
+    for (int emptyPasses = 0; !TakeJob(context, IsActive(context), share);)
+    {
+        if (m_ShuttingDown)
+            return;
+        for (int i = 0; i < kPausesBetweenPasses; ++i) // looking more often would slow down whoever adds jobs
+            ProcessorPause();
+        if (++emptyPasses < kPassesBeforeWorkerSleeps)
+            continue;
+        Sleep(context);
+        emptyPasses = 0;
+    }
+    if (m_SearchingWorkerCount.fetch_sub(1) == 1 && IsWorkInSight(context))
+        WakeWorkers(context, 1);
+    ExecuteJob(context, share, kRunsOwnJobs);
+}
+
+/// Returns as a searching worker, which it also was before.
 void JobScheduler::Sleep(JobThreadContext& context)
 {
     const uint32_t worker = context.index - 1;
     const uint64_t bit = uint64_t(1) << worker % 64;
     std::atomic<uint64_t>& sleeping = m_SleepingWorkers[worker / 64];
 
-    // A job that came before this line is seen by the look round; whoever adds one after it sees the bit.
     sleeping.fetch_or(bit);
+    m_SearchingWorkerCount.fetch_sub(1);
     if (IsWorkInSight(context) && (sleeping.fetch_and(~bit) & bit))
+    {
+        m_SearchingWorkerCount.fetch_add(1);
         return;
-    // Whoever clears the bit signals, so that here every signal has its wait.
+    }
+    // Whoever clears the bit counts this thread as searching and signals, so that every signal has its wait.
     context.wakeSemaphore.WaitForSignal();
 }
 
@@ -200,22 +225,23 @@ bool JobScheduler::IsWorkInSight(const JobThreadContext& worker) const
     return false;
 }
 
-void JobScheduler::WakeWorkers(JobThreadContext& context, uint32_t count)
+/// Wakes workers until `count` of them search for jobs, or all are awake.
+void JobScheduler::WakeWorkers(JobThreadContext& context, int32_t count)
 {
     const uint32_t active = m_ActiveWorkerCount.load();
     for (uint32_t first = 0; first < active; first += 64)
     {
         std::atomic<uint64_t>& sleeping = m_SleepingWorkers[first / 64];
         const uint64_t mask = active - first >= 64 ? ~uint64_t(0) : (uint64_t(1) << (active - first)) - 1;
-        while (const uint64_t candidates = count > 0 ? sleeping.load() & mask : 0)
+        while (const uint64_t candidates = m_SearchingWorkerCount.load() < count ? sleeping.load() & mask : 0)
         {
             const uint64_t bit = candidates & -candidates;
             if (!(sleeping.fetch_and(~bit) & bit))
                 continue;
+            m_SearchingWorkerCount.fetch_add(1);
             JobThreadContext& worker = m_Contexts[1 + first + __builtin_ctzll(bit)];
             worker.hint.store(context.index, std::memory_order_relaxed);
             worker.wakeSemaphore.Signal();
-            --count;
         }
     }
 }
@@ -223,12 +249,13 @@ void JobScheduler::WakeWorkers(JobThreadContext& context, uint32_t count)
 void JobScheduler::SetActiveWorkerCount(uint32_t count)
 {
     m_ActiveWorkerCount = std::min(count, m_MaxWorkerCount);
-    ContextScope context(*this);
+    const ContextScope scope(*this);
+    JobThreadContext& context = scope.Get();
     if (count == 0)
         while (ExecuteOneJob(context, true, kRunsOwnJobs)) // nobody else will
             ;
     else
-        WakeWorkers(context, count);
+        WakeWorkers(context, int32_t(m_ActiveWorkerCount));
 }
 
 void JobScheduler::SetWorkerThreadPriority(CurrentThread::ThreadID worker, int32_t priority)
@@ -247,13 +274,14 @@ uint64_t JobScheduler::GetGroup(uint32_t slot) const
 
 uint64_t JobScheduler::ScheduleJob(const JobDescription& job, const uint64_t* dependencies, size_t dependencyCount)
 {
-    ContextScope context(*this);
+    const ContextScope scope(*this);
+    JobThreadContext& context = scope.Get();
     uint32_t alreadyDone;
     const uint32_t slot = CreateJob(context, job, dependencies, dependencyCount, JobRecord::kReleased, 1, alreadyDone);
 
     // Once the guard is gone another thread may run and complete the job.
     const uint64_t group = GetGroup(slot);
-    m_ActiveJobCount.fetch_add(1);
+    Increment(context.releasedJobs);
     const uint32_t guard = alreadyDone + 1;
     if (m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
         StartJob(context, slot);
@@ -263,7 +291,8 @@ uint64_t JobScheduler::ScheduleJob(const JobDescription& job, const uint64_t* de
 uint64_t JobScheduler::CreateHeldJob(const JobDescription& job, const uint64_t* dependencies, size_t dependencyCount,
                                      bool manual)
 {
-    ContextScope context(*this);
+    const ContextScope scope(*this);
+    JobThreadContext& context = scope.Get();
     uint32_t alreadyDone;
     const uint32_t slot = CreateJob(context, job, dependencies, dependencyCount, manual ? JobRecord::kManual : 0,
                                     JobRecord::kHeld, alreadyDone);
@@ -385,11 +414,10 @@ bool JobScheduler::KickJob(uint64_t group)
             return false;
     while (!record.state.compare_exchange_weak(state, state | JobRecord::kReleased));
 
-    m_ActiveJobCount.fetch_add(1);
-    if (record.remainingDependencies.fetch_sub(JobRecord::kHeld) != JobRecord::kHeld)
-        return false;
-    ContextScope context(*this);
-    return StartJob(context, slot);
+    const ContextScope scope(*this);
+    JobThreadContext& context = scope.Get();
+    Increment(context.releasedJobs);
+    return record.remainingDependencies.fetch_sub(JobRecord::kHeld) == JobRecord::kHeld && StartJob(context, slot);
 }
 
 /// For a job without anything left to wait for. True when it had no function and so is complete.
@@ -424,9 +452,14 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot)
 void JobScheduler::PushReadyJob(JobThreadContext& context, uint64_t group)
 {
     ReadyJobs& jobs = context.readyJobs;
-    while (jobs.bottom.load(std::memory_order_relaxed) - jobs.top.load() >= ReadyJobs::kCapacity)
+    while (jobs.bottom.load(std::memory_order_relaxed) - jobs.topSeenByOwner >= ReadyJobs::kCapacity)
+    {
+        jobs.topSeenByOwner = jobs.top.load();
+        if (jobs.bottom.load(std::memory_order_relaxed) - jobs.topSeenByOwner < ReadyJobs::kCapacity)
+            break;
         if (Share share; TakeOldestJob(jobs, share)) // this also drops the entries of jobs that are done
             ExecuteJob(context, share, kReturns);
+    }
 
     const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
     jobs.entries[bottom % ReadyJobs::kCapacity].store(group, std::memory_order_relaxed);
@@ -439,7 +472,7 @@ void JobScheduler::FindRunners(JobThreadContext& context, uint32_t count, Afterw
     if (count == 0)
         return;
     if (m_ActiveWorkerCount.load() > 0)
-        WakeWorkers(context, afterwards == kRunsOwnJobs ? count - 1 : count);
+        WakeWorkers(context, std::min<int32_t>(afterwards == kRunsOwnJobs ? count - 1 : count, kSearchers));
     else if (afterwards == kReturns)
         RunQueuedJobs(context);
 }
@@ -472,21 +505,25 @@ bool JobScheduler::TakeOwnJob(ReadyJobs& jobs, Share& share)
             return false;
         const uint64_t last = bottom - 1;
         const bool joined = JoinJob(jobs.entries[last % ReadyJobs::kCapacity].load(std::memory_order_relaxed), share);
-        if (joined && share.takesLeft > 0)
-            return true; // the entry stays for others
-
-        jobs.bottom.store(last);
-        uint64_t top = jobs.top.load();
-        if (top >= last)
-        {
-            // Others may be looking at this very place. It must not be used again before the top has passed it.
-            if (top == last)
-                jobs.top.compare_exchange_strong(top, bottom);
-            jobs.bottom.store(bottom);
-        }
+        if (!joined || share.takesLeft == 0)
+            RemoveLastEntry(jobs);
         if (joined)
             return true;
     }
+}
+
+void JobScheduler::RemoveLastEntry(ReadyJobs& jobs)
+{
+    const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
+    const uint64_t last = bottom - 1;
+    jobs.bottom.store(last);
+    uint64_t top = jobs.top.load();
+    if (top < last)
+        return;
+    // Others may be looking at this very place. It must not be used again before the top has passed it.
+    if (top == last)
+        jobs.top.compare_exchange_strong(top, bottom);
+    jobs.bottom.store(bottom);
 }
 
 /// Joins the oldest job of any thread.
@@ -504,6 +541,11 @@ bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
             return true;
     }
     return false;
+}
+
+bool JobScheduler::TakeJob(JobThreadContext& context, bool maySteal, Share& share)
+{
+    return TakeOwnJob(context.readyJobs, share) || (maySteal && StealJob(context, share));
 }
 
 bool JobScheduler::StealJob(JobThreadContext& context, Share& share)
@@ -525,7 +567,7 @@ bool JobScheduler::StealJob(JobThreadContext& context, Share& share)
 bool JobScheduler::ExecuteOneJob(JobThreadContext& context, bool maySteal, Afterwards afterwards)
 {
     Share share;
-    if (!TakeOwnJob(context.readyJobs, share) && !(maySteal && StealJob(context, share)))
+    if (!TakeJob(context, maySteal, share))
         return false;
     ExecuteJob(context, share, afterwards);
     return true;
@@ -604,7 +646,7 @@ void JobScheduler::CompleteJob(JobThreadContext& context, uint32_t slot, Afterwa
         if (record.ownsRanges)
             FreeWithLabel(record.ranges, kMemTempJobAsync);
         m_FreeRecords.Push(slot);
-        m_ActiveJobCount.fetch_sub(1);
+        Increment(context.completedJobs);
         slot = next;
     }
     FindRunners(context, participants, afterwards);
@@ -626,15 +668,28 @@ void JobScheduler::RunQueuedJobsWithoutWorkers()
 {
     if (m_ActiveWorkerCount.load() > 0)
         return;
-    ContextScope context(*this);
+    const ContextScope scope(*this);
+    JobThreadContext& context = scope.Get();
     RunQueuedJobs(context);
+}
+
+/// Jobs that have been released and are not complete. Exact when it is 0: the completed ones are counted first.
+uint64_t JobScheduler::CountActiveJobs() const
+{
+    uint64_t completed = 0, released = 0;
+    for (uint32_t i = 0; i < m_ContextCount; ++i)
+        completed += m_Contexts[i].completedJobs.load();
+    for (uint32_t i = 0; i < m_ContextCount; ++i)
+        released += m_Contexts[i].releasedJobs.load();
+    return released - completed;
 }
 
 void JobScheduler::CompleteAllJobs(bool maySteal)
 {
-    ContextScope context(*this);
+    const ContextScope scope(*this);
+    JobThreadContext& context = scope.Get();
     SpinWait spin;
-    while (m_ActiveJobCount.load() > 0)
+    while (CountActiveJobs() > 0)
         if (!ExecuteOneJob(context, maySteal || m_ActiveWorkerCount.load() == 0, kRunsOwnJobs))
             spin.Wait();
 }
@@ -674,20 +729,23 @@ void JobScheduler::WaitForJobGroup(uint64_t group, bool maySteal)
 bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
 {
     // A thread that just waits keeps no context, since there are few for many threads.
-    const ContextScope context = ContextScope::Try(*this);
-    if (!context)
+    const ContextScope scope = ContextScope::Try(*this);
+    if (!scope)
         return false;
+    JobThreadContext& context = scope.Get();
 
     const uint32_t workers = m_ActiveWorkerCount.load();
     if (isMainThread && !m_MainThreadMayHelp && workers > 0)
         return false;
     if (Share share; JoinJob(group, share))
     {
+        if (share.takesLeft == 0 && context.readyJobs.IsLast(group))
+            RemoveLastEntry(context.readyJobs);
         ExecuteJob(context, share, kReturns);
         return true;
     }
     // While the workers can cope, the main thread is ready to go on as soon as its own job is done.
-    if (isMainThread && m_ActiveJobCount.load() <= workers)
+    if (isMainThread && CountActiveJobs() <= workers)
         return false;
     // What lies in a borrowed context is not the calling thread's own.
     if (!maySteal && IsForeign(context))

@@ -93,6 +93,7 @@ private:
     class ContextScope;
 
     static void* WorkerLoop(void* context);
+    void SearchForJob(JobThreadContext& context);
     void Sleep(JobThreadContext& context);
     bool IsActive(const JobThreadContext& worker) const { return worker.index <= m_ActiveWorkerCount.load(); }
     bool IsForeign(const JobThreadContext& context) const { return context.index > m_MaxWorkerCount; }
@@ -108,10 +109,12 @@ private:
     uint32_t MakeReady(JobThreadContext& context, uint32_t slot);
     void PushReadyJob(JobThreadContext& context, uint64_t group);
     void FindRunners(JobThreadContext& context, uint32_t count, Afterwards afterwards);
-    void WakeWorkers(JobThreadContext& context, uint32_t count);
+    void WakeWorkers(JobThreadContext& context, int32_t count);
 
     bool JoinJob(uint64_t group, Share& share);
+    bool TakeJob(JobThreadContext& context, bool maySteal, Share& share);
     bool TakeOwnJob(ReadyJobs& jobs, Share& share);
+    static void RemoveLastEntry(ReadyJobs& jobs);
     bool TakeOldestJob(ReadyJobs& jobs, Share& share);
     bool StealJob(JobThreadContext& context, Share& share);
 
@@ -120,6 +123,7 @@ private:
     void CompleteJob(JobThreadContext& context, uint32_t slot, Afterwards afterwards);
     void RunQueuedJobs(JobThreadContext& context);
 
+    uint64_t CountActiveJobs() const;
     bool HelpWith(uint64_t group, bool isMainThread, bool maySteal);
     void SleepUntilDone(uint64_t group);
 
@@ -133,9 +137,9 @@ private:
     std::atomic<uint32_t> m_ActiveWorkerCount;
 
     alignas(64) std::atomic<uint64_t> m_SleepingWorkers[(kMaximumWorkerCount + 63) / 64] = {}; // a bit for each
+    std::atomic<int32_t> m_SearchingWorkerCount{0};
     alignas(64) std::atomic<uint64_t> m_MainWaitGroup{0}; // what the main thread sleeps for; 0 while it is awake
     alignas(64) std::atomic<uint64_t> m_FreeForeignSlots{(1 << kForeignContextCount) - 1};
-    alignas(64) std::atomic<uint32_t> m_ActiveJobCount{0}; // released and not completed
 
     FreeRecordQueue m_FreeRecords;
     JobRecord m_Records[kJobRecordCount];

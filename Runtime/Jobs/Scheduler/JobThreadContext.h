@@ -17,6 +17,7 @@ struct ReadyJobs
 
     alignas(64) std::atomic<uint64_t> top{0};
     alignas(64) std::atomic<uint64_t> bottom{0};
+    uint64_t topSeenByOwner = 0;
     std::atomic<uint64_t> entries[kCapacity];
 
     bool IsEmpty() const
@@ -24,17 +25,26 @@ struct ReadyJobs
         const uint64_t first = top.load();
         return int64_t(bottom.load() - first) <= 0;
     }
+
+    /// For the owner: whether this is the entry that was added last.
+    bool IsLast(uint64_t group) const
+    {
+        const uint64_t end = bottom.load(std::memory_order_relaxed);
+        return top.load() != end && entries[(end - 1) % kCapacity].load(std::memory_order_relaxed) == group;
+    }
 };
 
-/// What a thread needs to run jobs of one scheduler: see JobScheduler.
+/// What a thread needs to run jobs of one scheduler: see JobScheduler. At any time it belongs to one thread at most.
 struct alignas(64) JobThreadContext
 {
     ReadyJobs readyJobs;
 
     alignas(64) JobScheduler* scheduler = nullptr;
     uint16_t index = 0;
-    std::atomic<uint16_t> hint{0}; ///< the context where work was found last, or whose thread woke this one
-    int32_t runDepth = 0;          ///< nested calls of JobScheduler::RunQueuedJobs
+    std::atomic<uint64_t> releasedJobs{0};  ///< how many jobs this thread has released,
+    std::atomic<uint64_t> completedJobs{0}; ///< and completed: ever, so that no thread writes another's count
+    std::atomic<uint16_t> hint{0};          ///< the context where work was found last, or whose thread woke this one
+    int32_t runDepth = 0;                   ///< nested calls of JobScheduler::RunQueuedJobs
     Semaphore wakeSemaphore;
     Thread thread; ///< of a worker
 };
