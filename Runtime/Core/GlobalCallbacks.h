@@ -34,6 +34,17 @@ struct GlobalCallbacks
 
     CallbackArray<> gfxDeviceStarting; ///< before there is a graphics device
     CallbackArray<> graphicsCapsReady; ///< the device has told what it can do
+    CallbackArray<> gfxDeviceReady;    ///< all that needs it is initialized; most global managers are not there yet
+
+    CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on
+    CallbackArray<> lowMemory;
+
+    // The player's end, in this order.
+    CallbackArray<> quitConfirmed; ///< scripts agree, and may still be called
+    CallbackArray<> playerCleanup;
+    CallbackArray<> objectsTeardown;       ///< before the first object goes
+    CallbackArray<> sceneObjectsDestroyed; ///< only managers and what belongs to the engine itself are left
+    CallbackArray<> allObjectsDestroyed;
 
     /// The objects of a scene are registered, and awake next: the scene's handle, the objects, the mode, and the
     /// operation's awake flag.

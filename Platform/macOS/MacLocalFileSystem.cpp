@@ -1,0 +1,54 @@
+#include "Platform/macOS/MacLocalFileSystem.h"
+
+#include "Host/Paths.h"
+#include "Platform/macOS/UserHomeFolder.h"
+#include "Runtime/Core/PathName.h"
+
+#include <cerrno>
+#include <cstring>
+
+core::string MacLocalFileSystem::GetApplicationPath()
+{
+    return core::string(Host::GetBundlePath().c_str());
+}
+
+core::string MacLocalFileSystem::GetApplicationFolder()
+{
+    return core::string(DeleteLastPathNameComponent(GetApplicationPath()));
+}
+
+core::string MacLocalFileSystem::GetApplicationDataFolder()
+{
+    return AppendPathName(GetApplicationPath(), "Contents");
+}
+
+core::string MacLocalFileSystem::GetManagedFolder()
+{
+    return AppendPathName(GetApplicationDataFolder(), "Managed");
+}
+
+core::string MacLocalFileSystem::GetExecutablePath()
+{
+    return core::string(Host::GetExecutablePath().c_str());
+}
+
+core::string MacLocalFileSystem::GetCachesFolder()
+{
+    return AppendPathName(GetUserHomeFolder(), "Library/Caches/quarn3d.QuarnEditor");
+}
+
+core::string MacLocalFileSystem::GetUserDataFolder()
+{
+    return AppendPathName(GetUserHomeFolder(), "Library/Quarn");
+}
+
+core::string MacLocalFileSystem::GetSharedDataFolder()
+{
+    return core::string(Host::GetSharedApplicationSupportFolder().c_str());
+}
+
+core::string MacLocalFileSystem::GetLastErrorText()
+{
+    char buffer[2048];
+    return core::string(strerror_r(errno, buffer, sizeof(buffer)));
+}

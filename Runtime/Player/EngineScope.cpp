@@ -1,0 +1,35 @@
+#include "Runtime/Player/EngineScope.h"
+
+#include "Platform/macOS/MacLocalFileSystem.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Files/VirtualFileSystem.h"
+#include "Runtime/Logging/LogFile.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Threads/CurrentThread.h"
+
+#include <utility>
+
+static bool s_IsOpen;
+
+void EngineStartupScopeBegin()
+{
+    if (std::exchange(s_IsOpen, true))
+        return;
+    CurrentThread::SetMainThread();
+    SetFileSystem(NewWithLabel<VirtualFileSystem>(kMemFile, NewWithLabel<MacLocalFileSystem>(kMemFile)));
+    InitializeCleanupRecord::InitializeAll();
+}
+
+void EngineShutdownScopeEnd()
+{
+    if (!std::exchange(s_IsOpen, false))
+        return;
+    InitializeCleanupRecord::CleanupAll();
+    VirtualFileSystem* fileSystem = GetFileSystem();
+    SetFileSystem(nullptr);
+    DeleteWithLabel(fileSystem, kMemFile);
+    ShutdownPlayerLoop();
+    // Provisional: the memory manager is missing, which reports its statistics here.
+    CloseLogFile();
+}

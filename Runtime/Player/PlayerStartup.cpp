@@ -1,0 +1,92 @@
+#include "Runtime/Player/PlayerStartup.h"
+
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Files/VirtualFileSystem.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Player/DebuggerWait.h"
+#include "Runtime/Player/GlobalManagers.h"
+#include "Runtime/Player/InitializeEngine.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+static void RegisterBuiltinResourceFiles(core::string_ref contentsFolder)
+{
+    PersistentManager& files = *GetPersistentManager();
+    files.SetPathRemap("library/quarn default resources",
+                       AppendPathName(contentsFolder, "Resources/quarn default resources"));
+    files.SetPathRemap("resources/quarn_builtin_extra", "Resources/quarn_builtin_extra");
+}
+
+bool PlayerInitEngineNoGraphics(core::string_ref dataFolder, core::string_ref contentsFolder)
+{
+    WaitForNativeDebugger();
+    GetFileSystem()->SetCurrentDirectory(dataFolder);
+    CreatePersistentManager();
+    RegisterBuiltinResourceFiles(contentsFolder);
+    InitializeEngine();
+
+    // Provisional: the archive "data.quarn3d" cannot be mounted yet.
+    const core::string managersFile = AppendPathName(dataFolder, "globalgamemanagers");
+    if (!IsFileCreated(managersFile))
+    {
+        PrintfConsole("No GlobalGameManagers file was found at %s, quitting player!\n",
+                      core::string(dataFolder).c_str());
+        return false;
+    }
+    const core::string error = LoadGlobalManagerSettings("globalgamemanagers");
+    if (!error.empty())
+    {
+        PrintfConsole("PlayerInitEngineNoGraphics settings: %s\n", error.c_str());
+        return false;
+    }
+    GlobalCallbacks::Get().globalManagersLoaded.Invoke();
+    return true;
+}
+
+bool PlayerInitEngineGraphics()
+{
+    if (!InitializeEngineGraphics())
+    {
+        PrintfConsole("PlayerInitEngineGraphics: InitializeEngineGraphics failed\n");
+        return false;
+    }
+    core::string error = CheckGraphicsRequirements(GetGraphicsCaps());
+    if (!error.empty())
+    {
+        PrintfConsole("PlayerInitEngineGraphics: GPU not supported; %s\n", error.c_str());
+        return false;
+    }
+    WaitForManagedDebugger();
+    error = LoadGlobalManagers("globalgamemanagers", "globalgamemanagers.assets");
+    if (!error.empty())
+    {
+        PrintfConsole("PlayerInitEngineGraphics: %s\n", error.c_str());
+        return false;
+    }
+    // Provisional: the shaders' time parameters, which begin here, are missing.
+    GetGfxDevice()->SetSRGBWrite(GetActiveColorSpace() == kLinearColorSpace);
+    GlobalCallbacks::Get().engineGraphicsInitialized.Invoke();
+    return true;
+}
+
+AsyncOperation* PlayerStartFirstScene(bool async)
+{
+    GetSceneManager().CreateStartupScene();
+    GlobalCallbacks::Get().firstSceneStarting.Invoke();
+    // Provisional: an XR loader may take over here.
+    return PlayerLoadFirstScene(async);
+}
+
+AsyncOperation* PlayerLoadFirstScene(bool async)
+{
+    GetTimeManager().ResetTime(true);
+    // Provisional: scenes cannot be loaded yet.
+    return nullptr;
+}
