@@ -1,10 +1,75 @@
 #include "Platform/macOS/PlayerMain.h"
 
-#include <cstdio>
+#include "Host/Preferences.h"
+#include "Platform/macOS/BatchModePlayerApplication.h"
+#include "Platform/macOS/ChosenRenderer.h"
+#include "Platform/macOS/PlayerPrefs.h"
+#include "Platform/macOS/StartPlayer.h"
+#include "Runtime/Core/BootConfigData.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/DataFolder.h"
+#include "Runtime/Player/EngineScope.h"
+#include "Runtime/Player/PlayerLogSetup.h"
 
-// Provisional: the engine cannot start a game yet.
-int PlayerMain(int, const char**)
+#include <cstdlib>
+#include <unistd.h>
+
+static void ReadBootConfig(int argumentCount, const char** arguments)
 {
-    printf("This build of the player cannot run a game yet.\n");
+    const char* const* options = arguments + 1;
+    const size_t optionCount = argumentCount > 0 ? argumentCount - 1 : 0;
+    if (LoadBootConfig(options, optionCount, "%s/%s", GetDataFolder().c_str(), "boot.config"))
+        return;
+    LogWarning("no boot config - using default values");
+    BootConfig::GetGlobalData()->AddCommandLineArgs(options, optionCount);
+}
+
+static void ApplyAutomationCommandLine()
+{
+    if (HasCommandLineArgument("automation-web"))
+        PlayerPrefs::SetString("automation.fake-web-address", GetCommandLineArgumentValue("automation-web"));
+}
+
+int PlayerMain(int argumentCount, const char** arguments)
+{
+    RaiseOpenFileLimit();
+    InitCommandLineFlags(argumentCount, arguments);
+    EngineStartupScopeBegin();
+    if (chdir(GetApplicationFolder().c_str()) != 0)
+        PrintfConsole("Cannot use the application's folder as working directory\n");
+
+    ReadBootConfig(argumentCount, arguments);
+    // Provisional: the memory manager, which the boot configuration sets up here, is missing.
+    Host::Preferences::GetStandard().RegisterDefaults({{"NSQuitAlwaysKeepsWindows", false}});
+    ParseGraphicsCommandLine();
+    SetupPlayerLogFile();
+    ApplyAutomationCommandLine();
+
+    const bool isBatchMode = IsBatchmode() || IsHeadless();
+    if (!isBatchMode && IsNographics())
+    {
+        PrintfConsole("Bad command line arguments: -nographics requires -batchmode\n");
+        exit(1);
+    }
+    if (IsHeadless() || HasBootConfigKey("headless"))
+        g_ForcedGfxDeviceType = kGfxDeviceNull;
+
+    if (isBatchMode)
+    {
+        PlayerStartEngine(argumentCount, arguments);
+        ChooseRenderer();
+        PlayerInitScreenAndGraphics(true);
+        BatchModePlayerApplication().StartPlayerLoop();
+    }
+    else
+    {
+        // Provisional: the application with its window is missing.
+        PrintfConsole("The player has no window yet: start it with -batchmode\n");
+    }
+    EngineShutdownScopeEnd();
     return 0;
 }

@@ -1,3 +1,4 @@
+#include "Runtime/Export/ApplicationBindings.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
@@ -18,11 +19,16 @@ constexpr ComponentRequirement kRequirements[] = {
     {"SpriteRenderer", "Transform"},
     {"SortingGroup", "Transform"},
 };
+
+// Provisional: the calls of most classes are missing.
+void RegisterInternalCalls()
+{
+    RegisterApplicationBindings();
+}
 } // namespace
 
 void RegisterModule_Core()
 {
-    // Provisional: the core module's internal calls are missing.
-    static Module module{.requirements = kRequirements};
+    static Module module{.registerInternalCalls = &RegisterInternalCalls, .requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 }

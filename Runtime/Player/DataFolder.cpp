@@ -38,5 +38,6 @@ string GetDataFolder()
 bool IsPlayerDataFolder(core::string_ref folder)
 {
     return IsFileCreated(AppendPathName(folder, "globalgamemanagers")) ||
-           IsFileCreated(AppendPathName(folder, "boot.config")) || IsFileCreated(AppendPathName(folder, "data.quarn3d"));
+           IsFileCreated(AppendPathName(folder, "boot.config")) ||
+           IsFileCreated(AppendPathName(folder, "data.quarn3d"));
 }

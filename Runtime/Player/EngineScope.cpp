@@ -5,7 +5,6 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogFile.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <utility>
@@ -29,7 +28,6 @@ void EngineShutdownScopeEnd()
     VirtualFileSystem* fileSystem = GetFileSystem();
     SetFileSystem(nullptr);
     DeleteWithLabel(fileSystem, kMemFile);
-    ShutdownPlayerLoop();
     // Provisional: the memory manager is missing, which reports its statistics here.
     CloseLogFile();
 }

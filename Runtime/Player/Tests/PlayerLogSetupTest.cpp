@@ -28,6 +28,8 @@ protected:
         SetFileSystem(&m_FileSystem);
         m_FileSystem.SetCurrentDirectory(m_Folder);
         setenv("HOME", folder, 1);
+        CreateDirectory("Data");
+        WriteText("Data/boot.config", "");
     }
     ~PlayerLogSetupTest() override
     {
@@ -74,7 +76,7 @@ TEST_F(PlayerLogSetupTest, NamesTheFolderAfterTheGame)
     };
     for (const auto& [info, folders] : cases)
     {
-        WriteText("app.info", info);
+        WriteText("Data/app.info", info);
         EXPECT_EQ(GetPreviousPlayerLogPath(), m_Folder + "/Library/Logs/" + folders + "/Player-prev.log");
     }
 }

@@ -1,0 +1,13 @@
+#pragma once
+
+// The steps by which the platform starts and ends the player. What cannot be mended ends the process at once, with one
+// line on the console and exit code 1. Main thread only.
+
+/// Finds the data, opens the game's scripts, and starts the engine without graphics. Once.
+void PlayerStartEngine(int argumentCount, const char* const* arguments);
+
+/// Starts the graphics and the first scene, after PlayerStartEngine. Without a window in batch mode.
+void PlayerInitScreenAndGraphics(bool batchMode);
+
+/// Ends the process with the exit code that scripts have asked for. Returns only when scripts refuse to quit.
+void PlayerQuitAndExit();

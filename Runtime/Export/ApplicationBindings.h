@@ -1,0 +1,4 @@
+#pragma once
+
+/// The calls of the script class "QuarnEngine.Application".
+void RegisterApplicationBindings();

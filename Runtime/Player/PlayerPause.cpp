@@ -1,0 +1,86 @@
+#include "Runtime/Player/PlayerPause.h"
+
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/TimeManager.h"
+
+// Provisional: the screen manager, which frees the cursor while the player pauses or has lost the focus, is missing. So
+// are the audio module, the director and the VR device, which pause too; the last two may also want to go on.
+
+static MessageIdentifier kOnApplicationPause("OnApplicationPause", kMessageToScripts, "bool");
+static MessageIdentifier kOnApplicationFocus("OnApplicationFocus", kMessageToScripts, "bool");
+
+static bool s_IsFocused = true;
+
+void SetPlayerPause(PlayerPauseState state, bool notify)
+{
+    const PlayerPauseState previous = GetPlayerPauseState();
+    if (state == previous || (state == kPlayerPausedByFocusLoss && previous == kPlayerPaused))
+        return;
+    if (!GetBuildSettingsPtr())
+        return;
+
+    GetTimeManager().ResetDeltaAfterPause();
+    if (state == kPlayerRunning)
+        GetInputManager().ResetInputAxes();
+    SetPlayerPauseState(state);
+    if (!notify || state == kPlayerPausedByFocusLoss)
+        return;
+    const bool isPaused = state == kPlayerPaused;
+    GlobalCallbacks::Get().pauseChanged.Invoke(isPaused);
+    BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(isPaused));
+}
+
+void SetApplicationFocus(bool focused, bool force)
+{
+    if (!GetBuildSettingsPtr() || (focused == s_IsFocused && !force))
+        return;
+    s_IsFocused = focused;
+    if (!focused)
+        GetInputManager().ResetInputAxes();
+    ScriptingInvocation invocation(GetCoreScriptingClasses().Application_InvokeFocusChanged);
+    invocation.AddBoolean(focused);
+    invocation.InvokeChecked();
+    BroadcastMessageToAllGameObjects(kOnApplicationFocus, MessageArgument(focused));
+}
+
+bool IsApplicationFocused()
+{
+    return s_IsFocused;
+}
+
+void SendInitialPauseAndFocus()
+{
+    BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(GetPlayerPauseState() == kPlayerPaused));
+    SetApplicationFocus(s_IsFocused, true);
+}
+
+bool ShouldRunInBackground()
+{
+    return GetRunInBackground();
+}
+
+bool GetRunInBackground()
+{
+    const PlayerSettings* settings = GetPlayerSettingsPtr();
+    return settings && settings->runInBackground;
+}
+
+void SetRunInBackground(bool value)
+{
+    PlayerSettings& settings = GetPlayerSettings();
+    if (settings.runInBackground != value)
+    {
+        settings.runInBackground = value;
+        ReportObjectChanged(&settings);
+    }
+    if (value)
+        SetPlayerPause(kPlayerRunning, true);
+}

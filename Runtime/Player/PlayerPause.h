@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+
+// Whether the game goes on, and whether it has the user's attention. The platform tells; scripts hear of it and may ask
+// to go on in the background. Main thread only.
+
+/// While paused, losing the focus changes nothing. `notify`: scripts are told, unless it is for the lost focus.
+void SetPlayerPause(PlayerPauseState state, bool notify);
+
+/// `force`: scripts are told although nothing changes.
+void SetApplicationFocus(bool focused, bool force);
+bool IsApplicationFocused();
+
+/// Tells scripts how things stand, once the first scene is there.
+void SendInitialPauseAndFocus();
+
+/// The game goes on while the application is inactive, because the player settings or a VR device want it.
+bool ShouldRunInBackground();
+bool GetRunInBackground(); ///< the player settings alone
+void SetRunInBackground(bool value);

@@ -1,0 +1,67 @@
+#include "Runtime/Player/PlayerQuit.h"
+
+#include "Platform/macOS/PlayerPrefs.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/InitializeEngine.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerPause.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+static MessageIdentifier kOnApplicationQuit("OnApplicationQuit", kMessageToScripts);
+
+static bool DoScriptsWantToQuit()
+{
+    return ScriptingInvocation(GetCoreScriptingClasses().Application_Internal_ApplicationWantsToQuit).InvokeBoolean();
+}
+
+bool ConfirmPlayerQuit(bool force)
+{
+    if (!HasManagerInContext(kPlayerSettings))
+        return true;
+
+    InputManager& input = GetInputManager();
+    const bool isFinal = !input.IsQuitRequested() || input.ShouldQuit();
+    input.RequestQuit(0);
+    const MonoManager* scripts = GetMonoManager();
+    if (scripts && !scripts->IsDestroying() && !DoScriptsWantToQuit() && !force)
+        input.CancelQuit();
+    BroadcastMessageToAllGameObjects(kOnApplicationQuit, MessageArgument());
+    if (!force && !input.IsQuitRequested() && !input.ShouldQuit()) // the message's receivers may have cancelled, too
+        return false;
+
+    const CoreScriptingClasses& classes = GetCoreScriptingClasses();
+    ScriptingInvocation(isFinal ? classes.Application_Internal_ApplicationQuit
+                                : classes.Application_Internal_ApplicationUnload)
+        .InvokeChecked();
+    // Provisional: the audio module must hear of it, the screen manager free the cursor, and the preload manager stop.
+    GlobalCallbacks::Get().quitConfirmed.Invoke();
+    GetSceneManager().CancelPendingSceneLoads();
+    return true;
+}
+
+bool PlayerCleanup(bool force)
+{
+    SetPlayerPause(kPlayerPaused, false);
+    if (!ConfirmPlayerQuit(force))
+    {
+        SetPlayerPause(kPlayerRunning, false);
+        return false;
+    }
+    GlobalCallbacks::Get().playerCleanup.Invoke();
+    ShutdownPlayerLoop();
+    PlayerPrefs::Sync();
+    CleanupEngine();
+    CleanupPersistentManager();
+    CleanupScriptingRuntime();
+    DestroyJobSystem();
+    return true;
+}

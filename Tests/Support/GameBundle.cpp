@@ -1,0 +1,32 @@
+#include "Tests/Support/GameBundle.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sys/wait.h>
+
+namespace fs = std::filesystem;
+
+GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Game.app/Contents")
+{
+    const fs::path build = TEST_BUILD_FOLDER;
+    fs::create_directories(contents + "/MacOS");
+    fs::create_directories(contents + "/Frameworks");
+    fs::copy(build / "Sample.app/Contents/MacOS/Sample", contents + "/MacOS/Game"); // a link would lead out of here
+    fs::create_symlink(build / "lib/QuarnPlayer.dylib", contents + "/Frameworks/QuarnPlayer.dylib");
+    fs::create_symlink(scriptLibrary, contents + "/Frameworks/GameAssembly.dylib");
+    data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
+}
+
+int GameBundle::Play(const std::string& arguments)
+{
+    GameData::WriteDataFolder(contents + "/Resources/Data", data);
+    const std::string outputFile = folder / "output";
+    const std::string command = "HOME='" + folder.GetPath() + "' timeout 60 '" + contents + "/MacOS/Game' " +
+                                arguments + " >'" + outputFile + "' 2>&1 </dev/null";
+    const int status = system(command.c_str());
+    std::ifstream file(outputFile, std::ios::binary);
+    output.assign(std::istreambuf_iterator<char>(file), {});
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}

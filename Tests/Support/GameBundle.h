@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Tests/Support/GameData/DataFolder.h"
+#include "Tests/Support/TemporaryFolder.h"
+
+/// A finished game that a test starts as a process of its own, with a home folder of its own:
+///
+///     GameBundle game;
+///     game.data.initializeOnLoadCalls = {{"Game.dll", "Game", "Quitter", "Quit"}};
+///     EXPECT_EQ(game.Play("-batchmode -logfile -"), 7);
+///     EXPECT_THAT(game.output, HasSubstr("Initialize engine"));
+struct GameBundle
+{
+    /// Scripts: a library that engine_scripts() has built. The test's target depends on it, and on the Launcher.
+    explicit GameBundle(const std::string& scriptLibrary);
+
+    /// Writes the data as it is now. The answer is the exit code; what the game printed is in `output`.
+    int Play(const std::string& arguments = "");
+
+    TemporaryFolder folder;
+    std::string contents;      ///< the bundle's folder "Contents"
+    GameData::DataFolder data; ///< of a player without a window
+    std::string output;
+};
