@@ -1,3 +1,4 @@
+#include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
@@ -22,7 +23,6 @@ constexpr ComponentRequirement kRequirements[] = {
 
 void RegisterModule_Core()
 {
-    // Provisional: the core module's internal calls are missing.
-    static Module module{.requirements = kRequirements};
+    static Module module{.registerInternalCalls = &CoreInternalCalls::BindAll, .requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 }
