@@ -273,9 +273,8 @@ static bool CheckActive(MonoBehaviour& behaviour, const core::string& name)
 {
     if (behaviour.GetGameObjectPtr() && behaviour.GetGameObject().IsActive())
         return true;
-    LogErrorObject(behaviour.GetInstanceID(),
-                   "%s couldn't be started because the the game object '%s' is inactive!", name.c_str(),
-                   behaviour.GetName());
+    LogErrorObject(behaviour.GetInstanceID(), "%s couldn't be started because the the game object '%s' is inactive!",
+                   name.c_str(), behaviour.GetName());
     return false;
 }
 
@@ -319,16 +318,16 @@ template <class Predicate>
 static void CancelResumptions(int32_t behaviourID, Predicate predicate)
 {
     GetDelayedCallManager().CancelCallDelayed(
-        behaviourID, &Coroutine::ContinueCallback, [](void* coroutine, void* data)
-        { return (*static_cast<Predicate*>(data))(*static_cast<Coroutine*>(coroutine)); }, &predicate);
+        behaviourID, &Coroutine::ContinueCallback,
+        [](void* coroutine, void* data)
+        { return (*static_cast<Predicate*>(data))(*static_cast<Coroutine*>(coroutine)); },
+        &predicate);
 }
 
 static void CancelResumptionsOf(int32_t behaviourID, const Coroutine* stopped)
 {
-    CancelResumptions(behaviourID,
-                      [stopped](const Coroutine& coroutine) {
-                          return &coroutine == stopped || (coroutine.IsNested() && coroutine.GetWaiter() == stopped);
-                      });
+    CancelResumptions(behaviourID, [stopped](const Coroutine& coroutine)
+                      { return &coroutine == stopped || (coroutine.IsNested() && coroutine.GetWaiter() == stopped); });
 }
 
 void Coroutine::Stop()
@@ -368,8 +367,7 @@ static void StopFirst(MonoBehaviour& behaviour, Predicate predicate)
 
 void StopCoroutineByName(MonoBehaviour& behaviour, core::string_ref methodName)
 {
-    StopFirst(behaviour,
-              [methodName](const Coroutine& coroutine)
+    StopFirst(behaviour, [methodName](const Coroutine& coroutine)
               { return coroutine.GetMethod() && methodName == scripting_method_get_name(coroutine.GetMethod()); });
 }
 

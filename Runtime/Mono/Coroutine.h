@@ -11,8 +11,8 @@ class Object;
 /// A script's enumerator that a behaviour runs step by step. What it yields says when it goes on: in the next frame,
 /// after some seconds, when another coroutine or an operation in the background is done.
 ///
-/// Whoever will run it again holds a reference: a delayed call, an operation, the coroutine it waits for. Without any, it
-/// is over. Scripts hold it through an object of their class Coroutine. Main thread only.
+/// Whoever will run it again holds a reference: a delayed call, an operation, the coroutine it waits for. Without any,
+/// it is over. Scripts hold it through an object of their class Coroutine. Main thread only.
 class Coroutine
 {
 public:

@@ -9,8 +9,8 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
-#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptMethodCall.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
@@ -50,8 +50,8 @@ void MonoBehaviour::Transfer(TransferFunction& transfer)
 
     const MonoScriptCachePtr cache = m_Host.GetCache(); // reading may let go of it
     const ScriptingObjectPtr instance = m_Host.GetInstance();
-    if (instance && !TransferManagedObject(transfer, instance, cache->scriptClass, &cache->commands,
-                                           &m_Host.GetReferences()))
+    if (instance &&
+        !TransferManagedObject(transfer, instance, cache->scriptClass, &cache->commands, &m_Host.GetReferences()))
         m_Host.ReleaseInstance();
 }
 IMPLEMENT_OBJECT_TRANSFER(MonoBehaviour)

@@ -5,8 +5,8 @@
 #include "Runtime/Mono/ScriptHost.h"
 
 /// A script on a game object. It decides when the script's methods run: Awake, OnEnable, Start, the updates, OnDisable,
-/// OnDestroy, and those that answer messages of the engine. The same class carries scriptable objects, which have no game
-/// object.
+/// OnDestroy, and those that answer messages of the engine. The same class carries scriptable objects, which have no
+/// game object.
 ///
 /// A script may disable or destroy its own object in any of these methods. Main thread only, once it is loaded.
 class MonoBehaviour final : public Behaviour

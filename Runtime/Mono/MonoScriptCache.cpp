@@ -33,7 +33,7 @@ ScriptingMethodPtr ValidateOnAudioFilterRead(ScriptingMethodPtr method, Scriptin
 {
     const CommonScriptingClasses& classes = GetCommonScriptingClasses();
     return ValidateMethodParameters(method, scriptClass, {classes.singleArray, classes.int32}, context) ? method
-                                                                                                       : nullptr;
+                                                                                                        : nullptr;
 }
 
 MessageSlot s_Messages[kScriptMessageCount] = {

@@ -38,15 +38,13 @@ MonoScript* MonoScriptManager::FindMonoScriptByName(core::string_ref name)
         return known->second;
 
     const size_t dot = name.rfind('.');
-    MonoScript* script =
-        dot == core::string_ref::npos
-            ? Find([&](const MonoScript& each) { return each.GetScriptClassName() == name; })
-            : Find(
-                  [&](const MonoScript& each)
-                  {
-                      return each.GetNamespace() == name.substr(0, dot) &&
-                             each.GetScriptClassName() == name.substr(dot + 1);
-                  });
+    MonoScript* script = dot == core::string_ref::npos
+                             ? Find([&](const MonoScript& each) { return each.GetScriptClassName() == name; })
+                             : Find(
+                                   [&](const MonoScript& each) {
+                                       return each.GetNamespace() == name.substr(0, dot) &&
+                                              each.GetScriptClassName() == name.substr(dot + 1);
+                                   });
     if (script)
         m_ScriptsByName.insert(core::string(name), PPtr<MonoScript>(script));
     return script;

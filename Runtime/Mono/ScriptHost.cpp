@@ -81,8 +81,8 @@ void ScriptHost::SetScriptByInstanceID(int32_t scriptID, ScriptingObjectPtr exis
         OnScriptUnchanged();
         return;
     }
-    Object* object = CurrentThread::IsMainThread() ? Object::IDToPointer(scriptID)
-                                                   : Object::IDToPointerThreadSafe(scriptID);
+    Object* object =
+        CurrentThread::IsMainThread() ? Object::IDToPointer(scriptID) : Object::IDToPointerThreadSafe(scriptID);
     const MonoScript* script = dynamic_object_cast<MonoScript>(object);
     const bool canUse = CanUseScript(script);
     m_ScriptID = canUse ? scriptID : 0;

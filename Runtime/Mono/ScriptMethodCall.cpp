@@ -58,7 +58,8 @@ public:
         const int actual = scripting_type_get_type(scripting_class_get_type(argumentClass));
         if (expected >= kElementBoolean && expected <= kElementDouble)
         {
-            m_Pointer = expected == actual ? scripting_object_unbox(argument) : ConvertNumber(argument, actual, expected);
+            m_Pointer =
+                expected == actual ? scripting_object_unbox(argument) : ConvertNumber(argument, actual, expected);
             return m_Pointer != nullptr;
         }
         m_Pointer = expected == kElementValueType ? scripting_object_unbox(argument) : argument;

@@ -19,5 +19,4 @@ ScriptingObjectPtr InvokeMethodWithArgument(MonoBehaviour& behaviour, ScriptingM
                                             ScriptingObjectPtr argument, ScriptingExceptionPtr& exception);
 
 /// The same; an enumerator that the method returns becomes a coroutine. Null when there is none, or it is finished.
-Coroutine* CallMethodOrStartCoroutine(MonoBehaviour& behaviour, ScriptingMethodPtr method,
-                                      ScriptingObjectPtr argument);
+Coroutine* CallMethodOrStartCoroutine(MonoBehaviour& behaviour, ScriptingMethodPtr method, ScriptingObjectPtr argument);
