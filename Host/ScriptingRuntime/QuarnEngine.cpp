@@ -347,10 +347,46 @@ float Time::GetDeltaTime()
     return s_Call();
 }
 
+float Time::GetUnscaledDeltaTime()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_unscaledDeltaTime");
+    return s_Call();
+}
+
+float Time::GetTimeSinceLevelLoad()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_timeSinceLevelLoad");
+    return s_Call();
+}
+
+float Time::GetRealtimeSinceStartup()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_realtimeSinceStartup");
+    return s_Call();
+}
+
 float Time::GetFixedDeltaTime()
 {
     static InternalCall<float()> s_Call("QuarnEngine.Time::get_fixedDeltaTime");
     return s_Call();
+}
+
+void Time::SetFixedDeltaTime(float seconds)
+{
+    static InternalCall<void(float)> s_Call("QuarnEngine.Time::set_fixedDeltaTime");
+    s_Call(seconds);
+}
+
+float Time::GetTimeScale()
+{
+    static InternalCall<float()> s_Call("QuarnEngine.Time::get_timeScale");
+    return s_Call();
+}
+
+void Time::SetTimeScale(float scale)
+{
+    static InternalCall<void(float)> s_Call("QuarnEngine.Time::set_timeScale");
+    s_Call(scale);
 }
 
 int32_t Time::GetFrameCount()
@@ -363,6 +399,42 @@ void Application::Quit(int32_t exitCode)
 {
     static InternalCall<void(int32_t)> s_Call("QuarnEngine.Application::Quit");
     s_Call(exitCode);
+}
+
+void Application::CancelQuit()
+{
+    static InternalCall<void()> s_Call("QuarnEngine.Application::CancelQuit");
+    s_Call();
+}
+
+std::string Application::GetProductName()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Application::get_productName");
+    return s_Call()->Utf8();
+}
+
+std::string Application::GetCompanyName()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Application::get_companyName");
+    return s_Call()->Utf8();
+}
+
+std::string Application::GetStreamingAssetsPath()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Application::get_streamingAssetsPath");
+    return s_Call()->Utf8();
+}
+
+std::string Application::GetEngineVersion()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Application::get_quarnVersion");
+    return s_Call()->Utf8();
+}
+
+std::string Application::GetCommandLineValue(std::string_view option)
+{
+    static InternalCall<String*(String*)> s_Call("QuarnEngine.Application::GetValueForARGV");
+    return s_Call(String::New(option))->Utf8();
 }
 
 RequireComponent::RequireComponent(TypeGetter first, TypeGetter second, TypeGetter third)

@@ -237,17 +237,33 @@ struct Debug
     static void LogException(System::Exception* exception, Object* context = nullptr);
 };
 
+/// In seconds. Inside FixedUpdate, time and delta are those of the fixed step.
 struct Time
 {
     static float GetTime();
     static float GetDeltaTime();
+    static float GetUnscaledDeltaTime();
+    static float GetTimeSinceLevelLoad();
+    static float GetRealtimeSinceStartup();
     static float GetFixedDeltaTime();
+    static void SetFixedDeltaTime(float seconds);
+    static float GetTimeScale();
+    static void SetTimeScale(float scale); ///< 0 stops the game's clock
     static int32_t GetFrameCount();
 };
 
 struct Application
 {
     static void Quit(int32_t exitCode = 0);
+
+    static void CancelQuit();
+
+    static std::string GetProductName();
+    static std::string GetCompanyName();
+    static std::string GetStreamingAssetsPath();
+    static std::string GetEngineVersion();
+    /// What stands behind an option of the command line; empty when there is nothing.
+    static std::string GetCommandLineValue(std::string_view option);
 
     /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
     static void SetQuitCheck(bool (*mayQuit)());

@@ -7,6 +7,7 @@ class AwakeFromLoadQueue;
 enum LoadSceneMode : int32_t;
 class GameObject;
 class RuntimeScene;
+struct MonoScriptCache;
 
 /// The engine's events. Whoever wants to take part registers a function, often from a static constructor or while the
 /// modules register; the owner of the event invokes the array at its moment.
@@ -22,6 +23,7 @@ struct GlobalCallbacks
 
     /// When the script assemblies are open and their classes known.
     CallbackArray<> scriptsLoaded;
+    CallbackArray<MonoScriptCache&> scriptCacheCreated; ///< modules add what they know of the class
 
     /// By the log, on the logging thread. The last argument tells whether that is the main thread.
     CallbackArray<const LogEntry&, LogType, bool> logEntrySubmitted;

@@ -80,6 +80,6 @@ void Behaviour::SetEnabled(bool enabled)
     if (GetEnabled() == enabled)
         return;
     m_Enabled = enabled;
-    UpdateRegistration(enabled && GetGameObjectPtr() && GetGameObject().IsActive());
     ReportObjectChanged(this);
+    UpdateRegistration(enabled && GetGameObjectPtr() && GetGameObject().IsActive()); // last: it may destroy this
 }

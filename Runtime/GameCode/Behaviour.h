@@ -11,7 +11,10 @@ class Behaviour : public Component
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    using Component::Component;
+    Behaviour(MemLabelId label, ObjectCreationMode mode, bool enabled = false)
+        : Component(label, mode), m_Enabled(enabled)
+    {
+    }
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void Deactivate(DeactivateOperation operation) override;
@@ -31,6 +34,6 @@ public:
 private:
     void UpdateRegistration(bool shouldBeAdded);
 
-    uint8_t m_Enabled = false;
+    uint8_t m_Enabled;
     bool m_IsAdded = false;
 };

@@ -117,6 +117,7 @@ public:
     bool IsActivating() const { return m_ActivationState & kActivatingMask; }
     /// While its descendants are being activated or deactivated, which happens first.
     bool IsActivatingChildren() const { return m_ActivationState & (kActivatingChildren | kDeactivatingChildren); }
+    bool IsDeactivating() const { return m_ActivationState & (kDeactivatingChildren | kDeactivatingComponents); }
     bool IsDestroying() const { return m_ActivationState == kDestroying; }
 
     /// From here on, nobody activates the object or adds components.

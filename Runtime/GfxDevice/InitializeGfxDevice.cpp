@@ -249,8 +249,6 @@ GfxDevice* InitializeGfxDevice()
     backBuffer.color[0] = device->GetBackBufferColorSurface();
     backBuffer.depth = device->GetBackBufferDepthSurface();
     device->SetRenderTargets(backBuffer);
-    // Provisional: the player loop's steps PreLateUpdate/EndGraphicsJobsAfterScriptUpdate and
-    // PostLateUpdate/EndGraphicsJobsAfterScriptLateUpdate are to call EndGraphicsJobs. There is no player loop yet.
     return device;
 }
 

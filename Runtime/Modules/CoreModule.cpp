@@ -1,4 +1,4 @@
-#include "Runtime/Export/ApplicationBindings.h"
+#include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
@@ -19,16 +19,10 @@ constexpr ComponentRequirement kRequirements[] = {
     {"SpriteRenderer", "Transform"},
     {"SortingGroup", "Transform"},
 };
-
-// Provisional: the calls of most classes are missing.
-void RegisterInternalCalls()
-{
-    RegisterApplicationBindings();
-}
 } // namespace
 
 void RegisterModule_Core()
 {
-    static Module module{.registerInternalCalls = &RegisterInternalCalls, .requirements = kRequirements};
+    static Module module{.registerInternalCalls = &CoreInternalCalls::BindAll, .requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 }

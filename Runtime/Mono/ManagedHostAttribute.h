@@ -8,9 +8,8 @@ class ScriptHost;
 struct ManagedHostAttribute
 {
     ScriptHost* (*getHost)(Object& object);
-    /// Gives a loaded object its script, and so its script object. From a loading thread; `script` is null when
-    /// missing.
-    void (*setScript)(Object& object, int32_t scriptInstanceID, Object* script);
+    /// Gives a loaded object its script, and so its script object. From a loading thread.
+    void (*setScript)(Object& object, int32_t scriptInstanceID);
     int32_t (*getExecutionOrder)(Object& object); ///< that of the script; 0 without one
 
     static const NativeTypeRecord& GetKind();

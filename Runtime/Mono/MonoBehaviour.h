@@ -1,21 +1,87 @@
 #pragma once
 
-#include "Runtime/Core/String.h"
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Mono/Coroutine.h"
+#include "Runtime/Mono/ScriptHost.h"
 
-/// A script on a game object, or a script asset.
-// Provisional: has no data, and is not registered: references to such an object lead nowhere.
-class MonoBehaviour : public Behaviour
+/// A script on a game object. It decides when the script's methods run: Awake, OnEnable, Start, the updates, OnDisable,
+/// OnDestroy, and those that answer messages of the engine. The same class carries scriptable objects, which have no
+/// game object.
+///
+/// A script may disable or destroy its own object in any of these methods. Main thread only, once it is loaded.
+class MonoBehaviour final : public Behaviour
 {
     DECLARE_NATIVE_CLASS(MonoBehaviour, Behaviour, 114)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
-    using Behaviour::Behaviour;
+    MonoBehaviour(MemLabelId label, ObjectCreationMode mode);
 
-    void AddToManager() override {}
-    void RemoveFromManager() override {}
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    bool IsScriptInstance() const override { return true; }
+    const char* GetName() const override;
+    void SetName(const char* name) override;
+    bool HasScriptData() const override { return true; }
 
-    bool IsDestroying() const { return false; }
-    core::string GetScriptClassName() const { return {}; }
-    ScriptingClassPtr GetScriptClass() const { return nullptr; }
+    uint32_t GetImplementedMessageMask() override;
+    void WillDestroyComponent() override;
+    void Deactivate(DeactivateOperation operation) override;
+
+    void Update() override { CallUpdateMethod(kScriptUpdate); }
+    void FixedUpdate() override { CallUpdateMethod(kScriptFixedUpdate); }
+    void LateUpdate() override { CallUpdateMethod(kScriptLateUpdate); }
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    ScriptHost& GetScriptHost() { return m_Host; }
+    const ScriptHost& GetScriptHost() const { return m_Host; }
+    ScriptingClassPtr GetScriptClass() const { return m_Host.GetClass(); }
+    core::string GetScriptClassName() const { return m_Host.GetScriptClassName(); }
+    bool IsDestroying() const { return m_IsDestroying; }
+
+    /// For one that was just made by code.
+    void ResetAndAwake(bool awake);
+
+    bool GetUseGUILayout() const { return m_UseGUILayout; }
+    void SetUseGUILayout(bool use) { m_UseGUILayout = use; }
+    /// The script holds a token that ends when the behaviour is destroyed.
+    void OnCancellationTokenCreated() { m_HasCancellationToken = true; }
+
+    IntrusiveList<Coroutine>& GetCoroutines() { return m_Coroutines; } ///< running, the oldest first
+    void StopAllCoroutines();
+
+    static void InitializeClass();
+
+private:
+    bool CanRun() const;
+    bool IsScriptableObject() const;
+    bool IsLiveStateMachineBehaviour() const;
+
+    // What follows returns false when the script has destroyed the behaviour: then `this` is gone.
+    bool Call(ScriptMessage message);
+    bool CallAwake();
+    bool CallOnEnable();
+    bool CallOnDisable();
+    bool StartOnce();
+
+    void CallUpdateMethod(ScriptMessage message);
+    void RegisterInLists();
+    void UnlinkFromLists();
+    static int32_t DelayedStartCall(Object* object, void* userData);
+    static void HandleMessage(Object* receiver, int32_t messageID, MessageArgument& argument);
+    static bool CanHandleMessage(Object* receiver, int32_t messageID, MessageArgument& argument);
+
+    core::string m_Name; // of scriptable objects
+    ScriptHost m_Host{*this};
+    IntrusiveList<Coroutine> m_Coroutines;
+    BehaviourListNode m_UpdateNode{this};
+    BehaviourListNode m_FixedUpdateNode{this};
+    BehaviourListNode m_LateUpdateNode{this};
+    bool m_DidAwake = false;
+    bool m_DidStart = false;
+    bool m_IsInManagers = false;
+    bool m_IsDestroying = false;
+    bool m_UseGUILayout = true;
+    bool m_HasCancellationToken = false;
 };

@@ -123,7 +123,7 @@ void MonoManager::Transfer(TransferFunction& transfer)
     transfer.SetVersion(3);
     StoredAsMap scriptHashes{m_ScriptHashes};
     StoredAsMap runtimeClassHashes{m_RuntimeClassHashes};
-    StoredAsSet<PPtr<MonoScript>> scripts{m_Scripts};
+    StoredAsSet<PPtr<MonoScript>> scripts{m_ScriptManager.GetScripts()};
     transfer.Transfer(scriptHashes, "m_ScriptHashes");
     transfer.Transfer(runtimeClassHashes, "m_RuntimeClassHashes");
     transfer.Transfer(scripts, "m_Scripts");

@@ -1,13 +1,15 @@
 #pragma once
 
 #include "Runtime/BaseClasses/GameManager.h"
-#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/Core/HashMap.h"
+#include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
-class MonoScript;
+#include <memory>
+
+struct MonoScriptCache;
 
 /// Opens the game's script assemblies when "globalgamemanagers" is loaded, and knows from then on which script class
 /// belongs to which native class. Main thread, but for the lookups.
@@ -42,7 +44,13 @@ public:
     Hash128 FindScriptHash(const Hash128& key) const;
     Hash128 FindRuntimeClassHash(const NativeTypeRecord& type) const;
 
-    dynamic_array<PPtr<MonoScript>>& GetScripts() { return m_Scripts; }
+    MonoScriptManager& GetScriptManager() { return m_ScriptManager; }
+    /// What is known of a script class; see GetOrCreateMonoScriptCache.
+    std::weak_ptr<MonoScriptCache>& GetScriptCacheOfClass(ScriptingClassPtr scriptClass)
+    {
+        return m_ScriptCaches[scriptClass];
+    }
+    const dynamic_array<ScriptingImagePtr>& GetAssemblyImages() const { return m_AssemblyImages; }
 
     /// Scripts must not be called any more.
     bool IsDestroying() const { return m_IsDestroying; }
@@ -60,7 +68,8 @@ private:
 
     dynamic_array<std::pair<Hash128, Hash128>> m_ScriptHashes;                       // by key
     dynamic_array<std::pair<const NativeTypeRecord*, Hash128>> m_RuntimeClassHashes; // by type
-    dynamic_array<PPtr<MonoScript>> m_Scripts;
+    MonoScriptManager m_ScriptManager;
+    core::hash_map<ScriptingClassPtr, std::weak_ptr<MonoScriptCache>> m_ScriptCaches;
 
     dynamic_array<ScriptingImagePtr> m_AssemblyImages;
     core::hash_map<core::string, int32_t> m_AssemblyIndices; // by name, with and without ".dll"

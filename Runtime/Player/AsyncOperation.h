@@ -51,6 +51,7 @@ public:
     /// case, exactly once.
     void SetCompletionCallback(CompletionCallback callback, const Object* object, void* userData, Cleanup cleanup);
     void SetCallbackObject(const Object* object);
+    bool HasCompletionCallback() const { return m_Completion.callback != nullptr; }
     /// Nobody waits any more.
     void ClearCompletionCallback();
 

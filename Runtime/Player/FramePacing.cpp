@@ -1,7 +1,45 @@
 #include "Runtime/Player/FramePacing.h"
 
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Modules/XRDeviceInfoInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/GarbageCollector.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Threads/ProcessorPause.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+namespace
+{
+ProfilerMarker s_WaitForTargetFPS("WaitForTargetFPS", kProfilerVSync);
+
+/// Each frame stays on the screen for so many refreshes; 0 when frames don't follow the display.
+int32_t GetVSyncCount()
+{
+    const QualitySettings* settings = GetQualitySettingsPtr();
+    return settings && !IsBatchmode() ? settings->GetCurrent().vSyncCount : 0;
+}
+
+float GetDisplayRefreshRate()
+{
+    return 60; // Provisional: the screen manager is missing, which knows.
+}
+} // namespace
+
+float GetActualTargetFrameRate()
+{
+    XRDeviceInfoInterface* xrDevice = GetXRDeviceInfoInterface();
+    const int32_t vSyncCount = xrDevice && xrDevice->ControlsVSync() ? 0 : GetVSyncCount();
+    const float rate = vSyncCount > 0 ? GetDisplayRefreshRate() / vSyncCount : GetTargetFrameRate();
+    return rate > 0 ? rate : -1;
+}
 
 int32_t GetRenderFrameInterval()
 {
@@ -11,4 +49,83 @@ int32_t GetRenderFrameInterval()
     if (invocation.method)
         invocation.Invoke();
     return interval;
+}
+
+float GetEffectiveRenderFrameRate()
+{
+    const float rate = GetActualTargetFrameRate();
+    return rate > 0 ? rate / GetRenderFrameInterval() : -1;
+}
+
+FramePacingMode GetFramePacingMode()
+{
+    if (XRDeviceInfoInterface* xrDevice = GetXRDeviceInfoInterface())
+        return xrDevice->ControlsVSync() ? FramePacingMode::None : FramePacingMode::TargetFrameRate;
+    if (const int32_t vSyncCount = GetVSyncCount(); vSyncCount > 0)
+        return vSyncCount <= GetGraphicsCaps().m_MaxVSyncCount ? FramePacingMode::VSync
+                                                               : FramePacingMode::TargetFrameRate;
+    return GetActualTargetFrameRate() > 0 ? FramePacingMode::TargetFrameRate : FramePacingMode::None;
+}
+
+void TimeManager::NotifyFramePhase(FramePhase phase)
+{
+    const FramePacingMode mode = GetFramePacingMode();
+    if (phase == FramePhase::TimeUpdate && mode == FramePacingMode::None)
+    {
+        GarbageCollectorFrameStep();
+    }
+    else if (phase == FramePhase::TimeUpdate && mode == FramePacingMode::TargetFrameRate)
+    {
+        WaitForTargetFPS(mode);
+        StampFrame();
+    }
+    else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)
+    {
+        WaitForTargetFPS(mode);
+    }
+    else if (phase == FramePhase::AfterPresent && mode == FramePacingMode::VSync)
+    {
+        StampFrame();
+    }
+}
+
+void TimeManager::StampFrame()
+{
+    m_LastFrameStamp = GetTimeSinceStartup();
+    m_FrameStamps[m_FrameCount % std::size(m_FrameStamps)] = m_LastFrameStamp;
+    s_WaitForTargetFPS.EndSample();
+}
+
+/// The shortest time between two frames of late; 0 when there were none.
+double TimeManager::GetVSyncInterval() const
+{
+    double shortest = 0;
+    for (size_t i = 1; i < std::size(m_FrameStamps); ++i)
+    {
+        const double interval = m_FrameStamps[i] - m_FrameStamps[i - 1];
+        if (interval > 0 && (shortest == 0 || interval < shortest))
+            shortest = interval;
+    }
+    return shortest;
+}
+
+void TimeManager::WaitForTargetFPS(FramePacingMode mode)
+{
+    constexpr double kCollectorMargin = 0.001; // its steps end late
+    constexpr double kSleepMargin = 0.0001;    // and so does sleep: the rest is waited for awake
+
+    s_WaitForTargetFPS.BeginSample(); // until StampFrame
+    const double interval = mode == FramePacingMode::VSync ? GetVSyncInterval() : 1.0 / GetActualTargetFrameRate();
+    if (!(interval > 0))
+        return;
+
+    const auto getElapsed = [this] { return GetTimeSinceStartup() - m_LastFrameStamp; };
+    if (IsGarbageCollectorIncremental())
+        CollectIncrementalFor(int64_t(std::max(kCollectorMargin, interval - getElapsed() - kCollectorMargin) * 1e9));
+    if (mode == FramePacingMode::VSync)
+        return;
+
+    std::this_thread::sleep_for(std::chrono::duration<double>(interval - getElapsed() - kSleepMargin));
+    while (getElapsed() < interval)
+        ProcessorPause();
 }

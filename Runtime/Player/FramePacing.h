@@ -2,7 +2,8 @@
 
 #include <cstdint>
 
-// How fast frames follow each other. Scripts set a target, which holds unless the display paces the frames.
+// How fast frames follow each other. Either the display paces them, by vertical sync, or the time manager holds each
+// frame back until it is due. Scripts may set a target for it.
 
 inline int32_t s_TargetFrameRate = -1;
 
@@ -16,5 +17,26 @@ inline void SetTargetFrameRate(int32_t rate)
     s_TargetFrameRate = rate;
 }
 
+/// The rate that frames are held to, by whichever means; -1 without one.
+float GetActualTargetFrameRate();
+
 /// Scripts may have only every second frame rendered, or every third, and so on.
 int32_t GetRenderFrameInterval();
+/// How many frames a second that leaves; -1 without a target.
+float GetEffectiveRenderFrameRate();
+
+enum class FramePacingMode
+{
+    None,
+    TargetFrameRate, ///< the time manager waits
+    VSync,           ///< the graphics device waits, until the display takes the frame
+};
+FramePacingMode GetFramePacingMode();
+
+/// The moments at which somebody may wait: see TimeManager::NotifyFramePhase.
+enum class FramePhase
+{
+    BeforePresent, ///< the device is going to wait for the display
+    AfterPresent,
+    TimeUpdate, ///< a new frame begins
+};

@@ -3,6 +3,9 @@
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 
+enum class FramePacingMode;
+enum class FramePhase;
+
 /// The values of one clock, in seconds.
 struct TimeHolder
 {
@@ -73,6 +76,9 @@ public:
     void DidLoadLevel();          ///< the time it took does not count
     void ResetDeltaAfterPause() { m_UseDefaultDelta = true; }
 
+    /// Whoever comes to one of these moments tells so, and may be held up: see FramePacing.h.
+    void NotifyFramePhase(FramePhase phase);
+
     /// Everything but the settings, packed without gaps, for clusters whose nodes share one clock.
     template <class TransferFunction>
     void TransferRuntimeState(TransferFunction& transfer);
@@ -80,6 +86,9 @@ public:
 private:
     void StartClocks(bool playing);
     double ChooseGameTime(double now) const;
+    void StampFrame();
+    double GetVSyncInterval() const;
+    void WaitForTargetFPS(FramePacingMode mode);
 
     TimeHolder m_FixedTime; // its delta is the fixed timestep
     TimeHolder m_DynamicTime;
@@ -98,6 +107,7 @@ private:
     float m_MaximumTimestep = 1.0f / 3;
     float m_MaximumParticleTimestep = 0.03f;
     double m_LastFrameStamp = 0;
+    double m_FrameStamps[100] = {}; // of the last frames, in turn
 };
 
 inline TimeManager* GetTimeManagerPtr()

@@ -67,7 +67,10 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     if (host && script.pathID != 0)
     {
         const int32_t scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
-        host->setScript(*object, scriptID, scriptID != 0 ? PreallocateObjectThreaded(scriptID) : nullptr);
+        // The script must be there whole: it knows the class of the script object that is filled next.
+        if (scriptID != 0 && !Object::IDToPointerThreadSafe(scriptID))
+            ReadObjectThreaded(scriptID);
+        host->setScript(*object, scriptID);
     }
     return object;
 }

@@ -9,7 +9,6 @@
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/PlayerLoop/NativePlayerLoopSystem.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <utility>
 
@@ -208,10 +207,4 @@ void ShutdownPlayerLoop()
         FreeScriptLoop(loop);
     s_State.current = s_State.pending = nullptr;
     s_State.isSetFromScripts = false;
-}
-
-void InstallPlayerLoopCallbacks()
-{
-    SetPlayerLoopStep(PlayerLoopSystem::TimeUpdate_WaitForLastPresentationAndUpdateTime,
-                      [] { GetTimeManager().Update(GetTimeSinceStartup()); });
 }

@@ -1,42 +1,279 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/PlayerLoop/NativePlayerLoopSystem.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <string>
 #include <vector>
 
 namespace
 {
-std::vector<size_t> s_Trace;
-
-template <size_t... systems>
-void TraceAllSteps(std::index_sequence<systems...>)
+std::string s_Trace;
+std::string TakeTrace()
 {
-    (SetPlayerLoopStep(PlayerLoopSystem(systems), [] { s_Trace.push_back(systems); }), ...);
+    return std::exchange(s_Trace, "");
 }
+template <char name>
+void Note()
+{
+    s_Trace += name;
+}
+
+/// Notes its turns, and the keys it sees.
+class Player final : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(Player, Behaviour, 5310)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using Behaviour::Behaviour;
+
+    void AddToManager() override
+    {
+        GetBehaviourManager().AddBehaviour(m_Update, 0);
+        GetFixedBehaviourManager().AddBehaviour(m_FixedUpdate, 0);
+        GetLateBehaviourManager().AddBehaviour(m_LateUpdate, 0);
+    }
+    void RemoveFromManager() override {}
+    void Update() override { s_Trace += GetInputManager().GetKeyDown(kKeySpace) ? "jump " : "update "; }
+    void FixedUpdate() override { s_Trace += "fixed "; }
+    void LateUpdate() override { s_Trace += "late "; }
+
+private:
+    BehaviourListNode m_Update{this};
+    BehaviourListNode m_FixedUpdate{this};
+    BehaviourListNode m_LateUpdate{this};
+};
+template <class TransferFunction>
+void Player::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+}
+IMPLEMENT_OBJECT_TRANSFER(Player)
+REGISTER_NATIVE_CLASS(Player, "Test")
+
+class TracingDevice final : public NullGfxDevice
+{
+public:
+    TracingDevice() : NullGfxDevice(kMemGfxDevice) {}
+    bool SkipsPresentBeforeUpdate() override { return skipsPresentBeforeUpdate; }
+    void BeginFrame() override
+    {
+        NullGfxDevice::BeginFrame();
+        s_Trace += "begin ";
+    }
+    void EndFrame() override
+    {
+        NullGfxDevice::EndFrame();
+        s_Trace += "end ";
+    }
+    void PresentFrame() override { s_Trace += "present "; }
+    void InvokeFrameCallbacks() override { s_Trace += "finish "; }
+
+    bool skipsPresentBeforeUpdate = false;
+};
 
 struct PlayerLoopTest : testing::Test, GameObjectSystem
 {
+    PlayerLoopTest()
+    {
+        SetManagerPtrInContext(kInputManager, MakeObject<InputManager>());
+        SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+        QualitySettings* quality = MakeObject<QualitySettings>();
+        quality->Reset();
+        SetManagerPtrInContext(kQualitySettings, quality);
+        InitializeAsyncUploadManager();
+        SetGfxDevice(&device);
+        SetGfxDeviceThreadLocal(&device);
+        SetRealGfxDevice(&device);
+        GetTimeManager().SetCaptureDeltaTime(0.02f);
+        s_Trace.clear();
+    }
     ~PlayerLoopTest()
     {
         ShutdownPlayerLoop();
         std::fill(std::begin(g_PlayerLoopStepTable), std::end(g_PlayerLoopStepTable), nullptr);
-        s_Trace.clear();
+        g_PlayerLoopHooks = {};
+        SetGfxDevice(nullptr);
+        SetGfxDeviceThreadLocal(nullptr);
+        SetRealGfxDevice(nullptr);
+        CleanupAsyncUploadManager();
     }
+
+    static std::string RunFrame()
+    {
+        BeginPlayerLoopFrame();
+        PlayerLoop();
+        return TakeTrace();
+    }
+
+    TracingDevice device;
 };
+
+template <size_t... systems>
+void TraceAllSteps(std::index_sequence<systems...>)
+{
+    (SetPlayerLoopStep(PlayerLoopSystem(systems), [] { s_Trace += std::to_string(systems) + " "; }), ...);
+}
 } // namespace
 
 TEST_F(PlayerLoopTest, RunsAllSystemsInOrder)
 {
     TraceAllSteps(std::make_index_sequence<kPlayerLoopSystemCount>());
+    SetPlayerLoopStep(PlayerLoopSystem::Update_DirectorUpdate, &PlayerLoop);
+    std::string expected;
+    const auto addSteps = [&](int first, int end)
+    {
+        for (int i = first; i < end; ++i)
+            if (i != int(PlayerLoopSystem::Update_DirectorUpdate))
+                expected += std::to_string(i) + " ";
+    };
+    CapturedLog log;
     BeginPlayerLoopFrame();
-    EXPECT_EQ(s_Trace, std::vector<size_t>{0});
+    EXPECT_EQ(TakeTrace(), "0 ");
+
+    GetTimeManager().Update(0);
+    log.TakeText();
     PlayerLoop();
-    std::vector<size_t> expected;
-    for (size_t i = 0; i < kPlayerLoopSystemCount; ++i)
-        expected.push_back(i);
-    EXPECT_EQ(s_Trace, expected);
+    addSteps(1, 39);
+    addSteps(39, 52);
+    addSteps(39, 52);
+    addSteps(52, 123);
+    EXPECT_EQ(TakeTrace(), expected);
+    EXPECT_TRUE(log.GetText().starts_with("An abnormal situation has occurred")) << log.GetText();
 }
+
+TEST_F(PlayerLoopTest, ScriptsReplaceTheLoop)
+{
+    SetPlayerLoopStep(PlayerLoopSystem::Update_DirectorUpdate, &Note<'d'>);
+    RunFrame();
+
+    const auto cell = [](PlayerLoopSystem system) { return &g_PlayerLoopStepTable[size_t(system)]; };
+    static int s_Passes;
+    const PlayerLoopSystemInternal loop[] = {
+        {.numSubSystems = 4},
+        {.updateFunction = cell(PlayerLoopSystem::Update_DirectorUpdate)},
+        {.loopConditionFunction = [] { return s_Passes-- > 0; }, .numSubSystems = 1},
+        {.updateFunction = cell(PlayerLoopSystem::Update_ScriptRunDelayedTasks)},
+        {.updateFunction = cell(PlayerLoopSystem::Update_DirectorUpdate)},
+    };
+    SetPlayerLoop(std::span(loop).first(2)); // the next one takes its place
+    SetPlayerLoop(loop);
+    EXPECT_EQ(GetCurrentPlayerLoop().size(), 5u);
+    PlayerLoop();
+    EXPECT_EQ(TakeTrace(), "d"); // the old loop, until the next frame begins
+
+    s_Passes = 3;
+    SetPlayerLoopStep(PlayerLoopSystem::Update_ScriptRunDelayedTasks, &Note<'t'>); // also for copied loops
+    EXPECT_EQ(RunFrame(), "dtttd");
+    SetPlayerLoop({});
+    EXPECT_EQ(GetCurrentPlayerLoop().size(), 5u);
+    EXPECT_EQ(RunFrame(), "dd");
+
+    ShutdownPlayerLoop();
+    EXPECT_EQ(GetCurrentPlayerLoop().size(), 132u);
+    EXPECT_EQ(RunFrame(), "td");
+    EXPECT_EQ(GetDefaultPlayerLoop().size(), 132u);
+}
+
+TEST_F(PlayerLoopTest, RunsTheGame)
+{
+    InstallPlayerLoopCallbacks();
+    SetBatchmode(true);
+    RunFrame();
+    Player* player = MakeObject<Player>();
+    player->AddToManager();
+    const auto callLater = [&](uint32_t mode, const char* name)
+    {
+        GetDelayedCallManager().CallDelayed(
+            [](Object*, void* data)
+            {
+                s_Trace += static_cast<const char*>(data);
+                return 0;
+            },
+            player->GetInstanceID(), const_cast<char*>(name), nullptr, mode, 0);
+    };
+    callLater(kRunFixedFrameRate, "delayedFixed ");
+    callLater(kRunDynamicFrameRate, "delayed ");
+    callLater(kRunStartupFrame, "startup ");
+    callLater(kEndOfFrame, "endOfFrame ");
+    g_PlayerLoopHooks.xrFrameStarted = [] { s_Trace += "started "; };
+    g_PlayerLoopHooks.xrEndOfFrame = [] { s_Trace += "xrEnd "; };
+    struct Release : EndOfFrameCallback
+    {
+        void Run() override { s_Trace += "release "; }
+    } release;
+    EndOfFrameCallbacks::Get().Enqueue(&release);
+    GetInputManager().SetKeyState(kKeySpace, true);
+
+    EXPECT_EQ(RunFrame(), "finish startup fixed delayedFixed jump delayed late started endOfFrame xrEnd release ");
+    EXPECT_EQ(RunFrame(), "finish fixed update late started xrEnd ");
+
+    // A text field that takes the focus takes the keys.
+    SetPlayerLoopStep(PlayerLoopSystem::Update_DirectorUpdate, [] { GetInputManager().SetTextFieldInput(true); });
+    EXPECT_TRUE(GetInputManager().GetKey(kKeySpace));
+    RunFrame();
+    EXPECT_FALSE(GetInputManager().GetKey(kKeySpace));
+    SetBatchmode(false);
+}
+
+TEST_F(PlayerLoopTest, ShowsFrames)
+{
+    InstallPlayerLoopCallbacks();
+    SetPresentAfterDrawPending(true);
+    SetFrameAwaitingPresent(false);
+    // The first frame at once, the others when the next one begins.
+    EXPECT_EQ(RunFrame(), "begin end finish present ");
+    EXPECT_EQ(RunFrame(), "begin end ");
+    EXPECT_EQ(RunFrame(), "finish present begin end ");
+    device.skipsPresentBeforeUpdate = true;
+    EXPECT_EQ(RunFrame(), "begin end finish present ");
+    EXPECT_EQ(RunFrame(), "begin end finish present ");
+
+    SetBatchmode(true);
+    EXPECT_EQ(RunFrame(), "finish ");
+    SetBatchmode(false);
+}
+
+#ifndef ENGINE_SANITIZER
+static int s_AllocationCount;
+extern "C" void* __libc_malloc(size_t size);
+extern "C" void* malloc(size_t size)
+{
+    ++s_AllocationCount;
+    return __libc_malloc(size);
+}
+
+TEST_F(PlayerLoopTest, AllocatesNothingInAFrame)
+{
+    InstallPlayerLoopCallbacks();
+    RunFrame();
+    s_Trace.reserve(1000);
+    const int before = s_AllocationCount;
+    for (int i = 0; i < 100; ++i)
+    {
+        BeginPlayerLoopFrame();
+        PlayerLoop();
+        s_Trace.clear();
+    }
+    EXPECT_EQ(s_AllocationCount, before);
+}
+#endif

@@ -1,4 +1,0 @@
-#pragma once
-
-/// The calls of the script class "QuarnEngine.Application".
-void RegisterApplicationBindings();

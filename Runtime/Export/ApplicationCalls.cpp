@@ -1,0 +1,153 @@
+#include "Runtime/Core/BootConfigData.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/EngineVersion.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Core/VersionNumber.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Logging/LogFile.h"
+#include "Runtime/Logging/LogType.h"
+#include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/DataFolder.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+namespace
+{
+/// Hands each message to the scripts' own listeners, on the thread that logs it.
+void CallLogCallback(const LogEntry& entry, LogType logType, bool isMainThread)
+{
+    if (!GetMonoManager() || !IsScriptingRuntimeRunning())
+        return;
+    ScopedThreadAttach attach;
+    ScriptingInvocation invocation(GetCoreScriptingClasses().Application_CallLogCallback);
+    invocation.AddString(entry.message);
+    invocation.AddString(entry.shortStackTrace);
+    invocation.AddInt(logType);
+    invocation.AddBoolean(isMainThread);
+    invocation.logExceptions = false;
+    ScriptingExceptionPtr exception = nullptr;
+    invocation.InvokeChecked(&exception);
+    if (exception)
+        LogScriptingException(exception, 0);
+}
+
+void SetLogCallbackDefined(bool defined)
+{
+    auto& callbacks = GlobalCallbacks::Get().logEntrySubmitted;
+    if (!defined)
+        callbacks.Unregister(&CallLogCallback);
+    else if (!callbacks.IsRegistered(&CallLogCallback))
+        callbacks.Register(&CallLogCallback);
+}
+
+const char* GetBuildGUID()
+{
+    const char* guid = GetBootConfigValue("build-guid");
+    return guid ? guid : "00000000000000000000000000000000";
+}
+
+void SetBuildTags(ScriptingArrayPtr tags)
+{
+    dynamic_array<core::string> converted;
+    ScriptingStringArrayToStrings(converted, tags);
+    GetBuildSettings().buildTags = std::move(converted);
+}
+
+void BindLifeCycle()
+{
+    BindInternalCall("QuarnEngine.Application::Quit",
+                     [](int32_t exitCode) { GetInputManager().RequestQuit(exitCode); });
+    BindInternalCall("QuarnEngine.Application::CancelQuit", [] { GetInputManager().CancelQuit(); });
+    BindInternalCall("QuarnEngine.Application::Unload", []
+                     { LogWarning("Application.Unload is only supported on iOS, Android and Windows Store apps."); });
+    BindInternalCall<&IsPlaying>("QuarnEngine.Application::get_isPlaying");
+    BindInternalCall("QuarnEngine.Application::IsPlaying", [](Object& object) { return IsPlaying(); });
+    BindInternalCall<&IsBatchmode>("QuarnEngine.Application::get_isBatchMode");
+    BindInternalCall<&IsRunningTests>("QuarnEngine.Application::get_isTestRun");
+    BindInternalCall<&IsInteractiveSession>("QuarnEngine.Application::get_isHumanControllingUs");
+    BindInternalCall("QuarnEngine.Application::get_runInBackground",
+                     [] { return GetPlayerSettingsPtr() && GetPlayerSettings().runInBackground; });
+    BindInternalCall("QuarnEngine.Application::HasUserAuthorization", [](int32_t mode) { return true; });
+    BindInternalCall("QuarnEngine.Application::HasARGV",
+                     [](const core::string& name) { return HasCommandLineArgument(name); });
+    BindInternalCall<&GetCommandLineArgumentValue>("QuarnEngine.Application::GetValueForARGV");
+}
+
+void BindIdentity()
+{
+    BindInternalCall("QuarnEngine.Application::get_streamingAssetsPath",
+                     [] { return AppendPathName(GetDataFolder(), "StreamingAssets"); });
+    BindInternalCall<&GetLogFilePath>("QuarnEngine.Application::get_consoleLogPath");
+    BindInternalCall("QuarnEngine.Application::get_absoluteURL", [] { return GetPlayerSettings().absoluteURL; });
+    BindInternalCall("QuarnEngine.Application::get_productName", [] { return GetPlayerSettings().productName; });
+    BindInternalCall("QuarnEngine.Application::get_companyName", [] { return GetPlayerSettings().companyName; });
+    BindInternalCall("QuarnEngine.Application::get_cloudProjectId", [] { return GetPlayerSettings().cloudProjectId; });
+    BindInternalCall("QuarnEngine.Application::get_submitAnalytics",
+                     [] { return GetPlayerSettings().submitAnalytics; });
+
+    BindInternalCall("QuarnEngine.Application::get_quarnVersion", [] { return kEngineVersion; });
+    BindInternalCall("QuarnEngine.Application::get_quarnVersionVer",
+                     [] { return int32_t(GetEngineVersionNumber().major); });
+    BindInternalCall("QuarnEngine.Application::get_quarnVersionMaj",
+                     [] { return int32_t(GetEngineVersionNumber().minor); });
+    BindInternalCall("QuarnEngine.Application::get_quarnVersionMin",
+                     [] { return int32_t(GetEngineVersionNumber().patch); });
+
+    BindInternalCall<&GetBuildGUID>("QuarnEngine.Application::get_buildGUID");
+    BindInternalCall("QuarnEngine.Application::GetBuildTags",
+                     [] { return StringArrayToScripting(GetBuildSettings().buildTags); });
+    BindInternalCall<&SetBuildTags>("QuarnEngine.Application::SetBuildTags");
+
+    // What this player answers on every machine.
+    BindInternalCall("QuarnEngine.Application::get_platform", [] { return 1; });
+    BindInternalCall("QuarnEngine.Application::get_installerName", [] { return ""; });
+    BindInternalCall("QuarnEngine.Application::get_installMode", [] { return 0; });
+    BindInternalCall("QuarnEngine.Application::get_internetReachability", [] { return 2; });
+}
+
+void BindLog()
+{
+    BindInternalCall<&SetLogCallbackDefined>("QuarnEngine.Application::SetLogCallbackDefined");
+    BindInternalCall("QuarnEngine.Application::get_stackTraceLogType",
+                     [] { return GetStackTraceLogType(kLogTypeLog); });
+    BindInternalCall("QuarnEngine.Application::set_stackTraceLogType",
+                     [](StackTraceLogType kind) { SetStackTraceLogType(kLogTypeLog, kind); });
+    BindInternalCall<&GetStackTraceLogType>("QuarnEngine.Application::GetStackTraceLogType");
+    BindInternalCall<&SetStackTraceLogType>("QuarnEngine.Application::SetStackTraceLogType");
+    BindInternalCall("QuarnEngine.Application::Internal_ExternalCall",
+                     [](const char* script) { LogMessage("External Call: %s", script); });
+}
+
+void BindBootConfig()
+{
+    using Config = NativeReceiver<BootConfigData>;
+    // A null string is no key, and no value.
+    static constexpr auto kTextOrNone = [](const core::string* text)
+    { return text ? core::string_ref(*text) : core::string_ref(); };
+
+    BindInternalCall("QuarnEngine.BootConfigData::Append",
+                     [](Config self, const core::string* key, const core::string* value)
+                     { self->Append(kTextOrNone(key), kTextOrNone(value)); });
+    BindInternalCall("QuarnEngine.BootConfigData::Set",
+                     [](Config self, const core::string* key, const core::string* value)
+                     { self->Set(kTextOrNone(key), kTextOrNone(value)); });
+    BindInternalCall("QuarnEngine.BootConfigData::GetValue", [](Config self, const core::string& key, int32_t index)
+                     { return index < 0 ? nullptr : self->GetValue(key, size_t(index)); });
+}
+
+const CoreInternalCalls s_Calls(
+    []
+    {
+        BindLifeCycle();
+        BindIdentity();
+        BindLog();
+        BindBootConfig();
+    });
+} // namespace

@@ -1,0 +1,90 @@
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Logging/LogFile.h"
+#include "Runtime/Logging/LogType.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Threads/CurrentThread.h"
+
+namespace
+{
+/// Other threads may not look at the object: the main thread may be destroying it.
+int32_t GetContextID(const Object* context)
+{
+    return context && CurrentThread::IsMainThread() ? context->GetInstanceID() : 0;
+}
+
+void Log(uint32_t logType, int32_t options, const core::string& message, const Object* context)
+{
+    LogEntry entry;
+    entry.message = message.c_str();
+    entry.file = "./Runtime/Export/Debug/Debug.bindings.h"; // by this name the log knows that the place says nothing
+    entry.line = 39;
+    entry.mode = LogTypeAndOptionsToMode(logType, options) | kScriptLogCall | kScriptLocation;
+    entry.instanceID = GetContextID(context);
+    SubmitLogEntry(entry);
+}
+
+ScriptingArrayPtr GetDiagnosticSwitches(ScriptingExceptionPtr* exception)
+{
+    *exception = CreateNotSupportedException("Diagnostic switches are not supported in this build.");
+    return nullptr;
+}
+
+ScriptingArrayPtr GetCrashReports()
+{
+    const ScriptingClassPtr report = FindScriptingClass("QuarnEngine.CoreModule.dll", "QuarnEngine", "CrashReport");
+    return report ? scripting_array_new(report, 0) : nullptr;
+}
+
+const CoreInternalCalls s_Calls(
+    []
+    {
+        BindInternalCall<&Log>("QuarnEngine.DebugLogHandler::Internal_Log");
+        BindInternalCall("QuarnEngine.DebugLogHandler::Internal_LogException",
+                         [](ScriptingExceptionPtr exception, const Object* context)
+                         { LogScriptingException(exception, GetContextID(context)); });
+
+        BindInternalCall("QuarnEngine.Debug::DrawLine_Injected",
+                         [](const void* start, const void* end, const void* color, float duration, bool depthTest) {});
+        BindInternalCall("QuarnEngine.Debug::Break", [] {});
+        BindInternalCall("QuarnEngine.Debug::DebugBreak", [] {});
+        BindInternalCall("QuarnEngine.Debug::get_isDebugBuild", [] { return false; });
+        BindInternalCall("QuarnEngine.Debug::ExtractStackTraceNoAlloc",
+                         [](uint8_t* buffer, int32_t capacity, ScriptingStringPtr projectFolder) { return 0; });
+        BindInternalCall<&OpenConsoleFile>("QuarnEngine.Debug::OpenConsoleFile");
+        BindInternalCall<&GetDiagnosticSwitches>("QuarnEngine.Debug::get_diagnosticSwitches");
+
+        // Provisional: the console belongs to the immediate-mode GUI, which is missing.
+        BindInternalCall("QuarnEngine.Debug::ClearDeveloperConsole", [] {});
+        BindInternalCall("QuarnEngine.Debug::get_developerConsoleEnabled", [] { return false; });
+        BindInternalCall("QuarnEngine.Debug::set_developerConsoleEnabled", [](bool enabled) {});
+        BindInternalCall("QuarnEngine.Debug::get_developerConsoleVisible", [] { return false; });
+        BindInternalCall("QuarnEngine.Debug::set_developerConsoleVisible", [](bool visible) {});
+
+        // The player keeps no crash reports for scripts.
+        BindInternalCall<&GetCrashReports>("QuarnEngine.CrashReport::GetReports");
+        BindInternalCall("QuarnEngine.CrashReport::GetReportData",
+                         [](ScriptingStringPtr id, double& time)
+                         {
+                             time = 0;
+                             return ScriptingStringPtr();
+                         });
+        BindInternalCall("QuarnEngine.CrashReport::RemoveReport", [](ScriptingStringPtr id) { return false; });
+
+        // This build has no switches, so that none of these gets past the check of its receiver.
+        for (const char* name : {
+                 "QuarnEngine.DiagnosticSwitch::get_name",
+                 "QuarnEngine.DiagnosticSwitch::get_description",
+                 "QuarnEngine.DiagnosticSwitch::get_owningModule",
+                 "QuarnEngine.DiagnosticSwitch::get_flags",
+                 "QuarnEngine.DiagnosticSwitch::get_defaultValue",
+                 "QuarnEngine.DiagnosticSwitch::get_minValue",
+                 "QuarnEngine.DiagnosticSwitch::get_maxValue",
+                 "QuarnEngine.DiagnosticSwitch::get_enumInfo",
+                 "QuarnEngine.DiagnosticSwitch::GetScriptingValue",
+                 "QuarnEngine.DiagnosticSwitch::GetScriptingPersistentValue",
+                 "QuarnEngine.DiagnosticSwitch::SetScriptingValue",
+             })
+            BindInternalCall(name, [](NativeReceiver<class DiagnosticSwitch> self) {});
+    });
+} // namespace

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Mono/Scripting.h"
+
+#include <cstring>
+
+// Arrays on their way between scripts and the engine. Arrays of numbers and plain structs need no conversion on the
+// way in: an internal call takes them as a std::span.
+
+ScriptingArrayPtr StringArrayToScripting(const dynamic_array<core::string>& strings);
+
+/// Appends. A null array has no strings; null strings are empty.
+void ScriptingStringArrayToStrings(dynamic_array<core::string>& strings, ScriptingArrayPtr array);
+
+/// Appends 0 for null and for destroyed objects.
+void ScriptingObjectArrayToInstanceIDs(dynamic_array<int32_t>& instanceIDs, ScriptingArrayPtr array);
+
+/// The rest of the array becomes null. Objects that don't fit are left out.
+void InstanceIDsToExistingScriptingArray(ScriptingArrayPtr array, const dynamic_array<int32_t>& instanceIDs);
+
+/// The elements have the layout that the script class has.
+template <class T>
+ScriptingArrayPtr StructArrayToScripting(const T* elements, size_t count, ScriptingClassPtr elementClass)
+{
+    const ScriptingArrayPtr array = scripting_array_new(elementClass, count);
+    if (count)
+        memcpy(GetScriptingArrayElements<T>(array), elements, count * sizeof(T));
+    return array;
+}
+
+/// Puts the objects into a script's list, as its methods would.
+void FillScriptingList(ScriptingObjectPtr list, const dynamic_array<ScriptingObjectPtr>& objects,
+                       ScriptingClassPtr elementClass);

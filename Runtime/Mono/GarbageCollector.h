@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+// When script objects that nobody uses any more are looked for. A runtime that can do so in small steps gets the time
+// that frames have left. Main thread only.
+
+/// 0 turns the collector off. The other modes are the runtime's own.
+void SetGarbageCollectorMode(int32_t mode);
+int32_t GetGarbageCollectorMode();
+
+bool IsGarbageCollectorIncremental();
+
+/// False when there was nothing left to do, or the runtime knows no small steps; true when the time was up first.
+bool CollectIncrementalFor(int64_t nanoseconds);
+
+/// The same, beginning a new search.
+bool GarbageCollectorCollectIncremental(int64_t nanoseconds);
+
+/// For frames that don't wait: as long as the runtime's own time slice.
+bool GarbageCollectorFrameStep();

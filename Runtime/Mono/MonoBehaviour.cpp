@@ -1,0 +1,306 @@
+#include "Runtime/Mono/MonoBehaviour.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/ScriptMethodCall.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/Serialization/TransferManagedObject.h"
+#include "Runtime/Serialize/AllowNameConversion.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+
+// --- Stored form ---
+
+namespace
+{
+constexpr uint32_t kScriptReferenceFlags = kMetaHidden | kMetaReference;
+
+struct ScriptReference
+{
+    int32_t instanceID;
+
+    static const char* GetTypeString() { return "PPtr<MonoScript>"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        TransferReference(instanceID, transfer);
+    }
+};
+} // namespace
+
+template <class TransferFunction>
+void MonoBehaviour::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+
+    ScriptReference script = {m_Host.GetScriptID()};
+    transfer.Transfer(script, "m_Script", kScriptReferenceFlags);
+    if (TransferFunction::kIsReading || script.instanceID != m_Host.GetScriptID())
+        m_Host.SetScriptByInstanceID(script.instanceID);
+
+    transfer.Transfer(m_Name, "m_Name", kMetaHidden | kMetaNotInJSON);
+
+    const MonoScriptCachePtr cache = m_Host.GetCache(); // reading may let go of it
+    const ScriptingObjectPtr instance = m_Host.GetInstance();
+    if (instance &&
+        !TransferManagedObject(transfer, instance, cache->scriptClass, &cache->commands, &m_Host.GetReferences()))
+        m_Host.ReleaseInstance();
+}
+IMPLEMENT_OBJECT_TRANSFER(MonoBehaviour)
+
+static const ManagedHostAttribute kHostAttribute = {
+    .getHost = [](Object& object) { return &static_cast<MonoBehaviour&>(object).GetScriptHost(); },
+    .setScript = [](Object& object, int32_t scriptInstanceID)
+    { static_cast<MonoBehaviour&>(object).GetScriptHost().SetScriptByInstanceID(scriptInstanceID); },
+    .getExecutionOrder = [](Object& object)
+    { return static_cast<MonoBehaviour&>(object).GetScriptHost().GetExecutionOrder(); },
+};
+static const TypeAttribute kAttributes[] = {{&ManagedHostAttribute::GetKind(), &kHostAttribute}};
+
+REGISTER_NATIVE_CLASS(MonoBehaviour, "Core", {.initialize = &MonoBehaviour::InitializeClass}, "", kAttributes)
+
+void MonoBehaviour::InitializeClass()
+{
+    GetMessageHandler().RegisterScriptMessageCallbacks(GetClassType(), &HandleMessage, &CanHandleMessage);
+    RegisterScriptingClassCacheCallbacks([] {}, &ClearScriptMethodCache);
+    RegisterAllowNameConversion("GUISkin", "customStyles", "m_CustomStyles");
+    RegisterAllowNameConversion("MonoBehaviour", "m_EditorClassIdentifier", "m_ScriptingClassIdentifier");
+}
+
+// --- Life ---
+
+MonoBehaviour::MonoBehaviour(MemLabelId label, ObjectCreationMode mode) : Super(label, mode, true) {}
+
+const char* MonoBehaviour::GetName() const
+{
+    return GetGameObjectPtr() ? GetGameObject().GetName() : m_Name.c_str();
+}
+
+void MonoBehaviour::SetName(const char* name)
+{
+    if (GetGameObjectPtr())
+    {
+        GetGameObject().SetName(name);
+        return;
+    }
+    m_Name = name;
+    ReportObjectChanged(this);
+}
+
+void MonoBehaviour::ResetAndAwake(bool awake)
+{
+    Reset();
+    ResetFromComponents();
+    if (awake)
+        AwakeFromLoad(kAwakeInstantiated);
+}
+
+void MonoBehaviour::MainThreadCleanup()
+{
+    UnlinkFromLists();
+    StopAllCoroutines();
+    m_Host.ReleaseInstance();
+}
+
+/// Animators drive their own scripts.
+bool MonoBehaviour::CanRun() const
+{
+    const MonoScriptCache* cache = m_Host.GetCache().get();
+    return !cache || !cache->isStateMachineBehaviour;
+}
+
+bool MonoBehaviour::IsScriptableObject() const
+{
+    return CanRun() && m_Host.IsScriptableObject();
+}
+
+bool MonoBehaviour::IsLiveStateMachineBehaviour() const
+{
+    return !CanRun() && (m_Host.GetCache()->sharedBetweenAnimators || !IsPersistent());
+}
+
+static bool IsAlive(ScriptingObjectPtr instance)
+{
+    return GetCachedPtrFromScriptingWrapper(instance) != nullptr;
+}
+
+bool MonoBehaviour::Call(ScriptMessage message)
+{
+    const ScriptingObjectPtr instance = m_Host.GetInstance();
+    if (const ScriptingMethodPtr method = m_Host.GetMethod(message))
+        m_Host.Invoke(method);
+    return IsAlive(instance);
+}
+
+bool MonoBehaviour::CallAwake()
+{
+    m_DidAwake = true;
+    if (!Call(kScriptInternalAwake))
+        return false;
+    const ScriptingMethodPtr method = m_Host.GetMethod(kScriptAwake);
+    if (!method)
+        return true;
+    const ScriptingObjectPtr instance = m_Host.GetInstance();
+    if (!m_Host.Invoke(method) && IsAlive(instance))
+        SetEnabled(false);
+    return IsAlive(instance);
+}
+
+bool MonoBehaviour::CallOnEnable()
+{
+    return Call(kScriptOnEnableInternal) && Call(kScriptOnEnable);
+}
+
+bool MonoBehaviour::CallOnDisable()
+{
+    return Call(kScriptOnDisable) && Call(kScriptOnDisableInternal);
+}
+
+void MonoBehaviour::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    GameObject* gameObject = GetGameObjectPtr();
+    const bool isActive = gameObject && gameObject->IsActive();
+    if (gameObject)
+        gameObject->RecomputeSupportedMessages();
+    if (!m_Host.HasInstance())
+    {
+        Super::AwakeFromLoad(mode);
+        return;
+    }
+
+    if (mode == kAwakeAnimated && isActive && CanRun() && !Call(kScriptOnDidApplyAnimationProperties))
+        return;
+    // The script awakes when it is added to its managers. These never are, or not yet:
+    if (!m_DidAwake && !(CanRun() && GetEnabled() && isActive))
+    {
+        const bool isAsset = IsScriptableObject() || (IsLiveStateMachineBehaviour() && GetEnabled());
+        if ((isAsset || (CanRun() && isActive)) && !CallAwake())
+            return;
+        if (isAsset && !CallOnEnable())
+            return;
+    }
+    Super::AwakeFromLoad(mode);
+}
+
+void MonoBehaviour::AddToManager()
+{
+    if (!m_Host.HasInstance() || !CanRun())
+        return;
+    m_IsInManagers = true;
+    if (m_Host.GetMethod(kScriptStart))
+        GetDelayedCallManager().CallDelayed(&DelayedStartCall, GetInstanceID(), nullptr, nullptr,
+                                            kRunStartupFrame | kRunFixedFrameRate | kRunDynamicFrameRate, -10);
+    RegisterInLists();
+    if (!m_DidAwake && (!CallAwake() || !GetEnabled()))
+        return;
+    if (GetGameObject().IsActive())
+        CallOnEnable();
+}
+
+void MonoBehaviour::RegisterInLists()
+{
+    const int32_t order = m_Host.GetExecutionOrder();
+    if (m_Host.GetMethod(kScriptUpdate))
+        GetBehaviourManager().AddBehaviour(m_UpdateNode, order);
+    if (m_Host.GetMethod(kScriptFixedUpdate))
+        GetFixedBehaviourManager().AddBehaviour(m_FixedUpdateNode, order);
+    if (m_Host.GetMethod(kScriptLateUpdate))
+        GetLateBehaviourManager().AddBehaviour(m_LateUpdateNode, order);
+    // Provisional: cameras, sounds and windows don't call scripts yet (OnRenderObject, OnRenderImage,
+    // OnAudioFilterRead).
+    if (m_Host.GetMethod(kScriptOnGUI))
+        PrintfConsole("OnGUI function detected on MonoBehaviour, but not called, because IMGUI module is stripped.\n");
+}
+
+void MonoBehaviour::UnlinkFromLists()
+{
+    m_UpdateNode.Unlink();
+    m_FixedUpdateNode.Unlink();
+    m_LateUpdateNode.Unlink();
+}
+
+void MonoBehaviour::RemoveFromManager()
+{
+    UnlinkFromLists();
+    if (m_Host.HasInstance() && CanRun() && m_DidAwake && !CallOnDisable())
+        return;
+    m_IsInManagers = false;
+}
+
+void MonoBehaviour::Deactivate(DeactivateOperation operation)
+{
+    StopAllCoroutines();
+    Super::Deactivate(operation);
+}
+
+void MonoBehaviour::WillDestroyComponent()
+{
+    if (m_IsDestroying)
+    {
+        LogError("DestroyImmediate should not be called on the same game object when destroying a MonoBehaviour");
+        return;
+    }
+    m_IsDestroying = true;
+    if (!m_Host.HasInstance() || !m_DidAwake)
+        return;
+    if (m_Host.IsScriptableObject() && !CallOnDisable())
+        return;
+    if (m_HasCancellationToken)
+    {
+        const ScriptingObjectPtr instance = m_Host.GetInstance();
+        ScriptingInvocation(instance, GetCoreScriptingClasses().MonoBehaviour_RaiseCancellation).Invoke();
+        if (!IsAlive(instance))
+            return;
+    }
+    Call(kScriptOnDestroy);
+}
+
+// --- Start, and the methods that run every frame ---
+
+/// Before the first update at the latest.
+bool MonoBehaviour::StartOnce()
+{
+    if (m_DidStart)
+        return true;
+    m_DidStart = true;
+    const ScriptingMethodPtr start = m_Host.GetMethod(kScriptStart);
+    if (!start)
+        return true;
+    const ScriptingObjectPtr instance = m_Host.GetInstance();
+    CallMethodOrStartCoroutine(*this, start, nullptr);
+    return IsAlive(instance);
+}
+
+int32_t MonoBehaviour::DelayedStartCall(Object* object, void*)
+{
+    MonoBehaviour& behaviour = *static_cast<MonoBehaviour*>(object);
+    if (behaviour.m_IsInManagers)
+        behaviour.StartOnce();
+    return 0;
+}
+
+void MonoBehaviour::CallUpdateMethod(ScriptMessage message)
+{
+    if (!CanRun() || !m_Host.HasInstance() || !StartOnce())
+        return;
+    const ScriptingMethodPtr method = m_Host.GetMethod(message);
+    if (method && GetGameObject().IsActive())
+        m_Host.Invoke(method);
+}
+
+void MonoBehaviour::StopAllCoroutines()
+{
+    if (m_Coroutines.IsEmpty())
+        return;
+    GetDelayedCallManager().CancelCallDelayed(GetInstanceID(), &Coroutine::ContinueCallback);
+    while (Coroutine* coroutine = m_Coroutines.GetFirst())
+        coroutine->Stop();
+}

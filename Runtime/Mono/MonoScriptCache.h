@@ -1,0 +1,94 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+#include "Runtime/Mono/Serialization/ClassCommandSet.h"
+
+#include <memory>
+
+class Object;
+
+/// What a class can be as a script. Negative kinds have no instances.
+enum ScriptClassKind : int32_t
+{
+    kScriptClassMissing = -7,
+    kScriptClassGeneric = -6,
+    kScriptClassInterface = -5,
+    kScriptClassAbstract = -4,
+    kScriptClassDoesNotExist = -3,
+    kScriptClassNotDerived = -2, ///< from none of the classes that make scripts
+    kScriptClassNotInitialized = -1,
+    kScriptComponent = 0,
+    kScriptableObject = 1,
+    kEngineScriptableObject = 2,
+    kNativeClassExtension = 3, ///< a script class for a native component class
+};
+
+/// The engine's messages to scripts, by the name of the method. Those of MessageIdentifier.h follow behind.
+enum ScriptMessage : uint32_t
+{
+    kScriptUpdate,
+    kScriptLateUpdate,
+    kScriptFixedUpdate,
+    kScriptAwake,
+    kScriptInternalAwake,
+    kScriptPlainStart, ///< Start, unless it is a coroutine
+    kScriptOnRenderObject,
+    kScriptOnEnable,
+    kScriptOnEnableInternal,
+    kScriptOnDisable,
+    kScriptOnDisableInternal,
+    kScriptStart,
+    kScriptOnRenderImage,
+    kScriptOnDrawGizmos,
+    kScriptOnDrawGizmosSelected,
+    kScriptOnGUI,
+    kScriptOnValidate,
+    kScriptOnDestroy,
+    kScriptOnAudioFilterRead,
+    kScriptOnDidApplyAnimationProperties,
+    kFirstModuleScriptMessage, ///< up to seven that modules add
+    kScriptMessageCount = 27,
+};
+
+/// What the engine knows of one script class. Made once and shared by all objects with that script, so that calling a
+/// method is a look into an array.
+struct MonoScriptCache
+{
+    /// Null when the class has no such method.
+    ScriptingMethodPtr GetMethod(uint32_t message) const
+    {
+        return message < methods.size() ? methods[message] : nullptr;
+    }
+
+    ScriptingClassPtr scriptClass = nullptr;   // null for a missing script
+    dynamic_array<ScriptingMethodPtr> methods; // by message; empty for classes without instances
+    ScriptClassKind kind = kScriptClassNotInitialized;
+    int32_t executionOrder = 0;
+    bool isStateMachineBehaviour = false; // animators drive it. The animation module sets both.
+    bool sharedBetweenAnimators = false;
+    CachedClassCommandSet commands; // how its fields are stored
+};
+using MonoScriptCachePtr = std::shared_ptr<MonoScriptCache>;
+
+/// The class's cache, as long as anybody uses it. An execution order other than 0 takes the place of the class's own.
+/// `context` is named in the log when a method doesn't fit its message.
+MonoScriptCachePtr GetOrCreateMonoScriptCache(ScriptingClassPtr scriptClass, const Object* context,
+                                              int32_t executionOrder);
+
+/// Why a class of this kind cannot be used; empty when it can.
+core::string GetScriptClassKindError(ScriptClassKind kind, const char* scriptName);
+
+/// Answers the method, or null when it cannot take the message.
+using ScriptMessageValidator = ScriptingMethodPtr (*)(ScriptingMethodPtr method, ScriptingClassPtr scriptClass,
+                                                      const Object* context);
+/// For modules, when they start. The name must last.
+void RegisterScriptMessage(uint32_t message, const char* name, ScriptMessageValidator validator);
+
+/// For validators: logs what is wrong. A parameter may be of a base class of the expected one.
+bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scriptClass,
+                              std::initializer_list<ScriptingClassPtr> expected, const Object* context);
+
+/// Whether the method's result is a coroutine's enumerator.
+bool ReturnsEnumerator(ScriptingMethodPtr method);

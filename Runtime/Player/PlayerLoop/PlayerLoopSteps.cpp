@@ -1,0 +1,195 @@
+#include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GameCode/BehaviourManager.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+
+// Provisional: these systems have no step yet, since what they would call is missing:
+// Initialization/UpdateCameraMotionVectors, EarlyUpdate/ExecuteMainThreadJobs, UpdateTextureStreamingManager,
+// UpdatePreloading, RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
+// UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors, MemoryFrameMaintenance.
+
+namespace
+{
+ProfilerMarker s_PlayerLoop("PlayerLoop", kProfilerPlayerLoop);
+bool s_HadTextFieldInput; // when the frame's scripts began
+
+void CallScripts(ScriptingMethodPtr method)
+{
+    if (method)
+        ScriptingInvocation(method).Invoke();
+}
+
+// --- The frame, its time and its image ---
+
+void WaitForLastPresentationAndUpdateTime()
+{
+    TimeManager& time = GetTimeManager();
+    time.NotifyFramePhase(FramePhase::TimeUpdate);
+    const bool isShown = !IsBatchmode() && WillCurrentFrameRender();
+    time.Update(isShown ? GetGfxDevice()->GetLastPresentationTime() : GetTimeSinceStartup());
+    GetRealGfxDevice()->GetFrameTiming()->UpdateFrame();
+}
+
+void StartFrame()
+{
+    GfxDevice* device = GetGfxDevice();
+    if (!device->SkipsPresentBeforeUpdate())
+        EndProfilerFrame();
+    s_PlayerLoop.EndSample();
+    StartProfilerFrame();
+    s_PlayerLoop.BeginSample();
+    device->BeginFrameStats();
+}
+
+void EndFrameOfPresentAfterDraw()
+{
+    if (GetGfxDevice()->SkipsPresentBeforeUpdate())
+        EndProfilerFrame();
+}
+
+void SynchronizeStats()
+{
+    GfxDevice* device = GetGfxDevice();
+    device->EndFrameStats();
+    device->SynchronizeStats();
+}
+
+void UploadTextures()
+{
+    const QualitySetting& quality = GetQualitySettings().GetCurrent();
+    GetGfxDevice()->QueueAsyncUpload(quality.asyncUploadTimeSlice,
+                                     {uint32_t(quality.asyncUploadBufferSize), quality.asyncUploadPersistentBuffer});
+}
+
+void SendFrameStarted()
+{
+    g_PlayerLoopHooks.xrFrameStarted();
+    g_PlayerLoopHooks.inputBeforeRender();
+    g_PlayerLoopHooks.beforeRender();
+}
+
+void RenderOffscreenUI()
+{
+    if (WillCurrentFrameRender() && IsBatchmode())
+        g_PlayerLoopHooks.renderUIToolkitOffscreen();
+}
+
+void FinishFrameRendering()
+{
+    if (WillCurrentFrameRender() && !IsBatchmode())
+        PlayerRenderFrame();
+}
+
+void FinishFrameWithoutWindow()
+{
+    GfxDevice* device = GetGfxDevice();
+    if (WillCurrentFrameRender() && IsBatchmode() && device->IsInsideFrame())
+        device->EndFrame();
+}
+
+void SendFrameComplete()
+{
+    if (WillCurrentFrameRender())
+        PlayerEndOfFrame();
+}
+
+void PresentDrawnFrame()
+{
+    if (WillCurrentFrameRender())
+        PresentAfterDraw();
+}
+
+void SendFramePostPresent()
+{
+    if (WillCurrentFrameRender())
+        g_PlayerLoopHooks.xrAfterPresent();
+}
+
+// --- Input ---
+
+void CheckTextFieldInput()
+{
+    s_HadTextFieldInput = GetInputManager().GetTextFieldInput();
+}
+
+/// A text field that takes the focus takes the keys that are held down, too.
+void ResetInputOfNewTextField()
+{
+    InputManager& input = GetInputManager();
+    if (input.GetTextFieldInput() && !s_HadTextFieldInput)
+        input.ResetInputAxes();
+}
+
+// --- Scripts ---
+
+template <uint32_t mode>
+void RunDelayedCalls()
+{
+    GetDelayedCallManager().Update(mode);
+}
+} // namespace
+
+void InstallPlayerLoopCallbacks()
+{
+    using System = PlayerLoopSystem;
+    const auto set = SetPlayerLoopStep;
+
+    set(System::TimeUpdate_WaitForLastPresentationAndUpdateTime, &WaitForLastPresentationAndUpdateTime);
+
+    set(System::Initialization_ProfilerStartFrame, &StartFrame);
+    set(System::Initialization_AsyncUploadTimeSlicedUpdate, &UploadTextures);
+
+    set(System::EarlyUpdate_PresentBeforeUpdate, &PresentBeforeUpdate);
+    set(System::EarlyUpdate_PlayerCleanupCachedData, [] { g_PlayerLoopHooks.cleanupCachedText(); });
+    set(System::EarlyUpdate_UpdateInputManager,
+        [] { GetInputManager().ProcessInput(GetTimeManager().GetDeltaTime()); });
+    set(System::EarlyUpdate_ScriptRunDelayedStartupFrame, &RunDelayedCalls<kRunStartupFrame>);
+
+    set(System::FixedUpdate_ScriptRunBehaviourFixedUpdate, [] { GetFixedBehaviourManager().Update(); });
+    set(System::FixedUpdate_ScriptRunDelayedFixedFrameRate, &RunDelayedCalls<kRunFixedFrameRate>);
+
+    set(System::PreUpdate_CheckTexFieldInput, &CheckTextFieldInput);
+
+    set(System::Update_ScriptRunBehaviourUpdate, [] { GetBehaviourManager().Update(); });
+    set(System::Update_ScriptRunDelayedDynamicFrameRate, &RunDelayedCalls<kRunDynamicFrameRate>);
+    set(System::Update_ScriptRunDelayedTasks,
+        [] { CallScripts(GetCoreScriptingClasses().QuarnSynchronizationContext_ExecuteTasks); });
+
+    set(System::PreLateUpdate_EndGraphicsJobsAfterScriptUpdate,
+        [] { EndGraphicsJobs(kGraphicsJobsSyncAfterScriptUpdate); });
+    set(System::PreLateUpdate_ScriptRunBehaviourLateUpdate, [] { GetLateBehaviourManager().Update(); });
+
+    set(System::PostLateUpdate_PlayerSendFrameStarted, &SendFrameStarted);
+    g_PlayerLoopHooks.beforeRender = [] { CallScripts(GetCoreScriptingClasses().Application_InvokeOnBeforeRender); };
+    set(System::PostLateUpdate_ScriptRunDelayedDynamicFrameRate, &RunDelayedCalls<kRunDynamicFrameRate>);
+    set(System::PostLateUpdate_PlayerUpdateCanvases, [] { UpdateCanvasesForRendering(false); });
+    set(System::PostLateUpdate_EndGraphicsJobsAfterScriptLateUpdate,
+        [] { EndGraphicsJobs(kGraphicsJobsSyncAfterScriptLateUpdate); });
+    set(System::PostLateUpdate_PlayerEmitCanvasGeometry, &EmitCanvasGeometry);
+    set(System::PostLateUpdate_PlayerRenderUIEBatchModeOffscreen, &RenderOffscreenUI);
+    set(System::PostLateUpdate_FinishFrameRendering, &FinishFrameRendering);
+    set(System::PostLateUpdate_BatchModeUpdate, &FinishFrameWithoutWindow);
+    set(System::PostLateUpdate_PlayerSendFrameComplete, &SendFrameComplete);
+    set(System::PostLateUpdate_PresentAfterDraw, &PresentDrawnFrame);
+    set(System::PostLateUpdate_PlayerSendFramePostPresent, &SendFramePostPresent);
+    set(System::PostLateUpdate_InputEndFrame, [] { GetInputManager().InputEndFrame(); });
+    set(System::PostLateUpdate_TriggerEndOfFrameCallbacks, [] { EndOfFrameCallbacks::Get().Trigger(); });
+    set(System::PostLateUpdate_ResetInputAxis, &ResetInputOfNewTextField);
+    set(System::PostLateUpdate_ProfilerSynchronizeStats, &SynchronizeStats);
+    set(System::PostLateUpdate_ProfilerEndFrame, &EndFrameOfPresentAfterDraw);
+}

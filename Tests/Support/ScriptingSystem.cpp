@@ -1,0 +1,43 @@
+#include "Tests/Support/ScriptingSystem.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+ScriptingSystem::ScriptingSystem()
+{
+    // The runtime cannot be started twice.
+    static const bool s_IsRunning = LoadTrenoxAPI(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib") &&
+                                    InitializeScriptingRuntime("", "", 0, nullptr);
+    EXPECT_TRUE(s_IsRunning);
+
+    SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "Game.dll"}, {2, 2, 16});
+    MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
+}
+
+ScriptingClassPtr ScriptingSystem::FindGameClass(const char* name)
+{
+    const std::string path = name;
+    const size_t point = path.rfind('.');
+    return FindScriptingClassOrError("Game.dll", path.substr(0, point).c_str(), path.substr(point + 1).c_str());
+}
+
+ScriptingObjectPtr ScriptingSystem::RunScript(const char* className, const char* method)
+{
+    ScriptingInvocation invocation(FindGameClass(className), method);
+    invocation.logExceptions = false;
+    ScriptingExceptionPtr exception = nullptr;
+    const ScriptingObjectPtr result = invocation.InvokeChecked(&exception);
+    if (exception)
+    {
+        const auto text = ScriptingInvocation(exception, "ToString").Invoke();
+        ADD_FAILURE() << ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(text)).c_str();
+    }
+    return result;
+}

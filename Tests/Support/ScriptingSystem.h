@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingTypes.h"
+#include "Tests/Support/GameObjectSystem.h"
+
+/// What scripts need besides: the test scripts are loaded, their classes are known, and they can call the engine.
+///
+///     struct DoorTest : testing::Test, ScriptingSystem {};
+///     ...
+///     RunScript("Game.DoorChecks", "Opens"); // a static method; it throws when something is wrong
+struct ScriptingSystem : GameObjectSystem
+{
+    ScriptingSystem();
+
+    /// A class of the test scripts, by its name with the namespace.
+    static ScriptingClassPtr FindGameClass(const char* name);
+
+    /// Calls a static method without parameters. An exception fails the test.
+    static ScriptingObjectPtr RunScript(const char* className, const char* method);
+};
