@@ -6,11 +6,14 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/RefCountedString.h"
+#include "Runtime/Core/String.h"
 #include "Runtime/GameCode/Component.h"
 
 class AwakeFromLoadQueue;
 class Transform;
 struct MessageArgument;
+template <class T>
+class PPtr;
 
 inline MessageIdentifier kOnLayersChanged("OnLayersChanged");
 inline MessageIdentifier kOnDidAddComponent("OnDidAddComponent", 0, "Component");
@@ -76,7 +79,18 @@ public:
     }
     Transform* GetTransform() const; ///< null only while the game object is being put together
 
-    // Bare operations on the list. AddComponent.h adds by the rules, ObjectDestruction.h removes.
+    /// Adds a component with all those that it requires, which come first. Of script components, `scriptClass` is the
+    /// script. Null when the rules forbid it: then nothing was added, and `error` has got the reason. Scripts run
+    /// meanwhile and may destroy anything, even the component: then the answer is null as well.
+    ///
+    ///     gameObject.AddComponentInternal(&Light::GetClassType());
+    ///
+    /// With `dontAwake`, the caller awakes the components. `added` gets them in their order.
+    Component* AddComponentInternal(const NativeTypeRecord* type, ScriptingClassPtr scriptClass = nullptr,
+                                    core::string* error = nullptr, bool dontAwake = false,
+                                    dynamic_array<PPtr<Component>>* added = nullptr);
+
+    // Bare operations on the list, without rules. ObjectDestruction.h removes by the rules.
     void AppendComponent(Component& component);
     void AddComponentAtFront(Component& component);
     void AppendComponentForClone(Component& component);
