@@ -284,6 +284,16 @@ bool GameObject::WillHandleMessage(const MessageIdentifier& message) const
                                });
 }
 
+void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument)
+{
+    dynamic_array<int32_t> gameObjects(kMemTempAlloc);
+    Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), gameObjects, true);
+    for (const int32_t instanceID : gameObjects)
+        if (GameObject* gameObject = static_cast<GameObject*>(Object::FindLoaded(instanceID));
+            gameObject && gameObject->IsActive())
+            gameObject->SendMessage(message, argument);
+}
+
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument)
 {
     const MessageHandler& handler = GetMessageHandler();

@@ -182,5 +182,8 @@ private:
     ListNode<GameObject> m_ActiveNode{this};
 };
 
+/// To every game object that is active when its turn comes.
+void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument);
+
 /// To a component or any other object, when its class answers the message.
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument);

@@ -10,6 +10,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -36,30 +37,33 @@ PlayerSceneManager& GetSceneManager()
 
 static void TellScriptsSceneUnloaded(int32_t handle)
 {
+    if (!IsScriptingRuntimeRunning())
+        return;
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneUnloaded);
     invocation.AddStruct(&handle);
-    if (invocation.method)
-        invocation.Invoke();
+    invocation.InvokeChecked();
 }
 
 static void TellScriptsActiveSceneChanged(RuntimeScene* previous, RuntimeScene* current)
 {
+    if (!IsScriptingRuntimeRunning())
+        return;
     int32_t handles[] = {previous ? previous->GetHandle() : 0, current->GetHandle()};
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_ActiveSceneChanged);
     invocation.AddStruct(&handles[0]);
     invocation.AddStruct(&handles[1]);
-    if (invocation.method)
-        invocation.Invoke();
+    invocation.InvokeChecked();
 }
 
 static void TellScriptsSceneLoaded(const RuntimeScene& scene, LoadSceneMode loadMode)
 {
+    if (!IsScriptingRuntimeRunning())
+        return;
     int32_t handle = scene.GetHandle();
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneLoaded);
     invocation.AddStruct(&handle);
     invocation.AddEnum(loadMode);
-    if (invocation.method)
-        invocation.Invoke();
+    invocation.InvokeChecked();
 }
 
 PlayerSceneManager::PlayerSceneManager() : m_DontDestroyOnLoadScene(kMemSceneManager, "DontDestroyOnLoad", "", {}, -1)
