@@ -40,9 +40,9 @@ struct GlobalCallbacks
     /// The objects of a scene are registered, and awake next: the scene's handle, the objects, the mode, and the
     /// operation's awake flag.
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode, uint8_t> sceneAwake;
-    CallbackArray<> preloadThreadTick;      ///< on the loading thread, before each operation
-    CallbackArray<bool> loadingInProgress;  ///< every frame; true while all else waits for loading
-    CallbackArray<> sceneLoadCleanup;       ///< a scene is loaded: what caches things of the last one lets go
+    CallbackArray<> preloadThreadTick;     ///< on the loading thread, before each operation
+    CallbackArray<bool> loadingInProgress; ///< every frame; true while all else waits for loading
+    CallbackArray<> sceneLoadCleanup;      ///< a scene is loaded: what caches things of the last one lets go
     CallbackArray<RuntimeScene&> sceneLoaded;
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
 

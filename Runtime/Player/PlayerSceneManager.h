@@ -81,8 +81,8 @@ public:
 
     // --- Loading. The operations belong to the caller: release them. ---
 
-    /// By the name or path of a scene in the build or in a loaded asset bundle, or with an empty name by its build index.
-    /// Null, with a line in the log, when there is no such scene.
+    /// By the name or path of a scene in the build or in a loaded asset bundle, or with an empty name by its build
+    /// index. Null, with a line in the log, when there is no such scene.
     LoadSceneOperation* LoadSceneAsyncByNameOrIndex(core::string_ref name, int32_t buildIndex,
                                                     SceneLoadParameters parameters);
     LoadSceneOperation* LoadScene(const SceneBuildLocation& location, const SceneLoadParameters& parameters,

@@ -120,8 +120,8 @@ void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
 
 // --- The main thread ---
 
-/// What the thread waits for when the operation's last part is through. Earlier when that part itself waits for loading:
-/// the thread would stand still for ever.
+/// What the thread waits for when the operation's last part is through. Earlier when that part itself waits for
+/// loading: the thread would stand still for ever.
 void PreloadManager::LetThreadGoOn(Integration& integration)
 {
     if (std::exchange(integration.threadMayGoOn, true))
@@ -149,8 +149,7 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
         operation = m_IntegrationQueue.front();
     }
     // Before the slice, which must see everything that Perform left.
-    const bool isPerformed =
-        operation->m_Status.load(std::memory_order_acquire) == PreloadManagerOperation::kPerformed;
+    const bool isPerformed = operation->m_Status.load(std::memory_order_acquire) == PreloadManagerOperation::kPerformed;
 
     const double sliceStart = GetTimeSinceStartup();
     const bool isFinished = operation->IntegrateTimeSliced(budgetMilliseconds);
@@ -183,7 +182,8 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
 bool PreloadManager::MustCompleteThisFrame() const
 {
     Mutex::AutoLock lock(m_QueueMutex);
-    const auto mustComplete = [](const PreloadManagerOperation* operation) { return operation->MustCompleteNextFrame(); };
+    const auto mustComplete = [](const PreloadManagerOperation* operation)
+    { return operation->MustCompleteNextFrame(); };
     return std::ranges::any_of(m_IntegrationQueue, mustComplete) || std::ranges::any_of(m_PreloadQueue, mustComplete);
 }
 

@@ -63,8 +63,8 @@ private:
     void LetThreadGoOn(Integration& integration);
     bool MustCompleteThisFrame() const;
 
-    mutable Mutex m_QueueMutex; // guards both queues; never held while an operation runs
-    dynamic_array<PreloadManagerOperation*> m_PreloadQueue;     // not begun
+    mutable Mutex m_QueueMutex;                             // guards both queues; never held while an operation runs
+    dynamic_array<PreloadManagerOperation*> m_PreloadQueue; // not begun
     dynamic_array<PreloadManagerOperation*> m_IntegrationQueue; // begun, in that order
 
     Semaphore m_Queued;      // one signal for each operation

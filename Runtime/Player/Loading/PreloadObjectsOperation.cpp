@@ -11,8 +11,9 @@ static constexpr size_t kFirstQueueCapacity = 1024 * sizeof(int32_t);
 static constexpr size_t kQueueLimit = 0xFFFFFFFF;
 
 PreloadObjectsOperation::PreloadObjectsOperation(MemLabelId label)
-    : PreloadManagerOperation(label), m_InstanceIDs(label),
-      m_IntegrationQueue(kFirstQueueCapacity, kQueueLimit, kMemSerialization)
+    : PreloadManagerOperation(label)
+    , m_InstanceIDs(label)
+    , m_IntegrationQueue(kFirstQueueCapacity, kQueueLimit, kMemSerialization)
 {
 }
 
@@ -30,12 +31,12 @@ void PreloadObjectsOperation::QueueForIntegration(int32_t instanceID)
 // Provisional: objects whose data is still on its way to the graphics device are not held back.
 static bool IsLargeAsset(const Object& object)
 {
-    return std::ranges::any_of(
-        std::initializer_list<const char*>{"Texture", "AudioClip", "Mesh", "AnimationClip"}, [&](const char* className)
-        {
-            const NativeTypeRecord* type = TypeRegistry::FindTypeByName(className);
-            return type && object.IsDerivedFrom(*type);
-        });
+    return std::ranges::any_of(std::initializer_list<const char*>{"Texture", "AudioClip", "Mesh", "AnimationClip"},
+                               [&](const char* className)
+                               {
+                                   const NativeTypeRecord* type = TypeRegistry::FindTypeByName(className);
+                                   return type && object.IsDerivedFrom(*type);
+                               });
 }
 
 void PreloadObjectsOperation::SetUpProgress(LoadProgress& progress, size_t objectCount)

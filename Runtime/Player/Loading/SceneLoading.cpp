@@ -17,7 +17,8 @@ bool CanLoadSceneFromAssetBundle(core::string_ref nameOrPath, SceneBuildLocation
 {
     const AssetBundleModuleInterface* bundles = GetAssetBundleModuleInterface();
     SceneFilePaths paths;
-    if (!bundles || !bundles->FindScene(nameOrPath, paths) || !GetPersistentManager()->IsStreamLoaded(paths.levelFile) ||
+    if (!bundles || !bundles->FindScene(nameOrPath, paths) ||
+        !GetPersistentManager()->IsStreamLoaded(paths.levelFile) ||
         !GetPersistentManager()->IsStreamLoaded(paths.sharedAssetsFile))
         return false;
     location = {paths.scenePath, paths.levelFile, paths.sharedAssetsFile, -1};

@@ -10,6 +10,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
@@ -20,7 +21,7 @@
 
 // Provisional: these systems have no step yet, since what they would call is missing:
 // Initialization/UpdateCameraMotionVectors, EarlyUpdate/ExecuteMainThreadJobs, UpdateTextureStreamingManager,
-// UpdatePreloading, RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
+// RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
 // UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors, MemoryFrameMaintenance.
 
 namespace
@@ -156,6 +157,7 @@ void InstallPlayerLoopCallbacks()
 
     set(System::EarlyUpdate_PresentBeforeUpdate, &PresentBeforeUpdate);
     set(System::EarlyUpdate_PlayerCleanupCachedData, [] { g_PlayerLoopHooks.cleanupCachedText(); });
+    set(System::EarlyUpdate_UpdatePreloading, [] { GetPreloadManager().UpdatePreloading(); });
     set(System::EarlyUpdate_UpdateInputManager,
         [] { GetInputManager().ProcessInput(GetTimeManager().GetDeltaTime()); });
     set(System::EarlyUpdate_ScriptRunDelayedStartupFrame, &RunDelayedCalls<kRunStartupFrame>);

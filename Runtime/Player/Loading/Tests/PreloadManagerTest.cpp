@@ -8,7 +8,7 @@
 
 namespace
 {
-/// Notes what is done with it: "p" performed, "i" integrated, "x" gone.
+/// Notes what is done with it: "p" performed, "i" integrated.
 class Step final : public PreloadManagerOperation
 {
 public:
@@ -27,6 +27,7 @@ public:
         : PreloadManagerOperation(kMemDefault), m_Name(name), m_Options(std::move(options))
     {
         SetPriority(m_Options.priority);
+        ++s_LivingCount;
     }
 
     void Perform() override
@@ -47,6 +48,7 @@ public:
     bool MayPerformDuringPendingIntegration() const override { return m_Options.mayPerformDuringIntegration; }
     bool MayContinueBeforeIntegration() const override { return m_Options.mayContinue; }
 
+    static inline std::atomic<int> s_LivingCount;
     static std::string TakeTrace()
     {
         Mutex::AutoLock lock(s_Mutex);
@@ -54,7 +56,7 @@ public:
     }
 
 private:
-    ~Step() override { Note("x"); }
+    ~Step() override { --s_LivingCount; }
     void Note(const char* event)
     {
         Mutex::AutoLock lock(s_Mutex);
@@ -97,13 +99,14 @@ TEST_F(PreloadManagerTest, RunsOperationsByPriority)
     for (const char* name : {"phigh", "plow", "plate"})
         EXPECT_NE(trace.find(name), std::string::npos);
     EXPECT_LT(trace.find("phigh"), trace.find("plow"));
-    EXPECT_LT(trace.find("ihigh xhigh"), trace.find("ilow xlow"));
+    EXPECT_LT(trace.find("ihigh"), trace.find("ilow"));
     EXPECT_LT(trace.find("ilow"), trace.find("ilate"));
 }
 
 TEST_F(PreloadManagerTest, OperationsWaitForWhatTheyMustNotDisturb)
 {
-    Step* held = Add("scene", {.allowActivation = false, .tracksIntegration = true, .perform = [&] { signal.Signal(); }});
+    Step* held =
+        Add("scene", {.allowActivation = false, .tracksIntegration = true, .perform = [&] { signal.Signal(); }});
     Add("unload", {.mayPerformDuringIntegration = false, .mayContinue = false});
     Add("next");
     manager.UpdatePreloading();
@@ -116,22 +119,27 @@ TEST_F(PreloadManagerTest, OperationsWaitForWhatTheyMustNotDisturb)
     EXPECT_EQ(Step::TakeTrace(), "pscene ");
     held->SetAllowSceneActivation(true);
     manager.WaitForAllAsyncOperationsToComplete();
-    EXPECT_EQ(Step::TakeTrace(), "iscene xscene punload iunload xunload pnext inext xnext ");
+    EXPECT_EQ(Step::TakeTrace(), "iscene punload iunload pnext inext ");
 }
 
 TEST_F(PreloadManagerTest, AnIntegrationMayWaitForOthers)
 {
-    Add("outer", {.tracksIntegration = true, .mayContinue = false, .integrate = [&] {
+    Add("outer", {.tracksIntegration = true,
+                  .mayContinue = false,
+                  .integrate = [&]
+                  {
                       Add("inner", {.mayPerformDuringIntegration = false});
                       manager.WaitForAllAsyncOperationsToComplete();
                   }});
     manager.WaitForAllAsyncOperationsToComplete();
-    EXPECT_EQ(Step::TakeTrace(), "pouter pinner iinner xinner iouter xouter ");
+    EXPECT_EQ(Step::TakeTrace(), "pouter pinner iinner iouter ");
 }
 
 TEST_F(PreloadManagerTest, StopFinishesWhatHasBegun)
 {
-    Add("busy", {.allowActivation = false, .perform = [&] {
+    Add("busy", {.allowActivation = false,
+                 .perform = [&]
+                 {
                      signal.Signal();
                      Thread::Sleep(0.005);
                  }});
@@ -139,9 +147,10 @@ TEST_F(PreloadManagerTest, StopFinishesWhatHasBegun)
     manager.UpdatePreloading();
     signal.WaitForSignal();
     manager.Stop();
-    EXPECT_EQ(Step::TakeTrace(), "pbusy ibusy xbusy xwaiting ");
+    EXPECT_EQ(Step::TakeTrace(), "pbusy ibusy ");
+    EXPECT_EQ(Step::s_LivingCount, 0); // the other one is dropped
 
     Add("again");
     manager.WaitForAllAsyncOperationsToComplete();
-    EXPECT_EQ(Step::TakeTrace(), "pagain iagain xagain ");
+    EXPECT_EQ(Step::TakeTrace(), "pagain iagain ");
 }

@@ -55,8 +55,7 @@ struct SceneLoadingTest : testing::Test, GameObjectSystem
 
     static void Load(const char* name, LoadSceneMode mode)
     {
-        LoadSceneOperation* operation =
-            GetSceneManager().LoadSceneAsyncByNameOrIndex(name, -1, {.loadMode = mode});
+        LoadSceneOperation* operation = GetSceneManager().LoadSceneAsyncByNameOrIndex(name, -1, {.loadMode = mode});
         ASSERT_TRUE(operation);
         GetPreloadManager().WaitForAllAsyncOperationsToComplete();
         EXPECT_TRUE(operation->IsDone());
