@@ -52,6 +52,18 @@ void Object::Destroy(Object* object, float delay)
     s_Call(object, delay);
 }
 
+void Object::DestroyImmediate(Object* object)
+{
+    static InternalCall<void(Object*, bool allowDestroyingAssets)> s_Call("QuarnEngine.Object::DestroyImmediate");
+    s_Call(object, false);
+}
+
+TrenoxArray* Object::FindObjectsOfType(Type* type, bool includeInactive)
+{
+    static InternalCall<TrenoxArray*(Type*, bool)> s_Call("QuarnEngine.Object::FindObjectsOfType");
+    return s_Call(type, includeInactive);
+}
+
 void Object::DontDestroyOnLoad(Object* object)
 {
     static InternalCall<void(Object*)> s_Call("QuarnEngine.Object::DontDestroyOnLoad");
@@ -83,6 +95,13 @@ Transform* Component::GetTransform()
     return s_Call(this);
 }
 
+void Component::SendMessage(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(Component*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.Component::SendMessage");
+    s_Call(this, String::New(method), value, 0);
+}
+
 bool Behaviour::IsEnabled()
 {
     static InternalCall<bool(Behaviour*)> s_Call("QuarnEngine.Behaviour::get_enabled");
@@ -107,9 +126,27 @@ GameObject* GameObject::Find(std::string_view path)
     return s_Call(String::New(path));
 }
 
+GameObject* GameObject::FindWithTag(std::string_view tag)
+{
+    static InternalCall<GameObject*(String*)> s_Call("QuarnEngine.GameObject::FindGameObjectWithTag");
+    return s_Call(String::New(tag));
+}
+
+Array<GameObject*>* GameObject::FindGameObjectsWithTag(std::string_view tag)
+{
+    static InternalCall<Array<GameObject*>*(String*)> s_Call("QuarnEngine.GameObject::FindGameObjectsWithTag");
+    return s_Call(String::New(tag));
+}
+
 Transform* GameObject::GetTransform()
 {
     static InternalCall<Transform*(GameObject*)> s_Call("QuarnEngine.GameObject::get_transform");
+    return s_Call(this);
+}
+
+bool GameObject::IsActiveSelf()
+{
+    static InternalCall<bool(GameObject*)> s_Call("QuarnEngine.GameObject::get_activeSelf");
     return s_Call(this);
 }
 
@@ -123,6 +160,77 @@ void GameObject::SetActive(bool active)
 {
     static InternalCall<void(GameObject*, bool)> s_Call("QuarnEngine.GameObject::SetActive");
     s_Call(this, active);
+}
+
+std::string GameObject::GetTag()
+{
+    static InternalCall<String*(GameObject*)> s_Call("QuarnEngine.GameObject::get_tag");
+    return s_Call(this)->Utf8();
+}
+
+void GameObject::SetTag(std::string_view tag)
+{
+    static InternalCall<void(GameObject*, String*)> s_Call("QuarnEngine.GameObject::set_tag");
+    s_Call(this, String::New(tag));
+}
+
+bool GameObject::CompareTag(std::string_view tag)
+{
+    static InternalCall<bool(GameObject*, String*)> s_Call("QuarnEngine.GameObject::CompareTag");
+    return s_Call(this, String::New(tag));
+}
+
+int32_t GameObject::GetLayer()
+{
+    static InternalCall<int32_t(GameObject*)> s_Call("QuarnEngine.GameObject::get_layer");
+    return s_Call(this);
+}
+
+void GameObject::SetLayer(int32_t layer)
+{
+    static InternalCall<void(GameObject*, int32_t)> s_Call("QuarnEngine.GameObject::set_layer");
+    s_Call(this, layer);
+}
+
+void GameObject::SendMessage(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(GameObject*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.GameObject::SendMessage");
+    s_Call(this, String::New(method), value, 0);
+}
+
+void GameObject::BroadcastMessage(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(GameObject*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.GameObject::BroadcastMessage");
+    s_Call(this, String::New(method), value, 0);
+}
+
+void GameObject::SendMessageUpwards(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(GameObject*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.GameObject::SendMessageUpwards");
+    s_Call(this, String::New(method), value, 0);
+}
+
+Component* GameObject::GetComponentInChildren(Type* type, bool includeInactive)
+{
+    static InternalCall<Component*(GameObject*, Type*, bool)> s_Call("QuarnEngine.GameObject::GetComponentInChildren");
+    return s_Call(this, type, includeInactive);
+}
+
+Component* GameObject::GetComponentInParent(Type* type, bool includeInactive)
+{
+    static InternalCall<Component*(GameObject*, Type*, bool)> s_Call("QuarnEngine.GameObject::GetComponentInParent");
+    return s_Call(this, type, includeInactive);
+}
+
+void GameObject::GetComponents(Type* type, System::Object* results, Reach reach, bool includeInactive)
+{
+    static InternalCall<System::Object*(GameObject*, Type*, bool arrayOfType, bool recursive, bool, bool upward,
+                                        System::Object*)>
+        s_Call("QuarnEngine.GameObject::GetComponentsInternal");
+    s_Call(this, type, true, reach != kHere, includeInactive, reach == kWithParents, results);
 }
 
 Component* GameObject::GetComponent(Type* type)
@@ -179,6 +287,21 @@ void Transform::SetRotation(const Quaternion& rotation)
     s_Call(this, &rotation);
 }
 
+Quaternion Transform::GetLocalRotation()
+{
+    static InternalCall<void(Transform*, Quaternion*)> s_Call("QuarnEngine.Transform::get_localRotation_Injected");
+    Quaternion result;
+    s_Call(this, &result);
+    return result;
+}
+
+void Transform::SetLocalRotation(const Quaternion& rotation)
+{
+    static InternalCall<void(Transform*, const Quaternion*)> s_Call(
+        "QuarnEngine.Transform::set_localRotation_Injected");
+    s_Call(this, &rotation);
+}
+
 Vector3 Transform::GetLocalScale()
 {
     static InternalCall<void(Transform*, Vector3*)> s_Call("QuarnEngine.Transform::get_localScale_Injected");
@@ -205,6 +328,12 @@ void Transform::SetParent(Transform* parent, bool keepWorldPosition)
     s_Call(this, parent, keepWorldPosition);
 }
 
+Transform* Transform::GetRoot()
+{
+    static InternalCall<Transform*(Transform*)> s_Call("QuarnEngine.Transform::GetRoot");
+    return s_Call(this);
+}
+
 int32_t Transform::GetChildCount()
 {
     static InternalCall<int32_t(Transform*)> s_Call("QuarnEngine.Transform::get_childCount");
@@ -215,6 +344,50 @@ Transform* Transform::GetChild(int32_t index)
 {
     static InternalCall<Transform*(Transform*, int32_t)> s_Call("QuarnEngine.Transform::GetChild");
     return s_Call(this, index);
+}
+
+int32_t Transform::GetSiblingIndex()
+{
+    static InternalCall<int32_t(Transform*)> s_Call("QuarnEngine.Transform::GetSiblingIndex");
+    return s_Call(this);
+}
+
+void Transform::SetSiblingIndex(int32_t index)
+{
+    static InternalCall<void(Transform*, int32_t)> s_Call("QuarnEngine.Transform::SetSiblingIndex");
+    s_Call(this, index);
+}
+
+Transform* Transform::Find(std::string_view path)
+{
+    static InternalCall<Transform*(Transform*, String*, bool activeOnly)> s_Call(
+        "QuarnEngine.Transform::FindRelativeTransformWithPath");
+    return s_Call(this, String::New(path), false);
+}
+
+Vector3 Transform::TransformPoint(const Vector3& point)
+{
+    static InternalCall<void(Transform*, const Vector3*, Vector3*)> s_Call(
+        "QuarnEngine.Transform::TransformPoint_Injected");
+    Vector3 result;
+    s_Call(this, &point, &result);
+    return result;
+}
+
+Vector3 Transform::InverseTransformPoint(const Vector3& point)
+{
+    static InternalCall<void(Transform*, const Vector3*, Vector3*)> s_Call(
+        "QuarnEngine.Transform::InverseTransformPoint_Injected");
+    Vector3 result;
+    s_Call(this, &point, &result);
+    return result;
+}
+
+void Transform::LookAt(const Vector3& point, const Vector3& up)
+{
+    static InternalCall<void(Transform*, const Vector3*, const Vector3*)> s_Call(
+        "QuarnEngine.Transform::Internal_LookAt_Injected");
+    s_Call(this, &point, &up);
 }
 
 Coroutine::~Coroutine() noexcept(false)
@@ -253,6 +426,18 @@ void MonoBehaviour::CancelInvoke(std::string_view method)
 {
     static InternalCall<void(MonoBehaviour*, String*)> s_Call("QuarnEngine.MonoBehaviour::CancelInvoke");
     s_Call(this, String::New(method));
+}
+
+void MonoBehaviour::CancelInvoke()
+{
+    static InternalCall<void(MonoBehaviour*)> s_Call("QuarnEngine.MonoBehaviour::Internal_CancelInvokeAll");
+    s_Call(this);
+}
+
+bool MonoBehaviour::IsInvoking(std::string_view method)
+{
+    static InternalCall<bool(MonoBehaviour*, String*)> s_Call("QuarnEngine.MonoBehaviour::IsInvoking");
+    return s_Call(this, String::New(method));
 }
 
 ScriptableObject* ScriptableObject::CreateInstance(Type* type)

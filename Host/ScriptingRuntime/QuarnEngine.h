@@ -35,6 +35,7 @@ struct Object : System::Object
 
     /// After the delay in seconds; components go dark at once.
     static void Destroy(Object* object, float delay = 0);
+    static void DestroyImmediate(Object* object);
     static void DontDestroyOnLoad(Object* object);
 
     /// A copy of a game object with its children, a component with its game object, or an asset.
@@ -50,7 +51,15 @@ struct Object : System::Object
         return static_cast<T*>(Clone(original, position, rotation));
     }
 
+    /// In the loaded scenes, by class or base class.
+    template <class T>
+    static Array<T*>* FindObjectsOfType(bool includeInactive = false)
+    {
+        return static_cast<Array<T*>*>(FindObjectsOfType(Type::Of<T>(), includeInactive));
+    }
+
 private:
+    static TrenoxArray* FindObjectsOfType(Type* type, bool includeInactive);
     static Object* Clone(Object* original);
     static Object* Clone(Object* original, const Vector3& position, const Quaternion& rotation);
 
@@ -66,6 +75,13 @@ struct Component : Object
 
     template <class T>
     T* GetComponent();
+    template <class T>
+    T* GetComponentInChildren(bool includeInactive = false);
+    template <class T>
+    T* GetComponentInParent(bool includeInactive = false);
+
+    /// Calls a method of all scripts on the game object. The value may be null.
+    void SendMessage(std::string_view method, System::Object* value = nullptr);
 };
 
 struct Behaviour : Component
@@ -83,10 +99,24 @@ struct GameObject : Object
 
     /// The first active one of that name, or path from the root.
     static GameObject* Find(std::string_view path);
+    static GameObject* FindWithTag(std::string_view tag);
+    static Array<GameObject*>* FindGameObjectsWithTag(std::string_view tag);
 
     Transform* GetTransform();
+    bool IsActiveSelf();
     bool IsActiveInHierarchy();
     void SetActive(bool active);
+    std::string GetTag();
+    void SetTag(std::string_view tag);
+    bool CompareTag(std::string_view tag);
+    int32_t GetLayer();
+    void SetLayer(int32_t layer);
+
+    // These call a method of all scripts on the game object, on its descendants too, or on its ancestors.
+    void SendMessage(std::string_view method, System::Object* value = nullptr);
+    void BroadcastMessage(std::string_view method, System::Object* value = nullptr);
+    void SendMessageUpwards(std::string_view method, System::Object* value = nullptr);
+
     Component* GetComponent(Type* type);
     Component* AddComponent(Type* type);
 
@@ -101,6 +131,25 @@ struct GameObject : Object
     {
         return static_cast<T*>(AddComponent(Type::Of<T>()));
     }
+
+    /// Fills the list with all of the type, and with those of children or parents.
+    enum Reach
+    {
+        kHere,
+        kWithChildren,
+        kWithParents,
+    };
+    template <class T>
+    void GetComponents(List<T*>* results, Reach reach = kHere, bool includeInactive = false)
+    {
+        GetComponents(Type::Of<T>(), results, reach, includeInactive);
+    }
+
+private:
+    friend struct Component;
+    void GetComponents(Type* type, System::Object* results, Reach reach, bool includeInactive);
+    Component* GetComponentInChildren(Type* type, bool includeInactive);
+    Component* GetComponentInParent(Type* type, bool includeInactive);
 };
 
 struct Transform : Component
@@ -111,19 +160,40 @@ struct Transform : Component
     void SetLocalPosition(const Vector3& position);
     Quaternion GetRotation();
     void SetRotation(const Quaternion& rotation);
+    Quaternion GetLocalRotation();
+    void SetLocalRotation(const Quaternion& rotation);
     Vector3 GetLocalScale();
     void SetLocalScale(const Vector3& scale);
 
     Transform* GetParent();
     void SetParent(Transform* parent, bool keepWorldPosition = true);
+    Transform* GetRoot();
     int32_t GetChildCount();
     Transform* GetChild(int32_t index);
+    int32_t GetSiblingIndex();
+    void SetSiblingIndex(int32_t index);
+    /// A child by its name, or a descendant by its path: "Hips/Spine".
+    Transform* Find(std::string_view path);
+
+    Vector3 TransformPoint(const Vector3& point);        ///< from here into the world
+    Vector3 InverseTransformPoint(const Vector3& point); ///< from the world to here
+    void LookAt(const Vector3& point, const Vector3& up = {0, 1, 0});
 };
 
 template <class T>
 T* Component::GetComponent()
 {
     return GetGameObject()->GetComponent<T>();
+}
+template <class T>
+T* Component::GetComponentInChildren(bool includeInactive)
+{
+    return static_cast<T*>(GetGameObject()->GetComponentInChildren(Type::Of<T>(), includeInactive));
+}
+template <class T>
+T* Component::GetComponentInParent(bool includeInactive)
+{
+    return static_cast<T*>(GetGameObject()->GetComponentInParent(Type::Of<T>(), includeInactive));
 }
 
 /// What a coroutine may yield to wait for. `co_yield nullptr` waits for the next frame.
@@ -177,6 +247,8 @@ struct MonoBehaviour : Behaviour
     /// Calls a declared method after some seconds, and again and again if `interval` is not 0.
     void Invoke(std::string_view method, float delay, float interval = 0);
     void CancelInvoke(std::string_view method);
+    void CancelInvoke(); ///< all of them
+    bool IsInvoking(std::string_view method);
 };
 
 /// The parent of scripts that are assets of their own.

@@ -17,8 +17,8 @@ struct ComponentQuery
     ScriptingObjectPtr searchType;           ///< a System.Type
     ScriptingObjectPtr resultList = nullptr; ///< a script's list that takes all results, in place of a new array
     bool singleResult = false;               ///< only the first
-    bool recursive = false;                  ///< the children's, too, parents first; children that are off are passed by
-    bool upward = false;                     ///< the ancestors' instead, the nearest first
+    bool recursive = false; ///< the children's, too, parents first; children that are off are passed by
+    bool upward = false;    ///< the ancestors' instead, the nearest first
     bool includeInactive = false;
     bool arrayOfSearchType = true; ///< else an array of Component
 

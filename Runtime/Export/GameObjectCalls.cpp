@@ -1,12 +1,17 @@
 #include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Export/ComponentQuery.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptMessages.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectManager.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformPath.h"
@@ -147,6 +152,81 @@ Transform* GetTransformOfComponent(const Component& self, ScriptingExceptionPtr*
     return nullptr;
 }
 
+// --- Adding components ---
+
+ScriptingObjectPtr AnswerAddedComponent(Component* component, int32_t gameObjectID, const core::string& error)
+{
+    if (!component && !error.empty())
+        SubmitLogFormat(kLog, Object::FindLoaded(gameObjectID) ? gameObjectID : 0, __FILE__, __LINE__, "%s",
+                        error.c_str());
+    return GetOrCreateScriptingWrapper(component);
+}
+
+ScriptingObjectPtr AddComponentNamed(GameObject& self, const core::string& className)
+{
+    const int32_t gameObjectID = self.GetInstanceID();
+    core::string error(kMemTempAlloc);
+    Component* component = AddComponentByName(self, className, &error);
+    return AnswerAddedComponent(component, gameObjectID, error);
+}
+
+/// The class, of those from which a script derives, that stands for a native class and lets scripts extend it. Null for
+/// classes of the engine itself, and for what is no script.
+ScriptingClassPtr FindExtensionOfNativeClassAncestor(ScriptingClassPtr scriptClass)
+{
+    const CoreScriptingClasses& classes = GetCoreScriptingClasses();
+    if (GetNativeTypeBoundToClass(scriptClass) || !scripting_class_is_subclass_of(scriptClass, classes.Component))
+        return nullptr;
+    ScriptingClassPtr found = nullptr;
+    for (; scriptClass != classes.Component; scriptClass = scripting_class_get_parent(scriptClass))
+        if (scriptClass == classes.MonoBehaviour ||
+            scripting_class_has_attribute(scriptClass, classes.ExtensionOfNativeClassAttribute))
+            found = scriptClass;
+    return found;
+}
+
+ScriptingObjectPtr AddComponentWithType(GameObject& self, ScriptingObjectPtr typeObject)
+{
+    const int32_t gameObjectID = self.GetInstanceID();
+    const ScriptingClassPtr wanted = scripting_class_from_system_type(typeObject);
+    if (!wanted)
+    {
+        LogWarningObject(gameObjectID, "AddComponent asking for invalid type");
+        return nullptr;
+    }
+    if (wanted == GetCoreScriptingClasses().MonoBehaviour)
+    {
+        LogErrorObject(gameObjectID, "AddComponent with MonoBehaviour is not allowed. Create a class that derives from "
+                                     "MonoBehaviour and add it instead.");
+        return nullptr;
+    }
+
+    const NativeTypeRecord* type = nullptr;
+    ScriptingClassPtr scriptClass = nullptr;
+    if (const ScriptingClassPtr extension = FindExtensionOfNativeClassAncestor(wanted))
+    {
+        scriptClass = wanted;
+        if (!GetMonoScriptManager().FindMonoScriptForClass(wanted))
+            GetMonoScriptManager().CreateMonoScriptForClass(wanted);
+        type = TypeRegistry::FindTypeByName(scripting_class_get_name(extension));
+        if (!type)
+            LogWarningObject(gameObjectID, "AddComponent asking for invalid type using [ExtensionOfNativeClass] in its "
+                                           "ancestor but cannot be found in the assembly");
+    }
+    else
+    {
+        type = GetNativeTypeBoundToClass(wanted);
+        if (!type)
+            LogWarningObject(gameObjectID, "AddComponent asking for \"%s\" which is not a Quarn engine type.",
+                             scripting_class_get_name(wanted));
+    }
+    if (!type)
+        return nullptr;
+    core::string error(kMemTempAlloc);
+    Component* component = self.AddComponentInternal(type, scriptClass, &error);
+    return AnswerAddedComponent(component, gameObjectID, error);
+}
+
 /// The options are for the script side: whether somebody must answer.
 template <auto kSend>
 void BindMessage(const char* nameOfGameObject, const char* nameOfComponent)
@@ -164,6 +244,11 @@ void BindMessage(const char* nameOfGameObject, const char* nameOfComponent)
 
 void BindGameObject()
 {
+    BindInternalCall("QuarnEngine.GameObject::Internal_CreateGameObject",
+                     [](ScriptingObjectPtr self, const core::string* name)
+                     { CreateGameObjectForScript(self, name ? name->c_str() : "New Game Object", {"Transform"}); });
+    BindInternalCall<&AddComponentNamed>("QuarnEngine.GameObject::AddComponentInternal");
+    BindInternalCall<&AddComponentWithType>("QuarnEngine.GameObject::Internal_AddComponentWithType");
     BindInternalCall<&Find>("QuarnEngine.GameObject::Find");
     BindInternalCall<&GameObject::GetTransform>("QuarnEngine.GameObject::get_transform");
     BindInternalCall<&GameObject::GetLayer>("QuarnEngine.GameObject::get_layer");

@@ -41,13 +41,7 @@ void InstanceIDsToExistingScriptingArray(ScriptingArrayPtr array, const dynamic_
 
 ScriptingArrayPtr ResizeScriptingList(ScriptingObjectPtr list, uint32_t count)
 {
-    struct ListData
-    {
-        ScriptingArrayPtr items; // never null
-        int32_t size;
-        int32_t version;
-    };
-    ListData& data = GetScriptingObjectData<ListData>(list);
+    ScriptingListData& data = GetScriptingObjectData<ScriptingListData>(list);
     if (scripting_array_length(data.items) < count)
     {
         const ScriptingClassPtr arrayClass =

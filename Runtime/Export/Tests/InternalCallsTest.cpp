@@ -1,4 +1,8 @@
+#include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Mono/MonoScriptManager.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -41,4 +45,54 @@ TEST_F(InternalCallsTest, ScriptsEndThePlayer)
     Check("Quit");
     EXPECT_TRUE(GetInputManager().ShouldQuit());
     EXPECT_EQ(GetInputManager().GetExitCode(), 3);
+}
+
+struct ObjectCallsTest : InternalCallsTest
+{
+    ObjectCallsTest() { SetManagerPtrInContext(kTagManager, MakeObject<TagManager>()); }
+
+    CapturedLog log;
+};
+
+TEST_F(ObjectCallsTest, TransformsFollowTheirParents)
+{
+    Check("CheckTransforms");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectCallsTest, GameObjectsAreFoundByNameAndTag)
+{
+    Check("CheckGameObjects");
+    EXPECT_EQ(log.GetText(), "A game object can only be in one layer. The layer needs to be in the range [0...31]\n");
+}
+
+TEST_F(ObjectCallsTest, ComponentsAreAddedAndFound)
+{
+    Check("CheckComponents");
+    EXPECT_EQ(log.GetText(), "AddComponent with MonoBehaviour is not allowed. Create a class that derives from "
+                             "MonoBehaviour and add it instead.\n"
+                             "AddComponent asking for \"Note\" which is not a Quarn engine type.\n");
+}
+
+TEST_F(ObjectCallsTest, MessagesReachScripts)
+{
+    Check("CheckMessages");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectCallsTest, ScriptableObjectsAwake)
+{
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Note"));
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Listener"));
+    Check("CheckScriptableObjects");
+    EXPECT_EQ(log.GetText(), "Instance of Game.Listener couldn't be created. The the script class needs to derive from "
+                             "ScriptableObject.\n");
+}
+
+TEST_F(ObjectCallsTest, DestroyedObjectsGoWithTheFrame)
+{
+    Check("DestroyLater");
+    GetTimeManager().Update(0);
+    GetDelayedCallManager().Update(kRunDynamicFrameRate);
+    EXPECT_TRUE(GetScriptingObjectData<bool>(RunScript("Game.EngineCalls", "IsDoomedGone")));
 }
