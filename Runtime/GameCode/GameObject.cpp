@@ -127,6 +127,7 @@ void GameObject::CopyFieldsForClone(const GameObject& source, GameObject& destin
     destination.m_IsActive = source.m_IsActive;
     destination.m_Name = source.m_Name;
     destination.m_IsActiveCached = kUnknown;
+    destination.m_Components.reserve(source.m_Components.size());
 }
 
 // --- Identity and grouping ---

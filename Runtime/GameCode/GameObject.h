@@ -111,7 +111,7 @@ public:
     /// What cameras of the same scene see.
     uint64_t GetSceneCullingMask() const;
 
-    /// Everything but the components.
+    /// Everything but the components, for which there is room then.
     static void CopyFieldsForClone(const GameObject& source, GameObject& destination);
 
     // --- Activity ---

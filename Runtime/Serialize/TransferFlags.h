@@ -8,6 +8,7 @@ enum TransferFlags : uint64_t
     kTransferOfObject = 0x1,            ///< a whole object is read from a file
     kTransferSkipNamesInJSON = 0x2,     ///< fields with kMetaNotInJSON are left out
     kTransferWithoutIndexes = 0x20,     ///< type trees give fields with kMetaNoIndex no number
+    kTransferWithoutCallbacks = 0x80,   ///< scripts don't hear of it: a remapping transfer follows, which tells them
     kTransferFromFile = 0x100,          ///< set for every object that is read from a serialized file
     kTransferSwapBytes = 0x200,         ///< the stored data has the other byte order
     kTransferWithoutHierarchy = 0x4000, ///< game objects leave out their components, and components their game object
