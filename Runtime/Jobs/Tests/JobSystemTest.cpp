@@ -4,6 +4,7 @@
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Jobs/JobRanges.h"
+#include "Runtime/Jobs/ParallelSortInstanceIDs.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeSystemInformation.h"
 
@@ -290,4 +291,35 @@ TEST(JobRanges, AreTakenOverByHalves)
     for (int32_t begin, end; GetWorkStealingRange(ranges, 0, begin, end);)
         taken.insert(taken.end(), {begin, end});
     EXPECT_EQ(taken, (std::vector<int>{0, 4, 8, 10, 4, 8}));
+}
+
+TEST(ParallelSortInstanceIDs, SortsWhatItsDependencyLeaves)
+{
+    RunningJobSystem jobs({"-job-worker-count", "3"});
+    const struct
+    {
+        size_t count;
+        int32_t different; // values
+    } cases[] = {{0, 1}, {1, 1}, {255, 100}, {256, 1000000}, {257, 2}, {5000, 1}, {100000, 1000000000}};
+    for (const auto& [count, different] : cases)
+    {
+        std::vector<int32_t> ids(count), expected(count);
+        uint32_t number = 1;
+        for (int32_t& id : expected)
+            id = int32_t(number = number * 1664525 + 1013904223) % different;
+
+        std::pair<std::vector<int32_t>*, std::vector<int32_t>*> copy(&expected, &ids);
+        const JobFence filled = ScheduleJob(
+            [](void* userData)
+            {
+                const auto& [source, destination] = *static_cast<decltype(copy)*>(userData);
+                std::copy(source->begin(), source->end(), destination->begin());
+            },
+            &copy);
+        JobFence fence;
+        ParallelSortInstanceIDs(fence, ids.data(), ids.data() + count, filled);
+        SyncFence(fence);
+        std::sort(expected.begin(), expected.end());
+        EXPECT_TRUE(ids == expected) << count;
+    }
 }
