@@ -225,17 +225,23 @@ bool PlayerSceneManager::IsStartupSceneFirst() const
     return !m_Scenes.empty() && m_Scenes.front()->GetGUID() == kStartupSceneGUID;
 }
 
+void PlayerSceneManager::MoveRootToScene(Transform& root, RuntimeScene& scene)
+{
+    RuntimeScene* previous = root.GetScene();
+    if (previous == &scene)
+        return;
+    DetachTransformFromScene(root);
+    scene.AttachRootTransform(root);
+    if (GameObject* gameObject = root.GetGameObjectPtr())
+        NotifyGameObjectSceneChanged(*gameObject, &scene, previous);
+}
+
 void PlayerSceneManager::MergeScenes(RuntimeScene& source, RuntimeScene& destination)
 {
     if (&source == &destination)
         return;
     while (Transform* root = source.GetRoots().GetFirst())
-    {
-        DetachTransformFromScene(*root);
-        destination.AttachRootTransform(*root);
-        if (GameObject* gameObject = root->GetGameObjectPtr())
-            NotifyGameObjectSceneChanged(*gameObject, &destination, &source);
-    }
+        MoveRootToScene(*root, destination);
     GlobalCallbacks::Get().scenesMerged.Invoke(&source, &destination);
     UnloadScene(&source);
 }
@@ -254,12 +260,7 @@ bool PlayerSceneManager::DontDestroyOnLoad(Object& object)
         LogWarning("DontDestroyOnLoad only works for root GameObjects or components on root GameObjects.");
         return false;
     }
-    RuntimeScene* previous = transform->GetScene();
-    if (previous == &m_DontDestroyOnLoadScene)
-        return true;
-    DetachTransformFromScene(*transform);
-    m_DontDestroyOnLoadScene.AttachRootTransform(*transform);
-    NotifyGameObjectSceneChanged(*gameObject, &m_DontDestroyOnLoadScene, previous);
+    MoveRootToScene(*transform, m_DontDestroyOnLoadScene);
     return true;
 }
 

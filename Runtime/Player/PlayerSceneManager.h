@@ -73,6 +73,8 @@ public:
     void CreateStartupScene();
     bool IsStartupSceneFirst() const;
 
+    /// With the game object and all its descendants.
+    static void MoveRootToScene(Transform& root, RuntimeScene& scene);
     /// Takes a root game object, or a component of one.
     bool DontDestroyOnLoad(Object& object);
     RuntimeScene& GetDontDestroyOnLoadScene() { return m_DontDestroyOnLoadScene; }
