@@ -1,5 +1,7 @@
 #include "Host/ScriptingRuntime/QuarnEngine.h"
 
+#include <algorithm>
+
 namespace QuarnEngine
 {
 
@@ -81,6 +83,13 @@ Object* Object::Clone(Object* original, const Vector3& position, const Quaternio
     static InternalCall<Object*(Object*, const Vector3*, const Quaternion*)> s_Call(
         "QuarnEngine.Object::Internal_InstantiateSingle_Injected");
     return s_Call(original, &position, &rotation);
+}
+
+Object* Object::Clone(Object* original, Transform* parent)
+{
+    static InternalCall<Object*(Object*, Transform*, bool inWorldSpace)> s_Call(
+        "QuarnEngine.Object::Internal_CloneSingleWithParent");
+    return s_Call(original, parent, false);
 }
 
 GameObject* Component::GetGameObject()
@@ -620,6 +629,216 @@ std::string Application::GetCommandLineValue(std::string_view option)
 {
     static InternalCall<String*(String*)> s_Call("QuarnEngine.Application::GetValueForARGV");
     return s_Call(String::New(option))->Utf8();
+}
+
+AsyncOperation::~AsyncOperation() noexcept(false)
+{
+    static InternalCall<void(void*)> s_Call("QuarnEngine.AsyncOperation::InternalDestroy");
+    if (m_Ptr)
+        s_Call(m_Ptr);
+}
+
+bool AsyncOperation::IsDone()
+{
+    static InternalCall<bool(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_isDone");
+    return s_Call(this);
+}
+
+float AsyncOperation::GetProgress()
+{
+    static InternalCall<float(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_progress");
+    return s_Call(this);
+}
+
+void AsyncOperation::SetAllowSceneActivation(bool allow)
+{
+    static InternalCall<void(AsyncOperation*, bool)> s_Call("QuarnEngine.AsyncOperation::set_allowSceneActivation");
+    s_Call(this, allow);
+}
+
+bool Scene::IsValid() const
+{
+    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::IsValidInternal");
+    return s_Call(*this);
+}
+
+bool Scene::IsLoaded() const
+{
+    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetIsLoadedInternal");
+    return s_Call(*this);
+}
+
+std::string Scene::GetName() const
+{
+    static InternalCall<String*(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetNameInternal");
+    String* name = s_Call(*this);
+    return name ? name->Utf8() : std::string();
+}
+
+Array<GameObject*>* Scene::GetRootGameObjects() const
+{
+    static InternalCall<void(Scene, List<GameObject*>*)> s_Call(
+        "QuarnEngine.SceneManagement.Scene::GetRootGameObjectsInternal");
+    auto* roots = New<List<GameObject*>>();
+    s_Call(*this, roots);
+    auto* result = Array<GameObject*>::New(roots->Count());
+    std::copy(roots->begin(), roots->end(), result->begin());
+    return result;
+}
+
+namespace
+{
+
+AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustCompleteNextFrame)
+{
+    struct Parameters
+    {
+        int32_t mode;
+        int32_t localPhysics;
+    };
+    static InternalCall<AsyncOperation*(String*, int32_t buildIndex, const Parameters*, bool)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManagerAPIInternal::LoadSceneAsyncNameIndexInternal_Injected");
+    const Parameters parameters = {additive, 0};
+    return s_Call(String::New(name), -1, &parameters, mustCompleteNextFrame);
+}
+
+} // namespace
+
+void SceneManager::LoadScene(std::string_view name, bool additive)
+{
+    QuarnEngine::LoadScene(name, additive, true);
+}
+
+AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)
+{
+    return QuarnEngine::LoadScene(name, additive, false);
+}
+
+AsyncOperation* SceneManager::UnloadSceneAsync(Scene scene)
+{
+    static InternalCall<AsyncOperation*(const Scene*, int32_t options)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::UnloadSceneAsyncInternal_Injected");
+    return s_Call(&scene, 0);
+}
+
+int32_t SceneManager::GetSceneCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SceneManagement.SceneManager::get_sceneCount");
+    return s_Call();
+}
+
+Scene SceneManager::GetSceneAt(int32_t index)
+{
+    static InternalCall<void(int32_t, Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetSceneAt_Injected");
+    Scene scene;
+    s_Call(index, &scene);
+    return scene;
+}
+
+Scene SceneManager::GetSceneByName(std::string_view name)
+{
+    static InternalCall<void(String*, Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::GetSceneByName_Injected");
+    Scene scene;
+    s_Call(String::New(name), &scene);
+    return scene;
+}
+
+Scene SceneManager::GetActiveScene()
+{
+    static InternalCall<void(Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetActiveScene_Injected");
+    Scene scene;
+    s_Call(&scene);
+    return scene;
+}
+
+bool SceneManager::SetActiveScene(Scene scene)
+{
+    static InternalCall<bool(const Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::SetActiveScene_Injected");
+    return s_Call(&scene);
+}
+
+Scene SceneManager::CreateScene(std::string_view name)
+{
+    static InternalCall<void(String*, const int32_t* localPhysics, Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::CreateScene_Injected");
+    Scene scene;
+    const int32_t localPhysics = 0;
+    s_Call(String::New(name), &localPhysics, &scene);
+    return scene;
+}
+
+void SceneManager::MoveGameObjectToScene(GameObject* root, Scene scene)
+{
+    static InternalCall<void(GameObject*, const Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::MoveGameObjectToScene_Injected");
+    s_Call(root, &scene);
+}
+
+int32_t PlayerPrefs::GetInt(std::string_view key, int32_t otherwise)
+{
+    static InternalCall<int32_t(String*, int32_t)> s_Call("QuarnEngine.PlayerPrefs::GetInt");
+    return s_Call(String::New(key), otherwise);
+}
+
+void PlayerPrefs::SetInt(std::string_view key, int32_t value)
+{
+    static InternalCall<void(String*, int32_t)> s_Call("QuarnEngine.PlayerPrefs::TrySetInt");
+    s_Call(String::New(key), value);
+}
+
+float PlayerPrefs::GetFloat(std::string_view key, float otherwise)
+{
+    static InternalCall<float(String*, float)> s_Call("QuarnEngine.PlayerPrefs::GetFloat");
+    return s_Call(String::New(key), otherwise);
+}
+
+void PlayerPrefs::SetFloat(std::string_view key, float value)
+{
+    static InternalCall<void(String*, float)> s_Call("QuarnEngine.PlayerPrefs::TrySetFloat");
+    s_Call(String::New(key), value);
+}
+
+std::string PlayerPrefs::GetString(std::string_view key, std::string_view otherwise)
+{
+    static InternalCall<String*(String*, String*)> s_Call("QuarnEngine.PlayerPrefs::GetString");
+    return s_Call(String::New(key), String::New(otherwise))->Utf8();
+}
+
+void PlayerPrefs::SetString(std::string_view key, std::string_view value)
+{
+    static InternalCall<void(String*, String*)> s_Call("QuarnEngine.PlayerPrefs::TrySetSetString");
+    s_Call(String::New(key), String::New(value));
+}
+
+bool PlayerPrefs::HasKey(std::string_view key)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.PlayerPrefs::HasKey");
+    return s_Call(String::New(key));
+}
+
+void PlayerPrefs::DeleteKey(std::string_view key)
+{
+    static InternalCall<void(String*)> s_Call("QuarnEngine.PlayerPrefs::DeleteKey");
+    s_Call(String::New(key));
+}
+
+void PlayerPrefs::DeleteAll()
+{
+    static InternalCall<void()> s_Call("QuarnEngine.PlayerPrefs::DeleteAll");
+    s_Call();
+}
+
+void PlayerPrefs::Save()
+{
+    static InternalCall<void()> s_Call("QuarnEngine.PlayerPrefs::Save");
+    s_Call();
+}
+
+AsyncOperation* Resources::UnloadUnusedAssets()
+{
+    static InternalCall<AsyncOperation*()> s_Call("QuarnEngine.Resources::UnloadUnusedAssets");
+    return s_Call();
 }
 
 RequireComponent::RequireComponent(TypeGetter first, TypeGetter second, TypeGetter third)

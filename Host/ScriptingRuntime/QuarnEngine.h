@@ -51,6 +51,13 @@ struct Object : System::Object
         return static_cast<T*>(Clone(original, position, rotation));
     }
 
+    /// The copy lies in the parent as the original does in its own.
+    template <class T>
+    static T* Instantiate(T* original, Transform* parent)
+    {
+        return static_cast<T*>(Clone(original, parent));
+    }
+
     /// In the loaded scenes, by class or base class.
     template <class T>
     static Array<T*>* FindObjectsOfType(bool includeInactive = false)
@@ -62,6 +69,7 @@ private:
     static TrenoxArray* FindObjectsOfType(Type* type, bool includeInactive);
     static Object* Clone(Object* original);
     static Object* Clone(Object* original, const Vector3& position, const Quaternion& rotation);
+    static Object* Clone(Object* original, Transform* parent);
 
     void* m_CachedPtr; // the player's; no constructor may touch it
 };
@@ -221,6 +229,14 @@ struct WaitForEndOfFrame : YieldInstruction
 /// Something that the player is doing over several frames.
 struct AsyncOperation : YieldInstruction
 {
+    AsyncOperation() {}
+    ~AsyncOperation() noexcept(false);
+
+    bool IsDone();
+    float GetProgress(); ///< 0 to 1
+    /// A loaded scene does not appear before this is allowed.
+    void SetAllowSceneActivation(bool allow);
+
 private:
     void* m_Ptr; // the player's; no constructor may touch it
 };
@@ -339,6 +355,56 @@ struct Application
 
     /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
     static void SetQuitCheck(bool (*mayQuit)());
+};
+
+/// A scene by its number, which may have been unloaded since.
+struct Scene
+{
+    int32_t handle = 0; ///< 0 is none
+
+    bool operator==(const Scene&) const = default;
+    bool IsValid() const;
+    bool IsLoaded() const;
+    std::string GetName() const;
+    Array<GameObject*>* GetRootGameObjects() const;
+};
+
+struct SceneManager
+{
+    /// In the next frame, in the place of all others or beside them.
+    static void LoadScene(std::string_view name, bool additive = false);
+    static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false);
+    /// Null when it cannot be: one scene must remain.
+    static AsyncOperation* UnloadSceneAsync(Scene scene);
+
+    static int32_t GetSceneCount();
+    static Scene GetSceneAt(int32_t index);
+    static Scene GetSceneByName(std::string_view name);
+    static Scene GetActiveScene(); ///< new game objects go there
+    static bool SetActiveScene(Scene scene);
+    static Scene CreateScene(std::string_view name);
+    static void MoveGameObjectToScene(GameObject* root, Scene scene);
+};
+
+/// What the game remembers between its runs.
+struct PlayerPrefs
+{
+    static int32_t GetInt(std::string_view key, int32_t otherwise = 0);
+    static void SetInt(std::string_view key, int32_t value);
+    static float GetFloat(std::string_view key, float otherwise = 0);
+    static void SetFloat(std::string_view key, float value);
+    static std::string GetString(std::string_view key, std::string_view otherwise = "");
+    static void SetString(std::string_view key, std::string_view value);
+    static bool HasKey(std::string_view key);
+    static void DeleteKey(std::string_view key);
+    static void DeleteAll();
+    static void Save(); ///< happens by itself when the game ends
+};
+
+struct Resources
+{
+    /// Destroys the assets that nothing refers to.
+    static AsyncOperation* UnloadUnusedAssets();
 };
 
 struct QuarnException : System::Exception

@@ -46,6 +46,8 @@ struct GlobalCallbacks
     CallbackArray<RuntimeScene&> sceneLoaded;
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
 
+    CallbackArray<bool> playerPrefsDeleted; ///< all of them: false before, true after
+
     CallbackArray<> timeReset; ///< the game's clock begins at 0 again
 
     CallbackArray<> sceneObjectsUnloaded; ///< all scenes are replaced, and their game objects are gone

@@ -5,6 +5,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Serialize/PersistentManager.h"
 
 static bool IsInSearchedScene(const Object& object, bool includeInactive)
 {
@@ -65,4 +66,16 @@ ScriptingArrayPtr FindObjectsOfTypeForScripting(ScriptingObjectPtr typeObject, F
     for (uint32_t i = 0; i < count; ++i)
         SetScriptingArrayElement(found, i, GetOrCreateScriptingWrapper(objects[i]));
     return found;
+}
+
+bool DoesObjectWithInstanceIDExist(int32_t instanceID)
+{
+    if (instanceID == 0)
+        return false;
+    {
+        const ObjectRegistryLock lock(ObjectRegistryLock::kRead);
+        if (Object::FindLoaded(instanceID))
+            return true;
+    }
+    return GetPersistentManager()->IsObjectAvailable(instanceID);
 }

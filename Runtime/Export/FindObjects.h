@@ -20,3 +20,6 @@ enum FindObjectsSortMode : int32_t
 /// have none. `includeInactive`: in scenes, also those on game objects that are not active. Main thread only.
 ScriptingArrayPtr FindObjectsOfTypeForScripting(ScriptingObjectPtr type, FindObjectsMode mode, bool includeInactive,
                                                 FindObjectsSortMode sortMode);
+
+/// In memory or in a file that is open.
+bool DoesObjectWithInstanceIDExist(int32_t instanceID);

@@ -6,8 +6,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Player/PlayerSceneManager.h"
-#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -58,18 +58,6 @@ void DestroyImmediate(Object* object, bool allowDestroyingAssets)
         DestroyObjectImmediate(object);
 }
 
-bool DoesObjectExist(int32_t instanceID)
-{
-    if (instanceID == 0)
-        return false;
-    {
-        const ObjectRegistryLock lock(ObjectRegistryLock::kRead);
-        if (Object::FindLoaded(instanceID))
-            return true;
-    }
-    return GetPersistentManager()->IsObjectAvailable(instanceID);
-}
-
 const CoreInternalCalls s_Calls(
     []
     {
@@ -89,6 +77,12 @@ const CoreInternalCalls s_Calls(
         BindInternalCall("QuarnEngine.Object::DontDestroyOnLoad",
                          [](Object& target) { GetSceneManager().DontDestroyOnLoad(target); });
 
+        BindInternalCall<&CloneObject>("QuarnEngine.Object::Internal_CloneSingle");
+        BindInternalCall<&InstantiateObjectWithParent>("QuarnEngine.Object::Internal_CloneSingleWithParent");
+        BindInternalCall<&InstantiateObjectAt>("QuarnEngine.Object::Internal_InstantiateSingle_Injected");
+        BindInternalCall<&InstantiateObjectWithParentAt>(
+            "QuarnEngine.Object::Internal_InstantiateSingleWithParent_Injected");
+
         BindInternalCall("QuarnEngine.Object::FindObjectsOfType",
                          [](ScriptingObjectPtr type, bool includeInactive) {
                              return FindObjectsOfTypeForScripting(type, kFindSceneObjects, includeInactive,
@@ -101,7 +95,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(
             "QuarnEngine.Object::FindObjectsOfTypeIncludingAssets", [](ScriptingObjectPtr type)
             { return FindObjectsOfTypeForScripting(type, kFindLoadedObjects, false, kSortObjectsByInstanceID); });
-        BindInternalCall<&DoesObjectExist>("QuarnEngine.Object::DoesObjectWithInstanceIDExist");
+        BindInternalCall<&DoesObjectWithInstanceIDExist>("QuarnEngine.Object::DoesObjectWithInstanceIDExist");
         BindInternalCall<&Object::FindLoaded>("QuarnEngine.Object::FindObjectFromInstanceID");
         BindInternalCall<&Object::IDToPointer>("QuarnEngine.Object::ForceLoadFromInstanceID");
     });

@@ -3,6 +3,8 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -95,4 +97,30 @@ TEST_F(ObjectCallsTest, DestroyedObjectsGoWithTheFrame)
     GetTimeManager().Update(0);
     GetDelayedCallManager().Update(kRunDynamicFrameRate);
     EXPECT_TRUE(GetScriptingObjectData<bool>(RunScript("Game.EngineCalls", "IsDoomedGone")));
+}
+
+TEST_F(ObjectCallsTest, ClonesComeWithTheirComponents)
+{
+    Check("CheckClones");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectCallsTest, ScenesAreMadeAndUnloaded)
+{
+    SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
+    GetSceneManager().CreateStartupScene();
+    Check("CheckScenes");
+    EXPECT_EQ(log.TakeText(),
+              "Scene 'Attic' couldn't be loaded because it has not been added to the build settings or the AssetBundle "
+              "has not been loaded.\nTo add a scene to the build settings use the menu File->Build Settings...\n");
+    Check("UnloadCellar");
+    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    Check("CheckCellarIsGone");
+    DestroyPreloadManager();
+}
+
+TEST_F(InternalCallsTest, PreferencesAreRemembered)
+{
+    setenv("HOME", folder.GetPath().c_str(), 1); // the process's preferences belong to the first who asks
+    Check("CheckPlayerPrefs");
 }

@@ -207,6 +207,70 @@ void CheckScriptableObjects()
     Expect(!s_CreateByName(String::New("Game.Listener")));
 }
 
+void CheckClones()
+{
+    auto* original = New<GameObject>("Enemy");
+    original->AddComponent<Listener>();
+    GameObject* clone = Object::Instantiate(original, {1, 2, 3}, {});
+    Expect(clone->GetName() == "Enemy(Clone)" && clone->GetTransform()->GetPosition() == Vector3{1, 2, 3});
+    Listener* child = Object::Instantiate(clone->GetComponent<Listener>(), original->GetTransform());
+    Expect(child->GetTransform()->GetParent() == original->GetTransform());
+    Expect(child->GetTransform()->GetLocalPosition() == Vector3{1, 2, 3});
+    ExpectThrows<System::NullReferenceException>([] { Object::Instantiate<GameObject>(nullptr); });
+}
+
+void CheckScenes()
+{
+    const Scene first = SceneManager::GetActiveScene();
+    Expect(first.IsLoaded() && SceneManager::GetSceneAt(0) == first);
+    ExpectThrows<System::IndexOutOfRangeException>([] { SceneManager::GetSceneAt(1); });
+
+    const Scene cellar = SceneManager::CreateScene("Cellar");
+    Expect(cellar.IsValid() && cellar.GetName() == "Cellar" && SceneManager::GetSceneByName("cellar") == cellar);
+    ExpectThrows<System::ArgumentException>([] { SceneManager::CreateScene("Cellar"); });
+    ExpectThrows<System::ArgumentException>([] { SceneManager::CreateScene(""); });
+
+    auto* barrel = New<GameObject>("Barrel");
+    SceneManager::MoveGameObjectToScene(barrel, cellar);
+    Array<GameObject*>* roots = cellar.GetRootGameObjects();
+    Expect(roots->Length() == 1 && (*roots)[0] == barrel);
+    ExpectThrows<System::ArgumentException>([=] { SceneManager::MoveGameObjectToScene(barrel, {}); });
+    ExpectThrows<System::ArgumentNullException>([=] { SceneManager::MoveGameObjectToScene(nullptr, cellar); });
+
+    Expect(SceneManager::SetActiveScene(cellar) && !SceneManager::SetActiveScene(cellar));
+    ExpectThrows<System::ArgumentException>([] { SceneManager::SetActiveScene({}); });
+    Expect(!SceneManager::LoadSceneAsync("Attic"));
+    ExpectThrows<System::ArgumentException>([] { SceneManager::UnloadSceneAsync({}); });
+}
+
+AsyncOperation* s_Unloading = nullptr;
+
+void UnloadCellar()
+{
+    s_Unloading = SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Cellar"));
+    Expect(s_Unloading && !s_Unloading->IsDone());
+}
+
+void CheckCellarIsGone()
+{
+    Expect(s_Unloading->IsDone() && s_Unloading->GetProgress() == 1);
+    Expect(!SceneManager::GetSceneByName("Cellar").IsValid() && !GameObject::Find("Barrel"));
+    s_Unloading = nullptr;
+}
+
+void CheckPlayerPrefs()
+{
+    PlayerPrefs::SetInt("lives", 3);
+    PlayerPrefs::SetFloat("volume", 0.5f);
+    PlayerPrefs::SetString("name", "Ömer");
+    Expect(PlayerPrefs::GetInt("lives") == 3 && PlayerPrefs::GetFloat("volume") == 0.5f);
+    Expect(PlayerPrefs::GetString("name") == "Ömer" && PlayerPrefs::GetInt("name", 7) == 7);
+    PlayerPrefs::DeleteKey("lives");
+    Expect(!PlayerPrefs::HasKey("lives") && PlayerPrefs::HasKey("name"));
+    PlayerPrefs::DeleteAll();
+    Expect(!PlayerPrefs::HasKey("name"));
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -229,11 +293,17 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckComponents", &CheckComponents)
                                .StaticMethod("CheckMessages", &CheckMessages)
                                .StaticMethod("CheckScriptableObjects", &CheckScriptableObjects)
+                               .StaticMethod("CheckClones", &CheckClones)
+                               .StaticMethod("CheckScenes", &CheckScenes)
+                               .StaticMethod("UnloadCellar", &UnloadCellar)
+                               .StaticMethod("CheckCellarIsGone", &CheckCellarIsGone)
+                               .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
 
 const auto s_Listener = Class<Listener, MonoBehaviour>("Game.Listener")
+                            .Field("heard", &Listener::heard)
                             .Method("Hear", &Listener::Hear)
                             .Method("HearOnce", &Listener::HearOnce)
                             .Method("Vanish", &Listener::Vanish);
