@@ -285,7 +285,7 @@ TEST(JobBlocks, CoverAllIterations)
 TEST(JobRanges, AreTakenOverByHalves)
 {
     JobRanges::Phase phases[2];
-    JobRanges ranges = {4, 2, 10, 0, phases};
+    JobRanges ranges = {4, 2, 10, 0, phases, nullptr};
     ranges.InitPhases(); // three blocks: one for the first participant, two for the second
     std::vector<int> taken;
     for (int32_t begin, end; GetWorkStealingRange(ranges, 0, begin, end);)
