@@ -144,6 +144,13 @@ void PlayerSceneManager::CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes
             scenes.push_back(scene);
 }
 
+void PlayerSceneManager::CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const
+{
+    for (const RuntimeScene* scene : m_Scenes)
+        for (int32_t i = 0; i < RuntimeScene::kLevelManagerCount; ++i)
+            instanceIDs.push_back(scene->GetLevelManagerIDs()[i]);
+}
+
 // --- The active scene ---
 
 RuntimeScene* PlayerSceneManager::GetActiveScene() const

@@ -61,6 +61,9 @@ public:
     uint32_t GetLoadedSceneCount() const;
     void CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes) const;
 
+    /// The settings of all scenes, by instance ID.
+    void CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const;
+
     /// While there is none, the one whose objects are being integrated. Null when there is none of these either.
     RuntimeScene* GetActiveScene() const;
     bool CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const;

@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
 void UnloadSceneOperation::IntegrateMainThread()
@@ -22,7 +23,7 @@ void UnloadUnusedAssetsOperation::Perform()
 
 void UnloadUnusedAssetsOperation::IntegrateMainThread()
 {
-    // Provisional: assets stay in memory until the game ends.
+    UnloadUnusedAssets();
     SetProgress(1);
 }
 
