@@ -240,6 +240,7 @@ void SerializedFile::ReadObject(int64_t pathID, bool isThreaded, bool isPersiste
     else if (type.typeTree)
     {
         SafeBinaryRead transfer(flags, type.typeTree->Root(), position);
+        transfer.SetFile(*this);
         transfer.SetStreamedDataPrefix(prefix);
         transfer.GetReader().InitRead(*m_Reader, position, info->byteSize);
         object.Reset();

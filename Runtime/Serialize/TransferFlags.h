@@ -30,5 +30,7 @@ enum TransferMetaFlags : uint32_t
     kMetaVector = 0x200000, ///< set by the routines of vectors, quaternions and colours
     kMetaReference = 0x800000,
     kMetaHexadecimal = 0x1000000, ///< JSON writes the number in hexadecimal
+    kMetaCharacter = 0x2000000,   ///< a number that scripts take for a character
+    kMetaUnmanaged = 0x8000000,   ///< lies in script objects as plain memory: fixed buffers, lazily loaded references
     kMetaComponents = 0x10000000, ///< a game object's list of components
 };
