@@ -116,6 +116,7 @@ TEST_F(ObjectCallsTest, ScenesAreMadeAndUnloaded)
     Check("UnloadCellar");
     GetPreloadManager().WaitForAllAsyncOperationsToComplete();
     Check("CheckCellarIsGone");
+    scripting_gc_collect(0); // the operation goes with its script object
     DestroyPreloadManager();
 }
 
