@@ -456,6 +456,13 @@ ScriptableObject* ScriptableObject::CreateInstance(Type* type)
     return s_Call(type, true);
 }
 
+std::string TextAsset::GetText()
+{
+    static InternalCall<Array<uint8_t>*(TextAsset*)> s_Call("QuarnEngine.TextAsset::get_bytes");
+    Array<uint8_t>* bytes = s_Call(this);
+    return std::string(bytes->begin(), bytes->end());
+}
+
 AnimationCurve::AnimationCurve(std::initializer_list<Keyframe> keys)
 {
     static InternalCall<void*(Array<Keyframe>*)> s_Call("QuarnEngine.AnimationCurve::Internal_Create");
@@ -833,6 +840,24 @@ void PlayerPrefs::Save()
 {
     static InternalCall<void()> s_Call("QuarnEngine.PlayerPrefs::Save");
     s_Call();
+}
+
+Object* Resources::Load(std::string_view path, Type* type)
+{
+    static InternalCall<Object*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::Load");
+    return s_Call(String::New(path), type);
+}
+
+Array<Object*>* Resources::LoadAll(std::string_view folder, Type* type)
+{
+    static InternalCall<Array<Object*>*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::LoadAll");
+    return s_Call(String::New(folder), type);
+}
+
+AsyncOperation* Resources::LoadAsync(std::string_view path)
+{
+    static InternalCall<AsyncOperation*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::LoadAsyncInternal");
+    return s_Call(String::New(path), nullptr);
 }
 
 AsyncOperation* Resources::UnloadUnusedAssets()

@@ -282,6 +282,14 @@ private:
     static ScriptableObject* CreateInstance(Type* type);
 };
 
+/// An asset that holds a text.
+struct TextAsset : Object
+{
+    TextAsset() {}
+
+    std::string GetText();
+};
+
 /// A curve over time that the player keeps.
 struct AnimationCurve : System::Object
 {
@@ -401,10 +409,34 @@ struct PlayerPrefs
     static void Save(); ///< happens by itself when the game ends
 };
 
+/// The assets that the game's project keeps in its resource folders, by their paths without extension.
 struct Resources
 {
+    /// Null when there is none of the type.
+    template <class T>
+    static T* Load(std::string_view path)
+    {
+        return static_cast<T*>(Load(path, Type::Of<T>()));
+    }
+    /// Those of a folder and the folders in it.
+    template <class T>
+    static Array<T*>* LoadAll(std::string_view folder)
+    {
+        Array<Object*>* found = LoadAll(folder, Type::Of<T>());
+        Array<T*>* assets = Array<T*>::New(found->Length());
+        for (uintptr_t i = 0; i < found->Length(); ++i)
+            (*assets)[i] = static_cast<T*>((*found)[i]);
+        return assets;
+    }
+    /// Once it is done, Load answers at once.
+    static AsyncOperation* LoadAsync(std::string_view path);
+
     /// Destroys the assets that nothing refers to.
     static AsyncOperation* UnloadUnusedAssets();
+
+private:
+    static Object* Load(std::string_view path, Type* type);
+    static Array<Object*>* LoadAll(std::string_view folder, Type* type);
 };
 
 struct QuarnException : System::Exception

@@ -5,10 +5,14 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/ResourceManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
@@ -124,4 +128,26 @@ TEST_F(InternalCallsTest, PreferencesAreRemembered)
 {
     setenv("HOME", folder.GetPath().c_str(), 1); // the process's preferences belong to the first who asks
     Check("CheckPlayerPrefs");
+}
+
+TEST_F(ObjectCallsTest, ResourcesAreFoundByTheirPaths)
+{
+    GameData::SerializedFile file;
+    const auto addText = [&](const char* text)
+    {
+        return file.Add({.classID = 49,
+                         .className = "TextAsset",
+                         .fields = {GameData::String("m_Name", ""), GameData::String("m_Script", text)}});
+    };
+    file.Add(GameData::DefaultResourceManager({{"texts/rules", addText("No running.")},
+                                               {"texts/old/rules", addText("No shouting.")},
+                                               {"lamp", GameData::AddGameObject(file, "Lamp")}}));
+    folder.Write("resources", file.Bytes());
+    ASSERT_TRUE(GetPersistentManager()->LoadFileCompletely("resources"));
+    dynamic_array<Object*> managers;
+    Object::FindObjectsOfType(ResourceManager::GetClassType(), managers, false);
+    SetManagerPtrInContext(kResourceManager, managers[0]);
+
+    Check("CheckResources");
+    EXPECT_EQ(log.GetText(), "");
 }

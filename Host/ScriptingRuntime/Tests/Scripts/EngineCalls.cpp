@@ -271,6 +271,23 @@ void CheckPlayerPrefs()
     Expect(!PlayerPrefs::HasKey("name"));
 }
 
+void CheckResources()
+{
+    auto* rules = Resources::Load<TextAsset>("texts\\rules");
+    Expect(rules && rules->GetText() == "No running.");
+    Expect(!Resources::Load<TextAsset>("texts/nothing") && !Resources::Load<GameObject>("texts/rules"));
+    ExpectThrows<System::ArgumentNullException>(
+        []
+        {
+            static InternalCall<Object*(String*, Type*)> s_Load("QuarnEngine.ResourcesAPIInternal::Load");
+            s_Load(String::New("texts/rules"), nullptr);
+        });
+
+    // What is a component to the script lies on a game object.
+    Expect(Resources::Load<Transform>("lamp") == Resources::Load<GameObject>("lamp")->GetTransform());
+    Expect(Resources::LoadAll<TextAsset>("Texts")->Length() == 2 && Resources::LoadAll<Object>("")->Length() == 3);
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -297,6 +314,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckScenes", &CheckScenes)
                                .StaticMethod("UnloadCellar", &UnloadCellar)
                                .StaticMethod("CheckCellarIsGone", &CheckCellarIsGone)
+                               .StaticMethod("CheckResources", &CheckResources)
                                .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
