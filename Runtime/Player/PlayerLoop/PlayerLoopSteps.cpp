@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
@@ -20,7 +21,7 @@
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 // Provisional: these systems have no step yet, since what they would call is missing:
-// Initialization/UpdateCameraMotionVectors, EarlyUpdate/ExecuteMainThreadJobs, UpdateTextureStreamingManager,
+// Initialization/UpdateCameraMotionVectors, EarlyUpdate/UpdateTextureStreamingManager,
 // RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
 // UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors, MemoryFrameMaintenance.
 
@@ -155,6 +156,12 @@ void InstallPlayerLoopCallbacks()
     set(System::Initialization_ProfilerStartFrame, &StartFrame);
     set(System::Initialization_AsyncUploadTimeSlicedUpdate, &UploadTextures);
 
+    set(System::EarlyUpdate_ExecuteMainThreadJobs,
+        []
+        {
+            if (BackgroundJobQueue* queue = GetBackgroundJobQueue())
+                queue->ExecuteMainThreadTasks();
+        });
     set(System::EarlyUpdate_PresentBeforeUpdate, &PresentBeforeUpdate);
     set(System::EarlyUpdate_PlayerCleanupCachedData, [] { g_PlayerLoopHooks.cleanupCachedText(); });
     set(System::EarlyUpdate_UpdatePreloading, [] { GetPreloadManager().UpdatePreloading(); });
