@@ -155,12 +155,6 @@ bool ComponentCollector::CheckRequiredTypeIsConcrete(const NativeTypeRecord& req
 
 // --- What attributes of scripts demand ---
 
-static ScriptingClassPtr GetScriptingClass(Component& component)
-{
-    const ManagedHostAttribute* attribute = ManagedHostAttribute::Of(component.GetType());
-    return attribute ? attribute->getHost(component)->GetClass() : GetScriptingClassForNativeType(component.GetType());
-}
-
 static bool IsSameOrDerived(ScriptingClassPtr scriptClass, ScriptingClassPtr parent)
 {
     return scriptClass && scripting_class_is_subclass_of(scriptClass, parent);
@@ -216,7 +210,7 @@ bool ComponentCollector::CheckDisallowMultipleScript(ScriptingClassPtr scriptCla
         Component& component = m_GameObject.GetComponentPtrAtIndex(i);
         if (!ManagedHostAttribute::Of(component.GetType()))
             continue;
-        const ScriptingClassPtr existing = GetScriptingClass(component);
+        const ScriptingClassPtr existing = GetScriptingClassOfObject(component);
         if (!IsSameOrDerived(existing, single))
             continue;
         const char* existingName = scripting_class_get_name(existing);
@@ -233,7 +227,7 @@ bool ComponentCollector::CheckDisallowMultipleScript(ScriptingClassPtr scriptCla
 bool ComponentCollector::HasComponentOfScriptingClass(ScriptingClassPtr scriptClass) const
 {
     for (size_t i = 0; i < m_GameObject.GetComponentCount(); ++i)
-        if (IsSameOrDerived(GetScriptingClass(m_GameObject.GetComponentPtrAtIndex(i)), scriptClass))
+        if (IsSameOrDerived(GetScriptingClassOfObject(m_GameObject.GetComponentPtrAtIndex(i)), scriptClass))
             return true;
     return false;
 }

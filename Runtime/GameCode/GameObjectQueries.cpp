@@ -7,6 +7,8 @@
 #include "Runtime/GameCode/GameObjectManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScript.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformPath.h"
 
@@ -61,6 +63,24 @@ void GetComponentsInChildren(const GameObject& gameObject, const NativeTypeRecor
         for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
             if (const GameObject* child = transform->GetChild(i).GetGameObjectPtr())
                 GetComponentsInChildren(*child, type, components, includeInactive);
+}
+
+Component* FindComponentOfTypeOrScript(const GameObject& gameObject, const NativeTypeRecord& type,
+                                       const MonoScript* script, bool allowDerived)
+{
+    if (&type != &MonoBehaviour::GetClassType())
+        return gameObject.QueryComponentByType(type);
+    const ScriptingClassPtr wanted = script ? script->GetClass() : nullptr;
+    for (size_t i = 0; wanted && i < gameObject.GetComponentCount(); ++i)
+    {
+        Component& component = gameObject.GetComponentPtrAtIndex(i);
+        const MonoBehaviour* behaviour = dynamic_object_cast<MonoBehaviour>(&component);
+        const ScriptingClassPtr scriptClass = behaviour ? behaviour->GetScriptClass() : nullptr;
+        if (scriptClass == wanted ||
+            (allowDerived && scriptClass && scripting_class_is_subclass_of(scriptClass, wanted)))
+            return &component;
+    }
+    return nullptr;
 }
 
 uint32_t CountComponentsOfType(const GameObject& gameObject, const NativeTypeRecord& type)

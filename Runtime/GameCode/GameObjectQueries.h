@@ -5,6 +5,7 @@
 
 class Component;
 class GameObject;
+class MonoScript;
 class Object;
 struct NativeTypeRecord;
 template <class T>
@@ -26,6 +27,10 @@ Component* GetComponentInParent(const GameObject& gameObject, const NativeTypeRe
 /// Appends those of the whole subtree, parents first. `includeInactive`: also from game objects that are not active.
 void GetComponentsInChildren(const GameObject& gameObject, const NativeTypeRecord& type,
                              dynamic_array<Component*>& components, bool includeInactive = true);
+/// The first one of the class. Of script components, the first whose script is of the given one's class or, with
+/// `allowDerived`, of one derived from it.
+Component* FindComponentOfTypeOrScript(const GameObject& gameObject, const NativeTypeRecord& type,
+                                       const MonoScript* script, bool allowDerived);
 uint32_t CountComponentsOfType(const GameObject& gameObject, const NativeTypeRecord& type);
 
 // --- Names for people ---

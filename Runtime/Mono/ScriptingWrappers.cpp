@@ -44,6 +44,12 @@ ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* obje
     return wrapper;
 }
 
+ScriptingClassPtr GetScriptingClassOfObject(const Object& object)
+{
+    const ScriptingObjectPtr wrapper = object.GetScriptingHandle().Resolve();
+    return wrapper ? scripting_object_get_class(wrapper) : GetScriptingClassForNativeType(object.GetType());
+}
+
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type)
 {
     for (const NativeTypeRecord* each = &type; each != &Object::GetClassType(); each = each->base)

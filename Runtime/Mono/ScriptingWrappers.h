@@ -19,6 +19,8 @@ ScriptingObjectPtr GetCachedScriptingObject(Object* object);
 /// Binds a wrapper that a script made. Returns the object's wrapper: the older one, when it had one.
 ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* object);
 
+/// That of the wrapper, or of the one it would get.
+ScriptingClassPtr GetScriptingClassOfObject(const Object& object);
 /// The script class for a native class, or for its nearest base class that has one.
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type);
 

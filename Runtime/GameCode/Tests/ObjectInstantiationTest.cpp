@@ -1,9 +1,16 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScriptManager.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -193,5 +200,55 @@ TEST_F(ObjectInstantiationTest, CallbacksMayDestroyClonesAndSources)
     ASSERT_EQ(source->GetChildCount(), 2u);
     EXPECT_EQ(cloneWhile([&](GameObject&) -> GameObject& { return root.GetGameObject(); }), nullptr);
     EXPECT_EQ(scene.GetRootCount(), 0u);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+namespace
+{
+struct ScriptInstantiationTest : testing::Test, ScriptingSystem
+{
+    static ScriptingObjectPtr& Field(const Component& script, const char* name)
+    {
+        const ScriptingObjectPtr instance = script.GetScriptingHandle().Resolve();
+        const auto field = scripting_class_get_field_from_name(scripting_object_get_class(instance), name);
+        return *reinterpret_cast<ScriptingObjectPtr*>(reinterpret_cast<char*>(instance) +
+                                                      scripting_field_get_offset(field));
+    }
+    static Object* GetCar(const Component& train, int index)
+    {
+        ScriptingInvocation invocation(train.GetScriptingHandle().Resolve(), "GetCar");
+        invocation.AddInt(index);
+        return GetCachedPtrFromScriptingWrapper(invocation.Invoke());
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(ScriptInstantiationTest, FieldsOfScriptsLeadToClones)
+{
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Locomotive"));
+    Transform& track = *CreateActiveGameObjectWithComponents("Track", {"Transform"})->GetTransform();
+    GameObject& source = *CreateActiveGameObjectWithComponents("Train", {"Transform"});
+    Transform& car = *CreateActiveGameObjectWithComponents("Car", {"Transform"})->GetTransform();
+    car.SetParent(source.GetTransform());
+    const Component& train = *source.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass("Game.Train"));
+    Field(train, "locomotive") = source.GetComponentPtrAtIndex(1).GetScriptingHandle().Resolve();
+    Field(train, "track") = GetOrCreateScriptingWrapper(&track);
+    for (Transform* each : {&track, &car})
+    {
+        ScriptingInvocation invocation(train.GetScriptingHandle().Resolve(), "AddCar");
+        invocation.AddObject(GetOrCreateScriptingWrapper(each));
+        invocation.Invoke();
+    }
+
+    const GameObject& clone = static_cast<GameObject&>(*CloneObject(source));
+    ASSERT_EQ(clone.GetComponentCount(), 3u);
+    const Component& trainClone = clone.GetComponentPtrAtIndex(2);
+    EXPECT_EQ(GetCachedPtrFromScriptingWrapper(Field(trainClone, "locomotive")), &clone.GetComponentPtrAtIndex(1));
+    EXPECT_EQ(GetCachedPtrFromScriptingWrapper(Field(trainClone, "track")), &track);
+    EXPECT_EQ(GetCar(trainClone, 0), &track);
+    EXPECT_EQ(GetCar(trainClone, 1), &clone.GetTransform()->GetChild(0));
+    EXPECT_EQ(GetCar(train, 1), &car);
     EXPECT_EQ(log.GetText(), "");
 }

@@ -32,7 +32,3 @@ extern template bool TransferManagedObject(TypeTreeGenerator&, ScriptingObjectPt
                                            CachedClassCommandSet*, std::unique_ptr<ManagedReferenceRegistry>*);
 extern template bool TransferManagedObject(SafeBinaryRead&, ScriptingObjectPtr, ScriptingClassPtr,
                                            CachedClassCommandSet*, std::unique_ptr<ManagedReferenceRegistry>*);
-extern template bool TransferManagedObject(JSONWrite&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
-                                           std::unique_ptr<ManagedReferenceRegistry>*);
-extern template bool TransferManagedObject(JSONRead&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
-                                           std::unique_ptr<ManagedReferenceRegistry>*);

@@ -17,6 +17,9 @@ struct Locomotive : MonoBehaviour
 };
 struct Train : MonoBehaviour
 {
+    Locomotive* locomotive = nullptr;
+    Transform* track = nullptr;
+    List<Transform*>* cars = nullptr;
 };
 struct Signal : MonoBehaviour
 {
@@ -26,7 +29,19 @@ const auto s_Engine = Class<Engine, MonoBehaviour>("Game.Engine").With<DisallowM
 const auto s_SteamEngine = Class<SteamEngine, Engine>("Game.SteamEngine");
 const auto s_Locomotive =
     Class<Locomotive, MonoBehaviour>("Game.Locomotive").With<RequireComponent>(&TypeOf<Engine>, &TypeOf<Transform>);
-const auto s_Train = Class<Train, MonoBehaviour>("Game.Train").With<RequireComponent>(&TypeOf<Locomotive>);
+const auto s_Train = Class<Train, MonoBehaviour>("Game.Train")
+                         .With<RequireComponent>(&TypeOf<Locomotive>)
+                         .Field("locomotive", &Train::locomotive)
+                         .Field("track", &Train::track)
+                         .Field("cars", &Train::cars)
+                         .Method("AddCar",
+                                 [](Train* self, Transform* car)
+                                 {
+                                     if (!self->cars)
+                                         self->cars = New<List<Transform*>>();
+                                     self->cars->Add(car);
+                                 })
+                         .Method("GetCar", [](Train* self, int index) { return (*self->cars)[index]; });
 const auto s_Signal = Class<Signal, MonoBehaviour>("Game.Signal").Abstract();
 
 } // namespace
