@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <climits>
 #include <ctime>
@@ -15,14 +16,28 @@ namespace
 constexpr uint32_t kMaximumUnits = 0x7FFFFFFF;
 constexpr int64_t kNanosecondsPerSecond = 1000000000;
 
+constexpr uint64_t kSleeper = uint64_t(1) << 32;
+
+uint32_t UnitsOf(uint64_t state)
+{
+    return uint32_t(state);
+}
+
+/// The half of the state on which the system lets threads sleep.
+void* AddressOfUnits(Stavlex_SystemSemaphore_Handle semaphore)
+{
+    static_assert(std::endian::native == std::endian::little);
+    return &semaphore->state;
+}
+
 /// Sleeps while the semaphore is empty. False once the deadline has passed. Signals and stray wake-ups return early.
 bool SleepWhileEmpty(Stavlex_SystemSemaphore& semaphore, const timespec* deadline)
 {
-    semaphore.sleepers.fetch_add(1);
-    const long result =
-        syscall(SYS_futex, &semaphore.units, FUTEX_WAIT_BITSET_PRIVATE, 0, deadline, nullptr, FUTEX_BITSET_MATCH_ANY);
+    semaphore.state.fetch_add(kSleeper);
+    const long result = syscall(SYS_futex, AddressOfUnits(&semaphore), FUTEX_WAIT_BITSET_PRIVATE, 0, deadline, nullptr,
+                                FUTEX_BITSET_MATCH_ANY);
     const bool timedOut = result == -1 && errno == ETIMEDOUT;
-    semaphore.sleepers.fetch_sub(1);
+    semaphore.state.fetch_sub(kSleeper);
     return !timedOut;
 }
 } // namespace
@@ -46,9 +61,9 @@ void Stavlex_SystemSemaphore_Deallocate(Stavlex_SystemSemaphore_Handle semaphore
 
 bool Stavlex_SystemSemaphore_TryAcquire(Stavlex_SystemSemaphore_Handle semaphore)
 {
-    uint32_t units = semaphore->units.load();
-    while (units > 0)
-        if (semaphore->units.compare_exchange_weak(units, units - 1))
+    uint64_t state = semaphore->state.load();
+    while (UnitsOf(state) > 0)
+        if (semaphore->state.compare_exchange_weak(state, state - 1))
             return true;
     return false;
 }
@@ -75,13 +90,14 @@ bool Stavlex_SystemSemaphore_TryTimedAcquire(Stavlex_SystemSemaphore_Handle sema
 
 void Stavlex_SystemSemaphore_Release(Stavlex_SystemSemaphore_Handle semaphore, uint32_t count)
 {
-    uint32_t units = semaphore->units.load();
+    uint64_t state = semaphore->state.load();
     uint32_t added;
     do
-        added = std::min(count, kMaximumUnits - units);
-    while (!semaphore->units.compare_exchange_weak(units, units + added));
+        added = std::min(count, kMaximumUnits - UnitsOf(state));
+    while (!semaphore->state.compare_exchange_weak(state, state + added));
 
-    if (added > 0 && semaphore->sleepers.load() > 0)
-        syscall(SYS_futex, &semaphore->units, FUTEX_WAKE_PRIVATE, std::min<uint32_t>(added, INT_MAX), nullptr, nullptr,
-                0);
+    // The semaphore may be gone by now. The system only compares its address with those of the sleepers.
+    if (added > 0 && state >= kSleeper)
+        syscall(SYS_futex, AddressOfUnits(semaphore), FUTEX_WAKE_PRIVATE, std::min<uint32_t>(added, INT_MAX), nullptr,
+                nullptr, 0);
 }

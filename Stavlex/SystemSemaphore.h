@@ -7,8 +7,10 @@
 /// just when a thread must sleep or be woken: see Stavlex/Semaphore.h.
 struct Stavlex_SystemSemaphore
 {
-    std::atomic<uint32_t> units;    ///< released and not yet taken; at most 0x7FFFFFFF
-    std::atomic<uint32_t> sleepers; ///< threads in or near the system's wait, so that a release wakes nobody in vain
+    /// Low half: units released and not yet taken, at most 0x7FFFFFFF. High half: threads in or near the system's wait,
+    /// so that a release wakes nobody in vain. One word, since whoever takes a unit may free the semaphore at once: a
+    /// release looks at it no more once the unit is there.
+    std::atomic<uint64_t> state;
     uint64_t reserved;
 };
 static_assert(sizeof(Stavlex_SystemSemaphore) == 16); // scripts reserve this much

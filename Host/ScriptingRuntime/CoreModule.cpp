@@ -140,6 +140,8 @@ const auto s_MonoBehaviour =
 const auto s_ScriptableObject =
     Class<ScriptableObject, Object>("QuarnEngine.ScriptableObject", kAssembly).ConstructedAtBirth();
 
+const auto s_TextAsset = Class<TextAsset, Object>("QuarnEngine.TextAsset", kAssembly).ConstructedAtBirth();
+
 const auto s_YieldInstruction = Class<YieldInstruction>("QuarnEngine.YieldInstruction", kAssembly);
 const auto s_WaitForSeconds = Class<WaitForSeconds, YieldInstruction>("QuarnEngine.WaitForSeconds", kAssembly)
                                   .Field("seconds", &WaitForSeconds::seconds, kPrivate);

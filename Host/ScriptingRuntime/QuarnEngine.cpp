@@ -1,5 +1,7 @@
 #include "Host/ScriptingRuntime/QuarnEngine.h"
 
+#include <algorithm>
+
 namespace QuarnEngine
 {
 
@@ -52,6 +54,18 @@ void Object::Destroy(Object* object, float delay)
     s_Call(object, delay);
 }
 
+void Object::DestroyImmediate(Object* object)
+{
+    static InternalCall<void(Object*, bool allowDestroyingAssets)> s_Call("QuarnEngine.Object::DestroyImmediate");
+    s_Call(object, false);
+}
+
+TrenoxArray* Object::FindObjectsOfType(Type* type, bool includeInactive)
+{
+    static InternalCall<TrenoxArray*(Type*, bool)> s_Call("QuarnEngine.Object::FindObjectsOfType");
+    return s_Call(type, includeInactive);
+}
+
 void Object::DontDestroyOnLoad(Object* object)
 {
     static InternalCall<void(Object*)> s_Call("QuarnEngine.Object::DontDestroyOnLoad");
@@ -71,6 +85,13 @@ Object* Object::Clone(Object* original, const Vector3& position, const Quaternio
     return s_Call(original, &position, &rotation);
 }
 
+Object* Object::Clone(Object* original, Transform* parent)
+{
+    static InternalCall<Object*(Object*, Transform*, bool inWorldSpace)> s_Call(
+        "QuarnEngine.Object::Internal_CloneSingleWithParent");
+    return s_Call(original, parent, false);
+}
+
 GameObject* Component::GetGameObject()
 {
     static InternalCall<GameObject*(Component*)> s_Call("QuarnEngine.Component::get_gameObject");
@@ -81,6 +102,13 @@ Transform* Component::GetTransform()
 {
     static InternalCall<Transform*(Component*)> s_Call("QuarnEngine.Component::get_transform");
     return s_Call(this);
+}
+
+void Component::SendMessage(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(Component*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.Component::SendMessage");
+    s_Call(this, String::New(method), value, 0);
 }
 
 bool Behaviour::IsEnabled()
@@ -107,9 +135,27 @@ GameObject* GameObject::Find(std::string_view path)
     return s_Call(String::New(path));
 }
 
+GameObject* GameObject::FindWithTag(std::string_view tag)
+{
+    static InternalCall<GameObject*(String*)> s_Call("QuarnEngine.GameObject::FindGameObjectWithTag");
+    return s_Call(String::New(tag));
+}
+
+Array<GameObject*>* GameObject::FindGameObjectsWithTag(std::string_view tag)
+{
+    static InternalCall<Array<GameObject*>*(String*)> s_Call("QuarnEngine.GameObject::FindGameObjectsWithTag");
+    return s_Call(String::New(tag));
+}
+
 Transform* GameObject::GetTransform()
 {
     static InternalCall<Transform*(GameObject*)> s_Call("QuarnEngine.GameObject::get_transform");
+    return s_Call(this);
+}
+
+bool GameObject::IsActiveSelf()
+{
+    static InternalCall<bool(GameObject*)> s_Call("QuarnEngine.GameObject::get_activeSelf");
     return s_Call(this);
 }
 
@@ -123,6 +169,77 @@ void GameObject::SetActive(bool active)
 {
     static InternalCall<void(GameObject*, bool)> s_Call("QuarnEngine.GameObject::SetActive");
     s_Call(this, active);
+}
+
+std::string GameObject::GetTag()
+{
+    static InternalCall<String*(GameObject*)> s_Call("QuarnEngine.GameObject::get_tag");
+    return s_Call(this)->Utf8();
+}
+
+void GameObject::SetTag(std::string_view tag)
+{
+    static InternalCall<void(GameObject*, String*)> s_Call("QuarnEngine.GameObject::set_tag");
+    s_Call(this, String::New(tag));
+}
+
+bool GameObject::CompareTag(std::string_view tag)
+{
+    static InternalCall<bool(GameObject*, String*)> s_Call("QuarnEngine.GameObject::CompareTag");
+    return s_Call(this, String::New(tag));
+}
+
+int32_t GameObject::GetLayer()
+{
+    static InternalCall<int32_t(GameObject*)> s_Call("QuarnEngine.GameObject::get_layer");
+    return s_Call(this);
+}
+
+void GameObject::SetLayer(int32_t layer)
+{
+    static InternalCall<void(GameObject*, int32_t)> s_Call("QuarnEngine.GameObject::set_layer");
+    s_Call(this, layer);
+}
+
+void GameObject::SendMessage(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(GameObject*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.GameObject::SendMessage");
+    s_Call(this, String::New(method), value, 0);
+}
+
+void GameObject::BroadcastMessage(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(GameObject*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.GameObject::BroadcastMessage");
+    s_Call(this, String::New(method), value, 0);
+}
+
+void GameObject::SendMessageUpwards(std::string_view method, System::Object* value)
+{
+    static InternalCall<void(GameObject*, String*, System::Object*, int32_t options)> s_Call(
+        "QuarnEngine.GameObject::SendMessageUpwards");
+    s_Call(this, String::New(method), value, 0);
+}
+
+Component* GameObject::GetComponentInChildren(Type* type, bool includeInactive)
+{
+    static InternalCall<Component*(GameObject*, Type*, bool)> s_Call("QuarnEngine.GameObject::GetComponentInChildren");
+    return s_Call(this, type, includeInactive);
+}
+
+Component* GameObject::GetComponentInParent(Type* type, bool includeInactive)
+{
+    static InternalCall<Component*(GameObject*, Type*, bool)> s_Call("QuarnEngine.GameObject::GetComponentInParent");
+    return s_Call(this, type, includeInactive);
+}
+
+void GameObject::GetComponents(Type* type, System::Object* results, Reach reach, bool includeInactive)
+{
+    static InternalCall<System::Object*(GameObject*, Type*, bool arrayOfType, bool recursive, bool, bool upward,
+                                        System::Object*)>
+        s_Call("QuarnEngine.GameObject::GetComponentsInternal");
+    s_Call(this, type, true, reach != kHere, includeInactive, reach == kWithParents, results);
 }
 
 Component* GameObject::GetComponent(Type* type)
@@ -179,6 +296,21 @@ void Transform::SetRotation(const Quaternion& rotation)
     s_Call(this, &rotation);
 }
 
+Quaternion Transform::GetLocalRotation()
+{
+    static InternalCall<void(Transform*, Quaternion*)> s_Call("QuarnEngine.Transform::get_localRotation_Injected");
+    Quaternion result;
+    s_Call(this, &result);
+    return result;
+}
+
+void Transform::SetLocalRotation(const Quaternion& rotation)
+{
+    static InternalCall<void(Transform*, const Quaternion*)> s_Call(
+        "QuarnEngine.Transform::set_localRotation_Injected");
+    s_Call(this, &rotation);
+}
+
 Vector3 Transform::GetLocalScale()
 {
     static InternalCall<void(Transform*, Vector3*)> s_Call("QuarnEngine.Transform::get_localScale_Injected");
@@ -205,6 +337,12 @@ void Transform::SetParent(Transform* parent, bool keepWorldPosition)
     s_Call(this, parent, keepWorldPosition);
 }
 
+Transform* Transform::GetRoot()
+{
+    static InternalCall<Transform*(Transform*)> s_Call("QuarnEngine.Transform::GetRoot");
+    return s_Call(this);
+}
+
 int32_t Transform::GetChildCount()
 {
     static InternalCall<int32_t(Transform*)> s_Call("QuarnEngine.Transform::get_childCount");
@@ -215,6 +353,50 @@ Transform* Transform::GetChild(int32_t index)
 {
     static InternalCall<Transform*(Transform*, int32_t)> s_Call("QuarnEngine.Transform::GetChild");
     return s_Call(this, index);
+}
+
+int32_t Transform::GetSiblingIndex()
+{
+    static InternalCall<int32_t(Transform*)> s_Call("QuarnEngine.Transform::GetSiblingIndex");
+    return s_Call(this);
+}
+
+void Transform::SetSiblingIndex(int32_t index)
+{
+    static InternalCall<void(Transform*, int32_t)> s_Call("QuarnEngine.Transform::SetSiblingIndex");
+    s_Call(this, index);
+}
+
+Transform* Transform::Find(std::string_view path)
+{
+    static InternalCall<Transform*(Transform*, String*, bool activeOnly)> s_Call(
+        "QuarnEngine.Transform::FindRelativeTransformWithPath");
+    return s_Call(this, String::New(path), false);
+}
+
+Vector3 Transform::TransformPoint(const Vector3& point)
+{
+    static InternalCall<void(Transform*, const Vector3*, Vector3*)> s_Call(
+        "QuarnEngine.Transform::TransformPoint_Injected");
+    Vector3 result;
+    s_Call(this, &point, &result);
+    return result;
+}
+
+Vector3 Transform::InverseTransformPoint(const Vector3& point)
+{
+    static InternalCall<void(Transform*, const Vector3*, Vector3*)> s_Call(
+        "QuarnEngine.Transform::InverseTransformPoint_Injected");
+    Vector3 result;
+    s_Call(this, &point, &result);
+    return result;
+}
+
+void Transform::LookAt(const Vector3& point, const Vector3& up)
+{
+    static InternalCall<void(Transform*, const Vector3*, const Vector3*)> s_Call(
+        "QuarnEngine.Transform::Internal_LookAt_Injected");
+    s_Call(this, &point, &up);
 }
 
 Coroutine::~Coroutine() noexcept(false)
@@ -255,11 +437,30 @@ void MonoBehaviour::CancelInvoke(std::string_view method)
     s_Call(this, String::New(method));
 }
 
+void MonoBehaviour::CancelInvoke()
+{
+    static InternalCall<void(MonoBehaviour*)> s_Call("QuarnEngine.MonoBehaviour::Internal_CancelInvokeAll");
+    s_Call(this);
+}
+
+bool MonoBehaviour::IsInvoking(std::string_view method)
+{
+    static InternalCall<bool(MonoBehaviour*, String*)> s_Call("QuarnEngine.MonoBehaviour::IsInvoking");
+    return s_Call(this, String::New(method));
+}
+
 ScriptableObject* ScriptableObject::CreateInstance(Type* type)
 {
     static InternalCall<ScriptableObject*(Type*, bool)> s_Call(
         "QuarnEngine.ScriptableObject::CreateScriptableObjectInstanceFromType");
     return s_Call(type, true);
+}
+
+std::string TextAsset::GetText()
+{
+    static InternalCall<Array<uint8_t>*(TextAsset*)> s_Call("QuarnEngine.TextAsset::get_bytes");
+    Array<uint8_t>* bytes = s_Call(this);
+    return std::string(bytes->begin(), bytes->end());
 }
 
 AnimationCurve::AnimationCurve(std::initializer_list<Keyframe> keys)
@@ -435,6 +636,234 @@ std::string Application::GetCommandLineValue(std::string_view option)
 {
     static InternalCall<String*(String*)> s_Call("QuarnEngine.Application::GetValueForARGV");
     return s_Call(String::New(option))->Utf8();
+}
+
+AsyncOperation::~AsyncOperation() noexcept(false)
+{
+    static InternalCall<void(void*)> s_Call("QuarnEngine.AsyncOperation::InternalDestroy");
+    if (m_Ptr)
+        s_Call(m_Ptr);
+}
+
+bool AsyncOperation::IsDone()
+{
+    static InternalCall<bool(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_isDone");
+    return s_Call(this);
+}
+
+float AsyncOperation::GetProgress()
+{
+    static InternalCall<float(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_progress");
+    return s_Call(this);
+}
+
+void AsyncOperation::SetAllowSceneActivation(bool allow)
+{
+    static InternalCall<void(AsyncOperation*, bool)> s_Call("QuarnEngine.AsyncOperation::set_allowSceneActivation");
+    s_Call(this, allow);
+}
+
+bool Scene::IsValid() const
+{
+    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::IsValidInternal");
+    return s_Call(*this);
+}
+
+bool Scene::IsLoaded() const
+{
+    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetIsLoadedInternal");
+    return s_Call(*this);
+}
+
+std::string Scene::GetName() const
+{
+    static InternalCall<String*(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetNameInternal");
+    String* name = s_Call(*this);
+    return name ? name->Utf8() : std::string();
+}
+
+Array<GameObject*>* Scene::GetRootGameObjects() const
+{
+    static InternalCall<void(Scene, List<GameObject*>*)> s_Call(
+        "QuarnEngine.SceneManagement.Scene::GetRootGameObjectsInternal");
+    auto* roots = New<List<GameObject*>>();
+    s_Call(*this, roots);
+    auto* result = Array<GameObject*>::New(roots->Count());
+    std::copy(roots->begin(), roots->end(), result->begin());
+    return result;
+}
+
+namespace
+{
+
+AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustCompleteNextFrame)
+{
+    struct Parameters
+    {
+        int32_t mode;
+        int32_t localPhysics;
+    };
+    static InternalCall<AsyncOperation*(String*, int32_t buildIndex, const Parameters*, bool)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManagerAPIInternal::LoadSceneAsyncNameIndexInternal_Injected");
+    const Parameters parameters = {additive, 0};
+    return s_Call(String::New(name), -1, &parameters, mustCompleteNextFrame);
+}
+
+} // namespace
+
+void SceneManager::LoadScene(std::string_view name, bool additive)
+{
+    QuarnEngine::LoadScene(name, additive, true);
+}
+
+AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)
+{
+    return QuarnEngine::LoadScene(name, additive, false);
+}
+
+AsyncOperation* SceneManager::UnloadSceneAsync(Scene scene)
+{
+    static InternalCall<AsyncOperation*(const Scene*, int32_t options)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::UnloadSceneAsyncInternal_Injected");
+    return s_Call(&scene, 0);
+}
+
+int32_t SceneManager::GetSceneCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SceneManagement.SceneManager::get_sceneCount");
+    return s_Call();
+}
+
+Scene SceneManager::GetSceneAt(int32_t index)
+{
+    static InternalCall<void(int32_t, Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetSceneAt_Injected");
+    Scene scene;
+    s_Call(index, &scene);
+    return scene;
+}
+
+Scene SceneManager::GetSceneByName(std::string_view name)
+{
+    static InternalCall<void(String*, Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::GetSceneByName_Injected");
+    Scene scene;
+    s_Call(String::New(name), &scene);
+    return scene;
+}
+
+Scene SceneManager::GetActiveScene()
+{
+    static InternalCall<void(Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetActiveScene_Injected");
+    Scene scene;
+    s_Call(&scene);
+    return scene;
+}
+
+bool SceneManager::SetActiveScene(Scene scene)
+{
+    static InternalCall<bool(const Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::SetActiveScene_Injected");
+    return s_Call(&scene);
+}
+
+Scene SceneManager::CreateScene(std::string_view name)
+{
+    static InternalCall<void(String*, const int32_t* localPhysics, Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::CreateScene_Injected");
+    Scene scene;
+    const int32_t localPhysics = 0;
+    s_Call(String::New(name), &localPhysics, &scene);
+    return scene;
+}
+
+void SceneManager::MoveGameObjectToScene(GameObject* root, Scene scene)
+{
+    static InternalCall<void(GameObject*, const Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::MoveGameObjectToScene_Injected");
+    s_Call(root, &scene);
+}
+
+int32_t PlayerPrefs::GetInt(std::string_view key, int32_t otherwise)
+{
+    static InternalCall<int32_t(String*, int32_t)> s_Call("QuarnEngine.PlayerPrefs::GetInt");
+    return s_Call(String::New(key), otherwise);
+}
+
+void PlayerPrefs::SetInt(std::string_view key, int32_t value)
+{
+    static InternalCall<void(String*, int32_t)> s_Call("QuarnEngine.PlayerPrefs::TrySetInt");
+    s_Call(String::New(key), value);
+}
+
+float PlayerPrefs::GetFloat(std::string_view key, float otherwise)
+{
+    static InternalCall<float(String*, float)> s_Call("QuarnEngine.PlayerPrefs::GetFloat");
+    return s_Call(String::New(key), otherwise);
+}
+
+void PlayerPrefs::SetFloat(std::string_view key, float value)
+{
+    static InternalCall<void(String*, float)> s_Call("QuarnEngine.PlayerPrefs::TrySetFloat");
+    s_Call(String::New(key), value);
+}
+
+std::string PlayerPrefs::GetString(std::string_view key, std::string_view otherwise)
+{
+    static InternalCall<String*(String*, String*)> s_Call("QuarnEngine.PlayerPrefs::GetString");
+    return s_Call(String::New(key), String::New(otherwise))->Utf8();
+}
+
+void PlayerPrefs::SetString(std::string_view key, std::string_view value)
+{
+    static InternalCall<void(String*, String*)> s_Call("QuarnEngine.PlayerPrefs::TrySetSetString");
+    s_Call(String::New(key), String::New(value));
+}
+
+bool PlayerPrefs::HasKey(std::string_view key)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.PlayerPrefs::HasKey");
+    return s_Call(String::New(key));
+}
+
+void PlayerPrefs::DeleteKey(std::string_view key)
+{
+    static InternalCall<void(String*)> s_Call("QuarnEngine.PlayerPrefs::DeleteKey");
+    s_Call(String::New(key));
+}
+
+void PlayerPrefs::DeleteAll()
+{
+    static InternalCall<void()> s_Call("QuarnEngine.PlayerPrefs::DeleteAll");
+    s_Call();
+}
+
+void PlayerPrefs::Save()
+{
+    static InternalCall<void()> s_Call("QuarnEngine.PlayerPrefs::Save");
+    s_Call();
+}
+
+Object* Resources::Load(std::string_view path, Type* type)
+{
+    static InternalCall<Object*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::Load");
+    return s_Call(String::New(path), type);
+}
+
+Array<Object*>* Resources::LoadAll(std::string_view folder, Type* type)
+{
+    static InternalCall<Array<Object*>*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::LoadAll");
+    return s_Call(String::New(folder), type);
+}
+
+AsyncOperation* Resources::LoadAsync(std::string_view path)
+{
+    static InternalCall<AsyncOperation*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::LoadAsyncInternal");
+    return s_Call(String::New(path), nullptr);
+}
+
+AsyncOperation* Resources::UnloadUnusedAssets()
+{
+    static InternalCall<AsyncOperation*()> s_Call("QuarnEngine.Resources::UnloadUnusedAssets");
+    return s_Call();
 }
 
 RequireComponent::RequireComponent(TypeGetter first, TypeGetter second, TypeGetter third)

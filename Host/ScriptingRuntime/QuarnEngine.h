@@ -35,6 +35,7 @@ struct Object : System::Object
 
     /// After the delay in seconds; components go dark at once.
     static void Destroy(Object* object, float delay = 0);
+    static void DestroyImmediate(Object* object);
     static void DontDestroyOnLoad(Object* object);
 
     /// A copy of a game object with its children, a component with its game object, or an asset.
@@ -50,9 +51,25 @@ struct Object : System::Object
         return static_cast<T*>(Clone(original, position, rotation));
     }
 
+    /// The copy lies in the parent as the original does in its own.
+    template <class T>
+    static T* Instantiate(T* original, Transform* parent)
+    {
+        return static_cast<T*>(Clone(original, parent));
+    }
+
+    /// In the loaded scenes, by class or base class.
+    template <class T>
+    static Array<T*>* FindObjectsOfType(bool includeInactive = false)
+    {
+        return static_cast<Array<T*>*>(FindObjectsOfType(Type::Of<T>(), includeInactive));
+    }
+
 private:
+    static TrenoxArray* FindObjectsOfType(Type* type, bool includeInactive);
     static Object* Clone(Object* original);
     static Object* Clone(Object* original, const Vector3& position, const Quaternion& rotation);
+    static Object* Clone(Object* original, Transform* parent);
 
     void* m_CachedPtr; // the player's; no constructor may touch it
 };
@@ -66,6 +83,13 @@ struct Component : Object
 
     template <class T>
     T* GetComponent();
+    template <class T>
+    T* GetComponentInChildren(bool includeInactive = false);
+    template <class T>
+    T* GetComponentInParent(bool includeInactive = false);
+
+    /// Calls a method of all scripts on the game object. The value may be null.
+    void SendMessage(std::string_view method, System::Object* value = nullptr);
 };
 
 struct Behaviour : Component
@@ -83,10 +107,24 @@ struct GameObject : Object
 
     /// The first active one of that name, or path from the root.
     static GameObject* Find(std::string_view path);
+    static GameObject* FindWithTag(std::string_view tag);
+    static Array<GameObject*>* FindGameObjectsWithTag(std::string_view tag);
 
     Transform* GetTransform();
+    bool IsActiveSelf();
     bool IsActiveInHierarchy();
     void SetActive(bool active);
+    std::string GetTag();
+    void SetTag(std::string_view tag);
+    bool CompareTag(std::string_view tag);
+    int32_t GetLayer();
+    void SetLayer(int32_t layer);
+
+    // These call a method of all scripts on the game object, on its descendants too, or on its ancestors.
+    void SendMessage(std::string_view method, System::Object* value = nullptr);
+    void BroadcastMessage(std::string_view method, System::Object* value = nullptr);
+    void SendMessageUpwards(std::string_view method, System::Object* value = nullptr);
+
     Component* GetComponent(Type* type);
     Component* AddComponent(Type* type);
 
@@ -101,6 +139,25 @@ struct GameObject : Object
     {
         return static_cast<T*>(AddComponent(Type::Of<T>()));
     }
+
+    /// Fills the list with all of the type, and with those of children or parents.
+    enum Reach
+    {
+        kHere,
+        kWithChildren,
+        kWithParents,
+    };
+    template <class T>
+    void GetComponents(List<T*>* results, Reach reach = kHere, bool includeInactive = false)
+    {
+        GetComponents(Type::Of<T>(), results, reach, includeInactive);
+    }
+
+private:
+    friend struct Component;
+    void GetComponents(Type* type, System::Object* results, Reach reach, bool includeInactive);
+    Component* GetComponentInChildren(Type* type, bool includeInactive);
+    Component* GetComponentInParent(Type* type, bool includeInactive);
 };
 
 struct Transform : Component
@@ -111,19 +168,40 @@ struct Transform : Component
     void SetLocalPosition(const Vector3& position);
     Quaternion GetRotation();
     void SetRotation(const Quaternion& rotation);
+    Quaternion GetLocalRotation();
+    void SetLocalRotation(const Quaternion& rotation);
     Vector3 GetLocalScale();
     void SetLocalScale(const Vector3& scale);
 
     Transform* GetParent();
     void SetParent(Transform* parent, bool keepWorldPosition = true);
+    Transform* GetRoot();
     int32_t GetChildCount();
     Transform* GetChild(int32_t index);
+    int32_t GetSiblingIndex();
+    void SetSiblingIndex(int32_t index);
+    /// A child by its name, or a descendant by its path: "Hips/Spine".
+    Transform* Find(std::string_view path);
+
+    Vector3 TransformPoint(const Vector3& point);        ///< from here into the world
+    Vector3 InverseTransformPoint(const Vector3& point); ///< from the world to here
+    void LookAt(const Vector3& point, const Vector3& up = {0, 1, 0});
 };
 
 template <class T>
 T* Component::GetComponent()
 {
     return GetGameObject()->GetComponent<T>();
+}
+template <class T>
+T* Component::GetComponentInChildren(bool includeInactive)
+{
+    return static_cast<T*>(GetGameObject()->GetComponentInChildren(Type::Of<T>(), includeInactive));
+}
+template <class T>
+T* Component::GetComponentInParent(bool includeInactive)
+{
+    return static_cast<T*>(GetGameObject()->GetComponentInParent(Type::Of<T>(), includeInactive));
 }
 
 /// What a coroutine may yield to wait for. `co_yield nullptr` waits for the next frame.
@@ -151,6 +229,14 @@ struct WaitForEndOfFrame : YieldInstruction
 /// Something that the player is doing over several frames.
 struct AsyncOperation : YieldInstruction
 {
+    AsyncOperation() {}
+    ~AsyncOperation() noexcept(false);
+
+    bool IsDone();
+    float GetProgress(); ///< 0 to 1
+    /// A loaded scene does not appear before this is allowed.
+    void SetAllowSceneActivation(bool allow);
+
 private:
     void* m_Ptr; // the player's; no constructor may touch it
 };
@@ -177,6 +263,8 @@ struct MonoBehaviour : Behaviour
     /// Calls a declared method after some seconds, and again and again if `interval` is not 0.
     void Invoke(std::string_view method, float delay, float interval = 0);
     void CancelInvoke(std::string_view method);
+    void CancelInvoke(); ///< all of them
+    bool IsInvoking(std::string_view method);
 };
 
 /// The parent of scripts that are assets of their own.
@@ -192,6 +280,14 @@ struct ScriptableObject : Object
 
 private:
     static ScriptableObject* CreateInstance(Type* type);
+};
+
+/// An asset that holds a text.
+struct TextAsset : Object
+{
+    TextAsset() {}
+
+    std::string GetText();
 };
 
 /// A curve over time that the player keeps.
@@ -267,6 +363,80 @@ struct Application
 
     /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
     static void SetQuitCheck(bool (*mayQuit)());
+};
+
+/// A scene by its number, which may have been unloaded since.
+struct Scene
+{
+    int32_t handle = 0; ///< 0 is none
+
+    bool operator==(const Scene&) const = default;
+    bool IsValid() const;
+    bool IsLoaded() const;
+    std::string GetName() const;
+    Array<GameObject*>* GetRootGameObjects() const;
+};
+
+struct SceneManager
+{
+    /// In the next frame, in the place of all others or beside them.
+    static void LoadScene(std::string_view name, bool additive = false);
+    static AsyncOperation* LoadSceneAsync(std::string_view name, bool additive = false);
+    /// Null when it cannot be: one scene must remain.
+    static AsyncOperation* UnloadSceneAsync(Scene scene);
+
+    static int32_t GetSceneCount();
+    static Scene GetSceneAt(int32_t index);
+    static Scene GetSceneByName(std::string_view name);
+    static Scene GetActiveScene(); ///< new game objects go there
+    static bool SetActiveScene(Scene scene);
+    static Scene CreateScene(std::string_view name);
+    static void MoveGameObjectToScene(GameObject* root, Scene scene);
+};
+
+/// What the game remembers between its runs.
+struct PlayerPrefs
+{
+    static int32_t GetInt(std::string_view key, int32_t otherwise = 0);
+    static void SetInt(std::string_view key, int32_t value);
+    static float GetFloat(std::string_view key, float otherwise = 0);
+    static void SetFloat(std::string_view key, float value);
+    static std::string GetString(std::string_view key, std::string_view otherwise = "");
+    static void SetString(std::string_view key, std::string_view value);
+    static bool HasKey(std::string_view key);
+    static void DeleteKey(std::string_view key);
+    static void DeleteAll();
+    static void Save(); ///< happens by itself when the game ends
+};
+
+/// The assets that the game's project keeps in its resource folders, by their paths without extension.
+struct Resources
+{
+    /// Null when there is none of the type.
+    template <class T>
+    static T* Load(std::string_view path)
+    {
+        return static_cast<T*>(Load(path, Type::Of<T>()));
+    }
+    /// Those of a folder and the folders in it.
+    template <class T>
+    static Array<T*>* LoadAll(std::string_view folder)
+    {
+        Array<Object*>* found = LoadAll(folder, Type::Of<T>());
+        Array<T*>* assets = Array<T*>::New(found->Length());
+        for (uintptr_t i = 0; i < found->Length(); ++i)
+            (*assets)[i] = static_cast<T*>((*found)[i]);
+        return assets;
+    }
+    /// Once it is done, Load answers at once.
+    static AsyncOperation* LoadAsync(std::string_view path);
+
+    /// Destroys the assets that nothing refers to.
+    static AsyncOperation* UnloadUnusedAssets();
+
+private:
+    static Object* Load(std::string_view path, Type* type);
+    static Array<Object*>* LoadAll(std::string_view folder, Type* type);
 };
 
 struct QuarnException : System::Exception

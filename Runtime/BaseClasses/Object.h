@@ -23,6 +23,7 @@ enum AwakeFromLoadMode : int32_t
 enum HideFlags : uint32_t
 {
     kHideFlagSurvivesScenes = 4, ///< the object stays when scene objects are destroyed
+    kHideFlagDontUnload = 32,    ///< the object stays when unused assets are
     kHideFlagIsResetting = 64,   ///< its callbacks may not destroy it
 };
 

@@ -51,6 +51,14 @@ struct GlobalCallbacks
     /// The objects of a scene are registered, and awake next: the scene's handle, the objects, the mode, and the
     /// operation's awake flag.
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode, uint8_t> sceneAwake;
+    CallbackArray<> preloadThreadTick;     ///< on the loading thread, before each operation
+    CallbackArray<bool> loadingInProgress; ///< every frame; true while all else waits for loading
+    CallbackArray<> sceneLoadCleanup;      ///< a scene is loaded: what caches things of the last one lets go
+    CallbackArray<RuntimeScene&> sceneLoaded;
+    CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
+
+    CallbackArray<bool> playerPrefsDeleted; ///< all of them: false before, true after
+
     CallbackArray<> timeReset; ///< the game's clock begins at 0 again
 
     CallbackArray<> sceneObjectsUnloaded; ///< all scenes are replaced, and their game objects are gone

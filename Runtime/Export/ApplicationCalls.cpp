@@ -1,9 +1,11 @@
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/VersionNumber.h"
+#include "Runtime/Export/AsyncOperationWrapper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Input/InputManager.h"
@@ -14,7 +16,11 @@
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/AsyncOperation.h"
 #include "Runtime/Player/DataFolder.h"
+#include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
@@ -58,6 +64,36 @@ void SetBuildTags(ScriptingArrayPtr tags)
     dynamic_array<core::string> converted;
     ScriptingStringArrayToStrings(converted, tags);
     GetBuildSettings().buildTags = std::move(converted);
+}
+
+/// Players need to ask nobody.
+class GrantedAuthorization final : public AsyncOperation
+{
+public:
+    using AsyncOperation::AsyncOperation;
+    bool IsDone() const override { return true; }
+    float GetProgress() const override { return 0; }
+};
+
+void BindLoading()
+{
+    BindInternalCall<&GetTargetFrameRate>("QuarnEngine.Application::get_targetFrameRate");
+    BindInternalCall<&SetTargetFrameRate>("QuarnEngine.Application::set_targetFrameRate");
+    BindInternalCall("QuarnEngine.Application::get_backgroundLoadingPriority",
+                     [] { return GetPreloadManager().GetThreadPriority(); });
+    BindInternalCall("QuarnEngine.Application::set_backgroundLoadingPriority",
+                     [](int32_t priority) { GetPreloadManager().SetThreadPriority(priority); });
+    BindInternalCall("QuarnEngine.Application::get_isLoadingLevel",
+                     [] { return GetPreloadManager().IsLoadingOrQueued(); });
+    BindInternalCall("QuarnEngine.Application::CanStreamedLevelBeLoaded",
+                     [](const core::string& name)
+                     {
+                         SceneBuildLocation location;
+                         return ResolveSceneBuildPath(name, -1, location);
+                     });
+    BindInternalCall(
+        "QuarnEngine.Application::RequestUserAuthorization", [](int32_t mode)
+        { return CreateAsyncOperationWrapper(NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault)); });
 }
 
 void BindLifeCycle()
@@ -146,6 +182,7 @@ const CoreInternalCalls s_Calls(
     []
     {
         BindLifeCycle();
+        BindLoading();
         BindIdentity();
         BindLog();
         BindBootConfig();

@@ -39,23 +39,23 @@ void InstanceIDsToExistingScriptingArray(ScriptingArrayPtr array, const dynamic_
         SetScriptingArrayElement(array, i, nullptr);
 }
 
-void FillScriptingList(ScriptingObjectPtr list, const dynamic_array<ScriptingObjectPtr>& objects,
-                       ScriptingClassPtr elementClass)
+ScriptingArrayPtr ResizeScriptingList(ScriptingObjectPtr list, uint32_t count)
 {
-    struct ListData
+    ScriptingListData& data = GetScriptingObjectData<ScriptingListData>(list);
+    if (scripting_array_length(data.items) < count)
     {
-        ScriptingArrayPtr items;
-        int32_t size;
-        int32_t version;
-    };
-    ListData& data = GetScriptingObjectData<ListData>(list);
-    const uint32_t count = uint32_t(objects.size());
-    if (GetScriptingArrayLength(data.items) < count)
+        const ScriptingClassPtr arrayClass =
+            scripting_object_get_class(reinterpret_cast<ScriptingObjectPtr>(data.items));
+        const ScriptingClassPtr elementClass =
+            scripting_type_get_class_or_element_class(scripting_class_get_type(arrayClass));
         StoreScriptingReference(&data.items, scripting_array_new(elementClass, count));
-    for (uint32_t i = 0; i < count; ++i)
-        SetScriptingArrayElement(data.items, i, objects[i]);
-    for (uint32_t i = count; i < uint32_t(data.size) && i < GetScriptingArrayLength(data.items); ++i)
-        SetScriptingArrayElement(data.items, i, nullptr);
+    }
+    else
+    {
+        for (uint32_t i = count; i < uint32_t(data.size); ++i)
+            SetScriptingArrayElement(data.items, i, nullptr);
+    }
     data.size = int32_t(count);
     ++data.version;
+    return data.items;
 }

@@ -30,6 +30,12 @@ ScriptingArrayPtr StructArrayToScripting(const T* elements, size_t count, Script
     return array;
 }
 
-/// Puts the objects into a script's list, as its methods would.
-void FillScriptingList(ScriptingObjectPtr list, const dynamic_array<ScriptingObjectPtr>& objects,
-                       ScriptingClassPtr elementClass);
+/// The fields of a script's list.
+struct ScriptingListData
+{
+    ScriptingArrayPtr items; ///< never null
+    int32_t size;
+    int32_t version;
+};
+/// Gives a script's list this many elements, and returns the array that holds them, for the caller to fill.
+ScriptingArrayPtr ResizeScriptingList(ScriptingObjectPtr list, uint32_t count);

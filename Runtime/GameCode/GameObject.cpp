@@ -127,6 +127,7 @@ void GameObject::CopyFieldsForClone(const GameObject& source, GameObject& destin
     destination.m_IsActive = source.m_IsActive;
     destination.m_Name = source.m_Name;
     destination.m_IsActiveCached = kUnknown;
+    destination.m_Components.reserve(source.m_Components.size());
 }
 
 // --- Identity and grouping ---
@@ -282,6 +283,16 @@ bool GameObject::WillHandleMessage(const MessageIdentifier& message) const
                                    return handler.SupportsMessage(pair.typeIndex, message) &&
                                           handler.WillAnswerMessage(pair.component, message);
                                });
+}
+
+void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument)
+{
+    dynamic_array<int32_t> gameObjects(kMemTempAlloc);
+    Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), gameObjects, true);
+    for (const int32_t instanceID : gameObjects)
+        if (GameObject* gameObject = static_cast<GameObject*>(Object::FindLoaded(instanceID));
+            gameObject && gameObject->IsActive())
+            gameObject->SendMessage(message, argument);
 }
 
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument)

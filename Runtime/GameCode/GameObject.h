@@ -6,11 +6,14 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/RefCountedString.h"
+#include "Runtime/Core/String.h"
 #include "Runtime/GameCode/Component.h"
 
 class AwakeFromLoadQueue;
 class Transform;
 struct MessageArgument;
+template <class T>
+class PPtr;
 
 inline MessageIdentifier kOnLayersChanged("OnLayersChanged");
 inline MessageIdentifier kOnDidAddComponent("OnDidAddComponent", 0, "Component");
@@ -76,7 +79,18 @@ public:
     }
     Transform* GetTransform() const; ///< null only while the game object is being put together
 
-    // Bare operations on the list. AddComponent.h adds by the rules, ObjectDestruction.h removes.
+    /// Adds a component with all those that it requires, which come first. Of script components, `scriptClass` is the
+    /// script. Null when the rules forbid it: then nothing was added, and `error` has got the reason. Scripts run
+    /// meanwhile and may destroy anything, even the component: then the answer is null as well.
+    ///
+    ///     gameObject.AddComponentInternal(&Light::GetClassType());
+    ///
+    /// With `dontAwake`, the caller awakes the components. `added` gets them in their order.
+    Component* AddComponentInternal(const NativeTypeRecord* type, ScriptingClassPtr scriptClass = nullptr,
+                                    core::string* error = nullptr, bool dontAwake = false,
+                                    dynamic_array<PPtr<Component>>* added = nullptr);
+
+    // Bare operations on the list, without rules. ObjectDestruction.h removes by the rules.
     void AppendComponent(Component& component);
     void AddComponentAtFront(Component& component);
     void AppendComponentForClone(Component& component);
@@ -97,7 +111,7 @@ public:
     /// What cameras of the same scene see.
     uint64_t GetSceneCullingMask() const;
 
-    /// Everything but the components.
+    /// Everything but the components, for which there is room then.
     static void CopyFieldsForClone(const GameObject& source, GameObject& destination);
 
     // --- Activity ---
@@ -167,6 +181,9 @@ private:
     RefCountedString m_Name;
     ListNode<GameObject> m_ActiveNode{this};
 };
+
+/// To every game object that is active when its turn comes.
+void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument);
 
 /// To a component or any other object, when its class answers the message.
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument);

@@ -4,17 +4,6 @@
 
 #include <algorithm>
 
-namespace
-{
-/// Never null: without a job system, a queue that runs every job at once.
-JobQueue& GetQueue()
-{
-    static JobQueue s_WithoutWorkers;
-    JobQueue* queue = GetJobQueue();
-    return queue ? *queue : s_WithoutWorkers;
-}
-} // namespace
-
 void ScheduleJob(JobFence& fence, JobFunction function, void* userData)
 {
     SyncFence(fence);
@@ -23,21 +12,21 @@ void ScheduleJob(JobFence& fence, JobFunction function, void* userData)
 
 JobFence ScheduleJob(JobFunction function, void* userData)
 {
-    return GetQueue().ScheduleJob(function, userData);
+    return GetJobQueueOrStandIn().ScheduleJob(function, userData);
 }
 
 void ScheduleJobDepends(JobFence& fence, JobFunction function, void* userData, const JobFence& dependsOn)
 {
     const JobFence dependency = dependsOn; // may be the very fence that is cleared now
     SyncFence(fence);
-    fence = GetQueue().ScheduleJob(function, userData, dependency);
+    fence = GetJobQueueOrStandIn().ScheduleJob(function, userData, dependency);
 }
 
 void ScheduleJobMultipleDependencies(JobFence& fence, JobFunction function, void* userData, const JobFence* dependsOn,
                                      size_t dependencyCount)
 {
     SyncFence(fence);
-    fence = GetQueue().ScheduleJobMultipleDependencies(function, userData, dependsOn, dependencyCount);
+    fence = GetJobQueueOrStandIn().ScheduleJobMultipleDependencies(function, userData, dependsOn, dependencyCount);
 }
 
 void ScheduleJobForEach(JobFence& fence, JobForEachFunction function, void* userData, uint32_t iterationCount,
@@ -53,8 +42,8 @@ void ScheduleJobForEachDepends(JobFence& fence, JobForEachFunction function, voi
 {
     const JobFence dependency = dependsOn; // may be the very fence that is cleared now
     SyncFence(fence);
-    fence = GetQueue().ScheduleJobForEach(function, userData, iterationCount, completion, dependency, nullptr,
-                                          minimumBlockSize, ranges);
+    fence = GetJobQueueOrStandIn().ScheduleJobForEach(function, userData, iterationCount, completion, dependency,
+                                                      nullptr, minimumBlockSize, ranges);
 }
 
 void ScheduleDifferentJobsConcurrent(JobFence& fence, const JobFunctionAndData* jobs, size_t count)
@@ -62,7 +51,7 @@ void ScheduleDifferentJobsConcurrent(JobFence& fence, const JobFunctionAndData* 
     if (count == 0)
         return;
     SyncFence(fence);
-    fence = GetQueue().ScheduleDifferentJobsConcurrent(jobs, count);
+    fence = GetJobQueueOrStandIn().ScheduleDifferentJobsConcurrent(jobs, count);
 }
 
 void SyncFence(JobFence& fence, bool noSteal)
@@ -74,7 +63,7 @@ void SyncFence(JobFence& fence, bool noSteal)
 void WaitForFence(const JobFence& fence, bool noSteal)
 {
     if (!fence.IsEmpty())
-        GetQueue().WaitForJobGroup(fence, noSteal);
+        GetJobQueueOrStandIn().WaitForJobGroup(fence, noSteal);
 }
 
 void SyncFences(const JobFence* fences, size_t count, bool noSteal)
@@ -86,7 +75,7 @@ void SyncFences(const JobFence* fences, size_t count, bool noSteal)
 
 bool IsFenceDone(const JobFence& fence)
 {
-    return fence.IsEmpty() || GetQueue().IsJobGroupDone(fence);
+    return fence.IsEmpty() || GetJobQueueOrStandIn().IsJobGroupDone(fence);
 }
 
 void CombineDependencies(JobFence& result, const JobFence* fences, size_t count)
@@ -96,17 +85,17 @@ void CombineDependencies(JobFence& result, const JobFence* fences, size_t count)
     else if (std::all_of(fences, fences + count, [&](const JobFence& fence) { return fence.group == fences->group; }))
         result = *fences;
     else
-        result = GetQueue().ScheduleJobMultipleDependencies(nullptr, nullptr, fences, count);
+        result = GetJobQueueOrStandIn().ScheduleJobMultipleDependencies(nullptr, nullptr, fences, count);
 }
 
 JobFence CreateManualJobFence()
 {
-    return GetQueue().CreateManualJobFenceGroup();
+    return GetJobQueueOrStandIn().CreateManualJobFenceGroup();
 }
 
 bool CompleteManualJobFence(JobFence& fence)
 {
-    if (!GetQueue().CompleteManualJobFenceGroup(fence))
+    if (!GetJobQueueOrStandIn().CompleteManualJobFenceGroup(fence))
         return false;
     ClearFenceWithoutSync(fence);
     return true;

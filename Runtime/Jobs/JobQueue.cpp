@@ -1,6 +1,6 @@
 #include "Runtime/Jobs/JobQueue.h"
 
-#include "Platform/macOS/SystemInfo.h"
+#include "Host/SystemInformation.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/DynamicArray.h"
@@ -65,7 +65,7 @@ JobQueue* JobQueue::Create(core::string_ref name, int32_t workerCount, bool isMa
 {
     CurrentThread::SetAffinity(0);
     if (workerCount == -1)
-        workerCount = std::max(SystemInfo::GetProcessorCount(), 2) - 1;
+        workerCount = std::max(Host::SystemInformation::Get().GetProcessorCount().value_or(1), 2) - 1;
     workerCount = std::clamp(workerCount, 0, isMainQueue ? kMostWorkersOfMainQueue : kMostWorkersOfOtherQueues);
     return NewWithLabel<JobQueue>(kMemJobScheduler, workerCount, s_WorkerTempAllocatorSize.Get(), name,
                                   Thread::kNormalPriority);
@@ -203,6 +203,44 @@ bool JobQueue::CompleteManualJobFenceGroup(const JobFence& fence)
         return true;
     LogError("JobQueue::CompleteManualJobFenceGroup was called on a fence that has already completed");
     return false;
+}
+
+JobFence JobQueue::CreateBatchedJob(const JobDescription& job, const JobFence& previous, const JobFence& dependsOn)
+{
+    if (!m_Scheduler)
+        return Schedule(job, nullptr, 0);
+
+    const uint64_t dependencies[] = {previous.group, dependsOn.group};
+    const uint64_t group = m_Scheduler->CreateHeldJob(job, dependencies, 2);
+    const uint32_t index = m_NextBatchedJob.fetch_add(1);
+    const uint64_t displaced = m_BatchedJobs[index % kBatchedJobCount].exchange(group);
+    if (displaced != 0)
+        m_Scheduler->KickJob(displaced); // or it would be held for ever
+    if (int32_t(m_FirstHeldJob.load() - index) > 0)
+        KickBatchedJob(index); // a kick has passed the index before the job was there
+    return {group, 0};
+}
+
+void JobQueue::KickBatchedJob(uint32_t index)
+{
+    const uint64_t group = m_BatchedJobs[index % kBatchedJobCount].exchange(0);
+    if (group != 0)
+        m_Scheduler->KickJob(group);
+}
+
+void JobQueue::KickBatchedJobs()
+{
+    if (!m_Scheduler)
+        return;
+    const uint32_t end = m_NextBatchedJob.load();
+    uint32_t first = m_FirstHeldJob.load();
+    do
+        if (int32_t(end - first) <= 0)
+            return;
+    while (!m_FirstHeldJob.compare_exchange_weak(first, end));
+
+    for (uint32_t index = end - std::min(end - first, kBatchedJobCount); index != end; ++index)
+        KickBatchedJob(index);
 }
 
 void JobQueue::CompleteAllJobs()

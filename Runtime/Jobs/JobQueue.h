@@ -53,6 +53,13 @@ public:
     JobFence CreateManualJobFenceGroup();
     bool CompleteManualJobFenceGroup(const JobFence& fence);
 
+    // Jobs that are released together: see JobBatchDispatcher.
+
+    /// The job waits for the next KickBatchedJobs, by whomever, or until somebody waits for it or depends on it. That
+    /// it also depends on the one batched before releases that one.
+    JobFence CreateBatchedJob(const JobDescription& job, const JobFence& previous, const JobFence& dependsOn);
+    void KickBatchedJobs();
+
     void CompleteAllJobs();
 
     enum ShutdownMode
@@ -78,10 +85,19 @@ private:
     JobFence Schedule(const JobDescription& job, const JobFence* dependsOn, size_t dependencyCount);
     JobList* TakeJobList(size_t count);
     static void ReturnJobList(void* list);
+    void KickBatchedJob(uint32_t index);
+
+    static constexpr uint32_t kBatchedJobCount = 4096;
 
     JobScheduler* m_Scheduler = nullptr;
-    AtomicStack m_FreeJobLists; // of ScheduleDifferentJobsConcurrent
+    AtomicStack m_FreeJobLists;                                 // of ScheduleDifferentJobsConcurrent
+    std::atomic<uint64_t> m_BatchedJobs[kBatchedJobCount] = {}; // a ring of held jobs; 0 once they are released
+    std::atomic<uint32_t> m_NextBatchedJob{0};                  // indices that count on for ever
+    std::atomic<uint32_t> m_FirstHeldJob{0};
 };
 
 /// The process-wide queue. Null while there is no job system.
 JobQueue* GetJobQueue();
+
+/// The process-wide queue, or without a job system one where every job runs at once.
+JobQueue& GetJobQueueOrStandIn();

@@ -23,6 +23,7 @@ void JobRanges::Prepare(BatchAllocator& batch, int32_t count, int32_t minimumBlo
     blockSize = std::max(std::min(count, minimumBlockSize), 1);
     iterationCount = count;
     reserved = 0;
+    reservedPointer = nullptr;
     if (participants == kAutomatic)
         participants = std::min<int64_t>(GetJobQueueWorkerCount() + 1, std::max(GetBlockCount(*this), 1u));
     participantCount = std::clamp(participants, 1, kMaximumParticipants);

@@ -26,6 +26,7 @@ struct JobRanges
     int32_t iterationCount;
     int32_t reserved;
     Phase* phases;
+    void* reservedPointer;
 
     /// Plans room for the phases in the batch, whose commit stores their address here. Without a participant count
     /// there is one for each worker of the job system and one for the waiting thread, but no more than blocks.
@@ -37,7 +38,7 @@ struct JobRanges
     static constexpr int32_t kAutomatic = -1;
     static constexpr int32_t kMaximumParticipants = 255;
 };
-static_assert(sizeof(JobRanges) == 24);
+static_assert(sizeof(JobRanges) == 32);
 
 /// Takes the participant's next block: the iterations from `begin` to `end`, exclusive. False when there is nothing
 /// left for anybody. A participant must go on until then: others may be cancelled, since their share will be taken

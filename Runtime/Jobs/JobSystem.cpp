@@ -1,19 +1,23 @@
 #include "Runtime/Jobs/JobSystem.h"
 
-#include "Platform/macOS/SystemInfo.h"
+#include "Host/SystemInformation.h"
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/BootConfigParameter.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobQueue.h"
 #include "Runtime/Jobs/Scheduler/JobScheduler.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/Mutex.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace
 {
 BootConfigParameter<int32_t> s_WorkerCountSetting("job-worker-count", -1);
 
 JobQueue* s_JobQueue = nullptr;
+BackgroundJobQueue* s_BackgroundJobQueue = nullptr;
 Mutex s_WorkerCountMutex;
 int32_t s_DefaultWorkerCount = 0;
 
@@ -23,7 +27,7 @@ int32_t ReadWorkerCount()
     const int32_t count = s_WorkerCountSetting.Get();
     if (count == -1)
         return -1;
-    const int32_t processors = SystemInfo::GetProcessorCount();
+    const int32_t processors = Host::SystemInformation::Get().GetProcessorCount().value_or(1);
     const int32_t limit = processors <= 256 ? processors - 1 : 256;
     if (count >= 0 && count <= limit)
     {
@@ -43,22 +47,39 @@ JobQueue* GetJobQueue()
     return s_JobQueue;
 }
 
+BackgroundJobQueue* GetBackgroundJobQueue()
+{
+    return s_BackgroundJobQueue;
+}
+
+JobQueue& GetJobQueueOrStandIn()
+{
+    static JobQueue s_StandIn;
+    return s_JobQueue ? *s_JobQueue : s_StandIn;
+}
+
 void InitializeJobSystem()
 {
     s_JobQueue = JobQueue::Create("Job", ReadWorkerCount(), true);
     s_DefaultWorkerCount = s_JobQueue->GetMaximumWorkerCount();
+    s_BackgroundJobQueue = NewWithLabel<BackgroundJobQueue>(kMemThread);
 }
 
 void ShutdownJobSystem()
 {
-    if (s_JobQueue)
-        s_JobQueue->Shutdown(JobQueue::kWaitForWorkers);
+    if (!s_JobQueue)
+        return;
+    KickAllThreadJobBatchDispatchers();
+    s_BackgroundJobQueue->CompleteAllJobs(); // they may use the other queue
+    s_JobQueue->Shutdown(JobQueue::kWaitForWorkers);
+    s_BackgroundJobQueue->Shutdown();
 }
 
 void DestroyJobSystem()
 {
-    JobQueue::Destroy(s_JobQueue);
-    s_JobQueue = nullptr;
+    DestroyThreadJobBatchDispatchers();
+    DeleteWithLabel(std::exchange(s_BackgroundJobQueue, nullptr), kMemThread);
+    JobQueue::Destroy(std::exchange(s_JobQueue, nullptr));
 }
 
 int32_t GetJobQueueWorkerCount()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
 
@@ -20,6 +21,9 @@ public:
     virtual bool IsAssetBundle(const NativeTypeRecord& type) const = 0;
     /// For a scene in a loaded bundle, by its name or path.
     virtual bool FindScene(core::string_ref nameOrPath, SceneFilePaths& paths) const = 0;
+    /// Adds the objects that a scene needs of the bundles with these names. On a loading thread.
+    virtual void CollectSceneLoadSet(const dynamic_array<core::string>& bundles,
+                                     dynamic_array<int32_t>& instanceIDs) const = 0;
 
 protected:
     ~AssetBundleModuleInterface() = default;

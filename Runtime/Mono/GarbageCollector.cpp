@@ -4,14 +4,35 @@
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Threads/SimpleLock.h"
+
+#include <atomic>
 
 static ProfilerMarker s_CollectIncremental("GarbageCollector.CollectIncremental", kProfilerGC);
-static int32_t s_Mode = 1;
+static SimpleLock s_ModeLock; // guards what follows, and the runtime's own mode
+static std::atomic<int32_t> s_Mode = 1;
+static int32_t s_PauseCount = 0;
 
 void SetGarbageCollectorMode(int32_t mode)
 {
-    scripting_gc_set_mode(mode);
+    SimpleLock::AutoLock lock(s_ModeLock);
     s_Mode = mode;
+    if (s_PauseCount == 0)
+        scripting_gc_set_mode(mode);
+}
+
+GarbageCollectorPause::GarbageCollectorPause()
+{
+    SimpleLock::AutoLock lock(s_ModeLock);
+    if (s_PauseCount++ == 0)
+        scripting_gc_set_mode(0);
+}
+
+GarbageCollectorPause::~GarbageCollectorPause()
+{
+    SimpleLock::AutoLock lock(s_ModeLock);
+    if (--s_PauseCount == 0)
+        scripting_gc_set_mode(s_Mode);
 }
 
 int32_t GetGarbageCollectorMode()

@@ -9,6 +9,16 @@
 void SetGarbageCollectorMode(int32_t mode);
 int32_t GetGarbageCollectorMode();
 
+/// While one is open nothing is collected, so that native memory may hold the only reference to a script object. A mode
+/// that is set meanwhile counts from the end of the last one. From any thread.
+class GarbageCollectorPause
+{
+public:
+    GarbageCollectorPause();
+    GarbageCollectorPause(const GarbageCollectorPause&) = delete;
+    ~GarbageCollectorPause();
+};
+
 bool IsGarbageCollectorIncremental();
 
 /// False when there was nothing left to do, or the runtime knows no small steps; true when the time was up first.

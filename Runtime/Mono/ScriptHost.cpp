@@ -158,7 +158,12 @@ void ScriptHost::Rebuild(const MonoScript* script, ScriptingClassPtr scriptClass
     const bool isAdded = m_Owner.IsAddedToManager();
     if (isAdded)
         m_Owner.RemoveFromManager();
+    const bool isFollowed = s_ObjectDispatcherActive && CurrentThread::IsMainThread();
+    if (isFollowed)
+        ObjectDispatcher::ObjectDestroyed(&m_Owner); // as one of the class before
     CreateInstance(script, scriptClass, existing);
+    if (isFollowed)
+        ObjectDispatcher::ObjectCreated(&m_Owner);
     if (isAdded)
         m_Owner.AddToManager();
 }

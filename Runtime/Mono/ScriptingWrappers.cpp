@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
@@ -43,11 +44,33 @@ ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* obje
     return wrapper;
 }
 
+ScriptingClassPtr GetScriptingClassOfObject(const Object& object)
+{
+    const ScriptingObjectPtr wrapper = object.GetScriptingHandle().Resolve();
+    return wrapper ? scripting_object_get_class(wrapper) : GetScriptingClassForNativeType(object.GetType());
+}
+
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type)
 {
     for (const NativeTypeRecord* each = &type; each != &Object::GetClassType(); each = each->base)
         if (const ScriptingClassPtr scriptClass = GetMonoManager()->GetClassForNativeType(*each))
             return scriptClass;
+    return nullptr;
+}
+
+const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass)
+{
+    static const int s_Offset = trenox_class_get_userdata_offset();
+    return *reinterpret_cast<const NativeTypeRecord* const*>(reinterpret_cast<const char*>(scriptClass) + s_Offset);
+}
+
+const NativeTypeRecord* NativeTypeForScriptingClass(ScriptingClassPtr scriptClass)
+{
+    const ScriptingClassPtr objectClass = GetCoreScriptingClasses().Object;
+    for (; scriptClass && scripting_class_is_subclass_of(scriptClass, objectClass);
+         scriptClass = scripting_class_get_parent(scriptClass))
+        if (const NativeTypeRecord* type = GetMonoManager()->FindNativeTypeForClass(scriptClass))
+            return type;
     return nullptr;
 }
 

@@ -19,8 +19,16 @@ ScriptingObjectPtr GetCachedScriptingObject(Object* object);
 /// Binds a wrapper that a script made. Returns the object's wrapper: the older one, when it had one.
 ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* object);
 
+/// That of the wrapper, or of the one it would get.
+ScriptingClassPtr GetScriptingClassOfObject(const Object& object);
 /// The script class for a native class, or for its nearest base class that has one.
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type);
+
+/// The native class that a script class of the engine stands for. Null for the game's own classes.
+const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass);
+/// The native class of the objects behind a script class: for the game's scripts, MonoBehaviour. Null when there are
+/// none.
+const NativeTypeRecord* NativeTypeForScriptingClass(ScriptingClassPtr scriptClass);
 
 /// 0 for a null wrapper, and for one whose object has been destroyed.
 int32_t GetInstanceIDFromScriptingWrapper(ScriptingObjectPtr wrapper);

@@ -10,6 +10,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -36,30 +37,33 @@ PlayerSceneManager& GetSceneManager()
 
 static void TellScriptsSceneUnloaded(int32_t handle)
 {
+    if (!IsScriptingRuntimeRunning())
+        return;
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneUnloaded);
     invocation.AddStruct(&handle);
-    if (invocation.method)
-        invocation.Invoke();
+    invocation.InvokeChecked();
 }
 
 static void TellScriptsActiveSceneChanged(RuntimeScene* previous, RuntimeScene* current)
 {
+    if (!IsScriptingRuntimeRunning())
+        return;
     int32_t handles[] = {previous ? previous->GetHandle() : 0, current->GetHandle()};
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_ActiveSceneChanged);
     invocation.AddStruct(&handles[0]);
     invocation.AddStruct(&handles[1]);
-    if (invocation.method)
-        invocation.Invoke();
+    invocation.InvokeChecked();
 }
 
 static void TellScriptsSceneLoaded(const RuntimeScene& scene, LoadSceneMode loadMode)
 {
+    if (!IsScriptingRuntimeRunning())
+        return;
     int32_t handle = scene.GetHandle();
     ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_Internal_SceneLoaded);
     invocation.AddStruct(&handle);
     invocation.AddEnum(loadMode);
-    if (invocation.method)
-        invocation.Invoke();
+    invocation.InvokeChecked();
 }
 
 PlayerSceneManager::PlayerSceneManager() : m_DontDestroyOnLoadScene(kMemSceneManager, "DontDestroyOnLoad", "", {}, -1)
@@ -138,6 +142,13 @@ void PlayerSceneManager::CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes
     for (RuntimeScene* scene : m_Scenes)
         if (scene->GetLoadingState() != kSceneNotLoaded)
             scenes.push_back(scene);
+}
+
+void PlayerSceneManager::CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const
+{
+    for (const RuntimeScene* scene : m_Scenes)
+        for (int32_t i = 0; i < RuntimeScene::kLevelManagerCount; ++i)
+            instanceIDs.push_back(scene->GetLevelManagerIDs()[i]);
 }
 
 // --- The active scene ---
@@ -221,17 +232,23 @@ bool PlayerSceneManager::IsStartupSceneFirst() const
     return !m_Scenes.empty() && m_Scenes.front()->GetGUID() == kStartupSceneGUID;
 }
 
+void PlayerSceneManager::MoveRootToScene(Transform& root, RuntimeScene& scene)
+{
+    RuntimeScene* previous = root.GetScene();
+    if (previous == &scene)
+        return;
+    DetachTransformFromScene(root);
+    scene.AttachRootTransform(root);
+    if (GameObject* gameObject = root.GetGameObjectPtr())
+        NotifyGameObjectSceneChanged(*gameObject, &scene, previous);
+}
+
 void PlayerSceneManager::MergeScenes(RuntimeScene& source, RuntimeScene& destination)
 {
     if (&source == &destination)
         return;
     while (Transform* root = source.GetRoots().GetFirst())
-    {
-        DetachTransformFromScene(*root);
-        destination.AttachRootTransform(*root);
-        if (GameObject* gameObject = root->GetGameObjectPtr())
-            NotifyGameObjectSceneChanged(*gameObject, &destination, &source);
-    }
+        MoveRootToScene(*root, destination);
     GlobalCallbacks::Get().scenesMerged.Invoke(&source, &destination);
     UnloadScene(&source);
 }
@@ -250,12 +267,7 @@ bool PlayerSceneManager::DontDestroyOnLoad(Object& object)
         LogWarning("DontDestroyOnLoad only works for root GameObjects or components on root GameObjects.");
         return false;
     }
-    RuntimeScene* previous = transform->GetScene();
-    if (previous == &m_DontDestroyOnLoadScene)
-        return true;
-    DetachTransformFromScene(*transform);
-    m_DontDestroyOnLoadScene.AttachRootTransform(*transform);
-    NotifyGameObjectSceneChanged(*gameObject, &m_DontDestroyOnLoadScene, previous);
+    MoveRootToScene(*transform, m_DontDestroyOnLoadScene);
     return true;
 }
 

@@ -4,6 +4,33 @@
 #include "Runtime/Player/LoadSceneMode.h"
 #include "Runtime/Player/RuntimeScene.h"
 
+class LoadSceneOperation;
+class PreloadManagerOperation;
+
+/// Where a scene's data lies.
+struct SceneBuildLocation
+{
+    core::string scenePath;
+    core::string levelFile;
+    core::string sharedAssetsFile;
+    int32_t buildIndex = -1; ///< -1 for a scene of an asset bundle
+};
+/// By name or path, or by build index when the name is empty.
+bool ResolveSceneBuildPath(core::string_ref nameOrPath, int32_t buildIndex, SceneBuildLocation& location);
+bool CanLoadSceneFromAssetBundle(core::string_ref nameOrPath, SceneBuildLocation& location);
+
+struct SceneLoadParameters
+{
+    LoadSceneMode loadMode = kLoadSceneSingle;
+    uint32_t localPhysicsScenes = 0;
+    bool mustComplete = false; ///< in the next frame
+};
+
+/// Says whether scripts may unload a scene, and why not. One at most; null takes it away.
+using SceneUnloadCheck = bool (*)(const RuntimeScene& scene, core::string& reason, void* userData);
+void SetSceneUnloadCheck(SceneUnloadCheck check, void* userData);
+bool CheckSceneUnloadAllowed(const RuntimeScene& scene, core::string& reason);
+
 /// Has all scenes: those that are loaded, are being loaded or were made by scripts, an empty one to begin with, and one
 /// for game objects that outlive scenes. Main thread only.
 ///
@@ -34,6 +61,9 @@ public:
     uint32_t GetLoadedSceneCount() const;
     void CollectScenesInUse(dynamic_array<RuntimeScene*>& scenes) const;
 
+    /// The settings of all scenes, by instance ID.
+    void CollectLevelManagers(dynamic_array<int32_t>& instanceIDs) const;
+
     /// While there is none, the one whose objects are being integrated. Null when there is none of these either.
     RuntimeScene* GetActiveScene() const;
     bool CanSetAsActiveScene(const RuntimeScene* scene, core::string* error) const;
@@ -46,14 +76,26 @@ public:
     void CreateStartupScene();
     bool IsStartupSceneFirst() const;
 
+    /// With the game object and all its descendants.
+    static void MoveRootToScene(Transform& root, RuntimeScene& scene);
     /// Takes a root game object, or a component of one.
     bool DontDestroyOnLoad(Object& object);
     RuntimeScene& GetDontDestroyOnLoadScene() { return m_DontDestroyOnLoadScene; }
     /// With the whole hierarchy of each root, by instance ID.
     void CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>& instanceIDs) const;
 
-    // --- Loading: see SceneLoading.h ---
+    // --- Loading. The operations belong to the caller: release them. ---
 
+    /// By the name or path of a scene in the build or in a loaded asset bundle, or with an empty name by its build
+    /// index. Null, with a line in the log, when there is no such scene.
+    LoadSceneOperation* LoadSceneAsyncByNameOrIndex(core::string_ref name, int32_t buildIndex,
+                                                    SceneLoadParameters parameters);
+    LoadSceneOperation* LoadScene(const SceneBuildLocation& location, const SceneLoadParameters& parameters,
+                                  RuntimeScene** scene = nullptr);
+    /// Finishes all loading before it returns.
+    RuntimeScene* LoadSceneImmediate(const SceneBuildLocation& location, SceneLoadParameters parameters);
+
+    // For who integrates a scene's objects:
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
     /// The one that awaking objects belong to. Null outside of loads.
     RuntimeScene* GetIntegratingScene() const
@@ -69,6 +111,8 @@ public:
     bool CanUnloadScene(const RuntimeScene* scene) const;
     /// At once. `destroySceneObjects`: also what else was read from the scene's file.
     bool UnloadScene(RuntimeScene* scene, bool destroySceneObjects = false);
+    /// When the loading that is queued already is through. Null when it cannot be unloaded.
+    PreloadManagerOperation* UnloadSceneAsync(RuntimeScene* scene, bool destroySceneObjects = false);
     void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
     bool RemoveScene(RuntimeScene& scene);
     void MarkLoadedScenesAsUnloading();
@@ -76,9 +120,13 @@ public:
     void UnloadAllScenesForSingleLoad();
     void CancelPendingSceneLoads(); ///< when the player quits
 
-private:
-    friend class SceneLoader;
+    // --- Scenes in content files, whose loader integrates them itself ---
 
+    RuntimeScene* CreateSceneForContentFile(core::string_ref path);
+    bool BeginContentSceneUnload(RuntimeScene* scene);
+    void RemoveContentScene(RuntimeScene& scene);
+
+private:
     void DestroyRootGameObjects(RuntimeScene& scene);
     void MakeActive(RuntimeScene* scene);
     template <class Predicate>

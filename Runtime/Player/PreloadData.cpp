@@ -1,6 +1,7 @@
 #include "Runtime/Player/PreloadData.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/WeakReferencesAttribute.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 template <class TransferFunction>
@@ -12,4 +13,4 @@ void PreloadData::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_ExplicitDataLayout, "m_ExplicitDataLayout");
 }
 IMPLEMENT_OBJECT_TRANSFER(PreloadData)
-REGISTER_NATIVE_CLASS(PreloadData, "Core")
+REGISTER_NATIVE_CLASS(PreloadData, "Core", {}, "", {&kWeakReferencesAttribute, 1})

@@ -9,10 +9,12 @@
 /// Keeps values that are costly to make and wanted by many threads:
 ///
 ///     ConcurrentValueCache<uint64_t, Layout> layouts(kMemTypeTree);
-///     const Layout layout = layouts.GetOrCreate(key, [&] { return MakeLayout(key); });
+///     std::optional<Layout> layout = layouts.Find(key);
+///     if (!layout)
+///         layout = layouts.FindOrInsert(key, MakeLayout(key));
 ///
-/// Values are handed out as copies, so they should be cheap to copy. A thread that looks a value up never waits for one
-/// that makes one, nor for the table to grow.
+/// Values are handed out as copies, so they should be cheap to copy. A thread that looks a value up never waits for the
+/// table to grow.
 template <class Key, class Value, class Hash = core::hash<Key>>
 class ConcurrentValueCache
 {
@@ -26,16 +28,12 @@ public:
         return entry != m_Table.end() ? std::optional<Value>(entry->second) : std::nullopt;
     }
 
-    /// Of several threads that miss the same value, one makes it. `create` may use other caches, not this one.
-    template <class Create>
-    Value GetOrCreate(const Key& key, Create create)
+    /// Of several threads that have made the same value, all get the first one.
+    Value FindOrInsert(const Key& key, const Value& value)
     {
-        if (std::optional<Value> found = Find(key))
-            return *found;
         SimpleLock::AutoLock writer(m_WriterLock);
-        if (std::optional<Value> found = Find(key)) // another writer was quicker
+        if (const std::optional<Value> found = Find(key))
             return *found;
-        Value value = create();
         Insert(key, value);
         return value;
     }
@@ -70,7 +68,7 @@ private:
         std::swap(grown, m_Table);
     }
 
-    SimpleLock m_WriterLock; // one thread at a time makes and inserts
+    SimpleLock m_WriterLock; // one thread at a time inserts
     ReadWriteLock m_TableLock;
     Table m_Table;
 };

@@ -314,6 +314,13 @@ void PersistentManager::GetAllFileIDs(core::string_ref path, dynamic_array<int64
     pathIDs.erase(end, pathIDs.end());
 }
 
+const NativeTypeRecord* PersistentManager::GetTypeOfStoredObject(core::string_ref path, int64_t pathID)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const StreamNameSpace& nameSpace = GetStream(InsertPathName(path));
+    return nameSpace.stream ? nameSpace.stream->GetTypeOfObject(pathID) : nullptr;
+}
+
 void PersistentManager::GetLoadedInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs)
 {
     Mutex::AutoLock lock(m_Mutex);

@@ -91,6 +91,7 @@ public:
     void ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceIDs, size_t count, AwakeFromLoadQueue& queue);
     /// Takes over one object if it has been read, without waiting for a loading thread.
     void LoadFromActivationQueue(int32_t instanceID);
+    /// What waits to be taken over, in the order in which it should awake.
     void GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs);
 
     // --- Identities ---
@@ -114,6 +115,8 @@ public:
     const NativeTypeRecord* GetSerializedType(int32_t instanceID);
     bool IsObjectAvailable(int32_t instanceID);
     void GetAllFileIDs(core::string_ref path, dynamic_array<int64_t>& pathIDs);
+    /// Null for an object whose class this build lacks.
+    const NativeTypeRecord* GetTypeOfStoredObject(core::string_ref path, int64_t pathID);
     void GetLoadedInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs);
     void GetInstanceIDsAtPath(core::string_ref path, dynamic_array<int32_t>& instanceIDs);
 

@@ -367,9 +367,11 @@ void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
 
 void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)
 {
+    AwakeFromLoadQueue queue;
     Mutex::AutoLock lock(m_IntegrationMutex);
     for (const auto& [instanceID, waiting] : m_ThreadedObjectActivationQueue)
-        instanceIDs.push_back(instanceID);
+        queue.Add(*waiting.object);
+    queue.ForEach([&](const Object& object) { instanceIDs.push_back(object.GetInstanceID()); });
 }
 
 Object* PersistentManager::ReadObject(int32_t instanceID)

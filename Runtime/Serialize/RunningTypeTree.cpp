@@ -3,7 +3,15 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Core/CommonTypeTreeStrings.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StringSplit.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/ScriptHost.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/Serialization/TransferManagedObject.h"
 #include "Runtime/Serialize/ConcurrentValueCache.h"
+#include "Runtime/Serialize/ManagedTypeName.h"
 #include "Runtime/Serialize/TypeTreeGenerator.h"
 
 namespace
@@ -11,19 +19,19 @@ namespace
 // Without padding, so that its bytes can be hashed.
 struct __attribute__((packed, aligned(4))) TypeTreeCacheKey
 {
-    uint64_t managedTypeKey; // 0: no script
     uint64_t transferFlags;
-    uint64_t classComplement; // of the script class's address
-    int32_t persistentTypeID; // 0: a bare script object
+    ScriptingClassPtr scriptClass; // null: no script
+    int32_t persistentTypeID;      // 0: a script object on its own
 
     bool operator==(const TypeTreeCacheKey&) const = default;
 };
-static_assert(sizeof(TypeTreeCacheKey) == 28);
+static_assert(sizeof(TypeTreeCacheKey) == 20);
 
 ConcurrentValueCache<TypeTreeCacheKey, TypeTree> s_TypeTrees(kMemTypeTree);
 
-InitializeCleanupRecord s_Record(
-    nullptr, [](void*) { ClearTypeTreeCaches(); }, -999);
+// Script classes go away with the scripts.
+InitializeCleanupRecord s_Record([](void*) { RegisterScriptingClassCacheCallbacks([] {}, &ClearTypeTreeCaches); },
+                                 [](void*) { ClearTypeTreeCaches(); }, -999);
 
 bool IsSameName(const char* a, const char* b)
 {
@@ -48,20 +56,88 @@ bool CompareTrees(TypeTreeIterator a, TypeTreeIterator b, AreTypesEqual areTypes
 }
 } // namespace
 
-// Provisional: the script part of an object is missing, in its key and in its tree, and so are the trees of script
-// objects and classes.
 bool GenerateTypeTree(Object& object, uint64_t flags, TypeTree& tree)
 {
     const NativeTypeRecord& type = object.GetType();
-    tree = s_TypeTrees.GetOrCreate({0, flags, 0, type.persistentTypeID},
-                                   [&]
-                                   {
-                                       TypeTree generated;
-                                       TypeTreeGenerator generator(generated, flags, &object, type.instanceSize);
-                                       object.VirtualTransferTypeTree(generator);
-                                       return generated;
-                                   });
+    const ManagedHostAttribute* attribute = ManagedHostAttribute::Of(type);
+    const ScriptHost* host = attribute ? attribute->getHost(object) : nullptr;
+    const ScriptingObjectPtr script = host ? host->GetInstance() : nullptr;
+
+    const TypeTreeCacheKey key = {flags, script ? host->GetClass() : nullptr, type.persistentTypeID};
+    if (const std::optional<TypeTree> found = s_TypeTrees.Find(key))
+    {
+        tree = *found;
+        return true;
+    }
+
+    tree = TypeTree();
+    TypeTreeGenerator generator(tree, flags, &object, type.instanceSize);
+    if (script)
+        generator.SetManagedRange(script, scripting_class_instance_size(scripting_object_get_class(script)));
+    object.VirtualTransferTypeTree(generator);
+    if (host && !script)
+        return false; // not kept: another object of the class may have one
+    tree = s_TypeTrees.FindOrInsert(key, tree);
     return true;
+}
+
+bool GenerateTypeTreeForManagedObject(ScriptingObjectPtr instance, uint64_t flags, TypeTree& tree)
+{
+    tree = TypeTree();
+    if (!instance)
+        return false;
+    const ScriptingClassPtr scriptClass = scripting_object_get_class(instance);
+    const TypeTreeCacheKey key = {flags, scriptClass, 0};
+    if (const std::optional<TypeTree> found = s_TypeTrees.Find(key))
+    {
+        tree = *found;
+        return true;
+    }
+
+    TypeTreeGenerator generator(tree, flags);
+    generator.SetManagedRange(instance, scripting_class_instance_size(scriptClass));
+    generator.BeginTransfer("Base", scripting_class_get_name(scriptClass), nullptr, kMetaNone);
+    TransferManagedObject(generator, instance, scriptClass);
+    generator.EndTransfer();
+    tree = s_TypeTrees.FindOrInsert(key, tree);
+    return true;
+}
+
+bool GenerateTypeTreeForManagedClass(ScriptingClassPtr scriptClass, uint64_t flags, TypeTree& tree)
+{
+    if (!scriptClass)
+    {
+        tree = TypeTree();
+        return false;
+    }
+    if (const std::optional<TypeTree> found = s_TypeTrees.Find({flags, scriptClass, 0}))
+    {
+        tree = *found;
+        return true;
+    }
+
+    const bool isAbstract = scripting_class_is_abstract(scriptClass);
+    const ScriptingObjectPtr instance = isAbstract ? nullptr : scripting_object_new(scriptClass);
+    if (instance)
+        return GenerateTypeTreeForManagedObject(instance, flags, tree);
+
+    core::string name;
+    core::JoinNonEmpty(scripting_class_get_namespace(scriptClass), ".", scripting_class_get_name(scriptClass), name);
+    if (isAbstract)
+        LogWarning("'%s' class is abstract and cannot be instantiated!", name.c_str());
+    else
+        LogWarning("The class '%s' could not be instantiated!", name.c_str());
+    return false;
+}
+
+bool HasManagedReferencesRegistry(ScriptingClassPtr scriptClass)
+{
+    TypeTree tree;
+    GenerateTypeTreeForManagedClass(scriptClass, 0, tree);
+    TypeTreeIterator field = tree.Root().Children();
+    while (field && !(field->m_TypeFlags & kTypeTreeReferences))
+        field = field.Next();
+    return bool(field);
 }
 
 void ClearTypeTreeCaches()
@@ -76,8 +152,21 @@ bool TypeTreesEqual(TypeTreeIterator a, TypeTreeIterator b)
 
 bool TypeTreesCompatible(TypeTreeIterator a, TypeTreeIterator b)
 {
-    // Provisional: script classes cannot be found by name yet, so none is known to derive from another.
-    return CompareTrees(a, b, &IsSameName);
+    const auto findClass = [](const char* typeName) -> ScriptingClassPtr
+    {
+        ManagedTypeName name;
+        return ParseManagedTypeName(typeName, name)
+                   ? FindScriptingClass(name.assemblyName.c_str(), name.nameSpace.c_str(), name.className.c_str())
+                   : nullptr;
+    };
+    return CompareTrees(a, b,
+                        [&](const char* typeOfA, const char* typeOfB)
+                        {
+                            if (IsSameName(typeOfA, typeOfB))
+                                return true;
+                            const ScriptingClassPtr classOfA = findClass(typeOfA), classOfB = findClass(typeOfB);
+                            return classOfA && classOfB && scripting_class_is_subclass_of(classOfA, classOfB);
+                        });
 }
 
 bool ObjectTypeTreesCompatible(Object& a, Object& b, uint64_t flags)

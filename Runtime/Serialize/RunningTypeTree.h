@@ -1,14 +1,24 @@
 #pragma once
 
+#include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Serialize/TypeTree.h"
 
 class Object;
 
-/// The layout in which the running engine stores an object. Trees are made once for a class and flags, then shared:
-/// leave them as they are. From any thread.
+/// The layout in which the running engine stores an object, with the fields of its script. Trees are made once for a
+/// class and flags, then shared: leave them as they are. From any thread; for scripts, from one that is attached to the
+/// scripting runtime.
 ///
-/// False when the object holds a script that is not valid: the tree then tells of the native fields alone.
+/// False when the object has no script object where it should: the tree then tells of the native fields alone.
 bool GenerateTypeTree(Object& object, uint64_t flags, TypeTree& tree);
+
+/// The layout of a script object on its own, or of any object of a class. False when there is none; a class without
+/// objects is named in the log.
+bool GenerateTypeTreeForManagedObject(ScriptingObjectPtr instance, uint64_t flags, TypeTree& tree);
+bool GenerateTypeTreeForManagedClass(ScriptingClassPtr scriptClass, uint64_t flags, TypeTree& tree);
+
+/// Whether objects of the class store what [SerializeReference] fields refer to.
+bool HasManagedReferencesRegistry(ScriptingClassPtr scriptClass);
 
 /// Forgets all made trees. Those in use live on.
 void ClearTypeTreeCaches();

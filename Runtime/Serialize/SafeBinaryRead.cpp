@@ -277,6 +277,14 @@ void SafeBinaryRead::EndArrayTransfer()
     EndTransfer();
 }
 
+uint32_t SafeBinaryRead::CheckElementCount(int32_t count)
+{
+    const TypeTreeIterator size = Top().node.Children();
+    const TypeTreeIterator element = size ? size.Next() : size;
+    const uint64_t smallestElement = !element ? 1 : element->m_ByteSize >= 0 ? uint64_t(element->m_ByteSize) : 1;
+    return CheckStoredCount(count, smallestElement) ? uint32_t(count) : 0;
+}
+
 bool SafeBinaryRead::CheckStoredCount(int32_t count, uint64_t smallestElement)
 {
     m_Reader.SetPosition(Top().position);

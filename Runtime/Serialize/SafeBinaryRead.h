@@ -5,6 +5,8 @@
 #include "Runtime/Serialize/TransferBase.h"
 #include "Runtime/Serialize/TypeTree.h"
 
+class SerializedFile;
+
 /// Reads objects that were stored in another layout, or in the other byte order, with the help of the type tree that
 /// was stored beside them. For each field that a routine asks for, it finds where the stored one lies:
 ///
@@ -81,6 +83,18 @@ public:
     /// Opens a sequence and tells how many elements were stored. False when there is none.
     bool BeginArrayTransfer(const char* name, const char* typeName, int32_t& count);
     void EndArrayTransfer();
+    /// For those who read the elements of an open sequence one by one: 0 when so many cannot be there.
+    uint32_t CheckElementCount(int32_t count);
+
+    /// Opens a value that lies at a position and was stored by a type of its own. The present field stays as it is.
+    void BeginStoredType(TypeTreeIterator root, const char* typeName, uint64_t position)
+    {
+        Push(root, typeName, position);
+    }
+
+    /// The file that the object lies in, if any: it describes the script objects that others refer to.
+    const SerializedFile* GetFile() const { return m_File; }
+    void SetFile(const SerializedFile& file) { m_File = &file; }
 
     /// The stored value of the present field.
     template <class T>
@@ -165,6 +179,7 @@ private:
     CachedReader m_Reader;
     TypeTreeIterator m_Root;
     uint64_t m_RootPosition;
+    const SerializedFile* m_File = nullptr;
     dynamic_array<Field> m_Fields{kMemTempAlloc};
     dynamic_array<Array> m_Arrays{kMemTempAlloc};
     static constexpr int kLookupBits = 5;

@@ -6,6 +6,8 @@
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/ScriptHost.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/RunningTypeTree.h"
 #include "Runtime/Serialize/SafeBinaryRead.h"
@@ -25,6 +27,16 @@ T BigEndian(const uint8_t* bytes)
     T value;
     memcpy(&value, bytes, sizeof(T));
     return SwapBytes(value);
+}
+
+/// Whether a referenced script class still has the layout that was stored.
+bool IsUnchanged(const SerializedType& stored, uint64_t options)
+{
+    const ScriptingClassPtr scriptClass =
+        FindScriptingClass(stored.assemblyName.c_str(), stored.nameSpace.c_str(), stored.className.c_str());
+    TypeTree running;
+    return stored.typeTree && GenerateTypeTreeForManagedClass(scriptClass, options, running) &&
+           TypeTreesEqual(stored.typeTree->Root(), running.Root());
 }
 } // namespace
 
@@ -228,6 +240,7 @@ void SerializedFile::ReadObject(int64_t pathID, bool isThreaded, bool isPersiste
     else if (type.typeTree)
     {
         SafeBinaryRead transfer(flags, type.typeTree->Root(), position);
+        transfer.SetFile(*this);
         transfer.SetStreamedDataPrefix(prefix);
         transfer.GetReader().InitRead(*m_Reader, position, info->byteSize);
         object.Reset();
@@ -250,24 +263,28 @@ int32_t SerializedFile::GetLayout(SerializedType& type, Object& object)
         return SerializedType::kOther;
 
     TypeTree running;
-    // Provisional: the running trees of referenced script types are missing, so that objects with such references are
-    // always read through their stored trees.
-    const bool isEqual = type.dependencies.empty() && GenerateTypeTree(object, m_Options, running) &&
-                         TypeTreesEqual(type.typeTree->Root(), running.Root());
+    bool isEqual =
+        GenerateTypeTree(object, m_Options, running) && TypeTreesEqual(type.typeTree->Root(), running.Root());
+    for (const int32_t dependency : type.dependencies)
+        isEqual = isEqual && IsUnchanged(m_ReferenceTypes[dependency], m_Options);
     layout.store(isEqual ? SerializedType::kPresent : SerializedType::kOther);
     return layout.load();
 }
 
-void SerializedFile::ReportMismatch(const Object& object, uint64_t expectedSize, uint64_t consumedSize) const
+void SerializedFile::ReportMismatch(Object& object, uint64_t expectedSize, uint64_t consumedSize) const
 {
     const NativeTypeRecord& type = object.GetType();
     const int expected = int(expectedSize), consumed = int(consumedSize);
-    if (ManagedHostAttribute::Of(type))
-        // Provisional: the name of the object's script is missing.
+    if (const ManagedHostAttribute* attribute = ManagedHostAttribute::Of(type))
+    {
+        const core::string scriptName = attribute->getHost(object)->GetScriptClassName();
+        const core::string script =
+            scriptName.empty() ? core::string("script unknown or not yet loaded") : "probably " + scriptName + "?";
         LogError("A scripted object (%s) has a different serialization layout when loading. (Read %d bytes but "
                  "expected %d bytes)\nDid you #ifdef QUARN_EDITOR a section of your serialized properties in any of "
                  "your scripts?",
-                 "script unknown or not yet loaded", consumed, expected);
+                 script.c_str(), consumed, expected);
+    }
     else if (type.factory)
         LogError("Mismatched serialization in the builtin class '%s'. (Read %d bytes but expected %d bytes)",
                  type.className, consumed, expected);

@@ -143,7 +143,7 @@ private:
 
     const ObjectInfo* Find(int64_t pathID) const;
     int32_t GetLayout(SerializedType& type, Object& object);
-    void ReportMismatch(const Object& object, uint64_t expectedSize, uint64_t consumedSize) const;
+    void ReportMismatch(Object& object, uint64_t expectedSize, uint64_t consumedSize) const;
     void ReportLoadError(SerializedFileLoadError error) const;
 
     MemLabelId m_Label;

@@ -8,6 +8,7 @@ enum TransferFlags : uint64_t
     kTransferOfObject = 0x1,            ///< a whole object is read from a file
     kTransferSkipNamesInJSON = 0x2,     ///< fields with kMetaNotInJSON are left out
     kTransferWithoutIndexes = 0x20,     ///< type trees give fields with kMetaNoIndex no number
+    kTransferWithoutCallbacks = 0x80,   ///< scripts don't hear of it: a remapping transfer follows, which tells them
     kTransferFromFile = 0x100,          ///< set for every object that is read from a serialized file
     kTransferSwapBytes = 0x200,         ///< the stored data has the other byte order
     kTransferWithoutHierarchy = 0x4000, ///< game objects leave out their components, and components their game object
@@ -29,5 +30,7 @@ enum TransferMetaFlags : uint32_t
     kMetaVector = 0x200000, ///< set by the routines of vectors, quaternions and colours
     kMetaReference = 0x800000,
     kMetaHexadecimal = 0x1000000, ///< JSON writes the number in hexadecimal
+    kMetaCharacter = 0x2000000,   ///< a number that scripts take for a character
+    kMetaUnmanaged = 0x8000000,   ///< lies in script objects as plain memory: fixed buffers, lazily loaded references
     kMetaComponents = 0x10000000, ///< a game object's list of components
 };

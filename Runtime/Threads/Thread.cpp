@@ -1,8 +1,8 @@
 #include "Runtime/Threads/Thread.h"
 
+#include "Host/ThreadPriority.h"
 #include "Runtime/Logging/LogEntry.h"
 
-#include <algorithm>
 #include <cmath>
 #include <ctime>
 #include <sched.h>
@@ -29,30 +29,15 @@ void Thread::RunWithAffinity(EntryFunction entry, void* userData, uint64_t stack
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     if (stackSize != 0)
-    {
         pthread_attr_setstacksize(&attributes, stackSize);
-    }
-    else
-    {
-        sched_param parameters = {};
-        parameters.sched_priority = SystemPriority(m_Priority);
-        pthread_attr_setinheritsched(&attributes, PTHREAD_EXPLICIT_SCHED);
-        pthread_attr_setschedpolicy(&attributes, SCHED_RR);
-        pthread_attr_setschedparam(&attributes, &parameters);
-    }
-    int error = pthread_create(&m_Handle, &attributes, &Thread::EntryRoutine, this);
+    const int error = pthread_create(&m_Handle, &attributes, &Thread::EntryRoutine, this);
     pthread_attr_destroy(&attributes);
-    if (error != 0) // most users may not ask for a real-time policy
-        error = pthread_create(&m_Handle, nullptr, &Thread::EntryRoutine, this);
     if (error != 0)
     {
         m_Handle = 0;
         m_Running = false;
         LogError("Failed to create thread '%s': %d", m_Name.c_str(), error);
-        return;
     }
-    if (m_Priority != kNormalPriority)
-        ApplyPriority();
 }
 
 void* Thread::EntryRoutine(void* argument)
@@ -63,8 +48,12 @@ void* Thread::EntryRoutine(void* argument)
     if (!thread.m_Name.empty())
         pthread_setname_np(pthread_self(), thread.m_Name.substr(0, kLongestSystemName).c_str());
     CurrentThread::SetAffinity(thread.m_ProcessorMask);
+    thread.m_SystemNumber = Host::GetCurrentThreadNumber();
+    if (thread.m_Priority != kNormalPriority)
+        thread.ApplyPriority();
 
     void* result = thread.m_Entry(thread.m_UserData);
+    thread.m_SystemNumber = 0; // soon another thread's
     thread.m_Running = false;
     return result;
 }
@@ -87,25 +76,15 @@ void Thread::WaitForExit(bool signalQuit)
 
 void Thread::SetPriority(int32_t level)
 {
-    if (m_Priority == level)
-        return;
-    m_Priority = level;
-    if (m_Running)
+    if (m_Priority.exchange(level) != level && m_Running)
         ApplyPriority();
 }
 
 void Thread::ApplyPriority()
 {
-    int policy;
-    sched_param parameters;
-    if (pthread_getschedparam(m_Handle, &policy, &parameters) != 0)
-        return;
-    const int wanted =
-        std::clamp(SystemPriority(m_Priority), sched_get_priority_min(policy), sched_get_priority_max(policy));
-    if (wanted == parameters.sched_priority)
-        return;
-    parameters.sched_priority = wanted;
-    pthread_setschedparam(m_Handle, policy, &parameters);
+    const int32_t number = m_SystemNumber;
+    if (number != 0) // otherwise the thread is about to start, and sees the new level itself
+        Host::SetThreadPriority(number, SystemPriority(m_Priority));
 }
 
 void Thread::Sleep(double seconds)

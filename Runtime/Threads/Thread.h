@@ -60,7 +60,8 @@ private:
     EntryFunction m_Entry = nullptr;
     std::atomic<bool> m_Running{false};
     std::atomic<bool> m_ShouldQuit{false};
-    int32_t m_Priority = kNormalPriority;
+    std::atomic<int32_t> m_Priority{kNormalPriority};
+    std::atomic<int32_t> m_SystemNumber{0}; // by which the system knows the running thread
     uint64_t m_TempAllocatorSize = kDefaultTempAllocatorSize;
     core::string m_Name{kMemThread};
 };

@@ -6,6 +6,7 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
 #include <string>
@@ -36,8 +37,9 @@ ScriptingObjectPtr ScriptingSystem::RunScript(const char* className, const char*
     const ScriptingObjectPtr result = invocation.InvokeChecked(&exception);
     if (exception)
     {
-        const auto text = ScriptingInvocation(exception, "ToString").Invoke();
-        ADD_FAILURE() << ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(text)).c_str();
+        CapturedLog log;
+        LogScriptingException(exception, 0);
+        ADD_FAILURE() << log.GetText();
     }
     return result;
 }

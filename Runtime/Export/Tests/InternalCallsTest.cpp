@@ -1,8 +1,18 @@
+#include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Mono/MonoScriptManager.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/ResourceManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
@@ -41,4 +51,103 @@ TEST_F(InternalCallsTest, ScriptsEndThePlayer)
     Check("Quit");
     EXPECT_TRUE(GetInputManager().ShouldQuit());
     EXPECT_EQ(GetInputManager().GetExitCode(), 3);
+}
+
+struct ObjectCallsTest : InternalCallsTest
+{
+    ObjectCallsTest() { SetManagerPtrInContext(kTagManager, MakeObject<TagManager>()); }
+
+    CapturedLog log;
+};
+
+TEST_F(ObjectCallsTest, TransformsFollowTheirParents)
+{
+    Check("CheckTransforms");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectCallsTest, GameObjectsAreFoundByNameAndTag)
+{
+    Check("CheckGameObjects");
+    EXPECT_EQ(log.GetText(), "A game object can only be in one layer. The layer needs to be in the range [0...31]\n");
+}
+
+TEST_F(ObjectCallsTest, ComponentsAreAddedAndFound)
+{
+    Check("CheckComponents");
+    EXPECT_EQ(log.GetText(), "AddComponent with MonoBehaviour is not allowed. Create a class that derives from "
+                             "MonoBehaviour and add it instead.\n"
+                             "AddComponent asking for \"Note\" which is not a Quarn engine type.\n");
+}
+
+TEST_F(ObjectCallsTest, MessagesReachScripts)
+{
+    Check("CheckMessages");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectCallsTest, ScriptableObjectsAwake)
+{
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Note"));
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Listener"));
+    Check("CheckScriptableObjects");
+    EXPECT_EQ(log.GetText(), "Instance of Game.Listener couldn't be created. The the script class needs to derive from "
+                             "ScriptableObject.\n");
+}
+
+TEST_F(ObjectCallsTest, DestroyedObjectsGoWithTheFrame)
+{
+    Check("DestroyLater");
+    GetTimeManager().Update(0);
+    GetDelayedCallManager().Update(kRunDynamicFrameRate);
+    EXPECT_TRUE(GetScriptingObjectData<bool>(RunScript("Game.EngineCalls", "IsDoomedGone")));
+}
+
+TEST_F(ObjectCallsTest, ClonesComeWithTheirComponents)
+{
+    Check("CheckClones");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectCallsTest, ScenesAreMadeAndUnloaded)
+{
+    SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
+    GetSceneManager().CreateStartupScene();
+    Check("CheckScenes");
+    EXPECT_EQ(log.TakeText(),
+              "Scene 'Attic' couldn't be loaded because it has not been added to the build settings or the AssetBundle "
+              "has not been loaded.\nTo add a scene to the build settings use the menu File->Build Settings...\n");
+    Check("UnloadCellar");
+    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    Check("CheckCellarIsGone");
+    scripting_gc_collect(0); // the operation goes with its script object
+    DestroyPreloadManager();
+}
+
+TEST_F(InternalCallsTest, PreferencesAreRemembered)
+{
+    setenv("HOME", folder.GetPath().c_str(), 1); // the process's preferences belong to the first who asks
+    Check("CheckPlayerPrefs");
+}
+
+TEST_F(ObjectCallsTest, ResourcesAreFoundByTheirPaths)
+{
+    GameData::SerializedFile file;
+    const auto addText = [&](const char* text)
+    {
+        return file.Add({.classID = 49,
+                         .className = "TextAsset",
+                         .fields = {GameData::String("m_Name", ""), GameData::String("m_Script", text)}});
+    };
+    file.Add(GameData::DefaultResourceManager({{"texts/rules", addText("No running.")},
+                                               {"texts/old/rules", addText("No shouting.")},
+                                               {"lamp", GameData::AddGameObject(file, "Lamp")}}));
+    folder.Write("resources", file.Bytes());
+    ASSERT_TRUE(GetPersistentManager()->LoadFileCompletely("resources"));
+    dynamic_array<Object*> managers;
+    Object::FindObjectsOfType(ResourceManager::GetClassType(), managers, false);
+    SetManagerPtrInContext(kResourceManager, managers[0]);
+
+    Check("CheckResources");
+    EXPECT_EQ(log.GetText(), "");
 }

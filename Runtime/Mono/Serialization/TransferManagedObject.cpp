@@ -1,13 +1,24 @@
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 
-#include "Runtime/Serialize/TransferFamiliesAll.h"
+#include "Runtime/Mono/Serialization/ReferencesBlock.h"
 
-// Provisional: transfers nothing yet.
 template <class TransferFunction>
-bool TransferManagedObject(TransferFunction&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
-                           std::unique_ptr<ManagedReferenceRegistry>*)
+bool TransferManagedObject(TransferFunction& transfer, ScriptingObjectPtr instance, ScriptingClassPtr scriptClass,
+                           CachedClassCommandSet* commands, std::unique_ptr<ManagedReferenceRegistry>* references)
 {
-    return true;
+    const ClassCommandSet& set = commands ? commands->Get(scriptClass) : GetClassCommandSet(scriptClass);
+    if constexpr (std::is_same_v<TransferFunction, SafeBinaryRead>)
+        transfer.SetRequestedTypeName(scripting_class_get_name(scriptClass));
+
+    ManagedReferenceTransferState state(references);
+    ManagedFieldTransfer(transfer, state).TransferFields(SelectCommands(set, transfer), ManagedValueOwner(instance));
+    if (state.IsActive())
+    {
+        TransferReferencesBlock(transfer, state);
+        if (!state.hasFailed)
+            state.RunCallbacks(instance);
+    }
+    return !state.hasFailed;
 }
 
 template bool TransferManagedObject(StreamedBinaryWrite&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,

@@ -7,9 +7,11 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
@@ -19,8 +21,8 @@
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 // Provisional: these systems have no step yet, since what they would call is missing:
-// Initialization/UpdateCameraMotionVectors, EarlyUpdate/ExecuteMainThreadJobs, UpdateTextureStreamingManager,
-// UpdatePreloading, RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
+// Initialization/UpdateCameraMotionVectors, EarlyUpdate/UpdateTextureStreamingManager,
+// RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
 // UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors, MemoryFrameMaintenance.
 
 namespace
@@ -154,8 +156,15 @@ void InstallPlayerLoopCallbacks()
     set(System::Initialization_ProfilerStartFrame, &StartFrame);
     set(System::Initialization_AsyncUploadTimeSlicedUpdate, &UploadTextures);
 
+    set(System::EarlyUpdate_ExecuteMainThreadJobs,
+        []
+        {
+            if (BackgroundJobQueue* queue = GetBackgroundJobQueue())
+                queue->ExecuteMainThreadTasks();
+        });
     set(System::EarlyUpdate_PresentBeforeUpdate, &PresentBeforeUpdate);
     set(System::EarlyUpdate_PlayerCleanupCachedData, [] { g_PlayerLoopHooks.cleanupCachedText(); });
+    set(System::EarlyUpdate_UpdatePreloading, [] { GetPreloadManager().UpdatePreloading(); });
     set(System::EarlyUpdate_UpdateInputManager,
         [] { GetInputManager().ProcessInput(GetTimeManager().GetDeltaTime()); });
     set(System::EarlyUpdate_ScriptRunDelayedStartupFrame, &RunDelayedCalls<kRunStartupFrame>);

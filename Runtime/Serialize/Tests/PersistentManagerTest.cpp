@@ -74,11 +74,13 @@ TEST_F(PersistentManagerTest, LoadsWhatIsDereferenced)
         GameData::ByteOrder order;
         bool typeTrees;
     };
+    std::vector<Case> cases = {{22, GameData::ByteOrder::Little, false}};
+    for (int version = 2; version <= 22; ++version)
+        for (const GameData::ByteOrder order : {GameData::ByteOrder::Little, GameData::ByteOrder::Big})
+            cases.push_back({version, order, true});
+    // Version 3 does not tell where padding lies: the texts need none.
     int number = 0;
-    for (const Case& test : {Case{22, GameData::ByteOrder::Little, false}, Case{22, GameData::ByteOrder::Little, true},
-                             Case{22, GameData::ByteOrder::Big, true}, Case{17, GameData::ByteOrder::Little, true},
-                             Case{14, GameData::ByteOrder::Big, true}, Case{9, GameData::ByteOrder::Little, true},
-                             Case{5, GameData::ByteOrder::Big, true}})
+    for (const Case& test : cases)
     {
         SCOPED_TRACE(test.version);
         const std::string here = "a" + std::to_string(++number), there = "b" + std::to_string(number);
@@ -90,8 +92,8 @@ TEST_F(PersistentManagerTest, LoadsWhatIsDereferenced)
             each->typeTrees = test.typeTrees;
         }
         const int32_t external = file.AddExternal(there);
-        file.Add(MakeCard("one", 7, {0, 2}));
-        file.Add(MakeCard("two", 8, {external, 5}));
+        file.Add(MakeCard("ones", 7, {0, 2}));
+        file.Add(MakeCard("twos", 8, {external, 5}));
         other.Add(MakeCard("five", 9, {}, 5));
         folder.Write(here, file.Bytes());
         folder.Write(there, other.Bytes());
@@ -99,11 +101,11 @@ TEST_F(PersistentManagerTest, LoadsWhatIsDereferenced)
         CapturedLog log;
         const Card* card = Load(here.c_str(), 1);
         ASSERT_TRUE(card) << log.GetText();
-        EXPECT_STREQ(card->GetName(), "one");
+        EXPECT_STREQ(card->GetName(), "ones");
         EXPECT_EQ(card->m_Value, 7);
         EXPECT_TRUE(card->IsPersistent());
         ASSERT_TRUE(card->m_Next);
-        EXPECT_STREQ(card->m_Next->GetName(), "two");
+        EXPECT_STREQ(card->m_Next->GetName(), "twos");
         ASSERT_TRUE(card->m_Next->m_Next);
         EXPECT_EQ(card->m_Next->m_Next->m_Value, 9);
         EXPECT_TRUE(card->m_Next->m_Next->m_Next.IsNull());

@@ -2,12 +2,15 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Serialize/ConcurrentValueCache.h"
 #include "Runtime/Serialize/ManagedTypeName.h"
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -111,29 +114,64 @@ TEST_F(RunningTypeTreeTest, CopiesTheStoredStateOfAnObject)
         DeleteObjectInternal(node);
 }
 
-TEST(ConcurrentValueCache, MakesEachValueOnceWhileOthersRead)
+struct ScriptTypeTreeTest : testing::Test, ScriptingSystem
 {
-    constexpr int kKeys = 500;
+    static MonoBehaviour& MakeComponent(const char* scriptClass)
+    {
+        MonoScript* script = MakeObject<MonoScript>();
+        script->Init(FindGameClass(scriptClass));
+        script->AwakeFromLoad(kAwakeDefault);
+        MonoBehaviour& component = *MakeObject<MonoBehaviour>();
+        component.GetScriptHost().SetScript(script);
+        return component;
+    }
+};
+
+TEST_F(ScriptTypeTreeTest, EachScriptClassHasALayoutOfItsOwn)
+{
+    MonoBehaviour &tracer = MakeComponent("Game.Tracer"), &other = MakeComponent("Game.Tracer"),
+                  &counter = MakeComponent("Game.Counter");
+    TypeTree treeOfTracer, treeOfOther, treeOfCounter;
+    EXPECT_TRUE(GenerateTypeTree(tracer, 0, treeOfTracer));
+    EXPECT_TRUE(GenerateTypeTree(other, 0, treeOfOther));
+    EXPECT_TRUE(GenerateTypeTree(counter, 0, treeOfCounter));
+    EXPECT_EQ(&treeOfTracer.GetData(), &treeOfOther.GetData());
+    EXPECT_NE(&treeOfTracer.GetData(), &treeOfCounter.GetData());
+
+    TypeTree native;
+    EXPECT_FALSE(GenerateTypeTree(*MakeObject<MonoBehaviour>(), 0, native));
+    EXPECT_TRUE(FindTypeTreeNodeByPath(native.Root(), "m_Script.m_PathID"));
+
+    TypeTree alone;
+    EXPECT_TRUE(GenerateTypeTreeForManagedClass(FindGameClass("Game.Tracer"), 0, alone));
+    EXPECT_STREQ(alone.Root().Type(), "Tracer");
+    EXPECT_FALSE(GenerateTypeTreeForManagedClass(nullptr, 0, alone));
+    CapturedLog log;
+    EXPECT_FALSE(GenerateTypeTreeForManagedClass(FindGameClass("Game.Signal"), 0, alone));
+    EXPECT_EQ(log.GetText(), "'Game.Signal' class is abstract and cannot be instantiated!\n");
+}
+
+TEST(ConcurrentValueCache, AllThreadsGetTheSameValues)
+{
+    constexpr int kKeys = 500, kThreads = 4;
     ConcurrentValueCache<int, int> cache(kMemTypeTree);
-    std::atomic<int> made{0};
+    std::vector<int> seen[kThreads];
     std::vector<std::thread> threads;
-    for (int thread = 0; thread < 4; ++thread)
+    for (int thread = 0; thread < kThreads; ++thread)
         threads.emplace_back(
-            [&]
+            [&, thread]
             {
                 for (int key = 0; key < kKeys; ++key)
-                    EXPECT_EQ(cache.GetOrCreate(key,
-                                                [&]
-                                                {
-                                                    ++made;
-                                                    return key * 3;
-                                                }),
-                              key * 3);
+                {
+                    const std::optional<int> found = cache.Find(key);
+                    seen[thread].push_back(found ? *found : cache.FindOrInsert(key, key * kThreads + thread));
+                }
             });
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(made, kKeys);
-    EXPECT_EQ(cache.Find(kKeys - 1), 3 * (kKeys - 1));
+    for (const std::vector<int>& values : seen)
+        EXPECT_EQ(values, seen[0]);
+    EXPECT_EQ(cache.Find(kKeys - 1), seen[0].back());
     cache.Clear();
     EXPECT_FALSE(cache.Find(1));
 }

@@ -1,4 +1,5 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 
 #include <gtest/gtest.h>
@@ -54,6 +55,18 @@ struct Model
         list.push_back(transform);
         for (Transform* child : nodes[transform].children)
             ListSubtree(child, list);
+    }
+
+    void AddClone(Transform* source, Transform* clone, std::vector<Transform*>& all)
+    {
+        all.push_back(clone);
+        nodes[clone].x = nodes[source].x;
+        for (size_t i = 0; i < nodes[source].children.size(); ++i)
+        {
+            ASSERT_LT(i, clone->GetChildCount());
+            AddClone(nodes[source].children[i], &clone->GetChild(uint32_t(i)), all);
+            Attach(&clone->GetChild(uint32_t(i)), clone, i);
+        }
     }
 
     /// Compares everything that a hierarchy promises.
@@ -150,6 +163,14 @@ TEST_F(TransformParentingTest, StaysEqualToANaiveTree)
                 DestroyObjectImmediate(transform->GetGameObjectPtr());
                 model.Remove(transform);
                 std::erase_if(all, [&](Transform* t) { return !model.nodes.contains(t); });
+            }
+            else if (all.size() < 200)
+            {
+                Object* clone =
+                    step % 2 ? CloneObject(*transform) : InstantiateObjectWithParent(*transform, *other, false);
+                model.AddClone(transform, static_cast<Transform*>(clone), all);
+                if (step % 2 == 0)
+                    model.Attach(static_cast<Transform*>(clone), other, model.nodes[other].children.size());
             }
             break;
         default:

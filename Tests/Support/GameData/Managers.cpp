@@ -440,11 +440,10 @@ StoredObject DefaultDelayedCallManager()
     return {.classID = 98, .className = "DelayedCallManager", .pathID = 9};
 }
 
-StoredObject DefaultResourceManager()
+StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources)
 {
     Field container = Map(
-        "m_Container", std::multimap<std::string, ObjectRef>(),
-        [](const std::string& path) { return String("first", path); },
+        "m_Container", resources, [](const std::string& path) { return String("first", path); },
         [](ObjectRef asset) { return Reference("second", "Object", asset); });
     Field dependency = Struct("data", "ResourceManager_Dependency",
                               {Reference("m_Object", "Object", {}), References("m_Dependencies", "Object", {})});

@@ -2,6 +2,8 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
+#include <map>
+
 namespace GameData
 {
 
@@ -24,7 +26,8 @@ StoredObject DefaultTagManager();
 StoredObject DefaultTimeManager();
 StoredObject DefaultMonoManager();
 StoredObject DefaultDelayedCallManager();
-StoredObject DefaultResourceManager();
+/// With the assets that scripts load by a path.
+StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources = {});
 
 /// The first object of every ".assets" file that belongs to a scene or to the managers: what to load along with it.
 StoredObject PreloadData(const std::vector<ObjectRef>& assets);

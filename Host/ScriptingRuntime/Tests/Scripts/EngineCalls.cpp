@@ -72,10 +72,270 @@ void CheckLog()
         });
 }
 
+/// Counts what it is told.
+struct Listener : MonoBehaviour
+{
+    int32_t heard = 0;
+
+    void Hear(int32_t value) { heard += value; }
+    void HearOnce() { ++heard; }
+    void Vanish() { DestroyImmediate(GetGameObject()); }
+};
+struct LoudListener : Listener
+{
+};
+struct Note : ScriptableObject
+{
+    bool isAwake = false;
+    void Awake() { isAwake = true; }
+};
+
+void CheckTransforms()
+{
+    auto* house = New<GameObject>("House");
+    auto* door = New<GameObject>("Door");
+    Transform* transform = door->GetTransform();
+    house->GetTransform()->SetPosition({1, 2, 3});
+    house->GetTransform()->SetLocalScale({2, 2, 2});
+    transform->SetPosition({5, 5, 5});
+
+    transform->SetParent(house->GetTransform());
+    Expect(transform->GetPosition() == Vector3{5, 5, 5});
+    Expect(transform->GetLocalPosition() == Vector3{2, 1.5f, 1});
+    Expect(transform->GetParent() == house->GetTransform() && transform->GetRoot() == house->GetTransform());
+    Expect(house->GetTransform()->Find("Door") == transform && !house->GetTransform()->Find("Window"));
+    Expect(house->GetTransform()->TransformPoint({1, 0, 0}) == Vector3{3, 2, 3});
+
+    Expect(house->GetTransform()->GetChild(0) == transform);
+    ExpectThrows<QuarnException>([=] { house->GetTransform()->GetChild(1); });
+    static InternalCall<bool(Transform*, Transform*)> s_IsChildOf("QuarnEngine.Transform::IsChildOf");
+    Expect(s_IsChildOf(transform, transform));
+    ExpectThrows<System::ArgumentNullException>([=] { s_IsChildOf(transform, nullptr); });
+
+    Object::DestroyImmediate(house);
+    Expect(!Object::Exists(transform));
+    ExpectThrows<System::NullReferenceException>([=] { transform->GetPosition(); });
+}
+
+void CheckGameObjects()
+{
+    auto* hero = New<GameObject>("Hero");
+    Expect(hero->GetName() == "Hero" && GameObject::Find("Hero") == hero && !GameObject::Find("Villain"));
+    Expect(hero->ToString()->Utf8() == "Hero (QuarnEngine.GameObject)");
+    hero->SetTag("Player");
+    Expect(hero->CompareTag("Player") && GameObject::FindWithTag("Player") == hero);
+    Expect(GameObject::FindGameObjectsWithTag("Player")->Length() == 1);
+    ExpectThrows<QuarnException>([] { GameObject::FindWithTag("Nobody"); });
+    ExpectThrows<System::ArgumentException>([] { GameObject::FindGameObjectsWithTag(""); });
+    hero->SetLayer(4);
+    hero->SetLayer(32);
+    Expect(hero->GetLayer() == 4);
+
+    hero->SetActive(false);
+    Expect(!hero->IsActiveSelf() && !GameObject::Find("Hero"));
+}
+
+void CheckComponents()
+{
+    auto* parent = New<GameObject>("Parent");
+    auto* child = New<GameObject>("Child");
+    child->GetTransform()->SetParent(parent->GetTransform());
+    auto* quiet = parent->AddComponent<Listener>();
+    auto* loud = child->AddComponent<LoudListener>();
+    Expect(quiet && loud && loud->GetGameObject() == child);
+
+    // By class, by base class, by the engine's class; from above and from below.
+    Expect(child->GetComponent<Listener>() == loud && !parent->GetComponent<LoudListener>());
+    Expect(parent->GetTransform()->GetComponentInChildren<LoudListener>() == loud);
+    Expect(loud->GetComponentInParent<Transform>() == child->GetTransform());
+    Expect(Object::FindObjectsOfType<Listener>()->Length() == 2);
+    Expect(Object::FindObjectsOfType<LoudListener>()->Length() == 1);
+
+    auto* found = New<List<Listener*>>();
+    for (int32_t i = 0; i < 5; ++i)
+        found->Add(quiet);
+    parent->GetComponents(found, GameObject::kWithChildren);
+    Expect(found->Count() == 2 && (*found)[0] == quiet && (*found)[1] == loud);
+    child->SetActive(false);
+    parent->GetComponents(found, GameObject::kWithChildren);
+    Expect(found->Count() == 1);
+    Expect(Object::FindObjectsOfType<LoudListener>()->Length() == 0);
+    Expect(Object::FindObjectsOfType<LoudListener>(true)->Length() == 1);
+
+    Expect(!parent->AddComponent(Type::Of<MonoBehaviour>()));
+    Expect(!parent->AddComponent(Type::Of<Note>()));
+    ExpectThrows<System::ArgumentException>([=] { parent->GetComponent(nullptr); });
+}
+
+void CheckMessages()
+{
+    auto* parent = New<GameObject>("Parent");
+    auto* child = New<GameObject>("Child");
+    child->GetTransform()->SetParent(parent->GetTransform());
+    auto* first = parent->AddComponent<Listener>();
+    auto* second = child->AddComponent<Listener>();
+
+    parent->SendMessage("Hear", Box(2));
+    child->SendMessageUpwards("Hear", Box(10));
+    parent->BroadcastMessage("HearOnce");
+    parent->SendMessage("NobodyHasThis");
+    Expect(first->heard == 13 && second->heard == 11);
+
+    first->Invoke("HearOnce", 1);
+    second->Invoke("HearOnce", 1, 1);
+    second->Invoke("Vanish", 1);
+    second->CancelInvoke("Vanish");
+    Expect(first->IsInvoking("HearOnce") && !second->IsInvoking("Vanish"));
+    second->CancelInvoke();
+    Expect(!second->IsInvoking("HearOnce"));
+
+    child->AddComponent<Listener>();
+    parent->BroadcastMessage("Vanish"); // the first receiver takes all the others with it
+    Expect(!Object::Exists(second));
+}
+
+void CheckScriptableObjects()
+{
+    Note* note = ScriptableObject::CreateInstance<Note>();
+    Expect(Object::Exists(note) && note->isAwake);
+    note->SetName("a note");
+    Expect(note->GetName() == "a note");
+
+    static InternalCall<ScriptableObject*(String*)> s_CreateByName(
+        "QuarnEngine.ScriptableObject::CreateScriptableObjectInstanceFromName");
+    Expect(Object::Exists(s_CreateByName(String::New("Game.Note"))));
+    Expect(!s_CreateByName(String::New("Game.Listener")));
+}
+
+void CheckClones()
+{
+    auto* original = New<GameObject>("Enemy");
+    original->AddComponent<Listener>();
+    GameObject* clone = Object::Instantiate(original, {1, 2, 3}, {});
+    Expect(clone->GetName() == "Enemy(Clone)" && clone->GetTransform()->GetPosition() == Vector3{1, 2, 3});
+    Listener* child = Object::Instantiate(clone->GetComponent<Listener>(), original->GetTransform());
+    Expect(child->GetTransform()->GetParent() == original->GetTransform());
+    Expect(child->GetTransform()->GetLocalPosition() == Vector3{1, 2, 3});
+    ExpectThrows<System::NullReferenceException>([] { Object::Instantiate<GameObject>(nullptr); });
+}
+
+void CheckScenes()
+{
+    const Scene first = SceneManager::GetActiveScene();
+    Expect(first.IsLoaded() && SceneManager::GetSceneAt(0) == first);
+    ExpectThrows<System::IndexOutOfRangeException>([] { SceneManager::GetSceneAt(1); });
+
+    const Scene cellar = SceneManager::CreateScene("Cellar");
+    Expect(cellar.IsValid() && cellar.GetName() == "Cellar" && SceneManager::GetSceneByName("cellar") == cellar);
+    ExpectThrows<System::ArgumentException>([] { SceneManager::CreateScene("Cellar"); });
+    ExpectThrows<System::ArgumentException>([] { SceneManager::CreateScene(""); });
+
+    auto* barrel = New<GameObject>("Barrel");
+    SceneManager::MoveGameObjectToScene(barrel, cellar);
+    Array<GameObject*>* roots = cellar.GetRootGameObjects();
+    Expect(roots->Length() == 1 && (*roots)[0] == barrel);
+    ExpectThrows<System::ArgumentException>([=] { SceneManager::MoveGameObjectToScene(barrel, {}); });
+    ExpectThrows<System::ArgumentNullException>([=] { SceneManager::MoveGameObjectToScene(nullptr, cellar); });
+
+    Expect(SceneManager::SetActiveScene(cellar) && !SceneManager::SetActiveScene(cellar));
+    ExpectThrows<System::ArgumentException>([] { SceneManager::SetActiveScene({}); });
+    Expect(!SceneManager::LoadSceneAsync("Attic"));
+    ExpectThrows<System::ArgumentException>([] { SceneManager::UnloadSceneAsync({}); });
+}
+
+AsyncOperation* s_Unloading = nullptr;
+
+void UnloadCellar()
+{
+    s_Unloading = SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Cellar"));
+    Expect(s_Unloading && !s_Unloading->IsDone());
+}
+
+void CheckCellarIsGone()
+{
+    Expect(s_Unloading->IsDone() && s_Unloading->GetProgress() == 1);
+    Expect(!SceneManager::GetSceneByName("Cellar").IsValid() && !GameObject::Find("Barrel"));
+    s_Unloading = nullptr;
+}
+
+void CheckPlayerPrefs()
+{
+    PlayerPrefs::SetInt("lives", 3);
+    PlayerPrefs::SetFloat("volume", 0.5f);
+    PlayerPrefs::SetString("name", "Ömer");
+    Expect(PlayerPrefs::GetInt("lives") == 3 && PlayerPrefs::GetFloat("volume") == 0.5f);
+    Expect(PlayerPrefs::GetString("name") == "Ömer" && PlayerPrefs::GetInt("name", 7) == 7);
+    PlayerPrefs::DeleteKey("lives");
+    Expect(!PlayerPrefs::HasKey("lives") && PlayerPrefs::HasKey("name"));
+    PlayerPrefs::DeleteAll();
+    Expect(!PlayerPrefs::HasKey("name"));
+}
+
+void CheckResources()
+{
+    auto* rules = Resources::Load<TextAsset>("texts\\rules");
+    Expect(rules && rules->GetText() == "No running.");
+    Expect(!Resources::Load<TextAsset>("texts/nothing") && !Resources::Load<GameObject>("texts/rules"));
+    ExpectThrows<System::ArgumentNullException>(
+        []
+        {
+            static InternalCall<Object*(String*, Type*)> s_Load("QuarnEngine.ResourcesAPIInternal::Load");
+            s_Load(String::New("texts/rules"), nullptr);
+        });
+
+    // What is a component to the script lies on a game object.
+    Expect(Resources::Load<Transform>("lamp") == Resources::Load<GameObject>("lamp")->GetTransform());
+    Expect(Resources::LoadAll<TextAsset>("Texts")->Length() == 2 && Resources::LoadAll<Object>("")->Length() == 3);
+}
+
+GameObject* s_Doomed = nullptr;
+
+void DestroyLater()
+{
+    s_Doomed = New<GameObject>("Doomed");
+    auto* listener = s_Doomed->AddComponent<Listener>();
+    Object::Destroy(s_Doomed, 1);
+    Expect(listener->IsEnabled());
+    Object::Destroy(s_Doomed);
+    Expect(Object::Exists(s_Doomed) && !listener->IsEnabled());
+    Object::Destroy(nullptr);
+}
+
 const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckTime", &CheckTime)
                                .StaticMethod("CheckApplication", &CheckApplication)
                                .StaticMethod("CheckLog", &CheckLog)
+                               .StaticMethod("CheckTransforms", &CheckTransforms)
+                               .StaticMethod("CheckGameObjects", &CheckGameObjects)
+                               .StaticMethod("CheckComponents", &CheckComponents)
+                               .StaticMethod("CheckMessages", &CheckMessages)
+                               .StaticMethod("CheckScriptableObjects", &CheckScriptableObjects)
+                               .StaticMethod("CheckClones", &CheckClones)
+                               .StaticMethod("CheckScenes", &CheckScenes)
+                               .StaticMethod("UnloadCellar", &UnloadCellar)
+                               .StaticMethod("CheckCellarIsGone", &CheckCellarIsGone)
+                               .StaticMethod("CheckResources", &CheckResources)
+                               .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
+                               .StaticMethod("DestroyLater", &DestroyLater)
+                               .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
+
+const auto s_Listener = Class<Listener, MonoBehaviour>("Game.Listener")
+                            .Field("heard", &Listener::heard)
+                            .Method("Hear", &Listener::Hear)
+                            .Method("HearOnce", &Listener::HearOnce)
+                            .Method("Vanish", &Listener::Vanish);
+const auto s_LoudListener = Class<LoudListener, Listener>("Game.LoudListener");
+struct Hermit : MonoBehaviour
+{
+};
+struct OldHermit : Hermit
+{
+};
+const auto s_Hermit = Class<Hermit, MonoBehaviour>("Game.Hermit")
+                          .With<DisallowMultipleComponent>()
+                          .With<RequireComponent>(&TypeOf<Listener>, &TypeOf<Transform>);
+const auto s_OldHermit = Class<OldHermit, Hermit>("Game.OldHermit").With<DefaultExecutionOrder>(7);
+const auto s_Note = Class<Note, ScriptableObject>("Game.Note").Method("Awake", &Note::Awake);
 
 } // namespace

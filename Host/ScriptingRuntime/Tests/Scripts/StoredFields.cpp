@@ -1,0 +1,336 @@
+#include "Host/ScriptingRuntime/Script.h"
+
+// Classes with every kind of stored field, for tests of whoever stores them.
+
+using namespace QuarnEngine;
+
+namespace
+{
+
+enum class Mood : int16_t
+{
+    kCalm,
+    kAngry,
+};
+
+enum class Count : int64_t
+{
+    kNone,
+};
+
+struct Point
+{
+    int16_t x = 0;
+    uint8_t flag = 0;
+    Vector2 place;
+};
+
+struct Segment
+{
+    int32_t id = 0;
+    Point from, to;
+};
+
+struct Item : System::Object
+{
+    int32_t price = 5;
+    String* name = String::New("thing");
+};
+
+struct BaseFields : System::Object
+{
+    int32_t inherited = 0;
+};
+
+struct StoredFields : BaseFields
+{
+    uint8_t aByte = 0;
+    bool aBool = false;
+    int8_t anSByte = 0;
+    int16_t aShort = 0;
+    uint16_t aUShort = 0;
+    char16_t aChar = 0;
+    int32_t anInt = 0;
+    uint32_t aUInt = 0;
+    int64_t aLong = 0;
+    uint64_t aULong = 0;
+    float aFloat = 0;
+    double aDouble = 0;
+    String* text = nullptr;
+    Mood mood = Mood::kCalm;
+
+    Vector2 vector2;
+    Vector2Int vector2Int;
+    Vector3 vector3;
+    Vector3Int vector3Int;
+    Vector4 vector4;
+    Quaternion quaternion;
+    Color color;
+    Color32 color32;
+    LayerMask layers;
+    Rect rect;
+    RectInt rectInt;
+    Bounds bounds;
+    BoundsInt boundsInt;
+    Matrix4x4 matrix;
+    SphericalHarmonicsL2 harmonics;
+    Hash128 hash;
+    PropertyName property;
+
+    AnimationCurve* curve = nullptr;
+    Gradient* gradient = nullptr;
+    RectOffset* offset = nullptr;
+
+    Array<int32_t>* ints = nullptr;
+    List<float>* floats = nullptr;
+    Array<bool>* bools = nullptr;
+    Array<int16_t>* shorts = nullptr;
+    List<String*>* texts = nullptr;
+    Array<Vector3>* places = nullptr;
+    Array<Matrix4x4>* matrices = nullptr;
+    List<AnimationCurve*>* curves = nullptr;
+
+    Segment segment;
+    Item* item = nullptr;
+    List<Segment>* segments = nullptr;
+    Array<Item*>* items = nullptr;
+
+    int32_t unstored = 7;
+
+    /// What a script sees of it.
+    std::string Summary()
+    {
+        std::string summary = text->Utf8() + " " + std::to_string(int(mood)) + " " + std::to_string(matrix.m[1]) + " " +
+                              std::to_string(bounds.extents.z) + " " + std::to_string(property.id) + "\n";
+        for (Segment& each : *segments)
+            summary += std::to_string(each.id) + ":" + std::to_string(each.to.x) + "/" + std::to_string(each.to.flag) +
+                       "/" + std::to_string(each.to.place.y) + " ";
+        for (Item* each : *items)
+            summary += each->name->Utf8() + "=" + std::to_string(each->price) + " ";
+        for (String* each : *texts)
+            summary += each->Utf8() + ",";
+        return summary + std::to_string(floats->Count()) + " " + std::to_string(unstored);
+    }
+};
+
+// --- Which fields are stored ---
+
+struct SelectedFields : System::Object
+{
+    int32_t isPublic = 0;
+    int32_t isPrivate = 0;
+    int32_t isPrivateButStored = 0;
+    int32_t isExcluded = 0;
+    int32_t isReadOnly = 0;
+    SelectedFields* itself = nullptr;
+    Count count = Count::kNone;
+    System::Exception* isOfTheLibrary = nullptr;
+    Object* isEngineObject = nullptr;
+};
+
+// --- Objects by reference ---
+
+struct Node : System::Object
+{
+    int32_t value = 0;
+    Node* next = nullptr;
+};
+
+struct Leaf : Node
+{
+    int32_t leaves = 0;
+};
+
+struct Graph : System::Object
+{
+    Node* first = nullptr;
+    Node* second = nullptr;
+    List<Node*>* others = nullptr;
+
+    static void Append(std::string& text, Node* node)
+    {
+        text += node ? std::to_string(node->value) + (Scripting::As<Leaf>(node) ? "L" : "") : "null";
+    }
+
+    std::string Summary()
+    {
+        std::string text;
+        Append(text, first);
+        text += first && first->next == second ? " -> " : " ";
+        Append(text, second);
+        if (second)
+        {
+            text += second->next == first ? " -> first," : " ->";
+            if (second->next != first)
+                Append(text, second->next);
+        }
+        for (int32_t i = 0; others && i < others->Count(); ++i)
+            Append(text += " ", (*others)[i]);
+        return text;
+    }
+};
+
+// --- Callbacks ---
+
+/// Tells the test of each call: it registers "Game.Listener::Call" (text).
+struct Listener : System::Object
+{
+    int32_t id = 0;
+
+    void Tell(const char* event)
+    {
+        static InternalCall<void(String*)> s_Call("Game.Listener::Call");
+        s_Call(String::New(event + std::to_string(id)));
+    }
+    void OnBeforeSerialize() { Tell("before"); }
+    void OnAfterDeserialize() { Tell("after"); }
+};
+
+struct Listeners : Listener
+{
+    Listener* inner = nullptr;
+    Listener* shared = nullptr;
+};
+
+// --- Too deep ---
+
+template <int kDepth>
+struct Deep : System::Object
+{
+    int32_t number = kDepth;
+    Deep<kDepth + 1>* next = nullptr;
+};
+template <>
+struct Deep<14> : System::Object
+{
+};
+
+const char* const s_DeepNames[] = {"Game.Deep0",  "Game.Deep1",  "Game.Deep2",  "Game.Deep3",  "Game.Deep4",
+                                   "Game.Deep5",  "Game.Deep6",  "Game.Deep7",  "Game.Deep8",  "Game.Deep9",
+                                   "Game.Deep10", "Game.Deep11", "Game.Deep12", "Game.Deep13", "Game.Deep14"};
+
+template <int kDepth>
+void DeclareDeep()
+{
+    Class<Deep<kDepth>, System::Object> declared(s_DeepNames[kDepth]);
+    declared.Serializable();
+    if constexpr (kDepth < 14)
+    {
+        declared.Field("number", &Deep<kDepth>::number).Field("next", &Deep<kDepth>::next);
+        DeclareDeep<kDepth + 1>();
+    }
+}
+
+struct Declarations
+{
+    Declarations()
+    {
+        Class<Mood>("Game.StoredMood");
+        Class<Count>("Game.StoredCount");
+        Class<Point>("Game.Point")
+            .Serializable()
+            .Field("x", &Point::x)
+            .Field("flag", &Point::flag)
+            .Field("place", &Point::place);
+        Class<Segment>("Game.Segment")
+            .Serializable()
+            .Field("id", &Segment::id)
+            .Field("from", &Segment::from)
+            .Field("to", &Segment::to);
+        Class<Item, System::Object>("Game.Item").Serializable().Field("price", &Item::price).Field("name", &Item::name);
+        Class<BaseFields, System::Object>("Game.BaseFields").Field("inherited", &BaseFields::inherited);
+        using F = StoredFields;
+        Class<F, BaseFields>("Game.StoredFields")
+            .Field("aByte", &F::aByte)
+            .Field("aBool", &F::aBool)
+            .Field("anSByte", &F::anSByte)
+            .Field("aShort", &F::aShort)
+            .Field("aUShort", &F::aUShort)
+            .Field("aChar", &F::aChar)
+            .Field("anInt", &F::anInt)
+            .Field("aUInt", &F::aUInt)
+            .Field("aLong", &F::aLong)
+            .Field("aULong", &F::aULong)
+            .Field("aFloat", &F::aFloat)
+            .Field("aDouble", &F::aDouble)
+            .Field("text", &F::text)
+            .Field("mood", &F::mood)
+            .Field("vector2", &F::vector2)
+            .Field("vector2Int", &F::vector2Int)
+            .Field("vector3", &F::vector3)
+            .Field("vector3Int", &F::vector3Int)
+            .Field("vector4", &F::vector4)
+            .Field("quaternion", &F::quaternion)
+            .Field("color", &F::color)
+            .Field("color32", &F::color32)
+            .Field("layers", &F::layers)
+            .Field("rect", &F::rect)
+            .Field("rectInt", &F::rectInt)
+            .Field("bounds", &F::bounds)
+            .Field("boundsInt", &F::boundsInt)
+            .Field("matrix", &F::matrix)
+            .Field("harmonics", &F::harmonics)
+            .Field("hash", &F::hash)
+            .Field("property", &F::property)
+            .Field("curve", &F::curve)
+            .Field("gradient", &F::gradient)
+            .Field("offset", &F::offset)
+            .Field("ints", &F::ints)
+            .Field("floats", &F::floats)
+            .Field("bools", &F::bools)
+            .Field("shorts", &F::shorts)
+            .Field("texts", &F::texts)
+            .Field("places", &F::places)
+            .Field("matrices", &F::matrices)
+            .Field("curves", &F::curves)
+            .Field("segment", &F::segment)
+            .Field("item", &F::item)
+            .Field("segments", &F::segments)
+            .Field("items", &F::items)
+            .Field("unstored", &F::unstored, kPrivate)
+            .Method("Summary", &F::Summary);
+
+        using S = SelectedFields;
+        Class<S, System::Object>("Game.SelectedFields")
+            .Field("isPublic", &S::isPublic)
+            .Field("isPrivate", &S::isPrivate, kPrivate)
+            .Field("isPrivateButStored", &S::isPrivateButStored, kPrivate)
+            .With<SerializeField>()
+            .Field("isExcluded", &S::isExcluded, kPublic | kNotSerialized)
+            .Field("isReadOnly", &S::isReadOnly, kPublic | kReadOnly)
+            .Field("itself", &S::itself)
+            .Field("count", &S::count)
+            .Field("isOfTheLibrary", &S::isOfTheLibrary)
+            .Field("isEngineObject", &S::isEngineObject);
+
+        Class<Node, System::Object>("Game.Node")
+            .Serializable()
+            .Field("value", &Node::value)
+            .Field("next", &Node::next)
+            .With<SerializeReference>();
+        Class<Leaf, Node>("Game.Leaf").Serializable().Field("leaves", &Leaf::leaves);
+        Class<Graph, System::Object>("Game.Graph")
+            .Field("first", &Graph::first)
+            .With<SerializeReference>()
+            .Field("second", &Graph::second)
+            .With<SerializeReference>()
+            .Field("others", &Graph::others)
+            .With<SerializeReference>()
+            .Method("Summary", &Graph::Summary);
+
+        Class<Listener, System::Object>("Game.Listener")
+            .Serializable()
+            .Implements<ISerializationCallbackReceiver>()
+            .Field("id", &Listener::id)
+            .Method("OnBeforeSerialize", &Listener::OnBeforeSerialize)
+            .Method("OnAfterDeserialize", &Listener::OnAfterDeserialize);
+        Class<Listeners, Listener>("Game.Listeners")
+            .Field("inner", &Listeners::inner)
+            .Field("shared", &Listeners::shared)
+            .With<SerializeReference>();
+
+        DeclareDeep<0>();
+    }
+} s_Declarations;
+
+} // namespace

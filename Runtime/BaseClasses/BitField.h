@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Runtime/Serialize/TransferFlags.h"
+
+/// A set of layers, a bit for each: LayerMask to scripts.
+struct BitField
+{
+    static const char* GetTypeString() { return "BitField"; }
+
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.SetVersion(2);
+        constexpr uint32_t kBitsOfOneValue = 0x400000;
+        transfer.Transfer(m_Bits, "m_Bits", kMetaHidden | kBitsOfOneValue);
+        // Once there were 16 layers, and bit 5 stood for all that came later.
+        if (TransferFunction::kIsReading && transfer.IsVersionSmallerOrEqual(1) && (m_Bits & 32))
+            m_Bits |= 0xFFFF0000;
+    }
+
+    bool operator==(const BitField&) const = default;
+
+    uint32_t m_Bits = 0;
+};

@@ -1,0 +1,119 @@
+#include "Runtime/Export/ScriptMessages.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/ScriptMethodCall.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <cstdlib>
+#include <cstring>
+
+bool GameObjectSendMessage(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument)
+{
+    if (!gameObject.IsActive())
+        return false;
+    if (GetExecutionRestrictions() & kNoMessages)
+        LogWarningObject(gameObject.GetInstanceID(),
+                         "SendMessage cannot be called during Awake, CheckConsistency, or OnValidate. (%s: %s)",
+                         gameObject.GetName(), method.c_str());
+
+    const int32_t gameObjectID = gameObject.GetInstanceID();
+    bool isReceived = false;
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    {
+        auto* behaviour = dynamic_object_cast<MonoBehaviour>(&gameObject.GetComponentPtrAtIndex(i));
+        if (!behaviour || !behaviour->GetScriptHost().HasInstance())
+            continue;
+        const ScriptingMethodPtr found = FindScriptMethodCached(behaviour->GetScriptClass(), method);
+        if (!found)
+            continue;
+        isReceived = true;
+        CallMethodOrStartCoroutine(*behaviour, found, argument);
+        if (!Object::IDToPointer(gameObjectID)) // the receiver may have destroyed it
+            break;
+    }
+    return isReceived;
+}
+
+bool GameObjectSendMessageUpwards(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument)
+{
+    // Receivers may move or destroy what is on the way.
+    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+    for (const Transform* transform = gameObject.GetTransform(); transform; transform = transform->GetParent())
+        if (transform->GetGameObjectPtr())
+            instanceIDs.push_back(transform->GetGameObject().GetInstanceID());
+
+    bool isReceived = false;
+    for (const int32_t instanceID : instanceIDs)
+        if (auto* each = dynamic_object_cast<GameObject>(Object::IDToPointer(instanceID)))
+            isReceived |= GameObjectSendMessage(*each, method, argument);
+    return isReceived;
+}
+
+bool GameObjectBroadcastMessage(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument)
+{
+    const int32_t gameObjectID = gameObject.GetInstanceID();
+    bool isReceived = GameObjectSendMessage(gameObject, method, argument);
+    const Transform* transform = Object::IDToPointer(gameObjectID) ? gameObject.GetTransform() : nullptr;
+    if (!transform)
+        return isReceived;
+
+    dynamic_array<int32_t> children(kMemTempAlloc);
+    for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
+        if (const GameObject* child = transform->GetChild(i).GetGameObjectPtr())
+            children.push_back(child->GetInstanceID());
+    for (const int32_t instanceID : children)
+        if (auto* child = dynamic_object_cast<GameObject>(Object::IDToPointer(instanceID)))
+            isReceived |= GameObjectBroadcastMessage(*child, method, argument);
+    return isReceived;
+}
+
+static int32_t InvokeDelayedCallback(Object* object, void* method)
+{
+    auto& behaviour = static_cast<MonoBehaviour&>(*object);
+    const ScriptingMethodPtr found =
+        behaviour.GetScriptHost().HasInstance()
+            ? FindScriptingMethodByName(behaviour.GetScriptClass(), static_cast<const char*>(method),
+                                        kSearchWithoutParameters)
+            : nullptr;
+    if (found)
+        behaviour.GetScriptHost().Invoke(found);
+    return 1;
+}
+
+static bool IsSameMethod(void* method, void* wanted)
+{
+    return strcmp(static_cast<const char*>(method), static_cast<const char*>(wanted)) == 0;
+}
+
+void InvokeDelayed(MonoBehaviour& behaviour, const core::string& method, float delay, float repeatRate)
+{
+    GetDelayedCallManager().CallDelayed(&InvokeDelayedCallback, behaviour.GetInstanceID(), strdup(method.c_str()),
+                                        &free, kRunFixedFrameRate | kRunDynamicFrameRate, delay, repeatRate);
+}
+
+void CancelInvoke(MonoBehaviour& behaviour, const core::string& method)
+{
+    GetDelayedCallManager().CancelCallDelayed(behaviour.GetInstanceID(), &InvokeDelayedCallback, &IsSameMethod,
+                                              const_cast<char*>(method.c_str()));
+}
+
+void CancelInvokeAll(MonoBehaviour& behaviour)
+{
+    GetDelayedCallManager().CancelCallDelayed(behaviour.GetInstanceID(), &InvokeDelayedCallback);
+}
+
+bool IsInvoking(MonoBehaviour& behaviour, const core::string& method)
+{
+    return GetDelayedCallManager().HasDelayedCall(behaviour.GetInstanceID(), &InvokeDelayedCallback, &IsSameMethod,
+                                                  const_cast<char*>(method.c_str()));
+}
+
+bool IsInvokingAll(MonoBehaviour& behaviour)
+{
+    return GetDelayedCallManager().HasDelayedCall(behaviour.GetInstanceID(), &InvokeDelayedCallback);
+}

@@ -1,0 +1,330 @@
+#include "Runtime/GameCode/ObjectInstantiation.h"
+
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/ScriptHost.h"
+#include "Runtime/Player/RuntimeScene.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/CacheReaderBase.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
+#include "Runtime/Serialize/PPtrRemapTransfer.h"
+#include "Runtime/Serialize/StreamedBinaryRead.h"
+#include "Runtime/Serialize/StreamedBinaryWrite.h"
+#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+#include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
+
+#include <algorithm>
+
+namespace
+{
+/// Takes the data of one object after the other on its way to the clone, in the same memory.
+class MemoryStream final : public CacheWriterBase
+{
+public:
+    const void* GetData() const { return m_Data.data(); }
+
+    bool CompleteWriting(uint64_t) override { return true; }
+    void LockCacheBlock(uint64_t, uint8_t*& start, uint8_t*& end) override
+    {
+        start = m_Data.begin();
+        end = m_Data.end();
+    }
+    void UnlockCacheBlock(uint64_t) override {}
+    void ExtendCacheBlock(uint64_t block, uint8_t*& start, uint8_t*& end, uint64_t extraSize) override
+    {
+        m_Data.reserve(m_Data.size() + extraSize, false);
+        m_Data.resize_uninitialized(m_Data.capacity());
+        LockCacheBlock(block, start, end);
+    }
+    uint64_t GetCacheSize() const override { return 256; }
+    core::string GetPathName() const override { return core::string("MemoryStream"); }
+
+private:
+    dynamic_array<uint8_t> m_Data{kMemTempAlloc};
+};
+
+/// One copy of an object, with all that belongs to it.
+class ObjectCloner final : InstanceIDRemapper
+{
+public:
+    /// The clones have all their data, but are not awake. Null when the class cannot be copied.
+    Object* CloneObjectImpl(Object& source, Transform* parent);
+
+    /// Null when a script destroys the clone.
+    Object* AwakeAndActivateClonedObjects(Object& clone);
+
+private:
+    struct ClonePair
+    {
+        int32_t sourceID;
+        Object* source;
+        Object* clone;
+    };
+
+    template <class T>
+    T* ProduceClone(T& source);
+    void CloneTransformHierarchy(Transform& source, Transform* parent);
+    Transform& CloneGameObject(Transform& source);
+    void CopyData();
+    Object* FindClone(int32_t sourceID) const;
+    int32_t Remap(int32_t instanceID, uint32_t metaFlags) override;
+
+    dynamic_array<ClonePair> m_Pairs{kMemTempAlloc}; // by sourceID, once all are there
+};
+
+Transform* FindTransform(Object& object)
+{
+    if (const GameObject* gameObject = dynamic_object_cast<GameObject>(&object))
+        return gameObject->GetTransform();
+    const Component* component = dynamic_object_cast<Component>(&object);
+    return component && component->GetGameObjectPtr() ? component->GetGameObject().GetTransform() : nullptr;
+}
+} // namespace
+
+// --- Making the clones ---
+
+Object* ObjectCloner::CloneObjectImpl(Object& source, Transform* parent)
+{
+    if (Transform* transform = FindTransform(source))
+        CloneTransformHierarchy(*transform, parent);
+    else
+        ProduceClone(source);
+    std::ranges::sort(m_Pairs, {}, &ClonePair::sourceID);
+
+    // Scripts run meanwhile: constructors, and what they do before and after they are stored.
+    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    CopyData();
+    SetExecutionRestrictions(restrictions);
+
+    if (&source.GetType() == &GameObject::GetClassType() && !source.IsPersistent())
+        for (const ClonePair& pair : m_Pairs)
+            pair.clone->Object::SetHideFlags(pair.source->GetHideFlags()); // each its own
+    return FindClone(source.GetInstanceID());
+}
+
+template <class T>
+T* ObjectCloner::ProduceClone(T& source)
+{
+    ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+    Object* clone = Object::Produce(source.GetType(), source.GetType(), 0, kMemBaseObject, kCreateObjectLocked);
+    if (clone)
+        m_Pairs.push_back({source.GetInstanceID(), &source, clone});
+    return static_cast<T*>(clone);
+}
+
+/// The components in their order. Answers the clone of the transform, which is one of them.
+Transform& ObjectCloner::CloneGameObject(Transform& source)
+{
+    Transform* transform = nullptr;
+    if (const GameObject* gameObject = source.GetGameObjectPtr())
+    {
+        GameObject& clone = *ProduceClone(*source.GetGameObjectPtr());
+        GameObject::CopyFieldsForClone(*gameObject, clone);
+        for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
+        {
+            Component& component = gameObject->GetComponentPtrAtIndex(i);
+            Component& componentClone = *ProduceClone(component);
+            clone.AppendComponentForClone(componentClone);
+            if (&component == &source)
+                transform = static_cast<Transform*>(&componentClone);
+        }
+    }
+    return transform ? *transform : *ProduceClone(source); // files may hold transforms that nobody lists
+}
+
+void ObjectCloner::CloneTransformHierarchy(Transform& source, Transform* parent)
+{
+    const TransformChangeDispatch& changes = TransformChangeDispatch::Get();
+    const TransformCopyFilter filter = {.systems = changes.GetTypeSystemsMask(),
+                                        .changed = ~0ull, // all are new
+                                        .hierarchySystems =
+                                            TransformHierarchyChangeDispatch::Get().GetTypeSystemsMask()};
+    const TransformAccess access = source.GetTransformAccess();
+    const uint32_t count = access.hierarchy->deepChildCount[access.index];
+    if (parent)
+        parent->EnsureHierarchyCapacity(count); // which may be the source's hierarchy, too
+    const auto [from, sourceRoot] = source.GetTransformAccess();
+    TransformHierarchy& to =
+        parent ? *parent->GetTransformAccess().hierarchy : *TransformHierarchy::Create(count, kMemTransform);
+    const uint32_t firstSlot = to.CopySubtree(*from, sourceRoot, filter).first;
+
+    dynamic_array<Transform*> sourcePerSlot(kMemTempAlloc);
+    sourcePerSlot.resize_uninitialized(to.capacity);
+    dynamic_array<uint32_t> sourceToCloneSlot(kMemTempAlloc);
+    sourceToCloneSlot.resize_uninitialized(from->capacity);
+    {
+        ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+        uint32_t sourceSlot = sourceRoot;
+        for (uint32_t slot = firstSlot; slot != TransformHierarchy::kNoIndex; slot = to.nextIndex[slot])
+        {
+            sourcePerSlot[slot] = from->transformPointers[sourceSlot];
+            sourceToCloneSlot[sourceSlot] = slot;
+            to.transformPointers[slot] = &CloneGameObject(*sourcePerSlot[slot]);
+            to.parentIndices[slot] = slot != firstSlot ? sourceToCloneSlot[from->parentIndices[sourceSlot]]
+                                     : parent          ? parent->GetTransformAccessUnsynced().index
+                                                       : TransformHierarchy::kNoIndex;
+            sourceSlot = from->nextIndex[sourceSlot];
+        }
+    }
+    Transform::RelinkClonedHierarchy(to, sourcePerSlot.data(), sourceToCloneSlot.data(), firstSlot);
+
+    Transform& root = *to.transformPointers[firstSlot];
+    RuntimeScene* scene = (parent ? parent : &source)->GetScene();
+    if (parent)
+        parent->AppendClonedChild(root);
+    else if (scene)
+        scene->AttachRootTransform(root);
+    if (scene && root.GetGameObjectPtr())
+        NotifyGameObjectSceneChanged(root.GetGameObject(), scene, nullptr);
+    TransformChangeDispatch::Get().QueueHierarchy(to);
+}
+
+// --- Their data ---
+
+void ObjectCloner::CopyData()
+{
+    // All script objects must be there before references to them are set.
+    for (const ClonePair& pair : m_Pairs)
+        if (const ManagedHostAttribute* attribute = ManagedHostAttribute::Of(pair.source->GetType()))
+            attribute->getHost(*pair.clone)->CopyScriptFrom(*attribute->getHost(*pair.source));
+
+    MemoryStream stream;
+    for (const ClonePair& pair : m_Pairs)
+    {
+        const NativeTypeRecord* type = &pair.source->GetType();
+        if (type == &Transform::GetClassType() || type == &GameObject::GetClassType())
+            continue; // they are complete
+
+        StreamedBinaryWrite write(kTransferWithoutHierarchy);
+        write.GetWriter().InitWrite(stream);
+        pair.source->VirtualTransferStreamedWrite(write);
+        write.GetWriter().CompleteWriting();
+
+        const uint64_t size = write.GetWriter().GetPosition();
+        MemoryCacheReader data(stream.GetData(), size);
+        StreamedBinaryRead read(kTransferWithoutHierarchy | kTransferWithoutCallbacks);
+        read.GetReader().InitRead(data, 0, size);
+        pair.clone->VirtualTransferStreamedRead(read);
+        read.GetReader().End();
+
+        PPtrRemapTransfer remap(kTransferWithoutHierarchy | kTransferWithoutCallbacks, *this, true, true);
+        pair.clone->VirtualTransferRemapPPtrs(remap);
+    }
+}
+
+Object* ObjectCloner::FindClone(int32_t sourceID) const
+{
+    const ClonePair* pair = std::ranges::lower_bound(m_Pairs, sourceID, {}, &ClonePair::sourceID);
+    return pair != m_Pairs.end() && pair->sourceID == sourceID ? pair->clone : nullptr;
+}
+
+int32_t ObjectCloner::Remap(int32_t instanceID, uint32_t)
+{
+    const Object* clone = FindClone(instanceID);
+    return clone ? clone->GetInstanceID() : instanceID;
+}
+
+// --- Their life ---
+
+Object* ObjectCloner::AwakeAndActivateClonedObjects(Object& clone)
+{
+    const int32_t instanceID = clone.GetInstanceID();
+    const Transform* transform = dynamic_object_cast<Transform>(&clone);
+    const PPtr<GameObject> owner(transform ? transform->GetGameObjectPtr() : nullptr);
+
+    AwakeFromLoadQueue queue;
+    for (const ClonePair& pair : m_Pairs)
+    {
+        ReportObjectChanged(pair.clone);
+        queue.Add(*pair.clone);
+    }
+    queue.AwakeFromLoad(kAwakeInstantiated);
+
+    if (const GameObject* gameObject = owner)
+        return gameObject->GetTransform(); // another may have taken its place
+    return Object::FindLoaded(instanceID);
+}
+
+template <class Place>
+static Object* Instantiate(Object& source, Transform* parent, Place place)
+{
+    const PPtr<Transform> father(parent);
+    ObjectCloner cloner;
+    Object* clone = cloner.CloneObjectImpl(source, parent);
+    if (!clone)
+        return nullptr;
+    clone->SetName((core::string(source.GetName(), kMemTempAlloc) + "(Clone)").c_str());
+    if (Transform* transform = FindTransform(*clone))
+        place(*transform);
+    clone = cloner.AwakeAndActivateClonedObjects(*clone);
+
+    parent = father;
+    if (!parent)
+        return clone;
+    const int32_t instanceID = clone ? clone->GetInstanceID() : 0;
+    ReportObjectChanged(parent);
+    TransformHierarchyChangeDispatch::Get().NotifyAncestors(parent->GetTransformAccess(), kHierarchyChangeChildren);
+    if (GameObject* gameObject = parent->GetGameObjectPtr())
+        gameObject->SendMessage(kOnTransformChildrenChanged, {});
+    return Object::FindLoaded(instanceID);
+}
+
+Object* CloneObject(Object& source)
+{
+    return Instantiate(source, nullptr, [](Transform&) {});
+}
+
+static void LogPersistentParent()
+{
+    LogError("Cannot instantiate objects with a parent which is persistent. New object will be created without a "
+             "parent.");
+}
+
+/// Places the transform where the other one is.
+// Provisional: there are no RectTransforms yet, whose rectangles keep their size as well.
+static void CopyWorldPose(const Transform& source, Transform& clone)
+{
+    if (SetWorldPoseOfTransformAccess(clone.GetTransformAccess(), source.GetPosition(), source.GetRotation(),
+                                      source.GetWorldScale()))
+        clone.PrepareHierarchyForChanges();
+}
+
+Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool instantiateInWorldSpace)
+{
+    if (parent.IsPersistent())
+    {
+        LogPersistentParent();
+        return CloneObject(source);
+    }
+    return Instantiate(source, &parent,
+                       [&](Transform& clone)
+                       {
+                           if (instantiateInWorldSpace)
+                               CopyWorldPose(*FindTransform(source), clone);
+                       });
+}
+
+Object* InstantiateObjectAt(Object& source, const Vector3f& position, const Quaternionf& rotation)
+{
+    return Instantiate(source, nullptr, [&](Transform& clone) { clone.SetPositionAndRotation(position, rotation); });
+}
+
+Object* InstantiateObjectWithParentAt(Object& source, Transform& parent, const Vector3f& position,
+                                      const Quaternionf& rotation)
+{
+    const GameObject* gameObject = parent.GetGameObjectPtr();
+    const bool isDestroying = gameObject && gameObject->IsDestroying();
+    if (isDestroying)
+        LogErrorObject(gameObject->GetInstanceID(), "Cannot instantiate objects with a parent which is being "
+                                                    "destroyed. New object will be created without a parent.");
+    else if (parent.IsPersistent())
+        LogPersistentParent();
+    const bool hasParent = !isDestroying && !parent.IsPersistent();
+    return Instantiate(source, hasParent ? &parent : nullptr,
+                       [&](Transform& clone) { clone.SetPositionAndRotation(position, rotation); });
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Divides work into blocks, for jobs that each take one:
+//
+//     JobBlock blocks[kMaximumJobBlocks];
+//     const size_t count = SplitIntoJobBlocks(blocks, renderers.size(), 64);
+//     ScheduleJobForEach(fence, &CullBlock, &data, count);
+//
+// Counts and sizes are at least 1.
+
+/// Some neighbouring iterations.
+struct JobBlock
+{
+    uint64_t first;
+    uint64_t count;
+    uint64_t blockCount; ///< how many blocks there are
+};
+
+constexpr size_t kMaximumJobBlocks = 16;
+
+/// A few blocks for each worker, of at least the given size, except that the last may be smaller. One without workers.
+size_t CalculateJobBlockCount(uint64_t iterationCount, uint64_t minimumBlockSize);
+
+/// The same, but no more than workers.
+size_t CalculateJobBlockCountForWorkers(uint64_t iterationCount, uint64_t minimumBlockSize);
+
+/// The same, with the main thread as one more worker.
+size_t CalculateJobBlockCountWithMainThread(uint64_t iterationCount, uint64_t minimumBlockSize);
+
+/// Returns how many blocks were filled in, at most kMaximumJobBlocks.
+size_t SplitIntoJobBlocks(JobBlock* blocks, uint64_t iterationCount, uint64_t minimumBlockSize);
+
+/// The same for a wanted number of blocks. There may be fewer.
+size_t SplitIntoJobBlocksByCount(JobBlock* blocks, uint64_t iterationCount, size_t blockCount);

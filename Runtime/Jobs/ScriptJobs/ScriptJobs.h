@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Jobs/JobRanges.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+class JobReflectionData;
+
+// Jobs that scripts write: structs that the engine copies and runs on its workers. Each schedule call goes through the
+// calling thread's JobBatchDispatcher. A type of jobs that breaks the rules gives an exception, and an empty fence.
+
+/// What scripts pass whenever they schedule a job.
+struct ScriptJobParameters
+{
+    enum ScheduleMode : int32_t
+    {
+        kRunAtOnce = 0 ///< on the calling thread; every other value schedules the job
+    };
+
+    JobFence dependsOn;
+    ScheduleMode mode;
+    JobReflectionData* reflectionData;
+    const void* jobStruct; ///< is copied
+};
+static_assert(sizeof(ScriptJobParameters) == 40);
+
+JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exception);
+JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
+                                      ScriptingExceptionPtr* exception, void* additionalData = nullptr);
+
+/// For as many iterations as the list has elements when the dependency is done. The list begins with a pointer to its
+/// elements and their number, an int.
+JobFence ScheduleScriptJobParallelForDeferArraySize(const ScriptJobParameters& parameters, int32_t batchSize,
+                                                    void* list, ScriptingExceptionPtr* exception);
+
+/// An empty handle depends on nothing.
+JobFence CombineScriptJobHandles(const JobFence* handles, size_t count);
+
+/// A native job over commands that a script prepared. Without commands the dependency is returned.
+struct BatchQueryJobData
+{
+    JobRanges ranges; ///< to be shared by GetWorkStealingRange
+    void* commands;
+    void* results;
+    uint64_t value; ///< the caller's
+};
+JobFence ScheduleBatchQueryJob(const ScriptJobParameters& parameters, void* commands, int32_t commandCount,
+                               void* results, uint64_t value, int32_t minimumCommandsPerJob,
+                               JobForEachFunction function, ScriptingExceptionPtr* exception);
+
+/// Runs one of the functions of up to three job types, which take each other's structs, on the calling thread.
+struct ScriptJobStruct
+{
+    void* data;
+    JobReflectionData* reflectionData;
+};
+void ExecuteScriptJobEntryPoint(const ScriptJobStruct* structs, int structCount, int entryPoint, uint64_t a, uint64_t b,
+                                bool isJob);
+
+/// Whether functions are used that were compiled for jobs.
+bool IsJobCompilerEnabled();
+void SetJobCompilerEnabled(bool enabled);
+
+/// The calling thread as script jobs see it.
+bool IsExecutingScriptJob();
+int32_t GetScriptJobThreadIndex();
+
+/// For an exception that compiled code cannot handle. Ends the process.
+[[noreturn]] void ReportKrallJobException(const char* name, const char* message);

@@ -1,0 +1,563 @@
+#pragma once
+
+#include "Runtime/Mono/Serialization/ClassCommandSet.h"
+#include "Runtime/Mono/Serialization/ManagedReferenceTransferState.h"
+#include "Runtime/Mono/Serialization/ScriptFieldConversions.h"
+#include "Runtime/Serialize/TransferFamiliesAll.h"
+
+/// Runs the commands of script classes with one transfer family.
+///
+/// Values that are stored as they lie in memory are read and written there, others through a conversion.
+template <class TransferFunction>
+class ManagedFieldTransfer
+{
+public:
+    ManagedFieldTransfer(TransferFunction& transfer, ManagedReferenceTransferState& references)
+        : m_Transfer(transfer), m_References(references)
+    {
+    }
+
+    void TransferFields(const TransferCommandList& commands, const ManagedValueOwner& owner)
+    {
+        TransferFields(commands.begin(), commands.end(), owner);
+    }
+
+private:
+    static constexpr bool kIsStreamedRead = std::is_same_v<TransferFunction, StreamedBinaryRead>;
+    static constexpr bool kIsStreamedWrite = std::is_same_v<TransferFunction, StreamedBinaryWrite>;
+    static constexpr bool kIsSafeRead = std::is_same_v<TransferFunction, SafeBinaryRead>;
+    static constexpr bool kIsReading = TransferFunction::kIsReading;
+    static constexpr bool kIsRemapping = TransferFunction::kIsRemapping;
+    static constexpr bool kIsTypeTree = TransferFunction::kIsTypeTree;
+
+    template <class T>
+    static constexpr bool kIsStoredAsItLies = !std::is_same_v<T, Matrix4x4f> && !std::is_same_v<T, PropertyName>;
+
+    void TransferFields(const TransferCommand* command, const TransferCommand* end, const ManagedValueOwner& owner);
+    void TransferChildren(const TransferCommand& command, const ManagedValueOwner& owner)
+    {
+        TransferFields(&command + 1, &command + 1 + command.childCount, owner);
+    }
+
+    template <class T>
+    void TransferValue(const TransferCommand& command, const ManagedValueOwner& owner);
+    template <class T>
+    void TransferValueArray(const TransferCommand& command, const ManagedValueOwner& owner);
+    template <class T>
+    void TransferFixedBuffer(const TransferCommand& command, const ManagedValueOwner& owner);
+    template <class Conversion>
+    void TransferConverted(const TransferCommand& command, const ManagedValueOwner& owner);
+    template <class Conversion>
+    void TransferConvertedArray(const TransferCommand& command, const ManagedValueOwner& owner);
+    void TransferEmbedded(const TransferCommand& command, const ManagedValueOwner& owner);
+    void TransferEmbeddedArray(const TransferCommand& command, const ManagedValueOwner& owner);
+    void TransferManagedReference(const TransferCommand& command, const ManagedValueOwner& owner);
+    void TransferManagedReferenceArray(const TransferCommand& command, const ManagedValueOwner& owner);
+    void TransferCallback(const TransferCommand& command, const ManagedValueOwner& owner);
+
+    template <class T>
+    void TransferNamed(T& value, const TransferCommand& command);
+    uint32_t ReadCount(const TransferCommand& command);
+    void PrepareEmptyArray(ManagedArrayField& array);
+    ManagedValueOwner GetElementOwner(const ManagedArrayField& array, uint32_t index);
+
+    // Type trees
+    template <class Describe>
+    void DescribeArray(const TransferCommand& command, const char* typeName, const char* elementTypeName,
+                       Describe describeElement, uint8_t typeFlags = 0);
+    static core::string GetReferenceTypeName(const TransferCommand& command);
+
+    TransferFunction& m_Transfer;
+    ManagedReferenceTransferState& m_References;
+};
+
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::TransferFields(const TransferCommand* command, const TransferCommand* end,
+                                                            const ManagedValueOwner& owner)
+{
+    for (; command != end; command += 1 + command->childCount)
+        switch (command->type)
+        {
+#define ENGINE_VALUE_CASE(name, scriptClass, Native, metaFlags)                                                        \
+    case ScriptFieldType::k##name:                                                                                     \
+        TransferValue<Native>(*command, owner);                                                                        \
+        break;
+#define ENGINE_WRAPPED_CASE(name, scriptClass, Native)                                                                 \
+    case ScriptFieldType::k##name:                                                                                     \
+        TransferConverted<WrappedValueConversion<Native>>(*command, owner);                                            \
+        break;
+            SCRIPT_VALUE_TYPES(ENGINE_VALUE_CASE)
+            SCRIPT_WRAPPED_TYPES(ENGINE_WRAPPED_CASE)
+#undef ENGINE_VALUE_CASE
+#undef ENGINE_WRAPPED_CASE
+        case ScriptFieldType::kString:
+            TransferConverted<StringConversion>(*command, owner);
+            break;
+        case ScriptFieldType::kObjectReference:
+            TransferConverted<ObjectReferenceConversion>(*command, owner);
+            break;
+        case ScriptFieldType::kLazyLoadReference:
+            TransferConverted<LazyLoadReferenceConversion>(*command, owner);
+            break;
+        case ScriptFieldType::kEmbeddedObject:
+            TransferEmbedded(*command, owner);
+            break;
+        case ScriptFieldType::kManagedReference:
+            TransferManagedReference(*command, owner);
+            break;
+        case ScriptFieldType::kCallback:
+            TransferCallback(*command, owner);
+            break;
+        }
+}
+
+/// Who looks for engine objects in a living object passes by the fields that cannot hold any.
+template <class TransferFunction>
+const TransferCommandList& SelectCommands(const ClassCommandSet& set, const TransferFunction& transfer)
+{
+    return TransferFunction::kIsRemapping && !transfer.HasFlag(kTransferOfObject) ? set.references : set.fields;
+}
+
+// --- Values that lie in the object ---
+
+template <class TransferFunction>
+template <class T>
+inline void ManagedFieldTransfer<TransferFunction>::TransferValue(const TransferCommand& command,
+                                                                  const ManagedValueOwner& owner)
+{
+    if (command.form != ScriptFieldForm::kSingle) [[unlikely]]
+        return TransferValueArray<T>(command, owner);
+    if constexpr (kIsRemapping)
+        return;
+
+    T& value = *static_cast<T*>(owner.GetFieldAddress(command.fieldOffset));
+    if constexpr (kIsStreamedRead && kIsStoredAsItLies<T>)
+        m_Transfer.GetReader().Read(value);
+    else if constexpr (kIsStreamedWrite && kIsStoredAsItLies<T>)
+        m_Transfer.GetWriter().Write(value);
+    else
+        TransferNamed(value, command);
+    if constexpr (sizeof(T) < 4)
+        m_Transfer.Align();
+}
+
+template <class TransferFunction>
+template <class T>
+void ManagedFieldTransfer<TransferFunction>::TransferValueArray(const TransferCommand& command,
+                                                                const ManagedValueOwner& owner)
+{
+    if (command.form == ScriptFieldForm::kFixedBuffer)
+    {
+        if constexpr (std::is_arithmetic_v<T> && !kIsRemapping)
+            TransferFixedBuffer<T>(command, owner);
+        return;
+    }
+
+    ManagedArrayField array(command, owner);
+    if constexpr (kIsRemapping)
+    {
+        PrepareEmptyArray(array);
+        return;
+    }
+    else if constexpr (kIsStreamedRead)
+    {
+        array.Resize(ReadCount(command));
+        T* elements = array.GetElements<T>();
+        if constexpr (kIsStoredAsItLies<T>)
+            m_Transfer.GetReader().Read(elements, array.GetCount() * sizeof(T));
+        else
+            for (uint32_t i = 0; i < array.GetCount(); ++i)
+                SerializeTraits<T>::Transfer(elements[i], m_Transfer);
+        m_Transfer.Align();
+    }
+    else if constexpr (kIsStreamedWrite && kIsStoredAsItLies<T>)
+    {
+        m_Transfer.GetWriter().Write(array.GetCount());
+        m_Transfer.GetWriter().Write(array.GetElements<T>(), array.GetCount() * sizeof(T));
+        m_Transfer.Align();
+    }
+    else if constexpr (kIsReading)
+    {
+        dynamic_array<T> values(kMemTempAlloc);
+        TransferNamed(values, command);
+        if (m_Transfer.DidReadLastField())
+        {
+            array.Resize(uint32_t(values.size()));
+            memcpy(array.GetElements<T>(), values.data(), values.size() * sizeof(T));
+        }
+    }
+    else
+    {
+        dynamic_array<T> values;
+        values.assign_external(array.GetElements<T>(), array.GetCount());
+        TransferNamed(values, command);
+    }
+    if constexpr (sizeof(T) < 4)
+        m_Transfer.Align();
+}
+
+/// Stored like an array. When the sizes differ, what does not fit is dropped, and what is not stored stays.
+template <class TransferFunction>
+template <class T>
+void ManagedFieldTransfer<TransferFunction>::TransferFixedBuffer(const TransferCommand& command,
+                                                                 const ManagedValueOwner& owner)
+{
+    T* buffer = static_cast<T*>(owner.GetFieldAddress(command.fieldOffset));
+    const size_t capacity = command.size / sizeof(T);
+    dynamic_array<T> values(kMemTempAlloc);
+    if constexpr (!kIsReading)
+        values.assign_external(buffer, capacity);
+    TransferNamed(values, command);
+    if constexpr (kIsReading)
+        if (m_Transfer.DidReadLastField())
+            memcpy(buffer, values.data(), std::min(values.size(), capacity) * sizeof(T));
+    if constexpr (sizeof(T) < 4)
+        m_Transfer.Align();
+}
+
+/// Structs and sequences are found by their name alone; their parts may have changed.
+template <class TransferFunction>
+template <class T>
+void ManagedFieldTransfer<TransferFunction>::TransferNamed(T& value, const TransferCommand& command)
+{
+    if constexpr (!kIsSafeRead || SerializeTraits<T>::kIsBasic || std::is_same_v<T, core::string>)
+    {
+        m_Transfer.Transfer(value, command.fieldName, command.metaFlags);
+    }
+    else if (m_Transfer.BeginTransfer(command.fieldName, SerializeTraits<T>::GetTypeString(), nullptr, true))
+    {
+        SerializeTraits<T>::Transfer(value, m_Transfer);
+        m_Transfer.EndTransfer();
+    }
+}
+
+/// 0 for a count that cannot be: the data ends there.
+template <class TransferFunction>
+uint32_t ManagedFieldTransfer<TransferFunction>::ReadCount(const TransferCommand& command)
+{
+    int32_t count;
+    m_Transfer.GetReader().Read(count);
+    return m_Transfer.GetReader().CheckCount(count, command.storedSize) ? uint32_t(count) : 0;
+}
+
+/// Whoever rewrites references leaves no array missing.
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::PrepareEmptyArray(ManagedArrayField& array)
+{
+    if (!array.HasArray() && m_Transfer.IsWritingBack())
+        array.Resize(0);
+}
+
+// --- Values that are stored in another form ---
+
+template <class TransferFunction>
+template <class Conversion>
+void ManagedFieldTransfer<TransferFunction>::TransferConverted(const TransferCommand& command,
+                                                               const ManagedValueOwner& owner)
+{
+    using Native = typename Conversion::Native;
+    if (command.form == ScriptFieldForm::kArray)
+        return TransferConvertedArray<Conversion>(command, owner);
+    if constexpr (kIsRemapping && !SerializeTraits<Native>::kMayHoldReferences)
+        return;
+
+    void* slot = owner.GetFieldAddress(command.fieldOffset);
+    Native value;
+    if constexpr (kIsTypeTree && std::is_same_v<Native, StoredObjectReference>)
+    {
+        m_Transfer.BeginTransfer(command.fieldName, GetReferenceTypeName(command).c_str(), slot, command.metaFlags);
+        value.Transfer(m_Transfer);
+        m_Transfer.EndTransfer();
+        return;
+    }
+    if constexpr (!kIsReading && !kIsTypeTree)
+        Conversion::Load(command, slot, value);
+    TransferNamed(value, command);
+    if constexpr (kIsReading)
+    {
+        if (m_Transfer.DidReadLastField())
+            Conversion::Store(command, slot, value, m_Transfer.GetFlags());
+    }
+    else if constexpr (kIsRemapping)
+    {
+        if (m_Transfer.IsRemappingManagedFields())
+            Conversion::Store(command, slot, value, m_Transfer.GetFlags());
+    }
+}
+
+template <class TransferFunction>
+template <class Conversion>
+void ManagedFieldTransfer<TransferFunction>::TransferConvertedArray(const TransferCommand& command,
+                                                                    const ManagedValueOwner& owner)
+{
+    using Native = typename Conversion::Native;
+    ManagedArrayField array(command, owner);
+    if constexpr (kIsTypeTree && std::is_same_v<Native, StoredObjectReference>)
+    {
+        DescribeArray(command, "vector", GetReferenceTypeName(command).c_str(), [&] { Native().Transfer(m_Transfer); });
+    }
+    else if constexpr (kIsStreamedRead)
+    {
+        array.Resize(ReadCount(command));
+        for (uint32_t i = 0; i < array.GetCount(); ++i)
+        {
+            Native value;
+            SerializeTraits<Native>::Transfer(value, m_Transfer);
+            Conversion::Store(command, array.GetElement(i), value, m_Transfer.GetFlags());
+        }
+        m_Transfer.Align();
+    }
+    else
+    {
+        dynamic_array<Native> values(kMemTempAlloc);
+        if constexpr (kIsRemapping)
+            PrepareEmptyArray(array);
+        if constexpr (!kIsReading && !kIsTypeTree)
+        {
+            values.resize(array.GetCount());
+            for (uint32_t i = 0; i < array.GetCount(); ++i)
+                Conversion::Load(command, array.GetElement(i), values[i]);
+        }
+        TransferNamed(values, command);
+        if constexpr (kIsReading)
+        {
+            if (!m_Transfer.DidReadLastField())
+                return;
+            array.Resize(uint32_t(values.size()));
+        }
+        else if constexpr (kIsRemapping)
+        {
+            if (!m_Transfer.IsRemappingManagedFields())
+                return;
+        }
+        if constexpr (kIsReading || kIsRemapping)
+            for (uint32_t i = 0; i < array.GetCount(); ++i)
+                Conversion::Store(command, array.GetElement(i), values[i], m_Transfer.GetFlags());
+    }
+}
+
+template <class TransferFunction>
+core::string ManagedFieldTransfer<TransferFunction>::GetReferenceTypeName(const TransferCommand& command)
+{
+    core::string name("PPtr<$", kMemTempAlloc);
+    name += command.className;
+    name += '>';
+    return name;
+}
+
+template <class TransferFunction>
+template <class Describe>
+void ManagedFieldTransfer<TransferFunction>::DescribeArray(const TransferCommand& command, const char* typeName,
+                                                           const char* elementTypeName, Describe describeElement,
+                                                           uint8_t typeFlags)
+{
+    m_Transfer.BeginTransfer(command.fieldName, typeName, nullptr, command.metaFlags);
+    m_Transfer.GetCurrent()->m_TypeFlags |= typeFlags;
+    m_Transfer.BeginArrayTransfer("Array", "Array", nullptr, kMetaNone);
+    m_Transfer.BeginTransfer("data", elementTypeName, nullptr, kMetaNone);
+    describeElement();
+    m_Transfer.EndTransfer();
+    m_Transfer.EndArrayTransfer();
+    m_Transfer.EndTransfer();
+}
+
+// --- Objects of the game's serializable classes, with their fields ---
+
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::TransferEmbedded(const TransferCommand& command,
+                                                              const ManagedValueOwner& owner)
+{
+    if (command.form == ScriptFieldForm::kArray)
+        return TransferEmbeddedArray(command, owner);
+
+    void* slot = owner.GetFieldAddress(command.fieldOffset);
+    const ManagedValueOwner embedded = command.isValueType
+                                           ? ManagedValueOwner::Inline(slot)
+                                           : ManagedValueOwner(GetOrCreateScriptingObject(slot, command.valueClass));
+    if constexpr (kIsSafeRead)
+    {
+        if (!m_Transfer.BeginTransfer(command.fieldName, command.className, nullptr, true))
+            return;
+        TransferChildren(command, embedded);
+        m_Transfer.EndTransfer();
+    }
+    else if constexpr (kIsTypeTree)
+    {
+        m_Transfer.BeginTransfer(command.fieldName, command.className, slot, command.metaFlags);
+        TransferChildren(command, embedded);
+        m_Transfer.EndTransfer();
+    }
+    else if constexpr (kIsRemapping)
+    {
+        m_Transfer.PushMetaFlag(command.metaFlags);
+        TransferChildren(command, embedded);
+        m_Transfer.PopMetaFlag();
+    }
+    else
+    {
+        TransferChildren(command, embedded);
+    }
+}
+
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const TransferCommand& command,
+                                                                   const ManagedValueOwner& owner)
+{
+    // An empty array, too, tells that there is a block of references behind the fields.
+    if (command.hasManagedReferences)
+        m_References.Activate();
+
+    ManagedArrayField array(command, owner);
+    const auto transferElement = [&](uint32_t index)
+    {
+        void* slot = array.GetElement(index);
+        TransferChildren(command, command.isValueType
+                                      ? ManagedValueOwner::Inline(slot)
+                                      : ManagedValueOwner(GetOrCreateScriptingObject(slot, command.valueClass)));
+    };
+
+    if constexpr (kIsTypeTree)
+    {
+        DescribeArray(command, command.className, command.className,
+                      [&] { TransferChildren(command, ManagedValueOwner(scripting_object_new(command.valueClass))); });
+    }
+    else if constexpr (kIsSafeRead)
+    {
+        int32_t count = 0;
+        if (!m_Transfer.BeginTransfer(command.fieldName, command.className, nullptr, true))
+            return;
+        if (m_Transfer.BeginArrayTransfer("Array", "Array", count))
+        {
+            array.Resize(m_Transfer.CheckElementCount(count));
+            for (uint32_t i = 0; i < array.GetCount(); ++i)
+            {
+                if (!m_Transfer.BeginTransfer("data", command.className, nullptr, true))
+                    break;
+                transferElement(i);
+                m_Transfer.EndTransfer();
+            }
+            m_Transfer.EndArrayTransfer();
+        }
+        m_Transfer.EndTransfer();
+    }
+    else
+    {
+        if constexpr (kIsStreamedRead)
+            array.Resize(ReadCount(command));
+        else if constexpr (kIsStreamedWrite)
+            m_Transfer.GetWriter().Write(array.GetCount());
+        else if constexpr (kIsRemapping)
+            PrepareEmptyArray(array);
+        for (uint32_t i = 0; i < array.GetCount(); ++i)
+            transferElement(i);
+    }
+}
+
+// --- Fields marked [SerializeReference] ---
+
+/// Stored in their place.
+struct StoredManagedReference
+{
+    static const char* GetTypeString() { return "managedReference"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        if constexpr (TransferFunction::kIsTypeTree)
+            transfer.GetCurrent()->m_TypeFlags |= kTypeTreeManagedReference;
+        transfer.Transfer(id, "rid");
+        if constexpr (TransferFunction::kIsReading)
+            if (!transfer.DidReadLastField())
+            {
+                int32_t oldId = kNoRefId;
+                transfer.Transfer(oldId, "id");
+                id = oldId;
+            }
+    }
+
+    RefId id = kNoRefId;
+};
+
+struct StoredManagedReferenceElement : StoredManagedReference
+{
+    static const char* GetTypeString() { return "managedRefArrayItem"; }
+};
+
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::TransferManagedReference(const TransferCommand& command,
+                                                                      const ManagedValueOwner& owner)
+{
+    m_References.Activate();
+    if (command.form == ScriptFieldForm::kArray)
+        return TransferManagedReferenceArray(command, owner);
+
+    void* slot = owner.GetFieldAddress(command.fieldOffset);
+    StoredManagedReference reference;
+    if constexpr (TransferFunction::kIsWriting || kIsRemapping)
+        reference.id = m_References.AddObject(*static_cast<ScriptingObjectPtr*>(slot));
+    if constexpr (!kIsRemapping)
+        m_Transfer.Transfer(reference, command.fieldName, command.metaFlags);
+    if constexpr (kIsReading)
+        if (reference.id != kNoRefId)
+            m_References.AddFixup(reference.id, slot, command.valueClass);
+}
+
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::TransferManagedReferenceArray(const TransferCommand& command,
+                                                                           const ManagedValueOwner& owner)
+{
+    ManagedArrayField array(command, owner);
+    if constexpr (kIsTypeTree)
+    {
+        constexpr uint8_t kHoldsManagedReferences = 8;
+        StoredManagedReferenceElement element;
+        DescribeArray(
+            command, command.className, element.GetTypeString(), [&] { element.Transfer(m_Transfer); },
+            kHoldsManagedReferences);
+        return;
+    }
+
+    dynamic_array<StoredManagedReferenceElement> references(kMemTempAlloc);
+    if constexpr (kIsRemapping)
+        PrepareEmptyArray(array);
+    if constexpr (!kIsReading)
+        for (uint32_t i = 0; i < array.GetCount(); ++i)
+            references.emplace_back().id =
+                m_References.AddObject(*static_cast<ScriptingObjectPtr*>(array.GetElement(i)));
+
+    if constexpr (kIsStreamedRead || kIsStreamedWrite)
+        m_Transfer.TransferArray(references); // without padding
+    else if constexpr (!kIsRemapping)
+        TransferNamed(references, command);
+
+    if constexpr (kIsReading)
+    {
+        if (!m_Transfer.DidReadLastField())
+            return;
+        array.Resize(uint32_t(references.size()));
+        for (uint32_t i = 0; i < array.GetCount(); ++i)
+            if (references[i].id != kNoRefId)
+                m_References.AddFixup(references[i].id, array.GetElement(i), command.valueClass);
+    }
+}
+
+// --- OnBeforeSerialize and OnAfterDeserialize ---
+
+template <class TransferFunction>
+void ManagedFieldTransfer<TransferFunction>::TransferCallback(const TransferCommand& command,
+                                                              const ManagedValueOwner& owner)
+{
+    constexpr uint64_t kWithoutCallbacks = 0x80;
+    if constexpr (kIsReading || kIsRemapping)
+    {
+        bool isDue = command.isAfterDeserialize && !(m_Transfer.GetFlags() & kWithoutCallbacks);
+        if constexpr (kIsRemapping)
+            isDue = command.isAfterDeserialize && m_Transfer.IsWritingBack() && !m_Transfer.HasFlag(kTransferOfObject);
+        if (isDue && m_References.IsActive())
+            m_References.AddCallback(owner, command.method);
+        else if (isDue)
+            owner.Invoke(command.method);
+    }
+    if constexpr (TransferFunction::kIsWriting || kIsRemapping)
+        if (!command.isAfterDeserialize && !m_References.isWritingBlock && !(m_Transfer.GetFlags() & kWithoutCallbacks))
+            owner.Invoke(command.method);
+}

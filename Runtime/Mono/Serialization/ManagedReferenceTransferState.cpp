@@ -1,0 +1,85 @@
+#include "Runtime/Mono/Serialization/ManagedReferenceTransferState.h"
+
+#include "Runtime/Logging/LogEntry.h"
+
+#include <algorithm>
+
+void ManagedReferenceTransferState::Activate()
+{
+    if (m_Registry)
+        return;
+    m_CollectorPause.emplace();
+    if (!m_OwnersRegistry)
+    {
+        m_Registry = &m_OwnRegistry.emplace(ManagedReferenceRegistry::kOneTransfer);
+        return;
+    }
+    if (!*m_OwnersRegistry)
+        *m_OwnersRegistry = std::make_unique<ManagedReferenceRegistry>();
+    m_Registry = m_OwnersRegistry->get();
+}
+
+RefId ManagedReferenceTransferState::AddObject(ScriptingObjectPtr object)
+{
+    const auto [entry, isNew] = m_IdsOfObjects.try_emplace(object, kNoRefId);
+    if (isNew)
+    {
+        entry->second = m_Registry->GetRefId(object);
+        if (entry->second == kNoRefId)
+            entry->second = m_Registry->Assign(object);
+        if (object)
+            m_Objects.push_back(object);
+    }
+    return entry->second;
+}
+
+dynamic_array<RefId> ManagedReferenceTransferState::FinishObjects()
+{
+    dynamic_array<RefId> ids(kMemTempAlloc);
+    for (const auto& [object, id] : m_IdsOfObjects)
+        ids.push_back(id);
+    std::sort(ids.begin(), ids.end());
+    for (const RefId id : m_Registry->GetRefIds())
+        if (!std::binary_search(ids.begin(), ids.end(), id))
+            m_Registry->Remove(id);
+    return ids;
+}
+
+void ManagedReferenceTransferState::ResolveFixups()
+{
+    const auto isBefore = [](const Fixup& a, const Fixup& b) { return a.id < b.id; };
+    std::sort(m_Fixups.begin(), m_Fixups.end(), isBefore);
+    std::sort(m_NullIds.begin(), m_NullIds.end());
+
+    ScriptingObjectPtr object = nullptr;
+    for (const Fixup* fixup = m_Fixups.begin(); fixup != m_Fixups.end(); ++fixup)
+    {
+        if (fixup == m_Fixups.begin() || fixup->id != fixup[-1].id)
+        {
+            object = m_Registry->GetObject(fixup->id);
+            const bool isNull =
+                fixup->id == kNullRefId || std::binary_search(m_NullIds.begin(), m_NullIds.end(), fixup->id);
+            if (!object && !isNull)
+                SubmitLogFormat(kError | kNoStackTrace, 0, __FILE__, __LINE__,
+                                "The serialized array of [SerializeReference] objects is missing entry for Refid %lld",
+                                (long long)fixup->id);
+        }
+        StoreScriptingReferenceOfClass(fixup->slot, object, fixup->slotClass);
+    }
+
+    for (const RefId id : m_Registry->GetRefIds())
+        if (!std::binary_search(m_Fixups.begin(), m_Fixups.end(), Fixup{id, nullptr, nullptr}, isBefore))
+            m_Registry->Remove(id);
+    m_Fixups.clear();
+    m_NullIds.clear();
+}
+
+void ManagedReferenceTransferState::RunCallbacks(ScriptingObjectPtr root)
+{
+    const dynamic_array<Callback> callbacks = std::move(m_Callbacks);
+    m_Callbacks.clear();
+    for (const bool isRootsTurn : {false, true})
+        for (size_t i = callbacks.size(); i-- > 0;)
+            if ((callbacks[i].owner.GetObject() == root) == isRootsTurn)
+                callbacks[i].owner.Invoke(callbacks[i].method);
+}

@@ -1,0 +1,156 @@
+#include "Runtime/Player/Loading/LoadSceneOperation.h"
+
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/Component.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Player/Loading/SceneReplacement.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/PreloadData.h"
+#include "Runtime/Player/RuntimeInitializeOnLoadManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+#include <algorithm>
+
+LoadSceneOperation::LoadSceneOperation(MemLabelId label, RuntimeScene& scene, core::string_ref sceneFile,
+                                       const Options& options)
+    : PreloadObjectsOperation(label), m_Scene(scene), m_SceneFile(sceneFile), m_Options(options)
+{
+    m_Scene.Retain();
+}
+
+LoadSceneOperation::~LoadSceneOperation()
+{
+    m_Scene.Release();
+}
+
+// --- On the loading thread ---
+
+/// The assets that the scene refers to, as the first object of its shared assets lists them.
+void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
+{
+    const core::string& path = m_Scene.GetSharedAssetsPath();
+    if (path.empty())
+        return;
+    const int32_t preloadDataID = GetPersistentManager()->GetInstanceIDFromPathAndFileID(path, 1);
+    Object* object = Object::IDToPointerThreadSafe(preloadDataID);
+    if (!object)
+        object = GetPersistentManager()->ReadObjectThreaded(preloadDataID);
+    const PreloadData* preloadData = dynamic_object_cast<PreloadData>(object);
+    if (!preloadData)
+        return;
+    for (const PPtr<Object>& asset : preloadData->GetAssets())
+        instanceIDs.push_back(asset.GetInstanceID());
+    if (const AssetBundleModuleInterface* bundles = GetAssetBundleModuleInterface())
+        bundles->CollectSceneLoadSet(preloadData->GetDependencies(), instanceIDs);
+}
+
+/// Assets that lie in the scene's own file awake before it, a few at a time.
+static bool IsAsset(const NativeTypeRecord& type)
+{
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"Material", "Sprite", "AnimationClip", "Texture", "AudioClip", "Mesh"},
+        [&](const char* className)
+        {
+            const NativeTypeRecord* assetType = TypeRegistry::FindTypeByName(className);
+            return assetType && type.IsDerivedFrom(*assetType);
+        });
+}
+
+void LoadSceneOperation::Perform()
+{
+    PersistentManager& persistentManager = *GetPersistentManager();
+    dynamic_array<int32_t> preloadList(kMemTempAlloc);
+    CollectPreloadList(preloadList);
+
+    dynamic_array<int64_t> pathIDs(kMemTempAlloc);
+    persistentManager.GetAllFileIDs(m_SceneFile, pathIDs);
+    erase_if(pathIDs,
+             [&](int64_t pathID)
+             {
+                 const NativeTypeRecord* type = persistentManager.GetTypeOfStoredObject(m_SceneFile, pathID);
+                 return type && type->IsDerivedFrom(GlobalGameManager::GetClassType());
+             });
+
+    LoadProgress progress;
+    SetUpProgress(progress, preloadList.size() + pathIDs.size());
+    persistentManager.LoadObjectsThreaded(preloadList.data(), preloadList.size(), progress, false, false);
+    if (!m_Scene.GetSharedAssetsPath().empty())
+        persistentManager.LoadFileCompletelyThreaded(m_Scene.GetSharedAssetsPath(), nullptr, nullptr, 0, progress);
+    QueueRemainingObjects();
+    LoadSceneObjects(progress, pathIDs);
+
+    persistentManager.UnloadStream(m_SceneFile, false);
+    if (!m_Scene.GetSharedAssetsPath().empty())
+        persistentManager.UnloadStream(m_Scene.GetSharedAssetsPath(), false);
+    SetProgress(0.9f);
+}
+
+void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_array<int64_t>& pathIDs)
+{
+    PersistentManager& persistentManager = *GetPersistentManager();
+    // A dereference on the main thread must not integrate the scene's objects before their time.
+    Mutex::AutoLock lock(persistentManager.GetMutex());
+    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+    persistentManager.LoadFileCompletelyThreaded(m_SceneFile, &pathIDs, &instanceIDs, kPreallocateInstanceIDs,
+                                                 progress);
+    dynamic_array<int32_t> sceneObjects(kMemTempAlloc);
+    dynamic_array<int32_t>& others = m_Scene.GetLoadedObjectIDs();
+    others.clear();
+    for (size_t i = 0; i < instanceIDs.size(); ++i)
+    {
+        const NativeTypeRecord* type = persistentManager.GetTypeOfStoredObject(m_SceneFile, pathIDs[i]);
+        if (!type)
+            continue;
+        if (!IsAsset(*type))
+            sceneObjects.push_back(instanceIDs[i]);
+        if (IsPlainAssetType(*type))
+            others.push_back(instanceIDs[i]);
+    }
+    persistentManager.ExtractAwakeFromLoadQueueForIDs(sceneObjects.data(), sceneObjects.size(), m_LoadedObjects);
+    QueueRemainingObjects();
+}
+
+// --- On the main thread ---
+
+/// Once all is through, the scene waits for one more frame, so that the last assets don't awake together with it.
+bool LoadSceneOperation::IntegrateTimeSliced(float budgetMilliseconds)
+{
+    return PreloadObjectsOperation::IntegrateTimeSliced(budgetMilliseconds) &&
+           (!IsPerformed() || std::exchange(m_IsFinishedOnce, true));
+}
+
+void LoadSceneOperation::IntegrateMainThread()
+{
+    GetSceneManager().PushIntegratingScene(m_Scene);
+    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    if (m_Options.mode != kLoadSceneAdditive)
+    {
+        ReplaceLoadedScenes();
+        GetSceneManager().UnloadAllScenesForSingleLoad();
+    }
+    m_LoadedObjects.RegisterLoadedObjects();
+    AwakeScene();
+    if (m_Options.mode != kLoadSceneAdditive)
+        NotifySceneLoaded(m_Scene, m_Options.mode);
+    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+
+    GetSceneManager().FinishSceneIntegration(m_Scene, m_Options.mode);
+    if (m_Options.mode == kLoadSceneFirst)
+        RuntimeInitializeOnLoadManager::ExecuteInitializeOnLoad(kInitializeAfterFirstScene);
+    m_LoadedObjects.Clear();
+    SetProgress(1);
+}
+
+void LoadSceneOperation::AwakeScene()
+{
+    m_Scene.SetupLevelManagers(m_LoadedObjects);
+    if (m_Options.mode != kLoadSceneAdditive)
+        m_Scene.ApplyLevelManagersToContext();
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneAwake.Invoke(m_Scene.GetHandle(), m_LoadedObjects, m_Options.mode, m_Options.awakeFlag);
+    m_LoadedObjects.PersistentManagerAwakeFromLoad();
+    callbacks.sceneAwoken.Invoke(m_Scene.GetHandle(), m_LoadedObjects, m_Options.mode);
+}

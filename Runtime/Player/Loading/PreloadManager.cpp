@@ -1,0 +1,257 @@
+#include "Runtime/Player/Loading/PreloadManager.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/BootConfigParameter.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/Loading/PreloadManagerOperation.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+
+#include <algorithm>
+
+static BootConfigParameter<uint32_t> s_StackSize("preload-manager-thread-stack-size", 0);
+static BootConfigParameter<uint64_t> s_TempAllocatorSize("memorysetup-temp-allocator-size-preload-manager", 262144);
+static constexpr uint32_t kDefaultStackSize = 512 * 1024;
+static constexpr int32_t kHighPriority = 4;
+static constexpr float kWaitSliceMilliseconds = 16;
+
+static PreloadManager* s_PreloadManager;
+
+PreloadManager& GetPreloadManager()
+{
+    if (!s_PreloadManager)
+        s_PreloadManager = NewWithLabel<PreloadManager>(kMemManager);
+    return *s_PreloadManager;
+}
+
+void StopPreloadManagerIfExists()
+{
+    if (s_PreloadManager)
+        s_PreloadManager->Stop();
+}
+
+void DestroyPreloadManager()
+{
+    DeleteWithLabel(s_PreloadManager, kMemManager);
+    s_PreloadManager = nullptr;
+}
+
+PreloadManager::PreloadManager()
+{
+    m_Thread.SetName("Loading.PreloadManager");
+}
+
+void PreloadManager::AddToQueue(PreloadManagerOperation& operation)
+{
+    operation.Retain();
+    {
+        Mutex::AutoLock lock(m_QueueMutex);
+        m_PreloadQueue.push_back(&operation);
+    }
+    m_Queued.Signal();
+}
+
+bool PreloadManager::IsLoadingOrQueued() const
+{
+    Mutex::AutoLock lock(m_QueueMutex);
+    return !m_PreloadQueue.empty() || !m_IntegrationQueue.empty();
+}
+
+// --- The loading thread ---
+
+void PreloadManager::StartThread()
+{
+    {
+        Mutex::AutoLock lock(m_QueueMutex);
+        if (m_PreloadQueue.empty() || m_Thread.IsRunning())
+            return;
+    }
+    const uint32_t stackSize = s_StackSize.Get();
+    m_Thread.SetTempAllocatorSize(s_TempAllocatorSize.Get());
+    m_Thread.Run(&ThreadLoop, this, stackSize != 0 ? stackSize : kDefaultStackSize);
+}
+
+void* PreloadManager::ThreadLoop(void* userData)
+{
+    PreloadManager& self = *static_cast<PreloadManager*>(userData);
+    if (IsScriptingRuntimeRunning())
+        ScopedThreadAttach attach; // until the thread ends
+    for (;;)
+    {
+        self.m_Queued.WaitForSignal();
+        GlobalCallbacks::Get().preloadThreadTick.Invoke();
+        if (self.m_Thread.ShouldQuit())
+            return nullptr;
+        if (PreloadManagerOperation* operation = self.TakeNextOperation())
+            self.PerformOperation(*operation);
+    }
+}
+
+PreloadManagerOperation* PreloadManager::TakeNextOperation()
+{
+    Mutex::AutoLock lock(m_QueueMutex);
+    const auto next = std::ranges::max_element(m_PreloadQueue, {}, &PreloadManagerOperation::GetPriority);
+    if (next == m_PreloadQueue.end())
+        return nullptr;
+    PreloadManagerOperation* operation = *next;
+    m_PreloadQueue.erase(next);
+    m_IntegrationQueue.push_back(operation);
+    if (operation->TracksPendingIntegration())
+        ++m_PendingIntegrationCount;
+    return operation;
+}
+
+void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
+{
+    operation.m_StartTime = GetTimeSinceStartup();
+    if (!operation.MayPerformDuringPendingIntegration())
+        while (m_PendingIntegrationCount != 0)
+            m_NonePending.WaitForSignal();
+    operation.Perform();
+    operation.m_PerformTime = GetTimeSinceStartup() - operation.m_StartTime;
+
+    const bool mayContinue = operation.MayContinueBeforeIntegration(); // the operation may be gone right after this
+    operation.m_Status.store(PreloadManagerOperation::kPerformed, std::memory_order_release);
+    m_Performed.Signal();
+    if (!mayContinue)
+        m_Integrated.WaitForSignal();
+}
+
+// --- The main thread ---
+
+/// What the thread waits for when the operation's last part is through. Earlier when that part itself waits for
+/// loading: the thread would stand still for ever.
+void PreloadManager::LetThreadGoOn(Integration& integration)
+{
+    if (std::exchange(integration.threadMayGoOn, true))
+        return;
+    if (integration.operation.TracksPendingIntegration())
+    {
+        --m_PendingIntegrationCount;
+        m_NonePending.Signal();
+    }
+    if (!integration.operation.MayContinueBeforeIntegration())
+        m_Integrated.Signal();
+}
+
+/// True when an operation is through.
+bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
+{
+    if (mode != kStopping)
+        StartThread();
+
+    PreloadManagerOperation* operation;
+    {
+        Mutex::AutoLock lock(m_QueueMutex);
+        if (m_IntegrationQueue.empty())
+            return false;
+        operation = m_IntegrationQueue.front();
+    }
+    // Before the slice, which must see everything that Perform left.
+    const bool isPerformed = operation->m_Status.load(std::memory_order_acquire) == PreloadManagerOperation::kPerformed;
+
+    const double sliceStart = GetTimeSinceStartup();
+    const bool isFinished = operation->IntegrateTimeSliced(budgetMilliseconds);
+    operation->m_TimeSlicedTime += GetTimeSinceStartup() - sliceStart;
+    if (!isFinished || !isPerformed || (mode == kWithinFrame && !operation->GetAllowSceneActivation()))
+        return false;
+
+    {
+        Mutex::AutoLock lock(m_QueueMutex);
+        m_IntegrationQueue.erase(m_IntegrationQueue.begin());
+    }
+    const double start = GetTimeSinceStartup();
+    Integration integration = {*operation, m_Integrating};
+    m_Integrating = &integration;
+    operation->IntegrateMainThread();
+    m_Integrating = integration.outer;
+    LetThreadGoOn(integration);
+
+    const double end = GetTimeSinceStartup();
+    operation->ReportTimings({.perform = float(operation->m_PerformTime * 1000),
+                              .integrateMainThread = float((end - start) * 1000),
+                              .integrateTimeSliced = float(operation->m_TimeSlicedTime * 1000),
+                              .total = float((end - operation->m_StartTime) * 1000)});
+    operation->m_Status.store(PreloadManagerOperation::kDone, std::memory_order_release);
+    operation->InvokeCompletionEvent();
+    operation->Release();
+    return true;
+}
+
+bool PreloadManager::MustCompleteThisFrame() const
+{
+    Mutex::AutoLock lock(m_QueueMutex);
+    const auto mustComplete = [](const PreloadManagerOperation* operation)
+    { return operation->MustCompleteNextFrame(); };
+    return std::ranges::any_of(m_IntegrationQueue, mustComplete) || std::ranges::any_of(m_PreloadQueue, mustComplete);
+}
+
+/// By thread priority, in milliseconds.
+static float GetFrameBudget(int32_t priority)
+{
+    constexpr float kBudgets[] = {2, 4, 10, 4, 50};
+    return size_t(priority) < std::size(kBudgets) ? kBudgets[priority] : 4;
+}
+
+void PreloadManager::UpdatePreloading()
+{
+    if (MustCompleteThisFrame())
+    {
+        WaitForAllAsyncOperationsToComplete();
+        return;
+    }
+    const float budget = GetFrameBudget(GetThreadPriority());
+    const double start = GetTimeSinceStartup();
+    for (float left = budget; left > 0; left = budget - float((GetTimeSinceStartup() - start) * 1000))
+        if (!IntegrateStep(kWithinFrame, left))
+            break;
+    GlobalCallbacks::Get().loadingInProgress.Invoke(false);
+}
+
+void PreloadManager::WaitForAllAsyncOperationsToComplete()
+{
+    for (Integration* integration = m_Integrating; integration; integration = integration->outer)
+        LetThreadGoOn(*integration);
+
+    const int32_t priority = GetThreadPriority();
+    SetThreadPriority(kHighPriority);
+    double sliceStart = GetTimeSinceStartup();
+    while (IsLoadingOrQueued())
+    {
+        const bool isThrough = IntegrateStep(kWaiting, kWaitSliceMilliseconds);
+        if ((GetTimeSinceStartup() - sliceStart) * 1000 >= kWaitSliceMilliseconds)
+        {
+            GlobalCallbacks::Get().loadingInProgress.Invoke(IsLoadingOrQueued());
+            sliceStart = GetTimeSinceStartup();
+        }
+        if (!isThrough)
+            m_Performed.WaitForSignal(1);
+    }
+    SetThreadPriority(priority);
+}
+
+void PreloadManager::Stop()
+{
+    m_Thread.SignalQuit();
+    m_Queued.Signal();
+    const auto hasWork = [&]
+    {
+        Mutex::AutoLock lock(m_QueueMutex);
+        return !m_IntegrationQueue.empty();
+    };
+    while (m_Thread.IsRunning() || hasWork())
+        if (!IntegrateStep(kStopping, float(INT32_MAX)))
+            Thread::Sleep(0.001);
+    m_Thread.WaitForExit(true);
+    while (m_Queued.TryWaitForSignal())
+    {
+    }
+
+    Mutex::AutoLock lock(m_QueueMutex);
+    for (PreloadManagerOperation* operation : std::exchange(m_PreloadQueue, {}))
+    {
+        operation->ClearCompletionCallback();
+        operation->Release();
+    }
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Player/Loading/PreloadManagerOperation.h"
+#include "Runtime/Threads/ChainedRingBuffer.h"
+
+class Object;
+struct LoadProgress;
+
+/// Loads a list of objects. They awake a few at a time, the large assets while others are still being read.
+class PreloadObjectsOperation : public PreloadManagerOperation
+{
+public:
+    explicit PreloadObjectsOperation(MemLabelId label);
+
+    void Perform() override;
+    bool IntegrateTimeSliced(float budgetMilliseconds) override;
+    bool TracksPendingIntegration() const override { return true; }
+
+    dynamic_array<int32_t>& GetInstanceIDs() { return m_InstanceIDs; }
+    /// Objects may be read as they lie in their files.
+    void SetKeepOrder(bool keepOrder) { m_KeepOrder = keepOrder; }
+
+protected:
+    /// A progress that goes up to 0.9, and passes large assets on.
+    void SetUpProgress(LoadProgress& progress, size_t objectCount);
+    /// What has been read and not been passed on.
+    void QueueRemainingObjects();
+
+private:
+    void QueueForIntegration(int32_t instanceID);
+
+    dynamic_array<int32_t> m_InstanceIDs;
+    bool m_KeepOrder = true;
+    ChainedRingBuffer m_IntegrationQueue; // instance IDs, from the loading thread to the main thread
+};

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+#include "Runtime/Player/Loading/PreloadObjectsOperation.h"
+
+/// Loads the assets at a path of the ResourceManager, and all that they need.
+class ResourceRequestOperation final : public PreloadObjectsOperation
+{
+public:
+    using PreloadObjectsOperation::PreloadObjectsOperation;
+};
+
+/// Of all paths, when it is empty. Queued already; the caller releases it.
+ResourceRequestOperation* CreateResourceRequest(const core::string& path);

@@ -1,0 +1,68 @@
+#include "Runtime/Player/Loading/SceneReplacement.h"
+
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/Loading/LoadSceneOperation.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
+
+bool IsPlainAssetType(const NativeTypeRecord& type)
+{
+    return !type.IsDerivedFrom(GameObject::GetClassType()) && !type.IsDerivedFrom(Component::GetClassType()) &&
+           !type.IsDerivedFrom(LevelGameManager::GetClassType());
+}
+
+void ReplaceLoadedScenes()
+{
+    // For as long as the others are destroyed, these carry the mark that spares them.
+    core::hash_set<int32_t> kept;
+    GetSceneManager().CollectDontDestroyOnLoadObjects(kept);
+    dynamic_array<int32_t> marked(kMemTempAlloc);
+    for (const int32_t instanceID : kept)
+        if (Object* object = Object::FindLoaded(instanceID); object && !object->HasHideFlag(kHideFlagSurvivesScenes))
+        {
+            object->Object::SetHideFlags(object->GetHideFlags() | kHideFlagSurvivesScenes);
+            marked.push_back(instanceID);
+        }
+
+    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    DestroySceneRootObjects();
+
+    for (const int32_t instanceID : marked)
+        if (Object* object = Object::FindLoaded(instanceID))
+            object->Object::SetHideFlags(object->GetHideFlags() & ~kHideFlagSurvivesScenes);
+    if (InputManager* input = GetInputManagerPtr())
+        input->ResetInputAxes();
+}
+
+// Provisional: temporary textures, renderers, lights and physics don't hear of the new scene.
+static void CleanUpAfterLoad()
+{
+    GlobalCallbacks::Get().sceneLoadCleanup.Invoke();
+    if (GfxDevice* device = GetUncheckedGfxDevice())
+        device->InvalidateState();
+    if (IsScriptingRuntimeRunning())
+        scripting_gc_collect(0);
+    GetDelayedCallManager().Update(kAfterSceneLoad);
+    if (QualitySettings* quality = GetQualitySettingsPtr())
+        quality->ApplySettings();
+}
+
+void NotifySceneLoaded(RuntimeScene& scene, LoadSceneMode mode)
+{
+    CleanUpAfterLoad();
+    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    if (mode != kLoadSceneFirst)
+        BroadcastMessageToAllGameObjects(kOnLevelWasLoaded, MessageArgument(scene.GetBuildIndex()));
+    GlobalCallbacks::Get().sceneLoaded.Invoke(scene);
+    GetTimeManager().DidLoadLevel();
+}

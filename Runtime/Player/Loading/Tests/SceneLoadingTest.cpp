@@ -1,0 +1,103 @@
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/Loading/LoadSceneOperation.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameObjectSystem.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+std::string s_Trace;
+
+void NoteActive(RuntimeScene*, RuntimeScene* scene)
+{
+    s_Trace += "active:" + std::string(scene->GetName()) + " ";
+}
+void NoteUnloaded(int32_t handle)
+{
+    s_Trace += "unloaded:" + std::string(GetSceneManager().GetSceneByHandle(handle)->GetName()) + " ";
+}
+
+struct SceneLoadingTest : testing::Test, GameObjectSystem
+{
+    SceneLoadingTest()
+    {
+        BuildSettings* settings = MakeObject<BuildSettings>();
+        settings->scenes = {"Assets/Menu.quarn", "Assets/Levels/Forest.quarn", "Assets/Levels/Cave.quarn"};
+        settings->AwakeFromLoad(kAwakeFromFile);
+        SetManagerPtrInContext(kBuildSettings, settings);
+        folder.Write("globalgamemanagers.assets", GameData::BytesWithPreloadData({}));
+        int index = 0;
+        for (const char* name : {"menu", "forest", "cave"})
+        {
+            GameData::SerializedFile scene;
+            GameData::AddGameObject(scene, name);
+            folder.Write("level" + std::to_string(index), scene.Bytes());
+            folder.Write("sharedassets" + std::to_string(index++) + ".assets", GameData::BytesWithPreloadData({}));
+        }
+        GetSceneManager().CreateStartupScene();
+        GlobalCallbacks::Get().activeSceneChanged.Register(&NoteActive);
+        GlobalCallbacks::Get().sceneUnloaded.Register(&NoteUnloaded);
+        s_Trace.clear();
+    }
+    ~SceneLoadingTest()
+    {
+        GlobalCallbacks::Get().activeSceneChanged.Unregister(&NoteActive);
+        GlobalCallbacks::Get().sceneUnloaded.Unregister(&NoteUnloaded);
+        DestroyPreloadManager();
+    }
+
+    static void Load(const char* name, LoadSceneMode mode)
+    {
+        LoadSceneOperation* operation = GetSceneManager().LoadSceneAsyncByNameOrIndex(name, -1, {.loadMode = mode});
+        ASSERT_TRUE(operation);
+        GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+        EXPECT_TRUE(operation->IsDone());
+        operation->Release();
+    }
+    static std::string GetScenes()
+    {
+        std::string scenes;
+        for (uint32_t i = 0; i < GetSceneManager().GetSceneCount(); ++i)
+            scenes += std::string(GetSceneManager().GetSceneAt(i)->GetName()) + " ";
+        return scenes;
+    }
+    static std::string TakeTrace() { return std::exchange(s_Trace, ""); }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(SceneLoadingTest, ScenesReplaceEachOtherOrJoin)
+{
+    Load("Menu", kLoadSceneSingle);
+    EXPECT_EQ(GetScenes(), "Menu ");
+    EXPECT_EQ(TakeTrace(), "unloaded: active:Menu ");
+    EXPECT_TRUE(FindGameObject("menu").IsActive());
+
+    Load("Levels/Forest", kLoadSceneAdditive);
+    EXPECT_EQ(GetScenes(), "Menu Forest ");
+    EXPECT_TRUE(GetSceneManager().DontDestroyOnLoad(FindGameObject("forest")));
+    Load("cave", kLoadSceneSingle);
+    EXPECT_EQ(GetScenes(), "Cave ");
+    EXPECT_EQ(TakeTrace(), "unloaded:Menu unloaded:Forest active:Cave ");
+    EXPECT_TRUE(FindGameObject("forest").IsActive());
+    EXPECT_ANY_THROW(FindGameObject("menu"));
+
+    Load("Menu", kLoadSceneAdditive);
+    EXPECT_TRUE(GetSceneManager().UnloadScene(GetSceneManager().GetActiveScene()));
+    EXPECT_EQ(TakeTrace(), "active:Menu unloaded:Cave ");
+    EXPECT_ANY_THROW(FindGameObject("cave"));
+    EXPECT_FALSE(GetSceneManager().UnloadScene(GetSceneManager().GetActiveScene()));
+
+    EXPECT_FALSE(GetSceneManager().LoadSceneAsyncByNameOrIndex("", 3, {}));
+    EXPECT_NE(log.GetText().find("Unloading the last loaded scene Assets/Menu.quarn(build index: 0)"),
+              std::string::npos);
+    EXPECT_NE(log.GetText().find("Scene with build index: 3 couldn't be loaded"), std::string::npos);
+}

@@ -1,0 +1,350 @@
+#include "Runtime/Player/UnusedAssets.h"
+
+#include "Runtime/BaseClasses/AssetReference.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/BaseClasses/WeakReferencesAttribute.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/GameCode/BatchDelete.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Serialize/PPtrRemapTransfer.h"
+#include "Runtime/Transform/Transform.h"
+#include "Stavlex/Memory.h"
+
+#include <algorithm>
+#include <atomic>
+
+static const TypeAttributeSet s_WeakReferenceTypes(WeakReferencesAttribute::GetKind());
+static Mutex s_CollectionMutex;
+static Mutex s_RootMutex; // guards s_Roots
+static core::hash_set<int32_t> s_Roots(kMemUtility);
+static CallbackArray<dynamic_array<int32_t>&> s_RootCallbacks;
+
+Mutex& GetAssetGCMutex()
+{
+    return s_CollectionMutex;
+}
+
+CallbackArray<dynamic_array<int32_t>&>& GetGCRootCallbacks()
+{
+    return s_RootCallbacks;
+}
+
+void AddAssetGCRoot(int32_t instanceID)
+{
+    Mutex::AutoLock lock(s_RootMutex);
+    s_Roots.insert(instanceID);
+}
+
+void RemoveAssetGCRoot(int32_t instanceID)
+{
+    Mutex::AutoLock lock(s_RootMutex);
+    s_Roots.erase(instanceID);
+}
+
+namespace
+{
+/// One collection: finds out which objects are live, starting from those that nobody may take away.
+///
+/// Native references are followed in waves, each on all job workers. Scripts are asked in between: which native objects
+/// do the script objects of all live ones reach? While the scripting runtime answers, its threads stand still, with who
+/// knows which locks held, so nothing is allocated. The last answer is that there are no others.
+class AssetMarker : InstanceIDRemapper
+{
+public:
+    void FindObjects();
+    void MarkRoots();
+    void MarkAll();
+    void CollectUnused(dynamic_array<int32_t>& instanceIDs) const;
+
+    size_t GetObjectCount() const { return m_Objects.size(); }
+
+private:
+    enum Role
+    {
+        kUnusedUnlessReached,
+        kRoot,
+        kUntouched, ///< neither destroyed nor followed: scenes own it
+    };
+    static Role GetRole(Object& object);
+
+    /// True for the first who reaches the object.
+    bool Mark(int32_t instanceID, uint32_t& index)
+    {
+        const auto found = m_Indices.find(instanceID);
+        if (found == m_Indices.end())
+            return false;
+        index = found->second;
+        return !std::atomic_ref(m_IsLive[index]).exchange(1, std::memory_order_relaxed);
+    }
+    void MarkRoot(int32_t instanceID)
+    {
+        uint32_t index;
+        if (Mark(instanceID, index))
+            m_Wave.push_back(index);
+    }
+
+    void FollowNativeReferences();
+    void FollowReferences(uint32_t begin, uint32_t end);
+    bool FollowScriptReferences();
+    int32_t Remap(int32_t instanceID, uint32_t) override; // on a job worker
+
+    static constexpr uint32_t kObjectsPerJob = 64;
+
+    dynamic_array<Object*> m_Objects{kMemUtility};
+    dynamic_array<uint8_t> m_IsLive{kMemUtility}; // by the same index
+    core::hash_map<int32_t, uint32_t> m_Indices{kMemUtility};
+    dynamic_array<uint32_t> m_Wave{kMemUtility}; // live, and to be followed next
+    dynamic_array<uint32_t> m_NextWave{kMemUtility};
+    std::atomic<uint32_t> m_NextWaveSize{0};
+};
+
+void AssetMarker::FindObjects()
+{
+    dynamic_array<Object*> all(kMemTempAlloc);
+    Object::FindObjectsOfType(Object::GetClassType(), all, false);
+    m_Objects.reserve(all.size());
+    m_Indices.reserve(all.size());
+    for (Object* object : all)
+    {
+        const Role role = GetRole(*object);
+        if (role == kUntouched)
+            continue;
+        const uint32_t index = uint32_t(m_Objects.size());
+        m_Objects.push_back(object);
+        m_IsLive.push_back(role == kRoot);
+        m_Indices.insert(object->GetInstanceID(), index);
+        if (role == kRoot)
+            m_Wave.push_back(index);
+    }
+    m_NextWave.resize_uninitialized(m_Objects.size()); // each object is reached first once
+}
+
+AssetMarker::Role AssetMarker::GetRole(Object& object)
+{
+    const AssetBundleModuleInterface* bundles = GetAssetBundleModuleInterface();
+    if (bundles && bundles->IsAssetBundle(object.GetType()))
+        return kUntouched;
+    if (object.HasHideFlag(kHideFlagDontUnload))
+        return kRoot;
+    if (object.IsPersistent())
+        return kUnusedUnlessReached;
+    if (object.Is<GameObject>() || object.Is<Transform>())
+        return kUntouched;
+    const Component* component = dynamic_object_cast<Component>(&object);
+    if (!component || (component->Is<MonoBehaviour>() && !component->GetGameObjectPtr()))
+        return kUnusedUnlessReached;
+    return component->GetGameObjectPtr() && component->GetGameObject().IsPersistent() ? kUnusedUnlessReached : kRoot;
+}
+
+void AssetMarker::MarkRoots()
+{
+    dynamic_array<int32_t> roots(kMemTempAlloc);
+    for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
+        if (const Object* manager = GetManagerFromContext(ManagerSlot(slot)))
+            roots.push_back(manager->GetInstanceID());
+    GetSceneManager().CollectLevelManagers(roots);
+    for (const auto& [instanceID, count] : AssetReferenceStorage::Get().GetCounts())
+        roots.push_back(instanceID);
+    {
+        Mutex::AutoLock lock(s_RootMutex);
+        for (const int32_t instanceID : s_Roots)
+            roots.push_back(instanceID);
+    }
+    s_RootCallbacks.Invoke(roots);
+    for (const int32_t instanceID : roots)
+        MarkRoot(instanceID);
+}
+
+void AssetMarker::MarkAll()
+{
+    do
+        FollowNativeReferences();
+    while (FollowScriptReferences());
+}
+
+void AssetMarker::FollowNativeReferences()
+{
+    while (!m_Wave.empty())
+    {
+        m_NextWaveSize = 0;
+        const uint32_t jobCount = uint32_t((m_Wave.size() + kObjectsPerJob - 1) / kObjectsPerJob);
+        if (jobCount == 1)
+        {
+            FollowReferences(0, uint32_t(m_Wave.size()));
+        }
+        else
+        {
+            JobFence fence;
+            ScheduleJobForEach(
+                fence,
+                [](void* self, uint32_t job)
+                {
+                    auto& marker = *static_cast<AssetMarker*>(self);
+                    marker.FollowReferences(job * kObjectsPerJob, std::min<uint32_t>((job + 1) * kObjectsPerJob,
+                                                                                     uint32_t(marker.m_Wave.size())));
+                },
+                this, jobCount);
+            SyncFence(fence);
+        }
+        m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
+    }
+}
+
+void AssetMarker::FollowReferences(uint32_t begin, uint32_t end)
+{
+    PPtrRemapTransfer transfer(0, *this, false);
+    for (uint32_t i = begin; i < end; ++i)
+    {
+        Object& object = *m_Objects[m_Wave[i]];
+        if (s_WeakReferenceTypes.Contains(object.GetRuntimeTypeIndex()))
+            continue;
+        if (MonoBehaviour* behaviour = dynamic_object_cast<MonoBehaviour>(&object))
+        {
+            Remap(behaviour->GetScriptHost().GetScriptID(), 0);
+            behaviour->Behaviour::VirtualTransferRemapPPtrs(transfer); // its script's fields come later
+        }
+        else
+        {
+            object.VirtualTransferRemapPPtrs(transfer);
+        }
+    }
+}
+
+int32_t AssetMarker::Remap(int32_t instanceID, uint32_t)
+{
+    uint32_t index;
+    if (Mark(instanceID, index))
+        m_NextWave[m_NextWaveSize.fetch_add(1, std::memory_order_relaxed)] = index;
+    return instanceID;
+}
+
+/// Straight from the system: see above.
+void* ReallocatePages(void* block, size_t size, void*)
+{
+    struct alignas(16) Header
+    {
+        Stavlex_PageAllocation pages;
+        size_t size;
+    };
+    Stavlex_PageSizeInfo info;
+    Stavlex_Memory_GetPageSizeInfo(&info);
+    const uint64_t pageSize = info.defaultPageSize;
+    Header* old = block ? static_cast<Header*>(block) - 1 : nullptr;
+    Header* header = nullptr;
+    Stavlex_ErrorState error = {};
+    if (size != 0)
+    {
+        const uint64_t pageCount = (size + sizeof(Header) + pageSize - 1) / pageSize;
+        const Stavlex_PageAllocation pages =
+            Stavlex_Memory_AllocatePages(pageSize, pageCount, 1, kStavlex_PageState_ReadWrite, &error);
+        header = static_cast<Header*>(pages.address);
+        *header = {pages, size};
+        if (old)
+            __builtin_memcpy(header + 1, block, std::min(size, old->size));
+    }
+    if (old)
+        Stavlex_Memory_ReleasePages(old->pages, &error);
+    return header ? header + 1 : nullptr;
+}
+
+/// True when scripts reach further native objects.
+bool AssetMarker::FollowScriptReferences()
+{
+    if (!IsScriptingRuntimeRunning())
+        return false;
+
+    dynamic_array<ScriptingObjectPtr> roots(kMemTempAlloc);
+    for (size_t i = 0; i < m_Objects.size(); ++i)
+        if (MonoBehaviour* behaviour = m_IsLive[i] ? dynamic_object_cast<MonoBehaviour>(m_Objects[i]) : nullptr)
+        {
+            if (const ScriptingObjectPtr instance = behaviour->GetScriptHost().GetInstance())
+                roots.push_back(instance);
+            for (const Coroutine& coroutine : behaviour->GetCoroutines())
+                roots.push_back(coroutine.GetEnumerator());
+        }
+
+    m_NextWaveSize = 0;
+    const auto markReached = [](ScriptingObjectPtr* objects, int count, void* self)
+    {
+        for (int i = 0; i < count; ++i)
+            if (const Object* object = GetCachedPtrFromScriptingWrapper(objects[i]))
+                static_cast<AssetMarker*>(self)->Remap(object->GetInstanceID(), 0);
+    };
+    void* state = scripting_quarn_liveness_allocate_struct(GetCoreScriptingClasses().Object, uint32_t(m_Objects.size()),
+                                                           markReached, this, &ReallocatePages);
+    scripting_stop_gc_world();
+    for (const ScriptingObjectPtr root : roots)
+        scripting_quarn_liveness_calculation_from_root(root, state);
+    scripting_quarn_liveness_calculation_from_statics(state);
+    scripting_quarn_liveness_finalize(state);
+    scripting_start_gc_world();
+    scripting_quarn_liveness_free_struct(state);
+
+    m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
+    return !m_Wave.empty();
+}
+
+void AssetMarker::CollectUnused(dynamic_array<int32_t>& instanceIDs) const
+{
+    for (size_t i = 0; i < m_Objects.size(); ++i)
+        if (!m_IsLive[i])
+            instanceIDs.push_back(m_Objects[i]->GetInstanceID());
+}
+
+/// Scripts of assets hear of their end, and may destroy others.
+void DeleteUnused(const dynamic_array<int32_t>& instanceIDs)
+{
+    for (const int32_t instanceID : instanceIDs)
+        if (MonoBehaviour* asset = dynamic_object_cast<MonoBehaviour>(Object::FindLoaded(instanceID)))
+            asset->WillDestroyComponent();
+    DeleteObjectsByInstanceID(instanceIDs.data(), instanceIDs.size());
+}
+
+size_t CountObjects()
+{
+    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+    Object::FindAllDerivedObjectIDs(Object::GetClassType(), instanceIDs, false);
+    return instanceIDs.size();
+}
+} // namespace
+
+void UnloadUnusedAssets()
+{
+    Mutex::AutoLock lock(s_CollectionMutex);
+    const size_t countBefore = CountObjects();
+    double times[5] = {GetTimeSinceStartup()};
+    AssetMarker marker;
+    marker.FindObjects();
+    times[1] = GetTimeSinceStartup();
+    marker.MarkRoots();
+    times[2] = GetTimeSinceStartup();
+    marker.MarkAll();
+    times[3] = GetTimeSinceStartup();
+    if (CountObjects() != countBefore)
+        LogError(
+            "UnloadUnusedAssets incorrect caused some assets to load. This can easily cause deadlocks or crashes.");
+
+    dynamic_array<int32_t> unused(kMemDynamicArray);
+    marker.CollectUnused(unused);
+    DeleteUnused(unused);
+    times[4] = GetTimeSinceStartup();
+
+    const size_t countNow = CountObjects();
+    PrintfConsole("Unloading %d unused Assets to reduce memory usage. Loaded Objects now: %d.\n",
+                  int(countBefore - countNow), int(countNow));
+    const auto milliseconds = [&](int begin, int end) { return (times[end] - times[begin]) * 1000; };
+    PrintfConsole("Total: %f ms (FindLiveObjects: %f ms CreateObjectMapping: %f ms MarkObjects: %f ms  DeleteObjects: "
+                  "%f ms)\n\n",
+                  milliseconds(0, 4), milliseconds(0, 1), milliseconds(1, 2), milliseconds(2, 3), milliseconds(3, 4));
+}
