@@ -20,6 +20,7 @@
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -108,8 +109,9 @@ void BindLifeCycle()
     BindInternalCall<&IsBatchmode>("QuarnEngine.Application::get_isBatchMode");
     BindInternalCall<&IsRunningTests>("QuarnEngine.Application::get_isTestRun");
     BindInternalCall<&IsInteractiveSession>("QuarnEngine.Application::get_isHumanControllingUs");
-    BindInternalCall("QuarnEngine.Application::get_runInBackground",
-                     [] { return GetPlayerSettingsPtr() && GetPlayerSettings().runInBackground; });
+    BindInternalCall<&IsApplicationFocused>("QuarnEngine.Application::get_isFocused");
+    BindInternalCall<&GetRunInBackground>("QuarnEngine.Application::get_runInBackground");
+    BindInternalCall<&SetRunInBackground>("QuarnEngine.Application::set_runInBackground");
     BindInternalCall("QuarnEngine.Application::HasUserAuthorization", [](int32_t mode) { return true; });
     BindInternalCall("QuarnEngine.Application::HasARGV",
                      [](const core::string& name) { return HasCommandLineArgument(name); });

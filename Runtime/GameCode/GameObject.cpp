@@ -315,15 +315,3 @@ void GameObject::RecomputeSupportedMessages()
     for (const ComponentPair& pair : m_Components)
         pair.component->SupportedMessagesDidChange(messages);
 }
-
-void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument)
-{
-    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
-    Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), instanceIDs, false);
-    for (const int32_t instanceID : instanceIDs) // a receiver may destroy others
-    {
-        auto* gameObject = static_cast<GameObject*>(Object::FindLoaded(instanceID));
-        if (gameObject && gameObject->IsActive())
-            gameObject->SendMessage(message, argument);
-    }
-}

@@ -187,6 +187,3 @@ void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageA
 
 /// To a component or any other object, when its class answers the message.
 void SendMessageToObject(Object& object, const MessageIdentifier& message, MessageArgument argument);
-
-/// To every game object that is active in its hierarchy.
-void BroadcastMessageToAllGameObjects(const MessageIdentifier& message, MessageArgument argument);

@@ -4,9 +4,15 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/InitializeEngine.h"
+#include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
 
 namespace
 {
@@ -32,6 +38,21 @@ void DestroyRootGameObjects(bool evenThoseThatSurviveScenes)
                       if (isRoot && isMeant && !object.IsPersistent())
                           DestroyObjectImmediate(&object);
                   });
+}
+
+/// Of scriptable objects, above all: they learn that they end.
+void EndScripts()
+{
+    dynamic_array<Object*> scripts(kMemTempAlloc);
+    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), scripts, false);
+    std::vector<std::pair<int32_t, int32_t>> order; // by execution order; then the ID
+    for (Object* script : scripts)
+        order.emplace_back(AwakeOrderTable::GetExecutionOrder(*script), script->GetInstanceID());
+    std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    for (const auto& [executionOrder, instanceID] : order) // a script may destroy others
+        if (auto* script = static_cast<MonoBehaviour*>(Object::FindLoaded(instanceID));
+            script && !script->IsDestroying())
+            script->WillDestroyComponent();
 }
 
 template <class Test>
@@ -66,7 +87,7 @@ void CleanupAllObjects()
     callbacks.objectsTeardown.Invoke();
     DestroyRootGameObjects(false);
     DestroyRootGameObjects(true);
-    // Provisional: script components that are left must part with their scripts here, in execution order.
+    EndScripts();
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
         DestroyObjects([](const Object& object)

@@ -11,6 +11,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/InitializeEngine.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -42,7 +43,8 @@ bool ConfirmPlayerQuit(bool force)
     ScriptingInvocation(isFinal ? classes.Application_Internal_ApplicationQuit
                                 : classes.Application_Internal_ApplicationUnload)
         .InvokeChecked();
-    // Provisional: the audio module must hear of it, the screen manager free the cursor, and the preload manager stop.
+    // Provisional: the audio module must hear of it, and the screen manager free the cursor.
+    StopPreloadManagerIfExists();
     GlobalCallbacks::Get().quitConfirmed.Invoke();
     GetSceneManager().CancelPendingSceneLoads();
     return true;
@@ -58,6 +60,7 @@ bool PlayerCleanup(bool force)
     }
     GlobalCallbacks::Get().playerCleanup.Invoke();
     ShutdownPlayerLoop();
+    DestroyPreloadManager();
     PlayerPrefs::Sync();
     CleanupEngine();
     CleanupPersistentManager();

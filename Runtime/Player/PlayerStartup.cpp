@@ -8,10 +8,16 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/DebuggerWait.h"
 #include "Runtime/Player/GlobalManagers.h"
 #include "Runtime/Player/InitializeEngine.h"
+#include "Runtime/Player/Loading/LoadSceneOperation.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -84,9 +90,33 @@ AsyncOperation* PlayerStartFirstScene(bool async)
     return PlayerLoadFirstScene(async);
 }
 
+/// The build has no scene: scripts choose one.
+static AsyncOperation* LetScriptsLoadFirstScene(bool async)
+{
+    ScriptingInvocation invocation(GetCoreScriptingClasses().SceneManager_LoadFirstScene_Internal);
+    invocation.AddBoolean(async);
+    const ScriptingObjectPtr wrapper = invocation.InvokeChecked();
+    if (!async)
+        return nullptr;
+    AsyncOperation* operation = wrapper ? GetScriptingObjectData<AsyncOperation*>(wrapper) : nullptr;
+    if (operation)
+        operation->Retain();
+    else
+        LogError("First scene is required to be loaded asynchronously, but no AsyncOperation was returned.");
+    return operation;
+}
+
 AsyncOperation* PlayerLoadFirstScene(bool async)
 {
     GetTimeManager().ResetTime(true);
-    // Provisional: scenes cannot be loaded yet.
+    core::string path;
+    if (!GetBuildSettings().GetFirstScenePath(path))
+        return LetScriptsLoadFirstScene(async);
+
+    const SceneBuildLocation location = {path, "level0", "sharedassets0.assets", 0};
+    const SceneLoadParameters parameters = {.loadMode = kLoadSceneFirst};
+    if (async)
+        return GetSceneManager().LoadScene(location, parameters);
+    GetSceneManager().LoadSceneImmediate(location, parameters);
     return nullptr;
 }

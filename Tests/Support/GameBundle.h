@@ -6,9 +6,9 @@
 /// A finished game that a test starts as a process of its own, with a home folder of its own:
 ///
 ///     GameBundle game;
-///     game.data.initializeOnLoadCalls = {{"Game.dll", "Game", "Quitter", "Quit"}};
-///     EXPECT_EQ(game.Play("-batchmode -logfile -"), 7);
-///     EXPECT_THAT(game.output, HasSubstr("Initialize engine"));
+///     game.data.Remove("PlayerSettings");
+///     EXPECT_EQ(game.Play("-force-glcore"), 1);
+///     EXPECT_THAT(game.output, HasSubstr("Failed to load"));
 struct GameBundle
 {
     /// Scripts: a library that engine_scripts() has built. The test's target depends on it, and on the Launcher.

@@ -10,20 +10,34 @@ struct PlayerMainTest : testing::Test, GameBundle
 {
     PlayerMainTest() : GameBundle(TEST_BUILD_FOLDER "/PlayerTestScripts/GameAssembly.dylib") {}
 
-    void Call(const char* method)
-    {
-        data.initializeOnLoadCalls.push_back({"Game.dll", "Game", "Lifecycle", method, 3});
-    }
+    void Call(const char* method) { data.initializeOnLoadCalls.push_back({"Game.dll", "Game", "Startup", method, 3}); }
 };
 } // namespace
 
-TEST_F(PlayerMainTest, RunsAGameUntilScriptsQuit)
+TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
 {
     Call("Report");
-    Call("QuitWith7");
-    EXPECT_EQ(Play(), 7) << output;
+    const GameData::ObjectRef script = data.AddScript("Witness", "Game");
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
+
+    EXPECT_EQ(Play(), 2) << output;
     EXPECT_THAT(output, HasSubstr("Initialize engine version: "));
-    EXPECT_THAT(output, HasSubstr("script runs\n"));
+    const size_t begin = output.find("Awake");
+    ASSERT_NE(begin, std::string::npos) << output;
+    EXPECT_LT(output.find("before the first scene"), begin);
+    EXPECT_EQ(output.substr(begin), "Awake\n"
+                                    "OnApplicationPause 0\n"
+                                    "OnApplicationFocus 1\n"
+                                    "Start\n"
+                                    "Update 1\n"
+                                    "may not quit\n"
+                                    "OnApplicationQuit\n"
+                                    "Update 2\n"
+                                    "may quit\n"
+                                    "OnApplicationQuit\n"
+                                    "OnDisable\n"
+                                    "OnDestroy\n");
 }
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)

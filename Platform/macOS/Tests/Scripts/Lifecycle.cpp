@@ -2,19 +2,61 @@
 
 #include <cstdio>
 
-// Static methods that tests have called while the player starts.
+// What happens to scripts while the player starts and ends: they say it on standard output.
 
 using namespace QuarnEngine;
 
 namespace
 {
-struct Lifecycle
+bool s_MayQuit = true;
+
+/// A static method that the player calls while it starts.
+struct Startup
 {
-    static void Report() { puts("script runs"); }
-    static void QuitWith7() { Application::Quit(7); }
+    static void Report() { puts("before the first scene"); }
 };
 
-const auto s_Lifecycle = Class<Lifecycle>("Game.Lifecycle")
-                             .StaticMethod("Report", &Lifecycle::Report)
-                             .StaticMethod("QuitWith7", &Lifecycle::QuitWith7);
+/// Lives in the first scene.
+struct Witness : MonoBehaviour
+{
+    void Awake() { puts("Awake"); }
+    void Start() { puts("Start"); }
+    void Update()
+    {
+        printf("Update %d\n", ++m_Frame);
+        s_MayQuit = m_Frame > 1;
+        Application::Quit(m_Frame);
+    }
+    void OnApplicationPause(bool paused) { printf("OnApplicationPause %d\n", paused); }
+    void OnApplicationFocus(bool focused) { printf("OnApplicationFocus %d\n", focused); }
+    void OnApplicationQuit() { puts("OnApplicationQuit"); }
+    void OnDisable() { puts("OnDisable"); }
+    void OnDestroy() { puts("OnDestroy"); }
+
+private:
+    int m_Frame = 0;
+};
+
+struct Declarations
+{
+    Declarations()
+    {
+        Application::SetQuitCheck(
+            []
+            {
+                puts(s_MayQuit ? "may quit" : "may not quit");
+                return s_MayQuit;
+            });
+        Class<Startup>("Game.Startup").StaticMethod("Report", &Startup::Report);
+        Class<Witness, MonoBehaviour>("Game.Witness")
+            .Method("Awake", &Witness::Awake)
+            .Method("Start", &Witness::Start)
+            .Method("Update", &Witness::Update)
+            .Method("OnApplicationPause", &Witness::OnApplicationPause)
+            .Method("OnApplicationFocus", &Witness::OnApplicationFocus)
+            .Method("OnApplicationQuit", &Witness::OnApplicationQuit)
+            .Method("OnDisable", &Witness::OnDisable)
+            .Method("OnDestroy", &Witness::OnDestroy);
+    }
+} s_Declarations;
 } // namespace
