@@ -620,6 +620,18 @@ std::string Application::GetCompanyName()
     return s_Call()->Utf8();
 }
 
+std::string Application::GetVersion()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Application::get_version");
+    return s_Call()->Utf8();
+}
+
+std::string Application::GetPersistentDataPath()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Application::get_persistentDataPath");
+    return s_Call()->Utf8();
+}
+
 std::string Application::GetStreamingAssetsPath()
 {
     static InternalCall<String*()> s_Call("QuarnEngine.Application::get_streamingAssetsPath");

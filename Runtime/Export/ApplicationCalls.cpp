@@ -1,13 +1,16 @@
+#include "Host/OpenExternally.h"
+#include "Platform/macOS/ApplicationInfo.h"
+#include "Platform/macOS/SystemLanguage.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/PathName.h"
 #include "Runtime/Core/VersionNumber.h"
 #include "Runtime/Export/AsyncOperationWrapper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Files/ApplicationPaths.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Logging/LogFile.h"
 #include "Runtime/Logging/LogType.h"
@@ -17,13 +20,14 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/AsyncOperation.h"
-#include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <cctype>
 
 namespace
 {
@@ -118,10 +122,27 @@ void BindLifeCycle()
     BindInternalCall<&GetCommandLineArgumentValue>("QuarnEngine.Application::GetValueForARGV");
 }
 
+/// Only what names its scheme is an address; anything else would open a file.
+void OpenURL(const core::string& url)
+{
+    size_t length = 0;
+    while (length < url.size() && (isalnum(static_cast<unsigned char>(url[length])) ||
+                                   core::string_ref("+-.").find(url[length]) != core::string_ref::npos))
+        ++length;
+    if (length > 0 && length < url.size() && url[length] == ':')
+        Host::OpenExternally(url.c_str());
+}
+
 void BindIdentity()
 {
-    BindInternalCall("QuarnEngine.Application::get_streamingAssetsPath",
-                     [] { return AppendPathName(GetDataFolder(), "StreamingAssets"); });
+    BindInternalCall<&GetAppDataPath>("QuarnEngine.Application::get_dataPath");
+    BindInternalCall<&GetStreamingAssetsPath>("QuarnEngine.Application::get_streamingAssetsPath");
+    BindInternalCall<&GetPersistentDataPath>("QuarnEngine.Application::get_persistentDataPath");
+    BindInternalCall<&GetTemporaryCachePath>("QuarnEngine.Application::get_temporaryCachePath");
+    BindInternalCall<&GetApplicationVersion>("QuarnEngine.Application::get_version");
+    BindInternalCall<&GetBundleIdentifier>("QuarnEngine.Application::get_identifier");
+    BindInternalCall<&GetSandboxType>("QuarnEngine.Application::get_sandboxType");
+    BindInternalCall<&GetSystemLanguage>("QuarnEngine.Application::get_systemLanguage");
     BindInternalCall<&GetLogFilePath>("QuarnEngine.Application::get_consoleLogPath");
     BindInternalCall("QuarnEngine.Application::get_absoluteURL", [] { return GetPlayerSettings().absoluteURL; });
     BindInternalCall("QuarnEngine.Application::get_productName", [] { return GetPlayerSettings().productName; });
@@ -143,7 +164,11 @@ void BindIdentity()
                      [] { return StringArrayToScripting(GetBuildSettings().buildTags); });
     BindInternalCall<&SetBuildTags>("QuarnEngine.Application::SetBuildTags");
 
-    // What this player answers on every machine.
+    BindInternalCall<&OpenURL>("QuarnEngine.Application::OpenURL");
+
+    // What this player answers on every machine. It knows no advertising identifier, and never calls back with one.
+    BindInternalCall("QuarnEngine.Application::RequestAdvertisingIdentifierAsync",
+                     [](ScriptingObjectPtr callback) { return false; });
     BindInternalCall("QuarnEngine.Application::get_platform", [] { return 1; });
     BindInternalCall("QuarnEngine.Application::get_installerName", [] { return ""; });
     BindInternalCall("QuarnEngine.Application::get_installMode", [] { return 0; });

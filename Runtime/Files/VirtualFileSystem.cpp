@@ -2,7 +2,10 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/PathName.h"
+#include "Runtime/Files/Archives/ArchiveFileSystem.h"
+#include "Runtime/Files/ChainFileSystem.h"
 #include "Runtime/Files/LocalFileSystem.h"
+#include "Runtime/Logging/Console.h"
 
 #include <algorithm>
 
@@ -25,6 +28,7 @@ VirtualFileSystem::VirtualFileSystem(LocalFileSystem* local) : m_Default(local),
 
 VirtualFileSystem::~VirtualFileSystem()
 {
+    m_PlayerData = nullptr; // its archives are local files
     DeleteWithLabel(m_Local, kMemFile);
 }
 
@@ -64,10 +68,25 @@ bool VirtualFileSystem::RemoveHandler(FileSystemHandler* handler)
     return true;
 }
 
-void VirtualFileSystem::SetDefaultHandler(FileSystemHandler* handler)
+bool VirtualFileSystem::MountPlayerData(core::string_ref dataFolder, core::string_ref archivePath)
 {
-    ReadWriteLock::AutoWriteLock lock(m_HandlersLock);
-    m_Default = handler;
+    FileSystemEntry archive(archivePath);
+    if (!archive.Exists())
+        return false;
+    PrintfConsole("Loading player data from %s\n", archive.Path());
+    if (!m_PlayerData)
+    {
+        m_PlayerData = std::make_unique<ArchiveFileSystem>(dataFolder);
+        m_Chain = std::make_unique<ChainFileSystem>();
+        m_Chain->AddChild(*m_Local);
+        m_Chain->AddChild(*m_PlayerData);
+        ReadWriteLock::AutoWriteLock lock(m_HandlersLock);
+        m_Default = m_Chain.get();
+    }
+    if (m_PlayerData->MountArchive(archivePath, ""))
+        return true;
+    PrintfConsole("Failed to install Player data archive: %s!\n", archive.Path());
+    return false;
 }
 
 core::string VirtualFileSystem::ToAbsolutePath(core::string_ref path)

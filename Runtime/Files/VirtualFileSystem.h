@@ -4,6 +4,10 @@
 #include "Runtime/Files/FileSystemHandler.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
+#include <memory>
+
+class ArchiveFileSystem;
+class ChainFileSystem;
 class LocalFileSystem;
 
 /// Finds the backend of every path that the engine touches. Backends are mounted and asked from the last to the first;
@@ -38,8 +42,9 @@ public:
 
     LocalFileSystem& GetLocalFileSystem() { return *m_Local; }
 
-    /// Puts another handler in charge of every path that no mounted one owns.
-    void SetDefaultHandler(FileSystemHandler* handler);
+    /// From now on, what the archive holds is found in the data folder, before what lies there. False when there is no
+    /// such archive, or it cannot be read.
+    bool MountPlayerData(core::string_ref dataFolder, core::string_ref archivePath);
 
 private:
     template <class Question>
@@ -47,6 +52,8 @@ private:
 
     FileSystemHandler* m_Default;
     LocalFileSystem* m_Local;
+    std::unique_ptr<ArchiveFileSystem> m_PlayerData;
+    std::unique_ptr<ChainFileSystem> m_Chain; // the player data in front of the local disk
 
     ReadWriteLock m_HandlersLock; // guards m_Handlers and m_Default; never held while a file is touched
     dynamic_array<FileSystemHandler*> m_Handlers;

@@ -154,9 +154,19 @@ void JSONRead::EndField()
     m_DidRead = true;
 }
 
+void JSONRead::SetRequestedTypeName(const char* typeName)
+{
+    m_Document->Top().typeName = typeName;
+}
+
 bool JSONRead::IsNull() const
 {
     return m_Document->Value().IsNull();
+}
+
+bool JSONRead::IsObject() const
+{
+    return m_Document->Value().IsObject();
 }
 
 int64_t JSONRead::GetArraySize() const

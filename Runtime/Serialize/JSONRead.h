@@ -66,7 +66,11 @@ public:
     bool BeginField(const char* name, const char* typeName, uint32_t metaFlags = kMetaNone);
     void EndField();
 
+    /// Old names of the fields inside are looked up under this type from here on.
+    void SetRequestedTypeName(const char* typeName);
+
     bool IsNull() const;
+    bool IsObject() const;
     /// -1 when the present value is no array.
     int64_t GetArraySize() const;
     void BeginElement(size_t index, const char* typeName);

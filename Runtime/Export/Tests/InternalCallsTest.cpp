@@ -1,4 +1,6 @@
+#include "Host/Paths.h"
 #include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoScriptManager.h"
@@ -19,6 +21,8 @@
 
 struct InternalCallsTest : testing::Test, ScriptingSystem
 {
+    InternalCallsTest() { setenv("HOME", folder.GetPath().c_str(), 1); }
+
     void Check(const char* method) { RunScript("Game.EngineCalls", method); }
 };
 
@@ -35,7 +39,13 @@ TEST_F(InternalCallsTest, ApplicationKnowsTheGame)
     SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
     SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
     GetPlayerSettings().productName = "Hügelland";
+    folder.Write("Hills.app/Contents/Info.plist",
+                 "<plist><dict><key>CFBundleIdentifier</key><string>com.example.hills</string>"
+                 "<key>CFBundleShortVersionString</key><string>1.5</string></dict></plist>");
+    Host::OverrideExecutablePath(folder.GetPath() + "/Hills.app/Contents/MacOS/Hills");
     Check("CheckApplication");
+    Host::OverrideExecutablePath("");
+    EXPECT_TRUE(IsDirectoryCreated("Library/Application Support/com.example.hills"));
 }
 
 TEST_F(InternalCallsTest, ScriptsWriteToTheLog)
@@ -126,7 +136,6 @@ TEST_F(ObjectCallsTest, ScenesAreMadeAndUnloaded)
 
 TEST_F(InternalCallsTest, PreferencesAreRemembered)
 {
-    setenv("HOME", folder.GetPath().c_str(), 1); // the process's preferences belong to the first who asks
     Check("CheckPlayerPrefs");
 }
 

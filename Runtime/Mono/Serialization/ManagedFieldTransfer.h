@@ -3,6 +3,8 @@
 #include "Runtime/Mono/Serialization/ClassCommandSet.h"
 #include "Runtime/Mono/Serialization/ManagedReferenceTransferState.h"
 #include "Runtime/Mono/Serialization/ScriptFieldConversions.h"
+#include "Runtime/Serialize/JSONRead.h"
+#include "Runtime/Serialize/JSONWrite.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
 /// Runs the commands of script classes with one transfer family.
@@ -29,6 +31,7 @@ private:
     static constexpr bool kIsReading = TransferFunction::kIsReading;
     static constexpr bool kIsRemapping = TransferFunction::kIsRemapping;
     static constexpr bool kIsTypeTree = TransferFunction::kIsTypeTree;
+    static constexpr bool kIsJSON = TransferFunction::kIsJSON;
 
     template <class T>
     static constexpr bool kIsStoredAsItLies = !std::is_same_v<T, Matrix4x4f> && !std::is_same_v<T, PropertyName>;
@@ -59,7 +62,13 @@ private:
     void TransferNamed(T& value, const TransferCommand& command);
     uint32_t ReadCount(const TransferCommand& command);
     void PrepareEmptyArray(ManagedArrayField& array);
-    ManagedValueOwner GetElementOwner(const ManagedArrayField& array, uint32_t index);
+    ManagedValueOwner GetEmbeddedOwner(const TransferCommand& command, void* slot);
+
+    // JSON
+    bool BeginJSONField(const TransferCommand& command);
+    template <class TransferElement>
+    void TransferJSONElements(const TransferCommand& command, ManagedArrayField& array,
+                              TransferElement transferElement);
 
     // Type trees
     template <class Describe>
@@ -364,6 +373,18 @@ void ManagedFieldTransfer<TransferFunction>::DescribeArray(const TransferCommand
 // --- Objects of the game's serializable classes, with their fields ---
 
 template <class TransferFunction>
+ManagedValueOwner ManagedFieldTransfer<TransferFunction>::GetEmbeddedOwner(const TransferCommand& command, void* slot)
+{
+    if (command.isValueType)
+        return ManagedValueOwner::Inline(slot);
+    // JSON tells what a new object would hold, and leaves the field empty.
+    if constexpr (std::is_same_v<TransferFunction, JSONWrite>)
+        if (!*static_cast<ScriptingObjectPtr*>(slot))
+            return ManagedValueOwner(CreateScriptingObjectConstructed(command.valueClass));
+    return ManagedValueOwner(GetOrCreateScriptingObject(slot, command.valueClass));
+}
+
+template <class TransferFunction>
 void ManagedFieldTransfer<TransferFunction>::TransferEmbedded(const TransferCommand& command,
                                                               const ManagedValueOwner& owner)
 {
@@ -371,9 +392,16 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbedded(const TransferComm
         return TransferEmbeddedArray(command, owner);
 
     void* slot = owner.GetFieldAddress(command.fieldOffset);
-    const ManagedValueOwner embedded = command.isValueType
-                                           ? ManagedValueOwner::Inline(slot)
-                                           : ManagedValueOwner(GetOrCreateScriptingObject(slot, command.valueClass));
+    if constexpr (kIsJSON)
+    {
+        if (!BeginJSONField(command)) // then the field may stay empty
+            return;
+        TransferChildren(command, GetEmbeddedOwner(command, slot));
+        m_Transfer.EndField();
+        return;
+    }
+
+    const ManagedValueOwner embedded = GetEmbeddedOwner(command, slot);
     if constexpr (kIsSafeRead)
     {
         if (!m_Transfer.BeginTransfer(command.fieldName, command.className, nullptr, true))
@@ -409,12 +437,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
 
     ManagedArrayField array(command, owner);
     const auto transferElement = [&](uint32_t index)
-    {
-        void* slot = array.GetElement(index);
-        TransferChildren(command, command.isValueType
-                                      ? ManagedValueOwner::Inline(slot)
-                                      : ManagedValueOwner(GetOrCreateScriptingObject(slot, command.valueClass)));
-    };
+    { TransferChildren(command, GetEmbeddedOwner(command, array.GetElement(index))); };
 
     if constexpr (kIsTypeTree)
     {
@@ -440,6 +463,10 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
         }
         m_Transfer.EndTransfer();
     }
+    else if constexpr (kIsJSON)
+    {
+        TransferJSONElements(command, array, transferElement);
+    }
     else
     {
         if constexpr (kIsStreamedRead)
@@ -451,6 +478,48 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
         for (uint32_t i = 0; i < array.GetCount(); ++i)
             transferElement(i);
     }
+}
+
+template <class TransferFunction>
+bool ManagedFieldTransfer<TransferFunction>::BeginJSONField(const TransferCommand& command)
+{
+    if constexpr (kIsReading)
+        return m_Transfer.BeginField(command.fieldName, command.className, command.metaFlags);
+    else
+        return m_Transfer.BeginField(command.fieldName, command.metaFlags);
+}
+
+template <class TransferFunction>
+template <class TransferElement>
+void ManagedFieldTransfer<TransferFunction>::TransferJSONElements(const TransferCommand& command,
+                                                                  ManagedArrayField& array,
+                                                                  TransferElement transferElement)
+{
+    if (!BeginJSONField(command))
+        return;
+    if constexpr (kIsReading)
+    {
+        const int64_t size = m_Transfer.GetArraySize();
+        if (size >= 0 || m_Transfer.IsNull())
+            array.Resize(uint32_t(std::max<int64_t>(size, 0)));
+        for (int64_t i = 0; i < size; ++i)
+        {
+            m_Transfer.BeginElement(i, command.className);
+            transferElement(uint32_t(i));
+            m_Transfer.EndField();
+        }
+    }
+    else
+    {
+        m_Transfer.BeginArray();
+        for (uint32_t i = 0; i < array.GetCount(); ++i)
+        {
+            m_Transfer.BeginField("data");
+            transferElement(i);
+            m_Transfer.EndField();
+        }
+    }
+    m_Transfer.EndField();
 }
 
 // --- Fields marked [SerializeReference] ---

@@ -81,18 +81,23 @@ inline void TransferReferencesBlock(PPtrRemapTransfer& transfer, ManagedReferenc
     transfer.PopMetaFlag();
 }
 
-inline void TransferReferencesBlock(StreamedBinaryWrite& transfer, ManagedReferenceTransferState& references)
+/// The ids of all objects that belong into the block. From here on it is being written.
+inline dynamic_array<RefId> BeginWritingBlock(uint64_t flags, ManagedReferenceTransferState& references)
 {
     struct KeepReferences : InstanceIDRemapper
     {
         int32_t Remap(int32_t instanceID, uint32_t) override { return instanceID; }
     };
     KeepReferences keep;
-    PPtrRemapTransfer walk(transfer.GetFlags() & ~uint64_t(kTransferOfObject), keep, false);
+    PPtrRemapTransfer walk(flags & ~uint64_t(kTransferOfObject), keep, false);
     TransferReferencesBlock(walk, references);
-
-    const dynamic_array<RefId> ids = references.FinishObjects();
     references.isWritingBlock = true;
+    return references.FinishObjects();
+}
+
+inline void TransferReferencesBlock(StreamedBinaryWrite& transfer, ManagedReferenceTransferState& references)
+{
+    const dynamic_array<RefId> ids = BeginWritingBlock(transfer.GetFlags(), references);
     ManagedFieldTransfer fields(transfer, references);
     transfer.GetWriter().Write(kReferencesBlockVersion);
     transfer.GetWriter().Write(uint32_t(ids.size()));
@@ -111,6 +116,58 @@ inline void TransferReferencesBlock(StreamedBinaryWrite& transfer, ManagedRefere
     transfer.Align();
 }
 
+/// False for a block of the future.
+inline bool CheckReferencesBlockVersion(int32_t version)
+{
+    if (version <= kReferencesBlockVersion)
+        return true;
+    LogError("The list of [SerializeReference] objects being deserialized is from a more recent version of Quarn. "
+             "This is not supported and objects will be skipped.");
+    return false;
+}
+
+inline void ReportMissingReferencesBlock()
+{
+    LogError("The list of [SerializeReference] objects being deserialized has unexpected content, and cannot be fully "
+             "loaded.");
+}
+
+/// The object to read into. What the owner has under the id is filled anew, as long as it is of that class. Null when
+/// there can be none: then nothing more is read.
+inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferState& references, RefId id,
+                                                       const StoredManagedType& type)
+{
+    const auto findOrCreate = [&](ScriptingClassPtr scriptClass) -> ScriptingObjectPtr
+    {
+        if (!scriptClass)
+            return nullptr;
+        ManagedReferenceRegistry& registry = references.GetRegistry();
+        const ScriptingObjectPtr object = registry.GetObject(id);
+        if (object && scripting_object_get_class(object) == scriptClass)
+            return object;
+        registry.Remove(id);
+
+        if (scripting_class_is_generic(scriptClass) && !scripting_class_is_inflated(scriptClass))
+        {
+            LogError("Cannot create an object for class %s that is not yet fully instantiated!",
+                     scripting_class_get_name(scriptClass));
+            return nullptr;
+        }
+        const bool canBeMade = !scripting_class_is_abstract(scriptClass) &&
+                               !scripting_class_is_interface(scriptClass) &&
+                               scriptClass != GetCommonScriptingClasses().string;
+        return canBeMade ? CreateScriptingObjectConstructed(scriptClass) : nullptr;
+    };
+    const ScriptingObjectPtr object = findOrCreate(FindClassWithRedirection(type));
+    if (!object)
+    {
+        references.hasFailed = true;
+        SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__, "Unknown managed type referenced: %s",
+                        FormatManagedTypeName(type).c_str());
+    }
+    return object;
+}
+
 /// Reads the objects from where the reader stands.
 template <class TransferFunction>
 class ReferencesBlockReader
@@ -119,16 +176,6 @@ public:
     ReferencesBlockReader(TransferFunction& transfer, ManagedReferenceTransferState& references)
         : m_Transfer(transfer), m_References(references), m_Fields(transfer, references)
     {
-    }
-
-    /// False for a block of the future.
-    static bool CheckVersion(int32_t version)
-    {
-        if (version <= kReferencesBlockVersion)
-            return true;
-        LogError("The list of [SerializeReference] objects being deserialized is from a more recent version of Quarn. "
-                 "This is not supported and objects will be skipped.");
-        return false;
     }
 
     void ReadObjects(int32_t version)
@@ -193,40 +240,12 @@ private:
             registry.Register(kNullRefId, nullptr);
             return true;
         }
-        const ScriptingObjectPtr object = FindOrCreateObject(id, FindClassWithRedirection(type));
-        if (object)
-        {
-            ReadFields(type, object);
-            registry.Register(id, object);
-            return true;
-        }
-        m_References.hasFailed = true;
-        SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__, "Unknown managed type referenced: %s",
-                        FormatManagedTypeName(type).c_str());
-        return false;
-    }
-
-    /// What the owner has under the id is filled anew, as long as it is of that class.
-    ScriptingObjectPtr FindOrCreateObject(RefId id, ScriptingClassPtr scriptClass)
-    {
-        if (!scriptClass)
-            return nullptr;
-        ManagedReferenceRegistry& registry = m_References.GetRegistry();
-        const ScriptingObjectPtr object = registry.GetObject(id);
-        if (object && scripting_object_get_class(object) == scriptClass)
-            return object;
-        registry.Remove(id);
-
-        if (scripting_class_is_generic(scriptClass) && !scripting_class_is_inflated(scriptClass))
-        {
-            LogError("Cannot create an object for class %s that is not yet fully instantiated!",
-                     scripting_class_get_name(scriptClass));
-            return nullptr;
-        }
-        const bool canBeMade = !scripting_class_is_abstract(scriptClass) &&
-                               !scripting_class_is_interface(scriptClass) &&
-                               scriptClass != GetCommonScriptingClasses().string;
-        return canBeMade ? CreateScriptingObjectConstructed(scriptClass) : nullptr;
+        const ScriptingObjectPtr object = FindOrCreateReferencedObject(m_References, id, type);
+        if (!object)
+            return false;
+        ReadFields(type, object);
+        registry.Register(id, object);
+        return true;
     }
 
     void ReadFields(const StoredManagedType& type, ScriptingObjectPtr object)
@@ -277,7 +296,7 @@ inline void TransferReferencesBlock(StreamedBinaryRead& transfer, ManagedReferen
 {
     int32_t version;
     transfer.GetReader().Read(version);
-    if (!ReferencesBlockReader<StreamedBinaryRead>::CheckVersion(version))
+    if (!CheckReferencesBlockVersion(version))
         return;
     ReferencesBlockReader(transfer, references).ReadObjects(version);
     transfer.Align();
@@ -295,7 +314,7 @@ inline void TransferReferencesBlock(SafeBinaryRead& transfer, ManagedReferenceTr
     if (transfer.DidReadLastField())
         position += sizeof(version);
 
-    if (ReferencesBlockReader<SafeBinaryRead>::CheckVersion(version))
+    if (CheckReferencesBlockVersion(version))
     {
         bool isThere = version < kReferencesBlockVersion;
         if (!isThere && transfer.BeginTransfer("RefIds", "vector", nullptr, true))
@@ -311,11 +330,110 @@ inline void TransferReferencesBlock(SafeBinaryRead& transfer, ManagedReferenceTr
         }
         else
         {
-            LogError("The list of [SerializeReference] objects being deserialized has unexpected content, and cannot "
-                     "be fully loaded.");
+            ReportMissingReferencesBlock();
         }
         if (!references.hasFailed)
             references.ResolveFixups();
     }
     transfer.EndTransfer();
+}
+
+// --- JSON: the block is a member "references" ---
+
+inline void TransferReferencesBlock(JSONWrite& transfer, ManagedReferenceTransferState& references)
+{
+    const dynamic_array<RefId> ids = BeginWritingBlock(transfer.GetFlags(), references);
+    ManagedFieldTransfer fields(transfer, references);
+    transfer.BeginField("references");
+    transfer.Transfer(kReferencesBlockVersion, "version");
+    transfer.BeginField("RefIds");
+    transfer.BeginArray();
+    for (const RefId id : ids)
+    {
+        StoredManagedType type;
+        const ScriptingObjectPtr object = references.GetRegistry().GetObject(id);
+        if (object)
+            static_cast<ManagedTypeName&>(type) = GetManagedTypeName(scripting_object_get_class(object));
+        transfer.BeginField("data");
+        transfer.Transfer(id, "rid");
+        transfer.Transfer(type, "type");
+        transfer.BeginField("data");
+        if (object)
+            fields.TransferFields(GetClassCommandSet(scripting_object_get_class(object)).fields,
+                                  ManagedValueOwner(object));
+        transfer.EndField();
+        transfer.EndField();
+    }
+    transfer.EndField();
+    transfer.EndField();
+}
+
+/// Reads the object that the present value tells of. False at the end of an old block, and after a failure.
+inline bool ReadReferencedObject(JSONRead& transfer, ManagedReferenceTransferState& references, RefId id)
+{
+    StoredManagedType type;
+    transfer.Transfer(type, "type");
+    if (type.IsTerminator())
+        return false;
+    if (type.className.empty())
+    {
+        references.AddNullId(id);
+        references.GetRegistry().Register(kNullRefId, nullptr);
+        return true;
+    }
+    const ScriptingObjectPtr object = FindOrCreateReferencedObject(references, id, type);
+    if (!object)
+        return false;
+    const ScriptingClassPtr scriptClass = scripting_object_get_class(object);
+    if (transfer.BeginField("data", scripting_class_get_name(scriptClass)))
+    {
+        ManagedFieldTransfer(transfer, references)
+            .TransferFields(GetClassCommandSet(scriptClass).fields, ManagedValueOwner(object));
+        transfer.EndField();
+    }
+    references.GetRegistry().Register(id, object);
+    return true;
+}
+
+inline void TransferReferencesBlock(JSONRead& transfer, ManagedReferenceTransferState& references)
+{
+    constexpr char kTypeName[] = "ReferencedObject";
+    if (!transfer.BeginField("references", "ManagedReferencesRegistry"))
+        return;
+    int32_t version = kReferencesBlockVersion;
+    transfer.Transfer(version, "version");
+    const bool isReadable = CheckReferencesBlockVersion(version);
+    if (isReadable && version < kReferencesBlockVersion)
+    {
+        // The members are numbered.
+        bool isThere = true;
+        for (RefId id = 0; isThere; ++id)
+        {
+            char name[9];
+            snprintf(name, sizeof(name), "%08X", unsigned(id));
+            if (!transfer.BeginField(name, kTypeName))
+                break;
+            isThere = ReadReferencedObject(transfer, references, id);
+            transfer.EndField();
+        }
+    }
+    else if (isReadable && transfer.BeginField("RefIds", "vector"))
+    {
+        for (int64_t i = 0; i < transfer.GetArraySize() && !references.hasFailed; ++i)
+        {
+            RefId id = kNoRefId;
+            transfer.BeginElement(i, kTypeName);
+            transfer.Transfer(id, "rid");
+            ReadReferencedObject(transfer, references, id);
+            transfer.EndField();
+        }
+        transfer.EndField();
+    }
+    else if (isReadable)
+    {
+        ReportMissingReferencesBlock();
+    }
+    if (isReadable && !references.hasFailed)
+        references.ResolveFixups();
+    transfer.EndField();
 }

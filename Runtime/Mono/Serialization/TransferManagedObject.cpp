@@ -7,7 +7,7 @@ bool TransferManagedObject(TransferFunction& transfer, ScriptingObjectPtr instan
                            CachedClassCommandSet* commands, std::unique_ptr<ManagedReferenceRegistry>* references)
 {
     const ClassCommandSet& set = commands ? commands->Get(scriptClass) : GetClassCommandSet(scriptClass);
-    if constexpr (std::is_same_v<TransferFunction, SafeBinaryRead>)
+    if constexpr (std::is_same_v<TransferFunction, SafeBinaryRead> || std::is_same_v<TransferFunction, JSONRead>)
         transfer.SetRequestedTypeName(scripting_class_get_name(scriptClass));
 
     ManagedReferenceTransferState state(references);
@@ -30,4 +30,8 @@ template bool TransferManagedObject(PPtrRemapTransfer&, ScriptingObjectPtr, Scri
 template bool TransferManagedObject(TypeTreeGenerator&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
                                     std::unique_ptr<ManagedReferenceRegistry>*);
 template bool TransferManagedObject(SafeBinaryRead&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
+                                    std::unique_ptr<ManagedReferenceRegistry>*);
+template bool TransferManagedObject(JSONWrite&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
+                                    std::unique_ptr<ManagedReferenceRegistry>*);
+template bool TransferManagedObject(JSONRead&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
                                     std::unique_ptr<ManagedReferenceRegistry>*);

@@ -32,3 +32,7 @@ extern template bool TransferManagedObject(TypeTreeGenerator&, ScriptingObjectPt
                                            CachedClassCommandSet*, std::unique_ptr<ManagedReferenceRegistry>*);
 extern template bool TransferManagedObject(SafeBinaryRead&, ScriptingObjectPtr, ScriptingClassPtr,
                                            CachedClassCommandSet*, std::unique_ptr<ManagedReferenceRegistry>*);
+extern template bool TransferManagedObject(JSONWrite&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
+                                           std::unique_ptr<ManagedReferenceRegistry>*);
+extern template bool TransferManagedObject(JSONRead&, ScriptingObjectPtr, ScriptingClassPtr, CachedClassCommandSet*,
+                                           std::unique_ptr<ManagedReferenceRegistry>*);

@@ -47,6 +47,8 @@ void CheckApplication()
 {
     Expect(Application::GetProductName() == "Hügelland");
     Expect(Application::GetCommandLineValue("no-such-option").empty());
+    Expect(Application::GetVersion() == "1.5");
+    Expect(Application::GetPersistentDataPath().ends_with("/Library/Application Support/com.example.hills"));
 
     // Its wrapper says what is missing in the runtime's words.
     static InternalCall<String*(System::Object*, String*, int32_t)> s_GetValue("QuarnEngine.BootConfigData::GetValue");
@@ -210,9 +212,10 @@ void CheckScriptableObjects()
 void CheckClones()
 {
     auto* original = New<GameObject>("Enemy");
-    original->AddComponent<Listener>();
+    original->AddComponent<Listener>()->heard = 4;
     GameObject* clone = Object::Instantiate(original, {1, 2, 3}, {});
     Expect(clone->GetName() == "Enemy(Clone)" && clone->GetTransform()->GetPosition() == Vector3{1, 2, 3});
+    Expect(clone->GetComponent<Listener>()->heard == 4);
     Listener* child = Object::Instantiate(clone->GetComponent<Listener>(), original->GetTransform());
     Expect(child->GetTransform()->GetParent() == original->GetTransform());
     Expect(child->GetTransform()->GetLocalPosition() == Vector3{1, 2, 3});

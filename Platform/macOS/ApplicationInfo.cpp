@@ -1,0 +1,40 @@
+#include "Platform/macOS/ApplicationInfo.h"
+
+#include "Host/Bundle.h"
+#include "Host/Paths.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <unistd.h>
+
+static core::string GetBundleText(const char* key)
+{
+    const Host::Bundle bundle(Host::GetBundlePath());
+    return core::string(Host::GetString(bundle.GetInfo(), key).c_str());
+}
+
+core::string GetBundleIdentifier()
+{
+    return GetBundleText("CFBundleIdentifier");
+}
+
+core::string GetBuildNumber()
+{
+    return GetBundleText("CFBundleVersion");
+}
+
+core::string GetApplicationVersion()
+{
+    for (const char* key : {"CFBundleShortVersionString", "CFBundleVersion"})
+        if (core::string version = GetBundleText(key); !version.empty())
+            return version;
+    const PlayerSettings* settings = GetPlayerSettingsPtr();
+    return settings ? settings->bundleVersion : core::string();
+}
+
+SandboxType GetSandboxType()
+{
+    // A sandbox shows the application neither.
+    static const SandboxType s_Type =
+        access("/private/var/lib/", F_OK) == 0 || access("/bin/bash", R_OK) == 0 ? kNotSandboxed : kSandboxed;
+    return s_Type;
+}

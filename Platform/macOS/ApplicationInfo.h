@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+
+// What the application's bundle says of the game.
+
+core::string GetBundleIdentifier();   ///< such as "com.example.game"; empty outside any bundle
+core::string GetBuildNumber();        ///< counts the builds of one version
+core::string GetApplicationVersion(); ///< that of the player settings, where the bundle has none
+
+enum SandboxType : int32_t
+{
+    kNotSandboxed = 1,
+    kSandboxed = 2,
+};
+SandboxType GetSandboxType();

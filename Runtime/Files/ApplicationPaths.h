@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+
+// The folders that games are told about.
+
+core::string GetAppDataPath();         ///< what the application's bundle holds
+core::string GetStreamingAssetsPath(); ///< files that the game reads by itself
+
+// Folders of the game among the user's files: the one named after company and product where it exists already, else the
+// one named after the bundle, which is made if need be. Empty when it cannot be.
+core::string GetPersistentDataPath();
+core::string GetTemporaryCachePath();
+
+/// For what several games of the same company and name may share.
+core::string GetDefaultCacheFolderName();

@@ -1,0 +1,334 @@
+#include "Runtime/Files/Archives/ArchiveFormat.h"
+
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Files/File.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+constexpr uint32_t kNewestVersion = 8;
+constexpr uint32_t kWebVersionOfQuarnFS = 6;
+constexpr uint32_t kFirstPaddedVersion = 7;
+
+/// Reads one value after another, from a file or from memory. After the end it gives zeros, and says so.
+class ArchiveCursor
+{
+public:
+    ArchiveCursor(File& file, uint64_t position) : m_File(&file), m_Position(position) {}
+    ArchiveCursor(const uint8_t* bytes, size_t size) : m_Bytes(bytes), m_Size(size) {}
+
+    bool IsPastEnd() const { return m_IsPastEnd; }
+    uint64_t GetPosition() const { return m_Position; }
+    void Seek(uint64_t position) { m_Position = position; }
+    void Skip(uint64_t size) { m_Position += size; }
+
+    uint16_t U16() { return uint16_t(Number(2)); }
+    uint32_t U32() { return uint32_t(Number(4)); }
+    uint64_t U64() { return Number(8); }
+
+    /// Up to its terminator, or to the end of the file.
+    core::string Text(size_t longest = SIZE_MAX)
+    {
+        core::string text;
+        for (const uint8_t* byte = Fetch(1); byte && *byte && text.size() < longest; byte = Fetch(1))
+            text += char(*byte);
+        return text;
+    }
+
+private:
+    uint64_t Number(size_t size)
+    {
+        const uint8_t* bytes = Fetch(size);
+        uint64_t number = 0;
+        for (size_t i = 0; i < size; ++i)
+            number = number << 8 | (bytes ? bytes[i] : 0);
+        return number;
+    }
+
+    const uint8_t* Fetch(size_t size)
+    {
+        if (m_Position < m_Start || m_Position + size > m_Start + m_Size || m_Position + size < m_Position)
+            Refill();
+        const uint64_t offset = m_Position - m_Start;
+        if (offset > m_Size || m_Size - offset < size)
+        {
+            m_IsPastEnd = true;
+            return nullptr;
+        }
+        m_Position += size;
+        return m_Bytes + offset;
+    }
+
+    void Refill()
+    {
+        if (!m_File)
+            return;
+        uint64_t size = 0;
+        m_File->ReadAt(m_Position, sizeof(m_Buffer), m_Buffer, size);
+        m_Start = m_Position;
+        m_Bytes = m_Buffer;
+        m_Size = size;
+    }
+
+    File* m_File = nullptr;
+    uint64_t m_Position = 0;
+    uint64_t m_Start = 0; // of the bytes
+    const uint8_t* m_Bytes = nullptr;
+    size_t m_Size = 0;
+    bool m_IsPastEnd = false;
+    uint8_t m_Buffer[4096];
+};
+
+ArchiveResult ResultOf(const ArchiveCursor& cursor)
+{
+    return cursor.IsPastEnd() ? kArchiveReadError : kArchiveOK;
+}
+
+/// The count is no promise: what is not there is not made room for.
+template <class T, class Read>
+void ReadList(ArchiveCursor& cursor, uint32_t count, dynamic_array<T>& list, Read read)
+{
+    for (uint32_t i = 0; i < count && !cursor.IsPastEnd(); ++i)
+        read(list.emplace_back());
+}
+
+void ReadNodes(ArchiveCursor& cursor, dynamic_array<ArchiveNode>& nodes)
+{
+    ReadList(cursor, cursor.U32(), nodes,
+             [&](ArchiveNode& node)
+             {
+                 node.offset = cursor.U64();
+                 node.size = cursor.U64();
+                 node.flags = cursor.U32();
+                 node.path = cursor.Text();
+             });
+}
+
+void ReadLegacyNodes(ArchiveCursor& cursor, dynamic_array<ArchiveNode>& nodes)
+{
+    ReadList(cursor, cursor.U32(), nodes,
+             [&](ArchiveNode& node)
+             {
+                 node.path = cursor.Text();
+                 node.offset = cursor.U32();
+                 node.size = cursor.U32();
+                 const core::string_ref extension = GetPathNameExtension(node.path);
+                 if (extension.empty() || extension == "assets" || extension == "sharedAssets")
+                     node.flags = kArchiveNodeIsSerializedFile;
+             });
+}
+
+// --- "QuarnFS" ---
+
+uint64_t RoundUpTo16(uint64_t size)
+{
+    return (size + 15) & ~15ull;
+}
+
+uint64_t GetHeaderSize(const ArchiveHeader& header)
+{
+    const uint64_t signatureSize = header.flags & kArchiveWebSignature ? 10 : header.signature.size() + 1;
+    const uint64_t size =
+        signatureSize + 4 + header.engineVersion.size() + 1 + header.revision.size() + 1 + 8 + 4 + 4 + 4;
+    return header.version >= kFirstPaddedVersion ? RoundUpTo16(size) : size;
+}
+
+ArchiveResult ReadHeader(ArchiveCursor& cursor, ArchiveHeader& header)
+{
+    header.version = cursor.U32();
+    if (header.version > kNewestVersion)
+        return kArchiveUnsupported;
+    header.engineVersion = cursor.Text();
+    header.revision = cursor.Text();
+    header.size = cursor.U64();
+    header.compressedBlocksInfoSize = cursor.U32();
+    header.uncompressedBlocksInfoSize = cursor.U32();
+    header.flags = cursor.U32();
+    if (header.compressedBlocksInfoSize > header.uncompressedBlocksInfoSize)
+        return kArchiveUnsupported;
+    return ResultOf(cursor);
+}
+
+/// The blocks and, when they are there, the nodes.
+ArchiveResult ReadBlocksInfo(const uint8_t* bytes, size_t size, ArchiveDescription& description)
+{
+    ArchiveCursor cursor(bytes, size);
+    cursor.Skip(16); // a hash that nobody checks
+    ReadList(cursor, cursor.U32(), description.blocks,
+             [&](ArchiveBlock& block)
+             {
+                 block.uncompressedSize = cursor.U32();
+                 block.compressedSize = cursor.U32();
+                 block.flags = cursor.U16();
+             });
+    if (description.header.flags & kArchiveHasDirectory)
+        ReadNodes(cursor, description.nodes);
+    return ResultOf(cursor);
+}
+
+ArchiveResult ReadQuarnFS(File& file, uint64_t base, ArchiveCursor& cursor, ArchiveDescription& description)
+{
+    ArchiveHeader& header = description.header;
+    if (const ArchiveResult result = ReadHeader(cursor, header); result != kArchiveOK)
+        return result;
+
+    const uint64_t headerSize = GetHeaderSize(header);
+    const uint32_t infoSize = header.compressedBlocksInfoSize;
+    const bool isAtEnd = header.flags & kArchiveInfoAtEnd;
+    if ((isAtEnd && header.size < infoSize) || infoSize > file.GetSize())
+        return kArchiveReadError;
+    dynamic_array<uint8_t> info(kMemTempAlloc);
+    info.resize_uninitialized(infoSize);
+    uint64_t bytesRead;
+    file.ReadAt(base + (isAtEnd ? header.size - infoSize : headerSize), infoSize, info.data(), bytesRead);
+    if (bytesRead != infoSize)
+        return kArchiveReadError;
+
+    if (const uint32_t kind = header.flags & kArchiveCompressionMask)
+    {
+        const std::unique_ptr<ArchiveDecompressor> decompressor = CreateArchiveDecompressor(kind);
+        if (!decompressor)
+            return kArchiveUnsupported;
+        // No stored byte stands for more than this many.
+        constexpr uint64_t kHighestRatio = 1 << 16;
+        size_t size = header.uncompressedBlocksInfoSize;
+        if (size > infoSize * kHighestRatio)
+            return kArchiveReadError;
+        dynamic_array<uint8_t> decompressed(kMemTempAlloc);
+        decompressed.resize_uninitialized(size);
+        if (!decompressor->Decompress(info.data(), infoSize, decompressed.data(), size) || size != decompressed.size())
+            return kArchiveReadError;
+        info.swap(decompressed);
+    }
+
+    description.hasDirectory = true;
+    description.dataOffset = base + (isAtEnd                             ? headerSize
+                                     : header.flags & kArchiveInfoPadded ? RoundUpTo16(headerSize + infoSize)
+                                                                         : headerSize + infoSize);
+    return ReadBlocksInfo(info.data(), info.size(), description);
+}
+
+// --- "QuarnWeb" and "QuarnRaw": one block ---
+
+ArchiveResult ReadLegacy(uint64_t base, ArchiveCursor& cursor, bool isWeb, ArchiveDescription& description)
+{
+    const uint32_t version = cursor.U32();
+    description.header.version = version;
+    description.header.engineVersion = cursor.Text();
+    description.header.revision = cursor.Text();
+    if (version >= 4)
+        cursor.Skip(16 + 4);
+    cursor.Skip(4);
+    const uint32_t dataOffset = cursor.U32();
+    const uint32_t firstCount = cursor.U32();
+    const uint32_t recordCount = cursor.U32();
+    if (firstCount > recordCount)
+        return kArchiveReadError;
+    ArchiveBlock block;
+    block.flags = uint16_t(kArchiveBlockStreamed + uint32_t(isWeb ? kArchiveLZMA : kArchiveStored));
+    for (uint32_t i = 0; i < recordCount && !cursor.IsPastEnd(); ++i) // the last one speaks for the whole stream
+    {
+        block.compressedSize = cursor.U32();
+        block.uncompressedSize = cursor.U32();
+    }
+    if (version >= 2)
+        description.header.size = cursor.U32();
+    if (version >= 3)
+        cursor.Skip(4);
+    if (cursor.IsPastEnd())
+        return kArchiveReadError;
+
+    constexpr uint32_t kSizeFieldSize = 8;
+    if (isWeb && block.compressedSize > kSizeFieldSize)
+    {
+        description.skipLzmaSizeField = true;
+        block.compressedSize -= kSizeFieldSize;
+    }
+    description.blocks.push_back(block);
+    description.dataOffset = base + dataOffset;
+    if (!isWeb)
+    {
+        cursor.Seek(base + dataOffset);
+        ReadLegacyNodes(cursor, description.nodes);
+        description.hasDirectory = true;
+    }
+    return ResultOf(cursor);
+}
+
+// --- "QuarnArchive" ---
+
+ArchiveResult ReadQuarnArchive(uint64_t base, ArchiveCursor& cursor, ArchiveDescription& description)
+{
+    const uint64_t headerPosition = base + cursor.U64();
+    cursor.Seek(headerPosition);
+    description.header.version = cursor.U32();
+    if (cursor.IsPastEnd())
+        return kArchiveReadError;
+    if (description.header.version != 5)
+        return kArchiveUnsupported;
+    description.header.engineVersion = cursor.Text();
+    description.header.revision = cursor.Text();
+    cursor.Skip(16 + 4 + 4);
+    cursor.Seek(headerPosition + cursor.U32());
+    description.dataOffset = base + cursor.U32();
+    ReadNodes(cursor, description.nodes);
+    description.hasDirectory = true;
+
+    const uint32_t blockCount = cursor.U32();
+    if (blockCount == 0)
+        return ResultOf(cursor);
+    uint64_t uncompressedStart = cursor.U64();
+    ReadList(cursor, blockCount, description.blocks,
+             [&](ArchiveBlock& block)
+             {
+                 const uint64_t end = cursor.U64();
+                 block.uncompressedSize = uint32_t(end - uncompressedStart);
+                 uncompressedStart = end;
+             });
+    uint64_t compressedStart = cursor.U64();
+    for (ArchiveBlock& block : description.blocks)
+    {
+        block.flags = uint16_t(cursor.U32() & kArchiveCompressionMask);
+        if (cursor.U32() & 1)
+            block.flags |= kArchiveBlockStreamed;
+        const uint64_t end = cursor.U64();
+        block.compressedSize = uint32_t(end - compressedStart);
+        compressedStart = end;
+    }
+    return ResultOf(cursor);
+}
+} // namespace
+
+bool ReadLegacyArchiveDirectory(const uint8_t* stream, size_t size, dynamic_array<ArchiveNode>& nodes)
+{
+    ArchiveCursor cursor(stream, size);
+    nodes.clear();
+    ReadLegacyNodes(cursor, nodes);
+    return !cursor.IsPastEnd();
+}
+
+ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescription& description)
+{
+    ArchiveCursor cursor(file, base);
+    constexpr size_t kLongestSignature = 12;
+    description.header.signature = cursor.Text(kLongestSignature);
+    const core::string signature = description.header.signature;
+    if (signature == "QuarnFS")
+        return ReadQuarnFS(file, base, cursor, description);
+    if (signature == "QuarnArchive")
+        return ReadQuarnArchive(base, cursor, description);
+    if (signature == "QuarnRaw")
+        return ReadLegacy(base, cursor, false, description);
+    if (signature != "QuarnWeb")
+        return kArchiveUnsupported;
+
+    const uint64_t position = cursor.GetPosition();
+    const uint32_t version = cursor.U32();
+    cursor.Seek(position);
+    if (version != kWebVersionOfQuarnFS)
+        return ReadLegacy(base, cursor, true, description);
+    description.header.signature = "QuarnFS";
+    return ReadQuarnFS(file, base, cursor, description);
+}

@@ -1,0 +1,2 @@
+// The published decoder, which comes as source.
+#include <lzma/LzmaDec.c>
