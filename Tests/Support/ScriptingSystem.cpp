@@ -8,14 +8,16 @@
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Tests/Support/CapturedLog.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
 #include <string>
 
 ScriptingSystem::ScriptingSystem()
 {
-    // The runtime cannot be started twice.
+    // The runtime cannot be started twice. Its end runs the finalizers, which let go of native values.
     static const bool s_IsRunning = LoadTrenoxAPI(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib") &&
-                                    InitializeScriptingRuntime("", "", 0, nullptr);
+                                    InitializeScriptingRuntime("", "", 0, nullptr) &&
+                                    atexit(&CleanupScriptingRuntime) == 0;
     EXPECT_TRUE(s_IsRunning);
 
     SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "Game.dll"}, {2, 2, 16});
