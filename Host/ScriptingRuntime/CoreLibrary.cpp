@@ -106,7 +106,8 @@ const auto s_AttributeUsage = Class<AttributeUsageAttribute, Attribute>("System.
                                   .Field("_attributeTarget", &AttributeUsageAttribute::attributeTarget, kPrivate)
                                   .Field("_allowMultiple", &AttributeUsageAttribute::allowMultiple, kPrivate)
                                   .Field("_inherited", &AttributeUsageAttribute::inherited, kPrivate);
-const auto s_FixedBuffer = Class<void, Attribute>("System.Runtime.CompilerServices.FixedBufferAttribute", kAssembly);
+const auto s_FixedBuffer =
+    Class<FixedBufferAttribute, Attribute>("System.Runtime.CompilerServices.FixedBufferAttribute", kAssembly);
 
 struct DelegateBase // stands for System.Delegate
 {

@@ -37,6 +37,11 @@ struct Attribute : Object
 {
 };
 
+/// On a field whose struct has room for more numbers behind its one field, "FixedElementField".
+struct FixedBufferAttribute : Attribute
+{
+};
+
 /// Where an attribute may stand, how often, and whether derived classes have it too. Without it: anywhere, once, yes.
 struct AttributeUsageAttribute : Attribute
 {

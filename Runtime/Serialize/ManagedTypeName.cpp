@@ -1,6 +1,5 @@
 #include "Runtime/Serialize/ManagedTypeName.h"
 
-#include "Runtime/Core/CityHash.h"
 #include "Runtime/Core/StringSplit.h"
 
 core::string FormatManagedTypeName(const ManagedTypeName& name)
@@ -34,11 +33,4 @@ bool ParseManagedTypeName(core::string_ref text, ManagedTypeName& name)
     if (!names.empty())
         name.nameSpace = core::JoinStrings(names, ".");
     return true;
-}
-
-uint64_t HashManagedTypeName(core::string_ref className, core::string_ref nameSpace, core::string_ref assemblyName)
-{
-    uint64_t hash = CityHash64(assemblyName.data(), assemblyName.size());
-    hash = CityHash64WithSeed(nameSpace.data(), nameSpace.size(), hash);
-    return CityHash64WithSeed(className.data(), className.size(), hash);
 }

@@ -16,6 +16,3 @@ core::string FormatManagedTypeName(const ManagedTypeName& name);
 
 /// False when the text names no class: a number does not. Parts that the text leaves out stay as they are.
 bool ParseManagedTypeName(core::string_ref text, ManagedTypeName& name);
-
-/// Names a script class in type trees and their caches.
-uint64_t HashManagedTypeName(core::string_ref className, core::string_ref nameSpace, core::string_ref assemblyName);

@@ -130,16 +130,6 @@ bool GenerateTypeTreeForManagedClass(ScriptingClassPtr scriptClass, uint64_t fla
     return false;
 }
 
-bool HasManagedReferencesRegistry(ScriptingClassPtr scriptClass)
-{
-    TypeTree tree;
-    GenerateTypeTreeForManagedClass(scriptClass, 0, tree);
-    TypeTreeIterator field = tree.Root().Children();
-    while (field && !(field->m_TypeFlags & kTypeTreeReferences))
-        field = field.Next();
-    return bool(field);
-}
-
 void ClearTypeTreeCaches()
 {
     s_TypeTrees.Clear();

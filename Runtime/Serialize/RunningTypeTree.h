@@ -17,9 +17,6 @@ bool GenerateTypeTree(Object& object, uint64_t flags, TypeTree& tree);
 bool GenerateTypeTreeForManagedObject(ScriptingObjectPtr instance, uint64_t flags, TypeTree& tree);
 bool GenerateTypeTreeForManagedClass(ScriptingClassPtr scriptClass, uint64_t flags, TypeTree& tree);
 
-/// Whether objects of the class store what [SerializeReference] fields refer to.
-bool HasManagedReferencesRegistry(ScriptingClassPtr scriptClass);
-
 /// Forgets all made trees. Those in use live on.
 void ClearTypeTreeCaches();
 

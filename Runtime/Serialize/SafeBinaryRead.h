@@ -39,12 +39,8 @@ public:
     template <class T>
     void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone)
     {
-        constexpr bool kAcceptOtherType = requires
-        {
-            T::kTakesAnyStoredType;
-        };
         Converter converter;
-        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, kAcceptOtherType);
+        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, kTakesAnyType<T>);
         if (match == kNotFound)
             return;
         if (match != kOtherType)
@@ -162,6 +158,13 @@ private:
         bool acceptOtherType;
     };
 
+    /// A type says so by having the constant.
+    template <class T>
+    static constexpr bool kTakesAnyType = requires
+    {
+        T::kTakesAnyStoredType;
+    };
+
     Field& Top() { return m_Fields.back(); }
     int16_t GetStoredVersion() { return int16_t(Top().node->m_Version); }
     Field& Push(TypeTreeIterator node, const char* typeName, uint64_t position);
@@ -195,7 +198,8 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
         return;
     array.clear();
 
-    const Match match = count > 0 ? BeginTransfer("data", SerializeTraits<T>::GetTypeString()) : kNotFound;
+    const Match match =
+        count > 0 ? BeginTransfer("data", SerializeTraits<T>::GetTypeString(), nullptr, kTakesAnyType<T>) : kNotFound;
     const int32_t elementSize = match == kFoundAsBlock ? Top().node->m_ByteSize : 0;
     if (match != kNotFound && !CheckStoredCount(count, std::max(elementSize, 1)))
         count = 0;

@@ -237,6 +237,7 @@ private:
         if (type.className.empty())
         {
             m_References.AddNullId(id);
+            registry.Remove(id);
             registry.Register(kNullRefId, nullptr);
             return true;
         }

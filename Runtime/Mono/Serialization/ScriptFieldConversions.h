@@ -29,6 +29,7 @@ struct StringConversion
 /// An engine object, by its instance ID.
 struct StoredObjectReference
 {
+    static constexpr bool kTakesAnyStoredType = true; // the stored one names a class
     static const char* GetTypeString() { return "PPtr<$>"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -113,6 +113,53 @@ struct StoredFields : BaseFields
     }
 };
 
+// --- Rare kinds ---
+
+template <class T, int kCount>
+struct FixedNumbers
+{
+    T FixedElementField = 0;
+    T others[kCount - 1] = {};
+};
+
+struct Buffers
+{
+    FixedNumbers<int32_t, 4> ints;
+    FixedNumbers<uint8_t, 3> bytes;
+};
+
+/// A generic class of the engine.
+struct LazyLoadReference
+{
+    int32_t instanceID = 0;
+};
+
+struct GUIStyle : System::Object
+{
+    void* native = nullptr; // set by the test
+    int32_t calls = 0;
+
+    void InternalOnAfterDeserialize() { ++calls; }
+};
+
+struct RareFields : System::Object
+{
+    Buffers buffers;
+    LazyLoadReference lazy;
+    Array<LazyLoadReference>* lazies = nullptr;
+    GUIStyle* style = New<GUIStyle>();
+    Object* engineObject = nullptr;
+    Array<Object*>* engineObjects = nullptr;
+
+    std::string Summary()
+    {
+        std::string text;
+        for (int32_t each : buffers.ints.others)
+            text += std::to_string(each) + " ";
+        return text + std::to_string(lazy.instanceID) + " " + std::to_string(style->calls);
+    }
+};
+
 // --- Which fields are stored ---
 
 struct SelectedFields : System::Object
@@ -170,26 +217,41 @@ struct Graph : System::Object
     }
 };
 
+struct GraphOwner : MonoBehaviour
+{
+    Graph* graph = nullptr; // by value
+    Transform* place = nullptr;
+    Array<Object*>* objects = nullptr;
+
+    std::string Summary()
+    {
+        std::string text = graph->Summary() + (place ? " at " + place->GetName() : " nowhere");
+        for (Object* object : *objects)
+            text += " " + (object ? object->GetName() : "null");
+        return text;
+    }
+};
+
 // --- Callbacks ---
 
-/// Tells the test of each call: it registers "Game.Listener::Call" (text).
-struct Listener : System::Object
+/// Tells the test of each call: it registers "Game.Witness::Call" (text).
+struct Witness : System::Object
 {
     int32_t id = 0;
 
     void Tell(const char* event)
     {
-        static InternalCall<void(String*)> s_Call("Game.Listener::Call");
+        static InternalCall<void(String*)> s_Call("Game.Witness::Call");
         s_Call(String::New(event + std::to_string(id)));
     }
     void OnBeforeSerialize() { Tell("before"); }
     void OnAfterDeserialize() { Tell("after"); }
 };
 
-struct Listeners : Listener
+struct Witnesses : Witness
 {
-    Listener* inner = nullptr;
-    Listener* shared = nullptr;
+    Witness* inner = nullptr;
+    Witness* shared = nullptr;
 };
 
 // --- Too deep ---
@@ -290,6 +352,33 @@ struct Declarations
             .Field("unstored", &F::unstored, kPrivate)
             .Method("Summary", &F::Summary);
 
+        Class<FixedNumbers<int32_t, 4>>("Game.FixedInts")
+            .Field("FixedElementField", &FixedNumbers<int32_t, 4>::FixedElementField);
+        Class<FixedNumbers<uint8_t, 3>>("Game.FixedBytes")
+            .Field("FixedElementField", &FixedNumbers<uint8_t, 3>::FixedElementField);
+        Class<Buffers>("Game.Buffers")
+            .Serializable()
+            .Field("ints", &Buffers::ints)
+            .With<System::FixedBufferAttribute>()
+            .Field("bytes", &Buffers::bytes)
+            .With<System::FixedBufferAttribute>();
+        Class<LazyLoadReference>("QuarnEngine.LazyLoadReference`1", "QuarnEngine.CoreModule.dll")
+            .Element(kElementGenericInstance)
+            .Field("m_InstanceID", &LazyLoadReference::instanceID, kPrivate);
+        Class<GUIStyle, System::Object>("QuarnEngine.GUIStyle", "QuarnEngine.IMGUIModule.dll")
+            .Serializable()
+            .Field("m_Ptr", &GUIStyle::native, kPrivate | kNotSerialized)
+            .Method("InternalOnAfterDeserialize", &GUIStyle::InternalOnAfterDeserialize);
+        using R = RareFields;
+        Class<R, System::Object>("Game.RareFields")
+            .Field("buffers", &R::buffers)
+            .Field("lazy", &R::lazy)
+            .Field("lazies", &R::lazies)
+            .Field("style", &R::style)
+            .Field("engineObject", &R::engineObject)
+            .Field("engineObjects", &R::engineObjects)
+            .Method("Summary", &R::Summary);
+
         using S = SelectedFields;
         Class<S, System::Object>("Game.SelectedFields")
             .Field("isPublic", &S::isPublic)
@@ -309,7 +398,13 @@ struct Declarations
             .Field("next", &Node::next)
             .With<SerializeReference>();
         Class<Leaf, Node>("Game.Leaf").Serializable().Field("leaves", &Leaf::leaves);
+        Class<GraphOwner, MonoBehaviour>("Game.GraphOwner")
+            .Field("graph", &GraphOwner::graph)
+            .Field("place", &GraphOwner::place)
+            .Field("objects", &GraphOwner::objects)
+            .Method("Summary", &GraphOwner::Summary);
         Class<Graph, System::Object>("Game.Graph")
+            .Serializable()
             .Field("first", &Graph::first)
             .With<SerializeReference>()
             .Field("second", &Graph::second)
@@ -318,15 +413,15 @@ struct Declarations
             .With<SerializeReference>()
             .Method("Summary", &Graph::Summary);
 
-        Class<Listener, System::Object>("Game.Listener")
+        Class<Witness, System::Object>("Game.Witness")
             .Serializable()
             .Implements<ISerializationCallbackReceiver>()
-            .Field("id", &Listener::id)
-            .Method("OnBeforeSerialize", &Listener::OnBeforeSerialize)
-            .Method("OnAfterDeserialize", &Listener::OnAfterDeserialize);
-        Class<Listeners, Listener>("Game.Listeners")
-            .Field("inner", &Listeners::inner)
-            .Field("shared", &Listeners::shared)
+            .Field("id", &Witness::id)
+            .Method("OnBeforeSerialize", &Witness::OnBeforeSerialize)
+            .Method("OnAfterDeserialize", &Witness::OnAfterDeserialize);
+        Class<Witnesses, Witness>("Game.Witnesses")
+            .Field("inner", &Witnesses::inner)
+            .Field("shared", &Witnesses::shared)
             .With<SerializeReference>();
 
         DeclareDeep<0>();

@@ -17,7 +17,7 @@ TEST_F(ManagedReferenceUtilityTest, KeepsTheIdsThatScriptsGive)
     const int32_t asset = MakeObject<MonoScript>()->GetInstanceID();
     const ScriptingObjectPtr node = CreateScriptingObjectConstructed(FindGameClass("Game.Node"));
     const ScriptingObjectPtr other = CreateScriptingObjectConstructed(FindGameClass("Game.Node"));
-    const ScriptingObjectPtr graph = CreateScriptingObjectConstructed(FindGameClass("Game.Graph"));
+    const ScriptingObjectPtr plain = CreateScriptingObjectConstructed(FindGameClass("Game.SelectedFields"));
 
     CapturedLog log;
     EXPECT_EQ(GetManagedReferenceIdForObject(host, node), kNoRefId);
@@ -42,7 +42,7 @@ TEST_F(ManagedReferenceUtilityTest, KeepsTheIdsThatScriptsGive)
         {host, other, 5, "SerializeReference error - RefId 5 is already assigned to a different object\n"},
         {host, other, -3,
          "Negative managed reference IDs are reserved and cannot be set using SetManagedReferenceIdForObject.\n"},
-        {host, graph, 7,
+        {host, plain, 7,
          "The provided object cannot be assigned a managed reference ID because it cannot be serialized on a "
          "[SerializeReference] field.\n"},
         {asset, node, 8,

@@ -1,9 +1,7 @@
 #include "Runtime/Mono/Serialization/ScriptObjectJSON.h"
-#include "Runtime/Math/AnimationCurve.h"
-#include "Runtime/Math/Gradient.h"
-#include "Runtime/Math/RectOffset.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/Serialization/Tests/WrappedValueCalls.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -13,22 +11,7 @@ namespace
 {
 struct ScriptObjectJSONTest : testing::Test, ScriptingSystem
 {
-    ScriptObjectJSONTest()
-    {
-        scripting_add_internal_call(
-            "QuarnEngine.AnimationCurve::Internal_Create", +[](ScriptingArrayPtr) { return new AnimationCurve; });
-        scripting_add_internal_call(
-            "QuarnEngine.AnimationCurve::Internal_Destroy", +[](AnimationCurve* curve) { delete curve; });
-        scripting_add_internal_call(
-            "QuarnEngine.Gradient::Init", +[] { return new Gradient; });
-        scripting_add_internal_call(
-            "QuarnEngine.Gradient::Cleanup",
-            +[](ScriptingObjectPtr wrapper) { delete GetScriptingObjectData<Gradient*>(wrapper); });
-        scripting_add_internal_call(
-            "QuarnEngine.RectOffset::InternalCreate", +[] { return new RectOffset; });
-        scripting_add_internal_call(
-            "QuarnEngine.RectOffset::InternalDestroy", +[](RectOffset* offset) { delete offset; });
-    }
+    ScriptObjectJSONTest() { AddWrappedValueCalls(); }
 
     /// What is wrong with the text, or nothing.
     static std::string ReadInto(ScriptingObjectPtr& object, const char* className, core::string_ref text)

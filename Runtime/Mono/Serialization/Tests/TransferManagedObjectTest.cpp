@@ -1,11 +1,14 @@
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
-#include "Runtime/BaseClasses/Object.h"
-#include "Runtime/Math/AnimationCurve.h"
-#include "Runtime/Math/Gradient.h"
-#include "Runtime/Math/RectOffset.h"
+#include "Runtime/GUI/GUIStyle.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/Serialization/Tests/WrappedValueCalls.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/EngineValues.h"
@@ -69,7 +72,7 @@ static std::vector<Field> AllFields()
         Vector4("vector4", {11, 12, 13, 14}, 0x200000),
         Quaternion("quaternion", {15, 16, 17, 18}, 0x200000),
         Color("color", {0.25f, 0.5f, 0.75f, 1}, 0x200000),
-        Color32("color32", 0x44332211),
+        Color32("color32", 0x40999940),
         LayerMask("layers", 0x80000021),
         Rect("rect", {19, 20, 21, 22}),
         RectInt("rectInt", {23, 24, 25, 26}),
@@ -133,6 +136,15 @@ struct ScriptObjectOwner : Object
         transfer.EndTransfer();
     }
 
+    /// Returns how many were read.
+    uint64_t ReadBytes(const std::string& bytes)
+    {
+        MemoryCacheReader source(bytes.data(), bytes.size());
+        StreamedBinaryRead transfer(0);
+        transfer.GetReader().InitRead(source, 0, bytes.size());
+        TransferInstance(transfer);
+        return transfer.GetReader().End();
+    }
     std::string Summary() const
     {
         const ScriptingObjectPtr text = ScriptingInvocation(instance.Resolve(), "Summary").Invoke();
@@ -152,20 +164,8 @@ struct TransferManagedObjectTest : testing::Test, ScriptingSystem
     {
         s_Calls.clear();
         scripting_add_internal_call(
-            "Game.Listener::Call", +[](ScriptingStringPtr text) { s_Calls += ScriptingStringToCppString(text) + " "; });
-        scripting_add_internal_call(
-            "QuarnEngine.AnimationCurve::Internal_Create", +[](ScriptingArrayPtr) { return new AnimationCurve; });
-        scripting_add_internal_call(
-            "QuarnEngine.AnimationCurve::Internal_Destroy", +[](AnimationCurve* curve) { delete curve; });
-        scripting_add_internal_call(
-            "QuarnEngine.Gradient::Init", +[] { return new Gradient; });
-        scripting_add_internal_call(
-            "QuarnEngine.Gradient::Cleanup",
-            +[](ScriptingObjectPtr wrapper) { delete GetScriptingObjectData<Gradient*>(wrapper); });
-        scripting_add_internal_call(
-            "QuarnEngine.RectOffset::InternalCreate", +[] { return new RectOffset; });
-        scripting_add_internal_call(
-            "QuarnEngine.RectOffset::InternalDestroy", +[](RectOffset* offset) { delete offset; });
+            "Game.Witness::Call", +[](ScriptingStringPtr text) { s_Calls += ScriptingStringToCppString(text) + " "; });
+        AddWrappedValueCalls();
     }
 
     /// As the fields of a script would lie in a file.
@@ -198,8 +198,323 @@ TEST_F(TransferManagedObjectTest, EveryKindOfFieldIsReadWrittenAndDescribed)
 
     ReadStored(owner, stored);
     EXPECT_EQ(owner.Summary(), kSummary);
-    EXPECT_EQ(WriteStored(owner), StoredBytes(stored));
+    EXPECT_TRUE(WriteStored(owner) == StoredBytes(stored));
     ReadStored(owner, stored); // into what is there
-    EXPECT_EQ(WriteStored(owner), StoredBytes(stored));
+    EXPECT_TRUE(WriteStored(owner) == StoredBytes(stored));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TransferManagedObjectTest, OtherLayoutsAreConverted)
+{
+    const GameData::StoredObject present = Store(GameData::AllFields());
+    for (const GameData::ByteOrder order : {GameData::ByteOrder::Little, GameData::ByteOrder::Big})
+    {
+        // In another order, with numbers of other types, and with a field that is gone since.
+        std::vector<GameData::Field> fields = GameData::AllFields();
+        std::reverse(fields.begin(), fields.end());
+        for (GameData::Field& field : fields)
+            if (field.name == "anInt")
+                field = GameData::UInt64("anInt", uint64_t(-70000));
+            else if (field.name == "aShort")
+                field = GameData::Int("aShort", -300);
+            else if (field.name == "vector3")
+                field.type = "float3";
+        fields.insert(fields.begin() + 5, GameData::String("gone", "with the wind"));
+
+        ScriptObjectOwner owner("Game.StoredFields");
+        ReadStoredWithTypeTree(owner, Store(std::move(fields)), order);
+        EXPECT_EQ(owner.Summary(), kSummary);
+        EXPECT_TRUE(WriteStored(owner) == StoredBytes(present));
+
+        ReadStoredWithTypeTree(owner, Store({GameData::Int("anInt", 4)}), order); // all else stays
+        EXPECT_EQ(owner.Summary(), kSummary);
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TransferManagedObjectTest, MissingObjectsAreWrittenAsNewOnes)
+{
+    ScriptObjectOwner owner("Game.StoredFields");
+    const std::string bytes = WriteStored(owner);
+    ScriptObjectOwner copy("Game.StoredFields");
+    EXPECT_EQ(copy.ReadBytes(bytes), bytes.size());
+    EXPECT_TRUE(WriteStored(copy) == bytes);
+    EXPECT_EQ(copy.Summary(), " 0 0.000000 0.000000 0\n0 7");
+}
+
+TEST_F(TransferManagedObjectTest, FieldsAreSelectedByTheirAttributesAndTypes)
+{
+    ScriptObjectOwner owner("Game.SelectedFields");
+    EXPECT_EQ(DescribeLayout(owner),
+              DescribeLayout(Store({GameData::Int("isPublic", 0), GameData::Int("isPrivateButStored", 0),
+                                    GameData::Reference("isEngineObject", "Object", {})})));
+    EXPECT_EQ(log.GetText(), "Unsupported enum type 'StoredCount' used for field 'count' in class 'SelectedFields'\n");
+}
+
+TEST_F(TransferManagedObjectTest, ObjectsWithinObjectsHaveALimit)
+{
+    ScriptObjectOwner owner("Game.Deep0");
+    const std::string layout = DescribeLayout(owner);
+    EXPECT_EQ(std::count(layout.begin(), layout.end(), '\n'), 1 + 12 + 11);
+    const std::string text = log.GetText();
+    EXPECT_EQ(text.substr(0, text.find('\n')),
+              "Serialization depth limit 10 exceeded at 'Game::Deep11.next'. There may be an object composition cycle "
+              "in one or more of your serialized classes.");
+    EXPECT_NE(text.find("\n11: Game::Deep11.next\n10: Game::Deep10.next\n"), text.npos);
+    EXPECT_NE(text.find("\n0: Game::Deep0.next\n"), text.npos);
+}
+
+TEST_F(TransferManagedObjectTest, CountsThatCannotBeAreRefused)
+{
+    const GameData::StoredObject stored = Store(GameData::AllFields());
+    const std::string bytes = StoredBytes(stored);
+    for (size_t position = 0; position < bytes.size(); position += 4)
+    {
+        std::string damaged = bytes;
+        damaged.replace(position, 4, "\xF0\xFF\xFF\x7F");
+        ScriptObjectOwner owner("Game.StoredFields");
+        owner.ReadBytes(damaged);
+        ReadStored(owner, stored);
+        ASSERT_TRUE(WriteStored(owner) == bytes) << position;
+    }
+}
+
+// --- [SerializeReference] ---
+
+namespace
+{
+GameData::ManagedObject NodeObject(int64_t id, int value, int64_t next)
+{
+    return {id, "Node", "Game", "Game", {GameData::Int("value", value), GameData::ManagedReference("next", next)}};
+}
+
+std::vector<GameData::Field> GraphFields(int64_t first, int64_t second, const std::vector<int64_t>& others)
+{
+    return {GameData::ManagedReference("first", first), GameData::ManagedReference("second", second),
+            GameData::ManagedReferences("others", "Node", others)};
+}
+} // namespace
+
+TEST_F(TransferManagedObjectTest, ReferencedObjectsKeepTheirIdentityAndClass)
+{
+    const GameData::ManagedObject null = {-2, "", "", "", {}};
+    GameData::ManagedObject leaf = NodeObject(40, 4, -2);
+    leaf.className = "Leaf";
+    leaf.fields.push_back(GameData::Int("leaves", 44));
+    const GameData::StoredObject stored =
+        Store(GraphFields(10, 20, {40, -2, 10}), {null, NodeObject(10, 1, 20), NodeObject(20, 2, 10), leaf});
+
+    ScriptObjectOwner owner("Game.Graph");
+    EXPECT_EQ(DescribeLayout(owner), DescribeLayout(stored));
+    for (int i = 0; i < 2; ++i) // the second time into the objects that are there
+    {
+        ReadStored(owner, stored);
+        EXPECT_EQ(owner.Summary(), "1 -> 2 -> first, 4L null 1");
+        EXPECT_TRUE(WriteStored(owner) == StoredBytes(stored));
+    }
+    EXPECT_EQ(log.GetText(), "");
+
+    ReadStored(owner, Store(GraphFields(20, 20, {}), {NodeObject(20, 5, 20)})); // forgets the others
+    EXPECT_EQ(owner.Summary(), "5 -> 5 -> first,");
+    EXPECT_EQ(owner.references->GetRefIds().size(), 1u);
+}
+
+TEST_F(TransferManagedObjectTest, ReferencesThatLeadNowhere)
+{
+    struct
+    {
+        std::vector<GameData::Field> fields;
+        std::vector<GameData::ManagedObject> objects;
+        const char* summary; // null: the object is no good
+        const char* message;
+    } cases[] = {
+        {GraphFields(5, -1, {6}),
+         {NodeObject(6, 6, -2)},
+         "null null 6",
+         "The serialized array of [SerializeReference] objects is missing entry for Refid 5\n"},
+        {GraphFields(5, 6, {}),
+         {NodeObject(5, 1, 6), {6, "Item", "Game", "Game", {GameData::Int("price", 1), GameData::String("name", "")}}},
+         "1 -> null",
+         "A stored reference to an object of class 'Item' does not fit its field of class 'Node'\n"
+         "A stored reference to an object of class 'Item' does not fit its field of class 'Node'\n"},
+        {GraphFields(5, 6, {}),
+         {{5, "Gone", "Game", "Game", {}}, NodeObject(6, 1, -2)},
+         nullptr,
+         "Unknown managed type referenced: Game Game.Gone\n"},
+        {GraphFields(5, -2, {}),
+         {{5, "IEnumerator", "System.Collections", "mscorlib", {}}},
+         nullptr,
+         "Unknown managed type referenced: mscorlib System.Collections.IEnumerator\n"},
+    };
+    for (const auto& each : cases)
+    {
+        ScriptObjectOwner owner("Game.Graph");
+        owner.ReadBytes(StoredBytes(Store(each.fields, each.objects)));
+        EXPECT_EQ(owner.isWhole, each.summary != nullptr);
+        EXPECT_EQ(owner.isWhole ? owner.Summary() : "", each.summary ? each.summary : "");
+        EXPECT_EQ(log.TakeText(), each.message);
+    }
+}
+
+TEST_F(TransferManagedObjectTest, OldAndFutureBlocksOfReferences)
+{
+    const auto write = [](int32_t version, const std::vector<std::array<const char*, 3>>& names)
+    {
+        GameData::ByteWriter writer;
+        writer.U64(1); // first
+        writer.U64(0); // second
+        writer.U32(0); // others
+        writer.U32(version);
+        uint32_t value = 30;
+        for (const std::array<const char*, 3>& each : names)
+        {
+            for (const char* name : each)
+                GameData::WriteValue(writer, GameData::String("", name));
+            if (std::string_view(each[0]) == "Node")
+            {
+                writer.U32(value++);
+                writer.U64(uint64_t(-2));
+            }
+        }
+        return writer.Bytes();
+    };
+    const std::array<const char*, 3> node = {"Node", "Game", "Game"}, null = {"", "", ""},
+                                     end = {"Terminus", "QuarnEngine.DMAT", "FAKE_ASM"};
+
+    ScriptObjectOwner owner("Game.Graph");
+    const std::string old = write(1, {node, node, end});
+    EXPECT_EQ(owner.ReadBytes(old), old.size());
+    EXPECT_EQ(owner.Summary(), "31 30 ->null");
+    owner.ReadBytes(write(1, {null, node})); // the end is missing
+    EXPECT_EQ(owner.Summary(), "30 -> null");
+    EXPECT_EQ(log.TakeText(), "");
+
+    owner.ReadBytes(write(3, {node, node}));
+    EXPECT_EQ(owner.Summary(), "30 -> null");
+    EXPECT_EQ(log.TakeText(), "The list of [SerializeReference] objects being deserialized is from a more recent "
+                              "version of Quarn. This is not supported and objects will be skipped.\n");
+}
+
+TEST_F(TransferManagedObjectTest, ScriptsHearOfReadingAndWriting)
+{
+    const auto witness = [](const char* name, int id)
+    { return GameData::Struct(name, "Witness", {GameData::Int("id", id)}); };
+    const GameData::StoredObject stored =
+        Store({GameData::Int("id", 1), witness("inner", 2), GameData::ManagedReference("shared", 9)},
+              {{9, "Witness", "Game", "Game", {GameData::Int("id", 3)}}});
+    ScriptObjectOwner owner("Game.Witnesses");
+    ReadStored(owner, stored);
+    // The inner one is read before the first reference is met; the root comes last.
+    EXPECT_EQ(std::exchange(s_Calls, ""), "after2 after3 after1 ");
+    EXPECT_TRUE(WriteStored(owner) == StoredBytes(stored));
+    EXPECT_EQ(std::exchange(s_Calls, ""), "before1 before2 before3 ");
+    constexpr uint64_t kWithoutCallbacks = 0x80;
+    WriteStored(owner, kWithoutCallbacks);
+    DescribeLayout(owner);
+    EXPECT_EQ(s_Calls, "");
+}
+
+TEST_F(TransferManagedObjectTest, RareKindsOfFields)
+{
+    SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "Game.dll", "QuarnEngine.IMGUIModule.dll"},
+                           {2, 2, 16, 2});
+    GetMonoManager()->AwakeFromLoad(kAwakeFromFile);
+
+    constexpr uint32_t kUnmanaged = 0x8000000;
+    const auto buffer = [](const char* name, std::vector<GameData::Field> values)
+    {
+        GameData::Field element = values[0];
+        GameData::Field field = GameData::Sequence(name, "vector", element, std::move(values), kUnmanaged);
+        field.aligned = element.width < 4;
+        return field;
+    };
+    const auto number = [](int value) { return GameData::Int("data", value); };
+    const auto byte = [](int value) { return GameData::UInt8("data", value); };
+    const auto reference = [](const char* name, const char* className, int instanceID) {
+        return GameData::Reference(name, className, {0, instanceID});
+    };
+    std::vector<GameData::Field> fields = {
+        GameData::Struct("buffers", "Buffers",
+                         {buffer("ints", {number(1), number(2), number(3), number(4)}),
+                          buffer("bytes", {byte(5), byte(6), byte(7)})}),
+        reference("lazy", "LazyLoadReference`1", 1234),
+        GameData::References("lazies", "LazyLoadReference`1", {{0, 5}, {0, 6}}),
+        GameData::GUIStyle("style", "box"),
+        reference("engineObject", "Object", 0),
+        GameData::References("engineObjects", "Object", {{}, {}}),
+    };
+    const GameData::StoredObject stored = Store(fields);
+
+    ScriptObjectOwner owner("Game.RareFields");
+    GUIStyle style;
+    const ScriptingFieldPtr field = scripting_class_get_field_from_name(owner.scriptClass, "style");
+    const ScriptingObjectPtr wrapper = *reinterpret_cast<ScriptingObjectPtr*>(
+        reinterpret_cast<char*>(owner.instance.Resolve()) + scripting_field_get_offset(field));
+    GetScriptingObjectData<GUIStyle*>(wrapper) = &style;
+
+    EXPECT_EQ(DescribeLayout(owner), DescribeLayout(stored));
+    ReadStored(owner, stored);
+    EXPECT_EQ(owner.Summary(), "2 3 4 1234 1");
+    EXPECT_EQ(style.m_Name, "box");
+    EXPECT_TRUE(WriteStored(owner) == StoredBytes(stored));
+
+    // Buffers of other sizes
+    fields[0] = GameData::Struct(
+        "buffers", "Buffers",
+        {buffer("ints", {number(8), number(9)}), buffer("bytes", {byte(5), byte(6), byte(7), byte(8), byte(9)})});
+    ReadStored(owner, Store(fields));
+    EXPECT_EQ(owner.Summary(), "9 3 4 1234 2");
+}
+
+TEST_F(TransferManagedObjectTest, ScriptsOfAScene)
+{
+    for (const GameData::ByteOrder order : {GameData::ByteOrder::Little, GameData::ByteOrder::Big})
+        for (const bool isOldLayout : {false, true})
+        {
+            GameData::SerializedFile scene;
+            scene.typeTrees = true;
+            scene.byteOrder = order;
+            const GameData::ObjectRef script = scene.Add(GameData::MonoScript("GraphOwner", "Game"));
+            const GameData::GameObjectRef lamp = GameData::AddGameObject(scene, "lamp");
+            GameData::AddGameObject(scene, "pole");
+            std::vector<GameData::ManagedObject> nodes = {NodeObject(7, 1, 8), NodeObject(8, 2, 7)};
+            if (isOldLayout)
+                for (GameData::ManagedObject& node : nodes)
+                    node.fields = {node.fields[1], GameData::String("gone", "since"), node.fields[0]};
+            GameData::AddScriptComponent(scene, lamp, script,
+                                         {GameData::Struct("graph", "Graph", GraphFields(7, 8, {8})),
+                                          GameData::Reference("place", "Transform", lamp.transform),
+                                          GameData::References("objects", "Object", {lamp, {}, script})},
+                                         nodes);
+            const std::string path = "scene" + std::to_string(int(order)) + std::to_string(isOldLayout);
+            folder.Write(path, scene.Bytes());
+            ASSERT_TRUE(LoadScene(path.c_str()));
+
+            MonoBehaviour& owner = *FindGameObject("lamp").GetComponent<MonoBehaviour>();
+            const auto summarize = [&]
+            {
+                const ScriptingObjectPtr text =
+                    ScriptingInvocation(owner.GetScriptHost().GetInstance(), "Summary").Invoke();
+                return ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(text));
+            };
+            EXPECT_EQ(summarize(), "1 -> 2 -> first, 2 at lamp lamp null GraphOwner");
+
+            struct LampToPole : InstanceIDRemapper
+            {
+                int32_t Remap(int32_t instanceID, uint32_t) override
+                {
+                    ++count;
+                    return instanceID == FindGameObject("lamp").GetInstanceID() ? FindGameObject("pole").GetInstanceID()
+                                                                                : instanceID;
+                }
+                int count = 0;
+            } lampToPole;
+            PPtrRemapTransfer remap(0, lampToPole, true, true);
+            TransferManagedObject(remap, owner.GetScriptHost().GetInstance(), owner.GetScriptHost().GetClass());
+            EXPECT_EQ(lampToPole.count, 4);
+            EXPECT_EQ(summarize(), "1 -> 2 -> first, 2 at lamp pole null GraphOwner");
+            DestroyObjectImmediate(&FindGameObject("pole"));
+            DestroyObjectImmediate(&FindGameObject("lamp"));
+        }
     EXPECT_EQ(log.GetText(), "");
 }
