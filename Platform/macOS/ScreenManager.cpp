@@ -1,29 +1,11 @@
 #include "Platform/macOS/ScreenManager.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <utility>
-
-static ScreenManager* s_ScreenManager;
-
-ScreenManager* GetScreenManagerPtr()
-{
-    return s_ScreenManager;
-}
-
-void CreateScreenManager()
-{
-    s_ScreenManager = NewWithLabel<ScreenManager>(kMemGfxDevice);
-}
-
-void DestroyScreenManager()
-{
-    DeleteWithLabel(std::exchange(s_ScreenManager, nullptr), kMemGfxDevice);
-}
 
 // --- Resolution ---
 
@@ -67,7 +49,7 @@ bool ScreenManager::SetResolutionImmediate(int32_t width, int32_t height, int32_
     m_FullscreenMode = fullscreenMode;
     constexpr int32_t kBytesPerPixel[] = {4, 4, 4};
     g_GfxDeviceStats.SetScreenParams(width, height, kBytesPerPixel);
-    GlobalCallbacks::Get().screenSizeChanged.Invoke(width, height, true);
+    GlobalCallbacks::Get().screenSizeChanged.Invoke(width, height, fullscreenMode != kExclusiveFullscreen);
     return true;
 }
 

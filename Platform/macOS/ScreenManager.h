@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
+
 #include <cstdint>
 
 /// In frames a second, as a fraction: {0, 1} when it does not matter.
@@ -69,6 +71,15 @@ public:
     /// Windowed, 640 by 480. Everybody is told.
     void SetupBatchModeResolution();
 
+    struct Size
+    {
+        int32_t width, height;
+    };
+    /// In pixels, by display; the first is the main one.
+    virtual dynamic_array<Size> GetDisplaySizes() const { return {}; }
+    /// The window's upper left corner goes that far from the display's. ApplyPendingRequests does it.
+    virtual void MoveMainWindow(int32_t display, int32_t x, int32_t y) {}
+
     bool GetShowCursor() const { return m_ShowCursor; }
     virtual void SetShowCursor(bool show) { m_ShowCursor = show; }
 
@@ -108,10 +119,16 @@ private:
 };
 
 /// Null before the engine starts and after it has stopped.
-ScreenManager* GetScreenManagerPtr();
+inline ScreenManager* s_ScreenManager = nullptr;
+inline ScreenManager* GetScreenManagerPtr()
+{
+    return s_ScreenManager;
+}
 inline ScreenManager& GetScreenManager()
 {
-    return *GetScreenManagerPtr();
+    return *s_ScreenManager;
 }
-void CreateScreenManager();
-void DestroyScreenManager();
+inline void SetScreenManager(ScreenManager* manager)
+{
+    s_ScreenManager = manager;
+}

@@ -1,5 +1,9 @@
 #include "Platform/macOS/StartPlayer.h"
 
+#include "Platform/macOS/PlayerPrefs.h"
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Input/InputManager.h"
@@ -11,8 +15,11 @@
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerQuit.h"
 #include "Runtime/Player/PlayerStartup.h"
+#include "Runtime/Player/ScreenPreferences.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <cstdlib>
+#include <optional>
 
 static void ExitUnless(bool succeeded, const char* message)
 {
@@ -30,18 +37,76 @@ static void LoadScriptingRuntime(core::string_ref dataFolder, core::string_ref c
     InitializeScriptingRuntime(AppendPathName(runtimeFolder, "etc"), runtimeFolder, argumentCount, arguments);
 }
 
+/// Nothing without the option, or without a number behind it.
+static std::optional<int32_t> GetNumberArgument(const char* option)
+{
+    const core::string value = GetCommandLineArgumentValue(option);
+    return value.empty() ? std::nullopt : std::optional(core::StringToInt(value));
+}
+
+static void ReadDisplayOption()
+{
+    const std::optional<int32_t> number = GetNumberArgument("monitor");
+    if (!number)
+        return;
+    g_ScreenStartupOverrides.display = *number - 1;
+    PlayerPrefs::SetInt("QuarnSelectMonitor", *number - 1);
+}
+
+static void ReadScreenOptions()
+{
+    ScreenStartupOverrides& overrides = g_ScreenStartupOverrides;
+    if (const std::optional<int32_t> isFullscreen = GetNumberArgument("screen-fullscreen"))
+    {
+        overrides.fullscreenMode = *isFullscreen == 1 ? kFullscreenWindow : kWindowed;
+        overrides.hasFullscreenMode = true;
+        PlayerPrefs::SetInt("Screenmanager Fullscreen mode", overrides.fullscreenMode);
+    }
+
+    constexpr int32_t kSmallestWidth = 300;
+    constexpr int32_t kSmallestHeight = 200;
+    const int32_t width = GetNumberArgument("screen-width").value_or(0);
+    const int32_t height = GetNumberArgument("screen-height").value_or(0);
+    if (width >= kSmallestWidth && height >= kSmallestHeight)
+    {
+        overrides.width = width;
+        overrides.height = height;
+        overrides.hasResolution = true;
+        PlayerPrefs::SetInt("Screenmanager Resolution Width", width);
+        PlayerPrefs::SetInt("Screenmanager Resolution Height", height);
+    }
+
+    const core::string quality = GetCommandLineArgumentValue("screen-quality");
+    if (!quality.empty())
+        overrides.qualityLevel = GetPlayerSettings().GetQualitySettingsIndex(quality);
+}
+
 void PlayerStartEngine(int argumentCount, const char* const* arguments)
 {
     const core::string dataFolder = GetDataFolder();
     ExitUnless(!dataFolder.empty(), "Failed to locate data folder\n");
     const core::string contentsFolder = AppendPathName(GetApplicationPath(), "Contents");
     LoadScriptingRuntime(dataFolder, contentsFolder, argumentCount, arguments);
+    ReadDisplayOption();
     ExitUnless(PlayerInitEngineNoGraphics(dataFolder, contentsFolder), "Failed to initialize engine\n");
 }
 
 void PlayerInitScreenAndGraphics(bool batchMode)
 {
+    if (!batchMode)
+        ReadScreenOptions();
     ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n");
+    if (batchMode)
+    {
+        ApplyBatchModeScreenSettings();
+    }
+    else
+    {
+        if (const std::optional<int32_t> isReady = GetNumberArgument("screen-retina-ready"))
+            PlayerPrefs::SetInt("Screenmanager Is Retina Ready", *isReady);
+        ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
+    }
+    // Provisional: a splash screen could hide the loading of the first scene.
     PlayerStartFirstScene(false);
     SendInitialPauseAndFocus();
 }

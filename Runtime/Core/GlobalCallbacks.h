@@ -38,7 +38,7 @@ struct GlobalCallbacks
     CallbackArray<> graphicsCapsReady; ///< the device has told what it can do
     CallbackArray<> gfxDeviceReady;    ///< all that needs it is initialized; most global managers are not there yet
 
-    /// Width and height in pixels, and whether there is a new back buffer.
+    /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on

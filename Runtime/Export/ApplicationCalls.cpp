@@ -22,6 +22,7 @@
 #include "Runtime/Player/AsyncOperation.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/MemoryUsage.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
@@ -116,6 +117,8 @@ void BindLifeCycle()
     BindInternalCall<&IsApplicationFocused>("QuarnEngine.Application::get_isFocused");
     BindInternalCall<&GetRunInBackground>("QuarnEngine.Application::get_runInBackground");
     BindInternalCall<&SetRunInBackground>("QuarnEngine.Application::set_runInBackground");
+    BindInternalCall("QuarnEngine.Application::SimulateMemoryUsage",
+                     [](int32_t level) { RequestSimulatedMemoryUsage(level); });
     BindInternalCall("QuarnEngine.Application::HasUserAuthorization", [](int32_t mode) { return true; });
     BindInternalCall("QuarnEngine.Application::HasARGV",
                      [](const core::string& name) { return HasCommandLineArgument(name); });

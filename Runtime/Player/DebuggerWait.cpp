@@ -5,7 +5,9 @@
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/FormatIndexed.h"
 
+#include <chrono>
 #include <cstdlib>
+#include <thread>
 
 namespace
 {
@@ -18,6 +20,13 @@ bool IsWanted(const BootConfigParameter<bool>& option)
 {
     return getenv("QUARN_GIVE_CHANCE_TO_ATTACH_DEBUGGER") || option.Get();
 }
+
+/// Without a display nobody can say that he does not want to.
+void WaitUntilAttached()
+{
+    while (!Host::IsDebuggerAttached())
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
 } // namespace
 
 void WaitForNativeDebugger()
@@ -25,8 +34,8 @@ void WaitForNativeDebugger()
     static bool s_IsDone;
     if (s_IsDone || !IsWanted(s_WaitForNativeDebugger))
         return;
-    if (!Host::IsDebuggerAttached())
-        Host::ShowAlert("You can attach a native debugger now if you want", "");
+    if (!Host::IsDebuggerAttached() && !Host::ShowAlert("You can attach a native debugger now if you want", ""))
+        WaitUntilAttached();
     s_IsDone = true;
 }
 

@@ -1,6 +1,8 @@
 #include "Runtime/Player/InitializeEngine.h"
 
 #include "Host/SystemInformation.h"
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
@@ -39,6 +41,7 @@ void InitializeEngine()
     InitializeManagerContext();
     // Provisional: the pools of temporary render textures are missing.
     ModuleCallbacks::Get().initialize.Invoke();
+    SetScreenManager(NewWithLabel<ScreenManager>(kMemGfxDevice));
     TypeRegistry::CallInitializeClass();
     InstallPlayerLoopCallbacks();
 }
@@ -87,5 +90,7 @@ void CleanupEngine()
     CleanupEngineGraphics();
     CleanupAsyncUploadManager();
     StopBatchDeleteThread();
+    DeleteWithLabel(GetScreenManagerPtr(), kMemGfxDevice);
+    SetScreenManager(nullptr);
     ShutdownJobSystem();
 }

@@ -1,18 +1,20 @@
 #include "Runtime/Player/PlayerPause.h"
 
+#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 
-// Provisional: the screen manager, which frees the cursor while the player pauses or has lost the focus, is missing. So
-// are the audio module, the director and the VR device, which pause too; the last two may also want to go on.
+// Provisional: the director pauses too, and so does a VR device, which may also refuse, or want the player to go on in
+// the background. Both are missing.
 
 static MessageIdentifier kOnApplicationPause("OnApplicationPause", kMessageToScripts, "bool");
 static MessageIdentifier kOnApplicationFocus("OnApplicationFocus", kMessageToScripts, "bool");
@@ -27,7 +29,10 @@ void SetPlayerPause(PlayerPauseState state, bool notify)
     if (!GetBuildSettingsPtr())
         return;
 
+    if (AudioModuleInterface* audio = GetAudioModuleInterface())
+        audio->SetPaused(state != kPlayerRunning);
     GetTimeManager().ResetDeltaAfterPause();
+    GetScreenManager().SetCursorLockSuspended(state != kPlayerRunning, kPlayerIsPaused);
     if (state == kPlayerRunning)
         GetInputManager().ResetInputAxes();
     SetPlayerPauseState(state);
@@ -40,6 +45,8 @@ void SetPlayerPause(PlayerPauseState state, bool notify)
 
 void SetApplicationFocus(bool focused, bool force)
 {
+    if (ScreenManager* screen = GetScreenManagerPtr())
+        screen->SetCursorLockSuspended(!focused, kApplicationHasNoFocus);
     if (!GetBuildSettingsPtr() || (focused == s_IsFocused && !force))
         return;
     s_IsFocused = focused;

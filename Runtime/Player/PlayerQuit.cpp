@@ -1,11 +1,13 @@
 #include "Runtime/Player/PlayerQuit.h"
 
 #include "Platform/macOS/PlayerPrefs.h"
+#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -43,7 +45,11 @@ bool ConfirmPlayerQuit(bool force)
     ScriptingInvocation(isFinal ? classes.Application_Internal_ApplicationQuit
                                 : classes.Application_Internal_ApplicationUnload)
         .InvokeChecked();
-    // Provisional: the audio module must hear of it, and the screen manager free the cursor.
+    if (AudioModuleInterface* audio = GetAudioModuleInterface())
+        audio->PlayerQuits();
+    GetScreenManager().SetShowCursor(true);
+    GetScreenManager().SetCursorLockState(kCursorFree);
+    GetScreenManager().SetCursorLockSuspended(true, kPlayerIsPaused);
     StopPreloadManagerIfExists();
     GlobalCallbacks::Get().quitConfirmed.Invoke();
     GetSceneManager().CancelPendingSceneLoads();

@@ -38,7 +38,7 @@ bool PlayerInitEngineNoGraphics(core::string_ref dataFolder, core::string_ref co
     RegisterBuiltinResourceFiles(contentsFolder);
     InitializeEngine();
 
-    // Provisional: the archive "data.quarn3d" cannot be mounted yet.
+    GetFileSystem()->MountPlayerData(dataFolder, AppendPathName(dataFolder, "data.quarn3d"));
     const core::string managersFile = AppendPathName(dataFolder, "globalgamemanagers");
     if (!IsFileCreated(managersFile))
     {

@@ -1,5 +1,6 @@
 #include "Tests/Support/GameBundle.h"
 
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -21,6 +22,7 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
 
+    data.packedData.emplace();
     EXPECT_EQ(Play(), 2) << output;
     EXPECT_THAT(output, HasSubstr("Initialize engine version: "));
     const size_t begin = output.find("Awake");
@@ -42,7 +44,21 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)
 {
+    const auto expectFailure = [&](const char* arguments, const char* message)
+    {
+        EXPECT_EQ(Play(arguments), 1) << message;
+        EXPECT_THAT(output, HasSubstr(message));
+    };
     data.Remove("PlayerSettings");
-    EXPECT_EQ(Play(), 1);
-    EXPECT_THAT(output, HasSubstr("PlayerInitEngineNoGraphics settings: Failed to load PlayerSettings"));
+    expectFailure("", "PlayerInitEngineNoGraphics settings: Failed to load PlayerSettings (internal index #0).");
+
+    data.packedData.emplace(GameData::Archive{.version = 999});
+    std::filesystem::remove(contents + "/Resources/Data/globalgamemanagers");
+    expectFailure("", "No GlobalGameManagers file was found at ");
+
+    std::filesystem::remove(contents + "/Frameworks/GameAssembly.dylib");
+    expectFailure("", "Failed to load trenox");
+
+    data.bootConfig = {};
+    expectFailure("-nographics -logfile -", "Bad command line arguments: -nographics requires -batchmode\n");
 }

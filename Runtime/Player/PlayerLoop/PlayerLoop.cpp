@@ -7,6 +7,7 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/MemoryUsage.h"
 #include "Runtime/Player/PlayerLoop/NativePlayerLoopSystem.h"
 #include "Runtime/Player/TimeManager.h"
 
@@ -154,6 +155,7 @@ void PlayerLoop()
         return;
     }
     s_State.isRunning = true;
+    DeliverPendingMemoryUsage();
     s_State.skipsRendering = !IsFrameToBeRendered();
     ExecutePlayerLoop(*s_State.current);
     s_State.isRunning = false;

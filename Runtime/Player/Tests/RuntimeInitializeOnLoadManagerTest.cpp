@@ -41,6 +41,17 @@ const ScriptClass::Method& MethodOf(const TrenoxMethod* method)
     return *reinterpret_cast<const ScriptClass::Method*>(method);
 }
 
+/// For the tests that follow: they have a real runtime.
+struct SavedScriptingRuntime
+{
+#define SAVE(result, name, parameters) result(*name) parameters = ::name;
+#define RESTORE(result, name, parameters) ::name = name;
+    TRENOX_API(SAVE)
+    ~SavedScriptingRuntime() { TRENOX_API(RESTORE) }
+#undef SAVE
+#undef RESTORE
+};
+
 void InstallScriptingRuntime()
 {
     trenox_get_corlib = [] { return reinterpret_cast<TrenoxImage*>(1); };
@@ -82,6 +93,7 @@ TEST(RuntimeInitializeOnLoadManager, CallsWhatTheBuildLists)
     SetFileSystem(&fileSystem);
     TemporaryFolder folder;
     fileSystem.SetCurrentDirectory(folder.GetPath());
+    const SavedScriptingRuntime runtime;
     InstallScriptingRuntime();
     SetManagerPtrInContext(kMonoManager, MakeObject<MonoManager>());
 
