@@ -35,11 +35,11 @@ bool ScreenManager::ApplyPendingRequests()
     if (m_Request == ResolutionRequest())
         return false;
     const ResolutionRequest request = std::exchange(m_Request, {});
-    return SetResolutionImmediate(
-        request.width != kNotRequested ? request.width : m_Width,
-        request.height != kNotRequested ? request.height : m_Height,
-        request.fullscreenMode != kFullscreenNotRequested ? request.fullscreenMode : m_FullscreenMode,
-        request.refreshRate.denominator != 0 ? request.refreshRate : RefreshRate());
+    return SetResolutionImmediate(request.width != kNotRequested ? request.width : m_Width,
+                                  request.height != kNotRequested ? request.height : m_Height,
+                                  request.fullscreenMode != kFullscreenNotRequested ? request.fullscreenMode
+                                                                                    : m_FullscreenMode,
+                                  request.refreshRate.denominator != 0 ? request.refreshRate : RefreshRate());
 }
 
 bool ScreenManager::SetResolutionImmediate(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate)

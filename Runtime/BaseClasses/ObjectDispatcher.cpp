@@ -156,6 +156,7 @@ static void Deactivate();
 static void Activate()
 {
     GlobalCallbacks::Get().sceneUnloaded.Register(&TrimTrackedTypes);
+    GlobalCallbacks::Get().objectsTeardown.Register(&Deactivate);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_ObjectDispatcherPostLateUpdate, &ObjectDispatcherPostLateUpdate);
     s_ObjectDispatcherActive = 1;
 }
@@ -166,6 +167,7 @@ static void Deactivate()
     if (!s_ObjectDispatcherActive)
         return;
     GlobalCallbacks::Get().sceneUnloaded.Unregister(&TrimTrackedTypes);
+    GlobalCallbacks::Get().objectsTeardown.Unregister(&Deactivate);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_ObjectDispatcherPostLateUpdate, nullptr);
     s_ObjectDispatcherActive = 0;
 

@@ -10,6 +10,7 @@
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/Loading/ResourceRequestOperation.h"
 #include "Runtime/Player/Loading/UnloadOperations.h"
 #include "Runtime/Player/ResourceManager.h"
@@ -73,6 +74,23 @@ ScriptingArrayPtr LoadAll(const core::string* path, ScriptingObjectPtr type, Scr
     return CreateScriptingObjectArray(assets.data(), uint32_t(assets.size()), GetCoreScriptingClasses().Object);
 }
 
+ScriptingObjectPtr GetBuiltinResource(ScriptingObjectPtr typeObject, const core::string& path,
+                                      ScriptingExceptionPtr* exception)
+{
+    const ScriptingClassPtr wanted = scripting_class_from_system_type(typeObject);
+    const NativeTypeRecord* type = NativeTypeForScriptingClass(wanted);
+    if (!wanted)
+        *exception = CreateArgumentNullException("type");
+    else if (path.empty())
+        *exception = CreateArgumentException("Invalid path");
+    if (*exception || !type)
+        return nullptr;
+    const bool isOldFontName = path == "Arial.ttf";
+    Object* resource = GetBuiltinResourceManager().GetResource(*type, isOldFontName ? "LegacyRuntime.ttf" : path);
+    const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(resource);
+    return wrapper && scripting_class_is_subclass_of(scripting_object_get_class(wrapper), wanted) ? wrapper : nullptr;
+}
+
 // --- Letting assets go ---
 
 bool IsIndividualAsset(const Object& object)
@@ -116,7 +134,7 @@ void InstanceIDsToValidArray(const int32_t* instanceIDs, int32_t count, uint8_t*
         areValid[i] = DoesObjectWithInstanceIDExist(instanceIDs[i]);
 }
 
-// Provisional: scripts get no built-in resources, and find no shaders by their names.
+// Provisional: scripts find no shaders by their names.
 const CoreInternalCalls s_Calls(
     []
     {
@@ -131,6 +149,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(
             "QuarnEngine.ResourcesAPIInternal::FindObjectsOfTypeAll", [](ScriptingObjectPtr type)
             { return FindObjectsOfTypeForScripting(type, kFindEverything, false, kSortObjectsByInstanceID); });
+        BindInternalCall<&GetBuiltinResource>("QuarnEngine.Resources::GetBuiltinResource");
         BindInternalCall<&UnloadAsset>("QuarnEngine.ResourcesAPIInternal::UnloadAsset");
         BindInternalCall<&UnloadAsset>("QuarnEngine.Resources::UnloadAssetImplResourceManager");
         BindInternalCall("QuarnEngine.Resources::UnloadUnusedAssets",

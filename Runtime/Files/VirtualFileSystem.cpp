@@ -5,6 +5,7 @@
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
 #include "Runtime/Files/ChainFileSystem.h"
 #include "Runtime/Files/LocalFileSystem.h"
+#include "Runtime/Files/MemoryFileSystem.h"
 #include "Runtime/Logging/Console.h"
 
 #include <algorithm>
@@ -24,7 +25,10 @@ void SetFileSystem(VirtualFileSystem* fileSystem)
     g_FileSystem = fileSystem;
 }
 
-VirtualFileSystem::VirtualFileSystem(LocalFileSystem* local) : m_Default(local), m_Local(local), m_Handlers(kMemFile) {}
+VirtualFileSystem::VirtualFileSystem(LocalFileSystem* local)
+    : m_Default(local), m_Local(local), m_Handlers(kMemFile), m_Memory(std::make_unique<MemoryFileSystem>("mem:/"))
+{
+}
 
 VirtualFileSystem::~VirtualFileSystem()
 {
@@ -87,6 +91,21 @@ bool VirtualFileSystem::MountPlayerData(core::string_ref dataFolder, core::strin
         return true;
     PrintfConsole("Failed to install Player data archive: %s!\n", archive.Path());
     return false;
+}
+
+MemoryFileSystem& VirtualFileSystem::AcquireMemoryFileSystem()
+{
+    Mutex::AutoLock lock(m_MemoryMutex);
+    if (m_MemoryUserCount++ == 0)
+        AddHandler(m_Memory.get());
+    return *m_Memory;
+}
+
+void VirtualFileSystem::ReleaseMemoryFileSystem()
+{
+    Mutex::AutoLock lock(m_MemoryMutex);
+    if (--m_MemoryUserCount == 0)
+        RemoveHandler(m_Memory.get());
 }
 
 core::string VirtualFileSystem::ToAbsolutePath(core::string_ref path)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Files/FileSystemHandler.h"
+#include "Runtime/Threads/Mutex.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
 #include <memory>
@@ -9,6 +10,7 @@
 class ArchiveFileSystem;
 class ChainFileSystem;
 class LocalFileSystem;
+class MemoryFileSystem;
 
 /// Finds the backend of every path that the engine touches. Backends are mounted and asked from the last to the first;
 /// what none of them owns belongs to the default one, the local disk or the player data archive in front of it.
@@ -35,6 +37,10 @@ public:
     bool Enumerate(core::string_ref path, dynamic_array<FileEntryInfo>& found, bool recursive, uint32_t filterFlags);
     bool CreateDirectoryRecursive(core::string_ref path);
 
+    /// Paths that begin with "mem:/" lie in memory, as long as anybody uses them.
+    MemoryFileSystem& AcquireMemoryFileSystem();
+    void ReleaseMemoryFileSystem();
+
     /// Relative paths start here: the data folder, once the player has found it. Not the process's working directory.
     /// Set at start-up, before other threads use relative paths.
     core::string SetCurrentDirectory(core::string_ref path); ///< returns the previous one
@@ -57,6 +63,10 @@ private:
 
     ReadWriteLock m_HandlersLock; // guards m_Handlers and m_Default; never held while a file is touched
     dynamic_array<FileSystemHandler*> m_Handlers;
+
+    Mutex m_MemoryMutex; // guards the count, and mounting
+    std::unique_ptr<MemoryFileSystem> m_Memory;
+    int32_t m_MemoryUserCount = 0;
 
     core::string m_CurrentDirectory;
 };

@@ -65,6 +65,8 @@ void GameObject::Transfer(TransferFunction& transfer)
         m_Name.Assign(name, kMemString);
     transfer.Transfer(m_Tag, "m_Tag");
     transfer.Transfer(m_IsActive, "m_IsActive");
+    if constexpr (TransferFunction::kIsReading)
+        m_IsActiveCached = kUnknown; // at once: a child that awakes first asks its ancestors
 }
 IMPLEMENT_OBJECT_TRANSFER(GameObject)
 

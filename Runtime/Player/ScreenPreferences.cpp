@@ -37,8 +37,8 @@ int32_t ChooseFullscreenMode(const PlayerSettings& settings, const ScreenStartup
 {
     if (overrides.fullscreenMode >= 0)
         return overrides.fullscreenMode;
-    const bool isSavedModeGood = overrides.hasFullscreenMode ||
-                                 IsSavedAs("Screenmanager Fullscreen mode Default", settings.fullscreenMode);
+    const bool isSavedModeGood =
+        overrides.hasFullscreenMode || IsSavedAs("Screenmanager Fullscreen mode Default", settings.fullscreenMode);
     return isSavedModeGood ? GetInt("Screenmanager Fullscreen mode", settings.fullscreenMode) : settings.fullscreenMode;
 }
 
@@ -87,7 +87,8 @@ Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& ov
         size = saved;
     else if (IsFullscreenMode(fullscreenMode) && settings.defaultIsNativeResolution)
         size = nativeSize;
-    return {overrides.width >= 1 ? overrides.width : size.width, overrides.height >= 1 ? overrides.height : size.height};
+    return {overrides.width >= 1 ? overrides.width : size.width,
+            overrides.height >= 1 ? overrides.height : size.height};
 }
 } // namespace
 

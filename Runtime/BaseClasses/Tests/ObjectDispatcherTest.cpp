@@ -2,6 +2,7 @@
 #include "Runtime/BaseClasses/ChangeTracking/TrackedTypeRecord.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
@@ -247,6 +248,31 @@ TEST_F(ObjectDispatcherTest, SystemsHearOfTransforms)
                              "Type tracking is not enabled for the system.\n"
                              "Type tracking is not enabled in the ObjectDispatcher.\n"
                              "The ObjectDispatcher is invalid or has been disposed.\n");
+}
+
+TEST_F(ObjectDispatcherTest, WorkersHelpWithMany)
+{
+    InitializeJobSystem();
+    DispatchSystem* system = CreateDispatchSystemHandle();
+    EnableTypeTracking(system, gameObjectClass, 1);
+    EnableTransformTracking(system, engineClass, kTrackLocalTRS);
+    std::string expected;
+    for (int i = 0; i < 1000; ++i)
+    {
+        const std::string name = std::to_string(i);
+        GameObject& gameObject = Add(name.c_str());
+        gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), engineClass);
+        gameObject.GetTransform()->SetLocalPosition({1, 0, 0});
+        gameObject.SetIsPersistent(i % 3 == 0);
+        if (i % 3 != 0)
+            expected = name + " " + expected; // the newest has the lowest ID
+    }
+    EXPECT_EQ(Ask(system, gameObjectClass), expected);
+    const std::string transforms = AskForTransforms(system, engineClass, kTrackLocalTRS);
+    EXPECT_EQ(std::ranges::count(transforms, ' '), 1000);
+    DestroyDispatchSystemHandle(system);
+    ShutdownJobSystem();
+    DestroyJobSystem();
 }
 
 TEST_F(ObjectDispatcherTest, IsThereOnlyWhileSomebodyFollows)

@@ -47,7 +47,10 @@ struct SavedScriptingRuntime
 #define SAVE(result, name, parameters) result(*name) parameters = ::name;
 #define RESTORE(result, name, parameters) ::name = name;
     TRENOX_API(SAVE)
-    ~SavedScriptingRuntime() { TRENOX_API(RESTORE) }
+    ~SavedScriptingRuntime()
+    {
+        TRENOX_API(RESTORE)
+    }
 #undef SAVE
 #undef RESTORE
 };
