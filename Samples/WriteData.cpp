@@ -4,6 +4,8 @@
 
 #include <cstdio>
 
+using namespace GameData;
+
 int main(int argumentCount, char** arguments)
 {
     if (argumentCount != 2)
@@ -11,8 +13,10 @@ int main(int argumentCount, char** arguments)
         fprintf(stderr, "usage: SampleData <folder>\n");
         return 2;
     }
-    GameData::DataFolder data;
+    DataFolder data;
     data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
-    data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Game", "Start", 3}};
-    GameData::WriteDataFolder(arguments[1], data);
+    const ObjectRef lantern = data.AddScript("Lantern", "Lanterns");
+    SerializedFile& street = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(street, AddGameObject(street, "Lantern"), lantern, {Float("secondsUntilDawn", 0.5)});
+    WriteDataFolder(arguments[1], data);
 }

@@ -5,8 +5,8 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-
-#include <algorithm>
+#include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Threads/ProcessorPause.h"
 
 static int32_t GetWantedFrameRate()
 {
@@ -27,8 +27,19 @@ void BatchModePlayerApplication::UpdateTimer()
     m_UpdateTimer = Host::RunLoop::GetMain().AddTimer(interval, [this] { UpdatePlayer(); });
 }
 
+/// Game time advances by that much in every frame at least: with shorter frames it would run ahead of the clock.
+static void WaitForShortestFrame()
+{
+    constexpr double kShortestFrame = 1e-5;
+    static double s_FrameStart = 0;
+    while (GetTimeSinceStartup() - s_FrameStart < kShortestFrame)
+        ProcessorPause();
+    s_FrameStart = GetTimeSinceStartup();
+}
+
 void BatchModePlayerApplication::UpdatePlayer()
 {
+    WaitForShortestFrame();
     if (m_TargetFrameRate != GetWantedFrameRate())
         UpdateTimer();
     SetBatchmode(true);

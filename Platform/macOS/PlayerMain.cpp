@@ -58,18 +58,16 @@ int PlayerMain(int argumentCount, const char** arguments)
     if (IsHeadless() || HasBootConfigKey("headless"))
         g_ForcedGfxDeviceType = kGfxDeviceNull;
 
-    if (isBatchMode)
-    {
-        PlayerStartEngine(argumentCount, arguments);
-        ChooseRenderer();
-        PlayerInitScreenAndGraphics(true);
-        BatchModePlayerApplication().StartPlayerLoop();
-    }
-    else
+    if (!isBatchMode)
     {
         // Provisional: the application with its window is missing.
         PrintfConsole("The player has no window yet: start it with -batchmode\n");
+        exit(1);
     }
+    PlayerStartEngine(argumentCount, arguments);
+    ChooseRenderer();
+    PlayerInitScreenAndGraphics(true);
+    BatchModePlayerApplication().StartPlayerLoop();
     EngineShutdownScopeEnd();
     return 0;
 }

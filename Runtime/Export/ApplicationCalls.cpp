@@ -25,6 +25,7 @@
 #include "Runtime/Player/MemoryUsage.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
@@ -172,7 +173,7 @@ void BindIdentity()
     // What this player answers on every machine. It knows no advertising identifier, and never calls back with one.
     BindInternalCall("QuarnEngine.Application::RequestAdvertisingIdentifierAsync",
                      [](ScriptingObjectPtr callback) { return false; });
-    BindInternalCall("QuarnEngine.Application::get_platform", [] { return 1; });
+    BindInternalCall<&GetRuntimePlatform>("QuarnEngine.Application::get_platform");
     BindInternalCall("QuarnEngine.Application::get_installerName", [] { return ""; });
     BindInternalCall("QuarnEngine.Application::get_installMode", [] { return 0; });
     BindInternalCall("QuarnEngine.Application::get_internetReachability", [] { return 2; });
