@@ -2,6 +2,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <utility>
 
 namespace Lanterns
 {
@@ -67,8 +68,7 @@ IEnumerator* Lamplighter::LightTheStreet()
     for (uintptr_t i = 0; i < lanterns->Length(); ++i)
         (*lanterns)[i]->SendMessage("OnLit", called);
     GameObject* old = GameObject::FindWithTag("Respawn");
-    Tell("%s has %d children, and lies in layer %d.", old->GetName().c_str(), old->GetTransform()->GetChildCount(),
-         old->GetLayer());
+    Tell("There is %s on %s.", old->GetTransform()->GetChild(0)->GetName().c_str(), old->GetName().c_str());
     co_yield nullptr;
     old->SetActive(false);
     old->SetActive(true);
@@ -113,7 +113,8 @@ IEnumerator* Lamplighter::ChaseMoths()
     co_yield nullptr;
     Tell("%d stay.", swarm->GetTransform()->GetChildCount());
     Object::DestroyImmediate(swarm);
-    Tell("%d are left when the wind comes.", int(Object::FindObjectsOfType<Transform>()->Length()) - 5);
+    Tell("The wind comes, and %d things are left in the street.",
+         int(Object::FindObjectsOfType<Transform>()->Length()));
 }
 
 IEnumerator* Lamplighter::VisitTheSquare()
@@ -141,8 +142,9 @@ IEnumerator* Lamplighter::GoHome()
          GameObject::Find("Street") ? "still there" : "gone");
     co_yield Resources::UnloadUnusedAssets();
 
-    StartCoroutine("Stumble");
-    co_yield nullptr;
+    StartCoroutine(Stumble());
+    while (s_ErrorsHeard == 0)
+        co_yield nullptr;
     Tell("She has stumbled %d time, and goes on.", s_ErrorsHeard);
 
     const int32_t evenings = PlayerPrefs::GetInt("evenings") + 1;
@@ -154,7 +156,7 @@ IEnumerator* Lamplighter::GoHome()
         []
         {
             if (!s_IsTired)
-                Tell("Not yet tired.");
+                Tell("But she is not yet tired.");
             return std::exchange(s_IsTired, true);
         });
     Application::Quit(3);
@@ -162,16 +164,24 @@ IEnumerator* Lamplighter::GoHome()
     Application::Quit(20 + evenings);
 }
 
+IEnumerator* Lamplighter::Stumble()
+{
+    co_yield nullptr;
+    Throw<System::InvalidOperationException>("A loose stone, left here on purpose.");
+}
+
 void Lamplighter::OnApplicationQuit()
 {
-    Tell("Good night.");
+    Tell("She thinks of her bed.");
 }
 
 // --- What the player may know ---
 
-static const auto s_Route =
-    Class<Route>("Lanterns.Route").Serializable().Field("steps", &Route::steps).Field("pace", &Route::pace).Field(
-        "song", &Route::song);
+static const auto s_Route = Class<Route>("Lanterns.Route")
+                                .Serializable()
+                                .Field("steps", &Route::steps)
+                                .Field("pace", &Route::pace)
+                                .Field("song", &Route::song);
 static const auto s_Tool = Class<Tool>("Lanterns.Tool").Serializable();
 static const auto s_Pole = Class<Pole, Tool>("Lanterns.Pole")
                                .Serializable()

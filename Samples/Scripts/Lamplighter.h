@@ -57,6 +57,7 @@ private:
     IEnumerator* ChaseMoths();
     IEnumerator* VisitTheSquare();
     IEnumerator* GoHome();
+    IEnumerator* Stumble();
 
     bool m_HeardBell = false;
     bool m_HasHummed = false;

@@ -7,7 +7,7 @@ namespace Lanterns
 /// Stands in the street, and tells what happens to it.
 struct Lantern : MonoBehaviour
 {
-    float oil = 0; // in hours
+    float oil = 0;      // in hours
     bool isOld = false; // then it tells its whole life
 
     void Awake() { Remember("wakes"); }
