@@ -14,6 +14,7 @@ namespace
 constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 
 bool (*s_MayQuit)() = nullptr;
+void (*s_LogListener)(const std::string& message, LogType type) = nullptr;
 
 // ---- Called by the player
 
@@ -111,7 +112,13 @@ struct CalledByPlayer
     CalledByPlayer()
     {
         Class<void>("QuarnEngine.Application", kAssembly)
-            .StaticMethod("Internal_ApplicationWantsToQuit", [] { return !s_MayQuit || s_MayQuit(); });
+            .StaticMethod("Internal_ApplicationWantsToQuit", [] { return !s_MayQuit || s_MayQuit(); })
+            .StaticMethod("CallLogCallback",
+                          [](std::string message, std::string, int32_t type, bool)
+                          {
+                              if (s_LogListener)
+                                  s_LogListener(message, LogType(type));
+                          });
         Class<void>("QuarnEngine.Debug", kAssembly)
             .StaticMethod("CallOverridenDebugHandler", [](System::Exception*, Object*) { return false; })
             .StaticMethod("IsLoggingEnabled", [] { return true; });
@@ -262,6 +269,13 @@ struct Structs
 } s_Structs;
 
 } // namespace
+
+void Application::SetLogListener(void (*listener)(const std::string& message, LogType type))
+{
+    static InternalCall<void(bool)> s_SetDefined("QuarnEngine.Application::SetLogCallbackDefined");
+    s_LogListener = listener;
+    s_SetDefined(listener != nullptr);
+}
 
 void Application::SetQuitCheck(bool (*mayQuit)())
 {

@@ -395,7 +395,6 @@ constexpr Method kMethods[] = {
     {"QuarnEngine._Scripting.APIUpdating.APIUpdaterRuntimeHelpers", "GetObsoleteTypeRedirection", 4, kStatic,
      &TypeOf<bool>},
     {"QuarnEngine.Application", "HasLogCallback", 0, kStatic, &TypeOf<bool>},
-    {"QuarnEngine.Application", "CallLogCallback", 4},
     {"QuarnEngine.Application", "CallLowMemory", 1},
     {"QuarnEngine.Application", "Internal_ApplicationQuit", 0},
     {"QuarnEngine.Application", "Internal_ApplicationUnload", 0},

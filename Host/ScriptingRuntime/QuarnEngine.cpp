@@ -8,13 +8,6 @@ namespace QuarnEngine
 namespace
 {
 
-enum class LogType : int32_t
-{
-    kError = 0,
-    kWarning = 2,
-    kLog = 3,
-};
-
 void WriteLog(LogType type, std::string_view message, Object* context)
 {
     static InternalCall<void(LogType, int32_t options, String*, Object*)> s_Log(

@@ -348,6 +348,15 @@ struct Time
     static int32_t GetFrameCount();
 };
 
+enum class LogType : int32_t
+{
+    kError,
+    kAssert,
+    kWarning,
+    kLog,
+    kException,
+};
+
 struct Application
 {
     static void Quit(int32_t exitCode = 0);
@@ -362,6 +371,9 @@ struct Application
     static std::string GetEngineVersion();
     /// What stands behind an option of the command line; empty when there is nothing.
     static std::string GetCommandLineValue(std::string_view option);
+
+    /// Told of everything that is logged from now on. Null ends it.
+    static void SetLogListener(void (*listener)(const std::string& message, LogType type));
 
     /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
     static void SetQuitCheck(bool (*mayQuit)());

@@ -1,30 +1,47 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Samples/Scripts/Lantern.h"
 
-using namespace QuarnEngine;
-
-namespace
+namespace Lanterns
 {
-/// Burns until dawn, which is the end of the game.
-struct Lantern : MonoBehaviour
+void Lantern::Remember(const char* event)
 {
-    float secondsUntilDawn = 10;
+    if (isOld)
+        Tell("The old lantern %s.", event);
+}
 
-    void Start()
-    {
-        Debug::Log("The lantern is lit.");
-        StartCoroutine(WaitForDawn());
-    }
+void Lantern::FixedUpdate()
+{
+    if (++m_Steps == 1)
+        Remember("sways");
+}
 
-private:
-    IEnumerator* WaitForDawn()
-    {
-        co_yield New<WaitForSeconds>(secondsUntilDawn);
-        Debug::Log("Dawn: the lantern goes out.");
-        Application::Quit();
-    }
-};
+void Lantern::Update()
+{
+    if (++m_Updates == 1)
+        Remember("flickers");
+}
 
-const auto s_Lantern = Class<Lantern, MonoBehaviour>("Lanterns.Lantern")
-                           .Field("secondsUntilDawn", &Lantern::secondsUntilDawn)
-                           .Method("Start", &Lantern::Start);
-} // namespace
+void Lantern::LateUpdate()
+{
+    if (++m_LateUpdates == 1)
+        Remember("casts its light");
+}
+
+void Lantern::OnLit(std::string who)
+{
+    m_IsLit = true;
+    Tell("%s lights %s, with oil for %g hours.", who.c_str(), GetName().c_str(), oil);
+}
+
+static const auto s_Lantern = Class<Lantern, MonoBehaviour>("Lanterns.Lantern")
+                                  .Field("oil", &Lantern::oil)
+                                  .Field("isOld", &Lantern::isOld)
+                                  .Method("Awake", &Lantern::Awake)
+                                  .Method("OnEnable", &Lantern::OnEnable)
+                                  .Method("Start", &Lantern::Start)
+                                  .Method("FixedUpdate", &Lantern::FixedUpdate)
+                                  .Method("Update", &Lantern::Update)
+                                  .Method("LateUpdate", &Lantern::LateUpdate)
+                                  .Method("OnDisable", &Lantern::OnDisable)
+                                  .Method("OnDestroy", &Lantern::OnDestroy)
+                                  .Method("OnLit", &Lantern::OnLit);
+} // namespace Lanterns

@@ -190,7 +190,7 @@ void JobScheduler::SearchForJob(JobThreadContext& context)
         Sleep(context);
         emptyPasses = 0;
     }
-    if (m_SearchingWorkerCount.fetch_sub(1) == 1 && IsWorkInSight(context))
+    if (m_SearchingWorkerCount.fetch_sub(1) == 1 && HasReadyJobs())
         WakeWorkers(context, 1);
     ExecuteJob(context, share, kRunsOwnJobs);
 }
@@ -204,21 +204,21 @@ void JobScheduler::Sleep(JobThreadContext& context)
 
     sleeping.fetch_or(bit);
     m_SearchingWorkerCount.fetch_sub(1);
-    if (IsWorkInSight(context) && (sleeping.fetch_and(~bit) & bit))
+    const bool isActive = IsActive(context);
+    const bool hasWork = !context.readyJobs.IsEmpty() || m_ShuttingDown || (isActive && HasReadyJobs());
+    if (hasWork && (sleeping.fetch_and(~bit) & bit))
     {
         m_SearchingWorkerCount.fetch_add(1);
         return;
     }
+    if (!isActive && HasReadyJobs())
+        WakeWorkers(context, 1); // a job may have been left to this thread, which must not take it
     // Whoever clears the bit counts this thread as searching and signals, so that every signal has its wait.
     context.wakeSemaphore.WaitForSignal();
 }
 
-bool JobScheduler::IsWorkInSight(const JobThreadContext& worker) const
+bool JobScheduler::HasReadyJobs() const
 {
-    if (!worker.readyJobs.IsEmpty() || m_ShuttingDown)
-        return true;
-    if (!IsActive(worker))
-        return false;
     for (uint32_t i = 0; i < m_ContextCount; ++i)
         if (!m_Contexts[i].readyJobs.IsEmpty())
             return true;

@@ -11,8 +11,8 @@
 /// Each thread that runs jobs does so in a context: the thread that made the scheduler in context 0, the workers in the
 /// next ones. Any other thread borrows one of the last four for as long as a call takes.
 ///
-/// A worker without work looks for some in every context, then goes to sleep. It announces that first and looks once
-/// more, while whoever adds a job looks for sleepers afterwards: so no job waits while a worker sleeps.
+/// A worker without work searches all contexts for some, then goes to sleep. Whoever adds a job wakes another only when
+/// none is searching: SearchForJob tells why no job is overlooked.
 class JobScheduler
 {
 public:
@@ -85,7 +85,7 @@ private:
     void Sleep(JobThreadContext& context);
     bool IsActive(const JobThreadContext& worker) const { return worker.index <= m_ActiveWorkerCount.load(); }
     bool IsForeign(const JobThreadContext& context) const { return context.index > m_MaxWorkerCount; }
-    bool IsWorkInSight(const JobThreadContext& worker) const;
+    bool HasReadyJobs() const;
 
     uint32_t CreateJob(JobThreadContext& context, const JobDescription& job, const uint64_t* dependencies,
                        size_t dependencyCount, uint64_t flags, uint32_t guard, uint32_t& alreadyDone);

@@ -108,6 +108,24 @@ TEST(JobSystem, RunsJobsWithAnyNumberOfActiveWorkers)
     EXPECT_EQ(GetJobQueueWorkerCount(), 3);
 }
 
+// A job must start although nobody waits for it, whatever the workers were just about to do.
+TEST(JobSystem, LeavesNoJobBehind)
+{
+    RunningJobSystem jobs({"-job-worker-count", "5"});
+    std::atomic<int> count{0};
+    for (int i = 1; i <= 300; ++i)
+    {
+        if (i % 4 == 0)
+            SetJobQueueMaximumActiveThreadCount(1 + i / 4 % 5);
+        const JobFence fence = ScheduleJob(&Increment, &count);
+        for (int pause = i % 64; pause > 0; --pause) // meets the workers at every step on their way to sleep
+            std::this_thread::yield();
+        while (!IsFenceDone(fence))
+            std::this_thread::yield();
+        ASSERT_EQ(count, i);
+    }
+}
+
 // Without workers every job runs within some call, and none of them may go ever deeper.
 TEST(JobSystem, SurvivesLongChainsWithoutWorkers)
 {
@@ -242,6 +260,7 @@ TEST(BackgroundJobQueue, HandsTasksToTheMainThreadInOrder)
     EXPECT_EQ(queue.GetWorkerCount(), 16);
 
     static std::vector<int> s_Order;
+    s_Order.clear();
     struct Task
     {
         int number;

@@ -111,6 +111,7 @@ TEST_F(ScriptJobsTest, QueriesCoverTheirCommands)
 TEST(DeferredJobScope, SchedulesWhenItIsFlushed)
 {
     static std::vector<int> s_Order;
+    s_Order.clear();
     int numbers[] = {1, 2, 3};
     const auto schedule = [](JobBatchDispatcher&, void* number) { s_Order.push_back(*static_cast<int*>(number)); };
     DeferredJobScope scope(kMemTest);

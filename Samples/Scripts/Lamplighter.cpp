@@ -1,0 +1,207 @@
+#include "Samples/Scripts/Lamplighter.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <utility>
+
+namespace Lanterns
+{
+static int32_t s_ErrorsHeard = 0;
+
+void Tell(const char* format, ...)
+{
+    char line[500];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line, sizeof(line), format, arguments);
+    va_end(arguments);
+    Debug::Log(std::string("> ") + line);
+}
+
+static void ListenToTheLog(const std::string& message, LogType type)
+{
+    if (type == LogType::kLog || type == LogType::kWarning)
+        return;
+    ++s_ErrorsHeard;
+    if (message.find("on purpose") == std::string::npos)
+        printf("An error that nobody expected: %s\n", message.c_str());
+}
+
+std::string Pole::Describe()
+{
+    return "a pole of " + std::to_string(length) + " feet with " + (hook ? hook->Describe() : "nothing");
+}
+
+/// The last thing that a pole ends in.
+struct Hook : Tool
+{
+    std::string Describe() override { return "a hook"; }
+};
+
+// --- The evening ---
+
+void Lamplighter::Start()
+{
+    Application::SetLogListener(&ListenToTheLog);
+    StartCoroutine(Evening());
+}
+
+IEnumerator* Lamplighter::Evening()
+{
+    Tell("%s has walked %d steps at %g miles an hour, singing \"%s\".", called->Utf8().c_str(), route.steps, route.pace,
+         route.song->Utf8().c_str());
+    std::string list;
+    for (int32_t i = 0; i < neighbours->Count(); ++i)
+        list += (i == 0 ? "" : ", ") + (*neighbours)[i]->Utf8();
+    Tell("She greets %s. She carries %s.", list.c_str(), tool->Describe().c_str());
+    Tell("The sun sets at %d.", almanac->sunset);
+
+    co_yield LightTheStreet();
+    co_yield WaitInAllWays();
+    co_yield ChaseMoths();
+    co_yield VisitTheSquare();
+    co_yield GoHome();
+}
+
+IEnumerator* Lamplighter::LightTheStreet()
+{
+    for (uintptr_t i = 0; i < lanterns->Length(); ++i)
+        (*lanterns)[i]->SendMessage("OnLit", called);
+    GameObject* old = GameObject::FindWithTag("Respawn");
+    Tell("There is %s on %s.", old->GetTransform()->GetChild(0)->GetName().c_str(), old->GetName().c_str());
+    co_yield nullptr;
+    old->SetActive(false);
+    old->SetActive(true);
+    Object::Destroy(old);
+    co_yield nullptr;
+    Tell("The old lantern is %s.", Object::Exists(old) ? "still there" : "carried away");
+}
+
+IEnumerator* Lamplighter::WaitInAllWays()
+{
+    const int32_t frame = Time::GetFrameCount();
+    co_yield nullptr;
+    Tell("A frame passes: %d.", Time::GetFrameCount() - frame);
+    const float time = Time::GetTime();
+    co_yield New<WaitForSeconds>(0.1f);
+    Tell("A moment passes: %s.", Time::GetTime() - time >= 0.1f ? "long enough" : "too short");
+    co_yield New<WaitForFixedUpdate>();
+    co_yield New<WaitForEndOfFrame>();
+
+    Invoke("OnBell", 0.05f);
+    Coroutine* song = StartCoroutine(HumASong());
+    co_yield song;
+    Tell("The song is over: %s. The bell has rung: %s.", m_HasHummed ? "yes" : "no", m_HeardBell ? "yes" : "no");
+}
+
+IEnumerator* Lamplighter::HumASong()
+{
+    while (!m_HeardBell)
+        co_yield nullptr;
+    m_HasHummed = true;
+}
+
+IEnumerator* Lamplighter::ChaseMoths()
+{
+    GameObject* swarm = New<GameObject>("Swarm");
+    for (int32_t i = 0; i < 1000; ++i)
+        Object::Instantiate(moth, swarm->GetTransform());
+    co_yield nullptr;
+    Tell("%d moths come to the light.", swarm->GetTransform()->GetChildCount());
+    for (int32_t i = 0; i < 1000; i += 2)
+        Object::Destroy(swarm->GetTransform()->GetChild(i)->GetGameObject());
+    co_yield nullptr;
+    Tell("%d stay.", swarm->GetTransform()->GetChildCount());
+    Object::DestroyImmediate(swarm);
+    Tell("The wind comes, and %d things are left in the street.",
+         int(Object::FindObjectsOfType<Transform>()->Length()));
+}
+
+IEnumerator* Lamplighter::VisitTheSquare()
+{
+    AsyncOperation* loading = SceneManager::LoadSceneAsync("Square", true);
+    int32_t frames = 0;
+    for (; !loading->IsDone(); ++frames)
+        co_yield nullptr;
+    Tell("The square appears while she walks: %s.", frames > 1 ? "yes" : "no");
+    Scene square = SceneManager::GetSceneByName("Square");
+    Tell("%d scenes; on the square stands %s.", SceneManager::GetSceneCount(),
+         (*square.GetRootGameObjects())[0]->GetName().c_str());
+    co_yield SceneManager::UnloadSceneAsync(square);
+    Tell("The square lies behind her: %d scene.", SceneManager::GetSceneCount());
+}
+
+IEnumerator* Lamplighter::GoHome()
+{
+    Object::DontDestroyOnLoad(GetGameObject());
+    SceneManager::LoadScene("Home");
+    co_yield nullptr;
+    while (SceneManager::GetActiveScene().GetName() != "Home")
+        co_yield nullptr;
+    Tell("She is at %s. The street is %s.", SceneManager::GetActiveScene().GetName().c_str(),
+         GameObject::Find("Street") ? "still there" : "gone");
+    co_yield Resources::UnloadUnusedAssets();
+
+    StartCoroutine(Stumble());
+    while (s_ErrorsHeard == 0)
+        co_yield nullptr;
+    Tell("She has stumbled %d time, and goes on.", s_ErrorsHeard);
+
+    const int32_t evenings = PlayerPrefs::GetInt("evenings") + 1;
+    PlayerPrefs::SetInt("evenings", evenings);
+    Tell("This was evening %d.", evenings);
+
+    static bool s_IsTired = false;
+    Application::SetQuitCheck(
+        []
+        {
+            if (!s_IsTired)
+                Tell("But she is not yet tired.");
+            return std::exchange(s_IsTired, true);
+        });
+    Application::Quit(3);
+    co_yield nullptr;
+    Application::Quit(20 + evenings);
+}
+
+IEnumerator* Lamplighter::Stumble()
+{
+    co_yield nullptr;
+    Throw<System::InvalidOperationException>("A loose stone, left here on purpose.");
+}
+
+void Lamplighter::OnApplicationQuit()
+{
+    Tell("She thinks of her bed.");
+}
+
+// --- What the player may know ---
+
+static const auto s_Route = Class<Route>("Lanterns.Route")
+                                .Serializable()
+                                .Field("steps", &Route::steps)
+                                .Field("pace", &Route::pace)
+                                .Field("song", &Route::song);
+static const auto s_Tool = Class<Tool>("Lanterns.Tool").Serializable();
+static const auto s_Pole = Class<Pole, Tool>("Lanterns.Pole")
+                               .Serializable()
+                               .Field("length", &Pole::length)
+                               .Field("hook", &Pole::hook)
+                               .With<SerializeReference>();
+static const auto s_Hook = Class<Hook, Tool>("Lanterns.Hook").Serializable();
+static const auto s_Almanac = Class<Almanac, ScriptableObject>("Lanterns.Almanac")
+                                  .Field("sunset", &Almanac::sunset)
+                                  .Method("OnEnable", &Almanac::OnEnable);
+static const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Lanterns.Lamplighter")
+                                      .Field("called", &Lamplighter::called)
+                                      .Field("route", &Lamplighter::route)
+                                      .Field("neighbours", &Lamplighter::neighbours)
+                                      .Field("lanterns", &Lamplighter::lanterns)
+                                      .Field("moth", &Lamplighter::moth)
+                                      .Field("almanac", &Lamplighter::almanac)
+                                      .Field("tool", &Lamplighter::tool)
+                                      .With<SerializeReference>()
+                                      .Method("Start", &Lamplighter::Start)
+                                      .Method("OnBell", &Lamplighter::OnBell)
+                                      .Method("OnApplicationQuit", &Lamplighter::OnApplicationQuit);
+} // namespace Lanterns

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/Script.h"
+
+// A small game that plays itself. Ada lights the lanterns of her street, evening after evening; what happens is written
+// into the player log, a line for each event, and Story.txt tells how it has to go.
+
+namespace Lanterns
+{
+using namespace QuarnEngine;
+
+/// printf-style. The lines begin with "> ".
+void Tell(const char* format, ...) __attribute__((format(printf, 1, 2)));
+} // namespace Lanterns
