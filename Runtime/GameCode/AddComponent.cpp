@@ -173,31 +173,35 @@ bool ComponentCollector::CheckScript(ScriptingClassPtr scriptClass) const
            CheckDisallowMultipleScript(scriptClass, script ? script->GetScriptClassName().c_str() : "<NULL>");
 }
 
-bool ComponentCollector::CheckScriptCanBeAdded(const MonoScript& script) const
+/// With a place for the script's name. Null when nothing speaks against it.
+static const char* FindReasonAgainstScript(const MonoScript& script)
 {
-    const auto refuse = [&](const char* reason)
-    { return Refuse(core::Format("Can't add script behaviour '%s'. %s", script.GetName(), reason)); };
-
     switch (script.GetCache() ? script.GetCache()->kind : kScriptClassNotInitialized)
     {
     case kScriptComponent:
     case kNativeClassExtension:
-        return true;
+        return nullptr;
     case kScriptClassGeneric:
-        return refuse("Generic MonoBehaviours are not supported!");
+        return "Can't add script behaviour '%s'. Generic MonoBehaviours are not supported!";
     case kScriptClassInterface:
-        return refuse("The script can't be an interface!");
+        return "Can't add script behaviour '%s'. The script can't be an interface!";
     case kScriptClassAbstract:
-        return refuse("The script class can't be abstract!");
+        return "Can't add script behaviour '%s'. The script class can't be abstract!";
     case kScriptClassDoesNotExist:
-        return refuse("The scripts file name does not match the name of the class defined in the script!");
+        return "Can't add script behaviour '%s'. The scripts file name does not match the name of the class defined in "
+               "the script!";
     case kScriptClassNotInitialized:
-        return Refuse(core::Format("Script %s has not finished compilation yet. Please wait until compilation of the "
-                                   "script has finished and try again.",
-                                   script.GetName()));
+        return "Script %s has not finished compilation yet. Please wait until compilation of the script has finished "
+               "and try again.";
     default:
-        return refuse("The script needs to derive from MonoBehaviour!");
+        return "Can't add script behaviour '%s'. The script needs to derive from MonoBehaviour!";
     }
+}
+
+bool ComponentCollector::CheckScriptCanBeAdded(const MonoScript& script) const
+{
+    const char* reason = FindReasonAgainstScript(script);
+    return !reason || Refuse(core::Format(reason, script.GetName()));
 }
 
 bool ComponentCollector::CheckDisallowMultipleScript(ScriptingClassPtr scriptClass, const char* displayName) const

@@ -285,8 +285,10 @@ static void LogPersistentParent()
              "parent.");
 }
 
+// Provisional: there are no RectTransforms yet. They must awake before they are placed, and keep the size of their
+// rectangles in the world.
+
 /// Places the transform where the other one is.
-// Provisional: there are no RectTransforms yet, whose rectangles keep their size as well.
 static void CopyWorldPose(const Transform& source, Transform& clone)
 {
     if (SetWorldPoseOfTransformAccess(clone.GetTransformAccess(), source.GetPosition(), source.GetRotation(),

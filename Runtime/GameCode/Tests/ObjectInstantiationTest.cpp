@@ -154,6 +154,23 @@ TEST_F(ObjectInstantiationTest, ClonesLieWhereTheyAreWanted)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(ObjectInstantiationTest, ClonesOfAssetsComeToLife)
+{
+    GameObject& asset = *MakeObject<GameObject>();
+    Transform& transform = *MakeObject<Transform>();
+    asset.SetIsPersistent(true);
+    transform.SetIsPersistent(true);
+    transform.Reset();
+    asset.AppendComponent(transform);
+    asset.Activate();
+    ASSERT_FALSE(asset.IsActive());
+
+    const GameObject& clone = static_cast<GameObject&>(*CloneObject(asset));
+    EXPECT_TRUE(clone.IsActive());
+    EXPECT_FALSE(clone.IsPersistent());
+    EXPECT_EQ(clone.GetTransform()->GetScene(), &scene);
+}
+
 TEST_F(ObjectInstantiationTest, UnusableParentsAreLeftOut)
 {
     Transform& parent = Add("Parent");
