@@ -582,6 +582,8 @@ void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Aft
     }
     else
     {
+        if (share.takesLeft > 0)
+            WakeWorkers(context, std::min<int32_t>(int32_t(share.takesLeft), kSearchers)); // each wakes the next ones
         if (!record.ownsRanges)
             record.forEachFunction(record.userData, share.participant);
         else
