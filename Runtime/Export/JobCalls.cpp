@@ -6,9 +6,6 @@
 
 namespace
 {
-#define JOB_HANDLE "Quarn.Jobs.JobHandle::"
-#define JOBS_UTILITY "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::"
-
 JobReflectionData* CreateJobReflectionData(ScriptingObjectPtr wrapperType, ScriptingObjectPtr userType,
                                            ScriptingObjectPtr function0, ScriptingObjectPtr function1,
                                            ScriptingObjectPtr function2)
@@ -20,72 +17,77 @@ JobReflectionData* CreateJobReflectionData(ScriptingObjectPtr wrapperType, Scrip
 const CoreInternalCalls s_Calls(
     []
     {
-        BindInternalCall(JOB_HANDLE "ScheduleBatchedJobs", [] { GetThreadJobBatchDispatcher().KickJobs(); });
-        BindInternalCall(JOB_HANDLE "ScheduleBatchedJobsAndComplete",
+        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobs", [] { GetThreadJobBatchDispatcher().KickJobs(); });
+        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete",
                          [](JobFence& handle)
                          {
                              GetThreadJobBatchDispatcher().KickJobs();
                              SyncFence(handle);
                          });
-        BindInternalCall(JOB_HANDLE "ScheduleBatchedJobsAndIsCompleted",
+        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndIsCompleted",
                          [](const JobFence& handle)
                          {
                              GetThreadJobBatchDispatcher().KickJobs();
                              return IsFenceDone(handle);
                          });
-        BindInternalCall(JOB_HANDLE "ScheduleBatchedJobsAndCompleteAll",
+        BindInternalCall("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndCompleteAll",
                          [](const JobFence* handles, int32_t count)
                          {
                              GetThreadJobBatchDispatcher().KickJobs();
                              SyncFences(handles, size_t(count));
                          });
-        BindInternalCall(JOB_HANDLE "CombineDependenciesInternal2_Injected",
+        BindInternalCall("Quarn.Jobs.JobHandle::CombineDependenciesInternal2_Injected",
                          [](const JobFence& a, const JobFence& b)
                          {
                              const JobFence handles[] = {a, b};
                              return CombineScriptJobHandles(handles, 2);
                          });
-        BindInternalCall(JOB_HANDLE "CombineDependenciesInternal3_Injected",
+        BindInternalCall("Quarn.Jobs.JobHandle::CombineDependenciesInternal3_Injected",
                          [](const JobFence& a, const JobFence& b, const JobFence& c)
                          {
                              const JobFence handles[] = {a, b, c};
                              return CombineScriptJobHandles(handles, 3);
                          });
-        BindInternalCall(JOB_HANDLE "CombineDependenciesInternalPtr_Injected",
+        BindInternalCall("Quarn.Jobs.JobHandle::CombineDependenciesInternalPtr_Injected",
                          [](const JobFence* handles, int32_t count)
                          { return CombineScriptJobHandles(handles, size_t(count)); });
-        BindInternalCall(JOB_HANDLE "CheckFenceIsDependencyOrDidSyncFence_Injected",
+        BindInternalCall("Quarn.Jobs.JobHandle::CheckFenceIsDependencyOrDidSyncFence_Injected",
                          [](const JobFence&, const JobFence&) { return true; }); // only a debugger would know
 
-        BindInternalCall<&CreateJobReflectionData>(JOBS_UTILITY "CreateJobReflectionData");
-        BindInternalCall<&ScheduleScriptJob>(JOBS_UTILITY "Schedule_Injected");
-        BindInternalCall(JOBS_UTILITY "ScheduleParallelFor_Injected",
+        BindInternalCall<&CreateJobReflectionData>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::CreateJobReflectionData");
+        BindInternalCall<&ScheduleScriptJob>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::Schedule_Injected");
+        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelFor_Injected",
                          [](const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
                             ScriptingExceptionPtr* exception)
                          { return ScheduleScriptJobParallelFor(parameters, length, batchSize, exception); });
-        BindInternalCall(JOBS_UTILITY "ScheduleParallelForDeferArraySize_Injected",
+        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForDeferArraySize_Injected",
                          [](const ScriptJobParameters& parameters, int32_t batchSize, void* list, void* safetyHandle,
                             ScriptingExceptionPtr* exception) {
                              return ScheduleScriptJobParallelForDeferArraySize(parameters, batchSize, list, exception);
                          });
-        BindInternalCall<&GetWorkStealingRange>(JOBS_UTILITY "GetWorkStealingRange");
+        BindInternalCall<&GetWorkStealingRange>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange");
         // Containers know their ranges only where a job debugger checks them.
-        BindInternalCall(JOBS_UTILITY "PatchBufferMinMaxRanges", [](void*, void*, int32_t, int32_t) {});
+        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::PatchBufferMinMaxRanges",
+                         [](void*, void*, int32_t, int32_t) {});
 
-        BindInternalCall<&IsExecutingScriptJob>(JOBS_UTILITY "get_IsExecutingJob");
-        BindInternalCall(JOBS_UTILITY "get_JobDebuggerEnabled", [] { return false; });
-        BindInternalCall(JOBS_UTILITY "set_JobDebuggerEnabled", [](bool) {});
-        BindInternalCall<&IsJobCompilerEnabled>(JOBS_UTILITY "get_JobCompilerEnabled");
-        BindInternalCall<&SetJobCompilerEnabled>(JOBS_UTILITY "set_JobCompilerEnabled");
-        BindInternalCall<&GetJobQueueWorkerCount>(JOBS_UTILITY "GetJobQueueWorkerThreadCount");
-        BindInternalCall<&SetJobQueueMaximumActiveThreadCount>(JOBS_UTILITY "SetJobQueueMaximumActiveThreadCount");
-        BindInternalCall<&ResetJobWorkerCount>(JOBS_UTILITY "ResetJobWorkerCount");
-        BindInternalCall<&GetJobWorkerMaximumCount>(JOBS_UTILITY "get_JobWorkerMaximumCount");
-        BindInternalCall<&GetScriptJobThreadIndex>(JOBS_UTILITY "get_ThreadIndex");
-        BindInternalCall<&GetJobThreadIndexCount>(JOBS_UTILITY "get_ThreadIndexCount");
-        BindInternalCall<&GetJobBatchingEnabled>(JOBS_UTILITY "GetJobBatchingEnabled");
-        for (const char* name : {JOBS_UTILITY "GetSystemIdCellPtr", JOBS_UTILITY "GetSystemIdMappings"})
+        BindInternalCall<&IsExecutingScriptJob>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_IsExecutingJob");
+        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_JobDebuggerEnabled", [] { return false; });
+        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::set_JobDebuggerEnabled", [](bool) {});
+        BindInternalCall<&IsJobCompilerEnabled>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_JobCompilerEnabled");
+        BindInternalCall<&SetJobCompilerEnabled>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::set_JobCompilerEnabled");
+        BindInternalCall<&GetJobQueueWorkerCount>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetJobQueueWorkerThreadCount");
+        BindInternalCall<&SetJobQueueMaximumActiveThreadCount>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::SetJobQueueMaximumActiveThreadCount");
+        BindInternalCall<&ResetJobWorkerCount>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ResetJobWorkerCount");
+        BindInternalCall<&GetJobWorkerMaximumCount>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_JobWorkerMaximumCount");
+        BindInternalCall<&GetScriptJobThreadIndex>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_ThreadIndex");
+        BindInternalCall<&GetJobThreadIndexCount>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_ThreadIndexCount");
+        BindInternalCall<&GetJobBatchingEnabled>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetJobBatchingEnabled");
+        for (const char* name : {"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetSystemIdCellPtr",
+                                 "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetSystemIdMappings"})
             BindInternalCall(name, []() -> void* { return nullptr; });
-        BindInternalCall(JOBS_UTILITY "ClearSystemIds", [] {});
+        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ClearSystemIds", [] {});
     });
 } // namespace
