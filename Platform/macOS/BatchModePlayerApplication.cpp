@@ -8,23 +8,18 @@
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Threads/ProcessorPause.h"
 
-static int32_t GetWantedFrameRate()
-{
-    const int32_t rate = GetTargetFrameRate();
-    return rate > 0 ? rate : -1;
-}
-
 void BatchModePlayerApplication::StartPlayerLoop()
 {
+    SetBatchmode(true); // "headless" means it, too
     UpdateTimer();
     Host::RunLoop::GetMain().Run();
 }
 
 void BatchModePlayerApplication::UpdateTimer()
 {
-    m_TargetFrameRate = GetWantedFrameRate();
-    const double interval = m_TargetFrameRate > 0 ? float(1.0 / m_TargetFrameRate) : 0.0;
-    m_UpdateTimer = Host::RunLoop::GetMain().AddTimer(interval, [this] { UpdatePlayer(); });
+    m_FrameRate = GetActualTargetFrameRate();
+    m_UpdateTimer =
+        Host::RunLoop::GetMain().AddTimer(m_FrameRate > 0 ? 1 / m_FrameRate : 0, [this] { UpdatePlayer(); });
 }
 
 /// Game time advances by that much in every frame at least: with shorter frames it would run ahead of the clock.
@@ -40,9 +35,8 @@ static void WaitForShortestFrame()
 void BatchModePlayerApplication::UpdatePlayer()
 {
     WaitForShortestFrame();
-    if (m_TargetFrameRate != GetWantedFrameRate())
+    if (m_FrameRate != GetActualTargetFrameRate())
         UpdateTimer();
-    SetBatchmode(true);
     BeginPlayerLoopFrame();
     PlayerLoop();
     if (GetInputManager().ShouldQuit())

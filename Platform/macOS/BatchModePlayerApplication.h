@@ -2,8 +2,6 @@
 
 #include "Host/RunLoop.h"
 
-#include <cstdint>
-
 /// Runs the game without a window, as fast as it can or at the frame rate that scripts want, until they quit.
 class BatchModePlayerApplication
 {
@@ -15,5 +13,5 @@ private:
     void UpdatePlayer();
 
     Host::RunLoop::Registration m_UpdateTimer;
-    int32_t m_TargetFrameRate = -1; ///< that of the timer; -1 for none
+    float m_FrameRate = 0; ///< that of the timer; below 0 for none
 };

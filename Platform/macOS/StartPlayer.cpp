@@ -106,7 +106,8 @@ void PlayerInitScreenAndGraphics(bool batchMode)
             PlayerPrefs::SetInt("Screenmanager Is Retina Ready", *isReady);
         ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
     }
-    // Provisional: a splash screen could hide the loading of the first scene.
+    // Provisional: the displays' list for scripts, the input devices and the splash screen, which hides the loading of
+    // the first scene, are missing.
     PlayerStartFirstScene(false);
     SendInitialPauseAndFocus();
 }

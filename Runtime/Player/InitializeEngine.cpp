@@ -54,7 +54,7 @@ bool InitializeEngineGraphics()
     if (!InitializeGfxDevice())
         return false;
     // Provisional: the shader system is missing, with its state for each thread, its loader and the error shader, and
-    // so are the vertex formats of meshes, virtual texturing and the renderer scene.
+    // so are the vertex formats of meshes, the graphics tier, virtual texturing and the renderer scene.
     TypeRegistry::CallPostInitializeClass();
     GetMessageHandler().ResolveCallbacks();
     GetBuiltinResourceManager().RegisterResources();
@@ -86,9 +86,9 @@ void CleanupEngine()
     GetMessageHandler().Cleanup();
     TypeRegistry::CallCleanupClass();
     ModuleCallbacks::Get().cleanup.Invoke();
+    CleanupAsyncUploadManager(); // first: it waits for its reads
     CleanupAsyncReadManager();
     CleanupEngineGraphics();
-    CleanupAsyncUploadManager();
     StopBatchDeleteThread();
     DeleteWithLabel(GetScreenManagerPtr(), kMemGfxDevice);
     SetScreenManager(nullptr);
