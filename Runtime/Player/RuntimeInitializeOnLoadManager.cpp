@@ -48,7 +48,6 @@ void OnSceneAwakeBegin(int32_t, AwakeFromLoadQueue&, LoadSceneMode mode, uint8_t
 {
     if (mode != kLoadSceneFirst && mode != kLoadSceneRestart)
         return;
-    // Provisional: there are no transforms yet. Those in the queue need their hierarchies before scripts see them.
     if (mode == kLoadSceneRestart)
     {
         Execute<kInitializeSubsystems>();
