@@ -7,6 +7,7 @@ enum TransferFlags : uint64_t
 {
     kTransferOfObject = 0x1,            ///< a whole object is read from a file
     kTransferSkipNamesInJSON = 0x2,     ///< fields with kMetaNotInJSON are left out
+    kTransferNameReferencedTypes = 0x8, ///< type trees tell the class of fields marked [SerializeReference]
     kTransferWithoutIndexes = 0x20,     ///< type trees give fields with kMetaNoIndex no number
     kTransferWithoutCallbacks = 0x80,   ///< scripts don't hear of it: a remapping transfer follows, which tells them
     kTransferFromFile = 0x100,          ///< set for every object that is read from a serialized file

@@ -2,6 +2,7 @@
 
 #include "Runtime/Mono/Serialization/ClassCommandSet.h"
 #include "Runtime/Mono/Serialization/ManagedReferenceTransferState.h"
+#include "Runtime/Mono/Serialization/ManagedTypeRedirection.h"
 #include "Runtime/Mono/Serialization/ScriptFieldConversions.h"
 #include "Runtime/Serialize/JSONRead.h"
 #include "Runtime/Serialize/JSONWrite.h"
@@ -563,8 +564,19 @@ void ManagedFieldTransfer<TransferFunction>::TransferManagedReference(const Tran
     StoredManagedReference reference;
     if constexpr (TransferFunction::kIsWriting || kIsRemapping)
         reference.id = m_References.AddObject(*static_cast<ScriptingObjectPtr*>(slot));
-    if constexpr (!kIsRemapping)
+    if constexpr (kIsTypeTree)
+    {
+        const core::string typeName = m_Transfer.HasFlag(kTransferNameReferencedTypes)
+                                          ? FormatManagedTypeName(GetManagedTypeName(command.valueClass))
+                                          : reference.GetTypeString();
+        m_Transfer.BeginTransfer(command.fieldName, typeName.c_str(), slot, command.metaFlags);
+        reference.Transfer(m_Transfer);
+        m_Transfer.EndTransfer();
+    }
+    else if constexpr (!kIsRemapping)
+    {
         m_Transfer.Transfer(reference, command.fieldName, command.metaFlags);
+    }
     if constexpr (kIsReading)
         if (reference.id != kNoRefId)
             m_References.AddFixup(reference.id, slot, command.valueClass);

@@ -45,6 +45,13 @@ dynamic_array<RefId> ManagedReferenceTransferState::FinishObjects()
     return ids;
 }
 
+void ManagedReferenceTransferState::AddNullId(RefId id)
+{
+    m_NullIds.push_back(id);
+    m_Registry->Remove(id); // it may have stood for an object before
+    m_Registry->Register(kNullRefId, nullptr);
+}
+
 void ManagedReferenceTransferState::ResolveFixups()
 {
     const auto isBefore = [](const Fixup& a, const Fixup& b) { return a.id < b.id; };

@@ -39,7 +39,7 @@ public:
     /// The field or element at the address gets the object of this id, if it is of this class or derived from it.
     void AddFixup(RefId id, void* slot, ScriptingClassPtr slotClass) { m_Fixups.push_back({id, slot, slotClass}); }
     /// Old data gives null an id like any other.
-    void AddNullId(RefId id) { m_NullIds.push_back(id); }
+    void AddNullId(RefId id);
     void ResolveFixups();
 
     void AddCallback(const ManagedValueOwner& owner, ScriptingMethodPtr method)

@@ -3,6 +3,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Serialization/ManagedFieldTransfer.h"
 #include "Runtime/Mono/Serialization/ManagedTypeRedirection.h"
+#include "Runtime/Serialize/RunningTypeTree.h"
 #include "Runtime/Serialize/SerializedFile.h"
 
 // Behind the fields of a script object lies a block with the script objects that they refer to: a version, a count, and
@@ -237,8 +238,6 @@ private:
         if (type.className.empty())
         {
             m_References.AddNullId(id);
-            registry.Remove(id);
-            registry.Register(kNullRefId, nullptr);
             return true;
         }
         const ScriptingObjectPtr object = FindOrCreateReferencedObject(m_References, id, type);
@@ -305,6 +304,17 @@ inline void TransferReferencesBlock(StreamedBinaryRead& transfer, ManagedReferen
         references.ResolveFixups();
 }
 
+inline bool CheckStoredObjectLayout(TypeTreeIterator objects)
+{
+    const TypeTreeIterator data = FindTypeTreeNodeByPath(objects, "Array.data.data");
+    const char* type = data ? data.Type() : "nothing";
+    if (strcmp(type, StoredManagedObject::Data::GetTypeString()) == 0)
+        return true;
+    LogError("Expecting %s but found %s: auto-conversion and or field reordering is not supported for this type!",
+             StoredManagedObject::Data::GetTypeString(), type);
+    return false;
+}
+
 inline void TransferReferencesBlock(SafeBinaryRead& transfer, ManagedReferenceTransferState& references)
 {
     if (!transfer.BeginTransfer("references", "ManagedReferencesRegistry", nullptr, true))
@@ -320,7 +330,7 @@ inline void TransferReferencesBlock(SafeBinaryRead& transfer, ManagedReferenceTr
         bool isThere = version < kReferencesBlockVersion;
         if (!isThere && transfer.BeginTransfer("RefIds", "vector", nullptr, true))
         {
-            isThere = true;
+            isThere = CheckStoredObjectLayout(transfer.GetStoredNode());
             position = transfer.GetFieldPosition();
             transfer.EndTransfer();
         }
@@ -379,7 +389,6 @@ inline bool ReadReferencedObject(JSONRead& transfer, ManagedReferenceTransferSta
     if (type.className.empty())
     {
         references.AddNullId(id);
-        references.GetRegistry().Register(kNullRefId, nullptr);
         return true;
     }
     const ScriptingObjectPtr object = FindOrCreateReferencedObject(references, id, type);

@@ -18,6 +18,8 @@ bool TransferManagedObject(TransferFunction& transfer, ScriptingObjectPtr instan
         if (!state.hasFailed)
             state.RunCallbacks(instance);
     }
+    if (std::is_same_v<TransferFunction, SafeBinaryRead> && state.hasFailed)
+        LogError("Should not occur! Internal logic error: please report bug.");
     return !state.hasFailed;
 }
 
