@@ -52,10 +52,13 @@ static DataFolder MakeGame()
 
 int main(int argumentCount, char** arguments)
 {
-    if (argumentCount != 2)
+    if (argumentCount < 2)
     {
-        fprintf(stderr, "usage: SampleData <folder>\n");
+        fprintf(stderr, "usage: SampleData <folder> [packed]\n");
         return 2;
     }
-    WriteDataFolder(arguments[1], MakeGame());
+    DataFolder data = MakeGame();
+    if (argumentCount > 2)
+        data.packedData = Archive{.blockKinds = {BlockKind::LZ4, BlockKind::LZMA, BlockKind::Stored}};
+    WriteDataFolder(arguments[1], data);
 }
