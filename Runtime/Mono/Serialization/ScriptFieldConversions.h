@@ -84,6 +84,7 @@ struct WrappedValueConversion
             object = CreateScriptingObjectConstructed(command.valueClass);
         if (const T* native = GetScriptingObjectData<const T*>(object))
             value = *native;
+        asm volatile("" : : "r"(object)); // alive until here: the native value goes with it
     }
     static void Store(const TransferCommand& command, void* slot, const T& value, uint64_t)
     {
