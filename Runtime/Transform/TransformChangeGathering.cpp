@@ -1,7 +1,7 @@
 // How systems collect the transforms that have changed for them: jobs look through the changed hierarchies, each
 // through slots of its own.
 
-#include "Runtime/Jobs/JobQueue.h"
+#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
@@ -37,8 +37,7 @@ struct TransformChangeDispatch::Collection
     Collection(std::shared_ptr<Work> work, uint64_t systems, uint32_t maximumJobCount = ~0u)
         : work(std::move(work)), systems(systems), settledSystems(systems | Get().m_UnlistedSystems)
     {
-        const JobQueue* queue = GetJobQueue();
-        const uint32_t workerCount = queue ? queue->GetWorkerCount() : 0;
+        const uint32_t workerCount = GetJobQueueWorkerCount();
         const uint32_t itemCount = uint32_t(this->work->items.size());
         jobCount = std::min(itemCount > workerCount ? workerCount + 1 : itemCount, std::max(maximumJobCount, 1u));
     }

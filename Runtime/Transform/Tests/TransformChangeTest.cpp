@@ -1,0 +1,307 @@
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Transform/Tests/TransformSystem.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+#include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
+
+#include <gtest/gtest.h>
+#include <map>
+#include <mutex>
+#include <random>
+#include <vector>
+
+namespace
+{
+struct TransformChangeTest : testing::Test, TransformSystem
+{
+    std::vector<Transform*> Collect(TransformChangeSystemHandle system)
+    {
+        dynamic_array<TransformAccess> changed;
+        dispatch.GetChangedTransforms(system, changed);
+        std::vector<Transform*> transforms;
+        for (const TransformAccess& access : changed)
+            transforms.push_back(access.hierarchy->transformPointers[access.index]);
+        std::ranges::sort(transforms);
+        return transforms;
+    }
+    static std::vector<Transform*> Sorted(std::vector<Transform*> transforms)
+    {
+        std::ranges::sort(transforms);
+        return transforms;
+    }
+
+    TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
+    CapturedLog log;
+};
+
+/// A root and its children, without objects. Every transform knows who should hear of it.
+struct FlatHierarchy
+{
+    explicit FlatHierarchy(uint32_t count) : hierarchy(TransformHierarchy::Create(count, kMemTransform))
+    {
+        hierarchy->AllocateInitialRange(count);
+        for (uint32_t slot = 0; slot < count; ++slot)
+        {
+            hierarchy->SetLocalTRS(slot, {Float4{}, Float4{0, 0, 0, 1}, Float4{1, 1, 1}});
+            hierarchy->parentIndices[slot] = slot == 0 ? TransformHierarchy::kNoIndex : 0;
+            hierarchy->deepChildCount[slot] = slot == 0 ? count : 1;
+            hierarchy->interestedMask[slot] = 0;
+        }
+    }
+    ~FlatHierarchy() { TransformHierarchy::Destroy(hierarchy); }
+
+    TransformHierarchy* hierarchy;
+    std::vector<uint64_t> expected = std::vector<uint64_t>(hierarchy->capacity);
+};
+
+struct JobSystemScope
+{
+    JobSystemScope() { InitializeJobSystem(); }
+    ~JobSystemScope()
+    {
+        ShutdownJobSystem();
+        DestroyJobSystem();
+    }
+};
+} // namespace
+
+TEST_F(TransformChangeTest, LosesAndDoublesNothingWhileJobsWrite)
+{
+    const JobSystemScope jobs;
+    const TransformChangeSystemHandle positions = dispatch.RegisterSystem("positions", kInterestGlobalPosition);
+    const TransformChangeSystemHandle rotations = dispatch.RegisterSystem("rotations", kInterestLocalRotation);
+    const uint64_t positionBit = 1ull << positions, rotationBit = 1ull << rotations;
+
+    std::mt19937 random(1);
+    std::map<TransformHierarchy*, FlatHierarchy*> byHierarchy;
+    FlatHierarchy big(20000), small(7), tiny(1);
+    for (FlatHierarchy* flat : {&big, &small, &tiny})
+    {
+        byHierarchy[flat->hierarchy] = flat;
+        for (uint32_t slot = 0; slot < flat->hierarchy->capacity; ++slot)
+            for (const TransformChangeSystemHandle system : {positions, rotations})
+                dispatch.SetSystemInterested({flat->hierarchy, slot}, system, random() % 4 != 0);
+    }
+
+    struct Writer
+    {
+        FlatHierarchy* flat;
+        uint32_t firstSlot;
+        float value;
+        uint64_t positionBit, rotationBit;
+
+        void Write() const
+        {
+            TransformHierarchy* hierarchy = flat->hierarchy;
+            for (uint32_t slot = firstSlot; slot < hierarchy->capacity; slot += 97)
+            {
+                const TransformAccess access = {hierarchy, slot};
+                access.SetLocalPosition(Vector3f(value, 0, 0));
+                access.SetLocalPosition(Vector3f(value, 1, 0));
+                if (slot % 2 == 0)
+                    access.SetLocalRotation(Quaternionf(value, 0, 0, 1));
+                const uint64_t changed = slot % 2 == 0 ? positionBit | rotationBit : positionBit;
+                flat->expected[slot] |= changed & hierarchy->interestedMask[slot];
+                for (uint32_t child = 1; slot == 0 && child < hierarchy->capacity; ++child)
+                    flat->expected[child] |= positionBit & hierarchy->interestedMask[child];
+            }
+        }
+    };
+    struct Seen
+    {
+        std::mutex mutex;
+        std::vector<TransformChangeRecord> changes;
+        int completions = 0;
+        static void Add(void* seen, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+        {
+            const std::lock_guard lock(static_cast<Seen*>(seen)->mutex);
+            static_cast<Seen*>(seen)->changes.insert(static_cast<Seen*>(seen)->changes.end(), changes, changes + count);
+        }
+        static void Complete(void* seen) { ++static_cast<Seen*>(seen)->completions; }
+    };
+
+    for (int step = 1; step < 300; ++step)
+    {
+        Writer writers[3];
+        int writerCount = 0;
+        for (FlatHierarchy* flat : {&big, &small, &tiny})
+        {
+            Writer& writer = writers[writerCount++];
+            writer = {flat, uint32_t(random() % 97), float(step), positionBit, rotationBit};
+            if (random() % 2)
+            {
+                flat->hierarchy->CompleteJobs();
+                writer.Write();
+                dispatch.QueueHierarchy(*flat->hierarchy);
+                continue;
+            }
+            const JobFence fence = [&]
+            {
+                JobFence scheduled;
+                ScheduleJobDepends(
+                    scheduled, [](void* data) { static_cast<Writer*>(data)->Write(); }, &writer,
+                    flat->hierarchy->fence);
+                return scheduled;
+            }();
+            dispatch.QueueHierarchiesWithFence(&flat->hierarchy, 1, fence);
+        }
+
+        uint64_t systems = random() % 2 ? positionBit : positionBit | rotationBit;
+        Seen seen, seenByOther;
+        switch (random() % 5)
+        {
+        case 0:
+        {
+            dynamic_array<TransformAccess> changed;
+            systems = rotationBit;
+            dispatch.GetChangedTransforms(rotations, changed);
+            for (const TransformAccess& access : changed)
+                seen.changes.push_back({access.hierarchy, access.index, rotationBit});
+            break;
+        }
+        case 1:
+        {
+            dynamic_array<TransformChangeRecord> changed;
+            dispatch.GetChangedTransformsWithMasks(systems, changed);
+            seen.changes.assign(changed.begin(), changed.end());
+            break;
+        }
+        case 2:
+        {
+            JobFence fence = dispatch.ProcessChanges(systems, &Seen::Add, &Seen::Complete, &seen, 2);
+            SyncFence(fence);
+            EXPECT_EQ(seen.completions, 1);
+            break;
+        }
+        case 3:
+        {
+            TransformChangeRequestList list;
+            systems = positionBit | rotationBit;
+            dispatch.AddChangeRequest(list, positionBit, &Seen::Add, &Seen::Complete, &seen);
+            dispatch.AddChangeRequest(list, rotationBit, &Seen::Add, &Seen::Complete, &seenByOther);
+            dispatch.ProcessChangesMultiple(list);
+            SyncFence(list.fence);
+            EXPECT_EQ(seen.completions + seenByOther.completions, 2);
+            seen.changes.insert(seen.changes.end(), seenByOther.changes.begin(), seenByOther.changes.end());
+            break;
+        }
+        default:
+            dispatch.ClearChanges(systems);
+            for (const auto& [hierarchy, flat] : byHierarchy)
+            {
+                hierarchy->CompleteJobs();
+                for (uint64_t& expected : flat->expected)
+                    expected &= ~systems;
+            }
+        }
+
+        int doubled = 0, lost = 0;
+        for (const TransformChangeRecord& change : seen.changes)
+        {
+            uint64_t& expected = byHierarchy[change.hierarchy]->expected[change.index];
+            doubled += (expected & change.changedSystems) != change.changedSystems;
+            expected &= ~change.changedSystems;
+        }
+        for (const auto& [hierarchy, flat] : byHierarchy)
+        {
+            hierarchy->CompleteJobs();
+            for (const uint64_t expected : flat->expected)
+                lost += (expected & systems) != 0;
+        }
+        ASSERT_EQ(doubled, 0) << "step " << step;
+        ASSERT_EQ(lost, 0) << "step " << step;
+    }
+}
+
+TEST_F(TransformChangeTest, TellsThoseWhoWatch)
+{
+    Transform& root = Add("root");
+    Transform& child = Add("child", &root);
+    Transform& leaf = Add("leaf", &child);
+    TransformChangeSystemHandle moved = dispatch.RegisterSystem("moved", kInterestGlobalPosition);
+    TransformChangeSystemHandle scaled = dispatch.RegisterSystemForType("scaled", Transform::GetClassType(),
+                                                                        kInterestLocalScale | kInterestSiblingOrder);
+    for (Transform* transform : {&root, &leaf})
+        dispatch.SetSystemInterested(transform->GetTransformAccess(), moved, true);
+
+    root.SetHasChanged(false);
+    root.SetLocalScale(Vector3f(2, 2, 2));
+    EXPECT_TRUE(root.GetHasChanged());
+    EXPECT_EQ(Collect(moved), std::vector{&leaf}); // a root does not move when it grows
+    EXPECT_EQ(Collect(scaled), std::vector{&root});
+    EXPECT_EQ(Collect(scaled), std::vector<Transform*>{});
+
+    root.SetPosition(Vector3f::kZero); // as it was
+    EXPECT_FALSE(dispatch.HasChanges(1ull << moved));
+    child.SetRotation(Quaternionf(1, 0, 0, 0));
+    EXPECT_EQ(Collect(moved), std::vector{&leaf});
+
+    root.SetPositionAndRotationExcluding(Vector3f(9, 9, 9), Quaternionf::kIdentity, 1ull << moved);
+    EXPECT_EQ(Collect(moved), std::vector<Transform*>{});
+    root.SetPosition(Vector3f::kOne);
+    dispatch.SetSystemInterested(leaf.GetTransformAccess(), moved, false); // and forgets
+    EXPECT_EQ(Collect(moved), std::vector{&root});
+
+    Transform& twin = Add("twin", &root);
+    Collect(scaled);
+    twin.SetSiblingIndex(0);
+    EXPECT_EQ(Collect(scaled), std::vector{&twin});
+
+    const TransformChangeSystemHandle freed = moved;
+    dispatch.UnregisterSystem(moved);
+    dispatch.UnregisterSystem(scaled);
+    EXPECT_EQ(moved, -1);
+    EXPECT_EQ(dispatch.RegisterSystem("again", 1024 + 7), freed);
+    EXPECT_EQ(dispatch.GetSystemMaskForInterests(kInterestPhysicsUpdate), 1ull << freed);
+    int32_t last = 0;
+    while (last != -1)
+        last = dispatch.RegisterSystem("one more", 1);
+    EXPECT_NE(log.GetText().find("Only up to 64 systems are supported in TransformChangeDispatch"), std::string::npos);
+}
+
+// --- Changes of the tree ---
+
+static std::string s_Heard;
+
+static void Hear(const char* system, const TransformAccess* transforms, uint32_t count)
+{
+    s_Heard += system;
+    for (uint32_t i = 0; i < count; ++i)
+        s_Heard += std::string(" ") + transforms[i].hierarchy->transformPointers[transforms[i].index]->GetName();
+    s_Heard += "\n";
+}
+
+TEST_F(TransformChangeTest, TellsOfTheTreeAtOnce)
+{
+    TransformHierarchyChangeDispatch& tree = TransformHierarchyChangeDispatch::Get();
+    Transform& root = Add("root");
+    Transform& a = Add("a", &root);
+    Transform& b = Add("b", &a);
+    Transform& c = Add("c", &b);
+    Transform& other = Add("other");
+    const auto watch = [&](const char* name, uint32_t changes, TransformHierarchyChangeCallback callback)
+    {
+        const TransformHierarchySystemHandle system = tree.RegisterSystem(name, changes, callback);
+        for (Transform* transform : {&root, &a, &c, &other})
+            tree.SetSystemInterested(transform->GetTransformAccess(), system, true);
+    };
+    watch("storage", kHierarchyChangeStorage, [](const TransformAccess* t, uint32_t n) { Hear("storage:", t, n); });
+    watch("parent", kHierarchyChangeParent, [](const TransformAccess* t, uint32_t n) { Hear("parent:", t, n); });
+    watch("children", kHierarchyChangeChildren, [](const TransformAccess* t, uint32_t n) { Hear("children:", t, n); });
+    watch("end", kHierarchyChangeDestroyed | kHierarchyChangeCleared,
+          [](const TransformAccess* t, uint32_t n) { Hear("end:", t, n); });
+    const auto heard = [] { return std::exchange(s_Heard, ""); };
+
+    b.SetParent(&root); // within the hierarchy
+    EXPECT_EQ(heard(), "parent: c\nchildren: a root\nchildren: root\n");
+    b.SetParent(&other);
+    EXPECT_EQ(heard(), "storage: other\nstorage: c\nparent: c\nchildren: root\nchildren: other\n");
+    b.SetSiblingIndex(0);
+    EXPECT_EQ(heard(), "");
+    a.SetHierarchyCapacity(50);
+    EXPECT_EQ(heard(), "storage: root a\n");
+    DestroyObjectImmediate(b.GetGameObjectPtr());
+    EXPECT_EQ(heard(), "end: c\nchildren: other\n");
+    DestroyObjectImmediate(root.GetGameObjectPtr());
+    EXPECT_EQ(heard(), "end: root a\n");
+}
