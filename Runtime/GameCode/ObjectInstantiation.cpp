@@ -14,7 +14,7 @@
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/StreamedBinaryRead.h"
 #include "Runtime/Serialize/StreamedBinaryWrite.h"
-#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/RectTransform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
@@ -285,15 +285,30 @@ static void LogPersistentParent()
              "parent.");
 }
 
-// Provisional: there are no RectTransforms yet. They must awake before they are placed, and keep the size of their
-// rectangles in the world.
-
 /// Places the transform where the other one is.
-static void CopyWorldPose(const Transform& source, Transform& clone)
+static void CopyWorldPose(Transform& source, Transform& clone)
 {
-    if (SetWorldPoseOfTransformAccess(clone.GetTransformAccess(), source.GetPosition(), source.GetRotation(),
+    RectTransform* sourceRect = dynamic_object_cast<RectTransform>(&source);
+    RectTransform* cloneRect = dynamic_object_cast<RectTransform>(&clone);
+    Vector3f position = source.GetPosition();
+    Vector2f size;
+    if (sourceRect)
+        sourceRect->GetWorldPositionAndRectSize(position, size);
+    if (SetWorldPoseOfTransformAccess(clone.GetTransformAccess(), position, source.GetRotation(),
                                       source.GetWorldScale()))
         clone.PrepareHierarchyForChanges();
+    if (sourceRect && cloneRect)
+        cloneRect->RestoreWorldPositionAndSize(position, size, false);
+}
+
+static void Place(Transform& clone, const Vector3f& position, const Quaternionf& rotation)
+{
+    const bool isRect = clone.Is<RectTransform>();
+    if (isRect)
+        clone.AwakeFromLoad(kAwakeDefault); // else its anchors would move it when it awakes
+    clone.SetPositionAndRotation(position, rotation);
+    if (isRect)
+        RectTransform::UpdateChangedRectTransforms();
 }
 
 Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool instantiateInWorldSpace)
@@ -313,7 +328,7 @@ Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool inst
 
 Object* InstantiateObjectAt(Object& source, const Vector3f& position, const Quaternionf& rotation)
 {
-    return Instantiate(source, nullptr, [&](Transform& clone) { clone.SetPositionAndRotation(position, rotation); });
+    return Instantiate(source, nullptr, [&](Transform& clone) { Place(clone, position, rotation); });
 }
 
 Object* InstantiateObjectWithParentAt(Object& source, Transform& parent, const Vector3f& position,
@@ -328,5 +343,5 @@ Object* InstantiateObjectWithParentAt(Object& source, Transform& parent, const V
         LogPersistentParent();
     const bool hasParent = !isDestroying && !parent.IsPersistent();
     return Instantiate(source, hasParent ? &parent : nullptr,
-                       [&](Transform& clone) { clone.SetPositionAndRotation(position, rotation); });
+                       [&](Transform& clone) { Place(clone, position, rotation); });
 }

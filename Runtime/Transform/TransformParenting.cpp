@@ -6,7 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/PlayerSceneManager.h"
-#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/RectTransform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
@@ -231,6 +231,10 @@ bool Transform::SetParent(Transform* parent, SetParentOption option)
     const PPtr<Transform> self(this), newFather(parent);
     const ParentChangeRestriction restriction(GetInstanceID());
     BroadcastMessage(kOnBeforeTransformParentChanged, {});
+    RectTransform* rectTransform =
+        self && option == kKeepWorldPose ? dynamic_object_cast<RectTransform>(this) : nullptr;
+    if (rectTransform)
+        rectTransform->GetRect(); // scripts hear of it, if it was out of date
     if (!self || (parent && !newFather))
         return false;
     if (m_Father == parent)
@@ -249,15 +253,23 @@ bool Transform::SetParent(Transform* parent, SetParentOption option)
         GetPositionAndRotation(position, rotation);
         worldScale = GetWorldScale();
     }
+    Vector2f rectSize;
+    if (rectTransform)
+        rectTransform->GetWorldPositionAndRectSize(position, rectSize);
+
     const uint32_t change = MoveTo(parent);
     if (option == kKeepWorldPose)
         QueueHierarchyIf(SetWorldPoseOfTransformAccess(GetTransformAccess(), position, rotation, worldScale));
-
     TransformHierarchyChangeDispatch::Get().NotifySubtree(GetTransformAccess(), change);
     NotifyChildrenChanged(oldFather);
     NotifyChildrenChanged(parent);
 
-    GetGameObject().ReevaluateActiveState();
+    // From here on scripts run.
+    if (rectTransform)
+        rectTransform->RestoreWorldPositionAndSize(position, rectSize, true);
+    RectTransform::UpdateReparentedRectTransforms();
+    if (self)
+        GetGameObject().ReevaluateActiveState();
     if (self)
         BroadcastMessage(kOnTransformParentChanged, {});
     SendChildrenChanged(oldFather);
@@ -358,6 +370,8 @@ void Transform::TakePlaceOf(Transform& replaced)
     m_LinksFit = true;
 
     SyncSerializedFromHierarchy();
+    if (RectTransform* rectTransform = dynamic_object_cast<RectTransform>(this))
+        rectTransform->SetAnchoredPositionRaw(Vector2f(m_LocalPosition.x, m_LocalPosition.y));
     SetGameObjectInternal(replaced.GetGameObjectPtr());
     TransformChangeDispatch::Get().OnTransformInterestsChanged(*this);
     TransformHierarchyChangeDispatch::Get().NotifyTransform(access, kHierarchyChangeReplaced);
@@ -399,6 +413,7 @@ void Transform::DetachAsSceneRoot()
         return;
     const uint32_t change = MoveTo(nullptr);
     TransformHierarchyChangeDispatch::Get().NotifySubtree(GetTransformAccess(), change);
+    RectTransform::UpdateReparentedRectTransforms();
 }
 
 dynamic_array<Transform*> Transform::TakeChildrenForDestruction()

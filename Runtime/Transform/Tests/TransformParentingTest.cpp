@@ -1,10 +1,14 @@
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
+#include <utility>
 #include <vector>
 
 namespace
@@ -13,6 +17,46 @@ struct TransformParentingTest : testing::Test, TransformSystem
 {
     CapturedLog log;
 };
+
+/// Destroys somebody as soon as it gets a message.
+class Meddler : public Component
+{
+    DECLARE_NATIVE_CLASS(Meddler, Component, 5402)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using Component::Component;
+
+    static void InitializeClass()
+    {
+        GetMessageHandler().Register<Meddler, &Meddler::Hear<kOnBeforeTransformParentChanged>>(
+            kOnBeforeTransformParentChanged);
+        GetMessageHandler().Register<Meddler, &Meddler::Hear<kOnTransformParentChanged>>(kOnTransformParentChanged);
+        GetMessageHandler().Register<Meddler, &Meddler::Hear<kOnTransformChildrenChanged>>(kOnTransformChildrenChanged);
+    }
+    static void AddTo(Transform& transform)
+    {
+        transform.GetGameObject().AddComponentInternal(&GetClassType(), nullptr, nullptr);
+    }
+
+    static inline const MessageIdentifier* s_Message = nullptr;
+    static inline GameObject* s_Victim = nullptr;
+
+private:
+    template <MessageIdentifier& kMessage>
+    void Hear()
+    {
+        if (&kMessage == s_Message)
+            DestroyObjectImmediate(std::exchange(s_Victim, nullptr));
+    }
+};
+template <class TransferFunction>
+void Meddler::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+}
+IMPLEMENT_OBJECT_TRANSFER(Meddler)
+REGISTER_NATIVE_CLASS(Meddler, "Test", {.initialize = &Meddler::InitializeClass})
 
 /// The simplest tree there is.
 struct Model
@@ -182,6 +226,60 @@ TEST_F(TransformParentingTest, StaysEqualToANaiveTree)
             }
         }
         ASSERT_NO_FATAL_FAILURE(model.Check(scene.GetRootCount())) << "step " << step;
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TransformParentingTest, RefusesWhatCannotBe)
+{
+    Transform& root = Add("root");
+    Transform& child = Add("child", &root);
+    EXPECT_TRUE(child.SetParent(&root));
+    EXPECT_FALSE(root.SetParent(&child)); // without a word
+    EXPECT_FALSE(root.SetParent(&root));
+    child.MoveAfterSibling(&root);
+    EXPECT_EQ(log.TakeText(), "");
+
+    Transform& bare = *MakeObject<Transform>();
+    bare.Reset();
+    EXPECT_FALSE(child.SetParent(&bare));
+    EXPECT_EQ(log.TakeText(), "Cannot set Transform parent during initialization or destruction.\n");
+    EXPECT_EQ(child.GetParent(), &root);
+
+    child.SetHierarchyCapacityFromScript(1);
+    EXPECT_EQ(log.TakeText(), "Changing desired transform hierarchy capacity (1) to the current transform count (2)\n");
+    EXPECT_EQ(root.GetHierarchyCapacity(), 2u);
+}
+
+TEST_F(TransformParentingTest, LivesWithScriptsThatInterfere)
+{
+    // Who hears of the change first, who is destroyed, and whether the change takes place.
+    const struct
+    {
+        const MessageIdentifier& message;
+        const char* destroyed;
+        bool result;
+    } cases[] = {{kOnBeforeTransformParentChanged, "child", false},
+                 {kOnBeforeTransformParentChanged, "new parent", false},
+                 {kOnBeforeTransformParentChanged, "old parent", false}, // and the child with it
+                 {kOnTransformParentChanged, "child", true},
+                 {kOnTransformParentChanged, "new parent", true},
+                 {kOnTransformParentChanged, "old parent", true},
+                 {kOnTransformChildrenChanged, "child", true},
+                 {kOnTransformChildrenChanged, "new parent", true}};
+    for (const auto& [message, destroyed, result] : cases)
+    {
+        Transform& oldParent = Add("old parent");
+        Transform& newParent = Add("new parent");
+        Transform& child = Add("child", &oldParent);
+        for (Transform* transform : {&oldParent, &newParent, &child})
+            Meddler::AddTo(*transform);
+        Meddler::s_Message = &message;
+        Meddler::s_Victim = &FindGameObject(destroyed);
+        EXPECT_EQ(child.SetParent(&newParent), result) << message.GetName() << ", " << destroyed;
+        EXPECT_EQ(Meddler::s_Victim, nullptr) << message.GetName() << ", " << destroyed;
+        while (!scene.GetRoots().IsEmpty())
+            DestroyObjectImmediate(scene.GetRoots().GetFirst()->GetGameObjectPtr());
     }
     EXPECT_EQ(log.GetText(), "");
 }
