@@ -86,10 +86,12 @@ void RectTransform::InitializeClass()
         "gRectTransformParentHierarchyChangeSystem", GetClassType(), kHierarchyChangeParent, onParentChanged);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateRectTransform, &UpdateChangedRectTransforms);
     GetMessageHandler().Register<RectTransform, &RectTransform::OnBeforeParentChanged>(kOnBeforeTransformParentChanged);
+    RegisterAnimationBinding();
 }
 
 void RectTransform::CleanupClass()
 {
+    UnregisterAnimationBinding();
     TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_ParentChanged);
     TransformChangeDispatch::Get().UnregisterSystem(s_Moved);
     TransformChangeDispatch::Get().UnregisterSystem(s_MovedInWorld);

@@ -72,6 +72,9 @@ public:
 
     static void InitializeClass();
     static void CleanupClass();
+    /// When there is an animation module.
+    static void RegisterAnimationBinding();
+    static void UnregisterAnimationBinding();
 
 private:
     struct Layout

@@ -2,8 +2,10 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -178,4 +180,58 @@ TEST_F(RectTransformTest, IsStoredAfterItsTransform)
     EXPECT_EQ(loaded.GetLocalPosition(), Vector3f(1, 2, 9)); // the anchors decide
     EXPECT_EQ(loaded.GetRect(), Rectf(-50, -50, 100, 100));
     EXPECT_EQ(TakeHeard(), "");
+}
+
+TEST_F(RectTransformTest, IsAnimated)
+{
+    struct : AnimationModuleInterface
+    {
+        void RegisterCustomBinding(const NativeTypeRecord& type, uint32_t index,
+                                   const AnimationBindingInterface& custom) override
+        {
+            EXPECT_EQ(&type, &RectTransform::GetClassType());
+            EXPECT_EQ(index, 28u);
+            binding = &custom;
+        }
+        const AnimationBindingInterface* binding = nullptr;
+    } animation;
+    SetAnimationModuleInterface(&animation);
+    RectTransform::RegisterAnimationBinding();
+    SetAnimationModuleInterface(nullptr);
+
+    RectTransform& transform = AddRect("rect");
+    const auto bind = [&](const char* path)
+    {
+        GenericBinding generic = {};
+        BoundCurve curve = {0, &transform};
+        EXPECT_TRUE(animation.binding->GenerateBinding(path, false, generic)) << path;
+        EXPECT_EQ(animation.binding->BindValue(transform, generic, curve.propertyIndex), &GetValueType(kFloatType));
+        return curve;
+    };
+    const struct
+    {
+        const char* path;
+        std::function<float()> get;
+    } cases[] = {{"m_LocalPosition.z", [&] { return transform.GetLocalPosition().z; }},
+                 {"m_AnchoredPosition.x", [&] { return transform.GetAnchoredPosition().x; }},
+                 {"m_AnchoredPosition.y", [&] { return transform.GetAnchoredPosition().y; }},
+                 {"m_AnchorMin.x", [&] { return transform.GetAnchorMin().x; }},
+                 {"m_AnchorMin.y", [&] { return transform.GetAnchorMin().y; }},
+                 {"m_AnchorMax.x", [&] { return transform.GetAnchorMax().x; }},
+                 {"m_AnchorMax.y", [&] { return transform.GetAnchorMax().y; }},
+                 {"m_SizeDelta.x", [&] { return transform.GetSizeDelta().x; }},
+                 {"m_SizeDelta.y", [&] { return transform.GetSizeDelta().y; }},
+                 {"m_Pivot.x", [&] { return transform.GetPivot().x; }},
+                 {"m_Pivot.y", [&] { return transform.GetPivot().y; }}};
+    float value = 1;
+    for (const auto& [path, get] : cases)
+    {
+        const BoundCurve curve = bind(path);
+        animation.binding->SetFloatValue(curve, ++value);
+        EXPECT_EQ(get(), value) << path;
+        EXPECT_EQ(animation.binding->GetFloatValue(curve), value) << path;
+    }
+    GenericBinding generic = {};
+    EXPECT_FALSE(animation.binding->GenerateBinding("m_LocalPosition.x", false, generic));
+    EXPECT_FALSE(animation.binding->GenerateBinding("m_Pivot.x", true, generic));
 }

@@ -1,0 +1,55 @@
+#include "Runtime/Modules/AnimationPropertyBindingTable.h"
+
+#include "Runtime/BaseClasses/ValueTypes.h"
+#include "Runtime/Core/CRC32.h"
+
+static uint32_t GetPropertyID(core::string_ref path)
+{
+    return CRC32End(CRC32Update(CRC32Begin(), path.data(), path.size()));
+}
+
+void AnimationPropertyBindingTable::Add(core::string_ref path, Getter getter, Setter setter,
+                                        const NativeTypeRecord* valueType)
+{
+    if (m_Count < kMaximumCount)
+        m_Properties[m_Count++] = {GetPropertyID(path), getter, setter,
+                                   valueType ? valueType : &GetValueType(kFloatType)};
+}
+
+const AnimationPropertyBindingTable::Property* AnimationPropertyBindingTable::Find(uint32_t id) const
+{
+    for (uint32_t i = 0; i < m_Count; ++i)
+        if (m_Properties[i].id == id)
+            return &m_Properties[i];
+    return nullptr;
+}
+
+float AnimationPropertyBindingTable::GetFloatValue(const BoundCurve& curve) const
+{
+    return m_Properties[curve.propertyIndex].getter(*curve.target);
+}
+
+void AnimationPropertyBindingTable::SetFloatValue(const BoundCurve& curve, float value) const
+{
+    m_Properties[curve.propertyIndex].setter(*curve.target, value);
+}
+
+bool AnimationPropertyBindingTable::GenerateBinding(core::string_ref attribute, bool isPPtrCurve,
+                                                    GenericBinding& binding) const
+{
+    const Property* property = isPPtrCurve ? nullptr : Find(GetPropertyID(attribute));
+    if (!property)
+        return false;
+    binding.attribute = property->id;
+    return true;
+}
+
+const NativeTypeRecord* AnimationPropertyBindingTable::BindValue(Object&, const GenericBinding& binding,
+                                                                 uint32_t& propertyIndex) const
+{
+    const Property* property = binding.isPPtrCurve ? nullptr : Find(binding.attribute);
+    if (!property)
+        return nullptr;
+    propertyIndex = uint32_t(property - m_Properties);
+    return property->valueType;
+}
