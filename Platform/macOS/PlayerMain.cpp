@@ -5,6 +5,7 @@
 #include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/StartPlayer.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Files/FileOperations.h"
@@ -43,7 +44,7 @@ int PlayerMain(int argumentCount, const char** arguments)
         PrintfConsole("Cannot use the application's folder as working directory\n");
 
     ReadBootConfig(argumentCount, arguments);
-    // Provisional: the memory manager, which the boot configuration sets up here, is missing.
+    GetMemoryManager().LateStaticInitialize();
     Host::Preferences::GetStandard().RegisterDefaults({{"NSQuitAlwaysKeepsWindows", false}});
     ParseGraphicsCommandLine();
     SetupPlayerLogFile();

@@ -190,7 +190,7 @@ ENGINE_MEMORY_LABELS(ENGINE_DECLARE_LABEL)
 #undef ENGINE_DECLARE_LABEL
 
 inline constexpr int32_t kBuiltInMemLabelCount = 166;
-inline constexpr int32_t kCustomMemLabelCount = 512;
+inline constexpr int32_t kMemLabelCount = kBuiltInMemLabelCount + 512; ///< with those that may be made at run time
 
 /// The name that reports use, "Custom" for every label that is not built in.
 const char* GetMemLabelName(MemLabelId label);

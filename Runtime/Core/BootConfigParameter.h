@@ -3,6 +3,7 @@
 #include "Runtime/Core/BootConfigData.h"
 
 #include <cstdint>
+#include <type_traits>
 
 /// What every declared setting has, in a list of all of them in the order of their making.
 class BootConfigParameterBase
@@ -11,6 +12,8 @@ public:
     static const BootConfigParameterBase* GetFirst() { return s_First; }
     const BootConfigParameterBase* GetNext() const { return m_Next; }
     const char* GetKey() const { return m_Key; }
+    /// The present value, for printing. 0 for a text.
+    virtual uint64_t GetNumber() const = 0;
 
 protected:
     explicit BootConfigParameterBase(const char* key);
@@ -32,7 +35,7 @@ private:
 ///
 /// The types are bool, int32_t, uint32_t, uint64_t and const char*.
 template <class T>
-class BootConfigParameter : public BootConfigParameterBase
+class BootConfigParameter final : public BootConfigParameterBase
 {
 public:
     BootConfigParameter(const char* key, T defaultValue) : BootConfigParameterBase(key), m_Default(defaultValue) {}
@@ -42,6 +45,14 @@ public:
     {
         const BootConfigData* data = BootConfig::GetGlobalData();
         return data->HasKey(GetKey()) ? Parse(data->GetValue(GetKey()), m_Default) : m_Default;
+    }
+
+    uint64_t GetNumber() const override
+    {
+        if constexpr (std::is_arithmetic_v<T>)
+            return uint64_t(Get());
+        else
+            return 0;
     }
 
     /// Reads a value, which is null when the key stands alone. A flag is then set, and a text null. What can't be read

@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/NativeTypeTransfer.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -21,6 +22,12 @@ namespace
 {
 dynamic_array<core::string> s_AssemblyNames;
 dynamic_array<int32_t> s_AssemblyTypes;
+InitializeCleanupRecord s_ForgetAssemblies(nullptr,
+                                           [](void*)
+                                           {
+                                               s_AssemblyNames.clear_dealloc();
+                                               s_AssemblyTypes.clear_dealloc();
+                                           });
 
 /// Assemblies of these types are searched for what the first one lacks.
 constexpr int32_t kSearchedAssemblyTypes = 6;

@@ -216,8 +216,5 @@ int32_t GetDefaultExecutionOrder(ScriptingClassPtr scriptClass)
 
 void ClearScriptAttributeCaches()
 {
-    Caches& caches = GetCaches();
-    caches.requiredComponents.clear();
-    caches.disallowingClasses.clear();
-    caches.executionOrders.clear();
+    GetCaches() = {};
 }

@@ -2,6 +2,7 @@
 
 #include "Platform/macOS/MacLocalFileSystem.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogFile.h"
@@ -16,6 +17,7 @@ void EngineStartupScopeBegin()
     if (std::exchange(s_IsOpen, true))
         return;
     CurrentThread::SetMainThread();
+    GetMemoryManager().InitializeTempAllocator();
     SetFileSystem(NewWithLabel<VirtualFileSystem>(kMemFile, NewWithLabel<MacLocalFileSystem>(kMemFile)));
     InitializeCleanupRecord::InitializeAll();
 }
@@ -28,6 +30,7 @@ void EngineShutdownScopeEnd()
     VirtualFileSystem* fileSystem = GetFileSystem();
     SetFileSystem(nullptr);
     DeleteWithLabel(fileSystem, kMemFile);
-    // Provisional: the memory manager is missing, which reports its statistics here.
+    GetMemoryManager().PrintStatistics();
+    GetMemoryManager().FrameMaintenance(true);
     CloseLogFile();
 }

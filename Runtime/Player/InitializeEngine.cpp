@@ -3,6 +3,7 @@
 #include "Host/SystemInformation.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
@@ -16,6 +17,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
@@ -50,6 +52,10 @@ bool InitializeEngineGraphics()
 {
     if (s_AreGraphicsInitialized)
         return true;
+    if (!GetMemoryManager().IsLateInitialized())
+        LogError(
+            "MemoryManager must be initialized at this point. Ensure MemoryManager::LateStaticInitialize() is called "
+            "after boot.config is loaded.");
     PrintfConsole("Initialize engine version: %s\n", kEngineVersion);
     if (!InitializeGfxDevice())
         return false;

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -18,6 +19,7 @@ REGISTER_NATIVE_CLASS(RuntimeInitializeOnLoadManager, "Core",
 namespace
 {
 dynamic_array<RuntimeInitializeOnLoadCall> s_Calls(kMemRuntimeInitializeOnLoadManager); // in the order of calling
+InitializeCleanupRecord s_ForgetCalls(nullptr, [](void*) { s_Calls.clear_dealloc(); });
 
 bool ComesBefore(const RuntimeInitializeOnLoadCall& a, const RuntimeInitializeOnLoadCall& b)
 {

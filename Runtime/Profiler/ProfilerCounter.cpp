@@ -1,6 +1,7 @@
 #include "Runtime/Profiler/ProfilerCounter.h"
 
 #include "Host/SystemInformation.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Profiler/ProfilerManager.h"
@@ -30,14 +31,13 @@ uint64_t GetScriptHeap(uint64_t* value)
     return *value = IsScriptingRuntimeRunning() ? scripting_gc_get_heap_size() : 0;
 }
 
-// Provisional: the memory manager is missing, whose totals belong here.
 uint64_t GetAllMemory(uint64_t* value)
 {
-    return GetScriptMemory(value);
+    return *value = GetMemoryManager().GetTotalAllocatedMemory() + GetScriptMemory(value);
 }
 uint64_t GetAllReservedMemory(uint64_t* value)
 {
-    return GetScriptHeap(value);
+    return *value = GetMemoryManager().GetTotalReservedMemory() + GetScriptHeap(value);
 }
 uint64_t GetProfilerMemory(uint64_t* value)
 {

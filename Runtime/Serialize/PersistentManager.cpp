@@ -9,6 +9,7 @@
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/CacheReaderBase.h"
+#include "Runtime/Serialize/SafeBinaryRead.h"
 #include "Runtime/Serialize/StoredValueConversions.h"
 #include "Runtime/Serialize/TransferFlags.h"
 
@@ -40,6 +41,7 @@ void CleanupPersistentManager()
 {
     DeleteWithLabel(s_PersistentManager, kMemManager);
     s_PersistentManager = nullptr;
+    SafeBinaryRead::CleanupConverters();
 }
 
 PersistentManager::PersistentManager() = default;

@@ -1,6 +1,8 @@
 #include "Runtime/Threads/Thread.h"
 
 #include "Host/ThreadPriority.h"
+#include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <cmath>
@@ -44,6 +46,10 @@ void* Thread::EntryRoutine(void* argument)
 {
     Thread& thread = *static_cast<Thread*>(argument);
 
+    char allocatorName[AllocatorBase::kNameLength];
+    core::FormatBuffer(allocatorName, sizeof(allocatorName), "ALLOC_TEMP_%s", thread.m_Name.c_str());
+    GetMemoryManager().ThreadInitialize(thread.m_TempAllocatorSize, allocatorName);
+
     constexpr size_t kLongestSystemName = 15;
     if (!thread.m_Name.empty())
         pthread_setname_np(pthread_self(), thread.m_Name.substr(0, kLongestSystemName).c_str());
@@ -55,6 +61,7 @@ void* Thread::EntryRoutine(void* argument)
     void* result = thread.m_Entry(thread.m_UserData);
     thread.m_SystemNumber = 0; // soon another thread's
     thread.m_Running = false;
+    GetMemoryManager().ThreadCleanup();
     return result;
 }
 

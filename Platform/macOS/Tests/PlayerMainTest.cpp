@@ -26,20 +26,22 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
     EXPECT_EQ(Play(), 2) << output;
     EXPECT_THAT(output, HasSubstr("Initialize engine version: "));
     const size_t begin = output.find("Awake");
+    const size_t end = output.find("Memory Statistics:\n");
     ASSERT_NE(begin, std::string::npos) << output;
     EXPECT_LT(output.find("before the first scene"), begin);
-    EXPECT_EQ(output.substr(begin), "Awake\n"
-                                    "OnApplicationPause 0\n"
-                                    "OnApplicationFocus 1\n"
-                                    "Start\n"
-                                    "Update 1\n"
-                                    "may not quit\n"
-                                    "OnApplicationQuit\n"
-                                    "Update 2\n"
-                                    "may quit\n"
-                                    "OnApplicationQuit\n"
-                                    "OnDisable\n"
-                                    "OnDestroy\n");
+    EXPECT_EQ(output.substr(begin, end - begin), "Awake\n"
+                                                 "OnApplicationPause 0\n"
+                                                 "OnApplicationFocus 1\n"
+                                                 "Start\n"
+                                                 "Update 1\n"
+                                                 "may not quit\n"
+                                                 "OnApplicationQuit\n"
+                                                 "Update 2\n"
+                                                 "may quit\n"
+                                                 "OnApplicationQuit\n"
+                                                 "OnDisable\n"
+                                                 "OnDestroy\n");
+    EXPECT_THAT(output, HasSubstr("\nIn use: 0B, ")); // nothing leaks
 }
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)

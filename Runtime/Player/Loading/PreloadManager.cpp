@@ -1,4 +1,5 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Allocator/MemoryManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/BootConfigParameter.h"
@@ -85,6 +86,7 @@ void* PreloadManager::ThreadLoop(void* userData)
             return nullptr;
         if (PreloadManagerOperation* operation = self.TakeNextOperation())
             self.PerformOperation(*operation);
+        GetMemoryManager().ThreadFrameMaintenance();
     }
 }
 

@@ -1,3 +1,4 @@
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Files/AsyncUploadManager.h"
@@ -23,7 +24,7 @@
 // Provisional: these systems have no step yet, since what they would call is missing:
 // Initialization/UpdateCameraMotionVectors, EarlyUpdate/UpdateTextureStreamingManager,
 // RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
-// UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors, MemoryFrameMaintenance.
+// UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors.
 
 namespace
 {
@@ -199,6 +200,7 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_InputEndFrame, [] { GetInputManager().InputEndFrame(); });
     set(System::PostLateUpdate_TriggerEndOfFrameCallbacks, [] { EndOfFrameCallbacks::Get().Trigger(); });
     set(System::PostLateUpdate_ResetInputAxis, &ResetInputOfNewTextField);
+    set(System::PostLateUpdate_MemoryFrameMaintenance, [] { GetMemoryManager().FrameMaintenance(false); });
     set(System::PostLateUpdate_ProfilerSynchronizeStats, &SynchronizeStats);
     set(System::PostLateUpdate_ProfilerEndFrame, &EndFrameOfPresentAfterDraw);
 }

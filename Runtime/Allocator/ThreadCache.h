@@ -1,0 +1,143 @@
+#pragma once
+
+#include "Runtime/Allocator/BucketAllocator.h"
+#include "Runtime/Allocator/MemLabelId.h"
+#include "Runtime/Allocator/Tlsf.h"
+
+#include <bit>
+
+class DualThreadAllocator;
+
+/// Blocks that a thread has freed, and keeps for its next allocations of about the same size: most calls then need
+/// neither a lock nor an atomic operation. For the allocator behind it, these blocks are still in use.
+///
+/// A thread has a cache for each DualThreadAllocator that labels lead to. It gives a size's blocks back when there are
+/// too many, and everything when it ends.
+class ThreadCache
+{
+public:
+    static constexpr uint64_t kSmallestSize = 16;
+    static constexpr uint64_t kLargestSize = 32768;
+
+    /// The calling thread's cache for a label. Null in a thread that has none yet, see MakeForThisThread.
+    static ThreadCache* Get(MemLabelId label)
+    {
+        ThreadCache* caches = s_ThisThread;
+        return caches ? caches + s_IndexOfLabel[label.identifier] : nullptr;
+    }
+
+    /// Aligned to 16. Null when the cache has no such block.
+    void* Take(uint64_t size)
+    {
+        if (size > kLargestSize)
+            return nullptr;
+        Bin& bin = m_Bins[GetBinFor(size)];
+        FreeBlock* block = bin.first;
+        if (!block)
+            return nullptr;
+        bin.first = block->next;
+        ++bin.room;
+        return block;
+    }
+
+    /// False for a block that the thread must not keep: a large one, or one that belongs to other threads or
+    /// allocators.
+    bool Put(void* pointer)
+    {
+        const uint64_t size = GetSizeOfOwn(pointer);
+        if (size < kSmallestSize || size > kLargestSize)
+            return false;
+        Bin& bin = m_Bins[GetBinOf(size)];
+        if (bin.room == 0) [[unlikely]]
+            Empty(bin);
+        bin.first = FreeBlock::At(pointer, bin.first);
+        --bin.room;
+        return true;
+    }
+
+    /// Gets several blocks for a size of which the cache has none, and returns one. Null when the size is not cached,
+    /// or there is no memory.
+    void* Refill(uint64_t size);
+
+    // --- For the memory manager ---
+
+    /// Threads may cache the allocator's blocks from now on. Returns the number that stands for these caches, or 0 when
+    /// there are too many. The allocator stays for ever. `takenBytes` counts what the caches have taken from it.
+    static uint32_t AddAllocator(DualThreadAllocator& allocator, std::atomic<uint64_t>* takenBytes = nullptr);
+
+    /// Where a label's blocks are cached; 0 stands for nowhere.
+    static void SetIndexOfLabel(MemLabelId label, uint32_t index) { s_IndexOfLabel[label.identifier] = uint8_t(index); }
+
+    static void MakeForThisThread(const VirtualBlockAllocator& blockAllocator);
+    static void EmptyForThisThread();
+
+private:
+    // One bin for each size class of the heaps: 16 bytes apart up to 1024, then 32 in each octave.
+    static constexpr int kLinearBits = 10;
+    static constexpr uint32_t kLinearBinCount = 1 << (kLinearBits - 4);
+    static constexpr uint32_t kBinCount = kLinearBinCount + 5 * 32 + 1;
+    static constexpr uint32_t kSourceLimit = 5;
+
+    /// Where the blocks of a cache come from.
+    struct Source
+    {
+        DualThreadAllocator* allocator;
+        std::atomic<uint64_t>* takenBytes; // may be null
+    };
+
+    struct Bin
+    {
+        FreeBlock* first;
+        uint64_t room; // how many more may come
+    };
+
+    /// The bin whose blocks all have this size.
+    static uint32_t GetBinFor(uint64_t size)
+    {
+        if (size <= 1 << kLinearBits)
+            return uint32_t(size + 15) / 16;
+        return GetOctaveBin(size - 1) + 1;
+    }
+    /// The bin to which a block of this size belongs.
+    static uint32_t GetBinOf(uint64_t size)
+    {
+        return size <= 1 << kLinearBits ? uint32_t(size) / 16 : GetOctaveBin(size);
+    }
+    static uint32_t GetOctaveBin(uint64_t size)
+    {
+        const uint32_t octave = std::bit_width(size) - 1 - kLinearBits;
+        return kLinearBinCount + 32 * octave + uint32_t(size >> (5 + octave)) - 32;
+    }
+
+    static uint64_t GetBinSize(uint32_t bin)
+    {
+        if (bin <= kLinearBinCount)
+            return bin * 16;
+        const uint32_t step = bin - kLinearBinCount;
+        return uint64_t(32 + step % 32) << (5 + step / 32);
+    }
+
+    /// 0 for a block that is not for this cache.
+    uint64_t GetSizeOfOwn(const void* pointer) const
+    {
+        if (uint64_t(static_cast<const char*>(pointer) - m_BucketRange.start) < m_BucketRange.size)
+            return BucketAllocator::GetElementSize(pointer);
+        if ((m_BlockAllocator->GetRegistryWord(pointer) & VirtualBlockAllocator::kOwnerMask) == m_HeapWord)
+            return tlsf_block_size(pointer);
+        return 0;
+    }
+    uint64_t CountBytes(const FreeBlock* blocks) const;
+    void Empty(Bin& bin);
+    static void EndThread(void* caches);
+
+    static thread_local constinit ThreadCache* s_ThisThread; // an array, whose first element never has a block
+    static uint8_t s_IndexOfLabel[kMemLabelCount];
+    static Source s_Sources[kSourceLimit]; // caches of source i have index i + 1
+    static uint32_t s_SourceCount;
+
+    BucketAllocator::Range m_BucketRange;
+    const VirtualBlockAllocator* m_BlockAllocator;
+    uint32_t m_HeapWord; // what the registry says of blocks from the heap that the thread uses
+    Source m_Source;
+    Bin m_Bins[kBinCount];
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Runtime/Allocator/TLSAllocator.h"
+#include "Runtime/Allocator/ThreadCache.h"
+
+// What the calling thread has at hand: the quick way, which is tried before the MemoryManager is asked.
+
+/// Null when the thread has no such block.
+inline void* AllocateFromThread(uint64_t size, uint64_t alignment, MemLabelId label)
+{
+    if (alignment > 16)
+        return nullptr;
+    if (!label.IsTemporary())
+    {
+        ThreadCache* cache = ThreadCache::Get(label);
+        return cache ? cache->Take(size) : nullptr;
+    }
+    StackAllocator* stack = label == kMemTempAlloc ? TLSAllocator::GetThreadAllocator() : nullptr;
+    return stack ? stack->Allocate(size + (size == 0), 16) : nullptr;
+}
+
+/// False for a block that is not for this thread to keep.
+inline bool FreeToThread(void* pointer, MemLabelId label)
+{
+    if (!label.IsTemporary())
+    {
+        ThreadCache* cache = ThreadCache::Get(label);
+        return cache && cache->Put(pointer);
+    }
+    StackAllocator* stack = label == kMemTempAlloc ? TLSAllocator::GetThreadAllocator() : nullptr;
+    return stack && stack->TryDeallocate(pointer);
+}

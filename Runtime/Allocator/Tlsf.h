@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Two-level segregated fit: carves blocks out of memory that the caller owns, in constant time. Free blocks lie in
+// lists by their size, and merge with free neighbours at once. One control record serves any number of pools:
+//
+//     tlsf_control* control = tlsf_create(malloc(kTlsfControlSize));
+//     tlsf_add_pool(control, memory, size);
+//     void* block = tlsf_memalign(control, 16, 100);
+//     tlsf_free(control, block);
+//
+// The caller locks. A block's size may be asked for while others work on its neighbours.
+
+struct tlsf_control;
+
+inline constexpr size_t kTlsfControlSize = 6536;
+
+/// Null, with a line on the standard output, for memory that is not aligned to 8.
+tlsf_control* tlsf_create(void* memory);
+
+/// Null, with a line on the standard output, for memory that is not aligned to 8, is too small, or holds 4 GiB or more.
+void* tlsf_add_pool(tlsf_control* control, void* memory, size_t size);
+/// The pool must be free.
+void tlsf_remove_pool(tlsf_control* control, void* memory);
+bool tlsf_is_pool_free(const void* memory);
+
+void* tlsf_memalign(tlsf_control* control, size_t alignment, size_t size);
+void tlsf_free(tlsf_control* control, void* pointer);
+/// How many bytes the block has: at least those asked for. 0 for a null pointer.
+size_t tlsf_block_size(const void* pointer);
+
+/// Resizes a block where it lies. Null, and nothing changed, when it would have to move. Size 0 frees.
+void* tlsf_resize(tlsf_control* control, void* pointer, size_t alignment, size_t size);
+/// As tlsf_resize, but moves the block if need be.
+void* tlsf_realloc(tlsf_control* control, void* pointer, size_t alignment, size_t size);
