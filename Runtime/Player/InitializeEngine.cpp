@@ -1,7 +1,7 @@
 #include "Runtime/Player/InitializeEngine.h"
 
 #include "Host/SystemInformation.h"
-#include "Platform/macOS/ScreenManager.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -41,7 +41,7 @@ void InitializeEngine()
     InitializeManagerContext();
     // Provisional: the pools of temporary render textures are missing.
     ModuleCallbacks::Get().initialize.Invoke();
-    SetScreenManager(NewWithLabel<ScreenManager>(kMemGfxDevice));
+    SetScreenManager(NewWithLabel<ScreenManagerOSXStandalone>(kMemGfxDevice));
     TypeRegistry::CallInitializeClass();
     InstallPlayerLoopCallbacks();
 }

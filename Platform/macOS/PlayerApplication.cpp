@@ -1,0 +1,25 @@
+#include "Platform/macOS/PlayerApplication.h"
+
+#include "Platform/macOS/PlayerAppDelegate.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Logging/Console.h"
+
+#include <cstdlib>
+
+bool PlayerApplication::IsActive() const
+{
+    const ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get();
+    const Host::View* view = screenManager ? screenManager->GetMainView() : nullptr;
+    return Application::IsActive() && !(view && view->GetWindow()->IsMiniaturized());
+}
+
+void RunPlayerApplication(int argumentCount, const char* const* arguments)
+{
+    if (!Host::Desktop::Connect())
+    {
+        PrintfConsole("No display to open a window on: without one, start the player with -batchmode\n");
+        exit(1);
+    }
+    PlayerAppDelegate delegate(argumentCount, arguments);
+    PlayerApplication(delegate).Run();
+}
