@@ -3,6 +3,7 @@
 #include "Host/ScriptingRuntime/Collector.h"
 #include "Host/ScriptingRuntime/Exception.h"
 #include "Host/ScriptingRuntime/InternalCall.h"
+#include "Host/ScriptingRuntime/NullAccess.h"
 #include "Host/ScriptingRuntime/System.h"
 #include "Host/ScriptingRuntime/Thread.h"
 
@@ -80,6 +81,7 @@ int trenox_init(const char*)
     AttachMainThread();
     ResolveClasses();
     AddMissingClasses();
+    ThrowOnNullAccess();
     return 1;
 }
 

@@ -246,8 +246,12 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
     const int32_t fileIndex = InsertPathName(path);
-    if (!GetStream(fileIndex).stream)
+    if (const StreamNameSpace& nameSpace = GetStream(fileIndex); !nameSpace.stream)
+    {
+        if (nameSpace.loadError == kSerializedFileMissing) // which others may put up with
+            LogError("Error loading the file '%s'. File does not exist.", RemapToAbsolutePath(path).c_str());
         return false;
+    }
     SerializedFile& file = *m_Streams[fileIndex].stream;
 
     dynamic_array<int64_t> all(kMemTempAlloc);

@@ -19,9 +19,12 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
 }
 
-int GameBundle::Play(const std::string& arguments)
+int GameBundle::Play(const std::string& arguments, const std::function<void(const fs::path&)>& change)
 {
-    GameData::WriteDataFolder(contents + "/Resources/Data", data);
+    const fs::path dataFolder = contents + "/Resources/Data";
+    GameData::WriteDataFolder(dataFolder, data);
+    if (change)
+        change(dataFolder);
     const std::string outputFile = folder / "output";
     const std::string command = "HOME='" + folder.GetPath() + "' timeout 60 '" + contents + "/MacOS/Game' " +
                                 arguments + " >'" + outputFile + "' 2>&1 </dev/null";
