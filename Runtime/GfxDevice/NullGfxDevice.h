@@ -150,4 +150,4 @@ private:
 };
 
 /// Fills in GetGraphicsCaps() as well.
-GfxDevice* CreateNullGfxDevice();
+GfxThreadableDevice* CreateNullGfxDevice();
