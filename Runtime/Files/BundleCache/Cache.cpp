@@ -96,7 +96,7 @@ void Cache::StartIndexing()
     m_IndexThread.SetName("ReadCacheIndex");
     m_IndexThread.Run(&Cache::ReadIndex, this);
     if (m_IsReadOnly)
-        ReadManifests();
+        IndexManifests();
 }
 
 void* Cache::ReadIndex(void* userData)
@@ -108,22 +108,24 @@ void* Cache::ReadIndex(void* userData)
     return nullptr;
 }
 
-/// Whatever folder holds files could be a version, or what is left of one.
+/// A folder without others could be a version, or what is left of one.
 void Cache::ScanFolder(const string& folder)
 {
+    bool hasSubfolders = false;
     for (const FileEntryInfo& info : FolderContents(folder).found)
     {
         if (m_IndexThread.ShouldQuit())
             return;
         if (!info.isDirectory)
             continue;
-        const string subfolder = AppendPathName(folder, GetLastPathNameComponent(info.path));
-        AddVersion(subfolder);
-        ScanFolder(subfolder);
+        hasSubfolders = true;
+        ScanFolder(AppendPathName(folder, GetLastPathNameComponent(info.path)));
     }
+    if (!hasSubfolders && folder != m_Path)
+        AddEntry(folder);
 }
 
-void Cache::ReadManifests()
+void Cache::IndexManifests()
 {
     for (const FileEntryInfo& info : FolderContents(m_Path).found)
     {
@@ -141,7 +143,7 @@ void Cache::ReadManifests()
     }
 }
 
-void Cache::AddVersion(string_ref folder)
+void Cache::AddEntry(string_ref folder)
 {
     uint64_t size = 0;
     for (const FileEntryInfo& info : FolderContents(folder).found)
@@ -250,22 +252,22 @@ bool Cache::LookupVersion(string_ref name, FoundVersion& found) const
         return true;
     }
     Mutex::AutoLock lock(m_Mutex);
-    const CacheIndex::Version* version = m_Index.Find(folder);
+    const CacheIndexEntry* version = m_Index.Find(folder);
     if (!version)
         return false;
     found = {"", version->dataFile.empty() ? AppendPathName(folder, kCacheDataFile) : version->dataFile, {}};
     return true;
 }
 
-bool Cache::MarkVersionUsed(string_ref folder, const dynamic_array<string>& files)
+bool Cache::MarkEntryUsed(string_ref folder, const dynamic_array<string>& files)
 {
     const int64_t now = Now();
     if (folder.empty() || !WriteVersionInfoFile(folder, {now, files}))
         return false;
     Mutex::AutoLock lock(m_Mutex);
-    if (const CacheIndex::Version* found = m_Index.Find(folder))
+    if (const CacheIndexEntry* found = m_Index.Find(folder))
     {
-        CacheIndex::Version version = *found;
+        CacheIndexEntry version = *found;
         version.lastUsed = now;
         m_Index.Add(std::move(version));
     }
@@ -419,7 +421,7 @@ void Cache::GetCachedVersions(string_ref name, dynamic_array<Hash128>& hashes) c
         return;
     }
     Mutex::AutoLock lock(m_Mutex);
-    for (const CacheIndex::Version& version : m_Index)
+    for (const CacheIndexEntry& version : m_Index)
         if (DeleteLastPathNameComponent(version.folder) == bundleFolder)
             add(GetLastPathNameComponent(version.folder));
 }

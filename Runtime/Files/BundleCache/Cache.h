@@ -16,9 +16,9 @@
 ///     const core::string folder = cache->GetVersionFolder(GetVersionFolderName(url, name, hash));
 ///     if (!folder.empty() && cache->DeleteVersion(folder) && cache->FreeSpaceFor(size))
 ///         ... // write to GetCachingTempFolder(), and MoveCacheFolderReplacing() it to the folder
-///     cache->MarkVersionUsed(folder, {"__data"});
+///     cache->MarkEntryUsed(folder, {"__data"});
 ///     cache->LockVersion(folder);
-///     cache->AddVersion(folder);
+///     cache->AddEntry(folder);
 ///     cache->Release();
 ///
 /// Several games may use the same folder. None deletes a version that another one has locked, and each finds out by
@@ -78,9 +78,9 @@ public:
     bool LookupVersion(core::string_ref name, FoundVersion& found) const;
 
     /// Records that the version was used now. This is also what makes a folder a version. False when the disk refuses.
-    bool MarkVersionUsed(core::string_ref folder, const dynamic_array<core::string>& files);
+    bool MarkEntryUsed(core::string_ref folder, const dynamic_array<core::string>& files);
     /// Counts the version among those that fill the cache.
-    void AddVersion(core::string_ref folder);
+    void AddEntry(core::string_ref folder);
 
     /// Keeps the version from being deleted, by this or any other player, until it is unlocked or the cache ends. False
     /// when it could not be locked; it is to be unlocked all the same.
@@ -106,7 +106,7 @@ private:
 
     static void* ReadIndex(void* cache);
     void ScanFolder(const core::string& folder);
-    void ReadManifests();
+    void IndexManifests();
     core::string GetBundleFolder(core::string_ref name) const;
     uint64_t GetDiskSpaceFree() const;
     void WriteInfo(bool touch);

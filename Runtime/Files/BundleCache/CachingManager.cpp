@@ -212,7 +212,7 @@ bool CachingManager::FindCachedVersion(string_ref url, string_ref name, const Ha
         !MoveCacheFolderReplacing(found.folder, folder))
         return false;
     m_DefaultCache->DeleteVersion(found.folder); // which only learns of it
-    target->AddVersion(folder);
+    target->AddEntry(folder);
     found.cache = target;
     return target->LookupVersion(folderName, found);
 }
@@ -229,7 +229,7 @@ bool CachingManager::MarkAsUsed(string_ref url, string_ref name, const Hash128& 
     if (!FindCachedVersion(url, name, hash, found))
         return false;
     if (!found.folder.empty()) // that of a read-only cache
-        found.cache->MarkVersionUsed(found.folder, found.files);
+        found.cache->MarkEntryUsed(found.folder, found.files);
     return true;
 }
 

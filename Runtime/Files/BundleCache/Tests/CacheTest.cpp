@@ -12,11 +12,11 @@ TEST_F(CacheTest, KeepsAVersionWhileItIsInUse)
     Cache& cache = Open("cache");
     const core::string version = cache.GetVersionFolder(Name("Bundles/level1", 2));
     Store("cache", Name("Bundles/level1", 2));
-    EXPECT_TRUE(cache.MarkVersionUsed(version, {"__data"}));
+    EXPECT_TRUE(cache.MarkEntryUsed(version, {"__data"}));
     EXPECT_TRUE(cache.LockVersion(version));
     EXPECT_TRUE(cache.LockVersion(version));
-    cache.AddVersion(version);
-    cache.AddVersion(version);
+    cache.AddEntry(version);
+    cache.AddEntry(version);
     EXPECT_EQ(cache.GetUsedBytes(), 100) << "counted once";
 
     Cache::FoundVersion found;
@@ -91,6 +91,7 @@ TEST_F(CacheTest, FreesTheSpaceOfTheOldestVersions)
     Store("cache", Name("b", 3), now - 40);
     Store("cache", Name("b", 4), now - 20);
     Store("cache", Name("c", 5), now - Cache::kMaximumExpirationDelay - 10);
+    folder.Write("cache/a/.DS_Store", "not a version");
     Cache& cache = Open("cache");
     EXPECT_EQ(cache.GetUsedBytes(), 400) << "what has expired is gone";
     EXPECT_EQ(List(cache, "c"), "");
