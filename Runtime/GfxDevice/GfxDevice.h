@@ -301,9 +301,11 @@ public:
     /// Null when the device can't run programs of this type.
     virtual GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                          GpuProgramCreationRecord& output);
+    /// The programs of the next draws, by their stages. What the object's properties lack is taken from everybody's.
     virtual void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                                       const GpuProgramParameters* const (&params)[kShaderTypeCount],
-                                      const ShaderPropertySheet* properties) = 0;
+                                      const ShaderPropertySheet* properties,
+                                      const ShaderPropertySheet* globalProperties) = 0;
     virtual bool IsShaderActive(ShaderType type) = 0;
     virtual void DestroySubProgram(SharedObject* subProgram) = 0;
     virtual void DestroyGpuProgram(GpuProgram* program);

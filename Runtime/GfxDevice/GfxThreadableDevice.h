@@ -30,5 +30,6 @@ public:
 
     void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                               const GpuProgramParameters* const (&params)[kShaderTypeCount],
-                              const ShaderPropertySheet* properties) override;
+                              const ShaderPropertySheet* properties,
+                              const ShaderPropertySheet* globalProperties) override;
 };

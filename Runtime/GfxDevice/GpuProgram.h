@@ -22,10 +22,14 @@ class GpuProgram
 public:
     GpuProgram() = default;
     GpuProgram(const GpuProgram&) = delete;
-    virtual ~GpuProgram() = default;
+    virtual ~GpuProgram();
 
     virtual bool HasStage(ShaderType) const { return false; }
     virtual bool IsSupported() const { return true; }
+    const GpuProgramParameters* GetParameters() const { return m_Parameters; }
+
+protected:
+    GpuProgramParameters* m_Parameters = nullptr; ///< the program's own; see GpuProgramParameters::Create
 };
 
 /// A compute program of a device, which derives its own.

@@ -1,5 +1,6 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/ClientDynamicVBO.h"
@@ -263,25 +264,51 @@ GpuProgram* GfxDeviceClient::CreateGpuProgram(uint32_t programType, const dynami
 
 void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                                            const GpuProgramParameters* const (&params)[kShaderTypeCount],
-                                           const ShaderPropertySheet* properties)
+                                           const ShaderPropertySheet* properties,
+                                           const ShaderPropertySheet* globalProperties)
 {
-    GfxCommand<kGfxCmd_SetShadersMainThread> command = {};
+    std::fill(std::begin(m_ActiveShaderStages), std::end(m_ActiveShaderStages), false);
     for (uint32_t type = 0; type < kShaderTypeCount; ++type)
     {
-        m_ActiveShaderStages[type] = programs[type] != nullptr;
+        if (!programs[type])
+            continue;
+        m_ActiveShaderStages[type] = true;
+        // A program for OpenGL may hold several stages.
+        for (const ShaderType further : {kShaderFragment, kShaderHull, kShaderDomain})
+            if (type == kShaderVertex && programs[type]->HasStage(further))
+                m_ActiveShaderStages[further] = true;
+    }
+    if (!m_Serialize && !m_RealDevice.UsesPreparedShaderParams())
+    {
+        m_RealDevice.SetShadersMainThread(programs, params, properties, globalProperties);
+        m_RealDevice.ResetTransformChangedFlags();
+        return;
+    }
+
+    GfxCommand<kGfxCmd_SetShadersMainThread> command = {};
+    const PropertyValueSources sources = {properties, globalProperties, &m_BuiltinParams};
+    m_ShaderPropertyScratch.clear();
+    for (uint32_t type = 0; type < kShaderTypeCount; ++type)
+    {
+        if (!programs[type])
+            continue;
         command.programs[type] = const_cast<GpuProgram*>(programs[type]);
         command.params[type] = params[type];
+        const size_t begin = m_ShaderPropertyScratch.size();
+        params[type]->PrepareValues(sources, m_ShaderPropertyScratch);
+        command.sizes[type] = uint32_t(m_ShaderPropertyScratch.size() - begin);
     }
-    // Provisional: the parameters' values are missing.
-    if (m_Serialize)
+    const uint8_t* image = m_ShaderPropertyScratch.data();
+    for (uint32_t type = 0; type < kShaderTypeCount; ++type)
     {
-        WriteGfxCommand(*m_CommandQueue, command);
-        SubmitCommands();
+        command.images[type] = programs[type] ? image : nullptr;
+        image += command.sizes[type];
     }
-    else if (m_RealDevice.UsesPreparedShaderParams())
-        command.Execute(m_RealDevice);
+    if (m_Serialize)
+        WriteGfxCommand(*m_CommandQueue, command);
     else
-        m_RealDevice.SetShadersMainThread(programs, params, properties);
+        command.Execute(m_RealDevice);
+    SubmitCommands();
 }
 
 // Frames

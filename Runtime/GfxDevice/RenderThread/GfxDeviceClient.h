@@ -253,7 +253,8 @@ public:
                                  GpuProgramCreationRecord& output) override;
     void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                               const GpuProgramParameters* const (&params)[kShaderTypeCount],
-                              const ShaderPropertySheet* properties) override;
+                              const ShaderPropertySheet* properties,
+                              const ShaderPropertySheet* globalProperties) override;
     bool IsShaderActive(ShaderType type) override { return m_ActiveShaderStages[type]; }
     void DestroySubProgram(SharedObject* subProgram) override
     {
@@ -930,6 +931,7 @@ private:
     int32_t m_ActiveColorCount = 1;
     ClientRenderSurface m_BackBuffer[2]; // colour and depth
 
+    dynamic_array<uint8_t> m_ShaderPropertyScratch{kMemGfxThread}; // the parameters' values of one draw
     uint32_t m_CurrentCPUFence = 0; // the last one; in a graphics job the main client's next one
     bool m_PresentPending = false;  // nobody has waited for it
     bool m_HasUnfinishedJobs = false;

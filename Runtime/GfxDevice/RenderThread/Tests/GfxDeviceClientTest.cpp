@@ -40,6 +40,15 @@ void UseDevice(GfxDevice& device, int round)
     device.SetShaderPropertiesShared(*shared);
     shared->Release();
     device.UpdateConstantBuffer(nullptr, "constants", 9);
+    GpuProgram vertexProgram, fragmentProgram;
+    GpuProgramParameters vertexParams, fragmentParams;
+    fragmentParams.m_SamplerParams.push_back(round);
+    vertexParams.MakeReady();
+    fragmentParams.MakeReady();
+    device.SetShadersMainThread({nullptr, &vertexProgram, &fragmentProgram}, {nullptr, &vertexParams, &fragmentParams},
+                                nullptr, nullptr);
+    EXPECT_TRUE(device.IsShaderActive(kShaderFragment));
+    EXPECT_FALSE(device.IsShaderActive(kShaderHull));
 
     // More than the queue takes in one piece
     const std::string large(9000 + round * 1000, 'x');
@@ -116,6 +125,7 @@ void UseDevice(GfxDevice& device, int round)
     device.DestroyComputeProgram(program);
     device.DestroyComputeProgram(nameless);
     EXPECT_EQ(program, nullptr);
+    device.FinishRendering(); // the shaders' programs go
 }
 } // namespace
 

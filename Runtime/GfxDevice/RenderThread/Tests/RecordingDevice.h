@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
@@ -17,7 +18,7 @@
 class RecordingDevice final : public NullGfxDevice
 {
 public:
-    RecordingDevice() : NullGfxDevice(kMemGfxDevice) {}
+    RecordingDevice() : NullGfxDevice(kMemGfxDevice) { m_UsesPreparedShaderParams = true; }
 
     /// While nothing is on its way.
     std::string TakeCalls() { return std::exchange(m_Calls, std::ostringstream()).str(); }
@@ -76,6 +77,14 @@ public:
         uint32_t count = 0;
         const auto* values = static_cast<const float*>(properties.Find(FastPropertyName(7), kShaderPropFloat, count));
         Write("SetShaderProperties", properties.GetPropertyCount(), Sum(values, count));
+    }
+    void SetShadersThreadable(GpuProgram* const (&programs)[kShaderTypeCount],
+                              const GpuProgramParameters* const (&params)[kShaderTypeCount],
+                              const uint8_t* const (&data)[kShaderTypeCount]) override
+    {
+        for (uint32_t type = 0; type < kShaderTypeCount; ++type)
+            if (programs[type])
+                Write("SetShaders", type, Bytes(data[type], params[type]->GetImageSize()));
     }
     void UpdateConstantBuffer(ConstantBuffer*, const void* data, size_t size) override
     {
