@@ -3,13 +3,14 @@
 #include "Tests/Support/GameData/DataFolder.h"
 
 #include <cstdio>
+#include <string_view>
 
 using namespace GameData;
 
 static DataFolder MakeGame()
 {
     DataFolder data;
-    data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
+    data.bootConfig = {{"force-gfx-direct", ""}};
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
     const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
     const ObjectRef almanacScript = data.AddScript("Almanac", "Lanterns");
@@ -54,11 +55,14 @@ int main(int argumentCount, char** arguments)
 {
     if (argumentCount < 2)
     {
-        fprintf(stderr, "usage: SampleData <folder> [packed]\n");
+        fprintf(stderr, "usage: SampleData <folder> [loose | packed | window]\n");
         return 2;
     }
+    const std::string_view form = argumentCount > 2 ? arguments[2] : "loose";
     DataFolder data = MakeGame();
-    if (argumentCount > 2)
+    if (form == "packed")
         data.packedData = Archive{.blockKinds = {BlockKind::LZ4, BlockKind::LZMA, BlockKind::Stored}};
+    if (form != "window")
+        data.bootConfig["headless"];
     WriteDataFolder(arguments[1], data);
 }
