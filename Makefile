@@ -1,10 +1,13 @@
 # The front door: every target sets up what is missing, builds, and runs.
 PRESET ?= dev
 
-.PHONY: play test build setup
+.PHONY: play window test build setup
 
 play: build
 	tools/play build/$(PRESET)
+
+window: build
+	tools/play build/$(PRESET) window
 
 test: build
 	ctest --preset $(PRESET)

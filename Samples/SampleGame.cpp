@@ -6,7 +6,7 @@ DataFolder MakeSampleGame()
 {
     constexpr int kBeforeFirstScene = 3;
     DataFolder data;
-    data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
+    data.bootConfig = {{"force-gfx-direct", ""}};
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
     const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");

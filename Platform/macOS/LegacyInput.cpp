@@ -4,6 +4,7 @@
 #include "Platform/macOS/ScreenCoordinates.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Input/InputEvent.h"
 #include "Runtime/Input/InputManager.h"
 
@@ -120,7 +121,7 @@ uint32_t TranslateKeyCode(uint16_t keyCode, bool forceLayout)
     return keyCode < table.size() ? table[keyCode] : uint32_t(kKeyNone);
 }
 
-void UpdateModifierKeys(uint32_t flags)
+static void UpdateModifierKeys(uint32_t flags)
 {
     using namespace Host;
     if (!(flags & kSingleKeyFlags))
@@ -172,7 +173,7 @@ void SetInputEventKeyFields(InputEvent& inputEvent, const Host::Event& event, bo
 
 // --- Mouse ---
 
-void AccumulateMouseMove(float x, float y)
+static void AccumulateMouseMove(float x, float y)
 {
     if (s_IsInitialized)
         s_MouseMove += Vector2f(x * kMouseSensitivity, -y * kMouseSensitivity);
@@ -193,4 +194,74 @@ void UpdateMousePosition()
     Vector2f position;
     if (GetMousePositionInRenderPixels(position))
         GetInputManager().SetMousePosition(position);
+}
+
+// --- Events ---
+
+static bool AreKeysForTextField(const InputManager& input)
+{
+    return input.GetTextFieldInput() && input.GetEatKeyPressOnTextFieldFocus();
+}
+
+static void SetMouseButton(InputManager& input, int32_t button, bool isDown)
+{
+    if (button < kMouseButtonCount)
+        input.SetKeyState(kKeyMouse0 + button, isDown);
+}
+
+static void AddScrollDelta(InputManager& input, const Host::Event& event)
+{
+    constexpr double kPointsPerLine = 20;
+    const double unit = event.hasPreciseScrollingDeltas ? kPointsPerLine : 1;
+    input.SetMouseScrollDelta(input.GetMouseScrollDelta() +
+                              Vector2f(float(event.scrollingDelta.x / unit), float(event.scrollingDelta.y / unit)));
+}
+
+static void AppendInputString(InputManager& input, const std::u16string& characters)
+{
+    core::string text;
+    for (const char16_t character : characters)
+    {
+        const uint16_t unit = NormalizeInputCharacter(character);
+        if (core::ConvertUTF16ToUTF8String(&unit, 1, text))
+            input.AppendInputString(text);
+    }
+}
+
+void SendEventToInputManager(const Host::Event& event)
+{
+    InputManager& input = GetInputManager();
+    switch (event.type)
+    {
+    case Host::kMouseMoved:
+    case Host::kLeftMouseDragged:
+    case Host::kRightMouseDragged:
+    case Host::kOtherMouseDragged:
+        return AccumulateMouseMove(float(event.delta.x), float(event.delta.y));
+    case Host::kLeftMouseDown:
+    case Host::kRightMouseDown:
+    case Host::kOtherMouseDown:
+        input.SetCompositionString(""); // an input method's text is given up
+        return SetMouseButton(input, event.buttonNumber, true);
+    case Host::kLeftMouseUp:
+    case Host::kRightMouseUp:
+    case Host::kOtherMouseUp:
+        return SetMouseButton(input, event.buttonNumber, false);
+    case Host::kScrollWheel:
+        return AddScrollDelta(input, event);
+    case Host::kFlagsChanged:
+        if (!AreKeysForTextField(input))
+            UpdateModifierKeys(event.modifierFlags);
+        return;
+    case Host::kKeyDown:
+    case Host::kKeyUp:
+        if (!AreKeysForTextField(input))
+            input.SetKeyState(int32_t(TranslateKeyCode(event.keyCode, false)), event.type == Host::kKeyDown);
+        if (event.type == Host::kKeyDown && !input.GetIMEIsSelected())
+            AppendInputString(input, event.characters);
+        return;
+    case Host::kMouseEntered:
+    case Host::kMouseExited:
+        return;
+    }
 }

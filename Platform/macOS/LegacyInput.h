@@ -16,17 +16,13 @@ void InitLegacyInput();
 /// then.
 uint32_t TranslateKeyCode(uint16_t keyCode, bool forceLayout);
 
-/// Presses and releases shift, control, alt and command, left and right.
-void UpdateModifierKeys(uint32_t modifierFlags);
-
 /// As InputEvent has them.
 int32_t TranslateModifierFlags(uint32_t modifierFlags);
 
 /// Character, key code, and the modifiers that follow from them.
 void SetInputEventKeyFields(InputEvent& inputEvent, const Host::Event& event, bool forceLayout);
 
-/// In points, downwards.
-void AccumulateMouseMove(float x, float y);
+void SendEventToInputManager(const Host::Event& event);
 
 // Once a frame.
 void UpdateMouseDelta();

@@ -11,7 +11,6 @@
 #include "Platform/macOS/StartPlayer.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Input/GUIEventManager.h"
@@ -165,36 +164,6 @@ void PlayerAppDelegate::RunFrame()
 
 // --- What the user does ---
 
-static bool AreKeysForTextField(const InputManager& input)
-{
-    return input.GetTextFieldInput() && input.GetEatKeyPressOnTextFieldFocus();
-}
-
-static void SetMouseButton(InputManager& input, int32_t button, bool isDown)
-{
-    if (button < kMouseButtonCount)
-        input.SetKeyState(kKeyMouse0 + button, isDown);
-}
-
-static void AddScrollDelta(InputManager& input, const Host::Event& event)
-{
-    constexpr double kPointsPerLine = 20;
-    const double unit = event.hasPreciseScrollingDeltas ? kPointsPerLine : 1;
-    input.SetMouseScrollDelta(input.GetMouseScrollDelta() +
-                              Vector2f(float(event.scrollingDelta.x / unit), float(event.scrollingDelta.y / unit)));
-}
-
-static void AppendInputString(InputManager& input, const std::u16string& characters)
-{
-    core::string text;
-    for (const char16_t character : characters)
-    {
-        const uint16_t unit = NormalizeInputCharacter(character);
-        if (core::ConvertUTF16ToUTF8String(&unit, 1, text))
-            input.AppendInputString(text);
-    }
-}
-
 void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
 {
     if (!m_DidStart)
@@ -202,41 +171,6 @@ void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
     const bool isKey = event.type == Host::kKeyDown || event.type == Host::kKeyUp;
     if (!isKey)
         GetGUIEventManager().QueueEvent(CreateInputEventFromEvent(event, nullptr, false));
-    if (!GetPlayerSettings().UsesInputManager())
-        return;
-
-    InputManager& input = GetInputManager();
-    switch (event.type)
-    {
-    case Host::kMouseMoved:
-    case Host::kLeftMouseDragged:
-    case Host::kRightMouseDragged:
-    case Host::kOtherMouseDragged:
-        return AccumulateMouseMove(float(event.delta.x), float(event.delta.y));
-    case Host::kLeftMouseDown:
-    case Host::kRightMouseDown:
-    case Host::kOtherMouseDown:
-        ScreenManagerOSXStandalone::Get()->GetMainView()->AbandonMarkedText();
-        return SetMouseButton(input, event.buttonNumber, true);
-    case Host::kLeftMouseUp:
-    case Host::kRightMouseUp:
-    case Host::kOtherMouseUp:
-        return SetMouseButton(input, event.buttonNumber, false);
-    case Host::kScrollWheel:
-        return AddScrollDelta(input, event);
-    case Host::kFlagsChanged:
-        if (!AreKeysForTextField(input))
-            UpdateModifierKeys(event.modifierFlags);
-        return;
-    case Host::kKeyDown:
-    case Host::kKeyUp:
-        if (!AreKeysForTextField(input))
-            input.SetKeyState(int32_t(TranslateKeyCode(event.keyCode, false)), event.type == Host::kKeyDown);
-        if (event.type == Host::kKeyDown && !input.GetIMEIsSelected())
-            AppendInputString(input, event.characters);
-        return;
-    case Host::kMouseEntered:
-    case Host::kMouseExited:
-        return;
-    }
+    if (GetPlayerSettings().UsesInputManager())
+        SendEventToInputManager(event);
 }

@@ -4,7 +4,6 @@
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
-#include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
@@ -113,8 +112,7 @@ void PlayerWindowDelegate::DidExitFullScreen()
         m_Window.SetResizable(false);
     if (const std::optional<Host::Size> size = std::exchange(m_SizeOnExit, std::nullopt))
         Resize(*size);
-    if (IsGfxDevice())
-        m_ScreenManager.SetTargetModeFromWindow(kWindowed);
+    m_ScreenManager.SetTargetModeFromWindow(kWindowed);
 }
 
 void PlayerWindowDelegate::ExitFullscreen(Host::Size size)

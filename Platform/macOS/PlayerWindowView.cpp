@@ -5,7 +5,6 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Input/GUIEventManager.h"
-#include "Runtime/Input/InputManager.h"
 
 void PlayerWindowView::Draw()
 {
@@ -56,10 +55,4 @@ void PlayerWindowView::HandleEvent(const Host::Event& event)
         delegate->DidSendEvent(event);
     if (event.type == Host::kKeyDown || event.type == Host::kKeyUp)
         QueueKeyEvent(CreateInputEventFromEvent(event, this, false));
-}
-
-void PlayerWindowView::AbandonMarkedText()
-{
-    if (InputManager* input = GetInputManagerPtr())
-        input->SetCompositionString("");
 }

@@ -7,9 +7,6 @@
 // Provisional: no graphics device draws into it yet, and the text that an input method is composing is not shown.
 class PlayerWindowView final : public Host::View
 {
-public:
-    void AbandonMarkedText(); ///< what an input method is composing
-
 protected:
     void Draw() override;
     void HandleEvent(const Host::Event& event) override;

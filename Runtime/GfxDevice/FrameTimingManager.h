@@ -70,7 +70,7 @@ private:
     const FrameTiming& GetFrame(uint32_t frame) const { return m_Frames[frame % kRingSize]; }
 
     GfxDevice& m_Device;
-    bool m_Enabled = false;
+    std::atomic<bool> m_Enabled{false};
     std::atomic<uint32_t> m_FrameCount{0}; // closed since it was enabled
     FrameTiming m_Frames[kRingSize] = {};
     float m_ScaleX = 1.0F;

@@ -72,7 +72,7 @@ bool GfxDevice::SetInvertProjectionMatrix(bool invert)
     m_BuiltinParams.vectors[kShaderVecProjectionParams].x = invert ? -1.0F : 1.0F;
     Matrix4x4f& projection = m_BuiltinParams.matrices[kShaderMatMatrixProjection];
     projection.SetRow(1, -projection.GetRow(1));
-    UpdateViewProjectionMatrix();
+    GfxDevice::UpdateViewProjectionMatrix();
     return true;
 }
 
@@ -94,10 +94,10 @@ void GfxDevice::SetViewMatrix(const Matrix4x4f& matrix)
 {
     m_BuiltinParams.SetMatrix(kShaderMatMatrixV, matrix);
     Matrix4x4f::Invert3DAffine(matrix, m_BuiltinParams.matrices[kShaderMatMatrixInvV]);
-    SetWorldMatrix(Matrix4x4f::identity);
+    GfxDevice::SetWorldMatrix(Matrix4x4f::identity);
     m_TransformDirty = true;
     m_TransformChangedFlags |= 1;
-    UpdateViewProjectionMatrix();
+    GfxDevice::UpdateViewProjectionMatrix();
 }
 
 void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
@@ -360,11 +360,16 @@ JobFence GfxDevice::ScheduleRenderJob(JobFunction function, void* userData, cons
     return fence;
 }
 
-void GfxDevice::WaitForRenderJobs()
+void GfxDevice::SyncPendingRenderJobs()
 {
     for (JobFence& fence : m_PendingRenderJobs)
         SyncFence(fence);
-    m_PendingRenderJobs = dynamic_array<JobFence>(kMemTempJobAlloc);
+    m_PendingRenderJobs.clear_dealloc();
+}
+
+void GfxDevice::WaitForRenderJobs()
+{
+    SyncPendingRenderJobs();
     // Provisional: there are no graphics fences to process.
     InvokeRenderJobsDoneCallbacks();
 }
@@ -623,12 +628,12 @@ uint64_t GfxDevice::InsertCustomMarkerCallback(PluginDataCallback callback, uint
     return result;
 }
 
-uint64_t GfxDevice::InsertCustomMarkerCallbackAndData(PluginDataCallback callback, void* record)
+uint64_t GfxDevice::InsertCustomMarkerCallbackAndData(PluginDataCallback callback, PluginMarkerData& record)
 {
-    return InsertCustomMarkerImpl(callback, 6, record, 0);
+    return InsertCustomMarkerImpl(callback, 6, &record, sizeof(record));
 }
 
-void GfxDevice::IssuePluginCustomTextureUpdate(PluginDataCallback, void*)
+void GfxDevice::IssuePluginCustomTextureUpdate(PluginDataCallback, PluginTextureUpdate&)
 {
     LogError("IssuePluginCustomTextureUpdate is not supported by this GfxDevice");
 }

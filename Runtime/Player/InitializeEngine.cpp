@@ -86,6 +86,7 @@ void CleanupEngine()
     GetMessageHandler().Cleanup();
     TypeRegistry::CallCleanupClass();
     ModuleCallbacks::Get().cleanup.Invoke();
+    StopRenderThread();          // which uploads
     CleanupAsyncUploadManager(); // first: it waits for its reads
     CleanupAsyncReadManager();
     CleanupEngineGraphics();

@@ -42,6 +42,27 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
                                     "OnDestroy\n");
 }
 
+TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
+{
+    const GameData::ObjectRef script = data.AddScript("Witness", "Game");
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
+
+    const auto playFromAwake = [&](const char* option, const char* value)
+    {
+        data.bootConfig = {{"headless", ""}, {option, value}};
+        EXPECT_EQ(Play(), 2) << output;
+        const size_t begin = output.find("Awake");
+        return begin == std::string::npos ? output : output.substr(begin);
+    };
+    const std::string expected = playFromAwake("force-gfx-direct", "");
+    EXPECT_THAT(expected, HasSubstr("Update 2"));
+    EXPECT_EQ(playFromAwake("force-gfx-mt", ""), expected);
+    EXPECT_THAT(output, HasSubstr("threaded=1; jobified=0"));
+    EXPECT_EQ(playFromAwake("force-gfx-jobs", "legacy"), expected);
+    EXPECT_THAT(output, HasSubstr("threaded=1; jobified=1"));
+}
+
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)
 {
     const auto expectFailure = [&](const char* arguments, const char* message)

@@ -160,3 +160,11 @@ TEST_F(ObjectCallsTest, ResourcesAreFoundByTheirPaths)
     Check("CheckResources");
     EXPECT_EQ(log.GetText(), "");
 }
+
+TEST_F(InternalCallsTest, CachesAreListedAndCleared)
+{
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    folder.Write("home/Library/Caches/Quarn/_/level/00000000000000000000000000000001/__data", "");
+    setenv("HOME", (folder / "home").c_str(), 1);
+    Check("CheckCaches");
+}

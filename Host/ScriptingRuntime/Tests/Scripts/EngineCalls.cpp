@@ -291,6 +291,34 @@ void CheckResources()
     Expect(Resources::LoadAll<TextAsset>("Texts")->Length() == 2 && Resources::LoadAll<Object>("")->Length() == 3);
 }
 
+void CheckCaches()
+{
+    static InternalCall<void(String*, bool, int32_t*)> s_Add("QuarnEngine.Caching::AddCache_Injected");
+    static InternalCall<void(int32_t, int32_t*)> s_GetAt("QuarnEngine.Caching::GetCacheAt_Injected");
+    static InternalCall<void(const int32_t*)> s_SetCurrent("QuarnEngine.Caching::set_currentCacheForWriting_Injected");
+    static InternalCall<void(const int32_t*, const int32_t*)> s_Move("QuarnEngine.Caching::MoveCacheBefore_Injected");
+    static InternalCall<bool(const int32_t*)> s_Remove("QuarnEngine.Caching::RemoveCache_Injected");
+    static InternalCall<int64_t(int32_t)> s_GetSpaceFree("QuarnEngine.Cache::Cache_GetSpaceFree");
+    static InternalCall<void(int32_t, int64_t)> s_SetMaximum("QuarnEngine.Cache::Cache_SetMaximumDiskSpaceAvailable");
+    static InternalCall<int32_t(int32_t)> s_GetIndex("QuarnEngine.Cache::Cache_GetIndex");
+    static InternalCall<Array<Hash128>*(String*)> s_GetVersions("QuarnEngine.Caching::GetCachedVersions");
+
+    int32_t shipped = -1, own = -1, none = -1;
+    s_Add(String::New("shipped"), true, &shipped);
+    s_GetAt(0, &own);
+    ExpectThrows<System::IndexOutOfRangeException>([&] { s_GetAt(2, &none); });
+    Expect(none == -1 && s_GetIndex(shipped) == 1 && s_GetIndex(none) == -1);
+    s_SetMaximum(shipped, 500);
+    Expect(s_GetSpaceFree(shipped) == 500);
+    ExpectThrows<System::InvalidOperationException>([&] { s_GetSpaceFree(none); });
+    ExpectThrows<System::InvalidOperationException>([&] { s_SetCurrent(&shipped); });
+    ExpectThrows<System::ArgumentException>([&] { s_Move(&shipped, &none); });
+    s_Move(&shipped, &own);
+    Expect(s_GetIndex(shipped) == 0);
+    Expect(s_GetVersions(String::New("level"))->Length() == 1);
+    Expect(s_Remove(&shipped) && s_GetIndex(shipped) == -1);
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -319,6 +347,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckCellarIsGone", &CheckCellarIsGone)
                                .StaticMethod("CheckResources", &CheckResources)
                                .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
+                               .StaticMethod("CheckCaches", &CheckCaches)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
