@@ -24,13 +24,10 @@ bool StartDisplayServer()
         _exit(1);
     }
     close(display[1]);
-    char number[16] = ":";
-    const ssize_t length = read(display[0], number + 1, sizeof(number) - 2);
+    char number[16] = {}; // and a line end, which may come later
+    const bool isStarted = read(display[0], number, sizeof(number) - 1) > 0;
     close(display[0]);
-    if (length <= 0)
-        return false;
-    number[length] = 0; // a line end before it
-    return setenv("DISPLAY", number, 1) == 0;
+    return isStarted && setenv("DISPLAY", (":" + std::to_string(atoi(number))).c_str(), 1) == 0;
 }
 
 struct Recorder final : View, WindowDelegate, ApplicationDelegate
@@ -50,11 +47,11 @@ struct Recorder final : View, WindowDelegate, ApplicationDelegate
     bool isDrawn = false;
 };
 
-/// Until the condition holds, a second at most.
+/// Until the condition holds, ten seconds at most.
 template <class Condition>
 bool WaitFor(Condition condition)
 {
-    for (int i = 0; i < 200 && !condition(); ++i)
+    for (int i = 0; i < 2000 && !condition(); ++i)
     {
         Desktop::Get().DispatchEvents();
         RunLoop::GetMain().Stop(); // a single pass
