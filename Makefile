@@ -12,6 +12,12 @@ window: build
 test: build
 	ctest --preset $(PRESET)
 
+bench:
+	tools/setup bench
+	cmake --preset release >/dev/null
+	cmake --build --preset release --target Benchmarks
+	build/release/bin/Benchmarks
+
 build: setup
 	cmake --preset $(PRESET) >/dev/null
 	cmake --build --preset $(PRESET)
