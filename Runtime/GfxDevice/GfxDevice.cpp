@@ -37,12 +37,19 @@ void GfxDevice::ReleaseSharedResources()
 {
     DeleteWithLabel(m_Immediate, m_MemLabel);
     m_Immediate = nullptr;
-    for (GfxBuffer*& buffer : m_DefaultVertexBuffers)
-    {
-        if (buffer)
-            DeleteBuffer(buffer);
-        buffer = nullptr;
-    }
+    for (GfxBuffer** buffer :
+         {&m_DefaultVertexBuffers[0], &m_DefaultVertexBuffers[1], &m_QuadIndexBuffers[0], &m_QuadIndexBuffers[1]})
+        DeleteOwnBuffer(*buffer);
+}
+
+void GfxDevice::DeleteOwnBuffer(GfxBuffer*& buffer)
+{
+    if (!buffer)
+        return;
+    const GfxBufferID id = buffer->GetDesc().id;
+    DeleteBuffer(buffer);
+    FreeGfxResourceID(id);
+    buffer = nullptr;
 }
 
 void GfxDevice::InvalidateState()
@@ -271,6 +278,45 @@ void GfxDevice::CreateDefaultVertexBuffers()
     };
     m_DefaultVertexBuffers[0] = create(kColorAndTexCoords, sizeof(kColorAndTexCoords));
     m_DefaultVertexBuffers[1] = create(kNormalAndTangent, sizeof(kNormalAndTangent));
+}
+
+template <class Index>
+GfxBuffer* GfxDevice::CreateQuadIndexBuffer(uint32_t quadCount, const char* name)
+{
+    constexpr uint32_t kPattern[6] = {0, 1, 2, 0, 2, 3};
+    dynamic_array<Index> indices(kMemTempAlloc);
+    indices.resize_uninitialized(size_t(quadCount) * 6);
+    for (size_t i = 0; i < indices.size(); ++i)
+        indices[i] = Index(i / 6 * 4 + kPattern[i % 6]);
+
+    GfxBufferDesc desc;
+    desc.size = indices.size() * sizeof(Index);
+    desc.stride = sizeof(Index);
+    desc.target = kGfxBufferIndex;
+    desc.id = AllocateGfxResourceID();
+    GfxBuffer* buffer = CreateAndInitBuffer(desc, indices.data());
+    SetBufferName(buffer, name);
+    return buffer;
+}
+
+GfxBuffer* GfxDevice::GetProceduralQuadIndexBuffer(uint32_t quadCount)
+{
+    constexpr uint32_t kMostQuads16 = 65536 / 4;
+    auto& [buffer16, buffer32] = m_QuadIndexBuffers;
+    if (quadCount <= kMostQuads16)
+    {
+        if (!buffer16)
+            buffer16 = CreateQuadIndexBuffer<uint16_t>(kMostQuads16, "ProceduralQuadIndexBuffer");
+        return buffer16;
+    }
+    if (!GetGraphicsCaps().m_Has32BitIndexBuffer)
+        return nullptr;
+    if (!buffer32 || buffer32->GetDesc().size < quadCount * 6 * sizeof(uint32_t))
+    {
+        DeleteOwnBuffer(buffer32);
+        buffer32 = CreateQuadIndexBuffer<uint32_t>(quadCount, "ProceduralQuadIndexBuffer32");
+    }
+    return buffer32;
 }
 
 void GfxDevice::CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target, GfxBufferMode mode)

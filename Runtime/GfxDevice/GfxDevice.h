@@ -164,6 +164,9 @@ public:
     GfxBuffer* CreateAndInitBuffer(const GfxBufferDesc& desc, const void* data, uint32_t flags = 0);
     /// Streams of one vertex, for meshes that lack a colour and texture coordinates, or a normal and a tangent.
     void CreateDefaultVertexBuffers();
+    /// Indices that turn every four vertices into two triangles, for draws of quads without any. Null when there are
+    /// too many for the device.
+    GfxBuffer* GetProceduralQuadIndexBuffer(uint32_t quadCount);
     /// Before the end of the device: what needs its other half, the render thread's device.
     void ReleaseSharedResources();
     RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source);
@@ -767,6 +770,9 @@ protected:
     RenderSurfaceHandle CreateRenderSurface(const RenderSurfaceDesc& desc, bool isColor, RenderSurfaceBase* source);
     bool IsValidRenderPass(const RenderPassSetup& setup);
     void SyncPendingRenderJobs();
+    void DeleteOwnBuffer(GfxBuffer*& buffer);
+    template <class Index>
+    GfxBuffer* CreateQuadIndexBuffer(uint32_t quadCount, const char* name);
     void BeginEmulatedSubPass(uint32_t index);
 
     const MemLabelId m_MemLabel;
@@ -813,6 +819,7 @@ protected:
     RenderPassSetup m_CurrentRenderPass;
 
     GfxBuffer* m_DefaultVertexBuffers[2] = {};
+    GfxBuffer* m_QuadIndexBuffers[2] = {}; ///< with 16 and with 32 bits
     GfxDeviceImmediate* m_Immediate;
     DynamicVBO* m_DynamicVBO = nullptr;
     FrameTimingManager* m_FrameTiming = nullptr;

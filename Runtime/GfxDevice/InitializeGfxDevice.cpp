@@ -177,6 +177,8 @@ GfxDevice* CreateMainGfxDevice(GfxDeviceType type)
         return CreateClientGfxDevice(type);
     GfxDevice* device = CreateRealGfxDevice(type);
     SetRealGfxDevice(device);
+    if (device)
+        GpuTimestamps::Create(*device);
     return device;
 }
 
@@ -190,7 +192,6 @@ GfxDevice* CreateGfxDeviceOfType(GfxDeviceType type)
         g_GfxThreadingMode = previous;
         return nullptr;
     }
-    GpuTimestamps::Create(*device);
     return device;
 }
 

@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/ClientDynamicVBO.h"
@@ -44,6 +45,7 @@ GfxDevice* CreateClientGfxDevice(GfxDeviceType type)
     auto* client = NewWithLabel<GfxDeviceClient>(kMemGfxDevice, *realDevice, isThreaded);
     client->AcquireThreadOwnership();
     realDevice->MakeContextCurrent(false);
+    GpuTimestamps::Create(*realDevice);
     client->ReleaseThreadOwnership();
     return client;
 }

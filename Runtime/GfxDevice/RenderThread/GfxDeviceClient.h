@@ -449,6 +449,12 @@ public:
     {
         RecordAndSubmit<kGfxCmd_UpdateSkinBoneBuffer>(buffer, bones);
     }
+    /// The real device takes the times.
+    void ProcessTimestampFrame() override
+    {
+        Record<kGfxCmd_InvokeWithDevice>([](GfxDevice* device, uint32_t, void*) { device->ProcessTimestampFrame(); },
+                                         nullptr);
+    }
     void BeginFrameStats() override { Record<kGfxCmd_BeginFrameStats>(); }
     void EndFrameStats() override { Record<kGfxCmd_EndFrameStats>(); }
     void SynchronizeStats() override { Record<kGfxCmd_SynchronizeStats>(); }
