@@ -40,6 +40,7 @@ public:
     const dynamic_array<ArchiveBlock>& GetBlocks() const { return m_Description.blocks; }
     const dynamic_array<ArchiveNode>& GetNodes() const { return m_Description.nodes; }
     bool HasDirectory() const { return m_Description.hasDirectory; }
+    uint64_t GetStreamSize() const { return m_UncompressedStarts.empty() ? 0 : m_UncompressedStarts.back(); }
     bool IsStreamed() const; ///< some block is compressed, and decoded piece by piece
     core::string_ref GetPath() const { return m_Entry.Path(); }
 
