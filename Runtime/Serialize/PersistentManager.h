@@ -126,6 +126,8 @@ public:
     int32_t InsertPathName(core::string_ref path, bool create = true);
     core::string SerializedFileIndexToPathName(int32_t fileIndex);
     bool IsStreamLoaded(core::string_ref path);
+    /// Null when it is not open. The caller holds the mutex as long as he uses it.
+    const SerializedFile* GetOpenFile(core::string_ref path);
 
     /// Opens under a path name what lies in another file, or in a part of one. The caller unloads it again.
     bool LoadExternalStream(core::string_ref pathName, SerializedFile::Source source);

@@ -114,6 +114,8 @@ public:
     std::span<const FileIdentifier> GetExternals() const { return m_Externals; }
     size_t AddExternalRef(FileIdentifier identifier); ///< returns its number
     std::span<const SerializedType> GetReferenceTypes() const { return m_ReferenceTypes; }
+    std::span<const SerializedType> GetTypes() const { return m_Types; }
+    bool HasTypeTrees() const { return m_HasTypeTrees; }
 
     /// Reads through another reader from here on, and returns the present one.
     std::unique_ptr<CacheReaderBase> SwapReader(std::unique_ptr<CacheReaderBase> reader);

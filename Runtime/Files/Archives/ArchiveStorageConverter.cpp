@@ -38,8 +38,8 @@ bool ArchiveStorageConverter::NeedsConversion(ArchiveCompression compression) co
 
 uint64_t ArchiveStorageConverter::EstimateConvertedSize() const
 {
-    uint64_t size = GetArchiveHeaderSize(m_Source.header) +
-                    EncodeArchiveBlocksInfo(m_Source.blocks, m_Source.nodes).size();
+    uint64_t size =
+        GetArchiveHeaderSize(m_Source.header) + EncodeArchiveBlocksInfo(m_Source.blocks, m_Source.nodes).size();
     for (const ArchiveBlock& block : m_Source.blocks)
         size += block.uncompressedSize;
     return size;
@@ -100,7 +100,10 @@ ArchiveStorageConverter::Step ArchiveStorageConverter::Process()
         return CopyInput();
     if (!m_HasReachedData && !SkipToData())
         return kNeedsInput;
-    return m_Block < m_Source.blocks.size() ? ConvertBlock() : kNeedsInput;
+    if (m_Block < m_Source.blocks.size())
+        return ConvertBlock();
+    m_InputUsed = m_Input.size(); // belongs to something else
+    return kNeedsInput;
 }
 
 ArchiveStorageConverter::Step ArchiveStorageConverter::ReadHeader()

@@ -41,8 +41,8 @@ public:
 
     /// False when the conversion has failed, now or earlier.
     bool AddInput(const void* bytes, size_t size);
-    /// After the last byte. False when the archive did not arrive whole. The CRC-32 is that of the uncompressed data, or
-    /// 0 when it was not asked for, or the archive was copied.
+    /// After the last byte. False when the archive did not arrive whole. The CRC-32 is that of the uncompressed data,
+    /// or 0 when it was not asked for, or the archive was copied.
     bool Finish(uint32_t* crc = nullptr);
 
     // Once the header is there:

@@ -73,8 +73,8 @@ bool ArchiveStorageCreator::AddData(const uint8_t* bytes, size_t size)
 bool ArchiveStorageCreator::WriteCompressedBlock(const uint8_t* bytes, size_t size)
 {
     m_Compressed.resize_uninitialized(size);
-    const int compressedSize = LZ4_compress_default(
-        reinterpret_cast<const char*>(bytes), reinterpret_cast<char*>(m_Compressed.data()), int(size), int(size));
+    const int compressedSize = LZ4_compress_default(reinterpret_cast<const char*>(bytes),
+                                                    reinterpret_cast<char*>(m_Compressed.data()), int(size), int(size));
     const bool isSmaller = compressedSize > 0 && size_t(compressedSize) < size;
     ArchiveBlock block;
     block.uncompressedSize = uint32_t(size);

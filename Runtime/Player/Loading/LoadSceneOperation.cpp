@@ -59,6 +59,15 @@ static bool IsAsset(const NativeTypeRecord& type)
         });
 }
 
+/// Those of an asset bundle stay open as long as the bundle is loaded.
+static void CloseFile(core::string_ref path)
+{
+    Mutex::AutoLock lock(GetPersistentManager()->GetMutex());
+    const SerializedFile* file = GetPersistentManager()->GetOpenFile(path);
+    if (file && !file->isExternallyLoaded)
+        GetPersistentManager()->UnloadStream(path, false);
+}
+
 void LoadSceneOperation::Perform()
 {
     PersistentManager& persistentManager = *GetPersistentManager();
@@ -82,9 +91,8 @@ void LoadSceneOperation::Perform()
     QueueRemainingObjects();
     LoadSceneObjects(progress, pathIDs);
 
-    persistentManager.UnloadStream(m_SceneFile, false);
-    if (!m_Scene.GetSharedAssetsPath().empty())
-        persistentManager.UnloadStream(m_Scene.GetSharedAssetsPath(), false);
+    CloseFile(m_SceneFile);
+    CloseFile(m_Scene.GetSharedAssetsPath());
     SetProgress(0.9f);
 }
 

@@ -1,35 +1,12 @@
 #include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
-#include <source_location>
-
-// What scripts may rely on when they call the player. Each method throws at the first thing that is wrong.
+// What scripts may rely on when they call the player.
 
 using namespace QuarnEngine;
 
 namespace
 {
-
-void Expect(bool condition, std::source_location place = std::source_location::current())
-{
-    if (!condition)
-        Throw<System::InvalidOperationException>("not so: line " + std::to_string(place.line()));
-}
-
-template <class E, class F>
-void ExpectThrows(F function, std::source_location place = std::source_location::current())
-{
-    try
-    {
-        function();
-    }
-    catch (const Thrown& thrown)
-    {
-        if (thrown.As<E>())
-            return;
-        throw;
-    }
-    Throw<System::InvalidOperationException>("nothing thrown: line " + std::to_string(place.line()));
-}
 
 void CheckTime()
 {
