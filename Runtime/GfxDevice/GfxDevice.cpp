@@ -2,6 +2,7 @@
 
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDeviceImmediate.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
@@ -385,17 +386,27 @@ DynamicVBO& GfxDevice::GetDynamicVBO()
 
 // Jobs
 
-// Provisional: renderers cannot have jobs write their geometry yet, here and in the next one.
-void GfxDevice::ScheduleGeometryJobs(JobForEachFunction, const GeometryJobDesc*, uint32_t)
+void GfxDevice::ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count)
 {
-    LogError("Geometry jobs are not available");
+    for (uint32_t i = 0; i < count; ++i)
+        GeometryJobTasks::ScheduleJobs(*this, function, entries[i]);
 }
 
-uint64_t GfxDevice::ScheduleGeometryJobsWithFence(const GeometryJobDesc&, const GeometryBufferReference&,
-                                                  const GeometryBufferReference&)
+void GfxDevice::ScheduleGeometryJobsWithFence(const GeometryJobDesc& jobs, const GeometryBufferReference& vertices,
+                                              const GeometryBufferReference& indices)
 {
-    LogError("Geometry jobs are not available");
-    return 0;
+    GeometryJobTasks::ScheduleSharedJobs(*this, jobs, vertices, indices);
+}
+
+void GfxDevice::PutGeometryJobFence(GeometryJobFence& fence)
+{
+    GeometryJobTasks::PutFence(*this, fence);
+    fence = {};
+}
+
+void GfxDevice::PutAllGeometryJobFences()
+{
+    GeometryJobTasks::PutAllFences(*this);
 }
 
 JobFence GfxDevice::ScheduleRenderJob(JobFunction function, void* userData, const JobFence& dependsOn)

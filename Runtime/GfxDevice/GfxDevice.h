@@ -33,6 +33,7 @@ struct BlendShapeDispatch;
 struct DynamicResolutionScale;
 struct FoveatedRenderingConfiguration;
 struct GeometryJobDesc;
+struct GeometryJobEntry;
 struct GeometryJobFence;
 struct GpuProgramCreationRecord;
 struct RendererData;
@@ -372,15 +373,15 @@ public:
                                    const DrawBuffersRange* ranges, size_t rangeCount, VertexDeclaration* declaration,
                                    int32_t defaultStream);
 
-    // Render jobs and geometry jobs
+    // Render jobs and geometry jobs: see GeometryJobTasks.h
 
-    virtual void ScheduleGeometryJobs(JobForEachFunction function, const GeometryJobDesc* jobs, uint32_t count);
-    virtual uint64_t ScheduleGeometryJobsWithFence(const GeometryJobDesc& job, const GeometryBufferReference& vertices,
-                                                   const GeometryBufferReference& indices);
-    virtual void PutGeometryJobFence(GeometryJobFence& fence) {}
+    virtual void ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count);
+    virtual void ScheduleGeometryJobsWithFence(const GeometryJobDesc& jobs, const GeometryBufferReference& vertices,
+                                               const GeometryBufferReference& indices);
+    virtual void PutGeometryJobFence(GeometryJobFence& fence);
     virtual void WaitForRenderJobs();
     virtual void SyncRenderJobs() { WaitForRenderJobs(); }
-    virtual void PutAllGeometryJobFences() {}
+    virtual void PutAllGeometryJobFences();
 
     // Statistics, shared data, skinning, frame capture
 

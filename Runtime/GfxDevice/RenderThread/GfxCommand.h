@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/RenderThread/ClientRecords.h"
 #include "Runtime/Graphics/TextureSamplerDesc.h"
@@ -65,6 +66,7 @@ class GfxDeviceWorker;
     CALL(WaitForRenderJobs, 10046) \
     CALL(ReservedBufferOp, 10047) \
     CALL(AllocateTransientGeometry, 10049) \
+    CALL(ScheduleGeometryJobsWithFence, 10052) \
     CALL(AddSetPassCallStat, 10054) \
     CALL(AddShadowCasterStat, 10055) \
     CALL(ReleaseSharedMeshData, 10056) \
@@ -172,7 +174,6 @@ enum GfxCommandID : uint32_t
     kGfxCmd_PutGeometryJobFence = 10048,
     kGfxCmd_DrawVertexStreams = 10050,
     kGfxCmd_ScheduleGeometryJobs = 10051,
-    kGfxCmd_ScheduleGeometryJobsWithFence = 10052,
     kGfxCmd_CreateColorRenderSurfacePlatformFrom = 10061,
     kGfxCmd_CreateDepthRenderSurfacePlatformFrom = 10063,
     kGfxCmd_RegisterRenderSurfaceTexture = 10071,

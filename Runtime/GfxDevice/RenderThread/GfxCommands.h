@@ -397,6 +397,29 @@ struct GfxCommand<kGfxCmd_DrawVertexStreams>
 };
 
 template <>
+struct GfxCommand<kGfxCmd_ScheduleGeometryJobs>
+{
+    JobFunction function;
+    const GeometryJobEntry* entries;
+    uint32_t count;
+
+    void VisitData(auto& data) { data(entries, count); }
+    void Execute(GfxDevice& device) const { device.ScheduleGeometryJobs(function, entries, count); }
+};
+
+template <>
+struct GfxCommand<kGfxCmd_PutGeometryJobFence>
+{
+    GeometryJobFence fence;
+
+    void Execute(GfxDevice& device) const
+    {
+        GeometryJobFence own = fence;
+        device.PutGeometryJobFence(own);
+    }
+};
+
+template <>
 struct GfxCommand<kGfxCmd_ImmediateVertices>
 {
     const Vector3f* positions;

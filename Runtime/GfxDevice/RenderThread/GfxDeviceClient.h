@@ -425,6 +425,21 @@ public:
 
     // Jobs
 
+    void ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count) override
+    {
+        RecordAndSubmit<kGfxCmd_ScheduleGeometryJobs>(function, entries, count);
+    }
+    void ScheduleGeometryJobsWithFence(const GeometryJobDesc& jobs, const GeometryBufferReference& vertices,
+                                       const GeometryBufferReference& indices) override
+    {
+        RecordAndSubmit<kGfxCmd_ScheduleGeometryJobsWithFence>(jobs, vertices, indices);
+    }
+    void PutGeometryJobFence(GeometryJobFence& fence) override
+    {
+        if (fence.IsPending())
+            Record<kGfxCmd_PutGeometryJobFence>(fence);
+        fence = {};
+    }
     void PutAllGeometryJobFences() override { RecordAndSubmit<kGfxCmd_PutAllGeometryJobFences>(); }
     void WaitForRenderJobs() override;
     void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
