@@ -9,7 +9,7 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/ReplacedClassIDs.h"
-#include "Runtime/Serialize/SerializeMultimap.h"
+#include "Runtime/Serialize/SerializeOrderedMap.h"
 
 #include <algorithm>
 

@@ -46,6 +46,13 @@ public:
 
     using NamedObject::NamedObject;
 
+    /// A bundle without a table of contents does not say which engine it was built for.
+    void Reset() override
+    {
+        Super::Reset();
+        m_RuntimeCompatibility = 0;
+    }
+
     /// Takes the path that an asset was built with, or its file name with or without the extension.
     Range GetPathRange(core::string_ref path) const;
     Range GetAllRange() const { return {m_Container.begin(), m_Container.end()}; }

@@ -4,6 +4,7 @@
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
 #include "Modules/AssetBundle/AssetBundleLoadingCache.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Modules/AssetBundle/AssetBundleManifest.h"
 #include "Modules/AssetBundle/AssetBundleRequest.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
@@ -208,6 +209,24 @@ void BindAssets()
                      { return ToScriptingArray(self->GetLoadedAssets(kAllAssets), GetCoreScriptingClasses().Object); });
 }
 
+// --- Other classes ---
+
+void BindManifest()
+{
+    using Manifest = AssetBundleManifest;
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetAllAssetBundles",
+                     [](Manifest& self) { return StringArrayToScripting(self.GetAllAssetBundles()); });
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetAllAssetBundlesWithVariant",
+                     [](Manifest& self) { return StringArrayToScripting(self.GetAllAssetBundlesWithVariant()); });
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetDirectDependencies",
+                     [](Manifest& self, const core::string& bundle)
+                     { return StringArrayToScripting(self.GetDirectDependencies(bundle)); });
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetAllDependencies",
+                     [](Manifest& self, const core::string& bundle)
+                     { return StringArrayToScripting(self.GetAllDependencies(bundle)); });
+    BindInternalCall<&Manifest::GetAssetBundleHash>("QuarnEngine.AssetBundleManifest::GetAssetBundleHash_Injected");
+}
+
 void BindLoadingCache()
 {
     using namespace AssetBundleLoadingCache;
@@ -225,5 +244,6 @@ void RegisterAssetBundleCalls()
     BindLoading();
     BindBundle();
     BindAssets();
+    BindManifest();
     BindLoadingCache();
 }

@@ -8,6 +8,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/Archives/ArchiveStorage.h"
+#include "Runtime/Files/BundleCache/CachingManager.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -252,6 +253,11 @@ void AssetBundleLoadFromAsyncOperation::CompleteAssetBundle()
 
 // --- Conversion ---
 
+ArchiveCompression GetConvertedCompression()
+{
+    return GetCachingManager().IsCompressionEnabled() ? kArchiveLZ4 : kArchiveStored;
+}
+
 AssetBundleConvertingLoadOperation::~AssetBundleConvertingLoadOperation() = default;
 
 float AssetBundleConvertingLoadOperation::GetProgress() const
@@ -282,34 +288,44 @@ void AssetBundleConvertingLoadOperation::FinishConversion()
     uint32_t crc = 0;
     const bool isWhole = m_Converter && m_Converter->Finish(&crc);
     m_Converter = nullptr;
-    if (isWhole && crc != 0) // else the new archive is checked when it is opened
+    if (isWhole && CheckConvertedCRC(crc) && KeepFolder(m_Folder))
     {
-        if (!CompareCRC(crc))
-            return;
-        m_ExpectedCRC = 0;
-    }
-    if (isWhole)
-    {
-        const FileSystemEntry archive(m_Folder->GetArchivePath());
+        const FileSystemEntry archive(ResolvePath(m_Folder->GetArchivePath()));
         if (OpenArchive(archive, 0, std::move(m_Folder)) == kIsOpen)
             return;
     }
     SetResult(kBundleDecompressionFailed);
 }
 
-bool AssetBundleConvertingLoadOperation::HeaderReady(ArchiveStorageConverter& converter)
+/// The converter counts nothing when it only copies.
+bool AssetBundleConvertingLoadOperation::CheckConvertedCRC(uint32_t crc)
 {
-    // Provisional: downloads are not kept in a cache on disk, and scripts cannot ask for archives without compression.
+    if (m_ExpectedCRC == 0)
+        return true;
+    const bool isRight = crc != 0 ? CompareCRC(crc)
+                                  : OpenArchive(FileSystemEntry(ResolvePath(m_Folder->GetArchivePath())), 0) == kIsOpen;
+    CloseArchive();
+    m_ExpectedCRC = 0;
+    return isRight;
+}
+
+std::unique_ptr<BundleFolder> AssetBundleConvertingLoadOperation::CreateFolder(const ArchiveStorageConverter& converter)
+{
     constexpr size_t kLongestName = 64;
     const dynamic_array<ArchiveNode>& nodes = converter.GetSourceDirectory();
-    m_Folder = CreateBundleFolderInMemory(
-        nodes.empty() ? "QuarnAssetBundle" : GetLastPathNameComponent(nodes[0].path).substr(0, kLongestName));
+    return CreateBundleFolderInMemory(nodes.empty() ? "QuarnAssetBundle"
+                                                    : GetLastPathNameComponent(nodes[0].path).substr(0, kLongestName));
+}
+
+bool AssetBundleConvertingLoadOperation::HeaderReady(ArchiveStorageConverter& converter)
+{
+    m_Folder = CreateFolder(converter);
     if (!m_Folder)
     {
         SetResult(kBundleCacheFailed);
         return false;
     }
-    return converter.Begin(m_Folder->GetArchivePath(), kArchiveLZ4, kReadSize, m_ExpectedCRC != 0);
+    return converter.Begin(m_Folder->GetArchivePath(), GetConvertedCompression(), kReadSize, m_ExpectedCRC != 0);
 }
 
 bool AssetBundleConvertingLoadOperation::DirectoryReady(const dynamic_array<ArchiveNode>& nodes)

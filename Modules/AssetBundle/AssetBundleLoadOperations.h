@@ -75,6 +75,7 @@ protected:
     OpenResult OpenArchive(const FileSystemEntry& entry, uint64_t offset,
                            std::unique_ptr<BundleFolder> folder = nullptr);
     bool HasArchive() const { return m_Archive != nullptr; }
+    void CloseArchive() { m_Archive = nullptr; }
 
     /// The first one counts. Without a message it gets the usual one.
     void SetResult(AssetBundleLoadResult result, core::string message = {});
@@ -103,7 +104,10 @@ private:
     int32_t m_BundleID = 0; // 0 until the bundle is complete
 };
 
-/// For archives that cannot be read where they are: they are converted, into memory, while they arrive.
+/// As scripts have chosen for their caches.
+ArchiveCompression GetConvertedCompression();
+
+/// For archives that cannot be read where they are: they are converted, usually into memory, while they arrive.
 class AssetBundleConvertingLoadOperation : public AssetBundleLoadFromAsyncOperation,
                                            private ArchiveStorageConverter::Listener
 {
@@ -119,7 +123,14 @@ protected:
     void FinishConversion();
     void ConvertFile(const FileSystemEntry& entry, uint64_t offset);
 
+    /// Where the new archive goes. Null when it cannot be.
+    virtual std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter);
+    /// The archive there is whole and right: the folder may be exchanged for its last place. False, with a result, when
+    /// that fails.
+    virtual bool KeepFolder(std::unique_ptr<BundleFolder>& folder) { return true; }
+
 private:
+    bool CheckConvertedCRC(uint32_t crc);
     bool HeaderReady(ArchiveStorageConverter& converter) override;
     bool DirectoryReady(const dynamic_array<ArchiveNode>& nodes) override;
 

@@ -4,6 +4,7 @@
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 
@@ -13,7 +14,7 @@
 
 core::string BundleFolder::GetArchivePath() const
 {
-    return AppendPathName(m_Path, "__data");
+    return AppendPathName(m_Path, kCacheDataFile);
 }
 
 namespace

@@ -5,7 +5,7 @@
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
-#include "Runtime/Serialize/SerializeMultimap.h"
+#include "Runtime/Serialize/SerializeOrderedMap.h"
 
 #include <algorithm>
 

@@ -4,11 +4,11 @@
 
 #include <map>
 
-/// Stored as a map, in which keys come several times: equal ones keep their order.
-template <class Key, class Value, class Compare>
-struct SerializeTraits<std::multimap<Key, Value, Compare>>
+template <class Map>
+struct OrderedMapSerializeTraits
 {
-    using Map = std::multimap<Key, Value, Compare>;
+    using Key = typename Map::key_type;
+    using Value = typename Map::mapped_type;
     static constexpr bool kIsBasic = false;
     static constexpr bool kMayHoldReferences =
         SerializeTraits<Key>::kMayHoldReferences || SerializeTraits<Value>::kMayHoldReferences;
@@ -29,4 +29,16 @@ struct SerializeTraits<std::multimap<Key, Value, Compare>>
                 data.emplace(std::move(key), std::move(value));
         }
     }
+};
+
+template <class Key, class Value, class Compare>
+struct SerializeTraits<std::map<Key, Value, Compare>> : OrderedMapSerializeTraits<std::map<Key, Value, Compare>>
+{
+};
+
+/// Equal keys keep their order.
+template <class Key, class Value, class Compare>
+struct SerializeTraits<std::multimap<Key, Value, Compare>>
+    : OrderedMapSerializeTraits<std::multimap<Key, Value, Compare>>
+{
 };
