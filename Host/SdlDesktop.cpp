@@ -8,6 +8,9 @@
 #include <codecvt>
 #include <locale>
 #include <utility>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
 
 namespace
 {
@@ -147,12 +150,20 @@ private:
 };
 } // namespace
 
+static bool StartSdl()
+{
+#ifdef __SANITIZE_ADDRESS__
+    const __lsan::ScopedDisabler noLeak; // SDL never closes its connection to the session's message bus
+#endif
+    return SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+}
+
 std::unique_ptr<Host::Desktop> Host::SdlDesktop::Connect()
 {
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+    if (!StartSdl())
         return nullptr;
     // Without a display server SDL still draws into memory.
     const std::string_view driver = SDL_GetCurrentVideoDriver();
