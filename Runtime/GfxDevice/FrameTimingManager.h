@@ -5,6 +5,7 @@
 #include <atomic>
 
 class GfxDevice;
+struct ProfilerCounter;
 
 /// How long a frame took, and where. Scripts get the records as they are.
 struct FrameTiming
@@ -66,6 +67,7 @@ private:
     // Frames change until three later ones are closed, and 32 finished ones are kept.
     static constexpr uint32_t kRingSize = 64;
     static constexpr uint32_t kMaxTimings = 32;
+    void PublishTimes(const FrameTiming& frame);
     FrameTiming& GetFrame(uint32_t frame) { return m_Frames[frame % kRingSize]; }
     const FrameTiming& GetFrame(uint32_t frame) const { return m_Frames[frame % kRingSize]; }
 
@@ -77,6 +79,7 @@ private:
     float m_ScaleY = 1.0F;
     float m_SyncValue = 60.0F;
     uint64_t m_LastFrameClose;
+    ProfilerCounter* m_Counters[4] = {}; // total, main thread, render thread, GPU
 
     MarkerTime m_PlayerLoopTime;
     MarkerTime m_PresentWaitTime;

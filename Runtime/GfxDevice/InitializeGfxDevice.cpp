@@ -8,6 +8,7 @@
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
@@ -241,6 +242,7 @@ GfxDevice* InitializeGfxDevice()
 {
     g_GfxThreadingMode = GetGfxThreadingMode();
     GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
+    g_GfxDeviceStats.CreateProfilerCounters();
     GfxDevice* device = CreateWantedGfxDevice();
     if (!device)
         return nullptr;
