@@ -6,6 +6,7 @@
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Serialize/ReferenceResolver.h"
 
 #include <algorithm>
 
@@ -97,6 +98,7 @@ void PersistentManager::ReadIntoObject(SerializedFile& file, const SerializedObj
                                        bool isPersistent, Object& object)
 {
     AutoRestore reading(m_ReadingFile, identifier.serializedFileIndex);
+    ReferenceResolver::Scope ownReferences(nullptr); // somebody else may be reading a file that refers to this one
     file.ReadObject(identifier.pathID, true, isPersistent, object);
     object.AwakeFromLoadThreaded();
 }
