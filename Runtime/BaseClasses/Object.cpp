@@ -135,6 +135,9 @@ void Object::SetIsPersistent(bool persistent)
 
 void Object::SetRuntimeTypeIndexFromType()
 {
+    // Once an object is made, other threads may ask for its class.
+    if (GetRuntimeTypeIndex() == GetType().runtimeTypeIndex)
+        return;
     m_Flags = (m_Flags & ((1u << kTypeIndexShift) - 1)) | (GetType().runtimeTypeIndex << kTypeIndexShift);
 }
 
