@@ -265,6 +265,7 @@ struct Structs
         Class<Matrix4x4>("QuarnEngine.Matrix4x4", kAssembly);
         Class<SphericalHarmonicsL2>("QuarnEngine.Rendering.SphericalHarmonicsL2", kAssembly);
         Class<Resolution>("QuarnEngine.Resolution", kAssembly);
+        Class<DisplayInfo>("QuarnEngine.DisplayInfo", kAssembly).Field("name", &DisplayInfo::name);
     }
 } s_Structs;
 

@@ -34,7 +34,6 @@ constexpr const char* kClasses[] = {
     "QuarnEngine.CacheIndex",
     "QuarnEngine.ComputeBuffer",
     "QuarnEngine.Display",
-    "QuarnEngine.DisplayInfo",
     "QuarnEngine.Events.QuarnEventBase",
     "QuarnEngine.Experimental.Playables.CameraPlayable",
     "QuarnEngine.Experimental.Playables.MaterialEffectPlayable",

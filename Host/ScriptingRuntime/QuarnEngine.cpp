@@ -721,6 +721,51 @@ void SceneManager::LoadScene(std::string_view name, bool additive)
     QuarnEngine::LoadScene(name, additive, true);
 }
 
+int32_t Screen::GetWidth()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.Screen::get_width");
+    return s_Call();
+}
+
+int32_t Screen::GetHeight()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.Screen::get_height");
+    return s_Call();
+}
+
+FullScreenMode Screen::GetFullScreenMode()
+{
+    static InternalCall<FullScreenMode()> s_Call("QuarnEngine.Screen::get_fullScreenMode");
+    return s_Call();
+}
+
+void Screen::SetResolution(int32_t width, int32_t height, FullScreenMode mode)
+{
+    static InternalCall<void(int32_t, int32_t, FullScreenMode, const RefreshRate*)> s_Call(
+        "QuarnEngine.Screen::SetResolution_Injected");
+    const RefreshRate any;
+    s_Call(width, height, mode, &any);
+}
+
+Array<Resolution>* Screen::GetResolutions()
+{
+    static InternalCall<Array<Resolution>*()> s_Call("QuarnEngine.Screen::get_resolutions");
+    return s_Call();
+}
+
+void Screen::GetDisplayLayout(List<DisplayInfo>* displays)
+{
+    static InternalCall<void(List<DisplayInfo>*)> s_Call("QuarnEngine.Screen::GetDisplayLayoutImpl");
+    s_Call(displays);
+}
+
+AsyncOperation* Screen::MoveMainWindowTo(const DisplayInfo& display, Vector2Int position)
+{
+    static InternalCall<AsyncOperation*(const DisplayInfo*, const Vector2Int*)> s_Call(
+        "QuarnEngine.Screen::MoveMainWindowImpl_Injected");
+    return s_Call(&display, &position);
+}
+
 AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)
 {
     return QuarnEngine::LoadScene(name, additive, false);

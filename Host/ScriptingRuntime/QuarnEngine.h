@@ -379,6 +379,39 @@ struct Application
     static void SetQuitCheck(bool (*mayQuit)());
 };
 
+enum class FullScreenMode : int32_t
+{
+    kExclusiveFullScreen,
+    kFullScreenWindow,
+    kMaximizedWindow,
+    kWindowed,
+};
+
+/// In pixels.
+struct DisplayInfo
+{
+    uint64_t handle = 0;
+    int32_t width = 0, height = 0;
+    RefreshRate refreshRate;
+    RectInt workArea; ///< what menus and docks leave free; from the upper left corner
+    String* name = nullptr;
+};
+
+/// The game's window and its display.
+struct Screen
+{
+    static int32_t GetWidth(); ///< in pixels, as all sizes
+    static int32_t GetHeight();
+    static FullScreenMode GetFullScreenMode();
+    /// From the next frame on.
+    static void SetResolution(int32_t width, int32_t height, FullScreenMode mode);
+    static Array<Resolution>* GetResolutions(); ///< that the display can show
+
+    static void GetDisplayLayout(List<DisplayInfo>* displays);
+    /// The window's upper left corner goes that far from the display's.
+    static AsyncOperation* MoveMainWindowTo(const DisplayInfo& display, Vector2Int position);
+};
+
 /// A scene by its number, which may have been unloaded since.
 struct Scene
 {

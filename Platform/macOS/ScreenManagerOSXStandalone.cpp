@@ -301,7 +301,7 @@ void ScreenManagerOSXStandalone::SaveWindowPlacement()
     const auto isOurs = [this](const DisplayInfo& info) { return info.handle == m_DisplayID; };
     const auto* ours = std::find_if(displays.begin(), displays.end(), isOurs);
     PlayerPrefs::SetInt("QuarnSelectMonitor", ours != displays.end() ? int32_t(ours - displays.begin()) : 0);
-    const WindowPosition position = GetWindowPositionOnScreen(m_Window.get());
+    const WindowPosition position = GetMainWindowPosition();
     PlayerPrefs::SetInt("Screenmanager Window Position X", position.x);
     PlayerPrefs::SetInt("Screenmanager Window Position Y", position.y);
 }

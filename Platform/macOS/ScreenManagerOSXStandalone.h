@@ -52,6 +52,7 @@ public:
     void MoveMainWindow(int32_t display, int32_t x, int32_t y) override;
     /// The caller gets a reference. A move that is still under way changes its target, and is the same operation.
     MoveWindowOperation* MoveMainWindow(const DisplayInfo& display, WindowPosition position);
+    WindowPosition GetMainWindowPosition() const { return GetWindowPositionOnScreen(m_Window.get()); }
     void SaveWindowPlacement();
 
     // --- For the window and the application ---

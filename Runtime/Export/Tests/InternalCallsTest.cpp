@@ -1,4 +1,5 @@
 #include "Host/Paths.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
@@ -13,6 +14,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -46,6 +48,23 @@ TEST_F(InternalCallsTest, ApplicationKnowsTheGame)
     Check("CheckApplication");
     Host::OverrideExecutablePath("");
     EXPECT_TRUE(IsDirectoryCreated("Library/Application Support/com.example.hills"));
+}
+
+TEST_F(InternalCallsTest, ScriptsChangeTheWindow)
+{
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    FakeDesktop desktop;
+    desktop.AddScreen({0, 0, 1280, 800}).modes = {{1024, 768}};
+    desktop.AddScreen({1280, 0, 1600, 1200}).name = "Projector";
+    {
+        ScreenManagerOSXStandalone screen;
+        SetScreenManager(&screen);
+        Check("CheckScreen");
+        screen.ApplyPendingRequests();
+        EXPECT_EQ(screen.GetWidth(), 1024);
+        EXPECT_EQ(screen.GetMainWindowPosition().x, 30);
+    }
+    SetScreenManager(nullptr);
 }
 
 TEST_F(InternalCallsTest, ScriptsWriteToTheLog)

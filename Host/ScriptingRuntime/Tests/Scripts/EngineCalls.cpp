@@ -38,6 +38,21 @@ void CheckApplication()
     Expect(tags->Length() == 2 && (*tags)[0]->Utf8() == "demo" && (*tags)[1]->Length() == 0);
 }
 
+void CheckScreen()
+{
+    Screen::SetResolution(1024, 768, FullScreenMode::kWindowed);
+    Expect(Screen::GetWidth() == 64); // until the next frame
+    Array<Resolution>* resolutions = Screen::GetResolutions();
+    Expect(resolutions->Length() == 2 && (*resolutions)[1].width == 1280);
+
+    auto* displays = New<List<DisplayInfo>>();
+    Screen::GetDisplayLayout(displays);
+    Expect(displays->Count() == 2);
+    const DisplayInfo display = (*displays)[1];
+    Expect(display.width == 1600 && display.workArea.height == 1200 && display.name->Utf8() == "Projector");
+    Expect(!Screen::MoveMainWindowTo(display, {30, 40})->IsDone());
+}
+
 void CheckLog()
 {
     Debug::Log("plain");
@@ -312,6 +327,7 @@ void DestroyLater()
 const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckTime", &CheckTime)
                                .StaticMethod("CheckApplication", &CheckApplication)
+                               .StaticMethod("CheckScreen", &CheckScreen)
                                .StaticMethod("CheckLog", &CheckLog)
                                .StaticMethod("CheckTransforms", &CheckTransforms)
                                .StaticMethod("CheckGameObjects", &CheckGameObjects)
