@@ -1,3 +1,4 @@
+#include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
 
 #include <filesystem>
@@ -61,6 +62,20 @@ TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
     EXPECT_THAT(output, HasSubstr("threaded=1; jobified=0"));
     EXPECT_EQ(playFromAwake("force-gfx-jobs", "legacy"), expected);
     EXPECT_THAT(output, HasSubstr("threaded=1; jobified=1"));
+}
+
+TEST_F(PlayerMainTest, RunsAGameInAWindow)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    data.bootConfig.erase("headless");
+    const GameData::ObjectRef script = data.AddScript("WindowWitness", "Game");
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
+    EXPECT_EQ(Play("-logfile - -screen-fullscreen 0 -screen-width 800 -screen-height 600"), 5) << output;
+    EXPECT_THAT(output, HasSubstr("800x600 mode 3\n"
+                                  "320x200 mode 1\n"
+                                  "640x400 mode 3\n"));
 }
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)
