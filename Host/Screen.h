@@ -28,10 +28,12 @@ struct Screen
     std::string name;
     bool isBuiltIn = false;
     Rect frame;
-    Rect visibleFrame;       ///< what menu bar and dock leave free
-    Insets safeArea;         ///< what a camera housing or round corners take away
-    double backingScale = 1; ///< pixels a point
-    double width = 0;        ///< in millimetres; 0: unknown
+    Rect visibleFrame;              ///< what menu bar and dock leave free
+    Insets safeArea;                ///< what a camera housing or round corners take away
+    double backingScale = 1;        ///< pixels a point
+    double width = 0;               ///< in millimetres; 0: unknown
+    double brightness = 1;          ///< of its brightest colour, where white has 1
+    double potentialBrightness = 1; ///< the same when the user makes way for it
     RefreshPeriod refreshPeriod;
     std::vector<ScreenMode> modes; ///< with true colours
 };

@@ -104,6 +104,21 @@ Host::Size GetWindowContentSizeInPixels(const Host::Window* window)
     return {content.width * scale, content.height * scale};
 }
 
+void UpdateHDRDisplayCapabilities(HDROutputSettings& settings, const Host::Window* window)
+{
+    const std::optional<Host::Screen> screen = window ? window->GetScreen() : std::nullopt;
+    settings.m_DisplayHDRCapable = screen && screen->potentialBrightness > 1;
+    if (!screen)
+        return;
+    constexpr uint32_t kGamutOfAbsoluteLuminance = 4;
+    constexpr int32_t kBrightest = 10000, kNitsOfWhite = 100;
+    const bool isAbsolute = settings.m_DisplayColorGamut == kGamutOfAbsoluteLuminance;
+    settings.m_MaxToneMapLuminance = isAbsolute ? kBrightest : int32_t(screen->brightness * kNitsOfWhite);
+    settings.m_MaxFullFrameToneMapLuminance = settings.m_MaxToneMapLuminance;
+    settings.m_MinToneMapLuminance = 0;
+    settings.ValidateLuminance();
+}
+
 WindowPosition GetWindowPositionOnScreen(const Host::Window* window)
 {
     const std::optional<Host::Screen> screen = window ? window->GetScreen() : std::nullopt;

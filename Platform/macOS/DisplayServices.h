@@ -49,6 +49,9 @@ float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool f
 /// Empty for null.
 Host::Size GetWindowContentSizeInPixels(const Host::Window* window);
 
+/// Takes down how bright the window's screen can be, and whether it can show more than white.
+void UpdateHDRDisplayCapabilities(HDROutputSettings& settings, const Host::Window* window);
+
 struct WindowPosition
 {
     int32_t x, y;

@@ -58,6 +58,7 @@ void PlayerWindowDelegate::DidChangeScreen()
 
 void PlayerWindowDelegate::DidBecomeKey()
 {
+    m_ScreenManager.UpdateHDRDisplaySupport();
     const Host::Size size = m_Window.GetContentRect().GetSize();
     if (Host::Rect{0, 0, size.width, size.height}.Contains(m_Window.GetMouseLocation()))
         m_ScreenManager.SetCursorInsideWindow(true);

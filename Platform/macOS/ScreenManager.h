@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/HDROutputSettings.h"
 #include "Runtime/Math/Rectf.h"
 
 #include <cstdint>
@@ -92,6 +93,10 @@ public:
     /// Makes the surfaces that are drawn into anew.
     virtual void ReapplyResolution();
 
+    HDROutputSettings& GetHDROutputSettings() { return m_HDROutputSettings; }
+    /// The surfaces are made anew for it.
+    void RequestHDRMode(bool enable) { m_Request.hdrMode = enable; }
+
     /// Windowed, 640 by 480. Everybody is told.
     void SetupBatchModeResolution();
 
@@ -162,6 +167,7 @@ private:
         int32_t height = kNotRequested;
         int32_t fullscreenMode = kFullscreenNotRequested;
         RefreshRate refreshRate = {0, 0}; // not requested
+        int32_t hdrMode = kNotRequested;
 
         bool operator==(const ResolutionRequest&) const = default;
     };
@@ -182,6 +188,7 @@ private:
     uint32_t m_EnabledOrientations = 0;
     int32_t m_ScreenOrientation = 1;
     int32_t m_RequestedOrientation = 0;
+    HDROutputSettings m_HDROutputSettings;
 };
 
 /// Null before the engine starts and after it has stopped.

@@ -85,6 +85,12 @@ void ScreenManagerOSXStandalone::SetTargetModeFromWindow(int32_t mode)
     m_AreSurfacesDirty = true;
 }
 
+void ScreenManagerOSXStandalone::OnWindowDisplayChanged(uint32_t display)
+{
+    m_DisplayID = display;
+    UpdateHDRDisplaySupport();
+}
+
 bool ScreenManagerOSXStandalone::UpdateSurfaces()
 {
     if (IsBatchmode())

@@ -60,7 +60,8 @@ public:
     static constexpr int32_t kOnlySizeChanged = -1;
     /// The user has entered or left full screen, or changed the window's size.
     void SetTargetModeFromWindow(int32_t mode);
-    void OnWindowDisplayChanged(uint32_t display) { m_DisplayID = display; }
+    void OnWindowDisplayChanged(uint32_t display);
+    void UpdateHDRDisplaySupport() { UpdateHDRDisplayCapabilities(GetHDROutputSettings(), m_Window.get()); }
     void ApplyFullscreenPresentationOptions();
 
 protected:

@@ -2,6 +2,7 @@
 
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/PlayerPrefs.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/CapturedLog.h"
@@ -212,6 +213,30 @@ TEST(FitWindowToDisplays, BringsWindowsBackIntoSight)
     for (const auto& test : kCases)
         EXPECT_EQ(FitWindowToDisplays(test.window, displays), test.fitting) << test.window.x;
     EXPECT_EQ(FitWindowToDisplays({5, 5, 5, 5}, {}), (WindowPosition{0, 0}));
+}
+
+TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
+{
+    HDROutputSettings& output = screen->GetHDROutputSettings();
+    Apply(640, 360, kWindowed);
+    EXPECT_FALSE(output.m_DisplayHDRCapable);
+    EXPECT_EQ(output.m_MaxToneMapLuminance, 100);
+    EXPECT_EQ(output.m_MinToneMapLuminance, 0);
+
+    Host::Screen& bright = desktop.AddScreen({2560, 0, 1000, 1000});
+    bright.brightness = 120;
+    bright.potentialBrightness = 200;
+    desktop.window->SetContentRect({2600, 100, 640, 360});
+    EXPECT_TRUE(output.m_DisplayHDRCapable);
+    EXPECT_EQ(output.m_MaxToneMapLuminance, HDROutputSettings::kUnknownLuminance) << "12000 nits make no sense";
+    EXPECT_EQ(output.m_MinToneMapLuminance, HDROutputSettings::kUnknownLuminance);
+    EXPECT_FALSE(output.IsAvailable()) << "the project does not want it";
+
+    GetGraphicsCaps().m_HDRDisplaySupportFlags = HDROutputSettings::kSwitchableAtRuntime;
+    output.RequestHDRModeChange(true);
+    GetGraphicsCaps().m_HDRDisplaySupportFlags = 0;
+    EXPECT_TRUE(screen->ApplyPendingRequests());
+    EXPECT_EQ(GetImage(), "640x360 mode 3");
 }
 
 // --- The cursor ---
