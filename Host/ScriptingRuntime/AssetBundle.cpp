@@ -23,6 +23,22 @@ const auto s_UnloadOperation =
     Class<AssetBundleUnloadOperation, AsyncOperation>("QuarnEngine.AssetBundleUnloadOperation", kAssembly)
         .ConstructedAtBirth();
 
+/// How the player reaches a stream. The results go to the addresses.
+const auto s_Stream = Class<Stream>("System.IO.Stream", "mscorlib.dll");
+const auto s_StreamHelpers =
+    Class<void>("QuarnEngine.ManagedStreamHelpers", "QuarnEngine.CoreModule.dll")
+        .StaticMethod("ManagedStreamRead",
+                      [](Array<uint8_t>* buffer, int32_t offset, int32_t count, Stream* stream, void* result)
+                      { *static_cast<int32_t*>(result) = stream->Read(buffer, offset, count); })
+        .StaticMethod("ManagedStreamSeek",
+                      [](int64_t position, uint32_t, Stream* stream, void* result)
+                      {
+                          stream->Seek(position);
+                          *static_cast<int64_t*>(result) = position;
+                      })
+        .StaticMethod("ManagedStreamLength",
+                      [](Stream* stream, void* result) { *static_cast<int64_t*>(result) = stream->GetLength(); });
+
 } // namespace
 
 AssetBundle* AssetBundle::LoadFromFile(std::string_view path, uint32_t crc, uint64_t offset)
@@ -51,6 +67,20 @@ AssetBundleCreateRequest* AssetBundle::LoadFromMemoryAsync(Array<uint8_t>* bytes
     static InternalCall<AssetBundleCreateRequest*(Array<uint8_t>*, uint32_t)> s_Call(
         "QuarnEngine.AssetBundle::LoadFromMemoryAsync_Internal");
     return s_Call(bytes, crc);
+}
+
+AssetBundle* AssetBundle::LoadFromStream(Stream* stream, uint32_t crc, uint32_t bufferSize)
+{
+    static InternalCall<AssetBundle*(Stream*, uint32_t, uint32_t)> s_Call(
+        "QuarnEngine.AssetBundle::LoadFromStreamInternal");
+    return s_Call(stream, crc, bufferSize);
+}
+
+AssetBundleCreateRequest* AssetBundle::LoadFromStreamAsync(Stream* stream, uint32_t crc, uint32_t bufferSize)
+{
+    static InternalCall<AssetBundleCreateRequest*(Stream*, uint32_t, uint32_t)> s_Call(
+        "QuarnEngine.AssetBundle::LoadFromStreamAsyncInternal");
+    return s_Call(stream, crc, bufferSize);
 }
 
 Array<AssetBundle*>* AssetBundle::GetAllLoadedAssetBundles()

@@ -8,6 +8,14 @@ namespace QuarnEngine
 struct AssetBundleCreateRequest;
 struct AssetBundleRequest;
 
+/// Bytes from anywhere, for AssetBundle::LoadFromStream. Other threads than the main one read it, too.
+struct Stream : System::Object
+{
+    virtual int32_t Read(Array<uint8_t>* buffer, int32_t offset, int32_t count) = 0; ///< 0 at the end
+    virtual void Seek(int64_t position) = 0;                                         ///< from the beginning
+    virtual int64_t GetLength() = 0;
+};
+
 /// A file of assets, or of scenes, that comes apart from the game. Once a bundle of scenes is loaded, SceneManager
 /// finds them.
 ///
@@ -22,8 +30,10 @@ struct AssetBundle : Object
     // Null when the bundle cannot be loaded: then the log says why. A checksum of 0 is not compared.
     static AssetBundle* LoadFromFile(std::string_view path, uint32_t crc = 0, uint64_t offset = 0);
     static AssetBundle* LoadFromMemory(Array<uint8_t>* bytes, uint32_t crc = 0);
+    static AssetBundle* LoadFromStream(Stream* stream, uint32_t crc = 0, uint32_t bufferSize = 0);
     static AssetBundleCreateRequest* LoadFromFileAsync(std::string_view path, uint32_t crc = 0, uint64_t offset = 0);
     static AssetBundleCreateRequest* LoadFromMemoryAsync(Array<uint8_t>* bytes, uint32_t crc = 0);
+    static AssetBundleCreateRequest* LoadFromStreamAsync(Stream* stream, uint32_t crc = 0, uint32_t bufferSize = 0);
 
     static Array<AssetBundle*>* GetAllLoadedAssetBundles();
     static void UnloadAllAssetBundles(bool unloadAllObjects);

@@ -74,6 +74,11 @@ AssetBundleLoadFromAsyncOperation* FromMemory(ScriptingArrayPtr array, uint32_t 
                                                             dynamic_array<uint8_t>(bytes, bytes + size, kMemFile), crc);
 }
 
+AssetBundleLoadFromAsyncOperation* FromStream(ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
+{
+    return NewWithLabel<AssetBundleLoadFromStreamOperation>(kMemFile, kMemFile, stream, bufferSize, crc);
+}
+
 void BindLoading()
 {
     BindInternalCall("QuarnEngine.AssetBundle::LoadFromFileAsync_Internal",
@@ -94,6 +99,13 @@ void BindLoading()
                          AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
                          return operation ? LoadNow(operation) : nullptr;
                      });
+
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromStreamAsyncInternal",
+                     [](ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
+                     { return LoadInBackground(FromStream(stream, crc, bufferSize)); });
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromStreamInternal",
+                     [](ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
+                     { return LoadNow(FromStream(stream, crc, bufferSize)); });
 
     using Operation = NativeReceiver<AssetBundleLoadFromAsyncOperation>;
     BindInternalCall("QuarnEngine.AssetBundleCreateRequest::get_assetBundle",

@@ -3,6 +3,7 @@
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadingCache.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Modules/AssetBundle/ManagedStreamFile.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/Format.h"
@@ -105,7 +106,7 @@ core::string AssetBundleLoadFromAsyncOperation::GetErrorMessage() const
 
 AssetBundleLoadFromAsyncOperation::OpenResult
 AssetBundleLoadFromAsyncOperation::OpenArchive(const FileSystemEntry& entry, uint64_t offset,
-                                               std::unique_ptr<BundleFolder> folder)
+                                               std::shared_ptr<void> source)
 {
     const bool isFile = entry.handler != nullptr; // a stream can be opened only once
     ArchiveStorage* storage = new ArchiveStorage;
@@ -114,7 +115,8 @@ AssetBundleLoadFromAsyncOperation::OpenArchive(const FileSystemEntry& entry, uin
     if (result == kArchiveOK && isReadable && CheckCRC(*storage))
     {
         storage->Close(); // until one of its files is read
-        m_Archive = std::make_unique<BundleArchive>(*storage, std::move(folder));
+        storage->source = std::move(source);
+        m_Archive = std::make_unique<BundleArchive>(*storage);
         return kIsOpen;
     }
     storage->Release();
@@ -379,4 +381,20 @@ void AssetBundleLoadFromMemoryOperation::OpenSource()
     FeedData(m_Bytes.data(), m_Bytes.size());
     m_Bytes.clear_dealloc();
     FinishConversion();
+}
+
+AssetBundleLoadFromStreamOperation::AssetBundleLoadFromStreamOperation(MemLabelId label, ScriptingObjectPtr stream,
+                                                                       uint32_t bufferSize, uint32_t crc)
+    : AssetBundleConvertingLoadOperation(label, "IO.Stream", crc)
+    , m_Stream(std::make_shared<ManagedStreamFile>(stream, bufferSize))
+{
+}
+
+void AssetBundleLoadFromStreamOperation::OpenSource()
+{
+    FileSystemEntry entry;
+    entry.SetAccessor(m_Stream.get());
+    if (OpenArchive(entry, 0, m_Stream) == kMustBeConverted)
+        ConvertFile(entry, 0);
+    m_Stream = nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include "Modules/AssetBundle/BundleArchive.h"
 #include "Runtime/Files/Archives/ArchiveStorageConverter.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Threads/Mutex.h"
@@ -72,8 +73,8 @@ protected:
         kIsOpen,
         kMustBeConverted
     };
-    OpenResult OpenArchive(const FileSystemEntry& entry, uint64_t offset,
-                           std::unique_ptr<BundleFolder> folder = nullptr);
+    /// `source`: what the entry lies in, to be kept with the bundle.
+    OpenResult OpenArchive(const FileSystemEntry& entry, uint64_t offset, std::shared_ptr<void> source = nullptr);
     bool HasArchive() const { return m_Archive != nullptr; }
     void CloseArchive() { m_Archive = nullptr; }
 
@@ -161,4 +162,16 @@ private:
     void OpenSource() override;
 
     dynamic_array<uint8_t> m_Bytes;
+};
+
+/// Reads a stream of a script's own: now, or as long as the bundle is loaded.
+class AssetBundleLoadFromStreamOperation final : public AssetBundleConvertingLoadOperation
+{
+public:
+    AssetBundleLoadFromStreamOperation(MemLabelId label, ScriptingObjectPtr stream, uint32_t bufferSize, uint32_t crc);
+
+private:
+    void OpenSource() override;
+
+    std::shared_ptr<FileAccessor> m_Stream;
 };

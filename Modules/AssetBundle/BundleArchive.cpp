@@ -89,8 +89,7 @@ static core::string GetArchiveFolderName(core::string_ref fileName)
     return {};
 }
 
-BundleArchive::BundleArchive(ArchiveStorage& storage, std::unique_ptr<BundleFolder> folder)
-    : m_Folder(std::move(folder)), m_Storage(storage)
+BundleArchive::BundleArchive(ArchiveStorage& storage) : m_Storage(storage)
 {
     storage.mountPrefix = kArchiveRoot;
     if (!storage.GetNodes().empty())

@@ -29,15 +29,15 @@ std::unique_ptr<BundleFolder> CreateBundleFolderInMemory(core::string_ref name);
 /// The archive that an asset bundle is read from. While it is mounted, its files are found in a folder below
 /// "archive:/", named after the first of them.
 ///
-///     bundle.archive = std::make_unique<BundleArchive>(storage, std::move(folder));
+///     bundle.archive = std::make_unique<BundleArchive>(storage);
 ///     bundle.archive->Mount();
 class BundleArchive
 {
 public:
-    /// Takes over the caller's reference to the storage, and the folder when the storage lies in one.
-    explicit BundleArchive(ArchiveStorage& storage, std::unique_ptr<BundleFolder> folder = nullptr);
+    /// Takes over the caller's reference.
+    explicit BundleArchive(ArchiveStorage& storage);
     BundleArchive(const BundleArchive&) = delete;
-    ~BundleArchive(); ///< unmounts it, and deletes the folder
+    ~BundleArchive(); ///< unmounts it
 
     ArchiveStorage& GetStorage() const { return m_Storage; }
     const core::string& GetMountPath() const { return m_MountPath; }
@@ -53,7 +53,6 @@ public:
     void Mount();
 
 private:
-    std::unique_ptr<BundleFolder> m_Folder;
     ArchiveStorage& m_Storage;
     core::string m_MountPath;
     bool m_IsMounted = false;

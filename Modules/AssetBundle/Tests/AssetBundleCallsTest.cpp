@@ -46,6 +46,13 @@ TEST_P(AssetBundleCallsTest, ScriptsLoadAssetsInBackground)
                              "progress. The main thread will wait for the async load operation to complete.\n");
 }
 
+TEST_P(AssetBundleCallsTest, ScriptsLoadFromTheirStreams)
+{
+    RunScript("Game.AssetBundles", "ReadStreams");
+    EXPECT_NE(log.GetText().find("InvalidOperationException: broken\n"), std::string::npos);
+    EXPECT_NE(log.GetText().find("Failed to read data for the AssetBundle 'IO.Stream'.\n"), std::string::npos);
+}
+
 TEST_P(AssetBundleCallsTest, ScriptsLoadScenes)
 {
     RunStory("VisitHarbour");

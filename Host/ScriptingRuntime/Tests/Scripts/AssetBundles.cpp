@@ -81,6 +81,43 @@ IEnumerator* LoadAndUnloadInBackground()
     AssetBundle::UnloadAllAssetBundles(true);
 }
 
+struct FileStream : Stream
+{
+    FileStream() {}
+    explicit FileStream(const char* path) : file(fopen(path, "rb")) {}
+    ~FileStream() { fclose(file); }
+
+    int32_t Read(Array<uint8_t>* buffer, int32_t offset, int32_t count) override
+    {
+        if (isBroken)
+            Throw<System::InvalidOperationException>("broken");
+        return int32_t(fread(&(*buffer)[offset], 1, count, file));
+    }
+    void Seek(int64_t position) override { fseek(file, position, SEEK_SET); }
+    int64_t GetLength() override
+    {
+        fseek(file, 0, SEEK_END);
+        return ftell(file);
+    }
+
+    FILE* file = nullptr;
+    bool isBroken = false;
+};
+
+/// The test's working directory is another one.
+void ReadStreams(std::string directory)
+{
+    auto* streetFile = New<FileStream>((directory + "/street").c_str());
+    AssetBundle* street = AssetBundle::LoadFromStream(streetFile);
+    AssetBundle* lamps =
+        AssetBundle::LoadFromStreamAsync(New<FileStream>((directory + "/lamps").c_str()), 0, 100)->GetAssetBundle();
+    Expect(street && lamps);
+    ExpectLamp(lamps->LoadAsset<Lamp>("red lamp"));
+    AssetBundle::UnloadAllAssetBundles(true);
+    streetFile->isBroken = true;
+    Expect(!AssetBundle::LoadFromStream(streetFile));
+}
+
 IEnumerator* VisitHarbour()
 {
     AssetBundle* harbour = AssetBundle::LoadFromFile("harbour");
@@ -105,11 +142,13 @@ IEnumerator* s_Story = nullptr;
 
 const auto s_Lamp =
     Class<Lamp, ScriptableObject>("Game.Lamp").Field("brightness", &Lamp::brightness).Field("rules", &Lamp::rules);
+const auto s_FileStream = Class<FileStream, Stream>("Game.FileStream");
 const auto s_AssetBundles =
     Class<void>("Game.AssetBundles")
         .StaticMethod("LoadAndUnload", &LoadAndUnload)
         .StaticMethod("LoadAndUnloadInBackground", [] { s_Story = LoadAndUnloadInBackground(); })
         .StaticMethod("VisitHarbour", [] { s_Story = VisitHarbour(); })
+        .StaticMethod("ReadStreams", [] { ReadStreams(getenv("HOME")); })
         .StaticMethod("GoOn", [] { return s_Story->MoveNext(); });
 
 } // namespace
