@@ -5,6 +5,7 @@
 #include "Modules/AssetBundle/AssetBundleLoadingCache.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
 #include "Modules/AssetBundle/AssetBundleManifest.h"
+#include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
 #include "Modules/AssetBundle/AssetBundleRequest.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
@@ -24,6 +25,7 @@ struct Classes
     ScriptingClassPtr createRequest;
     ScriptingClassPtr request;
     ScriptingClassPtr unloadOperation;
+    ScriptingClassPtr recompressOperation;
 };
 Classes s_Classes;
 
@@ -32,7 +34,7 @@ void FindClasses()
     const auto find = [](const char* name)
     { return FindScriptingClass("QuarnEngine.AssetBundleModule.dll", "QuarnEngine", name); };
     s_Classes = {find("AssetBundle"), find("AssetBundleCreateRequest"), find("AssetBundleRequest"),
-                 find("AssetBundleUnloadOperation")};
+                 find("AssetBundleUnloadOperation"), find("AssetBundleRecompressOperation")};
 }
 
 ScriptingArrayPtr ToScriptingArray(const auto& objects, ScriptingClassPtr elementClass)
@@ -221,6 +223,43 @@ void BindAssets()
                      { return ToScriptingArray(self->GetLoadedAssets(kAllAssets), GetCoreScriptingClasses().Object); });
 }
 
+// --- Recompression ---
+
+using Recompression = AssetBundleRecompressOperation;
+
+ScriptingObjectPtr Recompress(const core::string& inputPath, const core::string& outputPath,
+                              const Recompression::Settings& settings, uint32_t crc, int32_t priority,
+                              ScriptingExceptionPtr* exception)
+{
+    if (settings.compression != kArchiveStored && settings.compression != kArchiveLZ4)
+    {
+        *exception = CreateArgumentException("The selected Compression Method %d cannot be used for Recompression",
+                                             int(settings.compression));
+        return nullptr;
+    }
+    auto* operation = NewWithLabel<Recompression>(kMemFile, kMemFile, inputPath, outputPath, settings, crc);
+    operation->SetPriority(priority);
+    operation->Start();
+    return CreateAsyncOperationWrapper(operation, s_Classes.recompressOperation);
+}
+
+void BindRecompression()
+{
+    BindInternalCall<&Recompress>("QuarnEngine.AssetBundle::RecompressAssetBundleAsync_Internal_Injected");
+
+    using Operation = NativeReceiver<Recompression>;
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_humanReadableResult",
+                     [](Operation self) { return self->GetHumanReadableResult(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_inputPath",
+                     [](Operation self) { return self->GetInputPath(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_outputPath",
+                     [](Operation self) { return self->GetOutputPath(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_result",
+                     [](Operation self) { return self->GetResult(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_success",
+                     [](Operation self) { return self->HasSucceeded(); });
+}
+
 // --- Other classes ---
 
 void BindManifest()
@@ -256,6 +295,7 @@ void RegisterAssetBundleCalls()
     BindLoading();
     BindBundle();
     BindAssets();
+    BindRecompression();
     BindManifest();
     BindLoadingCache();
 }

@@ -23,7 +23,10 @@ enum AssetBundleLoadResult : uint32_t
     kBundleReadFailed = 8,
     kBundleDecompressionFailed = 9,
     kBundleInternalError = 10,
-    kBundleTargetInUse = 11, ///< of a recompression
+    // Of a recompression:
+    kBundleTargetInUse = 11,   ///< cannot be replaced
+    kBundleTargetLoaded = 12,  ///< is read by a loaded bundle
+    kBundleTargetIsOther = 13, ///< is no bundle
 };
 /// What the log and scripts are told. Empty for a success.
 core::string GetAssetBundleLoadMessage(AssetBundleLoadResult result, core::string_ref name);

@@ -63,6 +63,7 @@ public:
     void Add(ArchiveStorage& storage)
     {
         Mutex::AutoLock lock(m_Mutex);
+        m_Storages.push_back(&storage);
         m_Archives.AddStorage(storage);
         GetFileSystem()->AddHandler(&m_Archives);
     }
@@ -70,12 +71,21 @@ public:
     {
         Mutex::AutoLock lock(m_Mutex);
         m_Archives.RemoveStorage(storage);
-        if (!m_Archives.HasStorages())
+        erase(m_Storages, &storage);
+        if (m_Storages.empty())
             GetFileSystem()->RemoveHandler(&m_Archives);
+    }
+
+    bool HasFile(const core::string& path)
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        return std::ranges::any_of(m_Storages, [&](const ArchiveStorage* storage)
+                                   { return NormalizePath(storage->GetPath()) == path; });
     }
 
 private:
     Mutex m_Mutex; // mounting and unmounting are one step each
+    dynamic_array<ArchiveStorage*> m_Storages;
     ArchiveFileSystem m_Archives{kArchiveRoot};
 };
 } // namespace
@@ -121,4 +131,9 @@ dynamic_array<core::string> BundleArchive::GetFilePaths(FileKind kind) const
         if (kind == kAllFiles || (node.flags & kArchiveNodeIsSerializedFile))
             paths.push_back(AppendPathName(m_MountPath, node.path));
     return paths;
+}
+
+bool IsBundleArchiveMounted(core::string_ref filePath)
+{
+    return BundleFileSystem::Get().HasFile(NormalizePath(filePath));
 }

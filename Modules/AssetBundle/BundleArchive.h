@@ -57,3 +57,6 @@ private:
     core::string m_MountPath;
     bool m_IsMounted = false;
 };
+
+/// Whether a loaded bundle reads the file. From any thread.
+bool IsBundleArchiveMounted(core::string_ref filePath);

@@ -1,6 +1,7 @@
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
@@ -166,4 +167,46 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     damaged->ReceiveData(bytes.data(), bytes.size() / 2);
     damaged->Cancel();
     damaged->Release();
+}
+
+TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
+{
+    const auto recompress = [&](const char* input, const char* output, ArchiveCompression compression, uint32_t crc = 0)
+    {
+        auto* operation = NewWithLabel<AssetBundleRecompressOperation>(
+            kMemFile, kMemFile, input, output, AssetBundleRecompressOperation::Settings{compression, 0, 0}, crc);
+        operation->Start();
+        while (!operation->IsDone())
+            Thread::YieldProcessor();
+        GetBackgroundJobQueue()->CompleteAllJobs();
+        GetBackgroundJobQueue()->ExecuteMainThreadTasks();
+        const std::string result = operation->GetHumanReadableResult().c_str();
+        EXPECT_EQ(operation->HasSucceeded(), result.empty());
+        operation->Release();
+        EXPECT_FALSE(IsFileCreated(core::string(output) + ".tmp"));
+        return result;
+    };
+
+    GameData::Archive archive = MakeStreet();
+    archive.blockKinds = {BlockKind::StreamedLZMA};
+    folder.Write("street", archive.Bytes());
+    EXPECT_EQ(recompress("street", "street", kArchiveLZ4), "");
+    EXPECT_EQ(recompress("street", "plain", kArchiveStored), "");
+    EXPECT_GT(GetFileLength("plain"), GetFileLength("street"));
+    EXPECT_EQ(recompress("street", "other", kArchiveStored, 5), "AssetBundle 'street' has invalid crc!");
+    EXPECT_FALSE(IsFileCreated("other"));
+
+    AssetBundle* bundle =
+        Load(NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, "plain", uint64_t(0), 0u));
+    ASSERT_TRUE(bundle);
+    const char* inUse = "The AssetBundle 'street' can't be loaded because of internal error.";
+    EXPECT_EQ(recompress("street", "plain", kArchiveLZ4), inUse);
+    EXPECT_EQ(recompress("street", "street", kArchiveLZ4), inUse); // has the same files
+    UnloadAssetBundle(*bundle, true);
+
+    folder.Write("note", "no bundle");
+    EXPECT_EQ(recompress("street", "note", kArchiveLZ4), inUse);
+    EXPECT_EQ(recompress("note", "other", kArchiveLZ4), "Failed to decompress data for the AssetBundle 'note'.");
+    EXPECT_EQ(recompress("none", "other", kArchiveLZ4), "Failed to read data for the AssetBundle 'none'.");
+    EXPECT_EQ(log.GetText(), "");
 }
