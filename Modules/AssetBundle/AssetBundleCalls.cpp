@@ -7,6 +7,7 @@
 #include "Modules/AssetBundle/AssetBundleManifest.h"
 #include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
 #include "Modules/AssetBundle/AssetBundleRequest.h"
+#include "Modules/AssetBundle/PatchAssetBundles.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Export/AsyncOperationWrapper.h"
@@ -15,6 +16,8 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
+
+#include <algorithm>
 
 namespace
 {
@@ -223,7 +226,7 @@ void BindAssets()
                      { return ToScriptingArray(self->GetLoadedAssets(kAllAssets), GetCoreScriptingClasses().Object); });
 }
 
-// --- Recompression ---
+// --- Files ---
 
 using Recompression = AssetBundleRecompressOperation;
 
@@ -243,7 +246,23 @@ ScriptingObjectPtr Recompress(const core::string& inputPath, const core::string&
     return CreateAsyncOperationWrapper(operation, s_Classes.recompressOperation);
 }
 
-void BindRecompression()
+void Patch(ScriptingArrayPtr bundleArray, ScriptingArrayPtr pathArray, ScriptingExceptionPtr* exception)
+{
+    dynamic_array<AssetBundle*> bundles(kMemTempAlloc);
+    for (uint32_t i = 0; i < GetScriptingArrayLength(bundleArray); ++i)
+        bundles.push_back(dynamic_object_cast<AssetBundle>(
+            GetCachedPtrFromScriptingWrapper(GetScriptingArrayElement(bundleArray, i))));
+    if (std::ranges::count(bundles, nullptr))
+    {
+        *exception = CreateNullReferenceExceptionFormat("(null)");
+        return;
+    }
+    dynamic_array<core::string> paths(kMemTempAlloc);
+    ScriptingStringArrayToStrings(paths, pathArray);
+    PatchAssetBundles(bundles, paths);
+}
+
+void BindFiles()
 {
     BindInternalCall<&Recompress>("QuarnEngine.AssetBundle::RecompressAssetBundleAsync_Internal_Injected");
 
@@ -258,6 +277,8 @@ void BindRecompression()
                      [](Operation self) { return self->GetResult(); });
     BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_success",
                      [](Operation self) { return self->HasSucceeded(); });
+
+    BindInternalCall<&Patch>("QuarnEngine.Experimental.AssetBundlePatching.AssetBundleUtility::PatchAssetBundles");
 }
 
 // --- Other classes ---
@@ -295,7 +316,7 @@ void RegisterAssetBundleCalls()
     BindLoading();
     BindBundle();
     BindAssets();
-    BindRecompression();
+    BindFiles();
     BindManifest();
     BindLoadingCache();
 }

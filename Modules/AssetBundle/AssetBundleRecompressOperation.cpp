@@ -126,7 +126,7 @@ bool AssetBundleRecompressOperation::HeaderReady(ArchiveStorageConverter& conver
 
 bool AssetBundleRecompressOperation::DirectoryReady(const dynamic_array<ArchiveNode>& nodes)
 {
-    m_HasNoBundle = std::ranges::none_of(nodes, [](const ArchiveNode& node)
-                                         { return node.flags & kArchiveNodeIsSerializedFile; });
+    m_HasNoBundle =
+        std::ranges::none_of(nodes, [](const ArchiveNode& node) { return node.flags & kArchiveNodeIsSerializedFile; });
     return !m_HasNoBundle;
 }

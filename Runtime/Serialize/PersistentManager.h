@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Serialize/Remapper.h"
 #include "Runtime/Serialize/SerializedFile.h"
 #include "Runtime/Threads/Mutex.h"
@@ -82,6 +83,11 @@ public:
     /// What a loading thread has read and nobody has integrated yet.
     Object* FindInThreadedActivationQueue(int32_t instanceID);
     void LoadRemainingPreallocatedObjects();
+
+    /// Asked about every object that is made from a file: gives the script object that shall stand for it, or null for
+    /// a new one. `scriptID`: that of a script component. Null ends it.
+    using ScriptingObjectHook = ScriptingObjectPtr (*)(Object& object, int32_t scriptID, void* userData);
+    void SetScriptingObjectHook(ScriptingObjectHook hook, void* userData);
 
     // --- Integration, on the main thread ---
 
@@ -186,6 +192,8 @@ private:
     Remapper m_Remapper;
     int32_t m_ReadingFile = -1; // whose object is being read
     bool m_LoadReferencedObjects = false;
+    ScriptingObjectHook m_ScriptingObjectHook = nullptr;
+    void* m_ScriptingObjectHookUserData = nullptr;
 
     Mutex m_IntegrationMutex; // guards the queue alone
     core::hash_map<int32_t, ThreadedObjectActivation> m_ThreadedObjectActivationQueue{kMemSerialization};

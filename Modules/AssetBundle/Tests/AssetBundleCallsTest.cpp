@@ -53,6 +53,17 @@ TEST_P(AssetBundleCallsTest, ScriptsLoadFromTheirStreams)
     EXPECT_NE(log.GetText().find("Failed to read data for the AssetBundle 'IO.Stream'.\n"), std::string::npos);
 }
 
+TEST_P(AssetBundleCallsTest, LoadedBundlesArePatched)
+{
+    folder.Write("new lamps", MakeLamps(9).Bytes());
+    RunScript("Game.AssetBundles", "Patch");
+    EXPECT_EQ(log.GetText(), "The AssetBundle 'lamps' can't be loaded because another AssetBundle with the same files "
+                             "is already loaded.\n"
+                             "Incorrect number of patch bundles. 1 asset bundles were provided, but 0 patch bundles "
+                             "were\n");
+    RunScript("Game.AssetBundles", "RefusesToRecompress");
+}
+
 TEST_P(AssetBundleCallsTest, ScriptsLoadScenes)
 {
     RunStory("VisitHarbour");

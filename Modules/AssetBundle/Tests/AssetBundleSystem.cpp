@@ -49,13 +49,13 @@ Archive AssetBundleSystem::MakeStreet()
     return street.ToArchive();
 }
 
-Archive AssetBundleSystem::MakeLamps()
+Archive AssetBundleSystem::MakeLamps(int brightness)
 {
     GameData::AssetBundle lamps("lamps");
     const ObjectRef script = lamps.assets.Add(MonoScript("Lamp", "Game"));
     const ObjectRef rules = {lamps.assets.AddExternal(GameData::AssetBundle("street").SerializedPath()), kRulesID};
     const ObjectRef lamp = AddScriptAsset(lamps.assets, "Red Lamp", script,
-                                          {Int("brightness", 7), Reference("rules", "$TextAsset", rules)});
+                                          {Int("brightness", brightness), Reference("rules", "$TextAsset", rules)});
     lamps.AddAsset("assets/red lamp.asset", lamp, {script, rules});
     lamps.Contents()["m_Dependencies"] = std::vector<std::string>{"street"};
     return lamps.ToArchive();

@@ -11,7 +11,7 @@ struct AssetBundleSystem : ScriptingSystem
     ~AssetBundleSystem();
 
     /// "lamps" with a lamp that refers to its rules in "street", and "harbour" with a scene.
-    static GameData::Archive MakeLamps();
+    static GameData::Archive MakeLamps(int brightness = 7);
     static GameData::Archive MakeStreet();
     static GameData::Archive MakeHarbour();
 

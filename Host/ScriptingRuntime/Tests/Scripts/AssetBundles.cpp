@@ -118,6 +118,35 @@ void ReadStreams(std::string directory)
     Expect(!AssetBundle::LoadFromStream(streetFile));
 }
 
+/// "new lamps" has a lamp of brightness 9, and "street" is no patch for lamps.
+void Patch()
+{
+    static InternalCall<void(Array<AssetBundle*>*, Array<String*>*)> s_Patch(
+        "QuarnEngine.Experimental.AssetBundlePatching.AssetBundleUtility::PatchAssetBundles");
+    AssetBundle* street = AssetBundle::LoadFromFile("street");
+    AssetBundle* lamps = AssetBundle::LoadFromFile("lamps");
+    auto* lamp = lamps->LoadAsset<Lamp>("red lamp");
+    s_Patch(Array<AssetBundle*>::New({lamps}), Array<String*>::New({String::New("new lamps")}));
+    Expect(Object::Exists(lamps) && Object::Exists(lamp) && lamp->brightness == 9 && Object::Exists(lamp->rules));
+    Expect(lamps->LoadAsset<Lamp>("red lamp") == lamp);
+
+    s_Patch(Array<AssetBundle*>::New({street}), Array<String*>::New({String::New("lamps")}));
+    Expect(!Object::Exists(street) && !Object::Exists(lamp->rules));
+    ExpectThrows<System::NullReferenceException>(
+        [=] { s_Patch(Array<AssetBundle*>::New({street}), Array<String*>::New({String::New("street")})); });
+    s_Patch(Array<AssetBundle*>::New({lamps}), nullptr);
+    AssetBundle::UnloadAllAssetBundles(true);
+}
+
+void RefusesToRecompress()
+{
+    static InternalCall<AsyncOperation*(String*, String*, const uint32_t*, uint32_t, int32_t)> s_Recompress(
+        "QuarnEngine.AssetBundle::RecompressAssetBundleAsync_Internal_Injected");
+    constexpr uint32_t kLZMA[] = {1, 0, 0};
+    ExpectThrows<System::ArgumentException>([&]
+                                            { s_Recompress(String::New("lamps"), String::New("lamps"), kLZMA, 0, 0); });
+}
+
 IEnumerator* VisitHarbour()
 {
     AssetBundle* harbour = AssetBundle::LoadFromFile("harbour");
@@ -149,6 +178,8 @@ const auto s_AssetBundles =
         .StaticMethod("LoadAndUnloadInBackground", [] { s_Story = LoadAndUnloadInBackground(); })
         .StaticMethod("VisitHarbour", [] { s_Story = VisitHarbour(); })
         .StaticMethod("ReadStreams", [] { ReadStreams(getenv("HOME")); })
+        .StaticMethod("Patch", &Patch)
+        .StaticMethod("RefusesToRecompress", &RefusesToRecompress)
         .StaticMethod("GoOn", [] { return s_Story->MoveNext(); });
 
 } // namespace
