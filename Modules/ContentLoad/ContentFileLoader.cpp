@@ -271,7 +271,7 @@ void ContentFileLoader::SetScript(const ManagedHostAttribute& host, Object& obje
     // The script must be there whole: it knows the class of the script object that is filled next.
     if (!Object::IDToPointerThreadSafe(scriptID))
         GetPersistentManager()->ReadObjectThreaded(scriptID);
-    host.setScript(object, scriptID);
+    host.setScript(object, scriptID, nullptr);
 }
 
 // --- The end ---
