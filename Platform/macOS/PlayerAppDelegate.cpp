@@ -84,8 +84,10 @@ void PlayerAppDelegate::OpenURL(const std::string& url)
 
 void PlayerAppDelegate::ToggleFullscreen()
 {
+    if (!m_DidStart || !GetPlayerSettings().allowFullscreenSwitch)
+        return;
     ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
-    if (m_DidStart && GetPlayerSettings().allowFullscreenSwitch && !screenManager.HasActivatedDisplay())
+    if (!screenManager.HasActivatedDisplay())
         screenManager.SetIsFullscreenImmediate(!screenManager.IsFullscreen());
 }
 

@@ -5,6 +5,7 @@
 #include "Runtime/Logging/Console.h"
 
 #include <cstdlib>
+#include <cstring>
 
 bool PlayerApplication::IsActive() const
 {
@@ -21,5 +22,8 @@ void RunPlayerApplication(int argumentCount, const char* const* arguments)
         exit(1);
     }
     PlayerAppDelegate delegate(argumentCount, arguments);
+    // The desktop starts an application with the address that it shall open.
+    if (argumentCount > 1 && strstr(arguments[1], "://"))
+        delegate.OpenURL(arguments[1]);
     PlayerApplication(delegate).Run();
 }

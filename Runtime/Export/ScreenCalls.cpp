@@ -1,3 +1,4 @@
+#include "Platform/macOS/Clipboard.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
@@ -141,5 +142,7 @@ const CoreInternalCalls s_Calls(
         BindWindowCalls();
         BindDisplayCalls();
         BindCursorCalls();
+        BindInternalCall<&GetClipboardText>("QuarnEngine.GUIUtility::get_systemCopyBuffer");
+        BindInternalCall<&SetClipboardText>("QuarnEngine.GUIUtility::set_systemCopyBuffer");
     });
 } // namespace

@@ -72,6 +72,8 @@ public:
     void WarpMouse(Host::Point location) override { mouse = location; }
     void SetMouseCaptured(bool isCaptured) override { isMouseCaptured = isCaptured; }
     void SetCursorVisible(bool isVisible) override { isCursorVisible = isVisible; }
+    std::string GetClipboardText() const override { return clipboard; }
+    void SetClipboardText(const std::string& text) override { clipboard = text; }
 
     std::vector<Host::Screen> screens;
     FakeWindow* window = nullptr; ///< the last that was opened
@@ -79,6 +81,7 @@ public:
     bool isMouseCaptured = false;
     bool isCursorVisible = true;
     bool isSleepAllowed = true;
+    std::string clipboard;
 };
 
 inline FakeWindow::FakeWindow(FakeDesktop& desktop, Host::Window& window, const Host::Rect& rect, uint32_t style,

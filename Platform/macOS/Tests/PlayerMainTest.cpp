@@ -72,8 +72,10 @@ TEST_F(PlayerMainTest, RunsAGameInAWindow)
     const GameData::ObjectRef script = data.AddScript("WindowWitness", "Game");
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
-    EXPECT_EQ(Play("-logfile - -screen-fullscreen 0 -screen-width 800 -screen-height 600"), 5) << output;
-    EXPECT_THAT(output, HasSubstr("800x600 mode 3\n"
+    EXPECT_EQ(Play("street://lantern/2 -logfile - -screen-fullscreen 0 -screen-width 800 -screen-height 600"), 5)
+        << output;
+    EXPECT_THAT(output, HasSubstr("street://lantern/2\n"
+                                  "800x600 mode 3\n"
                                   "320x200 mode 1\n"
                                   "640x400 mode 3\n"));
 }

@@ -51,6 +51,11 @@ void CheckScreen()
     const DisplayInfo display = (*displays)[1];
     Expect(display.width == 1600 && display.workArea.height == 1200 && display.name->Utf8() == "Projector");
     Expect(!Screen::MoveMainWindowTo(display, {30, 40})->IsDone());
+
+    static InternalCall<String*()> s_GetClipboard("QuarnEngine.GUIUtility::get_systemCopyBuffer");
+    static InternalCall<void(String*)> s_SetClipboard("QuarnEngine.GUIUtility::set_systemCopyBuffer");
+    s_SetClipboard(String::New("Hügel"));
+    Expect(s_GetClipboard()->Utf8() == "Hügel");
 }
 
 void CheckLog()

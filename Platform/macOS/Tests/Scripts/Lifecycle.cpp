@@ -40,7 +40,12 @@ private:
 /// Has the window changed, and says what it sees in the course of it.
 struct WindowWitness : MonoBehaviour
 {
-    void Start() { StartCoroutine(ChangeTheWindow()); }
+    void Start()
+    {
+        static InternalCall<String*()> s_GetURL("QuarnEngine.Application::get_absoluteURL");
+        puts(s_GetURL()->Utf8().c_str());
+        StartCoroutine(ChangeTheWindow());
+    }
 
 private:
     static void Tell()
