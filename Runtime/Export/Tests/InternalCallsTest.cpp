@@ -187,3 +187,9 @@ TEST_F(InternalCallsTest, CachesAreListedAndCleared)
     setenv("HOME", (folder / "home").c_str(), 1);
     Check("CheckCaches");
 }
+
+TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
+{
+    folder.Write("letters", "abcd");
+    Check("CheckFileReads");
+}

@@ -316,6 +316,52 @@ void CheckCaches()
     Expect(s_Remove(&shipped) && s_GetIndex(shipped) == -1);
 }
 
+void CheckFileReads()
+{
+    struct Handle
+    {
+        void* data;
+        uint32_t version;
+    };
+    struct Command
+    {
+        void* buffer;
+        int64_t offset, size;
+    };
+    static InternalCall<void(String*, const Command*, uint32_t, String*, uint64_t, int32_t, Handle*)> s_Read(
+        "Quarn.IO.LowLevel.Unsafe.AsyncReadManager::ReadInternal_Injected");
+    static InternalCall<int32_t(const Handle*)> s_GetStatus(
+        "Quarn.IO.LowLevel.Unsafe.ReadHandle::GetReadStatus_Injected");
+    static InternalCall<int64_t(const Handle*)> s_GetBytesRead(
+        "Quarn.IO.LowLevel.Unsafe.ReadHandle::GetBytesRead_Injected");
+    static InternalCall<void(const Handle*)> s_Release(
+        "Quarn.IO.LowLevel.Unsafe.ReadHandle::ReleaseReadHandle_Injected");
+    static InternalCall<bool(String*, String**, uint64_t*, uint64_t*)> s_GetLocalName(
+        "Quarn.IO.LowLevel.Unsafe.VirtualFileSystem::GetLocalFileSystemName");
+    static InternalCall<void(String*, uint64_t*)> s_GetNamespace(
+        "Quarn.Content.ContentNamespace::GetOrCreate_Injected");
+    static InternalCall<String*(const uint64_t*)> s_GetName(
+        "Quarn.Content.ContentNamespace::GetNamespaceName_Injected");
+
+    char text[4] = {};
+    const Command command = {text, 1, 3};
+    Handle read = {};
+    s_Read(String::New("letters"), &command, 1, nullptr, 0, 0, &read);
+    while (s_GetStatus(&read) == 1)
+        ;
+    Expect(s_GetBytesRead(&read) == 3 && std::string(text) == "bcd");
+    s_Release(&read);
+
+    uint64_t offset = 1, size = 0, first = 0, second = 0, again = 0;
+    String* localName = nullptr;
+    Expect(s_GetLocalName(String::New("letters"), &localName, &offset, &size) && offset == 0 && size == 4);
+
+    s_GetNamespace(String::New("maps"), &first);
+    s_GetNamespace(String::New("Maps"), &second);
+    s_GetNamespace(String::New("maps"), &again);
+    Expect(first == again && first != second && s_GetName(&second)->Utf8() == "Maps");
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -346,6 +392,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckResources", &CheckResources)
                                .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
                                .StaticMethod("CheckCaches", &CheckCaches)
+                               .StaticMethod("CheckFileReads", &CheckFileReads)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
