@@ -7,7 +7,8 @@ ClientDynamicVBO::ClientDynamicVBO(GfxDeviceClient& client) : DynamicVBO(client)
 bool ClientDynamicVBO::GetChunk(uint32_t vertexStride, uint32_t vertexCount, uint32_t indexSize, uint32_t indexCount,
                                 GfxPrimitiveType mode, Chunk& chunk)
 {
-    if (!m_Client.IsRecording())
+    m_IsRecorded = m_Client.IsRecording();
+    if (!m_IsRecorded)
         return GetRealGfxDevice()->GetDynamicVBO().GetChunk(vertexStride, vertexCount, indexSize, indexCount, mode,
                                                             chunk);
     m_VertexStride = vertexStride;
@@ -22,7 +23,7 @@ bool ClientDynamicVBO::GetChunk(uint32_t vertexStride, uint32_t vertexCount, uin
 
 void ClientDynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
 {
-    if (!m_Client.IsRecording())
+    if (!m_IsRecorded)
         return GetRealGfxDevice()->GetDynamicVBO().ReleaseChunk(vertexCount, indexCount);
     m_VertexCount = vertexCount;
     // Whoever asked for indices and wrote none has nothing to draw.
@@ -35,7 +36,7 @@ void ClientDynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
 
 void ClientDynamicVBO::DrawChunk(uint32_t vertexFormat)
 {
-    if (!m_Client.IsRecording())
+    if (!m_IsRecorded)
         return GetRealGfxDevice()->GetDynamicVBO().DrawChunk(vertexFormat);
     m_Client.BeforeDrawCall();
     if (m_VertexCount > 0)

@@ -21,6 +21,7 @@ private:
     GfxDeviceClient& m_Client;
     dynamic_array<uint8_t> m_VertexData{kMemTempAlloc};
     dynamic_array<uint8_t> m_IndexData{kMemTempAlloc};
+    bool m_IsRecorded = false; // the chunk; else it is the real device's
     uint32_t m_VertexStride = 0;
     uint32_t m_IndexSize = 0;
     GfxPrimitiveType m_Mode = kPrimitiveInvalid;

@@ -10,8 +10,8 @@
 /// has the real device carry them out. It remembers what callers may ask for, so that questions need not wait; what it
 /// makes are records of its own (see ClientRecords.h).
 ///
-/// The calls go straight to the real device as long as there is no render thread, and between AcquireThreadOwnership
-/// and ReleaseThreadOwnership. What is written of the client's own state holds then, too.
+/// The calls go straight to the real device when there is no render thread, and between AcquireThreadOwnership and
+/// ReleaseThreadOwnership.
 ///
 /// Graphics jobs record into further clients, which share the main one's render thread. They cannot wait for it.
 class GfxDeviceClient final : public GfxDevice
@@ -52,16 +52,15 @@ public:
         Record<ID>(std::forward<Arguments>(arguments)...);
         SubmitCommands();
     }
-    /// Until it is carried out. False when this client cannot wait.
+    /// Returns once it is carried out.
     template <GfxCommandID ID, class... Arguments>
-    bool RecordAndWait(Arguments&&... arguments)
+    void RecordAndWait(Arguments&&... arguments)
     {
         if (!CanWait())
-            return false;
+            return;
         RecordAndSubmit<ID>(std::forward<Arguments>(arguments)...);
         if (m_Serialize)
             m_DeviceWorker->WaitForSignal();
-        return true;
     }
     void SubmitCommands()
     {

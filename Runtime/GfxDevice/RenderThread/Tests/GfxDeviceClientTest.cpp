@@ -70,6 +70,14 @@ void UseDevice(GfxDevice& device, int round)
     device.ImmediateVertices(positions, nullptr, colors, 3);
     device.ImmediateVertices(positions, nullptr, colors, 0);
 
+    DynamicVBO& vbo = device.GetDynamicVBO();
+    DynamicVBO::Chunk chunk;
+    ASSERT_TRUE(vbo.GetChunk(4, 100, 1, 10, kPrimitiveTriangles, chunk));
+    memcpy(chunk.vertices, "ver1ver2ver3", 12);
+    memcpy(chunk.indices, "i", 1);
+    vbo.ReleaseChunk(3, 1);
+    vbo.DrawChunk(6);
+
     RenderSurfaceDesc surfaceDesc;
     surfaceDesc.textureID = TextureID(5);
     surfaceDesc.width = 16;

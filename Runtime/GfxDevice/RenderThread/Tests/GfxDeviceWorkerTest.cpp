@@ -27,7 +27,7 @@ void DrawJob(SharedObject* job, SharedObject* sharedData)
     GpuProgram* program =
         device.CreateGpuProgram(uint32_t(number + 1), code, reinterpret_cast<GpuProgramCreationRecord&>(output));
     EXPECT_EQ(uintptr_t(program), uintptr_t(number + 1));
-    EXPECT_GT(device.InsertCPUFence(), 0u);
+    EXPECT_EQ(device.InsertCPUFence() > 0, device.IsClientDevice());
 }
 } // namespace
 
@@ -35,8 +35,9 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
 {
     InitializeJobSystem();
     CapturedLog log;
+    for (const GfxThreadingMode mode : {kGfxThreadingModeLegacyJobs, kGfxThreadingModeNativeJobs})
     {
-        RenderThreadSystem system(kGfxThreadingModeLegacyJobs);
+        RenderThreadSystem system(mode);
         GfxDevice& device = *system.client;
         for (int frame = 0; frame < 10; ++frame)
         {

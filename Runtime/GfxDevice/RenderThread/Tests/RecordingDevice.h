@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
+#include "Runtime/Graphics/DynamicVBO.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
@@ -18,7 +19,11 @@
 class RecordingDevice final : public NullGfxDevice
 {
 public:
-    RecordingDevice() : NullGfxDevice(kMemGfxDevice) { m_UsesPreparedShaderParams = true; }
+    RecordingDevice() : NullGfxDevice(kMemGfxDevice)
+    {
+        m_UsesPreparedShaderParams = true;
+        m_DynamicVBO = NewWithLabel<RecordingVBO>(m_MemLabel, *this);
+    }
 
     /// While nothing is on its way.
     std::string TakeCalls() { return std::exchange(m_Calls, std::ostringstream()).str(); }
@@ -219,6 +224,33 @@ public:
     }
 
 protected:
+    class RecordingVBO final : public DynamicVBO
+    {
+    public:
+        explicit RecordingVBO(RecordingDevice& device) : DynamicVBO(device), m_Recorder(device) {}
+
+        bool GetChunk(uint32_t vertexStride, uint32_t vertexCount, uint32_t indexSize, uint32_t indexCount,
+                      GfxPrimitiveType, Chunk& chunk) override
+        {
+            m_Stride = vertexStride;
+            m_Vertices.assign(vertexStride * vertexCount, 0);
+            m_Indices.assign(indexSize * indexCount, 0);
+            chunk = {m_Vertices.data(), m_Indices.data()};
+            return true;
+        }
+        void ReleaseChunk(uint32_t vertexCount, uint32_t indexCount) override
+        {
+            m_Recorder.Write("Chunk", m_Vertices.substr(0, vertexCount * m_Stride), indexCount, m_Indices[0]);
+        }
+        void DrawChunk(uint32_t vertexFormat) override { m_Recorder.Write("DrawChunk", vertexFormat); }
+
+    private:
+        RecordingDevice& m_Recorder;
+        uint32_t m_Stride = 0;
+        std::string m_Vertices;
+        std::string m_Indices;
+    };
+
     void SetRenderTargetsImpl(const RenderTargetSetup& setup) override
     {
         NullGfxDevice::SetRenderTargetsImpl(setup);
