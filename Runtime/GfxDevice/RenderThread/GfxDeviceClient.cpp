@@ -15,6 +15,19 @@ namespace
 {
 ProfilerMarker s_WaitForPresent("Gfx.WaitForPresentOnGfxThread", kProfilerRender, kMarkerInPlayer);
 
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {
+    {"Gfx.FinishRendering", kProfilerRender},
+    {"Gfx.CaptureScreenshot", kProfilerRender},
+    {"Gfx.ReadbackImage", kProfilerRender},
+    {"Gfx.GetComputeBufferData_Request", kProfilerRender},
+    {"Gfx.EndAsyncJobFrame", kProfilerRender},
+    {"Gfx.WaitForRenderThread", kProfilerRender},
+    {"Create Client Gfx Device Main", kProfilerRender},
+    {"Create GfxDeviceClient", kProfilerRender},
+    {"Gfx.WaitForGfxCommandsFromMainThread", kProfilerInternal},
+};
+
 /// Gives back what has been read before it waits for more: with little room left in the ring, the writer may be waiting
 /// for that.
 class GfxCommandQueue final : public ThreadedStreamBuffer
