@@ -4,7 +4,6 @@
 #include "Modules/ContentLoad/FileStreamReader.h"
 #include "Modules/ContentLoad/LoadedObjectRecords.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
@@ -79,12 +78,12 @@ void ContentFileLoader::OpenFile()
 {
     const core::string& path = m_Request.record.path;
     m_ReadRequest = {core::string(ResolvePath(path)), 0, &ReceiveBlock, this};
-    FileSystemEntry entry(m_ReadRequest.path);
-    m_ReadRequest.fileSize = entry.IsFile() ? entry.GetSize() : 0;
+    const bool isThere = IsFileCreated(m_ReadRequest.path);
+    m_ReadRequest.fileSize = isThere ? GetFileLength(m_ReadRequest.path) : 0;
     if (m_ReadRequest.fileSize > 0)
         return m_BlockReader.RequestFile(m_ReadRequest);
 
-    if (entry.IsFile())
+    if (isThere)
         LogError("Error loading the file '%s'. File is either empty or corrupted, please verify the file contents.",
                  path.c_str());
     else
@@ -282,6 +281,8 @@ void ContentFileLoader::Finish()
     m_Request.usesPersistentManager = m_References.UsesPersistentManager();
     if (m_Request.success)
         QueueObjects();
+    else
+        GiveUpObjects();
     CompleteManualJobFence(m_Loaded);
 
     // With this the loader may be gone.
@@ -289,6 +290,14 @@ void ContentFileLoader::Finish()
     void* const userData = m_UserData;
     m_Request.isRead.store(true, std::memory_order_release);
     finished(userData);
+}
+
+/// What was made before the file turned out to be damaged. Files that depend on this one don't find it.
+void ContentFileLoader::GiveUpObjects()
+{
+    ContentFileRecord& record = m_Request.record;
+    m_Request.objects = std::exchange(record.objects, {});
+    record.indexByPathID.clear();
 }
 
 /// Those of a scene awake together, save for the assets among them. The order of awakening is that of the classes.

@@ -38,6 +38,7 @@ private:
 
     void Finish();
     void QueueObjects();
+    void GiveUpObjects();
 
     ContentLoadRequest& m_Request;
     ContentBlockReader& m_BlockReader;

@@ -83,7 +83,7 @@ struct ContentLoadRequest
     std::atomic<bool> isRead{false};
     bool success = false;
     bool usesPersistentManager = false; ///< which has loaded objects, too
-    dynamic_array<Object*> objects;     ///< to awake one by one, in this order
+    dynamic_array<Object*> objects;     ///< to awake one by one, in this order; without success, to destroy
     AwakeFromLoadQueue sceneObjects;    ///< to awake all at once
 
     size_t integratedCount = 0; ///< of `objects`

@@ -268,7 +268,13 @@ bool ContentLoadFrontend::IntegrateTimeSliced(ContentLoadRequest& request, doubl
     request.loader.reset();
     while (request.integratedCount < request.objects.size())
     {
-        IntegrateNext(request);
+        if (request.success)
+            IntegrateNext(request);
+        else if (Object* object = request.objects[request.integratedCount++])
+        {
+            object->SetCachedScriptingObject(nullptr);
+            DeleteUnregisteredObject(object);
+        }
         if (GetTimeSinceStartup() >= end)
             break;
     }
@@ -305,16 +311,6 @@ void ContentLoadFrontend::FinishIntegration(const Request& request)
 {
     ProfilerMarker::AutoSample sample(s_Integrate);
     ContentFileRecord& record = request->record;
-    if (!request->success)
-    {
-        // What was made before the file turned out to be damaged. Nobody has seen it.
-        for (Object*& object : record.objects)
-            if (object)
-            {
-                object->SetCachedScriptingObject(nullptr);
-                DeleteUnregisteredObject(std::exchange(object, nullptr));
-            }
-    }
     if (request->usesPersistentManager)
         GetPersistentManager()->IntegrateAllThreadedObjects();
     if (!record.scene)

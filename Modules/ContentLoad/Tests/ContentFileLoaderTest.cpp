@@ -1,25 +1,18 @@
 #include "Modules/ContentLoad/ContentFileLoader.h"
 #include "Modules/ContentLoad/ContentFileRecord.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Mono/TextAsset.h"
 #include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-struct ContentFileLoaderTest : testing::Test, LoadingSystem
+struct ContentFileLoaderTest : testing::Test, JobThreads, LoadingSystem
 {
-    ContentFileLoaderTest() { InitializeJobSystem(); }
-    ~ContentFileLoaderTest() override
-    {
-        ShutdownJobSystem();
-        DestroyJobSystem();
-    }
-
     /// The length of each text tells its place. They are what the file consists of, but for some bytes.
     static std::string FileWithTexts(const std::vector<size_t>& lengths)
     {
@@ -46,7 +39,7 @@ struct ContentFileLoaderTest : testing::Test, LoadingSystem
         EXPECT_TRUE(request.isRead);
 
         std::vector<size_t> lengths;
-        for (Object* object : record.objects)
+        for (Object* object : request.objects)
         {
             const core::string_ref text = static_cast<TextAsset*>(object)->GetScriptText();
             const size_t length = text.size();

@@ -1,7 +1,6 @@
 #include "Modules/ContentLoad/ContentLoadFrontend.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/PreloadData.h"
@@ -10,6 +9,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gmock/gmock.h>
@@ -19,15 +19,8 @@ using testing::HasSubstr;
 
 namespace
 {
-struct ContentLoadTest : testing::Test, ScriptingSystem
+struct ContentLoadTest : testing::Test, JobThreads, ScriptingSystem
 {
-    ContentLoadTest() { InitializeJobSystem(); }
-    ~ContentLoadTest() override
-    {
-        ShutdownJobSystem();
-        DestroyJobSystem();
-    }
-
     static GameData::ObjectRef AddText(GameData::SerializedFile& file, const char* text)
     {
         return file.Add({.classID = 49,
@@ -215,4 +208,15 @@ TEST_F(ContentLoadTest, ScenesAppearWhenTheyAreTold)
     EXPECT_TRUE(frontend.UnloadSceneAtEndOfFrame(missing));
     EXPECT_FALSE(frontend.IsSceneHandleValid(missing));
     EXPECT_EQ(GetSceneManager().GetSceneCount(), 1u);
+}
+
+TEST_F(ContentLoadTest, ScriptsLoadFiles)
+{
+    GameData::SerializedFile lamps;
+    GameData::AddGameObject(lamps, "Lamp");
+    folder.Write("lamps", lamps.Bytes());
+    RunScript("Game.EngineCalls", "CheckContentFiles");
+    frontend.FinishAll();
+    EXPECT_TRUE(FindGameObject("Lamp").IsActive());
+    EXPECT_EQ(log.GetText(), "");
 }

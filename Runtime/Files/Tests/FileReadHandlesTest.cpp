@@ -1,24 +1,15 @@
 #include "Runtime/Files/FileReadHandles.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
-struct FileReadHandlesTest : testing::Test, LoadingSystem
+struct FileReadHandlesTest : testing::Test, JobThreads, LoadingSystem
 {
-    FileReadHandlesTest()
-    {
-        InitializeJobSystem();
-        folder.Write("digits", "0123456789");
-    }
-    ~FileReadHandlesTest() override
-    {
-        ShutdownJobSystem();
-        DestroyJobSystem();
-    }
+    FileReadHandlesTest() { folder.Write("digits", "0123456789"); }
 
     static ReadStatus Wait(const ReadHandle& read)
     {

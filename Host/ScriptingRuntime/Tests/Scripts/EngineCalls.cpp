@@ -362,6 +362,57 @@ void CheckFileReads()
     Expect(first == again && first != second && s_GetName(&second)->Utf8() == "Maps");
 }
 
+void CheckContentFiles()
+{
+    using Handle = uint64_t;
+    struct Job
+    {
+        uint64_t group = 0;
+        uint32_t manual = 0;
+    };
+    struct SceneParameters
+    {
+        int32_t loadMode, localPhysicsScenes;
+        bool autoIntegrate;
+    };
+    static InternalCall<void(const Handle*, String*, const Handle*, int32_t, const Job*, Handle*)> s_Load(
+        "Quarn.Loading.ContentLoadInterface::LoadContentFileAsync_Injected");
+    static InternalCall<bool(const Handle*, int32_t)> s_Wait(
+        "Quarn.Loading.ContentLoadInterface::WaitForLoadCompletion_Injected");
+    static InternalCall<Object*(const Handle*, uint64_t)> s_GetObject(
+        "Quarn.Loading.ContentLoadInterface::ContentFile_GetObject_Injected");
+    static InternalCall<Array<Object*>*(const Handle*)> s_GetObjects(
+        "Quarn.Loading.ContentLoadInterface::ContentFile_GetObjects_Injected");
+    static InternalCall<void(const Handle*, Job*)> s_Unload(
+        "Quarn.Loading.ContentLoadInterface::ContentFile_UnloadAsync_Injected");
+    static InternalCall<bool(const Job*, int32_t)> s_WaitForJob(
+        "Quarn.Loading.ContentLoadInterface::WaitForJobCompletion_Injected");
+    static InternalCall<void(const Handle*, String*, String*, const SceneParameters*, const Handle*, int32_t,
+                             const Job*, Handle*)>
+        s_LoadScene("Quarn.Loading.ContentLoadInterface::LoadSceneAsync_Injected");
+    static InternalCall<int32_t(const Handle*)> s_GetSceneStatus(
+        "Quarn.Loading.ContentLoadInterface::ContentSceneFile_GetStatus_Injected");
+
+    const Handle space = 1;
+    const Job now;
+    Handle file = 0, scene = 0;
+    s_Load(&space, String::New("lamps"), nullptr, 0, &now, &file);
+    Expect(s_Wait(&file, 0));
+    Expect(s_GetObject(&file, 1)->GetName() == "Lamp" && !s_GetObject(&file, 9));
+    Expect(s_GetObjects(&file)->Length() == 2);
+    ExpectThrows<System::ArgumentException>([&] { s_Load(&space, String::New("lamps"), &scene, 1, &now, &file); });
+    Expect(file == 0);
+
+    file = 2;
+    Job gone;
+    s_Unload(&file, &gone);
+    Expect(s_WaitForJob(&gone, 0) && !GameObject::Find("Lamp"));
+
+    const SceneParameters additive = {1, 0, false};
+    s_LoadScene(&space, String::New("lamps"), String::New("Street"), &additive, nullptr, 0, &now, &scene);
+    Expect(s_Wait(&scene, 0) && s_GetSceneStatus(&scene) == 1);
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -393,6 +444,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
                                .StaticMethod("CheckCaches", &CheckCaches)
                                .StaticMethod("CheckFileReads", &CheckFileReads)
+                               .StaticMethod("CheckContentFiles", &CheckContentFiles)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
