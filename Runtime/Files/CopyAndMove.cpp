@@ -14,8 +14,7 @@ static bool IsSameOrInside(const FileSystemEntry& entry, const FileSystemEntry& 
 {
     const core::string path = NormalizePath(ResolvePath(entry.Path()));
     const core::string folderPath = NormalizePath(ResolvePath(folder.Path()));
-    return entry.handler == folder.handler &&
-           (path == folderPath || core::BeginsWith(path, folderPath + "/"));
+    return entry.handler == folder.handler && (path == folderPath || core::BeginsWith(path, folderPath + "/"));
 }
 
 // --- Copying ---

@@ -2,11 +2,10 @@
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/StringCompare.h"
-#include "Runtime/Files/Archives/ContentNamespaceRegistry.h"
+#include "Runtime/Files/ContentNamespaceRegistry.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogEntry.h"
-
 
 static LazyStaticObject<ArchiveMountManager> s_Manager(kMemFile, "Managers", "ArchiveMountManager");
 
@@ -57,7 +56,7 @@ bool ArchiveMountManager::Mount::Open()
 
 bool ArchiveMountManager::Mount::CheckMounted() const
 {
-    if (status == kMounted)
+    if (m_Status == kMounted)
         return true;
     LogError("Archive not loaded '%s'.", archivePath.c_str());
     return false;
@@ -99,7 +98,7 @@ uint64_t ArchiveMountManager::MountAsync(uint64_t namespaceID, core::string_ref 
         [](void* job)
         {
             auto& opened = *static_cast<Mount*>(job);
-            opened.status = opened.Open() ? kMounted : kFailed;
+            opened.m_Status = opened.Open() ? kMounted : kFailed;
         },
         mount.get(), m_LastJob);
     m_LastJob = mount->job;

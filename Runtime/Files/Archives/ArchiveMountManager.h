@@ -34,6 +34,7 @@ public:
         ~Mount();
 
         core::string GetPath() const { return "ns:/" + folder; }
+        Status GetStatus() const { return m_Status; }
 
         // Of an archive that is not mounted, there is nothing to tell: that is logged.
         uint32_t GetCompression() const; ///< the first that a block has; 0: none
@@ -44,7 +45,6 @@ public:
         core::string folder; ///< below "ns:/"
         uint64_t namespaceID = 0;
         JobFence job; ///< that mounts it
-        std::atomic<Status> status{kInProgress};
 
     private:
         friend class ArchiveMountManager;
@@ -53,6 +53,7 @@ public:
         bool CheckMounted() const;
 
         ArchiveFileSystem& m_FileSystem;
+        std::atomic<Status> m_Status{kInProgress};
         ArchiveStorage* m_Storage = nullptr; // once it is mounted
     };
 

@@ -1,5 +1,5 @@
 #include "Runtime/Files/Archives/ArchiveMountManager.h"
-#include "Runtime/Files/Archives/ContentNamespaceRegistry.h"
+#include "Runtime/Files/ContentNamespaceRegistry.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -30,19 +30,6 @@ struct ArchiveMountManagerTest : testing::Test, LoadingSystem
 };
 } // namespace
 
-TEST(ContentNamespaceRegistryTest, NumbersAreNeverGivenTwice)
-{
-    ContentNamespaceRegistry registry;
-    EXPECT_EQ(registry.GetOrCreate("a"), 1u);
-    EXPECT_EQ(registry.GetOrCreate("A"), 2u);
-    EXPECT_EQ(registry.GetOrCreate("a"), 1u);
-    registry.RemoveNamespace(1);
-    EXPECT_FALSE(registry.IsNamespaceHandleValid(1));
-    EXPECT_EQ(registry.GetOrCreate("a"), 3u);
-    EXPECT_EQ(registry.GetNamespaceName(3), "a");
-    EXPECT_EQ(registry.GetAll(), (dynamic_array<uint64_t>{2, 3}));
-}
-
 TEST_F(ArchiveMountManagerTest, ArchivesAppearAndVanishInOrder)
 {
     ArchiveMountManager manager;
@@ -52,7 +39,7 @@ TEST_F(ArchiveMountManagerTest, ArchivesAppearAndVanishInOrder)
     EXPECT_EQ(manager.GetMountedArchives(space), (dynamic_array<uint64_t>{levels, same}));
     WaitForFence(manager.Get(same)->job);
     const ArchiveMountManager::Mount& mount = *manager.Get(levels);
-    EXPECT_EQ(mount.status, ArchiveMountManager::kMounted);
+    EXPECT_EQ(mount.GetStatus(), ArchiveMountManager::kMounted);
     EXPECT_EQ(mount.GetPath(), "ns:/game/first/");
     EXPECT_EQ(mount.GetFiles().size(), 1u);
     EXPECT_EQ(mount.GetCompression(), 0u);
@@ -74,9 +61,8 @@ TEST_F(ArchiveMountManagerTest, WhatIsNotThereFails)
     const uint64_t missing = manager.MountAsync(GetContentNamespaceRegistry().GetOrCreate("game"), "none", "");
     const uint64_t nameless = manager.MountAsync(GetContentNamespaceRegistry().GetOrCreate(""), "levels", "");
     WaitForFence(manager.Get(nameless)->job);
-    EXPECT_EQ(manager.Get(missing)->status, ArchiveMountManager::kFailed);
-    EXPECT_EQ(manager.Get(nameless)->status, ArchiveMountManager::kFailed);
+    EXPECT_EQ(manager.Get(missing)->GetStatus(), ArchiveMountManager::kFailed);
+    EXPECT_EQ(manager.Get(nameless)->GetStatus(), ArchiveMountManager::kFailed);
     EXPECT_TRUE(manager.Get(missing)->GetFiles().empty());
-    EXPECT_EQ(log.GetText(),
-              "Trying to mount archive 'none' which does not exist.\nArchive not loaded 'none'.\n");
+    EXPECT_EQ(log.GetText(), "Trying to mount archive 'none' which does not exist.\nArchive not loaded 'none'.\n");
 }
