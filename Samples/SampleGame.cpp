@@ -1,6 +1,28 @@
 #include "Samples/SampleGame.h"
 
+#include "Tests/Support/GameData/AssetBundle.h"
+
 using namespace GameData;
+
+/// The fair comes from outside: its price list and its ground are bundles that the game looks for when it gets there.
+static void AddFair(DataFolder& data)
+{
+    AssetBundle prices("prices");
+    const ObjectRef script = prices.assets.Add(MonoScript("PriceList", "Lanterns"));
+    prices.AddAsset("assets/prices.asset",
+                    AddScriptAsset(prices.assets, "Prices", script,
+                                   {Strings("goods", {"gingerbread", "lamp oil"}), Ints("pennies", {2, 11})}));
+    Archive archive = prices.ToArchive();
+    archive.blockKinds = {BlockKind::LZ4};
+    data.streamingAssets["prices"] = archive.Bytes();
+
+    SceneBundle ground("fairground");
+    SerializedFile& objects = ground.AddScene("Assets/Fairground.quarn").objects;
+    AddGameObject(objects, "a carousel", {.parent = AddGameObject(objects, "a tent")});
+    archive = ground.ToArchive();
+    archive.blockKinds = {BlockKind::LZMA};
+    data.streamingAssets["fairground"] = archive.Bytes();
+}
 
 DataFolder MakeSampleGame()
 {
@@ -45,5 +67,6 @@ DataFolder MakeSampleGame()
 
     AddGameObject(data.AddScene("Assets/Square.quarn").objects, "a fountain");
     AddGameObject(data.AddScene("Assets/Home.quarn").objects, "Bed");
+    AddFair(data);
     return data;
 }

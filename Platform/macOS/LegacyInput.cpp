@@ -51,11 +51,6 @@ Vector2f s_MouseMove = {0, 0}; // since the last frame; upwards, as the input ma
 
 constexpr float kMouseSensitivity = 0.25F;
 
-bool IsKeypadKey(uint32_t key)
-{
-    return key >= kKeyKeypad0 && key <= kKeyKeypadEquals;
-}
-
 void RebuildKeyTranslationTables()
 {
     // Characters beyond ASCII have no key codes of their own: those keys are numbered.
@@ -150,25 +145,9 @@ int32_t TranslateModifierFlags(uint32_t flags)
 
 void SetInputEventKeyFields(InputEvent& inputEvent, const Host::Event& event, bool forceLayout)
 {
-    const uint32_t key = TranslateKeyCode(event.keyCode, forceLayout);
-    inputEvent.keyCode = uint16_t(key);
+    inputEvent.keyCode = uint16_t(TranslateKeyCode(event.keyCode, forceLayout));
     inputEvent.character = event.characters.empty() ? 0 : event.characters[0];
-    if (inputEvent.modifiers & InputEvent::kControl)
-        inputEvent.character = 0;
-
-    const bool isFunctionKey = (key >= kKeyUpArrow && key <= kKeyLeftArrow) ||
-                               (key >= kKeyHome && key <= kKeyF1 + 14) || key == kKeyDelete || key == kKeyBackspace;
-    if (IsKeypadKey(key))
-    {
-        inputEvent.modifiers &= ~InputEvent::kFunctionKey;
-    }
-    else if (isFunctionKey)
-    {
-        inputEvent.modifiers |= InputEvent::kFunctionKey;
-        inputEvent.character = 0;
-    }
-    if (inputEvent.character == '\r')
-        inputEvent.character = '\n';
+    inputEvent.NormalizeKeyEvent();
 }
 
 // --- Mouse ---

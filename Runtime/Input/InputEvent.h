@@ -48,6 +48,9 @@ struct InputEvent
         kPenEraser = 8,
     };
 
+    /// For key events whose other fields are set: keys that move or edit bring no character, and Return a line feed.
+    void NormalizeKeyEvent();
+
     uint64_t type = kIgnore;
     Vector2f mousePosition = {0, 0}; ///< from the upper left corner of the display's image, downwards
     Vector2f delta = {0, 0};         ///< of the mouse or the wheel

@@ -1,11 +1,14 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/TextureDimension.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Shaders/FastPropertyName.h"
+
+struct SphericalHarmonicsL2;
 
 /// The kinds of values, in the order in which a sheet keeps them.
 enum ShaderPropertyType : uint32_t
@@ -83,6 +86,12 @@ public:
     /// data the elements become 0.
     void SetArray(FastPropertyName name, ShaderPropertyType type, const void* data, uint32_t count);
 
+    // Light probes of many instances, into the engine's own arrays from `destStart` on. An array that is missing gets
+    // `count` elements; what would lie behind an array's end is left out.
+
+    void CopySHCoefficientArraysFrom(const SphericalHarmonicsL2* probes, uint32_t destStart, uint32_t count);
+    void CopyProbeOcclusionArrayFrom(const Vector4f* occlusion, uint32_t destStart, uint32_t count);
+
     /// The first of `count` elements, or null.
     const void* Find(FastPropertyName name, ShaderPropertyType type, uint32_t& count) const;
 
@@ -114,9 +123,15 @@ private:
     uint32_t AddProperty(FastPropertyName name, ShaderPropertyType type, uint32_t count);
     uint8_t* GetValue(uint32_t index, ShaderPropertyType type);
     void SetValue(FastPropertyName name, ShaderPropertyType type, const void* value);
+    template <uint32_t kArrayCount, class Convert>
+    void WriteVectorArrays(BuiltinShaderVector first, uint32_t destStart, uint32_t count, Convert convert);
 
     dynamic_array<FastPropertyName> m_Names;
     dynamic_array<Descriptor> m_Descriptors;
     dynamic_array<uint8_t> m_Values;
     Tables m_Tables;
 };
+
+/// The light probe of a renderer's sheet, as shaders have it: see SphericalHarmonicsL2. Darkness where the sheet, which
+/// may be null, says nothing.
+void GetSHConstantsFromPropertySheet(const ShaderPropertySheet* sheet, Vector4f (&out)[7]);

@@ -15,6 +15,7 @@
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -192,4 +193,8 @@ TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
 {
     folder.Write("letters", "abcd");
     Check("CheckFileReads");
+    GameData::Archive archive;
+    archive.nodes = {{"forest", "trees"}};
+    folder.Write("levels", archive.Bytes());
+    Check("CheckArchives");
 }

@@ -4,6 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
+#include "Runtime/Files/CopyAndMove.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -83,7 +84,7 @@ bool MoveCacheFile(string_ref from, string_ref to)
         LogError("Unable to move cache file '%s' to '%s': destination exists", source.Path(), destination.Path());
         return false;
     }
-    if (source.Move(destination))
+    if (MoveFileOrDirectory(source, destination)) // caches may lie on another disk
         return true;
     LogError("Unable to move cache file '%s' to '%s': error code - %d", source.Path(), destination.Path(),
              source.error);

@@ -413,6 +413,42 @@ void CheckContentFiles()
     Expect(s_Wait(&scene, 0) && s_GetSceneStatus(&scene) == 1);
 }
 
+/// "levels" is an archive with the file "forest".
+void CheckArchives()
+{
+    struct FileInfo
+    {
+        String* name;
+        int64_t size;
+    };
+    static InternalCall<void(String*, uint64_t*)> s_GetNamespace(
+        "Quarn.Content.ContentNamespace::GetOrCreate_Injected");
+    static InternalCall<void(const uint64_t*, String*, String*, uint64_t*)> s_Mount(
+        "Quarn.IO.Archive.ArchiveFileInterface::MountAsync_Injected");
+    static InternalCall<int32_t(const uint64_t*)> s_GetStatus(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_GetStatus_Injected");
+    static InternalCall<String*(const uint64_t*)> s_GetPath(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_GetMountPath_Injected");
+    static InternalCall<TrenoxArray*(const uint64_t*)> s_GetFiles(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_GetFileInfo_Injected");
+    static InternalCall<void(const uint64_t*, void*)> s_Unmount(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_UnmountAsync_Injected");
+    static InternalCall<bool(const uint64_t*)> s_IsValid(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_IsValid_Injected");
+
+    uint64_t space = 0, archive = 0;
+    s_GetNamespace(String::New("maps"), &space);
+    s_Mount(&space, String::New("levels"), String::New("day"), &archive);
+    while (s_GetStatus(&archive) == 0)
+        ;
+    Expect(s_GetStatus(&archive) == 1 && s_GetPath(&archive)->Utf8() == "ns:/maps/day/");
+    auto* files = static_cast<Array<FileInfo>*>(s_GetFiles(&archive));
+    Expect(files->Length() == 1 && (*files)[0].name->Utf8() == "forest" && (*files)[0].size == 5);
+    uint64_t job[2];
+    s_Unmount(&archive, job);
+    Expect(!s_IsValid(&archive) && s_GetStatus(&archive) == 0);
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -445,6 +481,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckCaches", &CheckCaches)
                                .StaticMethod("CheckFileReads", &CheckFileReads)
                                .StaticMethod("CheckContentFiles", &CheckContentFiles)
+                               .StaticMethod("CheckArchives", &CheckArchives)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
