@@ -19,8 +19,11 @@
 namespace
 {
 ProfilerMarker s_InitializeSerializedFile("ContentLoad.InitializeSerializedFile", kProfilerLoading);
+ProfilerMarker s_GetProduceData("ContentLoad.GetProduceData", kProfilerLoading);
+ProfilerMarker s_AllocateInstanceIDs("ContentLoad.AllocateInstanceIDs", kProfilerLoading);
 ProfilerMarker s_ProduceObjects("ContentLoad.ProduceObjects", kProfilerLoading);
 ProfilerMarker s_ReadObjects("ContentLoad.ReadObjects", kProfilerLoading);
+ProfilerMarker s_ProcessObject("ContentLoad.ProcessObject", kProfilerLoading);
 ProfilerMarker s_ReadObject("ContentLoad.ReadObject", kProfilerLoading);
 ProfilerMarker s_AddToIntegrateQueue("ContentLoad.AddToIntegrateQueue", kProfilerLoading);
 
@@ -129,6 +132,7 @@ void ContentFileLoader::TakeBlocks()
             break;
     }
     // No more blocks come: nobody else knows the loader now.
+    ReleaseBlocksBefore(kEverything);
     if (m_ReadsInBackground)
         GetBackgroundJobQueue()->ScheduleJob(&RunJob<&ContentFileLoader::ReadInBackground>, this);
     else
@@ -209,32 +213,49 @@ void ContentFileLoader::ReleaseBlocksBefore(uint64_t offset)
 /// They are empty, and have their instance IDs: those that are read later can refer to them.
 bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
 {
-    ContentFileRecord& record = m_Request.record;
     {
         ProfilerMarker::AutoSample sample(s_InitializeSerializedFile);
-        if (m_File.InitializeRead({.path = record.path, .reader = std::move(reader)}) != kSerializedFileNoError)
+        if (m_File.InitializeRead({.path = m_Request.record.path, .reader = std::move(reader)}) !=
+            kSerializedFileNoError)
             return false;
     }
-    ProfilerMarker::AutoSample sample(s_ProduceObjects);
+    ListObjects();
+    AllocateInstanceIDs();
+    ProduceObjects();
+    m_References.SetUp(m_File.GetExternals());
+    m_HasObjects = true;
+    return true;
+}
+
+/// Those whose classes there are.
+void ContentFileLoader::ListObjects()
+{
+    ProfilerMarker::AutoSample sample(s_GetProduceData);
     for (const ObjectInfo& info : m_File.GetObjects())
         if (const NativeTypeRecord* type = m_File.GetTypeOfObject(info.pathID); type && type->factory)
             m_Objects.push_back(info);
     std::sort(m_Objects.begin(), m_Objects.end(),
               [](const ObjectInfo& a, const ObjectInfo& b) { return a.byteStart < b.byteStart; });
+}
 
+void ContentFileLoader::AllocateInstanceIDs()
+{
+    ProfilerMarker::AutoSample sample(s_AllocateInstanceIDs);
+    ContentFileRecord& record = m_Request.record;
     record.firstInstanceID = Object::AllocateInstanceIDs(uint32_t(m_Objects.size()));
     record.indexByPathID.reserve(m_Objects.size());
-    for (const ObjectInfo& info : m_Objects)
-    {
-        const size_t index = record.objects.size();
-        record.indexByPathID.insert(info.pathID, uint32_t(index));
-        record.objects.push_back(Object::Produce(Object::GetClassType(), *m_File.GetTypeOfObject(info.pathID),
-                                                 record.GetInstanceID(index), kMemSerialization,
+    for (size_t i = 0; i < m_Objects.size(); ++i)
+        record.indexByPathID.insert(m_Objects[i].pathID, uint32_t(i));
+}
+
+void ContentFileLoader::ProduceObjects()
+{
+    ProfilerMarker::AutoSample sample(s_ProduceObjects);
+    ContentFileRecord& record = m_Request.record;
+    for (size_t i = 0; i < m_Objects.size(); ++i)
+        record.objects.push_back(Object::Produce(Object::GetClassType(), *m_File.GetTypeOfObject(m_Objects[i].pathID),
+                                                 record.GetInstanceID(i), kMemSerialization,
                                                  kCreateObjectFromLoadThread));
-    }
-    m_References.SetUp(m_File.GetExternals());
-    m_HasObjects = true;
-    return true;
 }
 
 void ContentFileLoader::ReadObjectsUpTo(uint64_t end)
@@ -250,13 +271,16 @@ void ContentFileLoader::ReadObjectsUpTo(uint64_t end)
         Object* object = m_Request.record.objects[m_ReadCount];
         if (!object)
             continue;
+        ProfilerMarker::AutoSample sampleOfObject(s_ProcessObject);
         const ManagedHostAttribute* host = ManagedHostAttribute::Of(object->GetType());
         if (host && !scripts)
             scripts.emplace();
         if (host)
             SetScript(*host, *object, m_File.GetScriptOfObject(info.pathID));
-        ProfilerMarker::AutoSample sampleOfObject(s_ReadObject);
-        m_File.ReadObject(info.pathID, true, !m_Request.record.scene, *object);
+        {
+            ProfilerMarker::AutoSample sampleOfRead(s_ReadObject);
+            m_File.ReadObject(info.pathID, true, !m_Request.record.scene, *object);
+        }
         object->AwakeFromLoadThreaded();
     }
 }

@@ -33,6 +33,9 @@ private:
     bool ReadFromBlocks();
     void ReleaseBlocksBefore(uint64_t offset);
     bool MakeObjects(std::unique_ptr<CacheReaderBase> reader);
+    void ListObjects();
+    void AllocateInstanceIDs();
+    void ProduceObjects();
     void ReadObjectsUpTo(uint64_t end);
     void SetScript(const ManagedHostAttribute& host, Object& object, const LocalSerializedObjectIdentifier& script);
 

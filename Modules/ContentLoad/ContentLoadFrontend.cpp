@@ -284,27 +284,25 @@ bool ContentLoadFrontend::IntegrateTimeSliced(ContentLoadRequest& request, doubl
 void ContentLoadFrontend::IntegrateNext(ContentLoadRequest& request)
 {
     ProfilerMarker::AutoSample sample(s_AwakeFromLoad);
-    // Transforms must all be there, and fit together, before the first one builds a hierarchy.
-    AwakeFromLoadQueue transforms;
-    Object* object;
-    do
-    {
-        object = request.objects[request.integratedCount++];
-        if (object->Is<Transform>())
-            transforms.Add(*object);
-    } while (object->Is<Transform>() && request.integratedCount < request.objects.size() &&
-             request.objects[request.integratedCount]->Is<Transform>());
-    if (!transforms.IsEmpty())
-    {
-        transforms.RegisterLoadedObjects();
-        transforms.PersistentManagerAwakeFromLoad();
-        return;
-    }
+    if (request.objects[request.integratedCount]->Is<Transform>())
+        return IntegrateTransforms(request);
+    Object& object = *request.objects[request.integratedCount++];
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
-        object->RegisterLoadedObject();
+        object.RegisterLoadedObject();
     }
-    AwakeObjectFromLoad(*object, kAwakeFromFile);
+    AwakeObjectFromLoad(object, kAwakeFromFile);
+}
+
+/// They must all be there, and fit together, before the first one builds a hierarchy.
+void ContentLoadFrontend::IntegrateTransforms(ContentLoadRequest& request)
+{
+    AwakeFromLoadQueue transforms;
+    while (request.integratedCount < request.objects.size() &&
+           request.objects[request.integratedCount]->Is<Transform>())
+        transforms.Add(*request.objects[request.integratedCount++]);
+    transforms.RegisterLoadedObjects();
+    transforms.PersistentManagerAwakeFromLoad();
 }
 
 void ContentLoadFrontend::FinishIntegration(const Request& request)

@@ -95,6 +95,7 @@ private:
     void IntegrateUpdate(double milliseconds, const Condition* isReached);
     static bool IntegrateTimeSliced(ContentLoadRequest& request, double end);
     static void IntegrateNext(ContentLoadRequest& request);
+    static void IntegrateTransforms(ContentLoadRequest& request);
     void FinishIntegration(const Request& request);
     static void UnloadContentFileObjects(ContentFileRecord& record);
 
