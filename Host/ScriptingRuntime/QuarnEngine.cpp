@@ -456,58 +456,6 @@ std::string TextAsset::GetText()
     return std::string(bytes->begin(), bytes->end());
 }
 
-AnimationCurve::AnimationCurve(std::initializer_list<Keyframe> keys)
-{
-    static InternalCall<void*(Array<Keyframe>*)> s_Call("QuarnEngine.AnimationCurve::Internal_Create");
-    m_Curve = s_Call(Array<Keyframe>::New(keys));
-}
-
-AnimationCurve::~AnimationCurve() noexcept(false)
-{
-    static InternalCall<void(void*)> s_Call("QuarnEngine.AnimationCurve::Internal_Destroy");
-    s_Call(m_Curve);
-}
-
-float AnimationCurve::Evaluate(float time)
-{
-    static InternalCall<float(AnimationCurve*, float)> s_Call("QuarnEngine.AnimationCurve::Evaluate");
-    return s_Call(this, time);
-}
-
-Gradient::Gradient()
-{
-    static InternalCall<void*()> s_Call("QuarnEngine.Gradient::Init");
-    m_Gradient = s_Call();
-}
-
-Gradient::~Gradient() noexcept(false)
-{
-    static InternalCall<void(Gradient*)> s_Call("QuarnEngine.Gradient::Cleanup");
-    if (m_Gradient)
-        s_Call(this);
-}
-
-Color Gradient::Evaluate(float time)
-{
-    static InternalCall<void(Gradient*, float, Color*)> s_Call("QuarnEngine.Gradient::Evaluate_Injected");
-    Color color;
-    s_Call(this, time, &color);
-    return color;
-}
-
-RectOffset::RectOffset()
-{
-    static InternalCall<void*()> s_Call("QuarnEngine.RectOffset::InternalCreate");
-    m_Offset = s_Call();
-}
-
-RectOffset::~RectOffset() noexcept(false)
-{
-    static InternalCall<void(void*)> s_Call("QuarnEngine.RectOffset::InternalDestroy");
-    if (m_Offset)
-        s_Call(m_Offset);
-}
-
 void Debug::Log(std::string_view message, Object* context)
 {
     WriteLog(LogType::kLog, message, context);

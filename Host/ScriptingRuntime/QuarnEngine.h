@@ -290,7 +290,15 @@ struct TextAsset : Object
     std::string GetText();
 };
 
-/// A curve over time that the player keeps.
+/// What a curve does before its first and after its last key.
+enum class WrapMode : int32_t
+{
+    kLoop = 2,
+    kPingPong = 4,
+    kClampForever = 8,
+};
+
+/// A curve over time that the player keeps. Its keys are in the order of their times.
 struct AnimationCurve : System::Object
 {
     AnimationCurve() : AnimationCurve({}) {}
@@ -299,17 +307,29 @@ struct AnimationCurve : System::Object
 
     float Evaluate(float time);
 
+    Array<Keyframe>* GetKeys();
+    void SetKeys(Array<Keyframe>* keys);
+    /// The curve becomes smooth there. Returns the key's index, or -1 when there is one at that time.
+    int32_t AddKey(float time, float value);
+    int32_t AddKey(const Keyframe& key); ///< with its own tangents
+    void RemoveKey(int32_t index);
+    void SetWrapModes(WrapMode before, WrapMode after);
+
 private:
     void* m_Curve;
 };
 
-/// Colours along a line from 0 to 1.
+/// Colours along a line from 0 to 1, with up to eight keys for the colour and eight for alpha.
 struct Gradient : System::Object
 {
     Gradient();
     ~Gradient() noexcept(false);
 
     Color Evaluate(float time);
+
+    void SetKeys(std::initializer_list<GradientColorKey> colors, std::initializer_list<GradientAlphaKey> alphas);
+    Array<GradientColorKey>* GetColorKeys();
+    Array<GradientAlphaKey>* GetAlphaKeys();
 
 private:
     void* m_Gradient;
@@ -319,10 +339,33 @@ private:
 struct RectOffset : System::Object
 {
     RectOffset();
+    RectOffset(int32_t left, int32_t right, int32_t top, int32_t bottom);
     ~RectOffset() noexcept(false);
+
+    Rect Add(const Rect& rect);    ///< the rectangle with its edges moved outwards
+    Rect Remove(const Rect& rect); ///< and inwards
 
 private:
     void* m_Offset;
+};
+
+/// Random numbers. They are the same in each run that begins with the same InitState.
+struct Random
+{
+    static void InitState(int32_t seed);
+
+    static float GetValue(); ///< 0 to 1
+    static float Range(float min, float max);
+    static int32_t Range(int32_t min, int32_t max); ///< max is not among them
+    static Vector3 InsideUnitSphere();
+    static Vector3 OnUnitSphere();
+    static Quaternion Rotation();
+};
+
+struct Mathf
+{
+    /// Smooth hills and valleys from about 0 to 1, as wide as 1.
+    static float PerlinNoise(float x, float y);
 };
 
 struct Debug
