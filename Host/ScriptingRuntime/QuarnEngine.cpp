@@ -392,6 +392,61 @@ void Transform::LookAt(const Vector3& point, const Vector3& up)
     s_Call(this, &point, &up);
 }
 
+Rect RectTransform::GetRect()
+{
+    static InternalCall<void(RectTransform*, Rect*)> s_Call("QuarnEngine.RectTransform::get_rect_Injected");
+    Rect rect;
+    s_Call(this, &rect);
+    return rect;
+}
+
+void RectTransform::SetAnchors(const Vector2& min, const Vector2& max)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_SetMin(
+        "QuarnEngine.RectTransform::set_anchorMin_Injected");
+    static InternalCall<void(RectTransform*, const Vector2*)> s_SetMax(
+        "QuarnEngine.RectTransform::set_anchorMax_Injected");
+    s_SetMin(this, &min);
+    s_SetMax(this, &max);
+}
+
+Vector2 RectTransform::GetAnchoredPosition()
+{
+    static InternalCall<void(RectTransform*, Vector2*)> s_Call(
+        "QuarnEngine.RectTransform::get_anchoredPosition_Injected");
+    Vector2 position;
+    s_Call(this, &position);
+    return position;
+}
+
+void RectTransform::SetAnchoredPosition(const Vector2& position)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_Call(
+        "QuarnEngine.RectTransform::set_anchoredPosition_Injected");
+    s_Call(this, &position);
+}
+
+Vector2 RectTransform::GetSizeDelta()
+{
+    static InternalCall<void(RectTransform*, Vector2*)> s_Call("QuarnEngine.RectTransform::get_sizeDelta_Injected");
+    Vector2 sizeDelta;
+    s_Call(this, &sizeDelta);
+    return sizeDelta;
+}
+
+void RectTransform::SetSizeDelta(const Vector2& sizeDelta)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_Call(
+        "QuarnEngine.RectTransform::set_sizeDelta_Injected");
+    s_Call(this, &sizeDelta);
+}
+
+void RectTransform::SetPivot(const Vector2& pivot)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_Call("QuarnEngine.RectTransform::set_pivot_Injected");
+    s_Call(this, &pivot);
+}
+
 Coroutine::~Coroutine() noexcept(false)
 {
     static InternalCall<void(void*)> s_Call("QuarnEngine.Coroutine::ReleaseCoroutine");

@@ -188,6 +188,19 @@ struct Transform : Component
     void LookAt(const Vector3& point, const Vector3& up = {0, 1, 0});
 };
 
+/// Places a game object as a rectangle in the rectangle of its parent. It spans its anchors, which are points of the
+/// parent in parts of its size, and `sizeDelta` more.
+struct RectTransform : Transform
+{
+    Rect GetRect(); ///< in its own space: its pivot is at (0, 0)
+    void SetAnchors(const Vector2& min, const Vector2& max);
+    Vector2 GetAnchoredPosition(); ///< of the pivot, from the anchors
+    void SetAnchoredPosition(const Vector2& position);
+    Vector2 GetSizeDelta();
+    void SetSizeDelta(const Vector2& sizeDelta);
+    void SetPivot(const Vector2& pivot); ///< in parts of its own size
+};
+
 template <class T>
 T* Component::GetComponent()
 {

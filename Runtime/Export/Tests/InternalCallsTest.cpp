@@ -93,6 +93,7 @@ struct ObjectCallsTest : InternalCallsTest
 TEST_F(ObjectCallsTest, TransformsFollowTheirParents)
 {
     Check("CheckTransforms");
+    Check("CheckRectTransforms");
     EXPECT_EQ(log.GetText(), "");
 }
 

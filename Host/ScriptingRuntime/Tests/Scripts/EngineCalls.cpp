@@ -116,6 +116,25 @@ void CheckTransforms()
     ExpectThrows<System::NullReferenceException>([=] { transform->GetPosition(); });
 }
 
+void CheckRectTransforms()
+{
+    auto* window = New<GameObject>("Window")->AddComponent<RectTransform>();
+    auto* text = New<GameObject>("Text")->AddComponent<RectTransform>();
+    window->SetSizeDelta({200, 100});
+    text->SetParent(window, false);
+    text->SetAnchors({0, 0}, {1, 1});
+    text->SetSizeDelta({-20, -10});
+    text->SetPivot({0, 0});
+    const Rect rect = text->GetRect();
+    Expect(rect.x == 0 && rect.width == 180 && rect.height == 90 && text->GetSizeDelta().x == -20);
+
+    text->SetAnchoredPosition({10, 5});
+    Expect(text->GetLocalPosition() == Vector3{-90, -45, 0});
+    text->SetLocalPosition({-80, -45, 0});
+    Expect(text->GetAnchoredPosition().x == 20);
+    Object::DestroyImmediate(window->GetGameObject());
+}
+
 void CheckGameObjects()
 {
     auto* hero = New<GameObject>("Hero");
@@ -468,6 +487,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckScreen", &CheckScreen)
                                .StaticMethod("CheckLog", &CheckLog)
                                .StaticMethod("CheckTransforms", &CheckTransforms)
+                               .StaticMethod("CheckRectTransforms", &CheckRectTransforms)
                                .StaticMethod("CheckGameObjects", &CheckGameObjects)
                                .StaticMethod("CheckComponents", &CheckComponents)
                                .StaticMethod("CheckMessages", &CheckMessages)
