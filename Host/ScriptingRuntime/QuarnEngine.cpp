@@ -671,6 +671,48 @@ void AsyncOperation::SetAllowSceneActivation(bool allow)
     s_Call(this, allow);
 }
 
+std::string SystemInfo::GetOperatingSystem()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetOperatingSystem");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetDeviceModel()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetDeviceModel");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetProcessorType()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetProcessorType");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetGraphicsDeviceName()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
+    return s_Call()->Utf8();
+}
+
+int32_t SystemInfo::GetProcessorCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetProcessorCount");
+    return s_Call();
+}
+
+int32_t SystemInfo::GetSystemMemorySize()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetPhysicalMemoryMB");
+    return s_Call();
+}
+
+int32_t SystemInfo::GetGraphicsMemorySize()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetGraphicsMemorySize");
+    return s_Call();
+}
+
 bool Scene::IsValid() const
 {
     static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::IsValidInternal");

@@ -468,6 +468,18 @@ struct Screen
     static AsyncOperation* MoveMainWindowTo(const DisplayInfo& display, Vector2Int position);
 };
 
+/// The machine on which the game runs.
+struct SystemInfo
+{
+    static std::string GetOperatingSystem();
+    static std::string GetDeviceModel();
+    static std::string GetProcessorType();
+    static int32_t GetProcessorCount();
+    static int32_t GetSystemMemorySize(); ///< in MB, as the next one
+    static int32_t GetGraphicsMemorySize();
+    static std::string GetGraphicsDeviceName();
+};
+
 /// A scene by its number, which may have been unloaded since.
 struct Scene
 {

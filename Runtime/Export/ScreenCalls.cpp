@@ -1,10 +1,12 @@
 #include "Platform/macOS/Clipboard.h"
+#include "Platform/macOS/Cursor.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Export/AsyncOperationWrapper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
 namespace
@@ -127,6 +129,9 @@ void BindDisplayCalls()
 
 void BindCursorCalls()
 {
+    BindInternalCall("QuarnEngine.Cursor::SetCursor_Injected",
+                     [](Texture2D* texture, const Vector2f& hotspot, CursorMode mode)
+                     { SetCursor(texture, hotspot, mode); });
     BindInternalCall("QuarnEngine.Cursor::get_visible", [] { return GetScreenManager().GetShowCursor(); });
     BindInternalCall("QuarnEngine.Cursor::set_visible",
                      [](bool isVisible) { GetScreenManager().SetShowCursor(isVisible); });

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/Scripting.h"
@@ -15,6 +16,7 @@
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -66,6 +68,22 @@ TEST_F(InternalCallsTest, ScriptsChangeTheWindow)
         EXPECT_EQ(screen.GetMainWindowPosition().x, 30);
     }
     SetScreenManager(nullptr);
+}
+
+TEST_F(InternalCallsTest, ScriptsKnowTheMachine)
+{
+    FakeSystemInformation machine;
+    machine.processorBrand = "Dynamo 9";
+    machine.physicalMemory = 4ULL << 30;
+    machine.operatingSystemVersion = {12, 3, 1};
+    GraphicsCaps& caps = GetGraphicsCaps();
+    const GraphicsCaps before = caps;
+    caps.m_RendererString = "Magic Lantern";
+    caps.m_FormatCaps[kFormatRGBA8_UNorm] = 1 << kUsageRender | 1 << kUsageBlend | 1 << kUsageMSAA4x;
+    caps.m_VertexFormatDimensions[0] = 0xF;
+    caps.m_HasMultiSampledRenderTextures = true;
+    Check("CheckSystemInfo");
+    caps = before;
 }
 
 TEST_F(InternalCallsTest, ScriptsWriteToTheLog)

@@ -58,6 +58,38 @@ void CheckScreen()
     Expect(s_GetClipboard()->Utf8() == "Hügel");
 }
 
+void CheckSystemInfo()
+{
+    Expect(SystemInfo::GetProcessorType() == "Dynamo 9" && SystemInfo::GetSystemMemorySize() == 4096);
+    Expect(SystemInfo::GetOperatingSystem() == "Mac OS X 12.3.1");
+    Expect(SystemInfo::GetGraphicsDeviceName() == "Magic Lantern");
+    static InternalCall<float()> s_GetBatteryLevel("QuarnEngine.SystemInfo::GetBatteryLevel");
+    Expect(s_GetBatteryLevel() == -1);
+
+    constexpr int32_t kARGB32 = 0, kDepth = 1, kRGBA8 = 8;
+    static InternalCall<bool(int32_t)> s_HasRenderTexture("QuarnEngine.SystemInfo::HasRenderTextureNative");
+    static InternalCall<bool(int32_t)> s_CanBlend(
+        "QuarnEngine.SystemInfo::SupportsBlendingOnRenderTextureFormatNative");
+    static InternalCall<bool(int32_t, int32_t)> s_IsVertexFormat(
+        "QuarnEngine.SystemInfo::SupportsVertexAttributeFormatNative");
+    static InternalCall<bool(int32_t, int32_t)> s_IsSupported("QuarnEngine.SystemInfo::IsFormatSupported");
+    Expect(s_HasRenderTexture(kARGB32) && s_CanBlend(kARGB32) && !s_CanBlend(kDepth) && !s_HasRenderTexture(1000));
+    Expect(s_IsSupported(kRGBA8, 4) && !s_IsSupported(0, 4) && !s_IsSupported(kRGBA8, 10));
+    Expect(s_IsVertexFormat(0, 3) && !s_IsVertexFormat(0, 5) && !s_IsVertexFormat(99, 1));
+
+    struct RenderTextureDescriptor
+    {
+        int32_t width, height, sampleCount, volumeDepth, mipCount, colorFormat, stencilFormat, depthFormat, dimension;
+        int32_t others[4];
+    };
+    static InternalCall<int32_t(const RenderTextureDescriptor*)> s_GetSampleCount(
+        "QuarnEngine.SystemInfo::GetRenderTextureSupportedMSAASampleCount_Injected");
+    RenderTextureDescriptor descriptor = {64, 64, 64, 1, 1, kRGBA8, 0, 0, 2, {}};
+    Expect(s_GetSampleCount(&descriptor) == 4);
+    descriptor.sampleCount = 3;
+    Expect(s_GetSampleCount(&descriptor) == 1);
+}
+
 void CheckLog()
 {
     Debug::Log("plain");
@@ -485,6 +517,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckTime", &CheckTime)
                                .StaticMethod("CheckApplication", &CheckApplication)
                                .StaticMethod("CheckScreen", &CheckScreen)
+                               .StaticMethod("CheckSystemInfo", &CheckSystemInfo)
                                .StaticMethod("CheckLog", &CheckLog)
                                .StaticMethod("CheckTransforms", &CheckTransforms)
                                .StaticMethod("CheckRectTransforms", &CheckRectTransforms)
