@@ -66,7 +66,10 @@ void FrameTimingManager::SetEnabled(bool enabled)
     for (MarkerTime* time : {&m_PlayerLoopTime, &m_PresentWaitTime, &m_FrameRateWaitTime, &m_GpuTime})
         enabled ? time->Start() : time->Stop();
     if (enabled)
+    {
+        m_Frames[0] = FrameTiming();
         m_RestartsRenderFrames = true;
+    }
     else
         m_FrameCount = 0;
 }

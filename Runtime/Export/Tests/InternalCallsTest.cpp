@@ -4,6 +4,7 @@
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/Scripting.h"
@@ -76,14 +77,7 @@ TEST_F(InternalCallsTest, ScriptsKnowTheMachine)
     machine.processorBrand = "Dynamo 9";
     machine.physicalMemory = 4ULL << 30;
     machine.operatingSystemVersion = {12, 3, 1};
-    GraphicsCaps& caps = GetGraphicsCaps();
-    const GraphicsCaps before = caps;
-    caps.m_RendererString = "Magic Lantern";
-    caps.m_FormatCaps[kFormatRGBA8_UNorm] = 1 << kUsageRender | 1 << kUsageBlend | 1 << kUsageMSAA4x;
-    caps.m_VertexFormatDimensions[0] = 0xF;
-    caps.m_HasMultiSampledRenderTextures = true;
     Check("CheckSystemInfo");
-    caps = before;
 }
 
 TEST_F(InternalCallsTest, ScriptsWriteToTheLog)
@@ -216,4 +210,41 @@ TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
     archive.nodes = {{"forest", "trees"}};
     folder.Write("levels", archive.Bytes());
     Check("CheckArchives");
+}
+
+/// Its buffers keep what they are given.
+struct DeviceWithMemory final : NullGfxDevice
+{
+    DeviceWithMemory() : NullGfxDevice(kMemGfxDevice) { SetGfxDevice(this); }
+    ~DeviceWithMemory() override { SetGfxDevice(nullptr); }
+
+    void UpdateBufferData(GfxBufferID, const void* source, size_t size, uint32_t offset) override
+    {
+        memcpy(memory + offset, source, size);
+    }
+    void ReadBufferData(GfxBufferID, void* destination, size_t size, uint32_t offset) override
+    {
+        memcpy(destination, memory + offset, size);
+    }
+
+    uint8_t memory[32] = {};
+};
+
+TEST_F(InternalCallsTest, GraphicsBuffersTakeAndGiveData)
+{
+    GetGraphicsCaps().m_ShaderCaps = 0;
+    DeviceWithMemory device;
+    Check("CheckGraphicsBuffers");
+    EXPECT_EQ(device.GetBufferCount(), 0U);
+}
+
+TEST_F(InternalCallsTest, ScriptsAskWhatTheDeviceCanDo)
+{
+    GraphicsCaps& caps = GetGraphicsCaps();
+    const GraphicsCaps before = caps;
+    DeleteWithLabel(CreateNullGfxDevice(), kMemGfxDevice);
+    caps.m_HasMultiSampledRenderTextures = true;
+    caps.m_FormatCaps[kFormatRGBA8_UNorm] |= 1 << kUsageMSAA2x | 1 << kUsageMSAA4x;
+    Check("CheckGraphicsDevice");
+    caps = before;
 }

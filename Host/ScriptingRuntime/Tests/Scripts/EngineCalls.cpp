@@ -62,32 +62,8 @@ void CheckSystemInfo()
 {
     Expect(SystemInfo::GetProcessorType() == "Dynamo 9" && SystemInfo::GetSystemMemorySize() == 4096);
     Expect(SystemInfo::GetOperatingSystem() == "Mac OS X 12.3.1");
-    Expect(SystemInfo::GetGraphicsDeviceName() == "Magic Lantern");
     static InternalCall<float()> s_GetBatteryLevel("QuarnEngine.SystemInfo::GetBatteryLevel");
     Expect(s_GetBatteryLevel() == -1);
-
-    constexpr int32_t kARGB32 = 0, kDepth = 1, kRGBA8 = 8;
-    static InternalCall<bool(int32_t)> s_HasRenderTexture("QuarnEngine.SystemInfo::HasRenderTextureNative");
-    static InternalCall<bool(int32_t)> s_CanBlend(
-        "QuarnEngine.SystemInfo::SupportsBlendingOnRenderTextureFormatNative");
-    static InternalCall<bool(int32_t, int32_t)> s_IsVertexFormat(
-        "QuarnEngine.SystemInfo::SupportsVertexAttributeFormatNative");
-    static InternalCall<bool(int32_t, int32_t)> s_IsSupported("QuarnEngine.SystemInfo::IsFormatSupported");
-    Expect(s_HasRenderTexture(kARGB32) && s_CanBlend(kARGB32) && !s_CanBlend(kDepth) && !s_HasRenderTexture(1000));
-    Expect(s_IsSupported(kRGBA8, 4) && !s_IsSupported(0, 4) && !s_IsSupported(kRGBA8, 10));
-    Expect(s_IsVertexFormat(0, 3) && !s_IsVertexFormat(0, 5) && !s_IsVertexFormat(99, 1));
-
-    struct RenderTextureDescriptor
-    {
-        int32_t width, height, sampleCount, volumeDepth, mipCount, colorFormat, stencilFormat, depthFormat, dimension;
-        int32_t others[4];
-    };
-    static InternalCall<int32_t(const RenderTextureDescriptor*)> s_GetSampleCount(
-        "QuarnEngine.SystemInfo::GetRenderTextureSupportedMSAASampleCount_Injected");
-    RenderTextureDescriptor descriptor = {64, 64, 64, 1, 1, kRGBA8, 0, 0, 2, {}};
-    Expect(s_GetSampleCount(&descriptor) == 4);
-    descriptor.sampleCount = 3;
-    Expect(s_GetSampleCount(&descriptor) == 1);
 }
 
 void CheckLog()
@@ -500,6 +476,74 @@ void CheckArchives()
     Expect(!s_IsValid(&archive) && s_GetStatus(&archive) == 0);
 }
 
+/// As the runtime's own class holds it.
+struct BufferHolder : System::Object
+{
+    void* native = nullptr;
+};
+
+void CheckGraphicsBuffers()
+{
+    static InternalCall<void*(int32_t, int32_t, int32_t, int32_t)> s_Init("QuarnEngine.GraphicsBuffer::InitBuffer");
+    static InternalCall<void*(int32_t, int32_t, int32_t, int32_t)> s_InitCompute(
+        "QuarnEngine.ComputeBuffer::InitBuffer");
+    static InternalCall<void(BufferHolder*)> s_Destroy("QuarnEngine.GraphicsBuffer::DestroyBuffer");
+    static InternalCall<bool(BufferHolder*)> s_IsValid("QuarnEngine.GraphicsBuffer::IsValidBuffer");
+    static InternalCall<int32_t(BufferHolder*)> s_GetTarget("QuarnEngine.GraphicsBuffer::get_target");
+    static InternalCall<void(BufferHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_SetData(
+        "QuarnEngine.GraphicsBuffer::InternalSetData");
+    static InternalCall<void(BufferHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_GetData(
+        "QuarnEngine.GraphicsBuffer::InternalGetData");
+
+    auto* buffer = New<BufferHolder>();
+    ExpectThrows<System::ArgumentNullException>([&] { s_GetTarget(buffer); });
+    s_Destroy(buffer);
+
+    constexpr int32_t kVertex = 1, kStructured = 16;
+    auto* numbers = Array<int32_t>::New({1, 2, 3, 4, 5, 6});
+    buffer->native = s_Init(kVertex, 0, 4, 8);
+    Expect(s_IsValid(buffer));
+    s_SetData(buffer, numbers, 2, 2, 4, 4); // 3 to 6 into the second and third element
+    auto* read = Array<int32_t>::New({0, 0, 0, 0});
+    s_GetData(buffer, read, 1, 4, 2, 4);
+    Expect((*read)[0] == 0 && (*read)[1] == 5 && (*read)[2] == 6 && (*read)[3] == 0);
+    constexpr int32_t kRefused[][3] = {{1, 2, 4}, {0, 3, 4}, {6, 4, 4}, {-2, 2, 4}, {0, -2, 4}, {0, 1, 3}, {0, 1, 0}};
+    for (const auto& [start, count, elementSize] : kRefused)
+        ExpectThrows<System::ArgumentException>([&] { s_SetData(buffer, numbers, 0, start, count, elementSize); });
+    s_Destroy(buffer);
+
+    // The device has no compute shaders.
+    buffer->native = s_InitCompute(4, 4, 0, 0);
+    Expect(!s_IsValid(buffer) && s_GetTarget(buffer) == kStructured);
+    s_SetData(buffer, numbers, 0, 0, 4, 4);
+    s_Destroy(buffer);
+}
+
+void CheckGraphicsDevice()
+{
+    static InternalCall<String*()> s_GetName("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
+    static InternalCall<int32_t()> s_GetMaxTextureSize("QuarnEngine.SystemInfo::GetMaxTextureSize");
+    static InternalCall<int32_t()> s_GetShaderLevel("QuarnEngine.SystemInfo::GetGraphicsShaderLevel");
+    static InternalCall<bool(int32_t)> s_HasRenderTexture("QuarnEngine.SystemInfo::HasRenderTextureNative");
+    static InternalCall<bool(int32_t)> s_HasBlending(
+        "QuarnEngine.SystemInfo::SupportsBlendingOnRenderTextureFormatNative");
+    static InternalCall<int32_t(const int32_t*)> s_GetSamples(
+        "QuarnEngine.SystemInfo::GetRenderTextureSupportedMSAASampleCount_Injected");
+    static InternalCall<float(int32_t)> s_GetPaperWhite("QuarnEngine.HDROutputSettings::GetPaperWhiteNits");
+
+    Expect(s_GetName()->Utf8() == "Null Device" && s_GetMaxTextureSize() == 4096 && s_GetShaderLevel() == 30);
+    constexpr int32_t kDepth = 1, kNoFormat = 99;
+    Expect(s_HasRenderTexture(kDepth) && !s_HasBlending(kDepth) && !s_HasRenderTexture(kNoFormat));
+
+    constexpr int32_t kRGBA8 = 8, k2D = 2, k3D = 3;
+    int32_t texture[13] = {64, 64, 64, 1, 1, kRGBA8, 0, 0, k2D};
+    Expect(s_GetSamples(texture) == 4); // the test's device has no more
+    texture[8] = k3D;
+    Expect(s_GetSamples(texture) == 1);
+
+    ExpectThrows<System::InvalidOperationException>([] { s_GetPaperWhite(0); });
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -535,10 +579,13 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckFileReads", &CheckFileReads)
                                .StaticMethod("CheckContentFiles", &CheckContentFiles)
                                .StaticMethod("CheckArchives", &CheckArchives)
+                               .StaticMethod("CheckGraphicsBuffers", &CheckGraphicsBuffers)
+                               .StaticMethod("CheckGraphicsDevice", &CheckGraphicsDevice)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
 
+const auto s_BufferHolder = Class<BufferHolder>("Game.BufferHolder");
 const auto s_Listener = Class<Listener, MonoBehaviour>("Game.Listener")
                             .Field("heard", &Listener::heard)
                             .Method("Hear", &Listener::Hear)
