@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/ScriptingRuntime/Class.h"
+#include "Host/ScriptingRuntime/ExternalCall.h"
 #include "Host/ScriptingRuntime/InternalCall.h"
 #include "Host/ScriptingRuntime/System.h"
 #include "Host/ScriptingRuntime/Thread.h"

@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
@@ -697,7 +698,7 @@ void GfxDevice::IssuePluginCustomTextureUpdate(PluginDataCallback, PluginTexture
 
 int32_t GfxDevice::IssuePluginEvent(int32_t eventID)
 {
-    // Provisional: there are no native plug-ins to hand it to.
+    PluginsRenderEvent(eventID);
     return eventID;
 }
 

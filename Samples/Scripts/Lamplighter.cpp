@@ -8,6 +8,7 @@
 
 namespace Lanterns
 {
+static ExternalCall<int32_t(int32_t)> s_StrikeClock("ClockTower", "StrikeClock");
 static int32_t s_ErrorsHeard = 0;
 
 void Tell(const char* format, ...)
@@ -57,6 +58,7 @@ IEnumerator* Lamplighter::Evening()
         list += (i == 0 ? "" : ", ") + (*neighbours)[i]->Utf8();
     Tell("She greets %s. She carries %s.", list.c_str(), tool->Describe().c_str());
     Tell("The sun sets at %d.", almanac->sunset);
+    Tell("The clock strikes %d times.", s_StrikeClock(almanac->sunset));
 
     co_yield LightTheStreet();
     co_yield WaitInAllWays();

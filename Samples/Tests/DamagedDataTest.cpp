@@ -31,6 +31,7 @@ static std::string Spoil(std::string bytes, Damage damage)
 static std::string Play(const std::string& fileName, Damage damage)
 {
     GameBundle game(TEST_BUILD_FOLDER "/Sample.app/Contents/Frameworks/GameAssembly.dylib");
+    fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
     game.data = MakeSampleGame();
     const int exitCode = game.Play("-batchmode -nographics -patience 0.3 -logfile -",
                                    [&](const fs::path& dataFolder)
