@@ -1,13 +1,22 @@
 # The front door: every target sets up what is missing, builds, and runs.
 PRESET ?= dev
 
-.PHONY: play test build setup
+.PHONY: play window test build setup
 
 play: build
 	tools/play build/$(PRESET)
 
+window: build
+	tools/play build/$(PRESET) window
+
 test: build
 	ctest --preset $(PRESET)
+
+bench:
+	tools/setup bench
+	cmake --preset release >/dev/null
+	cmake --build --preset release --target Benchmarks
+	build/release/bin/Benchmarks
 
 build: setup
 	cmake --preset $(PRESET) >/dev/null

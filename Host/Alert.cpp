@@ -1,10 +1,13 @@
 #include "Host/Alert.h"
 
+#include "Host/Desktop.h"
+
 #include <cstdio>
 
-// Provisional: there are no windows yet, so no message is ever shown.
 bool Host::ShowAlert(const char* header, const char* message)
 {
+    if (Desktop::Get().ShowMessage(header, message))
+        return true;
     fprintf(stderr, "%s%s%s\n", header, *message ? "\n" : "", message);
     return false;
 }

@@ -1,42 +1,40 @@
 #pragma once
 
+#include "Host/Geometry.h"
+
 #include <cstdint>
 #include <string>
 #include <vector>
 
 namespace Host
 {
-/// In points, from the lower left corner of the main screen; y grows upwards.
-struct ScreenRect
-{
-    double x, y, width, height;
-};
-
+/// In pixels.
 struct ScreenMode
 {
-    int32_t width; ///< in pixels
+    int32_t width;
     int32_t height;
 };
 
 /// Value / scale seconds. A scale of 0: unknown.
 struct RefreshPeriod
 {
-    int32_t value;
-    int32_t scale;
+    int32_t value = 1;
+    int32_t scale = 0;
 };
 
 struct Screen
 {
-    uint32_t id; ///< stays the same while the display is connected
+    uint32_t id = 0; ///< stays the same while the display is connected, and is never 0
     std::string name;
-    bool isBuiltIn;
-    ScreenRect frame;
-    ScreenRect visibleFrame; ///< what menu bar and dock leave free
-    double backingScale;     ///< pixels a point
+    bool isBuiltIn = false;
+    Rect frame;
+    Rect visibleFrame;              ///< what menu bar and dock leave free
+    Insets safeArea;                ///< what a camera housing or round corners take away
+    double backingScale = 1;        ///< pixels a point
+    double width = 0;               ///< in millimetres; 0: unknown
+    double brightness = 1;          ///< of its brightest colour, where white has 1
+    double potentialBrightness = 1; ///< the same when the user makes way for it
     RefreshPeriod refreshPeriod;
-    std::vector<ScreenMode> modes;
+    std::vector<ScreenMode> modes; ///< with true colours
 };
-
-/// The displays, the main one first, whose frame begins at (0, 0). None at all without a display server.
-std::vector<Screen> GetScreens();
 } // namespace Host

@@ -1,64 +1,24 @@
-// Writes the sample game's data folder: a street with lanterns and Ada, who lights them, a square, and her home.
+// Writes the sample game's data folder.
 
-#include "Tests/Support/GameData/DataFolder.h"
+#include "Samples/SampleGame.h"
 
 #include <cstdio>
+#include <string_view>
 
 using namespace GameData;
-
-static DataFolder MakeGame()
-{
-    DataFolder data;
-    data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
-    const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
-    const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
-    const ObjectRef almanacScript = data.AddScript("Almanac", "Lanterns");
-
-    Scene& street = data.AddScene("Assets/Street.quarn");
-    SerializedFile& objects = street.objects;
-    const ObjectRef almanac = AddScriptAsset(street.sharedAssets, "Almanac", almanacScript, {Int("sunset", 17)});
-    const GameObjectRef moth = AddGameObject(street.sharedAssets, "Moth", {.position = {0, 3, 0}});
-
-    const GameObjectRef root = AddGameObject(objects, "Street");
-    std::vector<ObjectRef> lanterns;
-    const auto addLantern = [&](const char* name, float oil, bool isOld, uint16_t tag)
-    {
-        const GameObjectRef lantern =
-            AddGameObject(objects, name, {.parent = root, .position = {5.0f * lanterns.size(), 0, 2}, .tag = tag});
-        lanterns.push_back(
-            AddScriptComponent(objects, lantern, lanternScript, {Float("oil", oil), Bool("isOld", isOld).Align()}));
-        return lantern;
-    };
-    const uint16_t kRespawnTag = 1;
-    addLantern("the first lantern", 6.5f, false, 0);
-    const GameObjectRef old = addLantern("the old lantern", 0.25f, true, kRespawnTag);
-    AddGameObject(objects, "rust", {.parent = old});
-
-    const ObjectRef mothAsset = {2, moth.gameObject.pathID}, almanacAsset = {2, almanac.pathID};
-    AddScriptComponent(objects, AddGameObject(objects, "Ada"), lamplighterScript,
-                       {String("called", "Ada"),
-                        Struct("route", "Route",
-                               {Int("steps", 4096), Float("pace", 2.5f), String("song", "Oranges & Lemons – älter")}),
-                        Strings("neighbours", {"Bo", "Cleo", "Dmitri"}), References("lanterns", "$Lantern", lanterns),
-                        Reference("moth", "GameObject", mothAsset), Reference("almanac", "$Almanac", almanacAsset),
-                        ManagedReference("tool", 1)},
-                       {{1, "Pole", "Lanterns", "Game", {Int("length", 8), ManagedReference("hook", 2)}},
-                        {2, "Hook", "Lanterns", "Game", {}}});
-
-    AddGameObject(data.AddScene("Assets/Square.quarn").objects, "a fountain");
-    AddGameObject(data.AddScene("Assets/Home.quarn").objects, "Bed");
-    return data;
-}
 
 int main(int argumentCount, char** arguments)
 {
     if (argumentCount < 2)
     {
-        fprintf(stderr, "usage: SampleData <folder> [packed]\n");
+        fprintf(stderr, "usage: SampleData <folder> [loose | packed | window]\n");
         return 2;
     }
-    DataFolder data = MakeGame();
-    if (argumentCount > 2)
+    const std::string_view form = argumentCount > 2 ? arguments[2] : "loose";
+    DataFolder data = MakeSampleGame();
+    if (form == "packed")
         data.packedData = Archive{.blockKinds = {BlockKind::LZ4, BlockKind::LZMA, BlockKind::Stored}};
+    if (form != "window")
+        data.bootConfig["headless"];
     WriteDataFolder(arguments[1], data);
 }

@@ -5,6 +5,13 @@
 # builds the sources and the scripting runtime into "GameAssembly.dylib" in the folder, which the player opens by path.
 # Classes that name no assembly of their own belong to the given one, "Game.dll" unless said otherwise.
 
+include_guard(GLOBAL)
+
+add_library(ScriptOptions INTERFACE)
+target_compile_options(ScriptOptions INTERFACE
+  -flifetime-dse=1       # constructors find what the allocation set
+  -fnon-call-exceptions) # following a null reference throws
+
 function(engine_scripts name)
   cmake_parse_arguments(ARG "" "FOLDER;ASSEMBLY" "SOURCES" ${ARGN})
   if(NOT ARG_ASSEMBLY)
@@ -13,9 +20,8 @@ function(engine_scripts name)
   set(folder ${CMAKE_SOURCE_DIR}/Host/ScriptingRuntime)
   add_library(${name} SHARED ${ARG_SOURCES} ${folder}/Library/GameAssembly.cpp $<TARGET_OBJECTS:ScriptingRuntime>)
   target_compile_definitions(${name} PRIVATE SCRIPT_ASSEMBLY="${ARG_ASSEMBLY}")
-  target_compile_options(${name} PRIVATE -flifetime-dse=1) # constructors find what the allocation set
   target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports)
-  target_link_libraries(${name} PRIVATE gc dl pthread)
+  target_link_libraries(${name} PRIVATE ScriptOptions gc dl pthread)
   set_target_properties(${name} PROPERTIES
     OUTPUT_NAME GameAssembly PREFIX "" SUFFIX ".dylib" LIBRARY_OUTPUT_DIRECTORY ${ARG_FOLDER}
     LINK_DEPENDS ${folder}/Library/GameAssembly.exports)

@@ -142,6 +142,10 @@ const auto s_Component = Class<Component, Object>("QuarnEngine.Component", kAsse
 const auto s_Behaviour = Class<Behaviour, Component>("QuarnEngine.Behaviour", kAssembly).ConstructedAtBirth();
 const auto s_GameObject = Class<GameObject, Object>("QuarnEngine.GameObject", kAssembly).ConstructedAtBirth();
 const auto s_Transform = Class<Transform, Component>("QuarnEngine.Transform", kAssembly).ConstructedAtBirth();
+const auto s_RectTransform =
+    Class<RectTransform, Transform>("QuarnEngine.RectTransform", kAssembly)
+        .ConstructedAtBirth()
+        .StaticMethod("SendReapplyDrivenProperties", [](RectTransform*) {}); // no script drives others yet
 const auto s_MonoBehaviour =
     Class<MonoBehaviour, Behaviour>("QuarnEngine.MonoBehaviour", kAssembly).ConstructedAtBirth();
 const auto s_ScriptableObject =
@@ -265,6 +269,7 @@ struct Structs
         Class<Matrix4x4>("QuarnEngine.Matrix4x4", kAssembly);
         Class<SphericalHarmonicsL2>("QuarnEngine.Rendering.SphericalHarmonicsL2", kAssembly);
         Class<Resolution>("QuarnEngine.Resolution", kAssembly);
+        Class<DisplayInfo>("QuarnEngine.DisplayInfo", kAssembly).Field("name", &DisplayInfo::name);
     }
 } s_Structs;
 

@@ -2,7 +2,9 @@
 #include "Host/ScriptingRuntime/Class.h"
 #include "Host/ScriptingRuntime/Collector.h"
 #include "Host/ScriptingRuntime/Exception.h"
+#include "Host/ScriptingRuntime/ExternalCall.h"
 #include "Host/ScriptingRuntime/InternalCall.h"
+#include "Host/ScriptingRuntime/NullAccess.h"
 #include "Host/ScriptingRuntime/System.h"
 #include "Host/ScriptingRuntime/Thread.h"
 
@@ -80,6 +82,7 @@ int trenox_init(const char*)
     AttachMainThread();
     ResolveClasses();
     AddMissingClasses();
+    ThrowOnNullAccess();
     return 1;
 }
 
@@ -729,6 +732,9 @@ void trenox_custom_attrs_free(TrenoxAttributes*) {} // they belong to the class
 
 // ---- Plug-ins, debugger, TLS
 
-void trenox_set_find_plugin_callback(const char* (*)(const char*)) {} // scripts reach plug-ins through the player
+void trenox_set_find_plugin_callback(const char* (*findPlugin)(const char*))
+{
+    SetFindPlugin(findPlugin);
+}
 void trenox_debugger_set_agent_options(const char*) {}
 void trenox_quarn_install_quarntls_interface(const void*, uintptr_t, uintptr_t) {}

@@ -67,8 +67,6 @@ void ResolveTypes(TrenoxClass& klass)
         for (TypeGetter parameter : method->parameterGetters)
             method->parameters.push_back(parameter());
     }
-    klass.type.klass = klass.byReferenceType.klass = &klass;
-    klass.byReferenceType.byReference = true;
     if (klass.type.code == kElementClass && klass.isValueType)
         klass.type.code = kElementValueType;
     klass.byReferenceType.code = klass.type.code;
@@ -293,8 +291,6 @@ TrenoxClass* MakeListClass(TrenoxClass* element, void (*construct)(TrenoxObject*
     add("items", GetArrayClass(element, 1), 16);
     add("size", ClassOf<int>(), 24);
     add("version", ClassOf<int>(), 28);
-    klass.type.klass = klass.byReferenceType.klass = &klass;
-    klass.byReferenceType.byReference = true;
     klass.byReferenceType.code = klass.type.code;
     klass.state = TrenoxClass::kComplete;
     return &klass;

@@ -150,8 +150,8 @@ struct TrenoxClass
     bool hasReferences = false;   ///< some field, own or inherited, holds a reference
     bool constructAtBirth = true; ///< see `construct`
 
-    TrenoxType type;
-    TrenoxType byReferenceType;
+    TrenoxType type{this}; // others refer to it before the class is resolved
+    TrenoxType byReferenceType{this, Scripting::kElementClass, true};
 
     std::vector<TrenoxClass*> interfaces;
     TrenoxClass* baseInterface = nullptr; ///< the one of them that is a base of the C++ type

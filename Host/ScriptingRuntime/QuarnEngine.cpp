@@ -392,6 +392,61 @@ void Transform::LookAt(const Vector3& point, const Vector3& up)
     s_Call(this, &point, &up);
 }
 
+Rect RectTransform::GetRect()
+{
+    static InternalCall<void(RectTransform*, Rect*)> s_Call("QuarnEngine.RectTransform::get_rect_Injected");
+    Rect rect;
+    s_Call(this, &rect);
+    return rect;
+}
+
+void RectTransform::SetAnchors(const Vector2& min, const Vector2& max)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_SetMin(
+        "QuarnEngine.RectTransform::set_anchorMin_Injected");
+    static InternalCall<void(RectTransform*, const Vector2*)> s_SetMax(
+        "QuarnEngine.RectTransform::set_anchorMax_Injected");
+    s_SetMin(this, &min);
+    s_SetMax(this, &max);
+}
+
+Vector2 RectTransform::GetAnchoredPosition()
+{
+    static InternalCall<void(RectTransform*, Vector2*)> s_Call(
+        "QuarnEngine.RectTransform::get_anchoredPosition_Injected");
+    Vector2 position;
+    s_Call(this, &position);
+    return position;
+}
+
+void RectTransform::SetAnchoredPosition(const Vector2& position)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_Call(
+        "QuarnEngine.RectTransform::set_anchoredPosition_Injected");
+    s_Call(this, &position);
+}
+
+Vector2 RectTransform::GetSizeDelta()
+{
+    static InternalCall<void(RectTransform*, Vector2*)> s_Call("QuarnEngine.RectTransform::get_sizeDelta_Injected");
+    Vector2 sizeDelta;
+    s_Call(this, &sizeDelta);
+    return sizeDelta;
+}
+
+void RectTransform::SetSizeDelta(const Vector2& sizeDelta)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_Call(
+        "QuarnEngine.RectTransform::set_sizeDelta_Injected");
+    s_Call(this, &sizeDelta);
+}
+
+void RectTransform::SetPivot(const Vector2& pivot)
+{
+    static InternalCall<void(RectTransform*, const Vector2*)> s_Call("QuarnEngine.RectTransform::set_pivot_Injected");
+    s_Call(this, &pivot);
+}
+
 Coroutine::~Coroutine() noexcept(false)
 {
     static InternalCall<void(void*)> s_Call("QuarnEngine.Coroutine::ReleaseCoroutine");
@@ -454,58 +509,6 @@ std::string TextAsset::GetText()
     static InternalCall<Array<uint8_t>*(TextAsset*)> s_Call("QuarnEngine.TextAsset::get_bytes");
     Array<uint8_t>* bytes = s_Call(this);
     return std::string(bytes->begin(), bytes->end());
-}
-
-AnimationCurve::AnimationCurve(std::initializer_list<Keyframe> keys)
-{
-    static InternalCall<void*(Array<Keyframe>*)> s_Call("QuarnEngine.AnimationCurve::Internal_Create");
-    m_Curve = s_Call(Array<Keyframe>::New(keys));
-}
-
-AnimationCurve::~AnimationCurve() noexcept(false)
-{
-    static InternalCall<void(void*)> s_Call("QuarnEngine.AnimationCurve::Internal_Destroy");
-    s_Call(m_Curve);
-}
-
-float AnimationCurve::Evaluate(float time)
-{
-    static InternalCall<float(AnimationCurve*, float)> s_Call("QuarnEngine.AnimationCurve::Evaluate");
-    return s_Call(this, time);
-}
-
-Gradient::Gradient()
-{
-    static InternalCall<void*()> s_Call("QuarnEngine.Gradient::Init");
-    m_Gradient = s_Call();
-}
-
-Gradient::~Gradient() noexcept(false)
-{
-    static InternalCall<void(Gradient*)> s_Call("QuarnEngine.Gradient::Cleanup");
-    if (m_Gradient)
-        s_Call(this);
-}
-
-Color Gradient::Evaluate(float time)
-{
-    static InternalCall<void(Gradient*, float, Color*)> s_Call("QuarnEngine.Gradient::Evaluate_Injected");
-    Color color;
-    s_Call(this, time, &color);
-    return color;
-}
-
-RectOffset::RectOffset()
-{
-    static InternalCall<void*()> s_Call("QuarnEngine.RectOffset::InternalCreate");
-    m_Offset = s_Call();
-}
-
-RectOffset::~RectOffset() noexcept(false)
-{
-    static InternalCall<void(void*)> s_Call("QuarnEngine.RectOffset::InternalDestroy");
-    if (m_Offset)
-        s_Call(m_Offset);
 }
 
 void Debug::Log(std::string_view message, Object* context)
@@ -668,6 +671,48 @@ void AsyncOperation::SetAllowSceneActivation(bool allow)
     s_Call(this, allow);
 }
 
+std::string SystemInfo::GetOperatingSystem()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetOperatingSystem");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetDeviceModel()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetDeviceModel");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetProcessorType()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetProcessorType");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetGraphicsDeviceName()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
+    return s_Call()->Utf8();
+}
+
+int32_t SystemInfo::GetProcessorCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetProcessorCount");
+    return s_Call();
+}
+
+int32_t SystemInfo::GetSystemMemorySize()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetPhysicalMemoryMB");
+    return s_Call();
+}
+
+int32_t SystemInfo::GetGraphicsMemorySize()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetGraphicsMemorySize");
+    return s_Call();
+}
+
 bool Scene::IsValid() const
 {
     static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::IsValidInternal");
@@ -719,6 +764,51 @@ AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustComplet
 void SceneManager::LoadScene(std::string_view name, bool additive)
 {
     QuarnEngine::LoadScene(name, additive, true);
+}
+
+int32_t Screen::GetWidth()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.Screen::get_width");
+    return s_Call();
+}
+
+int32_t Screen::GetHeight()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.Screen::get_height");
+    return s_Call();
+}
+
+FullScreenMode Screen::GetFullScreenMode()
+{
+    static InternalCall<FullScreenMode()> s_Call("QuarnEngine.Screen::get_fullScreenMode");
+    return s_Call();
+}
+
+void Screen::SetResolution(int32_t width, int32_t height, FullScreenMode mode)
+{
+    static InternalCall<void(int32_t, int32_t, FullScreenMode, const RefreshRate*)> s_Call(
+        "QuarnEngine.Screen::SetResolution_Injected");
+    const RefreshRate any;
+    s_Call(width, height, mode, &any);
+}
+
+Array<Resolution>* Screen::GetResolutions()
+{
+    static InternalCall<Array<Resolution>*()> s_Call("QuarnEngine.Screen::get_resolutions");
+    return s_Call();
+}
+
+void Screen::GetDisplayLayout(List<DisplayInfo>* displays)
+{
+    static InternalCall<void(List<DisplayInfo>*)> s_Call("QuarnEngine.Screen::GetDisplayLayoutImpl");
+    s_Call(displays);
+}
+
+AsyncOperation* Screen::MoveMainWindowTo(const DisplayInfo& display, Vector2Int position)
+{
+    static InternalCall<AsyncOperation*(const DisplayInfo*, const Vector2Int*)> s_Call(
+        "QuarnEngine.Screen::MoveMainWindowImpl_Injected");
+    return s_Call(&display, &position);
 }
 
 AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)

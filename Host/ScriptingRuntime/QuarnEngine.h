@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/ScriptingRuntime/Class.h"
+#include "Host/ScriptingRuntime/ExternalCall.h"
 #include "Host/ScriptingRuntime/InternalCall.h"
 #include "Host/ScriptingRuntime/System.h"
 #include "Host/ScriptingRuntime/Thread.h"
@@ -188,6 +189,19 @@ struct Transform : Component
     void LookAt(const Vector3& point, const Vector3& up = {0, 1, 0});
 };
 
+/// Places a game object as a rectangle in the rectangle of its parent. It spans its anchors, which are points of the
+/// parent in parts of its size, and `sizeDelta` more.
+struct RectTransform : Transform
+{
+    Rect GetRect(); ///< in its own space: its pivot is at (0, 0)
+    void SetAnchors(const Vector2& min, const Vector2& max);
+    Vector2 GetAnchoredPosition(); ///< of the pivot, from the anchors
+    void SetAnchoredPosition(const Vector2& position);
+    Vector2 GetSizeDelta();
+    void SetSizeDelta(const Vector2& sizeDelta);
+    void SetPivot(const Vector2& pivot); ///< in parts of its own size
+};
+
 template <class T>
 T* Component::GetComponent()
 {
@@ -290,7 +304,15 @@ struct TextAsset : Object
     std::string GetText();
 };
 
-/// A curve over time that the player keeps.
+/// What a curve does before its first and after its last key.
+enum class WrapMode : int32_t
+{
+    kLoop = 2,
+    kPingPong = 4,
+    kClampForever = 8,
+};
+
+/// A curve over time that the player keeps. Its keys are in the order of their times.
 struct AnimationCurve : System::Object
 {
     AnimationCurve() : AnimationCurve({}) {}
@@ -299,17 +321,29 @@ struct AnimationCurve : System::Object
 
     float Evaluate(float time);
 
+    Array<Keyframe>* GetKeys();
+    void SetKeys(Array<Keyframe>* keys);
+    /// The curve becomes smooth there. Returns the key's index, or -1 when there is one at that time.
+    int32_t AddKey(float time, float value);
+    int32_t AddKey(const Keyframe& key); ///< with its own tangents
+    void RemoveKey(int32_t index);
+    void SetWrapModes(WrapMode before, WrapMode after);
+
 private:
     void* m_Curve;
 };
 
-/// Colours along a line from 0 to 1.
+/// Colours along a line from 0 to 1, with up to eight keys for the colour and eight for alpha.
 struct Gradient : System::Object
 {
     Gradient();
     ~Gradient() noexcept(false);
 
     Color Evaluate(float time);
+
+    void SetKeys(std::initializer_list<GradientColorKey> colors, std::initializer_list<GradientAlphaKey> alphas);
+    Array<GradientColorKey>* GetColorKeys();
+    Array<GradientAlphaKey>* GetAlphaKeys();
 
 private:
     void* m_Gradient;
@@ -319,10 +353,33 @@ private:
 struct RectOffset : System::Object
 {
     RectOffset();
+    RectOffset(int32_t left, int32_t right, int32_t top, int32_t bottom);
     ~RectOffset() noexcept(false);
+
+    Rect Add(const Rect& rect);    ///< the rectangle with its edges moved outwards
+    Rect Remove(const Rect& rect); ///< and inwards
 
 private:
     void* m_Offset;
+};
+
+/// Random numbers. They are the same in each run that begins with the same InitState.
+struct Random
+{
+    static void InitState(int32_t seed);
+
+    static float GetValue(); ///< 0 to 1
+    static float Range(float min, float max);
+    static int32_t Range(int32_t min, int32_t max); ///< max is not among them
+    static Vector3 InsideUnitSphere();
+    static Vector3 OnUnitSphere();
+    static Quaternion Rotation();
+};
+
+struct Mathf
+{
+    /// Smooth hills and valleys from about 0 to 1, as wide as 1.
+    static float PerlinNoise(float x, float y);
 };
 
 struct Debug
@@ -377,6 +434,51 @@ struct Application
 
     /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
     static void SetQuitCheck(bool (*mayQuit)());
+};
+
+enum class FullScreenMode : int32_t
+{
+    kExclusiveFullScreen,
+    kFullScreenWindow,
+    kMaximizedWindow,
+    kWindowed,
+};
+
+/// In pixels.
+struct DisplayInfo
+{
+    uint64_t handle = 0;
+    int32_t width = 0, height = 0;
+    RefreshRate refreshRate;
+    RectInt workArea; ///< what menus and docks leave free; from the upper left corner
+    String* name = nullptr;
+};
+
+/// The game's window and its display.
+struct Screen
+{
+    static int32_t GetWidth(); ///< in pixels, as all sizes
+    static int32_t GetHeight();
+    static FullScreenMode GetFullScreenMode();
+    /// From the next frame on.
+    static void SetResolution(int32_t width, int32_t height, FullScreenMode mode);
+    static Array<Resolution>* GetResolutions(); ///< that the display can show
+
+    static void GetDisplayLayout(List<DisplayInfo>* displays);
+    /// The window's upper left corner goes that far from the display's.
+    static AsyncOperation* MoveMainWindowTo(const DisplayInfo& display, Vector2Int position);
+};
+
+/// The machine on which the game runs.
+struct SystemInfo
+{
+    static std::string GetOperatingSystem();
+    static std::string GetDeviceModel();
+    static std::string GetProcessorType();
+    static int32_t GetProcessorCount();
+    static int32_t GetSystemMemorySize(); ///< in MB, as the next one
+    static int32_t GetGraphicsMemorySize();
+    static std::string GetGraphicsDeviceName();
 };
 
 /// A scene by its number, which may have been unloaded since.

@@ -60,6 +60,14 @@ struct Quaternion
         float s = std::sin(half);
         return {axis.x * s, axis.y * s, axis.z * s, std::cos(half)};
     }
+
+    // Through the player.
+
+    /// In degrees: about z first, then x, then y.
+    static Quaternion Euler(const Vector3& degrees);
+    Vector3 EulerAngles() const;
+    static Quaternion LookRotation(const Vector3& forward, const Vector3& up = {0, 1, 0});
+    static Quaternion Slerp(const Quaternion& from, const Quaternion& to, float t);
 };
 
 struct Matrix4x4

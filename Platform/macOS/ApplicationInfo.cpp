@@ -12,6 +12,12 @@ static core::string GetBundleText(const char* key)
     return core::string(Host::GetString(bundle.GetInfo(), key).c_str());
 }
 
+core::string GetApplicationName()
+{
+    const core::string name = GetBundleText("CFBundleName");
+    return name.empty() ? core::string("Quarn Player") : name;
+}
+
 core::string GetBundleIdentifier()
 {
     return GetBundleText("CFBundleIdentifier");

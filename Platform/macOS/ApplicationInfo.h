@@ -4,6 +4,7 @@
 
 // What the application's bundle says of the game.
 
+core::string GetApplicationName();    ///< as the user sees it
 core::string GetBundleIdentifier();   ///< such as "com.example.game"; empty outside any bundle
 core::string GetBuildNumber();        ///< counts the builds of one version
 core::string GetApplicationVersion(); ///< that of the player settings, where the bundle has none

@@ -3,6 +3,7 @@
 #include "Host/Preferences.h"
 #include "Platform/macOS/BatchModePlayerApplication.h"
 #include "Platform/macOS/ChosenRenderer.h"
+#include "Platform/macOS/PlayerApplication.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/StartPlayer.h"
 #include "Runtime/Allocator/MemoryManager.h"
@@ -59,16 +60,17 @@ int PlayerMain(int argumentCount, const char** arguments)
     if (IsHeadless() || HasBootConfigKey("headless"))
         g_ForcedGfxDeviceType = kGfxDeviceNull;
 
-    if (!isBatchMode)
+    if (isBatchMode)
     {
-        // Provisional: the application with its window is missing.
-        PrintfConsole("The player has no window yet: start it with -batchmode\n");
-        exit(1);
+        PlayerStartEngine(argumentCount, arguments);
+        ChooseRenderer();
+        PlayerInitScreenAndGraphics(true);
+        BatchModePlayerApplication().StartPlayerLoop();
     }
-    PlayerStartEngine(argumentCount, arguments);
-    ChooseRenderer();
-    PlayerInitScreenAndGraphics(true);
-    BatchModePlayerApplication().StartPlayerLoop();
+    else
+    {
+        RunPlayerApplication(argumentCount, arguments);
+    }
     EngineShutdownScopeEnd();
     return 0;
 }

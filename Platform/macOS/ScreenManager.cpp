@@ -7,6 +7,13 @@
 
 #include <utility>
 
+/// The player settings may prefer a window; full screen it shall be.
+static int32_t GetPreferredFullscreenMode()
+{
+    const int32_t preferred = GetPlayerSettings().fullscreenMode;
+    return preferred >= kWindowed ? kFullscreenWindow : preferred;
+}
+
 // --- Resolution ---
 
 void ScreenManager::RequestResolution(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate refreshRate)
@@ -20,29 +27,47 @@ void ScreenManager::SetFullscreenMode(int32_t mode)
         m_Request.fullscreenMode = mode;
 }
 
-void ScreenManager::SetIsFullscreen(bool isFullscreen)
+int32_t ScreenManager::GetWantedFullscreenMode() const
 {
-    const int32_t mode =
-        m_Request.fullscreenMode != kFullscreenNotRequested ? m_Request.fullscreenMode : m_FullscreenMode;
-    if (IsFullscreenMode(mode) == isFullscreen)
-        return;
-    const int32_t preferred = GetPlayerSettings().fullscreenMode;
-    m_Request.fullscreenMode = !isFullscreen ? kWindowed : preferred >= kWindowed ? kFullscreenWindow : preferred;
+    return m_Request.fullscreenMode != kFullscreenNotRequested ? m_Request.fullscreenMode : m_FullscreenMode;
 }
 
-bool ScreenManager::ApplyPendingRequests()
+void ScreenManager::SetIsFullscreen(bool isFullscreen)
+{
+    if (IsFullscreenMode(GetWantedFullscreenMode()) != isFullscreen)
+        m_Request.fullscreenMode = isFullscreen ? GetPreferredFullscreenMode() : kWindowed;
+}
+
+void ScreenManager::SetIsFullscreenImmediate(bool isFullscreen)
+{
+    if (isFullscreen != IsFullscreen())
+        SetResolutionImmediate(m_Width, m_Height, isFullscreen ? GetPreferredFullscreenMode() : kWindowed, {});
+}
+
+/// What was not asked for stays as it is.
+ScreenManager::ResolutionRequest ScreenManager::FillRequest() const
+{
+    return {m_Request.width != kNotRequested ? m_Request.width : m_Width,
+            m_Request.height != kNotRequested ? m_Request.height : m_Height, GetWantedFullscreenMode(),
+            m_Request.refreshRate.denominator != 0 ? m_Request.refreshRate : RefreshRate()};
+}
+
+bool ScreenManager::ApplyResolutionRequest()
 {
     if (m_Request == ResolutionRequest())
         return false;
-    const ResolutionRequest request = std::exchange(m_Request, {});
-    return SetResolutionImmediate(request.width != kNotRequested ? request.width : m_Width,
-                                  request.height != kNotRequested ? request.height : m_Height,
-                                  request.fullscreenMode != kFullscreenNotRequested ? request.fullscreenMode
-                                                                                    : m_FullscreenMode,
-                                  request.refreshRate.denominator != 0 ? request.refreshRate : RefreshRate());
+    const ResolutionRequest request = FillRequest();
+    m_Request = {};
+    return SetResolutionImmediate(request.width, request.height, request.fullscreenMode, request.refreshRate);
 }
 
-bool ScreenManager::SetResolutionImmediate(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate)
+void ScreenManager::ReapplyResolution()
+{
+    const ResolutionRequest request = FillRequest();
+    RequestResolution(request.width, request.height, request.fullscreenMode, request.refreshRate);
+}
+
+void ScreenManager::SetSize(int32_t width, int32_t height, int32_t fullscreenMode)
 {
     m_Width = width;
     m_Height = height;
@@ -50,15 +75,23 @@ bool ScreenManager::SetResolutionImmediate(int32_t width, int32_t height, int32_
     constexpr int32_t kBytesPerPixel[] = {4, 4, 4};
     g_GfxDeviceStats.SetScreenParams(width, height, kBytesPerPixel);
     GlobalCallbacks::Get().screenSizeChanged.Invoke(width, height, fullscreenMode != kExclusiveFullscreen);
-    return true;
 }
 
 void ScreenManager::SetupBatchModeResolution()
 {
-    ScreenManager::SetResolutionImmediate(640, 480, kWindowed, {});
+    SetSize(640, 480, kWindowed);
 }
 
 // --- Cursor ---
+
+void ScreenManager::SetCursorInsideWindow(bool isInside)
+{
+    m_IsCursorInsideWindow = isInside;
+    // A locked cursor is hidden, but scripts still read what they have set.
+    const bool show = m_ShowCursor;
+    SetShowCursor(show && m_RequestedCursorLock != kCursorLocked);
+    m_ShowCursor = show;
+}
 
 void ScreenManager::SetCursorLockState(int32_t state)
 {
@@ -85,6 +118,8 @@ void ScreenManager::UpdateCursorLock()
 
 void ScreenManager::ChangeCursorLock(int32_t state)
 {
-    if (std::exchange(m_AppliedCursorLock, state) != state)
-        ApplyCursorLock(state);
+    if (std::exchange(m_AppliedCursorLock, state) == state)
+        return;
+    ApplyCursorLock(state);
+    SetCursorInsideWindow(m_IsCursorInsideWindow);
 }

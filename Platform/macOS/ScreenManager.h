@@ -1,16 +1,28 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/HDROutputSettings.h"
+#include "Runtime/Math/Rectf.h"
 
 #include <cstdint>
 
-/// In frames a second, as a fraction: {0, 1} when it does not matter.
+/// In frames a second, as a fraction: {0, 1} when it is unknown or does not matter.
 struct RefreshRate
 {
     uint32_t numerator = 0;
     uint32_t denominator = 1;
 
     bool operator==(const RefreshRate&) const = default;
+};
+
+/// What a display can show. In pixels.
+struct Resolution
+{
+    int32_t width = 0;
+    int32_t height = 0;
+    RefreshRate refreshRate;
+
+    bool operator==(const Resolution&) const = default;
 };
 
 enum FullscreenMode : int32_t
@@ -40,6 +52,12 @@ enum CursorLockSuspension : uint32_t
     kWindowIsBeingDragged = 8,
 };
 
+enum SleepTimeout : int32_t
+{
+    kNeverSleep = -1,
+    kSystemSleepTimeout = -2,
+};
+
 /// Through it the engine learns and changes what the player shows: the size of the image, full screen or a window, the
 /// cursor. What scripts ask for is noted, and applied between two frames:
 ///
@@ -47,8 +65,7 @@ enum CursorLockSuspension : uint32_t
 ///     ...
 ///     GetScreenManager().ApplyPendingRequests();
 ///
-/// Main thread only. This one has no screen: it takes every size, and shows nothing.
-// Provisional: windows are missing, and with them displays, their resolutions and a cursor to lock.
+/// Main thread only. This class alone has no screen; the player's one is ScreenManagerOSXStandalone.
 class ScreenManager
 {
 public:
@@ -56,42 +73,91 @@ public:
     ScreenManager(const ScreenManager&) = delete;
     virtual ~ScreenManager() = default;
 
-    int32_t GetWidth() const { return m_Width; } ///< in pixels
+    // --- The image. Sizes are in pixels. ---
+
+    int32_t GetWidth() const { return m_Width; }
     int32_t GetHeight() const { return m_Height; }
     int32_t GetFullscreenMode() const { return m_FullscreenMode; }
     bool IsFullscreen() const { return IsFullscreenMode(m_FullscreenMode); }
+    /// The part that no camera housing covers.
+    Rectf GetSafeArea() const { return Rectf(0, 0, float(m_Width), float(m_Height)); }
 
-    void RequestResolution(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate refreshRate);
+    virtual void RequestResolution(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate refreshRate);
     void SetFullscreenMode(int32_t mode);
     /// As the player settings like it best.
     void SetIsFullscreen(bool isFullscreen);
     /// False when nothing was asked for, or it cannot be had.
-    bool ApplyPendingRequests();
+    virtual bool ApplyPendingRequests() { return ApplyResolutionRequest(); }
+    /// At once: for the platform, between two frames.
+    void SetIsFullscreenImmediate(bool isFullscreen);
+    /// Makes the surfaces that are drawn into anew.
+    virtual void ReapplyResolution();
+
+    HDROutputSettings& GetHDROutputSettings() { return m_HDROutputSettings; }
+    /// The surfaces are made anew for it.
+    void RequestHDRMode(bool enable) { m_Request.hdrMode = enable; }
 
     /// Windowed, 640 by 480. Everybody is told.
     void SetupBatchModeResolution();
+
+    // --- The displays ---
 
     struct Size
     {
         int32_t width, height;
     };
-    /// In pixels, by display; the first is the main one.
+    /// By display; the first is the main one.
     virtual dynamic_array<Size> GetDisplaySizes() const { return {}; }
     /// The window's upper left corner goes that far from the display's. ApplyPendingRequests does it.
     virtual void MoveMainWindow(int32_t display, int32_t x, int32_t y) {}
 
+    /// What the window's display offers, from the smallest on.
+    virtual dynamic_array<Resolution> GetResolutions() const { return {}; }
+    virtual Resolution GetDesktopResolution() const { return GetCurrentResolution(); }
+    virtual Resolution GetCurrentResolution() const { return {m_Width, m_Height}; }
+    virtual RefreshRate GetRefreshRate() const { return {}; }
+    virtual float GetDPI() const { return 0; } ///< 0: unknown
+
+    virtual int32_t GetSleepTimeout() const { return kNeverSleep; }
+    virtual void SetSleepTimeout(int32_t timeout) {} ///< only SleepTimeout matters; all else is the system's
+
+    // --- The cursor ---
+
     bool GetShowCursor() const { return m_ShowCursor; }
     virtual void SetShowCursor(bool show) { m_ShowCursor = show; }
+    bool GetCursorInsideWindow() const { return m_IsCursorInsideWindow; }
+    virtual void SetCursorInsideWindow(bool isInside);
 
     int32_t GetCursorLockState() const { return m_RequestedCursorLock; } ///< as scripts want it
     void SetCursorLockState(int32_t state);
     void SetCursorLockSuspended(bool isSuspended, CursorLockSuspension reason);
     /// Once a frame. A cursor that is to be locked waits for it; one that is to be free does not.
     void UpdateCursorLock();
+    /// The first movements behind a lock are the lock's own.
+    virtual bool ConsumeSuppressedMouseDelta(float x, float y) { return false; }
+
+    // --- Orientation: kept for scripts, as these screens don't turn ---
+
+    int32_t GetScreenOrientation() const { return m_ScreenOrientation; }
+    void SetScreenOrientation(int32_t orientation) { m_ScreenOrientation = orientation; }
+    void RequestOrientation(int32_t orientation) { m_RequestedOrientation = orientation; }
+    bool IsOrientationEnabled(uint32_t mask) const { return m_EnabledOrientations & mask; }
+    void SetOrientationEnabled(uint32_t mask, bool isEnabled)
+    {
+        m_EnabledOrientations = isEnabled ? m_EnabledOrientations | mask : m_EnabledOrientations & ~mask;
+    }
 
 protected:
-    virtual bool SetResolutionImmediate(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate refreshRate);
+    virtual bool SetResolutionImmediate(int32_t width, int32_t height, int32_t fullscreenMode, RefreshRate refreshRate)
+    {
+        return false;
+    }
     virtual void ApplyCursorLock(int32_t state) {}
+
+    bool ApplyResolutionRequest();
+    int32_t GetWantedFullscreenMode() const; ///< the requested one, if any
+    /// Tells everybody.
+    void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
 
 private:
     static constexpr int32_t kNotRequested = -1;
@@ -101,10 +167,12 @@ private:
         int32_t height = kNotRequested;
         int32_t fullscreenMode = kFullscreenNotRequested;
         RefreshRate refreshRate = {0, 0}; // not requested
+        int32_t hdrMode = kNotRequested;
 
         bool operator==(const ResolutionRequest&) const = default;
     };
 
+    ResolutionRequest FillRequest() const;
     void FreeCursorIfNeeded();
     void ChangeCursorLock(int32_t state);
 
@@ -113,9 +181,14 @@ private:
     int32_t m_Height = 64;
     int32_t m_FullscreenMode = kWindowed;
     bool m_ShowCursor = true;
+    bool m_IsCursorInsideWindow = false;
     int32_t m_RequestedCursorLock = kCursorFree;
     int32_t m_AppliedCursorLock = kCursorFree;
     uint32_t m_CursorLockSuspensions = 0; // bits of CursorLockSuspension
+    uint32_t m_EnabledOrientations = 0;
+    int32_t m_ScreenOrientation = 1;
+    int32_t m_RequestedOrientation = 0;
+    HDROutputSettings m_HDROutputSettings;
 };
 
 /// Null before the engine starts and after it has stopped.

@@ -1,5 +1,7 @@
 #include "Platform/macOS/StartPlayer.h"
 
+#include "Platform/macOS/DisplayList.h"
+#include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/CommandLine.h"
@@ -89,6 +91,9 @@ void PlayerStartEngine(int argumentCount, const char* const* arguments)
     LoadScriptingRuntime(dataFolder, contentsFolder, argumentCount, arguments);
     ReadDisplayOption();
     ExitUnless(PlayerInitEngineNoGraphics(dataFolder, contentsFolder), "Failed to initialize engine\n");
+    UpdateDisplayList();
+    if (GetPlayerSettings().UsesInputManager())
+        InitLegacyInput();
 }
 
 void PlayerInitScreenAndGraphics(bool batchMode)
@@ -96,6 +101,7 @@ void PlayerInitScreenAndGraphics(bool batchMode)
     if (!batchMode)
         ReadScreenOptions();
     ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n");
+    RecreateScriptDisplayList();
     if (batchMode)
     {
         ApplyBatchModeScreenSettings();
@@ -106,8 +112,7 @@ void PlayerInitScreenAndGraphics(bool batchMode)
             PlayerPrefs::SetInt("Screenmanager Is Retina Ready", *isReady);
         ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
     }
-    // Provisional: the displays' list for scripts, the input devices and the splash screen, which hides the loading of
-    // the first scene, are missing.
+    // Provisional: joysticks and the splash screen, which hides the loading of the first scene, are missing.
     PlayerStartFirstScene(false);
     SendInitialPauseAndFocus();
 }

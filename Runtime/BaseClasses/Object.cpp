@@ -10,6 +10,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Serialize/ReferenceResolver.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
@@ -134,6 +135,9 @@ void Object::SetIsPersistent(bool persistent)
 
 void Object::SetRuntimeTypeIndexFromType()
 {
+    // Once an object is made, other threads may ask for its class.
+    if (GetRuntimeTypeIndex() == GetType().runtimeTypeIndex)
+        return;
     m_Flags = (m_Flags & ((1u << kTypeIndexShift) - 1)) | (GetType().runtimeTypeIndex << kTypeIndexShift);
 }
 
@@ -196,7 +200,13 @@ void Object::CleanupRegistry()
 
 int32_t Object::AllocateNextInstanceID()
 {
-    return int32_t(s_LastInstanceID.fetch_add(kInstanceIDStep) + kInstanceIDStep);
+    return AllocateInstanceIDs(1);
+}
+
+int32_t Object::AllocateInstanceIDs(uint32_t count)
+{
+    const int64_t step = int64_t(kInstanceIDStep) * count;
+    return int32_t(s_LastInstanceID.fetch_add(step) + step);
 }
 
 void Object::EnterRegistry()
@@ -283,10 +293,19 @@ Object* Object::IDToPointer(int32_t instanceID)
     return persistentManager ? persistentManager->ReadObject(instanceID) : nullptr;
 }
 
+/// Among the objects of the file that this thread is reading, and of those that it refers to.
+static Object* FindForReading(int32_t instanceID)
+{
+    ReferenceResolver* resolver = ReferenceResolver::Current();
+    return resolver ? resolver->FindObject(instanceID) : nullptr;
+}
+
 Object* Object::IDToPointerThreadSafe(int32_t instanceID)
 {
     if (instanceID == 0)
         return nullptr;
+    if (Object* object = FindForReading(instanceID))
+        return object;
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kRead);
         if (Object* object = FindLoaded(instanceID))
@@ -298,6 +317,8 @@ Object* Object::IDToPointerThreadSafe(int32_t instanceID)
 
 Object* Object::IDToPointerForRead(int32_t instanceID, bool threaded)
 {
+    if (Object* object = FindForReading(instanceID))
+        return object;
     if (!threaded)
         return IDToPointer(instanceID);
     return instanceID != 0 ? GetPersistentManager()->PreallocateObjectThreaded(instanceID) : nullptr;

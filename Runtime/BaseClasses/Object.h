@@ -162,6 +162,8 @@ public:
     static Object* FindLoaded(int32_t instanceID);
 
     static int32_t AllocateNextInstanceID();
+    /// From any thread. Returns the lowest; each of the others is 2 more than the one before.
+    static int32_t AllocateInstanceIDs(uint32_t count);
     void AllocateAndAssignInstanceID();
     void AllocateAndAssignInstanceIDNoLock();
     void RegisterWithExistingInstanceID();

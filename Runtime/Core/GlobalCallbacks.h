@@ -42,6 +42,7 @@ struct GlobalCallbacks
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on
+    CallbackArray<> pausedTick;       ///< now and then, while paused: there are no frames
     CallbackArray<> lowMemory;
 
     // The player's end, in this order.

@@ -1,4 +1,5 @@
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogFile.h"
 #include "Runtime/Logging/LogType.h"
@@ -39,6 +40,8 @@ ScriptingArrayPtr GetCrashReports()
 const CoreInternalCalls s_Calls(
     []
     {
+        BindInternalCall("QuarnEngine.QuarnLogWriter::WriteStringToQuarnLogImpl",
+                         [](const char* text) { PrintfConsole("%s", text); });
         BindInternalCall<&Log>("QuarnEngine.DebugLogHandler::Internal_Log");
         BindInternalCall("QuarnEngine.DebugLogHandler::Internal_LogException",
                          [](ScriptingExceptionPtr exception, const Object* context)

@@ -6,6 +6,7 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 #include <functional>
+#include <span>
 #include <type_traits>
 
 // How scripts call the engine. A call is bound to the name of the script method, and written in the engine's own types:
@@ -25,6 +26,7 @@
 // | NativeReceiver<T>                      | an object that holds a T of the engine. None: an ArgumentNullException  |
 // | core::string, string_ref, const char*  | a string; null is empty                                                |
 // | const core::string*                    | a string; null stays null                                              |
+// | std::span<const Keyframe>              | an array of plain structs or numbers; null has no data                 |
 // | const Vector3f&, Vector3f&, float&     | the address of a variable of its own                                   |
 // | numbers, enumerations, ScriptingXxxPtr | the same                                                               |
 //
@@ -100,6 +102,17 @@ struct Argument<T&> : Unchecked
 {
     using Managed = T*;
     static T& Get(T* variable) { return *variable; }
+};
+
+template <class T>
+struct Argument<std::span<T>> : Unchecked
+{
+    using Managed = ScriptingArrayPtr;
+    static std::span<T> Get(ScriptingArrayPtr array)
+    {
+        return array ? std::span<T>(GetScriptingArrayElements<T>(array), GetScriptingArrayLength(array))
+                     : std::span<T>();
+    }
 };
 
 template <ObjectClass T>

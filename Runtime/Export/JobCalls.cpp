@@ -3,6 +3,7 @@
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Jobs/ScriptJobs/JobReflectionData.h"
 #include "Runtime/Jobs/ScriptJobs/ScriptJobs.h"
+#include "Runtime/Transform/TransformAccessArray.h"
 
 namespace
 {
@@ -56,15 +57,17 @@ const CoreInternalCalls s_Calls(
 
         BindInternalCall<&CreateJobReflectionData>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::CreateJobReflectionData");
         BindInternalCall<&ScheduleScriptJob>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::Schedule_Injected");
-        BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelFor_Injected",
-                         [](const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
-                            ScriptingExceptionPtr* exception)
-                         { return ScheduleScriptJobParallelFor(parameters, length, batchSize, exception); });
+        BindInternalCall<&ScheduleScriptJobParallelFor>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelFor_Injected");
         BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForDeferArraySize_Injected",
                          [](const ScriptJobParameters& parameters, int32_t batchSize, void* list, void* safetyHandle,
                             ScriptingExceptionPtr* exception) {
                              return ScheduleScriptJobParallelForDeferArraySize(parameters, batchSize, list, exception);
                          });
+        BindInternalCall<&ScheduleScriptJobParallelForTransform>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransform_Injected");
+        BindInternalCall<&ScheduleScriptJobParallelForTransformReadOnly>(
+            "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransformReadOnly_Injected");
         BindInternalCall<&GetWorkStealingRange>("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange");
         // Containers know their ranges only where a job debugger checks them.
         BindInternalCall("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::PatchBufferMinMaxRanges",

@@ -4,6 +4,7 @@
 #include "Platform/macOS/ApplicationInfo.h"
 #include "Platform/macOS/UserHomeFolder.h"
 #include "Runtime/Core/PathName.h"
+#include "Runtime/Files/BundleCache/CacheFolders.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -62,5 +63,6 @@ core::string GetDefaultCacheFolderName()
 {
     const PlayerSettings& settings = GetPlayerSettings();
     const core::string name = AppendPathName("Quarn", settings.companyName + "_" + settings.productName);
-    return IsDirectoryCreated(name) ? name : GetBundleIdentifier();
+    const core::string ofBundle = GetBundleIdentifier();
+    return ofBundle.empty() || IsDirectoryCreated(GetCachesFolder(name)) ? name : ofBundle;
 }

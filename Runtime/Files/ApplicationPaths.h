@@ -12,5 +12,5 @@ core::string GetStreamingAssetsPath(); ///< files that the game reads by itself
 core::string GetPersistentDataPath();
 core::string GetTemporaryCachePath();
 
-/// For what several games of the same company and name may share.
+/// Of the folder among the user's caches that holds the game's downloads. Chosen like the folders above.
 core::string GetDefaultCacheFolderName();

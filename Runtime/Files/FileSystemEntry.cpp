@@ -50,7 +50,8 @@ void FileSystemEntry::Set(core::string_ref path, FileSystemHandler* newHandler)
     std::replace_copy(path.data(), path.data() + length, m_Path, '\\', '/');
     m_Path[length] = '\0';
 
-    if (newHandler)
+    // A cut path names another file, which must not be touched.
+    if (newHandler && length == path.size())
         newHandler->Register(*this);
 }
 
@@ -111,6 +112,12 @@ bool FileSystemEntry::CreateDirectory()
 bool FileSystemEntry::Delete(bool recursive)
 {
     return handler && handler->Delete(*this, recursive);
+}
+
+bool FileSystemEntry::Move(FileSystemEntry& destination)
+{
+    error = kFileErrorCrossDevice;
+    return handler && handler == destination.handler && handler->Move(*this, destination);
 }
 
 bool FileSystemEntry::SetAttributes(uint32_t mask, uint32_t values)

@@ -47,7 +47,7 @@ public:
     FileSystemEntry& operator=(const FileSystemEntry& other); ///< an open file stays with `other`
     ~FileSystemEntry();
 
-    /// Binds the entry anew. Backslashes become slashes; what passes 1039 bytes is cut.
+    /// Binds the entry anew. Backslashes become slashes. A path of more than 1039 bytes is cut, and bound to nothing.
     void Set(core::string_ref path);
 
     /// Binds to a given handler instead of asking the file system for the owner of the path.
@@ -70,6 +70,7 @@ public:
     bool CreateFile();
     bool CreateDirectory();
     bool Delete(bool recursive);
+    bool Move(FileSystemEntry& destination); ///< within one backend; replaces a file, never a folder that holds any
     bool SetAttributes(uint32_t mask, uint32_t values);
     bool ResolveRealPath(FileSystemEntry& resolved);
 

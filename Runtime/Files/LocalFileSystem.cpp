@@ -89,8 +89,8 @@ bool LocalFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
     if (mode > kFileModeAppend)
         return NotSupported(entry);
     int descriptor = open(kFlags[mode]);
-    if (descriptor == -1 && mode == kFileModeReadWrite)
-        descriptor = open(O_RDWR | O_CREAT | O_TRUNC);
+    if (descriptor == -1 && mode == kFileModeReadWrite && errno == ENOENT)
+        descriptor = open(O_RDWR | O_CREAT);
     SetDescriptor(entry, descriptor);
     if (!Succeeded(entry, descriptor != -1))
         return false;
@@ -126,6 +126,7 @@ bool LocalFileSystem::Write(FileSystemEntry& entry, uint64_t size, const void* d
     const char* next = static_cast<const char*>(data);
     do
     {
+        // A disk that is nearly full takes a part, and refuses the rest.
         const uint64_t wanted = std::min(size, kLargestWrite);
         const ssize_t count = Uninterrupted([&] { return write(GetDescriptor(entry), next, wanted); });
         if (!Succeeded(entry, count >= 0))
@@ -134,8 +135,8 @@ bool LocalFileSystem::Write(FileSystemEntry& entry, uint64_t size, const void* d
             return false;
         }
         bytesWritten += count;
-        next += wanted;
-        size -= wanted;
+        next += count;
+        size -= count;
     } while (size > 0);
     return true;
 }

@@ -2,13 +2,18 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Profiler/ProfilerManager.h"
 #include "Stavlex/Timer.h"
 
 #include <algorithm>
+#include <bit>
+#include <iterator>
 
 namespace
 {
 ProfilerMarker s_GpuFrame("FrameTime.GPU", kProfilerRender, kMarkerGpu);
+
+std::atomic<int> s_ListenedCounters; // of the profiler's frame times
 
 uint64_t Now()
 {
@@ -24,6 +29,17 @@ FrameTimingManager::FrameTimingManager(GfxDevice& device)
     , m_FrameRateWaitTime(kProfilerVSync, "WaitForTargetFPS", ProfilerMarker::kCpuSamples)
     , m_GpuTime(kProfilerRender, "FrameTime.GPU", ProfilerMarker::kGpuSamples)
 {
+    constexpr const char* kNames[] = {"CPU Total Frame Time", "CPU Main Thread Frame Time",
+                                      "CPU Render Thread Frame Time", "GPU Frame Time"};
+    ProfilerManager* profiler = ProfilerManager::Get();
+    for (size_t i = 0; profiler && i < std::size(kNames); ++i)
+        m_Counters[i] = profiler->GetCounters().Create({.name = kNames[i],
+                                                        .category = kProfilerRender,
+                                                        .markerFlags = kMarkerInPlayer,
+                                                        .dataType = kProfilerDouble,
+                                                        .unit = kProfilerNanoseconds,
+                                                        .firstListenerAdded = [](void*) { ++s_ListenedCounters; },
+                                                        .lastListenerRemoved = [](void*) { --s_ListenedCounters; }});
 }
 
 FrameTimingManager::~FrameTimingManager() = default;
@@ -50,7 +66,10 @@ void FrameTimingManager::SetEnabled(bool enabled)
     for (MarkerTime* time : {&m_PlayerLoopTime, &m_PresentWaitTime, &m_FrameRateWaitTime, &m_GpuTime})
         enabled ? time->Start() : time->Stop();
     if (enabled)
+    {
+        m_Frames[0] = FrameTiming();
         m_RestartsRenderFrames = true;
+    }
     else
         m_FrameCount = 0;
 }
@@ -64,10 +83,8 @@ void FrameTimingManager::SetFrameScaleInfo(uint32_t syncValue, float scaleX, flo
 
 void FrameTimingManager::UpdateFrame()
 {
-    // Provisional: the profiler's four counters of frame times would publish them, and their listeners would count
-    // here.
     const PlayerSettings* settings = GetPlayerSettingsPtr();
-    const bool isWanted = settings && settings->enableFrameTimingStats;
+    const bool isWanted = (settings && settings->enableFrameTimingStats) || s_ListenedCounters > 0;
     if (isWanted != m_Enabled)
         SetEnabled(isWanted);
     if (!m_Enabled)
@@ -99,8 +116,22 @@ void FrameTimingManager::UpdateFrame()
             measured.gpuCompleteTicks = measured.presentTicks;
     }
     OnFrameClosed();
+    if (n >= 3)
+        PublishTimes(GetFrame(n - 3));
     GetFrame(n + 1) = FrameTiming();
     ++m_FrameCount;
+}
+
+void FrameTimingManager::PublishTimes(const FrameTiming& frame)
+{
+    const double times[] = {frame.cpuTotalMs, frame.cpuMainMs, frame.cpuRenderMs, frame.gpuMs};
+    for (size_t i = 0; i < std::size(times); ++i)
+    {
+        if (!m_Counters[i])
+            continue;
+        std::atomic_ref(m_Counters[i]->value).store(std::bit_cast<uint64_t>(times[i] * 1e6));
+        m_Counters[i]->Flush();
+    }
 }
 
 void FrameTimingManager::BeginRenderThreadFrame()

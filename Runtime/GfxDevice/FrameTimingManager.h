@@ -5,6 +5,7 @@
 #include <atomic>
 
 class GfxDevice;
+struct ProfilerCounter;
 
 /// How long a frame took, and where. Scripts get the records as they are.
 struct FrameTiming
@@ -66,17 +67,19 @@ private:
     // Frames change until three later ones are closed, and 32 finished ones are kept.
     static constexpr uint32_t kRingSize = 64;
     static constexpr uint32_t kMaxTimings = 32;
+    void PublishTimes(const FrameTiming& frame);
     FrameTiming& GetFrame(uint32_t frame) { return m_Frames[frame % kRingSize]; }
     const FrameTiming& GetFrame(uint32_t frame) const { return m_Frames[frame % kRingSize]; }
 
     GfxDevice& m_Device;
-    bool m_Enabled = false;
+    std::atomic<bool> m_Enabled{false};
     std::atomic<uint32_t> m_FrameCount{0}; // closed since it was enabled
     FrameTiming m_Frames[kRingSize] = {};
     float m_ScaleX = 1.0F;
     float m_ScaleY = 1.0F;
     float m_SyncValue = 60.0F;
     uint64_t m_LastFrameClose;
+    ProfilerCounter* m_Counters[4] = {}; // total, main thread, render thread, GPU
 
     MarkerTime m_PlayerLoopTime;
     MarkerTime m_PresentWaitTime;

@@ -4,13 +4,15 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
 
+#include <atomic>
+
 GfxThreadingMode g_GfxThreadingMode = kGfxThreadingModeDirect;
 
 namespace
 {
 GfxDevice* g_MainGfxDevice;
 GfxDevice* g_RealGfxDevice;
-CurrentThread::ThreadID g_RealGfxDeviceThread;
+std::atomic<CurrentThread::ThreadID> g_RealGfxDeviceThread;
 thread_local GfxDevice* g_GfxDeviceTLS;
 } // namespace
 

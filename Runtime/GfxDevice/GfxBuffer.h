@@ -55,6 +55,16 @@ public:
         return false;
     }
 
+    /// What the client device keeps of a write that has begun, so that the render thread can finish it.
+    struct StagedWrite
+    {
+        void* data = nullptr;
+        size_t offset = 0;
+        size_t size = 0;
+        bool isMapped = false; ///< the data is the device's own memory
+    };
+    StagedWrite stagedWrite;
+
 protected:
     GfxBufferDesc m_Desc;
 };

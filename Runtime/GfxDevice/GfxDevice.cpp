@@ -2,6 +2,7 @@
 
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDeviceImmediate.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
@@ -13,6 +14,7 @@
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
@@ -37,12 +39,19 @@ void GfxDevice::ReleaseSharedResources()
 {
     DeleteWithLabel(m_Immediate, m_MemLabel);
     m_Immediate = nullptr;
-    for (GfxBuffer*& buffer : m_DefaultVertexBuffers)
-    {
-        if (buffer)
-            DeleteBuffer(buffer);
-        buffer = nullptr;
-    }
+    for (GfxBuffer** buffer :
+         {&m_DefaultVertexBuffers[0], &m_DefaultVertexBuffers[1], &m_QuadIndexBuffers[0], &m_QuadIndexBuffers[1]})
+        DeleteOwnBuffer(*buffer);
+}
+
+void GfxDevice::DeleteOwnBuffer(GfxBuffer*& buffer)
+{
+    if (!buffer)
+        return;
+    const GfxBufferID id = buffer->GetDesc().id;
+    DeleteBuffer(buffer);
+    FreeGfxResourceID(id);
+    buffer = nullptr;
 }
 
 void GfxDevice::InvalidateState()
@@ -72,7 +81,7 @@ bool GfxDevice::SetInvertProjectionMatrix(bool invert)
     m_BuiltinParams.vectors[kShaderVecProjectionParams].x = invert ? -1.0F : 1.0F;
     Matrix4x4f& projection = m_BuiltinParams.matrices[kShaderMatMatrixProjection];
     projection.SetRow(1, -projection.GetRow(1));
-    UpdateViewProjectionMatrix();
+    GfxDevice::UpdateViewProjectionMatrix();
     return true;
 }
 
@@ -94,10 +103,10 @@ void GfxDevice::SetViewMatrix(const Matrix4x4f& matrix)
 {
     m_BuiltinParams.SetMatrix(kShaderMatMatrixV, matrix);
     Matrix4x4f::Invert3DAffine(matrix, m_BuiltinParams.matrices[kShaderMatMatrixInvV]);
-    SetWorldMatrix(Matrix4x4f::identity);
+    GfxDevice::SetWorldMatrix(Matrix4x4f::identity);
     m_TransformDirty = true;
     m_TransformChangedFlags |= 1;
-    UpdateViewProjectionMatrix();
+    GfxDevice::UpdateViewProjectionMatrix();
 }
 
 void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
@@ -273,6 +282,45 @@ void GfxDevice::CreateDefaultVertexBuffers()
     m_DefaultVertexBuffers[1] = create(kNormalAndTangent, sizeof(kNormalAndTangent));
 }
 
+template <class Index>
+GfxBuffer* GfxDevice::CreateQuadIndexBuffer(uint32_t quadCount, const char* name)
+{
+    constexpr uint32_t kPattern[6] = {0, 1, 2, 0, 2, 3};
+    dynamic_array<Index> indices(kMemTempAlloc);
+    indices.resize_uninitialized(size_t(quadCount) * 6);
+    for (size_t i = 0; i < indices.size(); ++i)
+        indices[i] = Index(i / 6 * 4 + kPattern[i % 6]);
+
+    GfxBufferDesc desc;
+    desc.size = indices.size() * sizeof(Index);
+    desc.stride = sizeof(Index);
+    desc.target = kGfxBufferIndex;
+    desc.id = AllocateGfxResourceID();
+    GfxBuffer* buffer = CreateAndInitBuffer(desc, indices.data());
+    SetBufferName(buffer, name);
+    return buffer;
+}
+
+GfxBuffer* GfxDevice::GetProceduralQuadIndexBuffer(uint32_t quadCount)
+{
+    constexpr uint32_t kMostQuads16 = 65536 / 4;
+    auto& [buffer16, buffer32] = m_QuadIndexBuffers;
+    if (quadCount <= kMostQuads16)
+    {
+        if (!buffer16)
+            buffer16 = CreateQuadIndexBuffer<uint16_t>(kMostQuads16, "ProceduralQuadIndexBuffer");
+        return buffer16;
+    }
+    if (!GetGraphicsCaps().m_Has32BitIndexBuffer)
+        return nullptr;
+    if (!buffer32 || buffer32->GetDesc().size < quadCount * 6 * sizeof(uint32_t))
+    {
+        DeleteOwnBuffer(buffer32);
+        buffer32 = CreateQuadIndexBuffer<uint32_t>(quadCount, "ProceduralQuadIndexBuffer32");
+    }
+    return buffer32;
+}
+
 void GfxDevice::CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target, GfxBufferMode mode)
 {
     GfxBufferDesc desc;
@@ -339,17 +387,27 @@ DynamicVBO& GfxDevice::GetDynamicVBO()
 
 // Jobs
 
-// Provisional: renderers cannot have jobs write their geometry yet, here and in the next one.
-void GfxDevice::ScheduleGeometryJobs(JobForEachFunction, const GeometryJobDesc*, uint32_t)
+void GfxDevice::ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count)
 {
-    LogError("Geometry jobs are not available");
+    for (uint32_t i = 0; i < count; ++i)
+        GeometryJobTasks::ScheduleJobs(*this, function, entries[i]);
 }
 
-uint64_t GfxDevice::ScheduleGeometryJobsWithFence(const GeometryJobDesc&, const GeometryBufferReference&,
-                                                  const GeometryBufferReference&)
+void GfxDevice::ScheduleGeometryJobsWithFence(const GeometryJobDesc& jobs, const GeometryBufferReference& vertices,
+                                              const GeometryBufferReference& indices)
 {
-    LogError("Geometry jobs are not available");
-    return 0;
+    GeometryJobTasks::ScheduleSharedJobs(*this, jobs, vertices, indices);
+}
+
+void GfxDevice::PutGeometryJobFence(GeometryJobFence& fence)
+{
+    GeometryJobTasks::PutFence(*this, fence);
+    fence = {};
+}
+
+void GfxDevice::PutAllGeometryJobFences()
+{
+    GeometryJobTasks::PutAllFences(*this);
 }
 
 JobFence GfxDevice::ScheduleRenderJob(JobFunction function, void* userData, const JobFence& dependsOn)
@@ -360,11 +418,16 @@ JobFence GfxDevice::ScheduleRenderJob(JobFunction function, void* userData, cons
     return fence;
 }
 
-void GfxDevice::WaitForRenderJobs()
+void GfxDevice::SyncPendingRenderJobs()
 {
     for (JobFence& fence : m_PendingRenderJobs)
         SyncFence(fence);
-    m_PendingRenderJobs = dynamic_array<JobFence>(kMemTempJobAlloc);
+    m_PendingRenderJobs.clear_dealloc();
+}
+
+void GfxDevice::WaitForRenderJobs()
+{
+    SyncPendingRenderJobs();
     // Provisional: there are no graphics fences to process.
     InvokeRenderJobsDoneCallbacks();
 }
@@ -623,19 +686,19 @@ uint64_t GfxDevice::InsertCustomMarkerCallback(PluginDataCallback callback, uint
     return result;
 }
 
-uint64_t GfxDevice::InsertCustomMarkerCallbackAndData(PluginDataCallback callback, void* record)
+uint64_t GfxDevice::InsertCustomMarkerCallbackAndData(PluginDataCallback callback, PluginMarkerData& record)
 {
-    return InsertCustomMarkerImpl(callback, 6, record, 0);
+    return InsertCustomMarkerImpl(callback, 6, &record, sizeof(record));
 }
 
-void GfxDevice::IssuePluginCustomTextureUpdate(PluginDataCallback, void*)
+void GfxDevice::IssuePluginCustomTextureUpdate(PluginDataCallback, PluginTextureUpdate&)
 {
     LogError("IssuePluginCustomTextureUpdate is not supported by this GfxDevice");
 }
 
 int32_t GfxDevice::IssuePluginEvent(int32_t eventID)
 {
-    // Provisional: there are no native plug-ins to hand it to.
+    PluginsRenderEvent(eventID);
     return eventID;
 }
 

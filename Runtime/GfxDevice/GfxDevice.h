@@ -13,11 +13,12 @@
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <atomic>
+#include <span>
 
-class ConstantBuffer;
 class DynamicVBO;
 class FrameTimingManager;
 class GfxDeviceImmediate;
+class GraphicsFence;
 class ImageReference;
 class ProfilerMarker;
 class SharedBoneData;
@@ -26,19 +27,15 @@ class SharedMeshData;
 class SharedObject;
 class ShaderPropertySheet;
 class VertexDeclaration;
-struct AsyncReadbackRequest;
 struct AsyncUploadHandle;
 struct AsyncUploadSettings;
-struct BatchedDraws;
 struct BlendShapeDispatch;
-struct ComputeResourceBindings;
 struct DynamicResolutionScale;
 struct FoveatedRenderingConfiguration;
 struct GeometryJobDesc;
+struct GeometryJobEntry;
 struct GeometryJobFence;
 struct GpuProgramCreationRecord;
-struct GpuProgramWarmupRecord;
-struct GraphicsFence;
 struct RendererData;
 struct SkinningDispatch;
 struct TextureSamplerDesc;
@@ -69,9 +66,17 @@ enum SinglePassStereo : uint32_t
     kSinglePassStereoMultiview
 };
 
+/// Where in a frame the main thread waits for the render thread to show the one before.
+enum PresentWaitPoint : uint32_t
+{
+    kPresentWaitBeginFrame,
+    kPresentWaitEndFrame,
+    kPresentWaitNever
+};
+
 constexpr uint32_t kStereoActiveEyeBoth = 3; ///< bit 0: left, bit 1: right
 
-/// Answers of a read-back that the device is still busy with, or has not been given.
+/// How a read-back stands. Before a device is given one, it counts as failed.
 constexpr uint32_t kAsyncReadbackDone = 0;
 constexpr uint32_t kAsyncReadbackPending = 1;
 constexpr uint32_t kAsyncReadbackFailed = 0x7FFFFFFF;
@@ -83,10 +88,44 @@ public:
     uint32_t status = kAsyncReadbackFailed;
 };
 
-using ComputeProgramHandle = void*;
 using DeviceCallback = void (*)(GfxDevice* device, uint32_t isRenderThread, void* userData);
 using PluginCallback = void (*)(int32_t eventID);
 using PluginDataCallback = void (*)(int32_t eventID, void* data);
+
+/// A part of a texture or a buffer, and where to put it.
+struct AsyncReadbackRequest
+{
+    uint32_t resource; ///< a TextureID, or a GfxBufferID
+    void* destination;
+    GraphicsFormat format; ///< as the caller wants it; none for a buffer
+    uint32_t kind;         ///< 0: a buffer, 2: a volume texture, up to 5: other textures
+    uint32_t x;            ///< of a buffer, the first byte
+    uint32_t y;
+    uint32_t z;     ///< the first slice
+    uint32_t width; ///< of a buffer, in bytes
+    uint32_t height;
+    uint32_t depth;
+    uint32_t mip;
+};
+static_assert(sizeof(AsyncReadbackRequest) == 56);
+
+/// What plug-ins get with events that come from the rendering.
+struct PluginMarkerData
+{
+    uint64_t word;
+    RenderSurfaceBase* surface; ///< the device's own; may be null
+    uint64_t reserved[2];
+};
+struct PluginTextureUpdate
+{
+    uint64_t words[6];
+};
+
+/// A matrix that the display's driver puts into the commands at the last moment.
+struct LateLatchRecord
+{
+    uint32_t words[12];
+};
 
 /// How large a texture becomes on the device when its first levels are left out.
 struct TextureUploadSizes
@@ -126,6 +165,9 @@ public:
     GfxBuffer* CreateAndInitBuffer(const GfxBufferDesc& desc, const void* data, uint32_t flags = 0);
     /// Streams of one vertex, for meshes that lack a colour and texture coordinates, or a normal and a tangent.
     void CreateDefaultVertexBuffers();
+    /// Indices that turn every four vertices into two triangles, for draws of quads without any. Null when there are
+    /// too many for the device.
+    GfxBuffer* GetProceduralQuadIndexBuffer(uint32_t quadCount);
     /// Before the end of the device: what needs its other half, the render thread's device.
     void ReleaseSharedResources();
     RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source);
@@ -149,6 +191,11 @@ public:
     BuiltinShaderParams& GetBuiltinParams() { return m_BuiltinParams; }
     uint32_t GetBufferCount() const { return m_BufferCount; }
     uint64_t GetBufferMemory() const { return m_BufferMemory; }
+    /// The newest CPU fence that the commands have passed.
+    void SetLastCompletedCPUFence(uint32_t fence) { m_LastCompletedCPUFence = fence; }
+    void ResetTransformChangedFlags() { m_TransformChangedFlags = 0; }
+    bool UsesPreparedShaderParams() const { return m_UsesPreparedShaderParams; }
+    PresentWaitPoint GetPresentWaitPoint() const { return m_PresentWaitPoint; }
     /// Turns a camera's projection into the one that shaders use on this device.
     void ConvertToDeviceProjection(Matrix4x4f& projection);
 
@@ -258,9 +305,11 @@ public:
     /// Null when the device can't run programs of this type.
     virtual GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                          GpuProgramCreationRecord& output);
+    /// The programs of the next draws, by their stages. What the object's properties lack is taken from everybody's.
     virtual void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                                       const GpuProgramParameters* const (&params)[kShaderTypeCount],
-                                      const ShaderPropertySheet* properties) = 0;
+                                      const ShaderPropertySheet* properties,
+                                      const ShaderPropertySheet* globalProperties) = 0;
     virtual bool IsShaderActive(ShaderType type) = 0;
     virtual void DestroySubProgram(SharedObject* subProgram) = 0;
     virtual void DestroyGpuProgram(GpuProgram* program);
@@ -324,15 +373,15 @@ public:
                                    const DrawBuffersRange* ranges, size_t rangeCount, VertexDeclaration* declaration,
                                    int32_t defaultStream);
 
-    // Render jobs and geometry jobs
+    // Render jobs and geometry jobs: see GeometryJobTasks.h
 
-    virtual void ScheduleGeometryJobs(JobForEachFunction function, const GeometryJobDesc* jobs, uint32_t count);
-    virtual uint64_t ScheduleGeometryJobsWithFence(const GeometryJobDesc& job, const GeometryBufferReference& vertices,
-                                                   const GeometryBufferReference& indices);
-    virtual void PutGeometryJobFence(GeometryJobFence& fence) {}
+    virtual void ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count);
+    virtual void ScheduleGeometryJobsWithFence(const GeometryJobDesc& jobs, const GeometryBufferReference& vertices,
+                                               const GeometryBufferReference& indices);
+    virtual void PutGeometryJobFence(GeometryJobFence& fence);
     virtual void WaitForRenderJobs();
     virtual void SyncRenderJobs() { WaitForRenderJobs(); }
-    virtual void PutAllGeometryJobFences() {}
+    virtual void PutAllGeometryJobFences();
 
     // Statistics, shared data, skinning, frame capture
 
@@ -589,8 +638,8 @@ public:
     /// Bit 2 of the flags: the plug-in changes what is set.
     virtual uint64_t InsertCustomMarkerCallback(PluginDataCallback callback, uint32_t eventID, uint32_t flags,
                                                 void* data, uint64_t size);
-    virtual uint64_t InsertCustomMarkerCallbackAndData(PluginDataCallback callback, void* record);
-    virtual void IssuePluginCustomTextureUpdate(PluginDataCallback callback, void* record);
+    virtual uint64_t InsertCustomMarkerCallbackAndData(PluginDataCallback callback, PluginMarkerData& record);
+    virtual void IssuePluginCustomTextureUpdate(PluginDataCallback callback, PluginTextureUpdate& record);
     virtual int32_t IssuePluginEvent(int32_t eventID);
     virtual void ExecutePluginCallback(PluginCallback callback, int32_t eventID);
 
@@ -656,7 +705,10 @@ public:
     // Stereo modes
 
     virtual void SetSinglePassStereo(SinglePassStereo mode) { m_SinglePassStereo = mode; }
-    virtual void SetLateLatchData(int32_t count, const void* records, const uint32_t* indices, const void* settings) {}
+    virtual void SetLateLatchData(int32_t count, std::span<const LateLatchRecord> records,
+                                  std::span<const uint32_t> indices, const uint32_t (&settings)[3])
+    {
+    }
     virtual void MarkLateLatchMatrixShaderPropertyID(uint32_t matrix, uint32_t property) {}
     virtual void UnmarkLateLatchMatrix(uint32_t matrix) {}
     virtual void SetLateLatchProjectionMatrices(const Matrix4x4f (&matrices)[2]) {}
@@ -687,7 +739,7 @@ public:
     virtual GraphicsJobsSyncPoint GetDefaultGraphicsJobsSyncPoint() { return kGraphicsJobsSyncAfterScriptUpdate; }
     virtual bool DeviceCompletesGeometryJobFences() { return false; }
     virtual void HandOverGeometryJobFence(const JobFence& fence, uint32_t) {}
-    virtual void SetOpaqueDeviceValue(const uint64_t* value) { m_OpaqueDeviceValue = *value; }
+    virtual void SetOpaqueDeviceValue(uint64_t value) { m_OpaqueDeviceValue = value; }
     virtual RenderSurfaceBase* CreateSurfaceHandle() { return nullptr; }
     virtual void SetSurfaceHandle(RenderSurfaceBase** handle, RenderSurfaceBase* real, uint32_t) { *handle = real; }
     virtual void DestroySurfaceHandle(RenderSurfaceBase** handle) { *handle = nullptr; }
@@ -718,6 +770,10 @@ protected:
     void UnregisterBufferStats(const GfxBuffer& buffer);
     RenderSurfaceHandle CreateRenderSurface(const RenderSurfaceDesc& desc, bool isColor, RenderSurfaceBase* source);
     bool IsValidRenderPass(const RenderPassSetup& setup);
+    void SyncPendingRenderJobs();
+    void DeleteOwnBuffer(GfxBuffer*& buffer);
+    template <class Index>
+    GfxBuffer* CreateQuadIndexBuffer(uint32_t quadCount, const char* name);
     void BeginEmulatedSubPass(uint32_t index);
 
     const MemLabelId m_MemLabel;
@@ -728,6 +784,7 @@ protected:
     bool m_UsesPreparedShaderParams = false; ///< SetShadersThreadable takes the parameters' values ready-made
     uint32_t m_TransformChangedFlags = 0;    ///< bit 0: the view, bit 1: the projection, since the shaders were set
     int32_t m_MaxPendingFrames = 2;
+    PresentWaitPoint m_PresentWaitPoint = kPresentWaitBeginFrame;
     GraphicsJobsSyncPoint m_GraphicsJobsSyncPoint = kGraphicsJobsSyncAfterScriptUpdate;
 
     // Transforms. The view, its inverse, the device's projection and their product are built-in shader parameters.
@@ -763,12 +820,13 @@ protected:
     RenderPassSetup m_CurrentRenderPass;
 
     GfxBuffer* m_DefaultVertexBuffers[2] = {};
+    GfxBuffer* m_QuadIndexBuffers[2] = {}; ///< with 16 and with 32 bits
     GfxDeviceImmediate* m_Immediate;
     DynamicVBO* m_DynamicVBO = nullptr;
     FrameTimingManager* m_FrameTiming = nullptr;
     std::atomic<uint32_t> m_LastCompletedCPUFence{0};
-    uint32_t m_BufferCount = 0;
-    uint64_t m_BufferMemory = 0;
+    std::atomic<uint32_t> m_BufferCount{0}; ///< the main thread looks on while the render thread counts
+    std::atomic<uint64_t> m_BufferMemory{0};
 
     dynamic_array<JobFence> m_PendingRenderJobs{kMemTempJobAlloc};
     dynamic_array<DeviceCallback> m_FrameCallbacks;

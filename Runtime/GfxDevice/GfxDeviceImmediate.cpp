@@ -53,20 +53,19 @@ void GfxDeviceImmediate::AddVertex(const Vector3f& position)
         return;
     if (m_VertexCount == kChunkSize)
     {
-        const Vertex last = m_Vertices[kChunkSize - 1]; // the chunk is gone once drawn
         DrawChunk();
         GetChunk();
         if (!m_Vertices)
             return;
         // Strips go on where they were. A chunk holds an even number of vertices, so triangles keep their winding.
         if (m_Mode == kPrimitiveTriangleStrip)
-            m_Vertices[m_VertexCount++] = m_Previous;
+            m_Vertices[m_VertexCount++] = m_ChunkEnd[0];
         if (m_Mode == kPrimitiveTriangleStrip || m_Mode == kPrimitiveLineStrip)
-            m_Vertices[m_VertexCount++] = last;
+            m_Vertices[m_VertexCount++] = m_ChunkEnd[1];
     }
     m_Current.position = position;
-    if (m_VertexCount == kChunkSize - 2)
-        m_Previous = m_Current;
+    if (m_VertexCount >= kChunkSize - 2)
+        m_ChunkEnd[m_VertexCount - (kChunkSize - 2)] = m_Current;
     m_Vertices[m_VertexCount++] = m_Current;
 }
 

@@ -46,7 +46,7 @@ private:
 
     GfxDevice& m_Device;
     Vertex m_Current;
-    Vertex m_Previous; // the vertex before it
+    Vertex m_ChunkEnd[2]; // the last vertices of a full chunk, which itself may not be readable
     GfxPrimitiveType m_Mode = kPrimitiveTriangles;
     uint32_t m_VertexFormat = 0;
     Vertex* m_Vertices = nullptr; // of the chunk; null when there was no room

@@ -10,6 +10,13 @@
 
 // Render surfaces
 
+/// Another thread may find out that there is nothing behind the surface.
+static bool IsScaledWithOthers(RenderSurfaceBase& surface)
+{
+    const uint32_t flags = std::atomic_ref(surface.flags);
+    return (flags & (kSurfaceCreateDynamicallyScaled | kSurfaceCreateFailed)) == kSurfaceCreateDynamicallyScaled;
+}
+
 RenderSurfaceHandle GfxDevice::CreateRenderSurface(const RenderSurfaceDesc& desc, bool isColor,
                                                    RenderSurfaceBase* source)
 {
@@ -31,14 +38,13 @@ RenderSurfaceHandle GfxDevice::CreateRenderSurface(const RenderSurfaceDesc& desc
         surface->mipCount = uint8_t(isLimited ? std::min(mipCount, desc.mipCount) : mipCount);
     }
 
+    surface->loadAction = kGfxLoadDontCare; // there is nothing in it yet
+    surface->storeAction = desc.flags & kSurfaceCreateMemoryless ? kGfxStoreDontCare : kGfxStore;
     const bool isCreated = isColor ? CreateColorRenderSurfacePlatformFrom(surface, source, desc.format)
                                    : CreateDepthRenderSurfacePlatformFrom(surface, source, desc.format);
     if (!isCreated)
         surface->flags |= kSurfaceCreateFailed;
-
-    surface->loadAction = kGfxLoadDontCare; // there is nothing in it yet
-    surface->storeAction = desc.flags & kSurfaceCreateMemoryless ? kGfxStoreDontCare : kGfxStore;
-    if (surface->flags & kSurfaceCreateDynamicallyScaled && !(surface->flags & kSurfaceCreateFailed))
+    if (IsScaledWithOthers(*surface))
         GetScalableBufferManager().RegisterRenderSurface(surface);
     return surface;
 }
@@ -79,7 +85,7 @@ void GfxDevice::DestroyRenderSurface(RenderSurfaceHandle& surface)
 {
     if (!surface)
         return;
-    if (surface->flags & kSurfaceCreateDynamicallyScaled && !(surface->flags & kSurfaceCreateFailed))
+    if (IsScaledWithOthers(*surface))
         GetScalableBufferManager().UnregisterRenderSurface(surface, false);
     DestroyRenderSurfacePlatform(surface);
     DeallocRenderSurface(surface);

@@ -1,8 +1,79 @@
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
+#include <cmath>
+#include <iterator>
+
 GfxDeviceStats g_GfxDeviceStats;
+
+namespace
+{
+uint64_t GetVisibleSkinnedMeshes(uint64_t* value)
+{
+    return *value = 0; // Provisional: there are no skinned meshes.
+}
+uint64_t GetUsedBuffers(uint64_t* value)
+{
+    const GfxDevice* device = GetRealGfxDevice();
+    return *value = device ? device->GetBufferCount() : 0;
+}
+uint64_t GetUsedBufferBytes(uint64_t* value)
+{
+    const GfxDevice* device = GetRealGfxDevice();
+    return *value = device ? device->GetBufferMemory() : 0;
+}
+uint64_t GetVideoMemory(uint64_t* value)
+{
+    return *value = uint64_t(std::floor(GetGraphicsCaps().m_VideoMemoryMB + 0.5F)) << 20;
+}
+
+constexpr uint16_t kDetail = kMarkerInPlayer | kMarkerBit12;
+constexpr struct
+{
+    const char* name;
+    uint8_t valueSize;
+    uint8_t unit;
+    uint16_t markerFlags;
+    int64_t GfxDeviceCounters::*counter;
+    ProfilerCounter::Getter getter = nullptr;
+} kCounters[] = {
+    {"Batches Count", 4, kProfilerCount, kMarkerInPlayer, &GfxDeviceCounters::batches},
+    {"Draw Calls Count", 4, kProfilerCount, kMarkerInPlayer, &GfxDeviceCounters::drawCalls},
+    {"Triangles Count", 8, kProfilerCount, kMarkerInPlayer, &GfxDeviceCounters::triangles},
+    {"Vertices Count", 8, kProfilerCount, kMarkerInPlayer, &GfxDeviceCounters::vertices},
+    {"SetPass Calls Count", 4, kProfilerCount, kMarkerInPlayer, &GfxDeviceCounters::setPassCalls},
+    {"Shadow Casters Count", 4, kProfilerCount, kMarkerInPlayer, &GfxDeviceCounters::shadowCasters},
+    {"Visible Skinned Meshes Count", 4, kProfilerCount, kDetail, nullptr, &GetVisibleSkinnedMeshes},
+    {"Render Textures Changes Count", 4, kProfilerCount, kDetail, &GfxDeviceCounters::renderTextureChanges},
+    {"Used Buffers Count", 4, kProfilerCount, kDetail, nullptr, &GetUsedBuffers},
+    {"Used Buffers Bytes", 8, kProfilerBytes, kDetail, nullptr, &GetUsedBufferBytes},
+    {"Vertex Buffer Upload In Frame Count", 4, kProfilerCount, kDetail, &GfxDeviceCounters::vertexBufferUploads},
+    {"Vertex Buffer Upload In Frame Bytes", 8, kProfilerBytes, kDetail, &GfxDeviceCounters::vertexBufferUploadBytes},
+    {"Index Buffer Upload In Frame Count", 4, kProfilerCount, kDetail, &GfxDeviceCounters::indexBufferUploads},
+    {"Index Buffer Upload In Frame Bytes", 8, kProfilerBytes, kDetail, &GfxDeviceCounters::indexBufferUploadBytes},
+    {"Video Memory Bytes", 8, kProfilerBytes, kDetail, nullptr, &GetVideoMemory},
+};
+static_assert(std::size(kCounters) == GfxDeviceStats::kProfilerCounterCount);
+} // namespace
+
+void GfxDeviceStats::CreateProfilerCounters()
+{
+    ProfilerManager* profiler = ProfilerManager::Get();
+    for (size_t i = 0; profiler && i < std::size(kCounters); ++i)
+        m_ProfilerCounters[i] = profiler->GetCounters().Create(
+            {.name = kCounters[i].name,
+             .category = kProfilerRender,
+             .markerFlags = kCounters[i].markerFlags,
+             .dataType = uint8_t(kCounters[i].valueSize == 4 ? kProfilerInt32 : kProfilerInt64),
+             .unit = kCounters[i].unit,
+             .valueSize = kCounters[i].valueSize,
+             .flags = uint16_t(kCounters[i].getter ? kCounterGetter : 0),
+             .getter = kCounters[i].getter});
+}
 
 void GfxDeviceStats::ResetFrame()
 {
@@ -23,6 +94,15 @@ void GfxDeviceStats::EndTimedSection()
 
 void GfxDeviceStats::EndFrame()
 {
+    for (size_t i = 0; i < std::size(kCounters); ++i)
+    {
+        ProfilerCounter* counter = m_ProfilerCounters[i];
+        if (!counter)
+            continue;
+        if (kCounters[i].counter)
+            std::atomic_ref(counter->value).store(m_Counters.*kCounters[i].counter, std::memory_order_relaxed);
+        counter->Flush();
+    }
     const double now = GetTimeSinceStartup();
     if (m_LastFrameEndTime != 0.0)
         m_FrameDeltaTime = now - m_LastFrameEndTime;

@@ -2,29 +2,33 @@
 
 #include <cstdint>
 
+struct ProfilerCounter;
+
 /// What the devices count while they draw.
 struct GfxDeviceCounters
 {
-    int32_t batches = 0;
-    int32_t drawCalls = 0;
+    int64_t batches = 0;
+    int64_t drawCalls = 0;
     int64_t triangles = 0;
     int64_t vertices = 0;
-    int32_t setPassCalls = 0;
-    int32_t shadowCasters = 0;
-    int32_t renderTextureChanges = 0;
-    int32_t vertexBufferUploads = 0;
+    int64_t setPassCalls = 0;
+    int64_t shadowCasters = 0;
+    int64_t renderTextureChanges = 0;
+    int64_t vertexBufferUploads = 0;
     int64_t vertexBufferUploadBytes = 0;
-    int32_t indexBufferUploads = 0;
+    int64_t indexBufferUploads = 0;
     int64_t indexBufferUploadBytes = 0;
 };
 
-/// The render statistics of the present frame, and of the last one that drew something.
+/// The render statistics of the present frame, and of the last one that drew something. Profiler counters show them.
 ///
 /// The thread that carries out the draws counts; the player loop closes the frame.
-// Provisional: the profiler does not see the counters.
 class GfxDeviceStats
 {
 public:
+    /// Before the device is made.
+    void CreateProfilerCounters();
+
     void ResetFrame();
     void BeginTimedSection();
     void EndTimedSection();
@@ -47,7 +51,10 @@ public:
 
     GfxDeviceCounters m_Counters;
 
+    static constexpr int kProfilerCounterCount = 15;
+
 private:
+    ProfilerCounter* m_ProfilerCounters[kProfilerCounterCount] = {};
     double m_LastFrameEndTime = 0.0;
     double m_FrameDeltaTime = 0.0;
     double m_TimedSectionTime = 0.0; // less the time at which an open section began

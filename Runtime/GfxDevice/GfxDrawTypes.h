@@ -46,3 +46,24 @@ struct GfxTextureParam
     TextureID texture = kNoTextureID;
 };
 static_assert(sizeof(GfxTextureParam) == 16);
+
+struct DrawBatch;
+struct DrawBatchInstances;
+struct VertexStreamSetup;
+
+/// Draws that a scripted render pipeline has put together because they share a program. Each array is read from its
+/// start to its end while the batches are drawn, and lives until then.
+struct BatchedDraws
+{
+    uint32_t batchCount;
+    DrawBatch* batches; ///< the device frees them, under kMemTempJobAlloc
+    const DrawBatchInstances* instances;
+    const DrawBuffersRange* ranges;
+    const GfxTextureParam* textures;
+    const VertexStreamSetup* streamSetups;
+    const uint8_t* rows; ///< constants, a row for each batch
+    uint64_t reserved[2];
+    uint32_t bindings[7]; ///< of the rows, the instances, the batch and the instances' buffers, each 1 more than it is
+    uint32_t rowStride;
+    uint32_t rowSize;
+};

@@ -3,7 +3,8 @@
 #include <cstdint>
 
 // The fixed part of the drawing pipeline. A device makes a state object of each description, keeps it as long as it
-// lives, and gives the same one for the same description.
+// lives, and gives the same one for the same description. Descriptions have no gaps, so that their bytes tell whether
+// they are the same.
 
 enum BlendMode : uint8_t
 {
@@ -129,9 +130,11 @@ struct GfxRasterState
     float slopeScaledDepthBias = 0.0F;
     bool depthClip = true;
     bool conservative = false;
+    uint8_t reserved[2] = {};
 
     bool operator==(const GfxRasterState&) const = default;
 };
+static_assert(sizeof(GfxRasterState) == 16);
 
 // What the devices' own state objects begin with.
 struct DeviceBlendState

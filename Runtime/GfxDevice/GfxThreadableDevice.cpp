@@ -9,7 +9,7 @@ void GfxThreadableDevice::SetGeometryRayTracingShaderMainThread()
 
 void GfxThreadableDevice::SetShadersMainThread(const GpuProgram* const (&)[kShaderTypeCount],
                                                const GpuProgramParameters* const (&)[kShaderTypeCount],
-                                               const ShaderPropertySheet*)
+                                               const ShaderPropertySheet*, const ShaderPropertySheet*)
 {
     LogError("Don't call SetShadersMainThread on threadable device! Use GraphicsHelper instead");
 }

@@ -2,6 +2,13 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 
+class ThreadedStreamBuffer;
+
+enum CommandQueueFlags : uint32_t
+{
+    kCommandQueueSignalsPresent = 4 ///< the main thread need not wait for the first frame to be shown
+};
+
 /// A device that really draws, or would. The render thread's worker needs a few operations more than others.
 class GfxThreadableDevice : public GfxDevice
 {
@@ -18,9 +25,11 @@ public:
     /// Maps a buffer from any thread. Null when the device can't: the caller then stages what it writes.
     virtual void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) { return nullptr; }
     virtual bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) { return false; }
-    virtual uint32_t GetCommandQueueFlags(const void* queue) { return 0; }
+    /// CommandQueueFlags, asked for when the render thread begins to read a queue.
+    virtual uint32_t GetCommandQueueFlags(const ThreadedStreamBuffer& queue) { return 0; }
 
     void SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
                               const GpuProgramParameters* const (&params)[kShaderTypeCount],
-                              const ShaderPropertySheet* properties) override;
+                              const ShaderPropertySheet* properties,
+                              const ShaderPropertySheet* globalProperties) override;
 };

@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 
 #include "Host/SystemInformation.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -253,9 +254,13 @@ void GraphicsCaps::InitDefaultFormats()
     };
     m_DefaultLDRFormats[0] = kFormatRGBA8_UNorm;
     m_DefaultLDRFormats[1] = kFormatRGBA8_SRGB;
-    // Provisional: tier settings may ask for RG11B10 first. There are none yet.
     m_DefaultFormats[kDefaultFormatHDR] =
         firstToRender({kFormatRGBA16_SFloat, kFormatRGBA32_SFloat}, kFormatRGBA8_UNorm);
+    constexpr int32_t kSmallHDR = 2;
+    const GraphicsSettings* settings = GetGraphicsSettingsPtr();
+    if (settings && settings->m_TierSettings[m_ActiveTier].hdrMode == kSmallHDR)
+        m_DefaultFormats[kDefaultFormatHDR] =
+            firstToRender({kFormatRG11B10_UFloat}, m_DefaultFormats[kDefaultFormatHDR]);
     m_DefaultFormats[kDefaultFormatDepthStencil] = firstToRender({kFormatD24_UNorm_S8_UInt}, kFormatD32_SFloat_S8_UInt);
     m_DefaultFormats[kDefaultFormatShadow] = firstToRender({kFormatD16_UNorm}, kFormatD32_SFloat);
     m_DefaultFormats[kDefaultFormatVideo] = kFormatYUV;

@@ -96,6 +96,7 @@ struct GraphicsCaps
     uint32_t m_RendererID = 0;
 
     uint64_t m_ShaderCaps = kShaderCapsBase;
+    dynamic_array<uint32_t> m_SupportedProgramTypes; ///< of compiled programs for OpenGL
     int32_t m_ActiveTier = 2; ///< 0 to 2: which of the project's tier settings hold. Scripts may change it.
     float m_VideoMemoryMB = 16.0F;
     bool m_UVStartsAtBottom = false;

@@ -8,9 +8,12 @@
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -169,19 +172,27 @@ GfxThreadingMode AdjustThreadingMode(GfxThreadingMode mode, GfxDeviceType type)
     return isGLES && mode >= kGfxThreadingModeLegacyJobs ? kGfxThreadingModeThreaded : mode;
 }
 
+GfxDevice* CreateMainGfxDevice(GfxDeviceType type)
+{
+    if (g_GfxThreadingMode != kGfxThreadingModeDirect)
+        return CreateClientGfxDevice(type);
+    GfxDevice* device = CreateRealGfxDevice(type);
+    SetRealGfxDevice(device);
+    if (device)
+        GpuTimestamps::Create(*device);
+    return device;
+}
+
 GfxDevice* CreateGfxDeviceOfType(GfxDeviceType type)
 {
     const GfxThreadingMode previous = g_GfxThreadingMode;
     g_GfxThreadingMode = AdjustThreadingMode(previous, type);
-    GfxDevice* device = CreateRealGfxDevice(type);
+    GfxDevice* device = CreateMainGfxDevice(type);
     if (!device)
     {
         g_GfxThreadingMode = previous;
         return nullptr;
     }
-    // Provisional: there are no client device and no render thread yet, so the main thread uses the device itself.
-    g_GfxThreadingMode = kGfxThreadingModeDirect;
-    GpuTimestamps::Create(*device);
     return device;
 }
 
@@ -220,7 +231,7 @@ void ApplyGraphicsJobsSyncOption(GfxDevice& device)
 }
 } // namespace
 
-GfxDevice* CreateRealGfxDevice(GfxDeviceType type)
+GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type)
 {
     SetRealGfxDeviceThread(CurrentThread::GetID());
     // Provisional: there are no OpenGL and Metal devices yet.
@@ -231,17 +242,13 @@ GfxDevice* InitializeGfxDevice()
 {
     g_GfxThreadingMode = GetGfxThreadingMode();
     GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
+    g_GfxDeviceStats.CreateProfilerCounters();
     GfxDevice* device = CreateWantedGfxDevice();
     if (!device)
         return nullptr;
 
     ApplyGraphicsJobsSyncOption(*device);
     SetGfxDevice(device);
-    if (g_GfxThreadingMode == kGfxThreadingModeDirect)
-    {
-        SetRealGfxDevice(device);
-        SetRealGfxDeviceThread(CurrentThread::GetID());
-    }
     GetGraphicsCaps().FinishInitialization();
 
     RenderTargetSetup backBuffer;
@@ -252,20 +259,35 @@ GfxDevice* InitializeGfxDevice()
     return device;
 }
 
+void StopRenderThread()
+{
+    GfxDevice* device = GetUncheckedGfxDevice();
+    if (device && device->IsClientDevice())
+        static_cast<GfxDeviceClient*>(device)->StopRenderThread();
+}
+
 void DestroyGfxDevice()
 {
     if (GfxDevice* device = GetUncheckedGfxDevice())
     {
-        GpuTimestamps::Destroy(*GetRealGfxDevice());
         // Jobs of the last frames may still write to its buffers.
         for (int32_t i = std::max(device->GetMaxPendingFrames(), 2); i > 0; --i)
             device->PutAllGeometryJobFences();
         device->WaitForRenderJobs();
-        device->ReleaseSharedResources();
 
-        if (device == GetRealGfxDevice())
-            SetRealGfxDevice(nullptr);
-        DeleteWithLabel(device, kMemGfxDevice);
+        GfxDevice* realDevice = GetRealGfxDevice();
+        StopRenderThread();
+        if (device->IsClientDevice())
+        {
+            device->ReleaseSharedResources();
+            GetClientDevicePool().DestroyClientDevices();
+        }
+        GpuTimestamps::Destroy(*realDevice);
+        realDevice->ReleaseSharedResources();
+        if (device == realDevice)
+            DestroyRealGfxDevice();
+        else
+            DeleteWithLabel(device, kMemGfxDevice);
         SetGfxDevice(nullptr);
     }
     GetGraphicsCaps().ReleaseStrings();

@@ -4,6 +4,7 @@
 #include "Runtime/Threads/CurrentThread.h"
 
 class GfxDevice;
+class GfxThreadableDevice;
 
 // How the graphics device comes and goes. The player asks for the options first, then calls InitializeGfxDevice once:
 //
@@ -23,6 +24,9 @@ GfxDeviceType GetPlatformDefaultGfxDeviceType();
 /// The main thread's device, or null.
 GfxDevice* InitializeGfxDevice();
 void DestroyGfxDevice();
+/// For the end of the engine, before asynchronous uploads end: the main thread then draws itself. DestroyGfxDevice does
+/// it otherwise.
+void StopRenderThread();
 
 /// How the settings want the device threaded. What holds in the end depends on the device, too: see g_GfxThreadingMode.
 GfxThreadingMode GetGfxThreadingMode();
@@ -38,6 +42,6 @@ void EndGraphicsJobs(GraphicsJobsSyncPoint moment);
 // For the device code itself.
 
 /// Null when there is no device of this type.
-GfxDevice* CreateRealGfxDevice(GfxDeviceType type);
+GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type);
 void DestroyRealGfxDevice();
 void SetRealGfxDeviceThread(CurrentThread::ThreadID thread);

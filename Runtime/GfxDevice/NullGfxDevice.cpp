@@ -91,7 +91,7 @@ void InitGraphicsCaps()
 }
 } // namespace
 
-GfxDevice* CreateNullGfxDevice()
+GfxThreadableDevice* CreateNullGfxDevice()
 {
     InitGraphicsCaps();
     return NewWithLabel<NullGfxDevice>(kMemGfxDevice, kMemGfxDevice);

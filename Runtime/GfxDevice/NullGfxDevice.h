@@ -47,7 +47,7 @@ public:
     void SetShaderPropertiesCopied(const ShaderPropertySheet&) override {}
     GpuProgram* CreateGpuProgram(uint32_t, const dynamic_array<uint8_t>&, GpuProgramCreationRecord&) override;
     void SetShadersMainThread(const GpuProgram* const (&)[kShaderTypeCount],
-                              const GpuProgramParameters* const (&)[kShaderTypeCount],
+                              const GpuProgramParameters* const (&)[kShaderTypeCount], const ShaderPropertySheet*,
                               const ShaderPropertySheet*) override
     {
     }
@@ -150,4 +150,4 @@ private:
 };
 
 /// Fills in GetGraphicsCaps() as well.
-GfxDevice* CreateNullGfxDevice();
+GfxThreadableDevice* CreateNullGfxDevice();

@@ -7,7 +7,7 @@
 int CalculateFirstUploadMip(int mipLimit, int mipCount, int width, int height)
 {
     constexpr int kLeastSize = 8;
-    int mip = std::max(mipLimit, 0);
+    int mip = std::clamp(mipLimit, 0, 31);
     while (mip > 0 && std::min(width >> mip, height >> mip) < kLeastSize)
         --mip;
     const int largest = int(GetGraphicsCaps().m_MaxTextureSize);

@@ -36,6 +36,8 @@ public:
     /// Tells how much was written.
     virtual void ReleaseChunk(uint32_t vertexCount, uint32_t indexCount) {}
     virtual void DrawChunk(uint32_t vertexFormat) {}
+    /// Gives back memory that is not in use.
+    virtual void ReleaseBuffers() {}
 
 protected:
     GfxDevice& m_Device;

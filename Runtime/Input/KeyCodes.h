@@ -64,6 +64,11 @@ enum KeyCode : int32_t
     kKeyCodeCount = 670
 };
 
+constexpr bool IsKeypadKey(int32_t key)
+{
+    return key >= kKeyKeypad0 && key <= kKeyKeypadEquals;
+}
+
 constexpr int32_t kMouseButtonCount = 7;
 constexpr int32_t kJoystickButtonCount = 20;
 constexpr int32_t kJoystickCount = 16;

@@ -2,6 +2,10 @@
 
 #include "Runtime/Math/Vector3f.h"
 
+#include <cstddef>
+
+class Matrix4x4f;
+
 /// A box along the axes, by its centre and half its size.
 class AABB
 {
@@ -23,6 +27,19 @@ public:
     constexpr Vector3f GetMin() const { return m_Center - m_Extent; }
     constexpr Vector3f GetMax() const { return m_Center + m_Extent; }
 
+    /// Its faces belong to it.
+    bool Contains(const Vector3f& point) const { return ClosestPoint(point) == point; }
+    Vector3f ClosestPoint(const Vector3f& point) const
+    {
+        const Vector3f min = GetMin(), max = GetMax();
+        Vector3f closest = point;
+        for (int i = 0; i < 3; ++i)
+            closest[i] = point[i] < min[i] ? min[i] : point[i] > max[i] ? max[i] : point[i];
+        return closest;
+    }
+    /// 0 inside.
+    float SqrDistance(const Vector3f& point) const { return SqrMagnitude(point - ClosestPoint(point)); }
+
     constexpr bool operator==(const AABB& other) const = default;
 
     static const AABB kZero;
@@ -32,3 +49,6 @@ public:
 };
 
 inline constexpr AABB AABB::kZero(Vector3f::kZero, Vector3f::kZero);
+
+/// The box around the points, each moved by the matrix. Empty without points.
+AABB CalculateBoundsOfTransformedPoints(const Matrix4x4f& matrix, const Vector3f* points, size_t count);

@@ -255,6 +255,7 @@ void AnimationCurveTpl<T>::AssignKeys(const Key* first, const Key* last)
 {
     m_Curve.assign(first, last);
     StripInvalidKeys();
+    std::stable_sort(m_Curve.begin(), m_Curve.end(), [](const Key& a, const Key& b) { return a.time < b.time; });
 }
 
 template <class T>

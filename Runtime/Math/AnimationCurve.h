@@ -106,6 +106,7 @@ public:
     void RemoveKeys(size_t first, size_t last);
     /// Drops those whose time or value is no finite number.
     void StripInvalidKeys();
+    /// In any order. Invalid ones are left out.
     void AssignKeys(const Key* first, const Key* last);
     /// Stretches the curve.
     void ScaleTime(float factor);
@@ -133,6 +134,12 @@ public:
     /// Of curves that hold Euler angles. Does not matter here.
     int32_t GetRotationOrder() const { return m_RotationOrder; }
     void SetRotationOrder(int32_t order) { m_RotationOrder = order; }
+
+    bool operator==(const AnimationCurveTpl& other) const
+    {
+        return m_Curve == other.m_Curve && m_PreInfinity == other.m_PreInfinity &&
+               m_PostInfinity == other.m_PostInfinity && m_RotationOrder == other.m_RotationOrder;
+    }
 
     /// Every call that changes the curve does it.
     void InvalidateCache() const

@@ -69,6 +69,14 @@ float GammaToLinearSpace(float channel)
     return c < 1 ? std::pow((c + 0.055F) * (1 / 1.055F), 2.4F) : std::pow(c, 2.2F);
 }
 
+float LinearToGammaSpace(float channel)
+{
+    const float c = std::max(channel, 0.0F);
+    if (c <= 0.0031308F)
+        return c * 12.92F;
+    return c < 1 ? 1.055F * std::pow(c, 0.4166667F) - 0.055F : std::pow(c, 0.45454547F);
+}
+
 ColorRGBAf GammaToLinearSpace(const ColorRGBAf& color)
 {
     return ColorRGBAf(GammaToLinearSpace(color.r), GammaToLinearSpace(color.g), GammaToLinearSpace(color.b), color.a);
@@ -79,15 +87,7 @@ Float4 LinearToGammaSpace4(Float4 channels)
     const bool isAboveOne = channels[0] > 1 || channels[1] > 1 || channels[2] > 1 || channels[3] > 1;
     Float4 gamma;
     for (int i = 0; i < 4; ++i)
-    {
-        const float c = std::max(channels[i], 0.0F);
-        if (!isAboveOne)
-            gamma[i] = LinearToSRGB8(c) * 0.00392156886F;
-        else if (c <= 0.0031308F)
-            gamma[i] = 12.92F * c;
-        else
-            gamma[i] = c > 1 ? std::pow(c, 0.454545468F) : 1.055F * std::pow(c, 0.416666687F) - 0.055F;
-    }
+        gamma[i] = isAboveOne ? LinearToGammaSpace(channels[i]) : LinearToSRGB8(channels[i]) * 0.00392156886F;
     return gamma;
 }
 

@@ -9,6 +9,7 @@
 // linear always. Which space a project renders in: GetActiveColorSpace.
 
 float GammaToLinearSpace(float channel);
+float LinearToGammaSpace(float channel);
 ColorRGBAf GammaToLinearSpace(const ColorRGBAf& color);
 /// Channels up to 1 come out in steps of 1/255.
 Float4 LinearToGammaSpace4(Float4 channels);

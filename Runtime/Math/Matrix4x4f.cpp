@@ -175,18 +175,6 @@ FrustumPlanes Matrix4x4f::DecomposeProjection() const
     return planes;
 }
 
-Matrix4x4f& Matrix4x4f::operator*=(const Matrix4x4f& other)
-{
-    const Float4 a0 = Column(*this, 0), a1 = Column(*this, 1), a2 = Column(*this, 2), a3 = Column(*this, 3);
-    for (int i = 0; i < 4; ++i)
-    {
-        // The whole column is read before it is written: the other matrix may be this one.
-        const Float4 b = Column(other, i);
-        StoreFloat4(m_Data + 4 * i, a0 * b[0] + a1 * b[1] + a2 * b[2] + a3 * b[3]);
-    }
-    return *this;
-}
-
 void MultiplyMatrices3x4(const Matrix4x4f& a, const Matrix4x4f& b, Matrix4x4f& out)
 {
     const Float4 a0 = Column(a, 0), a1 = Column(a, 1), a2 = Column(a, 2), a3 = Column(a, 3);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/FrustumPlanes.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Math/Vector4f.h"
@@ -122,9 +123,20 @@ public:
 inline constexpr Matrix4x4f Matrix4x4f::identity(1.0F, 0.0F, 0.0F, 0.0F, 0.0F, 1.0F, 0.0F, 0.0F, 0.0F, 0.0F, 1.0F, 0.0F,
                                                  0.0F, 0.0F, 0.0F, 1.0F);
 
-inline Matrix4x4f operator*(Matrix4x4f a, const Matrix4x4f& b)
+inline Matrix4x4f operator*(const Matrix4x4f& a, const Matrix4x4f& b)
 {
-    return a *= b;
+    const Float4 a0 = LoadFloat4(a.m_Data), a1 = LoadFloat4(a.m_Data + 4), a2 = LoadFloat4(a.m_Data + 8),
+                 a3 = LoadFloat4(a.m_Data + 12);
+    Matrix4x4f product;
+    for (int i = 0; i < 16; i += 4)
+        StoreFloat4(product.m_Data + i,
+                    a0 * b.m_Data[i] + a1 * b.m_Data[i + 1] + a2 * b.m_Data[i + 2] + a3 * b.m_Data[i + 3]);
+    return product;
+}
+
+inline Matrix4x4f& Matrix4x4f::operator*=(const Matrix4x4f& other)
+{
+    return *this = *this * other;
 }
 
 /// The product of affine matrices. `out` may be one of them.

@@ -1,9 +1,19 @@
 #pragma once
 
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Vector4f.h"
+
 /// Light from all directions, in nine coefficients for each of red, green and blue.
-// Provisional: the value alone. Its arithmetic and its form for shaders are missing.
+///
+///     SphericalHarmonicsL2 probe;
+///     probe.AddAmbient(sky);
+///     probe.AddDirectionalLight(-sunDirection, sun);
+///     probe.Evaluate(&normal, 1, &color);
 struct SphericalHarmonicsL2
 {
+    static constexpr int kCoefficientCount = 9; // of one channel
+    static constexpr int kShaderVectorCount = 7;
+
     static const char* GetTypeString() { return "SphericalHarmonicsL2"; }
 
     template <class TransferFunction>
@@ -16,6 +26,22 @@ struct SphericalHarmonicsL2
         for (int i = 0; i < 27; ++i)
             transfer.Transfer(sh[i], kNames[i]);
     }
+
+    void SetZero() { *this = SphericalHarmonicsL2(); }
+    void Add(const SphericalHarmonicsL2& other) { AddWeighted(other, 1.0F); }
+    void AddWeighted(const SphericalHarmonicsL2& other, float weight);
+
+    // Alpha does not count.
+
+    void AddAmbient(const ColorRGBAf& color);
+    /// The direction is the one towards the light, of length 1.
+    void AddDirectionalLight(const Vector3f& direction, const ColorRGBAf& color);
+
+    /// What a surface gets that faces the direction. Alpha becomes 1.
+    void Evaluate(const Vector3f* directions, int count, Vector4f* colors) const;
+
+    /// As shaders have them: the vectors from "quarn_SHAr" to "quarn_SHC".
+    void GetShaderConstants(Vector4f (&out)[kShaderVectorCount]) const;
 
     float sh[27] = {}; // all of red, then green, then blue
 };

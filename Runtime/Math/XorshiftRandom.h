@@ -54,6 +54,13 @@ struct XorshiftRandom
 };
 static_assert(sizeof(XorshiftRandom) == 16);
 
+/// Four generators side by side, each with a lane of the four words, for numbers drawn four at a time.
+struct XorshiftRandom4
+{
+    uint32_t x[4], y[4], z[4], w[4];
+};
+void InitRandom4Lanes(XorshiftRandom4& out, uint32_t seed);
+
 /// The generator behind the scripts' random numbers. Starts differently in each run. Whoever draws on another thread
 /// than the main one must see to it that nobody else does.
 XorshiftRandom& GetGlobalRandom();

@@ -4,6 +4,10 @@
 
 #include <cstdint>
 
+class CollisionMesh;
+class Matrix4x4f;
+class Mesh;
+
 /// What the physics modules offer scenes: a world of their own each, in which nothing touches other scenes.
 class PhysicsSceneInterface
 {
@@ -18,6 +22,15 @@ protected:
 
 class PhysicsModuleInterface : public PhysicsSceneInterface
 {
+public:
+    /// The mesh's data must be in memory. Null, and an error in the log, when nothing can be made of it. Any thread.
+    virtual CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
+                                             const Matrix4x4f& transform, uint32_t transformType) = 0;
+    virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;
+    virtual void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) = 0;
+
+protected:
+    ~PhysicsModuleInterface() = default;
 };
 
 class Physics2DModuleInterface : public PhysicsSceneInterface

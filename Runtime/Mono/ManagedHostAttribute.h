@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/BaseClasses/NativeTypeRecord.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 
 class ScriptHost;
 
@@ -8,8 +9,9 @@ class ScriptHost;
 struct ManagedHostAttribute
 {
     ScriptHost* (*getHost)(Object& object);
-    /// Gives a loaded object its script, and so its script object. From a loading thread.
-    void (*setScript)(Object& object, int32_t scriptInstanceID);
+    /// Gives a loaded object its script, and so its script object: a new one unless there is one. From a loading
+    /// thread.
+    void (*setScript)(Object& object, int32_t scriptInstanceID, ScriptingObjectPtr existing);
     int32_t (*getExecutionOrder)(Object& object); ///< that of the script; 0 without one
 
     static const NativeTypeRecord& GetKind();

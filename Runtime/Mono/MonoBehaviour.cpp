@@ -58,8 +58,8 @@ IMPLEMENT_OBJECT_TRANSFER(MonoBehaviour)
 
 static const ManagedHostAttribute kHostAttribute = {
     .getHost = [](Object& object) { return &static_cast<MonoBehaviour&>(object).GetScriptHost(); },
-    .setScript = [](Object& object, int32_t scriptInstanceID)
-    { static_cast<MonoBehaviour&>(object).GetScriptHost().SetScriptByInstanceID(scriptInstanceID); },
+    .setScript = [](Object& object, int32_t scriptInstanceID, ScriptingObjectPtr existing)
+    { static_cast<MonoBehaviour&>(object).GetScriptHost().SetScriptByInstanceID(scriptInstanceID, existing); },
     .getExecutionOrder = [](Object& object)
     { return static_cast<MonoBehaviour&>(object).GetScriptHost().GetExecutionOrder(); },
 };

@@ -10,6 +10,7 @@
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoScript.h"
+#include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -113,7 +114,6 @@ int32_t GetAssemblyType(int32_t index)
 MonoManager::MonoManager(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)
 {
     SetManagerPtrInContext(kMonoManager, this);
-    // Provisional: the plug-in loader is missing, so that scripts find no native plug-ins.
 }
 
 MonoManager::~MonoManager()
@@ -144,6 +144,7 @@ REGISTER_NATIVE_CLASS(MonoManager, "Core")
 void MonoManager::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
+    trenox_set_find_plugin_callback([](const char* name) { return FindAndLoadPlugin(name); });
     LoadAssemblies();
     CleanupScriptingClassCaches();
     SetupScriptingClassCaches();

@@ -1,5 +1,6 @@
 #include "Runtime/Player/FramePacing.h"
 
+#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Modules/XRDeviceInfoInterface.h"
@@ -29,7 +30,8 @@ int32_t GetVSyncCount()
 
 float GetDisplayRefreshRate()
 {
-    return 60; // Provisional: the screen manager is missing, which knows.
+    const RefreshRate rate = GetScreenManagerPtr() ? GetScreenManager().GetRefreshRate() : RefreshRate();
+    return rate.numerator != 0 ? float(rate.numerator) / rate.denominator : 60;
 }
 } // namespace
 
@@ -65,6 +67,15 @@ FramePacingMode GetFramePacingMode()
         return vSyncCount <= GetGraphicsCaps().m_MaxVSyncCount ? FramePacingMode::VSync
                                                                : FramePacingMode::TargetFrameRate;
     return GetActualTargetFrameRate() > 0 ? FramePacingMode::TargetFrameRate : FramePacingMode::None;
+}
+
+void WaitForShortestFrame()
+{
+    constexpr double kShortestFrame = 1e-5;
+    static double s_FrameStart = 0;
+    while (GetTimeSinceStartup() - s_FrameStart < kShortestFrame)
+        ProcessorPause();
+    s_FrameStart = GetTimeSinceStartup();
 }
 
 void TimeManager::NotifyFramePhase(FramePhase phase)

@@ -33,6 +33,10 @@ enum class FramePacingMode
 };
 FramePacingMode GetFramePacingMode();
 
+/// Game time advances by a hundredth of a millisecond in every frame at least: with shorter frames it would run ahead
+/// of the clock.
+void WaitForShortestFrame();
+
 /// The moments at which somebody may wait: see TimeManager::NotifyFramePhase.
 enum class FramePhase
 {

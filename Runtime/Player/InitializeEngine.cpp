@@ -1,7 +1,7 @@
 #include "Runtime/Player/InitializeEngine.h"
 
 #include "Host/SystemInformation.h"
-#include "Platform/macOS/ScreenManager.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
@@ -43,7 +43,7 @@ void InitializeEngine()
     InitializeManagerContext();
     // Provisional: the pools of temporary render textures are missing.
     ModuleCallbacks::Get().initialize.Invoke();
-    SetScreenManager(NewWithLabel<ScreenManager>(kMemGfxDevice));
+    SetScreenManager(NewWithLabel<ScreenManagerOSXStandalone>(kMemGfxDevice));
     TypeRegistry::CallInitializeClass();
     InstallPlayerLoopCallbacks();
 }
@@ -92,6 +92,7 @@ void CleanupEngine()
     GetMessageHandler().Cleanup();
     TypeRegistry::CallCleanupClass();
     ModuleCallbacks::Get().cleanup.Invoke();
+    StopRenderThread();          // which uploads
     CleanupAsyncUploadManager(); // first: it waits for its reads
     CleanupAsyncReadManager();
     CleanupEngineGraphics();

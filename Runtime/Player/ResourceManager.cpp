@@ -5,41 +5,15 @@
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Serialize/SerializeOrderedMap.h"
 
 #include <algorithm>
-
-namespace
-{
-/// Stored as a map, though paths may come twice.
-struct StoredContainer
-{
-    ResourceManager::Container& container;
-
-    static const char* GetTypeString() { return CommonTypeTreeString("map"); }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        dynamic_array<std::pair<core::string, PPtr<Object>>> entries(kMemTempAlloc);
-        if constexpr (!TransferFunction::kIsReading)
-            for (const auto& [path, object] : container)
-                entries.emplace_back(path, object);
-        transfer.TransferArray(entries);
-        if constexpr (TransferFunction::kIsReading || TransferFunction::kIsRemapping)
-        {
-            container.clear();
-            for (auto& [path, object] : entries)
-                container.emplace(std::move(path), object);
-        }
-    }
-};
-} // namespace
 
 template <class TransferFunction>
 void ResourceManager::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
-    StoredContainer container = {m_Container};
-    transfer.Transfer(container, "m_Container");
+    transfer.Transfer(m_Container, "m_Container");
     transfer.Transfer(m_DependentAssets, "m_DependentAssets");
     if constexpr (TransferFunction::kIsReading)
         std::ranges::sort(m_DependentAssets, {},

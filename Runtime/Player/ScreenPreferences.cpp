@@ -56,7 +56,10 @@ Size MoveToDisplay(const ScreenStartupOverrides& overrides, int32_t fullscreenMo
     }
     const dynamic_array<Size> displays = screen.GetDisplaySizes();
     if (size_t(display) >= displays.size())
-        return {screen.GetWidth(), screen.GetHeight()};
+    {
+        const Resolution current = screen.GetCurrentResolution();
+        return {current.width, current.height};
+    }
 
     screen.MoveMainWindow(display, x, y);
     screen.ApplyPendingRequests();

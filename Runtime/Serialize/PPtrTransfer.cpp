@@ -3,6 +3,7 @@
 #include "Runtime/Serialize/JSONRead.h"
 #include "Runtime/Serialize/JSONWrite.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Serialize/ReferenceResolver.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
 template <class TransferFunction>
@@ -26,8 +27,14 @@ void TransferReference(int32_t& instanceID, TransferFunction& transfer)
         transfer.Transfer(identifier.localSerializedFileIndex, "m_FileID", kMetaHidden);
         transfer.Transfer(identifier.pathID, "m_PathID", kMetaHidden);
         if constexpr (TransferFunction::kIsReading)
-            instanceID = isStored ? GetPersistentManager()->LocalSerializedObjectIdentifierToInstanceID(identifier)
-                                  : int32_t(identifier.pathID);
+        {
+            if (!isStored)
+                instanceID = int32_t(identifier.pathID);
+            else if (ReferenceResolver* resolver = ReferenceResolver::Current())
+                instanceID = resolver->ResolveInstanceID(identifier);
+            else
+                instanceID = GetPersistentManager()->LocalSerializedObjectIdentifierToInstanceID(identifier);
+        }
     }
 }
 

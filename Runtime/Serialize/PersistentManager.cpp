@@ -119,11 +119,16 @@ void PersistentManager::CloseStream(StreamNameSpace& nameSpace)
     nameSpace.localToGlobal.clear();
 }
 
-bool PersistentManager::IsStreamLoaded(core::string_ref path)
+const SerializedFile* PersistentManager::GetOpenFile(core::string_ref path)
 {
     Mutex::AutoLock lock(m_Mutex);
     const int32_t fileIndex = InsertPathName(path, false);
-    return fileIndex != -1 && m_Streams[fileIndex].stream;
+    return fileIndex != -1 ? m_Streams[fileIndex].stream.get() : nullptr;
+}
+
+bool PersistentManager::IsStreamLoaded(core::string_ref path)
+{
+    return GetOpenFile(path) != nullptr;
 }
 
 bool PersistentManager::LoadExternalStream(core::string_ref pathName, SerializedFile::Source source)

@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Serialize/Remapper.h"
 #include "Runtime/Serialize/SerializedFile.h"
 #include "Runtime/Threads/Mutex.h"
@@ -83,6 +84,11 @@ public:
     Object* FindInThreadedActivationQueue(int32_t instanceID);
     void LoadRemainingPreallocatedObjects();
 
+    /// Asked about every object that is made from a file: gives the script object that shall stand for it, or null for
+    /// a new one. `scriptID`: that of a script component. Null ends it.
+    using ScriptingObjectHook = ScriptingObjectPtr (*)(Object& object, int32_t scriptID, void* userData);
+    void SetScriptingObjectHook(ScriptingObjectHook hook, void* userData);
+
     // --- Integration, on the main thread ---
 
     /// Takes over everything that waits.
@@ -126,6 +132,8 @@ public:
     int32_t InsertPathName(core::string_ref path, bool create = true);
     core::string SerializedFileIndexToPathName(int32_t fileIndex);
     bool IsStreamLoaded(core::string_ref path);
+    /// Null when it is not open. The caller holds the mutex as long as he uses it.
+    const SerializedFile* GetOpenFile(core::string_ref path);
 
     /// Opens under a path name what lies in another file, or in a part of one. The caller unloads it again.
     bool LoadExternalStream(core::string_ref pathName, SerializedFile::Source source);
@@ -184,6 +192,8 @@ private:
     Remapper m_Remapper;
     int32_t m_ReadingFile = -1; // whose object is being read
     bool m_LoadReferencedObjects = false;
+    ScriptingObjectHook m_ScriptingObjectHook = nullptr;
+    void* m_ScriptingObjectHookUserData = nullptr;
 
     Mutex m_IntegrationMutex; // guards the queue alone
     core::hash_map<int32_t, ThreadedObjectActivation> m_ThreadedObjectActivationQueue{kMemSerialization};

@@ -3,9 +3,11 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Serialize/ReferenceResolver.h"
 
 #include <algorithm>
 
@@ -43,6 +45,13 @@ void LoadProgress::Advance()
                          std::bit_cast<uint32_t>(total == 0 ? 1.0f : current * scale / total), __ATOMIC_RELAXED);
 }
 
+void PersistentManager::SetScriptingObjectHook(ScriptingObjectHook hook, void* userData)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    m_ScriptingObjectHook = hook;
+    m_ScriptingObjectHookUserData = userData;
+}
+
 // --- On a loading thread ---
 
 Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedObjectIdentifier& identifier,
@@ -63,15 +72,21 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     }
 
     const LocalSerializedObjectIdentifier script = file.GetScriptOfObject(identifier.pathID);
-    const ManagedHostAttribute* host = ManagedHostAttribute::Of(*type);
-    if (host && script.pathID != 0)
+    const ManagedHostAttribute* host = script.pathID != 0 ? ManagedHostAttribute::Of(*type) : nullptr;
+    int32_t scriptID = 0;
+    if (host)
     {
-        const int32_t scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
+        scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
         // The script must be there whole: it knows the class of the script object that is filled next.
         if (scriptID != 0 && !Object::IDToPointerThreadSafe(scriptID))
             ReadObjectThreaded(scriptID);
-        host->setScript(*object, scriptID);
     }
+    const ScriptingObjectPtr existing =
+        m_ScriptingObjectHook ? m_ScriptingObjectHook(*object, scriptID, m_ScriptingObjectHookUserData) : nullptr;
+    if (host)
+        host->setScript(*object, scriptID, existing);
+    else if (existing)
+        AttachManagedWrapper(existing, object);
     return object;
 }
 
@@ -97,6 +112,7 @@ void PersistentManager::ReadIntoObject(SerializedFile& file, const SerializedObj
                                        bool isPersistent, Object& object)
 {
     AutoRestore reading(m_ReadingFile, identifier.serializedFileIndex);
+    ReferenceResolver::Scope ownReferences(nullptr); // somebody else may be reading a file that refers to this one
     file.ReadObject(identifier.pathID, true, isPersistent, object);
     object.AwakeFromLoadThreaded();
 }
@@ -246,8 +262,12 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
     const int32_t fileIndex = InsertPathName(path);
-    if (!GetStream(fileIndex).stream)
+    if (const StreamNameSpace& nameSpace = GetStream(fileIndex); !nameSpace.stream)
+    {
+        if (nameSpace.loadError == kSerializedFileMissing) // which others may put up with
+            LogError("Error loading the file '%s'. File does not exist.", RemapToAbsolutePath(path).c_str());
         return false;
+    }
     SerializedFile& file = *m_Streams[fileIndex].stream;
 
     dynamic_array<int64_t> all(kMemTempAlloc);

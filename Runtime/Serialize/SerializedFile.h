@@ -107,6 +107,7 @@ public:
     bool HasOnlyPositiveIDs() const { return m_Objects.empty() || m_Objects[0].pathID > 0; }
     /// Those of which objects can be made.
     void GetAllFileIDs(dynamic_array<int64_t>& pathIDs) const;
+    std::span<const ObjectInfo> GetObjects() const { return m_Objects; } ///< all, by path ID
 
     /// Fills the object with what is stored. Nothing happens when there is no such path ID.
     void ReadObject(int64_t pathID, bool isThreaded, bool isPersistent, Object& object);
@@ -114,6 +115,8 @@ public:
     std::span<const FileIdentifier> GetExternals() const { return m_Externals; }
     size_t AddExternalRef(FileIdentifier identifier); ///< returns its number
     std::span<const SerializedType> GetReferenceTypes() const { return m_ReferenceTypes; }
+    std::span<const SerializedType> GetTypes() const { return m_Types; }
+    bool HasTypeTrees() const { return m_HasTypeTrees; }
 
     /// Reads through another reader from here on, and returns the present one.
     std::unique_ptr<CacheReaderBase> SwapReader(std::unique_ptr<CacheReaderBase> reader);

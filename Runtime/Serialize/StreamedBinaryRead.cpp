@@ -7,7 +7,7 @@ void StreamedBinaryRead::TransferStringData(core::string& data)
     data.clear();
     if (!m_Reader.CheckCount(size, 1))
         return;
-    data.resize(size);
+    data.replace(0, 0, nullptr, size); // without filling it first
     m_Reader.Read(data.data(), size);
     Align();
 }

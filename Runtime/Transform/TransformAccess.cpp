@@ -37,25 +37,25 @@ struct Affine
     }
 };
 
-Affine operator*(const Affine& a, const Affine& b)
+inline Affine operator*(const Affine& a, const Affine& b)
 {
     return {a.MultiplyVector(b.x), a.MultiplyVector(b.y), a.MultiplyVector(b.z),
             a.MultiplyVector(b.position) + a.position};
 }
 
-Affine RotationToAffine(Float4 q)
+inline Affine RotationToAffine(Float4 q)
 {
     return {Rotate(q, Float4{1, 0, 0, 0}), Rotate(q, Float4{0, 1, 0, 0}), Rotate(q, Float4{0, 0, 1, 0}), Float4{}};
 }
 
-Affine ToAffine(const LocalTransform& local)
+inline Affine ToAffine(const LocalTransform& local)
 {
     const Affine rotation = RotationToAffine(local.rotation);
     return {rotation.x * Swizzle<0, 0, 0, 0>(local.scale), rotation.y * Swizzle<1, 1, 1, 1>(local.scale),
             rotation.z * Swizzle<2, 2, 2, 2>(local.scale), local.position};
 }
 
-Affine ToInverseAffine(const LocalTransform& local)
+inline Affine ToInverseAffine(const LocalTransform& local)
 {
     const Float4 scale = InvertScale(local.scale);
     const Affine rotation = RotationToAffine(Conjugate(local.rotation));
@@ -73,8 +73,12 @@ Matrix3x3f ToMatrix3x3(const Affine& affine)
 
 Matrix4x4f ToMatrix4x4(const Affine& affine)
 {
+    const Float4 lastRow = {0, 0, 0, 1};
     Matrix4x4f matrix;
-    matrix.SetPositionAndBasis(ToVector(affine.position), ToVector(affine.x), ToVector(affine.y), ToVector(affine.z));
+    StoreFloat4(matrix.GetPtr(), Shuffle<0, 1, 2, 4>(affine.x, lastRow));
+    StoreFloat4(matrix.GetPtr() + 4, Shuffle<0, 1, 2, 4>(affine.y, lastRow));
+    StoreFloat4(matrix.GetPtr() + 8, Shuffle<0, 1, 2, 4>(affine.z, lastRow));
+    StoreFloat4(matrix.GetPtr() + 12, Shuffle<0, 1, 2, 7>(affine.position, lastRow));
     return matrix;
 }
 

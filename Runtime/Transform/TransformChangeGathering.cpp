@@ -2,12 +2,15 @@
 // through slots of its own.
 
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 #include <atomic>
 #include <span>
+
+static ProfilerMarker s_Collect("TransformChangeSystem", kProfilerOther);
 
 namespace
 {
@@ -93,6 +96,7 @@ std::shared_ptr<TransformChangeDispatch::Work> TransformChangeDispatch::PlanWork
     if (!HasChanges(systems))
         return nullptr;
     auto work = std::make_shared<Work>();
+    work->items.reserve(m_ChangedHierarchies.size());
     dynamic_array<JobFence> fences(kMemTempAlloc);
     for (const ChangedHierarchyEntry& entry : m_ChangedHierarchies)
     {
@@ -118,6 +122,9 @@ void TransformChangeDispatch::ForgetPendingSystems(uint64_t systems, const JobFe
     const uint64_t others = ~(systems | m_UnlistedSystems);
     for (size_t i = m_ChangedHierarchies.size(); i-- != 0;)
     {
+        constexpr size_t kAhead = 16; // the hierarchies lie all over the memory
+        if (i >= kAhead)
+            __builtin_prefetch(m_ChangedHierarchies[i - kAhead].hierarchy, 1);
         ChangedHierarchyEntry& entry = m_ChangedHierarchies[i];
         if (!(entry.pendingSystems & systems))
             continue;
@@ -179,6 +186,7 @@ static void CollectShare(Collection& collection, uint32_t job, Record* batch, Ha
 template <class Record, class Function>
 size_t TransformChangeDispatch::CollectNow(uint64_t systems, dynamic_array<Record>& changed, Function function)
 {
+    ProfilerMarker::AutoSample sample(s_Collect);
     changed.clear();
     const std::shared_ptr<Work> work = PlanWork(systems);
     if (!work)

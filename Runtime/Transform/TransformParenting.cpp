@@ -286,8 +286,18 @@ bool Transform::SetParent(Transform* parent, SetParentOption option)
 void Transform::DetachChildren()
 {
     while (!m_Children.empty())
-        if (!m_Children.front()->SetParent(nullptr))
+    {
+        Transform& child = *m_Children.front();
+        if (!child.m_Father) // it would never leave
+        {
+            LogErrorObject(child.GetInstanceID(),
+                           "Transform is in the children lists, but its parent is null. Are you trying to access scene "
+                           "objects from assets (ScriptableObject.OnValidate)?");
             return;
+        }
+        if (!child.SetParent(nullptr))
+            return;
+    }
 }
 
 // --- Another place among its siblings ---

@@ -1,11 +1,14 @@
 #include "Samples/Scripts/Lamplighter.h"
 
+#include "Host/ScriptingRuntime/AssetBundle.h"
+
 #include <cstdarg>
 #include <cstdio>
 #include <utility>
 
 namespace Lanterns
 {
+static ExternalCall<int32_t(int32_t)> s_StrikeClock("ClockTower", "StrikeClock");
 static int32_t s_ErrorsHeard = 0;
 
 void Tell(const char* format, ...)
@@ -55,11 +58,13 @@ IEnumerator* Lamplighter::Evening()
         list += (i == 0 ? "" : ", ") + (*neighbours)[i]->Utf8();
     Tell("She greets %s. She carries %s.", list.c_str(), tool->Describe().c_str());
     Tell("The sun sets at %d.", almanac->sunset);
+    Tell("The clock strikes %d times.", s_StrikeClock(almanac->sunset));
 
     co_yield LightTheStreet();
     co_yield WaitInAllWays();
     co_yield ChaseMoths();
     co_yield VisitTheSquare();
+    co_yield VisitTheFair();
     co_yield GoHome();
 }
 
@@ -131,6 +136,26 @@ IEnumerator* Lamplighter::VisitTheSquare()
     Tell("The square lies behind her: %d scene.", SceneManager::GetSceneCount());
 }
 
+IEnumerator* Lamplighter::VisitTheFair()
+{
+    AssetBundle* prices = AssetBundle::LoadFromFile(Application::GetStreamingAssetsPath() + "/prices");
+    PriceList* list = prices->LoadAsset<PriceList>("prices");
+    for (int32_t i = 0; i < list->goods->Count(); ++i)
+        Tell("At the fair, %s costs %d pennies.", (*list->goods)[i]->Utf8().c_str(), (*list->pennies)[i]);
+    prices->Unload(true);
+    Tell("The price list is %s.", Object::Exists(list) ? "still there" : "gone with the merchant");
+
+    AssetBundleCreateRequest* opening =
+        AssetBundle::LoadFromFileAsync(Application::GetStreamingAssetsPath() + "/fairground");
+    co_yield opening;
+    co_yield SceneManager::LoadSceneAsync("Fairground", true);
+    GameObject* tent = (*SceneManager::GetSceneByName("Fairground").GetRootGameObjects())[0];
+    Tell("There is %s in %s.", tent->GetTransform()->GetChild(0)->GetName().c_str(), tent->GetName().c_str());
+    opening->GetAssetBundle()->Unload(false);
+    Tell("The gate closes, but %s stays.", Object::Exists(tent) ? tent->GetName().c_str() : "nothing");
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Fairground"));
+}
+
 IEnumerator* Lamplighter::GoHome()
 {
     Object::DontDestroyOnLoad(GetGameObject());
@@ -192,6 +217,9 @@ static const auto s_Hook = Class<Hook, Tool>("Lanterns.Hook").Serializable();
 static const auto s_Almanac = Class<Almanac, ScriptableObject>("Lanterns.Almanac")
                                   .Field("sunset", &Almanac::sunset)
                                   .Method("OnEnable", &Almanac::OnEnable);
+static const auto s_PriceList = Class<PriceList, ScriptableObject>("Lanterns.PriceList")
+                                    .Field("goods", &PriceList::goods)
+                                    .Field("pennies", &PriceList::pennies);
 static const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Lanterns.Lamplighter")
                                       .Field("called", &Lamplighter::called)
                                       .Field("route", &Lamplighter::route)

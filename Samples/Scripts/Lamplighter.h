@@ -33,6 +33,13 @@ struct Almanac : ScriptableObject
     void OnEnable() { Tell("The almanac is opened."); }
 };
 
+/// Comes in a bundle.
+struct PriceList : ScriptableObject
+{
+    List<String*>* goods = nullptr;
+    List<int32_t>* pennies = nullptr;
+};
+
 /// Goes through the evening, chapter by chapter.
 struct Lamplighter : MonoBehaviour
 {
@@ -56,6 +63,7 @@ private:
     IEnumerator* HumASong();
     IEnumerator* ChaseMoths();
     IEnumerator* VisitTheSquare();
+    IEnumerator* VisitTheFair();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

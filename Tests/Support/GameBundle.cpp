@@ -13,15 +13,24 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     const fs::path build = TEST_BUILD_FOLDER;
     fs::create_directories(contents + "/MacOS");
     fs::create_directories(contents + "/Frameworks");
-    fs::copy(build / "Sample.app/Contents/MacOS/Sample", contents + "/MacOS/Game"); // a link would lead out of here
+    // A symbolic link would lead out of here. A copy cannot be started while a thread of the test forks, with the copy
+    // still open for writing: it is for other file systems.
+    const fs::path launcher = build / "Sample.app/Contents/MacOS/Sample";
+    std::error_code error;
+    fs::create_hard_link(launcher, contents + "/MacOS/Game", error);
+    if (error)
+        fs::copy(launcher, contents + "/MacOS/Game");
     fs::create_symlink(build / "lib/QuarnPlayer.dylib", contents + "/Frameworks/QuarnPlayer.dylib");
     fs::create_symlink(scriptLibrary, contents + "/Frameworks/GameAssembly.dylib");
     data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
 }
 
-int GameBundle::Play(const std::string& arguments)
+int GameBundle::Play(const std::string& arguments, const std::function<void(const fs::path&)>& change)
 {
-    GameData::WriteDataFolder(contents + "/Resources/Data", data);
+    const fs::path dataFolder = contents + "/Resources/Data";
+    GameData::WriteDataFolder(dataFolder, data);
+    if (change)
+        change(dataFolder);
     const std::string outputFile = folder / "output";
     const std::string command = "HOME='" + folder.GetPath() + "' timeout 60 '" + contents + "/MacOS/Game' " +
                                 arguments + " >'" + outputFile + "' 2>&1 </dev/null";

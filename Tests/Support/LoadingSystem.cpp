@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/AsyncReadManager.h"
+#include "Runtime/Files/BundleCache/CachingManager.h"
 #include "Runtime/Files/LocalFileSystem.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -18,6 +19,7 @@ LoadingSystem::LoadingSystem() : m_FileSystem(NewWithLabel<LocalFileSystem>(kMem
 LoadingSystem::~LoadingSystem()
 {
     DestroyAllObjects();
+    DestroyCachingManager();
     CleanupPersistentManager();
     CleanupAsyncReadManager();
     SetFileSystem(nullptr);

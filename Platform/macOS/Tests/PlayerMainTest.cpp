@@ -1,3 +1,4 @@
+#include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
 
 #include <filesystem>
@@ -42,6 +43,43 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
                                                  "OnDisable\n"
                                                  "OnDestroy\n");
     EXPECT_THAT(output, HasSubstr("\nIn use: 0B, ")); // nothing leaks
+}
+
+TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
+{
+    const GameData::ObjectRef script = data.AddScript("Witness", "Game");
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
+
+    const auto playFromAwake = [&](const char* option, const char* value)
+    {
+        data.bootConfig = {{"headless", ""}, {option, value}};
+        EXPECT_EQ(Play(), 2) << output;
+        const size_t begin = output.find("Awake");
+        return begin == std::string::npos ? output : output.substr(begin);
+    };
+    const std::string expected = playFromAwake("force-gfx-direct", "");
+    EXPECT_THAT(expected, HasSubstr("Update 2"));
+    EXPECT_EQ(playFromAwake("force-gfx-mt", ""), expected);
+    EXPECT_THAT(output, HasSubstr("threaded=1; jobified=0"));
+    EXPECT_EQ(playFromAwake("force-gfx-jobs", "legacy"), expected);
+    EXPECT_THAT(output, HasSubstr("threaded=1; jobified=1"));
+}
+
+TEST_F(PlayerMainTest, RunsAGameInAWindow)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    data.bootConfig.erase("headless");
+    const GameData::ObjectRef script = data.AddScript("WindowWitness", "Game");
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});
+    EXPECT_EQ(Play("street://lantern/2 -logfile - -screen-fullscreen 0 -screen-width 800 -screen-height 600"), 5)
+        << output;
+    EXPECT_THAT(output, HasSubstr("street://lantern/2\n"
+                                  "800x600 mode 3\n"
+                                  "320x200 mode 1\n"
+                                  "640x400 mode 3\n"));
 }
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)

@@ -1,7 +1,10 @@
 #include "Host/Paths.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/Scripting.h"
@@ -13,6 +16,9 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/FakeSystemInformation.h"
+#include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -48,6 +54,32 @@ TEST_F(InternalCallsTest, ApplicationKnowsTheGame)
     EXPECT_TRUE(IsDirectoryCreated("Library/Application Support/com.example.hills"));
 }
 
+TEST_F(InternalCallsTest, ScriptsChangeTheWindow)
+{
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    FakeDesktop desktop;
+    desktop.AddScreen({0, 0, 1280, 800}).modes = {{1024, 768}};
+    desktop.AddScreen({1280, 0, 1600, 1200}).name = "Projector";
+    {
+        ScreenManagerOSXStandalone screen;
+        SetScreenManager(&screen);
+        Check("CheckScreen");
+        screen.ApplyPendingRequests();
+        EXPECT_EQ(screen.GetWidth(), 1024);
+        EXPECT_EQ(screen.GetMainWindowPosition().x, 30);
+    }
+    SetScreenManager(nullptr);
+}
+
+TEST_F(InternalCallsTest, ScriptsKnowTheMachine)
+{
+    FakeSystemInformation machine;
+    machine.processorBrand = "Dynamo 9";
+    machine.physicalMemory = 4ULL << 30;
+    machine.operatingSystemVersion = {12, 3, 1};
+    Check("CheckSystemInfo");
+}
+
 TEST_F(InternalCallsTest, ScriptsWriteToTheLog)
 {
     CapturedLog log;
@@ -73,6 +105,7 @@ struct ObjectCallsTest : InternalCallsTest
 TEST_F(ObjectCallsTest, TransformsFollowTheirParents)
 {
     Check("CheckTransforms");
+    Check("CheckRectTransforms");
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -159,4 +192,59 @@ TEST_F(ObjectCallsTest, ResourcesAreFoundByTheirPaths)
 
     Check("CheckResources");
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(InternalCallsTest, CachesAreListedAndCleared)
+{
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    folder.Write("home/Library/Caches/Quarn/_/level/00000000000000000000000000000001/__data", "");
+    setenv("HOME", (folder / "home").c_str(), 1);
+    Check("CheckCaches");
+}
+
+TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
+{
+    folder.Write("letters", "abcd");
+    Check("CheckFileReads");
+    GameData::Archive archive;
+    archive.nodes = {{"forest", "trees"}};
+    folder.Write("levels", archive.Bytes());
+    Check("CheckArchives");
+}
+
+/// Its buffers keep what they are given.
+struct DeviceWithMemory final : NullGfxDevice
+{
+    DeviceWithMemory() : NullGfxDevice(kMemGfxDevice) { SetGfxDevice(this); }
+    ~DeviceWithMemory() override { SetGfxDevice(nullptr); }
+
+    void UpdateBufferData(GfxBufferID, const void* source, size_t size, uint32_t offset) override
+    {
+        memcpy(memory + offset, source, size);
+    }
+    void ReadBufferData(GfxBufferID, void* destination, size_t size, uint32_t offset) override
+    {
+        memcpy(destination, memory + offset, size);
+    }
+
+    uint8_t memory[32] = {};
+};
+
+TEST_F(InternalCallsTest, GraphicsBuffersTakeAndGiveData)
+{
+    GetGraphicsCaps().m_ShaderCaps = 0;
+    DeviceWithMemory device;
+    Check("CheckGraphicsBuffers");
+    EXPECT_EQ(device.GetBufferCount(), 0U);
+}
+
+TEST_F(InternalCallsTest, ScriptsAskWhatTheDeviceCanDo)
+{
+    GraphicsCaps& caps = GetGraphicsCaps();
+    const GraphicsCaps before = caps;
+    DeleteWithLabel(CreateNullGfxDevice(), kMemGfxDevice);
+    caps.m_HasMultiSampledRenderTextures = true;
+    caps.m_FormatCaps[kFormatRGBA8_UNorm] |= 1 << kUsageMSAA2x | 1 << kUsageMSAA4x;
+    Check("CheckGraphicsDevice");
+    caps = before;
 }

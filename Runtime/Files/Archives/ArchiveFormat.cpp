@@ -122,17 +122,12 @@ void ReadLegacyNodes(ArchiveCursor& cursor, dynamic_array<ArchiveNode>& nodes)
 
 // --- "QuarnFS" ---
 
+/// No stored byte stands for more than this many.
+constexpr uint64_t kHighestRatio = 1 << 16;
+
 uint64_t RoundUpTo16(uint64_t size)
 {
     return (size + 15) & ~15ull;
-}
-
-uint64_t GetHeaderSize(const ArchiveHeader& header)
-{
-    const uint64_t signatureSize = header.flags & kArchiveWebSignature ? 10 : header.signature.size() + 1;
-    const uint64_t size =
-        signatureSize + 4 + header.engineVersion.size() + 1 + header.revision.size() + 1 + 8 + 4 + 4 + 4;
-    return header.version >= kFirstPaddedVersion ? RoundUpTo16(size) : size;
 }
 
 ArchiveResult ReadHeader(ArchiveCursor& cursor, ArchiveHeader& header)
@@ -146,9 +141,9 @@ ArchiveResult ReadHeader(ArchiveCursor& cursor, ArchiveHeader& header)
     header.compressedBlocksInfoSize = cursor.U32();
     header.uncompressedBlocksInfoSize = cursor.U32();
     header.flags = cursor.U32();
-    if (header.compressedBlocksInfoSize > header.uncompressedBlocksInfoSize)
-        return kArchiveUnsupported;
-    return ResultOf(cursor);
+    if (cursor.IsPastEnd())
+        return kArchiveReadError;
+    return header.compressedBlocksInfoSize > header.uncompressedBlocksInfoSize ? kArchiveUnsupported : kArchiveOK;
 }
 
 /// The blocks and, when they are there, the nodes.
@@ -174,7 +169,7 @@ ArchiveResult ReadQuarnFS(File& file, uint64_t base, ArchiveCursor& cursor, Arch
     if (const ArchiveResult result = ReadHeader(cursor, header); result != kArchiveOK)
         return result;
 
-    const uint64_t headerSize = GetHeaderSize(header);
+    const uint64_t headerSize = GetArchiveHeaderSize(header);
     const uint32_t infoSize = header.compressedBlocksInfoSize;
     const bool isAtEnd = header.flags & kArchiveInfoAtEnd;
     if ((isAtEnd && header.size < infoSize) || infoSize > file.GetSize())
@@ -191,8 +186,6 @@ ArchiveResult ReadQuarnFS(File& file, uint64_t base, ArchiveCursor& cursor, Arch
         const std::unique_ptr<ArchiveDecompressor> decompressor = CreateArchiveDecompressor(kind);
         if (!decompressor)
             return kArchiveUnsupported;
-        // No stored byte stands for more than this many.
-        constexpr uint64_t kHighestRatio = 1 << 16;
         size_t size = header.uncompressedBlocksInfoSize;
         if (size > infoSize * kHighestRatio)
             return kArchiveReadError;
@@ -301,6 +294,77 @@ ArchiveResult ReadQuarnArchive(uint64_t base, ArchiveCursor& cursor, ArchiveDesc
 }
 } // namespace
 
+// --- Writing ---
+
+uint64_t GetArchiveHeaderSize(const ArchiveHeader& header)
+{
+    const uint64_t signatureSize = header.flags & kArchiveWebSignature ? 10 : header.signature.size() + 1;
+    const uint64_t size =
+        signatureSize + 4 + header.engineVersion.size() + 1 + header.revision.size() + 1 + 8 + 4 + 4 + 4;
+    return header.version >= kFirstPaddedVersion ? RoundUpTo16(size) : size;
+}
+
+namespace
+{
+class ArchiveEncoder
+{
+public:
+    template <class Number>
+    void Add(Number number)
+    {
+        for (int shift = 8 * int(sizeof(number)) - 8; shift >= 0; shift -= 8)
+            bytes.push_back(uint8_t(number >> shift));
+    }
+    void Add(const core::string& text)
+    {
+        const auto* begin = reinterpret_cast<const uint8_t*>(text.c_str());
+        bytes.insert(bytes.end(), begin, begin + text.size() + 1);
+    }
+
+    dynamic_array<uint8_t> bytes{kMemFile};
+};
+} // namespace
+
+dynamic_array<uint8_t> EncodeArchiveHeader(const ArchiveHeader& header)
+{
+    ArchiveEncoder encoder;
+    encoder.Add(header.signature);
+    encoder.Add(header.version);
+    encoder.Add(header.engineVersion);
+    encoder.Add(header.revision);
+    encoder.Add(header.size);
+    encoder.Add(header.compressedBlocksInfoSize);
+    encoder.Add(header.uncompressedBlocksInfoSize);
+    encoder.Add(header.flags);
+    encoder.bytes.resize(GetArchiveHeaderSize(header), 0);
+    return std::move(encoder.bytes);
+}
+
+dynamic_array<uint8_t> EncodeArchiveBlocksInfo(const dynamic_array<ArchiveBlock>& blocks,
+                                               const dynamic_array<ArchiveNode>& nodes)
+{
+    ArchiveEncoder encoder;
+    encoder.bytes.resize(16, 0); // a hash that nobody checks
+    encoder.Add(uint32_t(blocks.size()));
+    for (const ArchiveBlock& block : blocks)
+    {
+        encoder.Add(block.uncompressedSize);
+        encoder.Add(block.compressedSize);
+        encoder.Add(block.flags);
+    }
+    encoder.Add(uint32_t(nodes.size()));
+    for (const ArchiveNode& node : nodes)
+    {
+        encoder.Add(node.offset);
+        encoder.Add(node.size);
+        encoder.Add(node.flags);
+        encoder.Add(node.path);
+    }
+    return std::move(encoder.bytes);
+}
+
+// --- Reading ---
+
 bool ReadLegacyArchiveDirectory(const uint8_t* stream, size_t size, dynamic_array<ArchiveNode>& nodes)
 {
     ArchiveCursor cursor(stream, size);
@@ -309,7 +373,7 @@ bool ReadLegacyArchiveDirectory(const uint8_t* stream, size_t size, dynamic_arra
     return !cursor.IsPastEnd();
 }
 
-ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescription& description)
+static ArchiveResult ReadAnyKind(File& file, uint64_t base, ArchiveDescription& description)
 {
     ArchiveCursor cursor(file, base);
     constexpr size_t kLongestSignature = 12;
@@ -331,4 +395,12 @@ ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescripti
         return ReadLegacy(base, cursor, true, description);
     description.header.signature = "QuarnFS";
     return ReadQuarnFS(file, base, cursor, description);
+}
+
+ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescription& description)
+{
+    const ArchiveResult result = ReadAnyKind(file, base, description);
+    const auto isPlausible = [](const ArchiveBlock& block)
+    { return block.uncompressedSize <= block.compressedSize * kHighestRatio; };
+    return result == kArchiveOK && !std::ranges::all_of(description.blocks, isPlausible) ? kArchiveReadError : result;
 }

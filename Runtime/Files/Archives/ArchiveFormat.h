@@ -76,3 +76,11 @@ ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescripti
 
 /// False when the nodes are not all there yet.
 bool ReadLegacyArchiveDirectory(const uint8_t* stream, size_t size, dynamic_array<ArchiveNode>& nodes);
+
+/// Up to the blocks info, or up to the data when that stands at the end.
+uint64_t GetArchiveHeaderSize(const ArchiveHeader& header);
+
+// The bytes of a "QuarnFS" archive. The blocks info, with the nodes, is not compressed.
+dynamic_array<uint8_t> EncodeArchiveHeader(const ArchiveHeader& header);
+dynamic_array<uint8_t> EncodeArchiveBlocksInfo(const dynamic_array<ArchiveBlock>& blocks,
+                                               const dynamic_array<ArchiveNode>& nodes);

@@ -40,11 +40,13 @@ public:
     const dynamic_array<ArchiveBlock>& GetBlocks() const { return m_Description.blocks; }
     const dynamic_array<ArchiveNode>& GetNodes() const { return m_Description.nodes; }
     bool HasDirectory() const { return m_Description.hasDirectory; }
+    uint64_t GetStreamSize() const { return m_UncompressedStarts.empty() ? 0 : m_UncompressedStarts.back(); }
     bool IsStreamed() const; ///< some block is compressed, and decoded piece by piece
     core::string_ref GetPath() const { return m_Entry.Path(); }
 
-    core::string mountPoint;  ///< stands before the paths of the nodes
-    core::string mountPrefix; ///< a folder whose paths are looked up here, too
+    std::shared_ptr<void> source; ///< what the archive's file lies in, when that must live as long
+    core::string mountPoint;      ///< stands before the paths of the nodes
+    core::string mountPrefix;     ///< a folder whose paths are looked up here, too
 
 private:
     /// A decoded block, or the part of a streamed one that was decoded last.

@@ -1,8 +1,10 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Profiler/ProfilerManager.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
@@ -163,4 +165,45 @@ TEST_F(FrameTimingTest, KeepsTheLast32CompleteFrames)
         EXPECT_EQ(timing.GetLatestTimings(100, timings.data()), 0u);
         settings.enableFrameTimingStats = true;
     }
+}
+
+TEST_F(FrameTimingTest, TheProfilerShowsTimesAndCounts)
+{
+    settings.enableFrameTimingStats = false;
+    std::vector<double> times;
+    int32_t drawCalls = 0;
+    const auto listen = [](const char* name, ProfilerMarker::Listener& listener)
+    {
+        ProfilerMarker* marker = ProfilerManager::Get()->FindMarker(kProfilerRender, name);
+        EXPECT_NE(marker, nullptr) << name;
+        marker->AddListener(listener);
+        return marker;
+    };
+    ProfilerMarker::Listener timeListener = {
+        [](ProfilerMarker&, uint16_t, uint16_t, const ProfilerMetadataValue* value, void* userData)
+        { static_cast<std::vector<double>*>(userData)->push_back(*static_cast<const double*>(value->data)); },
+        &times};
+    ProfilerMarker::Listener drawCallListener = {
+        [](ProfilerMarker&, uint16_t, uint16_t, const ProfilerMetadataValue* value, void* userData)
+        { *static_cast<int32_t*>(userData) = *static_cast<const int32_t*>(value->data); },
+        &drawCalls};
+    g_GfxDeviceStats.CreateProfilerCounters();
+    ProfilerMarker* timeMarker = listen("CPU Total Frame Time", timeListener);
+    ProfilerMarker* drawCallMarker = listen("Draw Calls Count", drawCallListener);
+
+    for (int frame = 1; frame <= 5; ++frame)
+    {
+        RunFrame();
+        EXPECT_EQ(times.size(), size_t(std::max(frame - 3, 0)));
+    }
+    EXPECT_GT(times[0], 0);
+    g_GfxDeviceStats.m_Counters.drawCalls = 7;
+    device.SynchronizeStats();
+    EXPECT_EQ(drawCalls, 7);
+    EXPECT_EQ(g_GfxDeviceStats.GetLastFrame().counters.drawCalls, 7);
+
+    timeMarker->RemoveListener(timeListener);
+    drawCallMarker->RemoveListener(drawCallListener);
+    RunFrame();
+    EXPECT_FALSE(timing.IsEnabled());
 }

@@ -30,6 +30,17 @@ public:
     {
         m_Calls << "ClearImpl " << flags << " mask " << mask << " last " << colors[count - 1].r << "\n";
     }
+    void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override
+    {
+        NullGfxDevice::UpdateBuffer(buffer, data, flags);
+        const size_t count = buffer->GetDesc().size / buffer->GetDesc().stride;
+        const auto getIndex = [&](size_t i)
+        {
+            return buffer->GetDesc().stride == 2 ? static_cast<const uint16_t*>(data)[i]
+                                                 : static_cast<const uint32_t*>(data)[i];
+        };
+        m_Calls << count << " indices, the last " << getIndex(count - 2) << " " << getIndex(count - 1) << "\n";
+    }
     void ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) override
     {
         m_Calls << "Resolve " << source->textureID << " to " << destination->textureID << "\n";
@@ -216,6 +227,22 @@ TEST_F(GfxDeviceTest, ScalesSurfacesForDynamicResolution)
     manager.ResizeBuffers(1, 0);
     EXPECT_EQ(manager.GetHeightScaleFactor(), 0.000001F);
     manager.ResizeBuffers(1, 1);
+}
+
+TEST_F(GfxDeviceTest, SharesIndicesOfQuads)
+{
+    GfxBuffer* small = m_Device.GetProceduralQuadIndexBuffer(1);
+    EXPECT_EQ(m_Device.GetProceduralQuadIndexBuffer(16384), small);
+    m_Device.GetProceduralQuadIndexBuffer(20000);
+    GfxBuffer* large = m_Device.GetProceduralQuadIndexBuffer(30000);
+    EXPECT_EQ(m_Device.GetProceduralQuadIndexBuffer(25000), large);
+    EXPECT_EQ(m_Device.TakeCalls(), "98304 indices, the last 65534 65535\n"
+                                    "120000 indices, the last 79998 79999\n"
+                                    "180000 indices, the last 119998 119999\n");
+    GetGraphicsCaps().m_Has32BitIndexBuffer = false;
+    EXPECT_EQ(m_Device.GetProceduralQuadIndexBuffer(16385), nullptr);
+    m_Device.ReleaseSharedResources();
+    EXPECT_EQ(m_Device.GetBufferCount(), 0u);
 }
 
 TEST_F(GfxDeviceTest, LeavesOutLevelsThatNobodyWants)

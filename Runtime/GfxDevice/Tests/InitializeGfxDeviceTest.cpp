@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Tests/Support/CapturedLog.h"
@@ -66,30 +67,47 @@ TEST(InitializeGfxDeviceTest, StartsAndEndsTheNullDevice)
     CapturedLog log;
     EXPECT_EQ(GetGfxDevice(), nullptr);
     EXPECT_EQ(log.TakeText(), "Graphics device is null.\n");
-
-    GfxDevice* device = InitializeGfxDevice();
-    ASSERT_NE(device, nullptr);
-    EXPECT_EQ(GetGfxDevice(), device);
-    EXPECT_EQ(GetRealGfxDevice(), device);
-    EXPECT_TRUE(IsRealGfxDeviceThread());
-    EXPECT_EQ(GetGfxDeviceRendererType(), kGfxDeviceNull);
-    EXPECT_EQ(device->GetGraphicsJobsSyncPoint(), kGraphicsJobsSyncWaitForPresent);
-    EXPECT_EQ(GetGraphicsCaps().m_RendererString, "Null Device");
-    EXPECT_TRUE(CheckGraphicsRequirements(GetGraphicsCaps()).empty());
-
-    GfxBufferDesc desc;
-    desc.size = 100;
-    GfxBuffer* buffer = device->CreateAndInitBuffer(desc, nullptr);
-    EXPECT_EQ(device->GetBufferMemory(), 100u);
-    EXPECT_EQ(device->BeginBufferWrite(buffer, 0, 100), nullptr);
-    device->DeleteBuffer(buffer);
-    EXPECT_EQ(device->GetBufferCount(), 0u);
-    EXPECT_TRUE(device->IsRenderingToBackBuffer());
-    EXPECT_EQ(device->GetActiveRenderColorSurface(3), device->GetBackBufferColorSurface());
-
+    EXPECT_EQ(InitializeGfxDevice()->GetGraphicsJobsSyncPoint(), kGraphicsJobsSyncWaitForPresent);
+    EXPECT_EQ(GetRealGfxDevice(), GetGfxDevice());
     DestroyGfxDevice();
-    EXPECT_FALSE(IsGfxDevice());
-    EXPECT_EQ(GetRealGfxDevice(), nullptr);
-    EXPECT_EQ(log.TakeText(), "");
+
+    InitializeAsyncUploadManager();
+    const struct
+    {
+        std::vector<const char*> options;
+        GfxThreadingMode mode;
+    } cases[] = {{{"-force-gfx-direct"}, kGfxThreadingModeDirect},
+                 {{"-force-gfx-st"}, kGfxThreadingModeNonThreaded},
+                 {{"-force-gfx-mt"}, kGfxThreadingModeThreaded},
+                 {{"-force-gfx-jobs", "native"}, kGfxThreadingModeLegacyJobs}}; // which the device has not
+    for (const auto& [options, mode] : cases)
+    {
+        SetOptions(options);
+        GfxDevice* device = InitializeGfxDevice();
+        ASSERT_NE(device, nullptr);
+        EXPECT_EQ(g_GfxThreadingMode, mode);
+        EXPECT_EQ(GetGfxDevice(), device);
+        EXPECT_EQ(IsRealGfxDeviceThread(), mode < kGfxThreadingModeThreaded);
+        EXPECT_EQ(GetGfxDeviceRendererType(), kGfxDeviceNull);
+        EXPECT_EQ(GetGraphicsCaps().m_RendererString, "Null Device");
+        EXPECT_TRUE(CheckGraphicsRequirements(GetGraphicsCaps()).empty());
+
+        GfxBufferDesc desc;
+        desc.size = 100;
+        GfxBuffer* buffer = device->CreateAndInitBuffer(desc, nullptr);
+        device->FinishRendering();
+        EXPECT_EQ(GetRealGfxDevice()->GetBufferMemory(), 100u);
+        device->DeleteBuffer(buffer);
+        device->FinishRendering();
+        EXPECT_EQ(GetRealGfxDevice()->GetBufferCount(), 0u);
+        EXPECT_TRUE(device->IsRenderingToBackBuffer());
+        EXPECT_EQ(device->GetActiveRenderColorSurface(0), device->GetBackBufferColorSurface());
+
+        DestroyGfxDevice();
+        EXPECT_FALSE(IsGfxDevice());
+        EXPECT_EQ(GetRealGfxDevice(), nullptr);
+        EXPECT_EQ(log.TakeText(), "");
+    }
+    CleanupAsyncUploadManager();
     SetOptions({});
 }

@@ -9,6 +9,7 @@
 #include "Runtime/Mono/KrallCompilerService.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Transform/TransformAccessArray.h"
 
 #include <algorithm>
 #include <atomic>
@@ -19,15 +20,23 @@ namespace
 {
 constexpr uint64_t kStructAlignment = 64;
 
+/// What jobs on transforms get besides. Scripts know the layout.
+struct TransformJobData
+{
+    TransformAccessArray* transforms;
+    int32_t isReadOnly;
+};
+
 /// A scheduled script job, in one block with its struct and ranges.
 struct ScriptJobData
 {
     JobReflectionData* reflectionData;
     void* additionalData;
-    void* phasesBlock; ///< of ranges that were made when the job became ready
+    void* phasesBlock; ///< of ranges that did not come with the job
     void* jobStruct;
     MemLabelId label;
     JobRanges ranges;
+    TransformJobData transformData;
 };
 
 /// A list that turns into an array. The lowest bit of the pointer marks it until then.
@@ -272,15 +281,21 @@ JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExcep
     return fence;
 }
 
-JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
-                                      ScriptingExceptionPtr* exception, void* additionalData)
+/// Over an array of the script's own, or over transforms that it only reads.
+static JobFence ScheduleParallelFor(const ScriptJobParameters& parameters, TransformAccessArray* transforms,
+                                    int32_t length, int32_t batchSize, ScriptingExceptionPtr* exception)
 {
     JobFence fence;
     if (!CheckJob(parameters, exception))
         return fence;
     if (length <= 0 && parameters.reflectionData->GetLayout().ownedBuffers.empty())
         return parameters.dependsOn;
-    ScriptJobData* data = CreateScriptJobData(parameters, additionalData, std::max(length, 0), std::max(batchSize, 1));
+    ScriptJobData* data = CreateScriptJobData(parameters, nullptr, std::max(length, 0), std::max(batchSize, 1));
+    if (transforms)
+    {
+        data->transformData = {transforms, true};
+        data->additionalData = &data->transformData;
+    }
     if (parameters.mode == ScriptJobParameters::kRunAtOnce)
     {
         WaitForFence(parameters.dependsOn);
@@ -291,6 +306,93 @@ JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int
     GetThreadJobBatchDispatcher().ScheduleJobForEachDepends(
         fence, &RunScriptJobParticipant, data, uint32_t(data->ranges.participantCount), parameters.dependsOn,
         &ReleaseScriptJobData, GetPrepareFunction(*parameters.reflectionData), 1, &data->ranges);
+    return fence;
+}
+
+JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
+                                      ScriptingExceptionPtr* exception)
+{
+    return ScheduleParallelFor(parameters, nullptr, length, batchSize, exception);
+}
+
+JobFence ScheduleScriptJobParallelForTransformReadOnly(const ScriptJobParameters& parameters,
+                                                       TransformAccessArray& transforms, int32_t batchSize,
+                                                       ScriptingExceptionPtr* exception)
+{
+    transforms.UpdateSortedGroups();
+    dynamic_array<JobFence> dependencies(kMemTempAlloc);
+    dependencies.push_back(parameters.dependsOn);
+    transforms.CollectFences(dependencies);
+    ScriptJobParameters afterAll = parameters;
+    afterAll.dependsOn = CombineScriptJobHandles(dependencies.data(), dependencies.size());
+
+    const JobFence fence =
+        ScheduleParallelFor(afterAll, &transforms, int32_t(transforms.GetLength()), batchSize, exception);
+    if (!*exception)
+        transforms.RecordJob(fence);
+    return fence;
+}
+
+namespace
+{
+/// A group of transforms that share no hierarchy with others.
+struct TransformGroupJob
+{
+    ScriptJobData* data;
+    uint32_t group;
+};
+
+void RunTransformGroup(void* userData)
+{
+    const TransformGroupJob& job = *static_cast<TransformGroupJob*>(userData);
+    RunScriptJobParticipant(job.data, job.group);
+}
+} // namespace
+
+JobFence ScheduleScriptJobParallelForTransform(const ScriptJobParameters& parameters, TransformAccessArray& transforms,
+                                               ScriptingExceptionPtr* exception)
+{
+    JobFence fence;
+    if (!CheckJob(parameters, exception))
+        return fence;
+    if (transforms.GetLength() == 0 && parameters.reflectionData->GetLayout().ownedBuffers.empty())
+        return parameters.dependsOn;
+    ScriptJobData* data = CreateScriptJobData(parameters, nullptr);
+    data->transformData = {&transforms, false};
+    data->additionalData = &data->transformData;
+
+    transforms.UpdateSortedGroups();
+    const uint32_t groupCount = transforms.GetGroupCount();
+    JobBatchDispatcher& dispatcher = GetThreadJobBatchDispatcher();
+    if (groupCount == 0)
+    {
+        dispatcher.ScheduleJobDepends(fence, &ReleaseScriptJobData, data, parameters.dependsOn);
+        dispatcher.KickJobs();
+        return fence;
+    }
+
+    TransformGroupJob* jobs;
+    uint32_t* ends;
+    BatchAllocator batch;
+    batch.Add(&jobs, groupCount);
+    batch.Add(&ends, 2 * groupCount);
+    data->phasesBlock = batch.Commit(data->label);
+    transforms.FillJobRanges(data->ranges, ends);
+
+    dynamic_array<JobFence> groupFences(groupCount, kMemTempAlloc);
+    dynamic_array<JobFence> dependencies(kMemTempAlloc);
+    for (uint32_t group = 0; group < groupCount; ++group)
+    {
+        jobs[group] = {data, group};
+        dependencies.clear();
+        dependencies.push_back(parameters.dependsOn);
+        transforms.CollectGroupFences(group, dependencies);
+        dispatcher.ScheduleJobMultipleDependencies(groupFences[group], &RunTransformGroup, &jobs[group],
+                                                   dependencies.data(), dependencies.size());
+    }
+    dispatcher.ScheduleJobMultipleDependencies(fence, &ReleaseScriptJobData, data, groupFences.data(), groupCount);
+    transforms.RecordGroupJobs(groupFences.data(), fence);
+    dispatcher.KickJobs();
     return fence;
 }
 

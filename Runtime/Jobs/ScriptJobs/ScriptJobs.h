@@ -5,6 +5,7 @@
 #include "Runtime/Mono/ScriptingException.h"
 
 class JobReflectionData;
+class TransformAccessArray;
 
 // Jobs that scripts write: structs that the engine copies and runs on its workers. Each schedule call goes through the
 // calling thread's JobBatchDispatcher. A type of jobs that breaks the rules gives an exception, and an empty fence.
@@ -26,12 +27,21 @@ static_assert(sizeof(ScriptJobParameters) == 40);
 
 JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exception);
 JobFence ScheduleScriptJobParallelFor(const ScriptJobParameters& parameters, int32_t length, int32_t batchSize,
-                                      ScriptingExceptionPtr* exception, void* additionalData = nullptr);
+                                      ScriptingExceptionPtr* exception);
 
 /// For as many iterations as the list has elements when the dependency is done. The list begins with a pointer to its
 /// elements and their number, an int.
 JobFence ScheduleScriptJobParallelForDeferArraySize(const ScriptJobParameters& parameters, int32_t batchSize,
                                                     void* list, ScriptingExceptionPtr* exception);
+
+// Over the transforms of the array. Whoever uses one of them on the main thread from now on waits for the job.
+
+/// The job may change its transforms: those of one hierarchy never go to two threads.
+JobFence ScheduleScriptJobParallelForTransform(const ScriptJobParameters& parameters, TransformAccessArray& transforms,
+                                               ScriptingExceptionPtr* exception);
+JobFence ScheduleScriptJobParallelForTransformReadOnly(const ScriptJobParameters& parameters,
+                                                       TransformAccessArray& transforms, int32_t batchSize,
+                                                       ScriptingExceptionPtr* exception);
 
 /// An empty handle depends on nothing.
 JobFence CombineScriptJobHandles(const JobFence* handles, size_t count);

@@ -2,7 +2,6 @@
 
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
-#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
@@ -59,6 +58,15 @@ static bool IsAsset(const NativeTypeRecord& type)
         });
 }
 
+/// Those of an asset bundle stay open as long as the bundle is loaded.
+static void CloseFile(core::string_ref path)
+{
+    Mutex::AutoLock lock(GetPersistentManager()->GetMutex());
+    const SerializedFile* file = GetPersistentManager()->GetOpenFile(path);
+    if (file && !file->isExternallyLoaded)
+        GetPersistentManager()->UnloadStream(path, false);
+}
+
 void LoadSceneOperation::Perform()
 {
     PersistentManager& persistentManager = *GetPersistentManager();
@@ -82,9 +90,8 @@ void LoadSceneOperation::Perform()
     QueueRemainingObjects();
     LoadSceneObjects(progress, pathIDs);
 
-    persistentManager.UnloadStream(m_SceneFile, false);
-    if (!m_Scene.GetSharedAssetsPath().empty())
-        persistentManager.UnloadStream(m_Scene.GetSharedAssetsPath(), false);
+    CloseFile(m_SceneFile);
+    CloseFile(m_Scene.GetSharedAssetsPath());
     SetProgress(0.9f);
 }
 
@@ -124,33 +131,9 @@ bool LoadSceneOperation::IntegrateTimeSliced(float budgetMilliseconds)
 
 void LoadSceneOperation::IntegrateMainThread()
 {
-    GetSceneManager().PushIntegratingScene(m_Scene);
-    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
-    if (m_Options.mode != kLoadSceneAdditive)
-    {
-        ReplaceLoadedScenes();
-        GetSceneManager().UnloadAllScenesForSingleLoad();
-    }
-    m_LoadedObjects.RegisterLoadedObjects();
-    AwakeScene();
-    if (m_Options.mode != kLoadSceneAdditive)
-        NotifySceneLoaded(m_Scene, m_Options.mode);
-    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
-
-    GetSceneManager().FinishSceneIntegration(m_Scene, m_Options.mode);
+    IntegrateScene(m_Scene, m_LoadedObjects, m_Options.mode, m_Options.awakeFlag);
     if (m_Options.mode == kLoadSceneFirst)
         RuntimeInitializeOnLoadManager::ExecuteInitializeOnLoad(kInitializeAfterFirstScene);
     m_LoadedObjects.Clear();
     SetProgress(1);
-}
-
-void LoadSceneOperation::AwakeScene()
-{
-    m_Scene.SetupLevelManagers(m_LoadedObjects);
-    if (m_Options.mode != kLoadSceneAdditive)
-        m_Scene.ApplyLevelManagersToContext();
-    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
-    callbacks.sceneAwake.Invoke(m_Scene.GetHandle(), m_LoadedObjects, m_Options.mode, m_Options.awakeFlag);
-    m_LoadedObjects.PersistentManagerAwakeFromLoad();
-    callbacks.sceneAwoken.Invoke(m_Scene.GetHandle(), m_LoadedObjects, m_Options.mode);
 }

@@ -38,7 +38,6 @@ private:
 
     void CollectPreloadList(dynamic_array<int32_t>& instanceIDs);
     void LoadSceneObjects(LoadProgress& progress, const dynamic_array<int64_t>& pathIDs);
-    void AwakeScene();
 
     RuntimeScene& m_Scene;
     core::string m_SceneFile;

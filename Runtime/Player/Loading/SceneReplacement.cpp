@@ -66,3 +66,31 @@ void NotifySceneLoaded(RuntimeScene& scene, LoadSceneMode mode)
     GlobalCallbacks::Get().sceneLoaded.Invoke(scene);
     GetTimeManager().DidLoadLevel();
 }
+
+static void AwakeScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, LoadSceneMode mode, uint8_t awakeFlag)
+{
+    scene.SetupLevelManagers(loadedObjects);
+    if (mode != kLoadSceneAdditive)
+        scene.ApplyLevelManagersToContext();
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneAwake.Invoke(scene.GetHandle(), loadedObjects, mode, awakeFlag);
+    loadedObjects.PersistentManagerAwakeFromLoad();
+    callbacks.sceneAwoken.Invoke(scene.GetHandle(), loadedObjects, mode);
+}
+
+void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, LoadSceneMode mode, uint8_t awakeFlag)
+{
+    GetSceneManager().PushIntegratingScene(scene);
+    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    if (mode != kLoadSceneAdditive)
+    {
+        ReplaceLoadedScenes();
+        GetSceneManager().UnloadAllScenesForSingleLoad();
+    }
+    loadedObjects.RegisterLoadedObjects();
+    AwakeScene(scene, loadedObjects, mode, awakeFlag);
+    if (mode != kLoadSceneAdditive)
+        NotifySceneLoaded(scene, mode);
+    GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    GetSceneManager().FinishSceneIntegration(scene, mode);
+}

@@ -49,6 +49,7 @@ void RenderDisplayOverlays(GfxDevice& device, uint32_t display)
 
 void FinishDeviceFrame(GfxDevice& device)
 {
+    device.PutAllGeometryJobFences();
     device.ProcessTimestampFrame();
     device.InvokeFrameCallbacks();
 }

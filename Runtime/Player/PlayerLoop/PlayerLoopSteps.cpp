@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -24,7 +25,7 @@
 // Provisional: these systems have no step yet, since what they would call is missing:
 // Initialization/UpdateCameraMotionVectors, EarlyUpdate/UpdateTextureStreamingManager,
 // RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
-// UpdateLightProbeProxyVolumes, ClearImmediateRenderers, GUIClearEvents, ShaderHandleErrors.
+// UpdateLightProbeProxyVolumes, ClearImmediateRenderers, ShaderHandleErrors.
 
 namespace
 {
@@ -197,6 +198,7 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_PlayerSendFrameComplete, &SendFrameComplete);
     set(System::PostLateUpdate_PresentAfterDraw, &PresentDrawnFrame);
     set(System::PostLateUpdate_PlayerSendFramePostPresent, &SendFramePostPresent);
+    set(System::PostLateUpdate_GUIClearEvents, [] { GetGUIEventManager().Clear(); });
     set(System::PostLateUpdate_InputEndFrame, [] { GetInputManager().InputEndFrame(); });
     set(System::PostLateUpdate_TriggerEndOfFrameCallbacks, [] { EndOfFrameCallbacks::Get().Trigger(); });
     set(System::PostLateUpdate_ResetInputAxis, &ResetInputOfNewTextField);

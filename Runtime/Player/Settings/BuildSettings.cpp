@@ -7,7 +7,7 @@
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Core/VersionNumber.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Mono/NativePluginLoader.h"
+#include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <cstdlib>

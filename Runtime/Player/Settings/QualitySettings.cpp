@@ -1,6 +1,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include "Platform/macOS/PlayerPrefs.h"
+#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -128,8 +129,9 @@ void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveCh
     if (!applyExpensiveChanges || previousLevel == kNoPreviousLevel)
         return;
     const QualitySetting& previous = m_QualitySettings[previousLevel];
-    // Provisional: when `antiAliasing` differs, the screen manager must make new back buffers, and the VR device be
-    // told.
+    // Provisional: the VR device is missing, which must be told as well.
+    if (ScreenManager* screen = GetScreenManagerPtr(); screen && previous.antiAliasing != level.antiAliasing)
+        screen->ReapplyResolution();
     if (previous.vSyncCount != level.vSyncCount)
         ApplyVSyncCount();
 }

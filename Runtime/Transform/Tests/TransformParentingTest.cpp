@@ -6,8 +6,8 @@
 #include "Runtime/Transform/Tests/TransformSystem.h"
 
 #include <gtest/gtest.h>
-#include <map>
 #include <random>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -67,7 +67,7 @@ struct Model
         std::vector<Transform*> children;
         float x = 0;
     };
-    std::map<Transform*, Node> nodes;
+    std::unordered_map<Transform*, Node> nodes;
 
     void Detach(Transform* transform)
     {
@@ -139,15 +139,19 @@ struct Model
                 ASSERT_EQ(transform->GetParent(), parent);
                 ASSERT_EQ(hierarchy.parentIndices[slot],
                           parent ? parent->GetTransformAccessUnsynced().index : TransformHierarchy::kNoIndex);
-                std::vector<Transform*> subtree;
-                ListSubtree(transform, subtree);
-                ASSERT_EQ(hierarchy.deepChildCount[slot], subtree.size());
                 ASSERT_EQ(hierarchy.localTransforms[slot].position[0], nodes[transform].x);
                 used[slot] = true;
                 previous = slot;
                 slot = hierarchy.nextIndex[slot];
             }
             ASSERT_EQ(slot, TransformHierarchy::kNoIndex);
+            std::vector<uint32_t> deepCounts(hierarchy.capacity);
+            for (; previous != TransformHierarchy::kNoIndex; previous = hierarchy.prevIndex[previous])
+            {
+                ASSERT_EQ(hierarchy.deepChildCount[previous], ++deepCounts[previous]);
+                if (previous != 0)
+                    deepCounts[hierarchy.parentIndices[previous]] += deepCounts[previous];
+            }
             previous = TransformHierarchy::kNoIndex;
             for (slot = hierarchy.firstFree; slot != TransformHierarchy::kNoIndex; slot = hierarchy.nextIndex[slot])
             {
@@ -228,6 +232,32 @@ TEST_F(TransformParentingTest, StaysEqualToANaiveTree)
         ASSERT_NO_FATAL_FAILURE(model.Check(scene.GetRootCount())) << "step " << step;
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TransformParentingTest, HoldsManyTransforms)
+{
+    constexpr uint32_t kCount = 100000;
+    std::mt19937 random(4);
+    Model model;
+    std::vector<Transform*> all;
+    for (uint32_t i = 0; i < kCount; ++i)
+    {
+        Transform* parent = all.empty() ? nullptr : all[random() % all.size()];
+        all.push_back(&Add("", parent));
+        model.nodes[all.back()];
+        if (parent)
+            model.Attach(all.back(), parent, model.nodes[parent].children.size());
+    }
+    for (int i = 0; i < 2000; ++i)
+    {
+        Transform* transform = all[random() % kCount];
+        Transform* parent = all[random() % kCount];
+        if (!transform->SetParent(parent, Transform::kKeepLocalPose) || model.nodes[transform].parent == parent)
+            continue;
+        model.Detach(transform);
+        model.Attach(transform, parent, model.nodes[parent].children.size());
+    }
+    model.Check(1);
 }
 
 TEST_F(TransformParentingTest, RefusesWhatCannotBe)

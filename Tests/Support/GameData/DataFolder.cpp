@@ -121,6 +121,8 @@ std::map<std::string, std::string> DataFolder::Files() const
                                                 {"boot.config", boot},
                                                 {"ScriptingAssemblies.json", AssembliesFile(*this)},
                                                 {"RuntimeInitializeOnLoads.json", InitializeOnLoadFile(*this)}};
+    for (const auto& [name, bytes] : streamingAssets)
+        files["StreamingAssets/" + name] = bytes;
 
     std::map<std::string, std::string> serializedFiles = {
         {"globalgamemanagers", ManagersFile()}, {"globalgamemanagers.assets", BytesWithPreloadData(managerAssets)}};
@@ -143,9 +145,9 @@ std::map<std::string, std::string> DataFolder::Files() const
 
 void WriteDataFolder(const std::filesystem::path& folder, const DataFolder& data)
 {
-    std::filesystem::create_directories(folder);
     for (const auto& [name, content] : data.Files())
     {
+        std::filesystem::create_directories((folder / name).parent_path());
         std::ofstream file(folder / name, std::ios::binary);
         file << content;
         if (!file.flush())

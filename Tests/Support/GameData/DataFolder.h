@@ -64,6 +64,8 @@ struct DataFolder
 
     std::deque<Scene> scenes; // in build order
 
+    std::map<std::string, std::string> streamingAssets; // by their names in "StreamingAssets"
+
     /// When set, the serialized files go into "data.quarn3d", an archive that is otherwise like this one.
     std::optional<Archive> packedData;
 

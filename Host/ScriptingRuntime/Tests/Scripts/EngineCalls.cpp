@@ -1,35 +1,12 @@
 #include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
-#include <source_location>
-
-// What scripts may rely on when they call the player. Each method throws at the first thing that is wrong.
+// What scripts may rely on when they call the player.
 
 using namespace QuarnEngine;
 
 namespace
 {
-
-void Expect(bool condition, std::source_location place = std::source_location::current())
-{
-    if (!condition)
-        Throw<System::InvalidOperationException>("not so: line " + std::to_string(place.line()));
-}
-
-template <class E, class F>
-void ExpectThrows(F function, std::source_location place = std::source_location::current())
-{
-    try
-    {
-        function();
-    }
-    catch (const Thrown& thrown)
-    {
-        if (thrown.As<E>())
-            return;
-        throw;
-    }
-    Throw<System::InvalidOperationException>("nothing thrown: line " + std::to_string(place.line()));
-}
 
 void CheckTime()
 {
@@ -59,6 +36,34 @@ void CheckApplication()
     s_SetTags(Array<String*>::New({String::New("demo"), nullptr}));
     Array<String*>* tags = s_GetTags();
     Expect(tags->Length() == 2 && (*tags)[0]->Utf8() == "demo" && (*tags)[1]->Length() == 0);
+}
+
+void CheckScreen()
+{
+    Screen::SetResolution(1024, 768, FullScreenMode::kWindowed);
+    Expect(Screen::GetWidth() == 64); // until the next frame
+    Array<Resolution>* resolutions = Screen::GetResolutions();
+    Expect(resolutions->Length() == 2 && (*resolutions)[1].width == 1280);
+
+    auto* displays = New<List<DisplayInfo>>();
+    Screen::GetDisplayLayout(displays);
+    Expect(displays->Count() == 2);
+    const DisplayInfo display = (*displays)[1];
+    Expect(display.width == 1600 && display.workArea.height == 1200 && display.name->Utf8() == "Projector");
+    Expect(!Screen::MoveMainWindowTo(display, {30, 40})->IsDone());
+
+    static InternalCall<String*()> s_GetClipboard("QuarnEngine.GUIUtility::get_systemCopyBuffer");
+    static InternalCall<void(String*)> s_SetClipboard("QuarnEngine.GUIUtility::set_systemCopyBuffer");
+    s_SetClipboard(String::New("Hügel"));
+    Expect(s_GetClipboard()->Utf8() == "Hügel");
+}
+
+void CheckSystemInfo()
+{
+    Expect(SystemInfo::GetProcessorType() == "Dynamo 9" && SystemInfo::GetSystemMemorySize() == 4096);
+    Expect(SystemInfo::GetOperatingSystem() == "Mac OS X 12.3.1");
+    static InternalCall<float()> s_GetBatteryLevel("QuarnEngine.SystemInfo::GetBatteryLevel");
+    Expect(s_GetBatteryLevel() == -1);
 }
 
 void CheckLog()
@@ -117,6 +122,25 @@ void CheckTransforms()
     Object::DestroyImmediate(house);
     Expect(!Object::Exists(transform));
     ExpectThrows<System::NullReferenceException>([=] { transform->GetPosition(); });
+}
+
+void CheckRectTransforms()
+{
+    auto* window = New<GameObject>("Window")->AddComponent<RectTransform>();
+    auto* text = New<GameObject>("Text")->AddComponent<RectTransform>();
+    window->SetSizeDelta({200, 100});
+    text->SetParent(window, false);
+    text->SetAnchors({0, 0}, {1, 1});
+    text->SetSizeDelta({-20, -10});
+    text->SetPivot({0, 0});
+    const Rect rect = text->GetRect();
+    Expect(rect.x == 0 && rect.width == 180 && rect.height == 90 && text->GetSizeDelta().x == -20);
+
+    text->SetAnchoredPosition({10, 5});
+    Expect(text->GetLocalPosition() == Vector3{-90, -45, 0});
+    text->SetLocalPosition({-80, -45, 0});
+    Expect(text->GetAnchoredPosition().x == 20);
+    Object::DestroyImmediate(window->GetGameObject());
 }
 
 void CheckGameObjects()
@@ -291,6 +315,235 @@ void CheckResources()
     Expect(Resources::LoadAll<TextAsset>("Texts")->Length() == 2 && Resources::LoadAll<Object>("")->Length() == 3);
 }
 
+void CheckCaches()
+{
+    static InternalCall<void(String*, bool, int32_t*)> s_Add("QuarnEngine.Caching::AddCache_Injected");
+    static InternalCall<void(int32_t, int32_t*)> s_GetAt("QuarnEngine.Caching::GetCacheAt_Injected");
+    static InternalCall<void(const int32_t*)> s_SetCurrent("QuarnEngine.Caching::set_currentCacheForWriting_Injected");
+    static InternalCall<void(const int32_t*, const int32_t*)> s_Move("QuarnEngine.Caching::MoveCacheBefore_Injected");
+    static InternalCall<bool(const int32_t*)> s_Remove("QuarnEngine.Caching::RemoveCache_Injected");
+    static InternalCall<int64_t(int32_t)> s_GetSpaceFree("QuarnEngine.Cache::Cache_GetSpaceFree");
+    static InternalCall<void(int32_t, int64_t)> s_SetMaximum("QuarnEngine.Cache::Cache_SetMaximumDiskSpaceAvailable");
+    static InternalCall<int32_t(int32_t)> s_GetIndex("QuarnEngine.Cache::Cache_GetIndex");
+    static InternalCall<Array<Hash128>*(String*)> s_GetVersions("QuarnEngine.Caching::GetCachedVersions");
+
+    int32_t shipped = -1, own = -1, none = -1;
+    s_Add(String::New("shipped"), true, &shipped);
+    s_GetAt(0, &own);
+    ExpectThrows<System::IndexOutOfRangeException>([&] { s_GetAt(2, &none); });
+    Expect(none == -1 && s_GetIndex(shipped) == 1 && s_GetIndex(none) == -1);
+    s_SetMaximum(shipped, 500);
+    Expect(s_GetSpaceFree(shipped) == 500);
+    ExpectThrows<System::InvalidOperationException>([&] { s_GetSpaceFree(none); });
+    ExpectThrows<System::InvalidOperationException>([&] { s_SetCurrent(&shipped); });
+    ExpectThrows<System::ArgumentException>([&] { s_Move(&shipped, &none); });
+    s_Move(&shipped, &own);
+    Expect(s_GetIndex(shipped) == 0);
+    Expect(s_GetVersions(String::New("level"))->Length() == 1);
+    Expect(s_Remove(&shipped) && s_GetIndex(shipped) == -1);
+}
+
+void CheckFileReads()
+{
+    struct Handle
+    {
+        void* data;
+        uint32_t version;
+    };
+    struct Command
+    {
+        void* buffer;
+        int64_t offset, size;
+    };
+    static InternalCall<void(String*, const Command*, uint32_t, String*, uint64_t, int32_t, Handle*)> s_Read(
+        "Quarn.IO.LowLevel.Unsafe.AsyncReadManager::ReadInternal_Injected");
+    static InternalCall<int32_t(const Handle*)> s_GetStatus(
+        "Quarn.IO.LowLevel.Unsafe.ReadHandle::GetReadStatus_Injected");
+    static InternalCall<int64_t(const Handle*)> s_GetBytesRead(
+        "Quarn.IO.LowLevel.Unsafe.ReadHandle::GetBytesRead_Injected");
+    static InternalCall<void(const Handle*)> s_Release(
+        "Quarn.IO.LowLevel.Unsafe.ReadHandle::ReleaseReadHandle_Injected");
+    static InternalCall<bool(String*, String**, uint64_t*, uint64_t*)> s_GetLocalName(
+        "Quarn.IO.LowLevel.Unsafe.VirtualFileSystem::GetLocalFileSystemName");
+    static InternalCall<void(String*, uint64_t*)> s_GetNamespace(
+        "Quarn.Content.ContentNamespace::GetOrCreate_Injected");
+    static InternalCall<String*(const uint64_t*)> s_GetName(
+        "Quarn.Content.ContentNamespace::GetNamespaceName_Injected");
+
+    char text[4] = {};
+    const Command command = {text, 1, 3};
+    Handle read = {};
+    s_Read(String::New("letters"), &command, 1, nullptr, 0, 0, &read);
+    while (s_GetStatus(&read) == 1)
+        ;
+    Expect(s_GetBytesRead(&read) == 3 && std::string(text) == "bcd");
+    s_Release(&read);
+
+    uint64_t offset = 1, size = 0, first = 0, second = 0, again = 0;
+    String* localName = nullptr;
+    Expect(s_GetLocalName(String::New("letters"), &localName, &offset, &size) && offset == 0 && size == 4);
+
+    s_GetNamespace(String::New("maps"), &first);
+    s_GetNamespace(String::New("Maps"), &second);
+    s_GetNamespace(String::New("maps"), &again);
+    Expect(first == again && first != second && s_GetName(&second)->Utf8() == "Maps");
+}
+
+void CheckContentFiles()
+{
+    using Handle = uint64_t;
+    struct Job
+    {
+        uint64_t group = 0;
+        uint32_t manual = 0;
+    };
+    struct SceneParameters
+    {
+        int32_t loadMode, localPhysicsScenes;
+        bool autoIntegrate;
+    };
+    static InternalCall<void(const Handle*, String*, const Handle*, int32_t, const Job*, Handle*)> s_Load(
+        "Quarn.Loading.ContentLoadInterface::LoadContentFileAsync_Injected");
+    static InternalCall<bool(const Handle*, int32_t)> s_Wait(
+        "Quarn.Loading.ContentLoadInterface::WaitForLoadCompletion_Injected");
+    static InternalCall<Object*(const Handle*, uint64_t)> s_GetObject(
+        "Quarn.Loading.ContentLoadInterface::ContentFile_GetObject_Injected");
+    static InternalCall<Array<Object*>*(const Handle*)> s_GetObjects(
+        "Quarn.Loading.ContentLoadInterface::ContentFile_GetObjects_Injected");
+    static InternalCall<void(const Handle*, Job*)> s_Unload(
+        "Quarn.Loading.ContentLoadInterface::ContentFile_UnloadAsync_Injected");
+    static InternalCall<bool(const Job*, int32_t)> s_WaitForJob(
+        "Quarn.Loading.ContentLoadInterface::WaitForJobCompletion_Injected");
+    static InternalCall<void(const Handle*, String*, String*, const SceneParameters*, const Handle*, int32_t,
+                             const Job*, Handle*)>
+        s_LoadScene("Quarn.Loading.ContentLoadInterface::LoadSceneAsync_Injected");
+    static InternalCall<int32_t(const Handle*)> s_GetSceneStatus(
+        "Quarn.Loading.ContentLoadInterface::ContentSceneFile_GetStatus_Injected");
+
+    const Handle space = 1;
+    const Job now;
+    Handle file = 0, scene = 0;
+    s_Load(&space, String::New("lamps"), nullptr, 0, &now, &file);
+    Expect(s_Wait(&file, 0));
+    Expect(s_GetObject(&file, 1)->GetName() == "Lamp" && !s_GetObject(&file, 9));
+    Expect(s_GetObjects(&file)->Length() == 2);
+    ExpectThrows<System::ArgumentException>([&] { s_Load(&space, String::New("lamps"), &scene, 1, &now, &file); });
+    Expect(file == 0);
+
+    file = 2;
+    Job gone;
+    s_Unload(&file, &gone);
+    Expect(s_WaitForJob(&gone, 0) && !GameObject::Find("Lamp"));
+
+    const SceneParameters additive = {1, 0, false};
+    s_LoadScene(&space, String::New("lamps"), String::New("Street"), &additive, nullptr, 0, &now, &scene);
+    Expect(s_Wait(&scene, 0) && s_GetSceneStatus(&scene) == 1);
+}
+
+/// "levels" is an archive with the file "forest".
+void CheckArchives()
+{
+    struct FileInfo
+    {
+        String* name;
+        int64_t size;
+    };
+    static InternalCall<void(String*, uint64_t*)> s_GetNamespace(
+        "Quarn.Content.ContentNamespace::GetOrCreate_Injected");
+    static InternalCall<void(const uint64_t*, String*, String*, uint64_t*)> s_Mount(
+        "Quarn.IO.Archive.ArchiveFileInterface::MountAsync_Injected");
+    static InternalCall<int32_t(const uint64_t*)> s_GetStatus(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_GetStatus_Injected");
+    static InternalCall<String*(const uint64_t*)> s_GetPath(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_GetMountPath_Injected");
+    static InternalCall<TrenoxArray*(const uint64_t*)> s_GetFiles(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_GetFileInfo_Injected");
+    static InternalCall<void(const uint64_t*, void*)> s_Unmount(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_UnmountAsync_Injected");
+    static InternalCall<bool(const uint64_t*)> s_IsValid(
+        "Quarn.IO.Archive.ArchiveFileInterface::Archive_IsValid_Injected");
+
+    uint64_t space = 0, archive = 0;
+    s_GetNamespace(String::New("maps"), &space);
+    s_Mount(&space, String::New("levels"), String::New("day"), &archive);
+    while (s_GetStatus(&archive) == 0)
+        ;
+    Expect(s_GetStatus(&archive) == 1 && s_GetPath(&archive)->Utf8() == "ns:/maps/day/");
+    auto* files = static_cast<Array<FileInfo>*>(s_GetFiles(&archive));
+    Expect(files->Length() == 1 && (*files)[0].name->Utf8() == "forest" && (*files)[0].size == 5);
+    uint64_t job[2];
+    s_Unmount(&archive, job);
+    Expect(!s_IsValid(&archive) && s_GetStatus(&archive) == 0);
+}
+
+/// As the runtime's own class holds it.
+struct BufferHolder : System::Object
+{
+    void* native = nullptr;
+};
+
+void CheckGraphicsBuffers()
+{
+    static InternalCall<void*(int32_t, int32_t, int32_t, int32_t)> s_Init("QuarnEngine.GraphicsBuffer::InitBuffer");
+    static InternalCall<void*(int32_t, int32_t, int32_t, int32_t)> s_InitCompute(
+        "QuarnEngine.ComputeBuffer::InitBuffer");
+    static InternalCall<void(BufferHolder*)> s_Destroy("QuarnEngine.GraphicsBuffer::DestroyBuffer");
+    static InternalCall<bool(BufferHolder*)> s_IsValid("QuarnEngine.GraphicsBuffer::IsValidBuffer");
+    static InternalCall<int32_t(BufferHolder*)> s_GetTarget("QuarnEngine.GraphicsBuffer::get_target");
+    static InternalCall<void(BufferHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_SetData(
+        "QuarnEngine.GraphicsBuffer::InternalSetData");
+    static InternalCall<void(BufferHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_GetData(
+        "QuarnEngine.GraphicsBuffer::InternalGetData");
+
+    auto* buffer = New<BufferHolder>();
+    ExpectThrows<System::ArgumentNullException>([&] { s_GetTarget(buffer); });
+    s_Destroy(buffer);
+
+    constexpr int32_t kVertex = 1, kStructured = 16;
+    auto* numbers = Array<int32_t>::New({1, 2, 3, 4, 5, 6});
+    buffer->native = s_Init(kVertex, 0, 4, 8);
+    Expect(s_IsValid(buffer));
+    s_SetData(buffer, numbers, 2, 2, 4, 4); // 3 to 6 into the second and third element
+    auto* read = Array<int32_t>::New({0, 0, 0, 0});
+    s_GetData(buffer, read, 1, 4, 2, 4);
+    Expect((*read)[0] == 0 && (*read)[1] == 5 && (*read)[2] == 6 && (*read)[3] == 0);
+    constexpr int32_t kRefused[][3] = {{1, 2, 4}, {0, 3, 4}, {6, 4, 4}, {-2, 2, 4}, {0, -2, 4}, {0, 1, 3}, {0, 1, 0}};
+    for (const auto& [start, count, elementSize] : kRefused)
+        ExpectThrows<System::ArgumentException>([&] { s_SetData(buffer, numbers, 0, start, count, elementSize); });
+    s_Destroy(buffer);
+
+    // The device has no compute shaders.
+    buffer->native = s_InitCompute(4, 4, 0, 0);
+    Expect(!s_IsValid(buffer) && s_GetTarget(buffer) == kStructured);
+    s_SetData(buffer, numbers, 0, 0, 4, 4);
+    s_Destroy(buffer);
+}
+
+void CheckGraphicsDevice()
+{
+    static InternalCall<String*()> s_GetName("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
+    static InternalCall<int32_t()> s_GetMaxTextureSize("QuarnEngine.SystemInfo::GetMaxTextureSize");
+    static InternalCall<int32_t()> s_GetShaderLevel("QuarnEngine.SystemInfo::GetGraphicsShaderLevel");
+    static InternalCall<bool(int32_t)> s_HasRenderTexture("QuarnEngine.SystemInfo::HasRenderTextureNative");
+    static InternalCall<bool(int32_t)> s_HasBlending(
+        "QuarnEngine.SystemInfo::SupportsBlendingOnRenderTextureFormatNative");
+    static InternalCall<int32_t(const int32_t*)> s_GetSamples(
+        "QuarnEngine.SystemInfo::GetRenderTextureSupportedMSAASampleCount_Injected");
+    static InternalCall<float(int32_t)> s_GetPaperWhite("QuarnEngine.HDROutputSettings::GetPaperWhiteNits");
+
+    Expect(s_GetName()->Utf8() == "Null Device" && s_GetMaxTextureSize() == 4096 && s_GetShaderLevel() == 30);
+    constexpr int32_t kDepth = 1, kNoFormat = 99;
+    Expect(s_HasRenderTexture(kDepth) && !s_HasBlending(kDepth) && !s_HasRenderTexture(kNoFormat));
+
+    constexpr int32_t kRGBA8 = 8, k2D = 2, k3D = 3;
+    int32_t texture[13] = {64, 64, 64, 1, 1, kRGBA8, 0, 0, k2D};
+    Expect(s_GetSamples(texture) == 4); // the test's device has no more
+    texture[8] = k3D;
+    Expect(s_GetSamples(texture) == 1);
+
+    ExpectThrows<System::InvalidOperationException>([] { s_GetPaperWhite(0); });
+}
+
 GameObject* s_Doomed = nullptr;
 
 void DestroyLater()
@@ -307,8 +560,11 @@ void DestroyLater()
 const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckTime", &CheckTime)
                                .StaticMethod("CheckApplication", &CheckApplication)
+                               .StaticMethod("CheckScreen", &CheckScreen)
+                               .StaticMethod("CheckSystemInfo", &CheckSystemInfo)
                                .StaticMethod("CheckLog", &CheckLog)
                                .StaticMethod("CheckTransforms", &CheckTransforms)
+                               .StaticMethod("CheckRectTransforms", &CheckRectTransforms)
                                .StaticMethod("CheckGameObjects", &CheckGameObjects)
                                .StaticMethod("CheckComponents", &CheckComponents)
                                .StaticMethod("CheckMessages", &CheckMessages)
@@ -319,10 +575,17 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckCellarIsGone", &CheckCellarIsGone)
                                .StaticMethod("CheckResources", &CheckResources)
                                .StaticMethod("CheckPlayerPrefs", &CheckPlayerPrefs)
+                               .StaticMethod("CheckCaches", &CheckCaches)
+                               .StaticMethod("CheckFileReads", &CheckFileReads)
+                               .StaticMethod("CheckContentFiles", &CheckContentFiles)
+                               .StaticMethod("CheckArchives", &CheckArchives)
+                               .StaticMethod("CheckGraphicsBuffers", &CheckGraphicsBuffers)
+                               .StaticMethod("CheckGraphicsDevice", &CheckGraphicsDevice)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
 
+const auto s_BufferHolder = Class<BufferHolder>("Game.BufferHolder");
 const auto s_Listener = Class<Listener, MonoBehaviour>("Game.Listener")
                             .Field("heard", &Listener::heard)
                             .Method("Hear", &Listener::Hear)

@@ -214,6 +214,119 @@ void CheckJobs()
     Expect(counts[999] == 4 && handle.group == 0 && !s_IsExecutingJob(), "did not run at once");
 }
 
+/// Moves transforms, or counts those that it finds moved.
+struct MoveJob
+{
+    float step;
+    int32_t* moved;
+};
+const auto s_MoveJob = Class<MoveJob>("Game.MoveJob")
+                           .Field("step", &MoveJob::step)
+                           .Field<MoveJob, void*>("moved", reinterpret_cast<void * MoveJob::*>(&MoveJob::moved));
+
+#define JOBS "QuarnEngine.Jobs."
+struct TransformAccess
+{
+    void* hierarchy;
+    int32_t index;
+};
+InternalCall<TransformAccess*(void*)> s_GetAccess(JOBS "TransformAccessArray::GetSortedTransformAccess");
+InternalCall<int32_t*(void*)> s_GetUserIndex(JOBS "TransformAccessArray::GetSortedToUserIndex");
+InternalCall<void(TransformAccess*, Vector3*)> s_GetPosition(JOBS "TransformAccess::GetPosition");
+InternalCall<void(TransformAccess*, Vector3*)> s_SetPosition(JOBS "TransformAccess::SetPosition");
+
+struct MoveFunction : System::Object
+{
+    struct Additional
+    {
+        void* transforms;
+        int32_t isReadOnly;
+    };
+
+    void Invoke(MoveJob& job, int64_t additionalData, int64_t data, JobRanges& ranges, int32_t index)
+    {
+        const auto& additional = *reinterpret_cast<const Additional*>(additionalData);
+        TransformAccess* transforms = s_GetAccess(additional.transforms);
+        int32_t begin, end;
+        if (!additional.isReadOnly)
+        {
+            const auto* ends = static_cast<const int32_t*>(ranges.pointers[0]);
+            for (int32_t i = ends[2 * index]; i < ends[2 * index + 1]; ++i)
+            {
+                Vector3 position;
+                s_GetPosition(&transforms[i], &position);
+                position.x += job.step;
+                s_SetPosition(&transforms[i], &position);
+            }
+            return;
+        }
+        while (s_GetWorkStealingRange(&ranges, index, &begin, &end))
+        {
+            for (int32_t i = begin; i < end; ++i)
+            {
+                Vector3 position;
+                if (transforms[i].hierarchy)
+                    s_GetPosition(&transforms[i], &position);
+                job.moved[s_GetUserIndex(additional.transforms)[i]] = int32_t(position.x);
+            }
+        }
+    }
+};
+const auto s_MoveFunction =
+    Class<MoveFunction, System::Object>("Game.MoveFunction").Method("Invoke", &MoveFunction::Invoke);
+
+void CheckTransformJobs()
+{
+    static InternalCall<void*(int32_t, int32_t)> s_CreateArray(JOBS "TransformAccessArray::Create");
+    static InternalCall<void(void*)> s_DestroyArray(JOBS "TransformAccessArray::DestroyTransformAccessArray");
+    static InternalCall<void(void*, Array<Transform*>*)> s_SetTransforms(JOBS "TransformAccessArray::SetTransforms");
+    static InternalCall<Transform*(void*, int32_t)> s_GetTransform(JOBS "TransformAccessArray::GetTransform");
+    static InternalCall<void(ScheduleParameters*, void*, JobHandle*)> s_ScheduleMove(
+        "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransform_Injected");
+    static InternalCall<void(ScheduleParameters*, void*, int32_t, JobHandle*)> s_ScheduleLook(
+        "Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForTransformReadOnly_Injected");
+    static InternalCall<void(JobHandle*)> s_Complete("Quarn.Jobs.JobHandle::ScheduleBatchedJobsAndComplete");
+
+    constexpr int32_t kCount = 100;
+    auto* transforms = Array<Transform*>::New(kCount);
+    for (int32_t i = 1; i < kCount; ++i) // the first one stays empty
+    {
+        (*transforms)[i] = New<GameObject>("Bird")->GetTransform();
+        (*transforms)[i]->SetPosition({float(i), 0, 0});
+    }
+    void* array = s_CreateArray(0, -1);
+    s_SetTransforms(array, transforms);
+    Expect(!s_GetTransform(array, 0) && s_GetTransform(array, 7) == (*transforms)[7], "not in the array");
+
+    int32_t moved[kCount];
+    MoveJob job = {1000, moved};
+    System::Type* type = System::Type::Of<MoveJob>();
+    ScheduleParameters parameters = {{}, 1, s_Create(type, type, New<MoveFunction>(), nullptr, nullptr), &job};
+    JobHandle handle;
+    s_ScheduleMove(&parameters, array, &handle);
+    s_ScheduleMove(&parameters, array, &handle); // waits for the first one by itself
+    Expect((*transforms)[7]->GetPosition().x == 2007, "not moved twice");
+    s_ScheduleLook(&parameters, array, 8, &handle);
+    s_Complete(&handle);
+    for (int32_t i = 1; i < kCount; ++i)
+        Expect(moved[i] == 2000 + i, "not seen where it is");
+
+    s_SetTransforms(array, nullptr);
+    s_ScheduleMove(&parameters, array, &handle);
+    s_DestroyArray(array);
+    for (int32_t i = 1; i < kCount; ++i)
+        Object::DestroyImmediate((*transforms)[i]->GetGameObject());
+}
+
+/// For an exception.
+void GetMissingTransform()
+{
+    static InternalCall<void*(int32_t, int32_t)> s_CreateArray(JOBS "TransformAccessArray::Create");
+    static InternalCall<Transform*(void*, int32_t)> s_GetTransform(JOBS "TransformAccessArray::GetTransform");
+    static void* s_Array = s_CreateArray(4, 1);
+    s_GetTransform(s_Array, -1);
+}
+
 /// Schedules a job of the type, which breaks a rule.
 template <class T>
 void ScheduleRefused()
@@ -227,6 +340,8 @@ void ScheduleRefused()
 
 const auto s_JobCalls = Class<void, System::Object>("Game.JobCalls")
                             .StaticMethod("CheckJobs", &CheckJobs)
+                            .StaticMethod("CheckTransformJobs", &CheckTransformJobs)
+                            .StaticMethod("GetMissingTransform", &GetMissingTransform)
                             .StaticMethod("ScheduleWithReference", &ScheduleRefused<JobWithReference>)
                             .StaticMethod("ScheduleConfused", &ScheduleRefused<ConfusedJob>);
 

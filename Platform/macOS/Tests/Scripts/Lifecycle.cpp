@@ -37,6 +37,36 @@ private:
     int m_Frame = 0;
 };
 
+/// Has the window changed, and says what it sees in the course of it.
+struct WindowWitness : MonoBehaviour
+{
+    void Start()
+    {
+        static InternalCall<String*()> s_GetURL("QuarnEngine.Application::get_absoluteURL");
+        puts(s_GetURL()->Utf8().c_str());
+        StartCoroutine(ChangeTheWindow());
+    }
+
+private:
+    static void Tell()
+    {
+        printf("%dx%d mode %d\n", Screen::GetWidth(), Screen::GetHeight(), int(Screen::GetFullScreenMode()));
+    }
+
+    IEnumerator* ChangeTheWindow()
+    {
+        Tell();
+        Screen::SetResolution(320, 200, FullScreenMode::kFullScreenWindow);
+        co_yield nullptr;
+        Tell();
+        Screen::SetResolution(640, 400, FullScreenMode::kWindowed);
+        while (Screen::GetFullScreenMode() != FullScreenMode::kWindowed)
+            co_yield nullptr;
+        Tell();
+        Application::Quit(5);
+    }
+};
+
 struct Declarations
 {
     Declarations()
@@ -57,6 +87,7 @@ struct Declarations
             .Method("OnApplicationQuit", &Witness::OnApplicationQuit)
             .Method("OnDisable", &Witness::OnDisable)
             .Method("OnDestroy", &Witness::OnDestroy);
+        Class<WindowWitness, MonoBehaviour>("Game.WindowWitness").Method("Start", &WindowWitness::Start);
     }
 } s_Declarations;
 } // namespace

@@ -1,5 +1,6 @@
 #include "Tests/Support/GameData/Archive.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
+#include "Runtime/Files/Archives/ArchiveStorageConverter.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -13,6 +14,25 @@ namespace
 {
 using GameData::BlockKind;
 
+struct Kind
+{
+    const char* signature;
+    uint32_t version;
+    std::vector<BlockKind> blocks;
+    BlockKind info = BlockKind::LZ4;
+    bool isInfoAtEnd = false;
+};
+const Kind kKinds[] = {
+    {"QuarnFS", 8, {BlockKind::LZ4}},
+    {"QuarnFS", 6, {BlockKind::Stored}, BlockKind::Stored, true},
+    {"QuarnFS", 7, {BlockKind::LZMA, BlockKind::Stored, BlockKind::LZ4}, BlockKind::LZMA},
+    {"QuarnFS", 8, {BlockKind::StreamedLZMA}, BlockKind::LZ4, true},
+    {"QuarnWeb", 6, {BlockKind::LZ4}},
+    {"QuarnRaw", 3, {}},
+    {"QuarnArchive", 5, {BlockKind::LZ4, BlockKind::StreamedLZMA}},
+    {"QuarnWeb", 3, {}},
+};
+
 struct ArchiveTest : testing::Test, LoadingSystem
 {
     ArchiveTest()
@@ -25,6 +45,16 @@ struct ArchiveTest : testing::Test, LoadingSystem
                 byte = char('a' + random() % 3);
             archive.nodes.push_back({name, bytes, 4});
         }
+    }
+
+    void SetKind(const Kind& kind)
+    {
+        archive.signature = kind.signature;
+        archive.version = kind.version;
+        archive.blockKinds = kind.blocks;
+        archive.infoKind = kind.info;
+        archive.isInfoAtEnd = kind.isInfoAtEnd;
+        archive.blockSize = 30000;
     }
 
     std::string WriteArchive()
@@ -50,33 +80,12 @@ struct ArchiveTest : testing::Test, LoadingSystem
 
 TEST_F(ArchiveTest, FilesOfAllKindsOfArchivesAreRead)
 {
-    struct Case
+    for (const Kind& kind : kKinds)
     {
-        const char* signature;
-        uint32_t version;
-        std::vector<BlockKind> blocks;
-        BlockKind info = BlockKind::LZ4;
-        bool isInfoAtEnd = false;
-    };
-    int number = 0;
-    for (const Case& test : {
-             Case{"QuarnFS", 8, {BlockKind::LZ4}},
-             Case{"QuarnFS", 6, {BlockKind::Stored}, BlockKind::Stored, true},
-             Case{"QuarnFS", 7, {BlockKind::LZMA, BlockKind::Stored, BlockKind::LZ4}, BlockKind::LZMA},
-             Case{"QuarnFS", 8, {BlockKind::StreamedLZMA}, BlockKind::LZ4, true},
-             Case{"QuarnWeb", 6, {BlockKind::LZ4}},
-             Case{"QuarnRaw", 3, {}},
-             Case{"QuarnArchive", 5, {BlockKind::LZ4, BlockKind::StreamedLZMA}},
-         })
-    {
-        SCOPED_TRACE(++number);
-        archive.signature = test.signature;
-        archive.version = test.version;
-        archive.blockKinds = test.blocks;
-        archive.infoKind = test.info;
-        archive.isInfoAtEnd = test.isInfoAtEnd;
-        archive.blockSize = 30000;
-
+        if (kind.blocks.empty() && kind.signature == std::string("QuarnWeb"))
+            continue; // its files are known only when they have been read
+        SCOPED_TRACE(&kind - kKinds);
+        SetKind(kind);
         ArchiveFileSystem archives("ns:/");
         ASSERT_TRUE(archives.MountArchive(WriteArchive(), "")) << log.GetText();
         GetFileSystem()->AddHandler(&archives);
@@ -135,6 +144,98 @@ TEST_F(ArchiveTest, DamageIsNoticed)
             storage->Close();
         }
         storage->Release();
+    }
+}
+
+namespace
+{
+struct Conversion : ArchiveStorageConverter::Listener
+{
+    Conversion(std::string outputPath, ArchiveCompression kind) : path(std::move(outputPath)), compression(kind) {}
+
+    bool HeaderReady(ArchiveStorageConverter& archive) override
+    {
+        isConverted = archive.NeedsConversion(compression);
+        return archive.Begin(path, compression, 20000, true);
+    }
+    bool DirectoryReady(const dynamic_array<ArchiveNode>& nodes) override
+    {
+        fileCount = nodes.size();
+        return true;
+    }
+
+    std::string path;
+    ArchiveCompression compression;
+    bool isConverted = false;
+    size_t fileCount = 0;
+    ArchiveStorageConverter converter{*this};
+};
+} // namespace
+
+TEST_F(ArchiveTest, ArchivesAreConvertedWhileTheyArrive)
+{
+    for (const Kind& kind : kKinds)
+        for (const ArchiveCompression compression : {kArchiveLZ4, kArchiveStored})
+        {
+            SCOPED_TRACE(std::to_string(&kind - kKinds) + " to " + std::to_string(compression));
+            SetKind(kind);
+            const std::string bytes = archive.Bytes();
+            Conversion conversion(folder / "converted", compression);
+            for (size_t position = 0, size = 1; position < bytes.size(); position += size, size = 3 * size + 1)
+            {
+                size = std::min(size, bytes.size() - position);
+                ASSERT_TRUE(conversion.converter.AddInput(&bytes[position], size));
+            }
+            uint32_t crc;
+            ASSERT_TRUE(conversion.converter.Finish(&crc));
+            EXPECT_EQ(conversion.converter.GetProgress(), 1);
+            EXPECT_EQ(conversion.fileCount, archive.nodes.size());
+            EXPECT_EQ(crc != 0, conversion.isConverted);
+
+            ArchiveFileSystem archives("ns:/");
+            ASSERT_TRUE(archives.MountArchive(folder / "converted", "")) << log.GetText();
+            GetFileSystem()->AddHandler(&archives);
+            for (const GameData::ArchiveNode& node : archive.nodes)
+                EXPECT_EQ(ReadFile("ns:/" + node.path), node.bytes);
+            GetFileSystem()->RemoveHandler(&archives);
+        }
+    EXPECT_EQ(log.GetText(), "");
+
+    // The CRC-32 is that of what the files hold.
+    archive.nodes = {{"check", "123456789"}};
+    SetKind({"QuarnFS", 8, {BlockKind::Stored}});
+    const std::string bytes = archive.Bytes();
+    Conversion conversion(folder / "converted", kArchiveLZ4);
+    conversion.converter.AddInput(bytes.data(), bytes.size());
+    uint32_t crc;
+    EXPECT_TRUE(conversion.converter.Finish(&crc));
+    EXPECT_EQ(crc, 0xCBF43926);
+}
+
+TEST_F(ArchiveTest, DamagedArchivesDoNotConvert)
+{
+    archive.nodes = {{"a", archive.nodes[0].bytes.substr(0, 3000), 4}, {"b", archive.nodes[1].bytes.substr(0, 3000)}};
+    std::mt19937 random(4);
+    for (const Kind& kind : kKinds)
+    {
+        SetKind(kind);
+        archive.blockSize = 1000;
+        const std::string whole = archive.Bytes();
+        for (int i = 0; i < 60; ++i)
+        {
+            std::string damaged = whole;
+            if (i % 2)
+                damaged.resize(random() % whole.size());
+            else
+                for (int byte = 0; byte < 3; ++byte)
+                    damaged[random() % std::min<size_t>(whole.size(), i % 3 ? 200 : whole.size())] = char(random());
+            Conversion conversion("mem:/converted", i % 4 ? kArchiveLZ4 : kArchiveStored);
+            GetFileSystem()->AcquireMemoryFileSystem();
+            conversion.converter.AddInput(damaged.data(), damaged.size());
+            const bool isWhole = conversion.converter.Finish();
+            EXPECT_FALSE(i % 2 && isWhole);
+            GetFileSystem()->ReleaseMemoryFileSystem();
+        }
     }
 }
 

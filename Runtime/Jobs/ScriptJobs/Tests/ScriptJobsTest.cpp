@@ -31,16 +31,22 @@ TEST_F(ScriptJobsTest, ScriptsScheduleTheirJobs)
     RunScript("Game.JobCalls", "CheckJobs");
 }
 
+TEST_F(ScriptJobsTest, JobsMoveTransforms)
+{
+    RunScript("Game.JobCalls", "CheckTransformJobs");
+}
+
 TEST_F(ScriptJobsTest, JobsThatBreakTheRulesAreRefused)
 {
     CapturedLog log;
-    for (const char* method : {"ScheduleWithReference", "ScheduleConfused"})
+    for (const char* method : {"ScheduleWithReference", "ScheduleConfused", "GetMissingTransform"})
         ScriptingInvocation(FindGameClass("Game.JobCalls"), method).Invoke();
     EXPECT_EQ(log.GetText(),
               "InvalidOperationException: JobWithReference is not a value type. Job structs may not contain "
               "any reference types.\n"
               "InvalidOperationException: ConfusedJob can not be marked with both [ReadOnly] and "
-              "[WriteOnly].\n");
+              "[WriteOnly].\n"
+              "IndexOutOfRangeException: Index (-1) is out of range TransformAccessArray.Length (0)\n");
 }
 
 namespace

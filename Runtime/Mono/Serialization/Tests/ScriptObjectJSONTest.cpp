@@ -1,7 +1,6 @@
 #include "Runtime/Mono/Serialization/ScriptObjectJSON.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Mono/Serialization/Tests/WrappedValueCalls.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -11,8 +10,6 @@ namespace
 {
 struct ScriptObjectJSONTest : testing::Test, ScriptingSystem
 {
-    ScriptObjectJSONTest() { AddWrappedValueCalls(); }
-
     /// What is wrong with the text, or nothing.
     static std::string ReadInto(ScriptingObjectPtr& object, const char* className, core::string_ref text)
     {

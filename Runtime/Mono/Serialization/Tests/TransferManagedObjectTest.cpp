@@ -7,7 +7,6 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Mono/Serialization/Tests/WrappedValueCalls.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
@@ -165,7 +164,6 @@ struct TransferManagedObjectTest : testing::Test, ScriptingSystem
         s_Calls.clear();
         scripting_add_internal_call(
             "Game.Witness::Call", +[](ScriptingStringPtr text) { s_Calls += ScriptingStringToCppString(text) + " "; });
-        AddWrappedValueCalls();
     }
 
     /// As the fields of a script would lie in a file.

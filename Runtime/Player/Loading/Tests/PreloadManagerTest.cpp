@@ -137,15 +137,18 @@ TEST_F(PreloadManagerTest, AnIntegrationMayWaitForOthers)
 
 TEST_F(PreloadManagerTest, StopFinishesWhatHasBegun)
 {
+    Semaphore stopping;
     Add("busy", {.allowActivation = false,
                  .perform = [&]
                  {
                      signal.Signal();
+                     stopping.WaitForSignal();
                      Thread::Sleep(0.005);
                  }});
     Add("waiting", {.priority = -1});
     manager.UpdatePreloading();
     signal.WaitForSignal();
+    stopping.Signal();
     manager.Stop();
     EXPECT_EQ(Step::TakeTrace(), "pbusy ibusy ");
     EXPECT_EQ(Step::s_LivingCount, 0); // the other one is dropped

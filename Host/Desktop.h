@@ -1,0 +1,136 @@
+#pragma once
+
+#include "Host/Event.h"
+#include "Host/Screen.h"
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Host
+{
+enum WindowStyle : uint32_t
+{
+    kBorderless = 0,
+    kTitled = 1,
+    kClosable = 2,
+    kMiniaturizable = 4,
+    kResizable = 8,
+    kFullScreen = 0x4000, ///< at present
+};
+
+enum class WindowChange
+{
+    Moved,
+    Resized,
+    LiveResizeBegan, ///< with the mouse
+    LiveResizeEnded,
+    Exposed, ///< what it shows is lost
+    CloseRequested,
+    FocusWon,
+    FocusLost,
+    Miniaturized,
+    Deminiaturized,
+};
+
+/// A window as the desktop knows it. Host::Window is the one to use.
+class NativeWindow
+{
+public:
+    virtual ~NativeWindow() = default;
+
+    virtual Rect GetContentRect() const = 0; ///< on the screens
+    virtual Insets GetBorders() const = 0;   ///< around the content: title bar and all
+    virtual void SetContentRect(const Rect& rect) = 0;
+    virtual void SetTitle(const std::string& title) = 0;
+    virtual void SetResizable(bool isResizable) = 0;
+    virtual void SetFullScreen(bool isFullScreen) = 0;
+    virtual void Show() = 0; ///< in front of all others, with the keyboard
+    virtual void Miniaturize() = 0;
+};
+
+/// An image in the place of the pointer's arrow.
+class Cursor
+{
+public:
+    virtual ~Cursor() = default;
+};
+
+/// RGBA, rows from the top. The hot spot is the pixel that points, from the upper left corner.
+struct CursorImage
+{
+    int32_t width;
+    int32_t height;
+    std::vector<uint8_t> pixels;
+    int32_t hotSpotX;
+    int32_t hotSpotY;
+};
+
+/// What the player shares with the user's other programs: screens, mouse, keyboard, clipboard.
+///
+///     if (!Host::Desktop::Connect()) ... // nobody can see the player
+///     Host::Desktop::Get().GetScreens();
+///
+/// Unless connected, it has no screens and does nothing. Main thread only. Tests show the engine another one:
+///
+///     FakeDesktop desktop;
+///     desktop.screens = {...};
+class Desktop
+{
+public:
+    static Desktop& Get();
+    static bool Connect();                ///< false without a display server
+    static void Override(Desktop* other); ///< null ends that
+
+    virtual ~Desktop() = default;
+
+    // --- What happens. Whoever wants to know sets these; they are called from DispatchEvents. ---
+
+    std::function<void(const Event&)> onEvent; ///< unless set, it goes to the event's window
+    std::function<void()> onScreensChanged;
+    std::function<void()> onKeyboardLayoutChanged;
+
+    /// Passes on all that has happened since the last call.
+    virtual void DispatchEvents() {}
+
+    // --- Screens and windows ---
+
+    /// The main one first, whose frame begins at (0, 0).
+    virtual const std::vector<Screen>& GetScreens();
+
+    /// Hidden at first; null without screens. `onChange` is called from DispatchEvents, and by changes that the window
+    /// is asked for.
+    virtual std::unique_ptr<NativeWindow> MakeWindow(Window& window, const Rect& contentRect, uint32_t style,
+                                                     std::function<void(WindowChange)> onChange)
+    {
+        return nullptr;
+    }
+
+    /// Returns when the user has closed it. False when nobody could see it.
+    virtual bool ShowMessage(const char* header, const char* message) { return false; }
+
+    virtual void SetDisplaySleepAllowed(bool isAllowed) {}
+
+    // --- Mouse and keyboard ---
+
+    virtual Point GetMouseLocation() const { return {}; }
+    virtual void WarpMouse(Point location) {}
+    /// A captured mouse moves, but not its pointer.
+    virtual void SetMouseCaptured(bool isCaptured) {}
+
+    /// Over the player's windows, like the next one.
+    virtual void SetCursorVisible(bool isVisible) {}
+    virtual void SetCursor(const Cursor* cursor) {} ///< null: the arrow. Keep it as long as it is shown
+    virtual std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) { return nullptr; }
+
+    virtual uint32_t GetModifierFlags() const { return 0; } ///< of ModifierFlag
+    /// The UTF-16 unit that a key types in the user's keyboard layout without modifiers, 0 when it types none.
+    virtual char16_t GetKeyCharacter(uint16_t keyCode) const { return 0; }
+
+    // --- Clipboard. UTF-8. ---
+
+    virtual std::string GetClipboardText() const { return {}; }
+    virtual void SetClipboardText(const std::string& text) {}
+};
+} // namespace Host

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Host/Desktop.h"
+
+union SDL_Event;
+struct SDL_MouseMotionEvent;
+struct SDL_MouseButtonEvent;
+struct SDL_MouseWheelEvent;
+struct SDL_KeyboardEvent;
+struct SDL_WindowEvent;
+
+namespace Host
+{
+/// The desktop of the machine that the player runs on.
+class SdlDesktop final : public Desktop
+{
+public:
+    static std::unique_ptr<Desktop> Connect(); ///< null without a display server
+
+    void DispatchEvents() override;
+    const std::vector<Screen>& GetScreens() override;
+    std::unique_ptr<NativeWindow> MakeWindow(Window& window, const Rect& contentRect, uint32_t style,
+                                             std::function<void(WindowChange)> onChange) override;
+    bool ShowMessage(const char* header, const char* message) override;
+    void SetDisplaySleepAllowed(bool isAllowed) override;
+
+    Point GetMouseLocation() const override;
+    void WarpMouse(Point location) override;
+    void SetMouseCaptured(bool isCaptured) override;
+    void SetCursorVisible(bool isVisible) override;
+    void SetCursor(const Cursor* cursor) override;
+    std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) override;
+    uint32_t GetModifierFlags() const override;
+    char16_t GetKeyCharacter(uint16_t keyCode) const override;
+
+    std::string GetClipboardText() const override;
+    void SetClipboardText(const std::string& text) override;
+
+private:
+    void Dispatch(const SDL_Event& event);
+    void OnMotion(const SDL_MouseMotionEvent& motion);
+    void OnButton(const SDL_MouseButtonEvent& button);
+    void OnWheel(const SDL_MouseWheelEvent& wheel);
+    void OnKey(const SDL_KeyboardEvent& key);
+    void OnText(uint32_t window, const char* text);
+    void OnWindowEvent(const SDL_WindowEvent& change);
+    void Send(const Event& event) const;
+    void ForgetScreens();
+
+    std::vector<Screen> m_Screens; // empty: must be asked for
+};
+} // namespace Host

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <SDL2/SDL_keyboard.h>
+#include <cstdint>
+#include <string>
+
+namespace Host
+{
+constexpr uint16_t kNoKeyCode = 0xFFFF;
+
+/// The macOS virtual key code of a key's place on the keyboard.
+uint16_t GetKeyCode(SDL_Scancode scancode);
+SDL_Scancode GetScancode(uint16_t keyCode);
+
+uint32_t GetModifierFlags(uint32_t sdlModifiers); ///< of ModifierFlag
+bool IsModifierKey(SDL_Scancode scancode);
+
+/// What a key event carries when the key types no text: control characters, and a private one for each function key.
+std::u16string GetTextlessCharacters(const SDL_Keysym& key);
+} // namespace Host

@@ -1,0 +1,106 @@
+#include "Host/Application.h"
+#include "Tests/Support/DisplayServer.h"
+
+#include <SDL2/SDL.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+using namespace Host;
+
+namespace
+{
+struct Recorder final : View, WindowDelegate, ApplicationDelegate
+{
+    void HandleEvent(const Event& event) override { events.push_back(event); }
+    void SizeChanged() override { trace += "size "; }
+    void Draw() override { isDrawn = true; }
+    void CloseRequested() override { trace += "close "; }
+    void DidBecomeKey() override { trace += "key "; }
+    void DidEnterFullScreen() override { trace += "entered "; }
+    void DidExitFullScreen() override { trace += "exited "; }
+
+    std::string TakeTrace() { return std::exchange(trace, {}); }
+
+    std::vector<Event> events;
+    std::string trace;
+    bool isDrawn = false;
+};
+
+/// Until the condition holds, ten seconds at most.
+template <class Condition>
+bool WaitFor(Condition condition)
+{
+    for (int i = 0; i < 2000 && !condition(); ++i)
+    {
+        Desktop::Get().DispatchEvents();
+        RunLoop::GetMain().Stop(); // a single pass
+        RunLoop::GetMain().Run();
+        usleep(condition() ? 0 : 5000);
+    }
+    return condition();
+}
+} // namespace
+
+TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
+{
+    EXPECT_TRUE(Desktop::Get().GetScreens().empty()) << "not connected";
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    ASSERT_TRUE(Desktop::Connect());
+    Desktop& desktop = Desktop::Get();
+    ASSERT_EQ(desktop.GetScreens().size(), 1U);
+    const Rect screen = {0, 0, 1280, 1024};
+    EXPECT_EQ(desktop.GetScreens()[0].frame, screen);
+
+    Recorder recorder;
+    Application application(recorder);
+    Window window({100, 200, 640, 480}, kTitled | kClosable);
+    window.SetDelegate(&recorder);
+    window.SetContentView(&recorder);
+    window.Show();
+    EXPECT_TRUE(WaitFor([&] { return window.IsKey() && recorder.isDrawn; }));
+    EXPECT_EQ(recorder.TakeTrace(), "size key ");
+    EXPECT_EQ(window.GetContentRect(), (Rect{100, 200, 640, 480}));
+    EXPECT_EQ(application.GetMainWindow(), &window);
+
+    const Rect moved = {10, 20, 800, 600};
+    window.SetContentRect(moved);
+    EXPECT_EQ(recorder.TakeTrace(), "size ") << "at once";
+    window.ToggleFullScreen();
+    EXPECT_EQ(window.GetContentRect(), screen);
+    EXPECT_TRUE(WaitFor([&] { return recorder.trace.ends_with("entered "); })) << recorder.trace;
+    window.ToggleFullScreen();
+    EXPECT_TRUE(WaitFor([&] { return recorder.trace.ends_with("exited "); })) << recorder.trace;
+    EXPECT_EQ(window.GetContentRect(), moved);
+    recorder.TakeTrace();
+
+    recorder.events.clear();
+    desktop.WarpMouse({110, 30});
+    EXPECT_TRUE(WaitFor([&] { return !recorder.events.empty() && recorder.events.back().type == kMouseMoved; }));
+    EXPECT_EQ(recorder.events.back().location, (Point{100, 10}));
+    EXPECT_EQ(window.GetMouseLocation(), (Point{100, 10}));
+
+    const uint32_t id = 1;
+    SDL_Event key = {.key = {.type = SDL_KEYDOWN, .windowID = id}};
+    key.key.keysym = {SDL_SCANCODE_Q, SDLK_q, KMOD_RSHIFT};
+    SDL_Event text = {.text = {.type = SDL_TEXTINPUT, .windowID = id, .text = "Q"}};
+    SDL_PushEvent(&key);
+    SDL_PushEvent(&text);
+    key.key.keysym = {SDL_SCANCODE_UP, SDLK_UP, 0};
+    SDL_PushEvent(&key);
+    recorder.events.clear();
+    desktop.DispatchEvents();
+    ASSERT_EQ(recorder.events.size(), 2U);
+    EXPECT_EQ(recorder.events[0].keyCode, 0x0C);
+    EXPECT_EQ(recorder.events[0].characters, u"Q");
+    EXPECT_EQ(recorder.events[0].modifierFlags, uint32_t(kShiftFlag | kRightShiftFlag));
+    EXPECT_EQ(recorder.events[1].characters, u"\xF700");
+
+    SDL_Event close = {.window = {.type = SDL_WINDOWEVENT, .windowID = id, .event = SDL_WINDOWEVENT_CLOSE}};
+    SDL_PushEvent(&close);
+    desktop.DispatchEvents();
+    EXPECT_EQ(recorder.TakeTrace(), "close ");
+
+    desktop.SetClipboardText("\xC3\xA4");
+    EXPECT_EQ(desktop.GetClipboardText(), "\xC3\xA4");
+}

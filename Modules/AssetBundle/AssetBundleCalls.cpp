@@ -1,0 +1,322 @@
+#include "Modules/AssetBundle/AssetBundleCalls.h"
+
+#include "Modules/AssetBundle/AssetBundle.h"
+#include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Modules/AssetBundle/AssetBundleLoadingCache.h"
+#include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Modules/AssetBundle/AssetBundleManifest.h"
+#include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
+#include "Modules/AssetBundle/AssetBundleRequest.h"
+#include "Modules/AssetBundle/PatchAssetBundles.h"
+#include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Export/AsyncOperationWrapper.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+
+#include <algorithm>
+
+namespace
+{
+/// The classes of the module. Null in a game whose scripts do without them.
+struct Classes
+{
+    ScriptingClassPtr assetBundle;
+    ScriptingClassPtr createRequest;
+    ScriptingClassPtr request;
+    ScriptingClassPtr unloadOperation;
+    ScriptingClassPtr recompressOperation;
+};
+Classes s_Classes;
+
+void FindClasses()
+{
+    const auto find = [](const char* name)
+    { return FindScriptingClass("QuarnEngine.AssetBundleModule.dll", "QuarnEngine", name); };
+    s_Classes = {find("AssetBundle"), find("AssetBundleCreateRequest"), find("AssetBundleRequest"),
+                 find("AssetBundleUnloadOperation"), find("AssetBundleRecompressOperation")};
+}
+
+ScriptingArrayPtr ToScriptingArray(const auto& objects, ScriptingClassPtr elementClass)
+{
+    const ScriptingArrayPtr array = scripting_array_new(elementClass, objects.size());
+    for (uint32_t i = 0; i < objects.size(); ++i)
+        SetScriptingArrayElement(array, i, GetOrCreateScriptingWrapper(objects[i]));
+    return array;
+}
+
+// --- Loading bundles ---
+
+ScriptingObjectPtr LoadInBackground(AssetBundleLoadFromAsyncOperation* operation)
+{
+    operation->LoadInBackground();
+    return CreateAsyncOperationWrapper(operation, s_Classes.createRequest);
+}
+
+AssetBundle* LoadNow(AssetBundleLoadFromAsyncOperation* operation)
+{
+    AssetBundle* bundle = operation->LoadNow();
+    operation->Release();
+    return bundle;
+}
+
+AssetBundleLoadFromAsyncOperation* FromFile(const core::string& path, uint32_t crc, uint64_t offset)
+{
+    return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, path, offset, crc);
+}
+
+/// Null without any bytes.
+AssetBundleLoadFromAsyncOperation* FromMemory(ScriptingArrayPtr array, uint32_t crc)
+{
+    const uint32_t size = GetScriptingArrayLength(array);
+    if (size == 0)
+        return nullptr;
+    const uint8_t* bytes = GetScriptingArrayElements<uint8_t>(array);
+    return NewWithLabel<AssetBundleLoadFromMemoryOperation>(kMemFile, kMemFile,
+                                                            dynamic_array<uint8_t>(bytes, bytes + size, kMemFile), crc);
+}
+
+AssetBundleLoadFromAsyncOperation* FromStream(ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
+{
+    return NewWithLabel<AssetBundleLoadFromStreamOperation>(kMemFile, kMemFile, stream, bufferSize, crc);
+}
+
+void BindLoading()
+{
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromFileAsync_Internal",
+                     [](const core::string& path, uint32_t crc, uint64_t offset)
+                     { return LoadInBackground(FromFile(path, crc, offset)); });
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromFile_Internal",
+                     [](const core::string& path, uint32_t crc, uint64_t offset)
+                     { return LoadNow(FromFile(path, crc, offset)); });
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromMemoryAsync_Internal",
+                     [](ScriptingArrayPtr bytes, uint32_t crc) -> ScriptingObjectPtr
+                     {
+                         AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
+                         return operation ? LoadInBackground(operation) : nullptr;
+                     });
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromMemory_Internal",
+                     [](ScriptingArrayPtr bytes, uint32_t crc) -> AssetBundle*
+                     {
+                         AssetBundleLoadFromAsyncOperation* operation = FromMemory(bytes, crc);
+                         return operation ? LoadNow(operation) : nullptr;
+                     });
+
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromStreamAsyncInternal",
+                     [](ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
+                     { return LoadInBackground(FromStream(stream, crc, bufferSize)); });
+    BindInternalCall("QuarnEngine.AssetBundle::LoadFromStreamInternal",
+                     [](ScriptingObjectPtr stream, uint32_t crc, uint32_t bufferSize)
+                     { return LoadNow(FromStream(stream, crc, bufferSize)); });
+
+    using Operation = NativeReceiver<AssetBundleLoadFromAsyncOperation>;
+    BindInternalCall("QuarnEngine.AssetBundleCreateRequest::get_assetBundle",
+                     [](Operation self) { return self->GetAssetBundle(); });
+    BindInternalCall("QuarnEngine.AssetBundleCreateRequest::SetEnableCompatibilityChecks",
+                     [](Operation self, bool enable) { self->SetEnableCompatibilityChecks(enable); });
+}
+
+// --- Loaded bundles ---
+
+ScriptingExceptionPtr CheckNotUnloaded(const AssetBundle& bundle)
+{
+    return bundle.IsUnloaded() ? CreateInvalidOperationException(
+                                     "This method should not be used after the AssetBundle has been unloaded.")
+                               : nullptr;
+}
+
+void BindBundle()
+{
+    BindInternalCall(
+        "QuarnEngine.AssetBundle::GetAllLoadedAssetBundles_Native",
+        [] { return ToScriptingArray(GetAssetBundleManager().GetAllLoadedAssetBundles(), s_Classes.assetBundle); });
+    BindInternalCall<&AssetBundle::IsStreamedSceneAssetBundle>(
+        "QuarnEngine.AssetBundle::get_isStreamedSceneAssetBundle");
+    BindInternalCall<&AssetBundle::Contains>("QuarnEngine.AssetBundle::Contains");
+    BindInternalCall("QuarnEngine.AssetBundle::GetAllAssetNames",
+                     [](AssetBundle& self) { return StringArrayToScripting(self.GetAllAssetNames()); });
+    BindInternalCall("QuarnEngine.AssetBundle::GetAllScenePaths",
+                     [](AssetBundle& self) { return StringArrayToScripting(self.GetAllScenePaths()); });
+
+    BindInternalCall<&UnloadAllAssetBundles>("QuarnEngine.AssetBundle::UnloadAllAssetBundles");
+    BindInternalCall("QuarnEngine.AssetBundle::Unload",
+                     [](AssetBundle& self, bool destroyLoadedObjects, ScriptingExceptionPtr* exception)
+                     {
+                         if ((*exception = CheckNotUnloaded(self)))
+                             return;
+                         self.SetUnloaded();
+                         UnloadAssetBundle(self, destroyLoadedObjects);
+                     });
+    BindInternalCall(
+        "QuarnEngine.AssetBundle::UnloadAsync",
+        [](AssetBundle& self, bool destroyLoadedObjects, ScriptingExceptionPtr* exception) -> ScriptingObjectPtr
+        {
+            if ((*exception = CheckNotUnloaded(self)))
+                return nullptr;
+            self.SetUnloaded();
+            auto* operation = NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, self, destroyLoadedObjects);
+            GetPreloadManager().AddToQueue(*operation);
+            return CreateAsyncOperationWrapper(operation, s_Classes.unloadOperation);
+        });
+    BindInternalCall("QuarnEngine.AssetBundleUnloadOperation::WaitForCompletion",
+                     [](NativeReceiver<AssetBundleUnloadOperation>)
+                     { GetPreloadManager().WaitForAllAsyncOperationsToComplete(); });
+}
+
+// --- Assets ---
+
+ScriptingExceptionPtr CheckHasAssets(const AssetBundle& bundle)
+{
+    return bundle.IsStreamedSceneAssetBundle()
+               ? CreateInvalidOperationException("This method cannot be used on a streamed scene AssetBundle.")
+               : CheckNotUnloaded(bundle);
+}
+
+Object* LoadAsset(AssetBundle& bundle, const core::string& name, ScriptingObjectPtr type,
+                  ScriptingExceptionPtr* exception)
+{
+    if ((*exception = CheckHasAssets(bundle)))
+        return nullptr;
+    const dynamic_array<Object*> assets =
+        LoadAssets(bundle, bundle.GetPathRange(name), scripting_class_from_system_type(type), kFirstAsset);
+    return assets.empty() ? nullptr : assets[0];
+}
+
+ScriptingArrayPtr LoadAssetWithSubAssets(AssetBundle& bundle, const core::string& name, ScriptingObjectPtr type,
+                                         ScriptingExceptionPtr* exception)
+{
+    if ((*exception = CheckHasAssets(bundle)))
+        return nullptr;
+    return ToScriptingArray(LoadAssets(bundle, name.empty() ? bundle.GetAllRange() : bundle.GetPathRange(name),
+                                       scripting_class_from_system_type(type), kAllAssets),
+                            GetCoreScriptingClasses().Object);
+}
+
+template <AssetChoice kChoice>
+ScriptingObjectPtr RequestAssets(AssetBundle& bundle, const core::string& name, ScriptingObjectPtr type,
+                                 ScriptingExceptionPtr* exception)
+{
+    if ((*exception = CheckHasAssets(bundle)))
+        return nullptr;
+    auto* request = NewWithLabel<AssetBundleRequest>(kMemFile, kMemFile, bundle, name,
+                                                     scripting_class_from_system_type(type), kChoice);
+    GetPreloadManager().AddToQueue(*request);
+    return CreateAsyncOperationWrapper(request, s_Classes.request);
+}
+
+void BindAssets()
+{
+    BindInternalCall<&LoadMainAsset>("QuarnEngine.AssetBundle::returnMainAsset");
+    BindInternalCall<&LoadAsset>("QuarnEngine.AssetBundle::LoadAsset_Internal");
+    BindInternalCall<&LoadAssetWithSubAssets>("QuarnEngine.AssetBundle::LoadAssetWithSubAssets_Internal");
+    BindInternalCall<&RequestAssets<kFirstAsset>>("QuarnEngine.AssetBundle::LoadAssetAsync_Internal");
+    BindInternalCall<&RequestAssets<kAllAssets>>("QuarnEngine.AssetBundle::LoadAssetWithSubAssetsAsync_Internal");
+
+    using Request = NativeReceiver<AssetBundleRequest>;
+    BindInternalCall("QuarnEngine.AssetBundleRequest::GetResult",
+                     [](Request self) -> Object*
+                     {
+                         const dynamic_array<Object*> assets = self->GetLoadedAssets(kFirstAsset);
+                         return assets.empty() ? nullptr : assets[0];
+                     });
+    BindInternalCall("QuarnEngine.AssetBundleRequest::get_allAssets", [](Request self)
+                     { return ToScriptingArray(self->GetLoadedAssets(kAllAssets), GetCoreScriptingClasses().Object); });
+}
+
+// --- Files ---
+
+using Recompression = AssetBundleRecompressOperation;
+
+ScriptingObjectPtr Recompress(const core::string& inputPath, const core::string& outputPath,
+                              const Recompression::Settings& settings, uint32_t crc, int32_t priority,
+                              ScriptingExceptionPtr* exception)
+{
+    if (settings.compression != kArchiveStored && settings.compression != kArchiveLZ4)
+    {
+        *exception = CreateArgumentException("The selected Compression Method %d cannot be used for Recompression",
+                                             int(settings.compression));
+        return nullptr;
+    }
+    auto* operation = NewWithLabel<Recompression>(kMemFile, kMemFile, inputPath, outputPath, settings, crc);
+    operation->SetPriority(priority);
+    operation->Start();
+    return CreateAsyncOperationWrapper(operation, s_Classes.recompressOperation);
+}
+
+void Patch(ScriptingArrayPtr bundleArray, ScriptingArrayPtr pathArray, ScriptingExceptionPtr* exception)
+{
+    dynamic_array<AssetBundle*> bundles(kMemTempAlloc);
+    for (uint32_t i = 0; i < GetScriptingArrayLength(bundleArray); ++i)
+        bundles.push_back(dynamic_object_cast<AssetBundle>(
+            GetCachedPtrFromScriptingWrapper(GetScriptingArrayElement(bundleArray, i))));
+    if (std::ranges::count(bundles, nullptr))
+    {
+        *exception = CreateNullReferenceExceptionFormat("(null)");
+        return;
+    }
+    dynamic_array<core::string> paths(kMemTempAlloc);
+    ScriptingStringArrayToStrings(paths, pathArray);
+    PatchAssetBundles(bundles, paths);
+}
+
+void BindFiles()
+{
+    BindInternalCall<&Recompress>("QuarnEngine.AssetBundle::RecompressAssetBundleAsync_Internal_Injected");
+
+    using Operation = NativeReceiver<Recompression>;
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_humanReadableResult",
+                     [](Operation self) { return self->GetHumanReadableResult(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_inputPath",
+                     [](Operation self) { return self->GetInputPath(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_outputPath",
+                     [](Operation self) { return self->GetOutputPath(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_result",
+                     [](Operation self) { return self->GetResult(); });
+    BindInternalCall("QuarnEngine.AssetBundleRecompressOperation::get_success",
+                     [](Operation self) { return self->HasSucceeded(); });
+
+    BindInternalCall<&Patch>("QuarnEngine.Experimental.AssetBundlePatching.AssetBundleUtility::PatchAssetBundles");
+}
+
+// --- Other classes ---
+
+void BindManifest()
+{
+    using Manifest = AssetBundleManifest;
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetAllAssetBundles",
+                     [](Manifest& self) { return StringArrayToScripting(self.GetAllAssetBundles()); });
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetAllAssetBundlesWithVariant",
+                     [](Manifest& self) { return StringArrayToScripting(self.GetAllAssetBundlesWithVariant()); });
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetDirectDependencies",
+                     [](Manifest& self, const core::string& bundle)
+                     { return StringArrayToScripting(self.GetDirectDependencies(bundle)); });
+    BindInternalCall("QuarnEngine.AssetBundleManifest::GetAllDependencies",
+                     [](Manifest& self, const core::string& bundle)
+                     { return StringArrayToScripting(self.GetAllDependencies(bundle)); });
+    BindInternalCall<&Manifest::GetAssetBundleHash>("QuarnEngine.AssetBundleManifest::GetAssetBundleHash_Injected");
+}
+
+void BindLoadingCache()
+{
+    using namespace AssetBundleLoadingCache;
+    BindInternalCall("QuarnEngine.AssetBundleLoadingCache::get_blockSize", [] { return kBlockSize; });
+    BindInternalCall<&GetBlockCount>("QuarnEngine.AssetBundleLoadingCache::get_blockCount");
+    BindInternalCall<&SetBlockCount>("QuarnEngine.AssetBundleLoadingCache::set_blockCount");
+    BindInternalCall<&GetMaxBlocksPerFile>("QuarnEngine.AssetBundleLoadingCache::get_maxBlocksPerFile");
+    BindInternalCall<&SetMaxBlocksPerFile>("QuarnEngine.AssetBundleLoadingCache::set_maxBlocksPerFile");
+}
+} // namespace
+
+void RegisterAssetBundleCalls()
+{
+    RegisterScriptingClassCacheCallbacks(&FindClasses, [] { s_Classes = {}; });
+    BindLoading();
+    BindBundle();
+    BindAssets();
+    BindFiles();
+    BindManifest();
+    BindLoadingCache();
+}

@@ -1,0 +1,242 @@
+#include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
+
+#include "Runtime/Core/Format.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Files/BundleCache/CacheLayout.h"
+#include "Runtime/Files/BundleCache/CachingManager.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <algorithm>
+
+static constexpr size_t kRoomForReceived = 2 * 1024 * 1024;
+
+AssetBundleLoadFromDownloadOperation::AssetBundleLoadFromDownloadOperation(MemLabelId label, core::string_ref url,
+                                                                           core::string_ref name,
+                                                                           const Hash128& version, uint32_t crc)
+    : AssetBundleConvertingLoadOperation(label, url, crc)
+    , m_URL(url)
+    , m_CacheName(name)
+    , m_Version(version)
+    , m_Received(kRoomForReceived, kRoomForReceived, kMemFile)
+{
+}
+
+AssetBundleLoadFromDownloadOperation::~AssetBundleLoadFromDownloadOperation()
+{
+    EndThread();
+}
+
+// --- The cache ---
+
+namespace
+{
+Cache& GetCacheForWriting()
+{
+    CachingManager& manager = GetCachingManager();
+    Cache* cache = manager.AcquireCurrentCacheForWriting();
+    if (!cache->IsReadOnly())
+        return *cache;
+    cache->Release();
+    cache = manager.GetDefaultCache();
+    cache->Retain();
+    return *cache;
+}
+
+/// Locked as long as the bundle is in use.
+class CachedFolder final : public BundleFolder
+{
+public:
+    CachedFolder(Cache& cache, core::string path) : BundleFolder(std::move(path)) { cache.LockVersion(GetPath()); }
+    ~CachedFolder() override { GetCachingManager().UnlockVersionInAllCaches(GetPath()); }
+};
+
+/// Where a bundle is written that will be kept. The lock tells other players that it is no leftover.
+class FolderForDownload final : public BundleFolder
+{
+public:
+    static std::unique_ptr<BundleFolder> Create()
+    {
+        core::string path = GetCachingTempFolder();
+        if (path.empty())
+            return nullptr;
+        auto folder = std::make_unique<FolderForDownload>(std::move(path));
+        return folder->m_Lock.Lock(kFileLockExclusive) ? std::move(folder) : nullptr;
+    }
+    explicit FolderForDownload(core::string path)
+        : BundleFolder(std::move(path)), m_Lock(AppendPathName(GetPath(), kCacheLockFile))
+    {
+    }
+    ~FolderForDownload() override
+    {
+        m_Lock.Lock(kFileUnlock);
+        DeleteIfExists(GetPath(), true); // unless it was moved
+    }
+
+    void Unlock()
+    {
+        m_Lock.Lock(kFileUnlock);
+        m_Lock.Delete(false);
+    }
+
+private:
+    FileSystemEntry m_Lock;
+};
+} // namespace
+
+bool AssetBundleLoadFromDownloadOperation::LoadFromCache()
+{
+    CachingManager::CachedVersion found;
+    if (m_Version == Hash128() || !GetCachingManager().FindCachedVersion(m_URL, m_CacheName, m_Version, found))
+        return false;
+    std::unique_ptr<BundleFolder> folder;
+    if (!found.folder.empty()) // that of a read-only cache
+    {
+        found.cache->MarkEntryUsed(found.folder, found.files);
+        folder = std::make_unique<CachedFolder>(*found.cache, found.folder);
+    }
+    if (OpenArchive(FileSystemEntry(ResolvePath(found.dataFile)), 0, std::move(folder)) == kIsOpen)
+    {
+        LoadInBackground();
+        return true;
+    }
+    if (!found.folder.empty())
+        found.cache->DeleteVersion(found.folder);
+    return false;
+}
+
+std::unique_ptr<BundleFolder>
+AssetBundleLoadFromDownloadOperation::CreateFolder(const ArchiveStorageConverter& converter)
+{
+    if (m_Version != Hash128())
+    {
+        Cache& cache = GetCacheForWriting();
+        const core::string folder = cache.GetVersionFolder(GetVersionFolderName(m_URL, m_CacheName, m_Version));
+        const uint64_t size = converter.NeedsConversion(GetConvertedCompression()) ? converter.EstimateConvertedSize()
+                                                                                   : converter.GetSourceArchiveSize();
+        std::unique_ptr<BundleFolder> folderForDownload;
+        if (folder.empty() || !cache.DeleteVersion(folder))
+            LogWarning("Couldn't remove existing cached file '%s'.", folder.c_str());
+        else if (!cache.FreeSpaceFor(size))
+            LogWarning("Not enough space in cache to write file '%s'.", folder.c_str());
+        else if (!(folderForDownload = FolderForDownload::Create()))
+            LogWarning("Couldn't create temporary cache directory '%s'!", GetCachesFolder("Temp").c_str());
+        cache.Release();
+        if (folderForDownload)
+        {
+            m_VersionFolder = folder;
+            return folderForDownload;
+        }
+    }
+    return AssetBundleConvertingLoadOperation::CreateFolder(converter);
+}
+
+bool AssetBundleLoadFromDownloadOperation::KeepFolder(std::unique_ptr<BundleFolder>& folder)
+{
+    if (m_VersionFolder.empty())
+        return true;
+    Cache& cache = GetCacheForWriting();
+    static_cast<FolderForDownload&>(*folder).Unlock();
+    core::string error;
+    if (CreateFolderIfMissing(cache.GetPath()).empty())
+        error = core::Format("Couldn't create cache folder '%s' when caching AssetBundle '%s'.",
+                             folder->GetPath().c_str(), m_Name.c_str());
+    else if (!MoveCacheFolderReplacing(folder->GetPath(), m_VersionFolder))
+        error = core::Format("Couldn't move cache data '%s' into place '%s' when caching AssetBundle '%s'.",
+                             folder->GetPath().c_str(), m_VersionFolder.c_str(), m_Name.c_str());
+    else if (!cache.MarkEntryUsed(m_VersionFolder, {kCacheDataFile}))
+        error = core::Format("Couldn't write cache header file when caching AssetBundle '%s'.", m_Name.c_str());
+    if (error.empty())
+    {
+        folder = std::make_unique<CachedFolder>(cache, m_VersionFolder);
+        cache.AddEntry(m_VersionFolder);
+    }
+    else
+    {
+        SetResult(kBundleCacheFailed, std::move(error));
+    }
+    cache.Release();
+    return GetResult() == kBundleLoaded;
+}
+
+// --- Receiving ---
+
+bool AssetBundleLoadFromDownloadOperation::ReceiveData(const void* bytes, size_t size)
+{
+    if (!m_Thread.IsRunning())
+    {
+        m_Thread.SetName("AssetBundleConverter");
+        m_Thread.Run(
+            [](void* self) -> void*
+            {
+                static_cast<AssetBundleLoadFromDownloadOperation*>(self)->ConvertReceived();
+                return nullptr;
+            },
+            this);
+    }
+    const char* next = static_cast<const char*>(bytes);
+    while (size > 0 && GetResult() == kBundleLoaded)
+    {
+        size_t room = size;
+        uint8_t* space = m_Received.GetWritePtr(room);
+        if (room == 0)
+        {
+            m_HasRoom.Acquire();
+            continue;
+        }
+        __builtin_memcpy(space, next, room);
+        m_Received.CommitWrite(room);
+        m_HasReceived.Release();
+        next += room;
+        size -= room;
+    }
+    return GetResult() == kBundleLoaded;
+}
+
+/// Takes everything, also what a failed load does not want any more: somebody may wait for room.
+void AssetBundleLoadFromDownloadOperation::ConvertReceived()
+{
+    while (true)
+    {
+        const bool isComplete = m_IsComplete.load(std::memory_order_acquire); // before the last look
+        size_t size = kRoomForReceived;
+        const uint8_t* bytes = m_Received.GetReadPtr(size);
+        if (size > 0)
+        {
+            FeedData(bytes, size);
+            m_Received.CommitRead(size);
+            m_HasRoom.Release();
+        }
+        else if (isComplete)
+        {
+            return;
+        }
+        else
+        {
+            m_HasReceived.Acquire();
+        }
+    }
+}
+
+void AssetBundleLoadFromDownloadOperation::EndThread()
+{
+    m_IsComplete.store(true, std::memory_order_release);
+    m_HasReceived.Release();
+    m_Thread.WaitForExit(false);
+}
+
+void AssetBundleLoadFromDownloadOperation::FinishReceiving()
+{
+    LoadInBackground();
+}
+
+void AssetBundleLoadFromDownloadOperation::Cancel()
+{
+    SetResult(kBundleLoadCancelled);
+}
+
+void AssetBundleLoadFromDownloadOperation::OpenSource()
+{
+    EndThread();
+    FinishConversion();
+}

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Runtime/Core/Hash128.h"
+#include "Runtime/Files/BundleCache/CacheFolders.h"
+#include "Runtime/Threads/ChainedRingBuffer.h"
+#include "Runtime/Threads/Thread.h"
+#include "Stavlex/Semaphore.h"
+
+class Cache;
+
+/// Loads an asset bundle that arrives from elsewhere, and keeps it in the cache on the disk when it has a version:
+///
+///     if (operation->LoadFromCache())
+///         return;
+///     while (Receive(bytes))
+///         if (!operation->ReceiveData(bytes.data(), bytes.size()))
+///             break;
+///     operation->FinishReceiving();
+///
+/// A thread of its own converts what has arrived. All calls come from one thread at a time.
+class AssetBundleLoadFromDownloadOperation final : public AssetBundleConvertingLoadOperation
+{
+public:
+    /// `name`: that of the bundle in the cache; without one, that of the URL's file. A version of zeros is not kept.
+    AssetBundleLoadFromDownloadOperation(MemLabelId label, core::string_ref url, core::string_ref name,
+                                         const Hash128& version, uint32_t crc);
+
+    /// False when the cache has no such version, or a damaged one: then it must be downloaded.
+    bool LoadFromCache();
+
+    /// Waits while too much is still to be converted. False when nothing more is wanted.
+    bool ReceiveData(const void* bytes, size_t size);
+    /// The last byte has arrived: loading goes on in the background.
+    void FinishReceiving();
+    /// Instead: nothing more will come, and nothing is logged.
+    void Cancel();
+
+private:
+    ~AssetBundleLoadFromDownloadOperation() override;
+
+    void OpenSource() override;
+    std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter) override;
+    bool KeepFolder(std::unique_ptr<BundleFolder>& folder) override;
+
+    void ConvertReceived();
+    void EndThread();
+
+    const core::string m_URL;
+    const core::string m_CacheName;
+    const Hash128 m_Version;
+    core::string m_VersionFolder; // empty: the bundle is not kept
+
+    ChainedRingBuffer m_Received;
+    std::atomic<bool> m_IsComplete{false};
+    Stavlex_CappedSemaphore m_HasReceived{1};
+    Stavlex_CappedSemaphore m_HasRoom{1};
+    Thread m_Thread;
+};

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Threads/Mutex.h"
+#include "Runtime/Threads/ReadWriteLock.h"
+
+#include <map>
+
+class AssetBundle;
+class AssetBundleRequest;
+struct SceneFilePaths;
+
+/// Knows what is loaded: every asset bundle by its names, every scene that bundles bring along, and the assets that are
+/// being loaded from them. Any thread may ask; bundles come and go on the main thread.
+///
+///     GetAssetBundleManager().CollectLoadSet(&bundle, bundle.GetDependencies(), instanceIDs, false);
+class AssetBundleManager
+{
+public:
+    /// `filePath`: the serialized file that holds the bundle object.
+    void RegisterAssetBundle(AssetBundle& bundle, core::string_ref filePath);
+
+    enum UnregisterMode
+    {
+        kUnlessLoading,
+        kAlways,
+    };
+    /// False when an asset is being loaded from the bundle: then nothing changes.
+    bool UnregisterAssetBundle(AssetBundle& bundle, UnregisterMode mode);
+
+    /// Each once: first those of assets, by name.
+    dynamic_array<AssetBundle*> GetAllLoadedAssetBundles() const;
+
+    /// Scenes are known by their paths, with or without "Assets/" and the extension, and by their file names.
+    bool GetSceneFilePaths(core::string_ref nameOrPath, SceneFilePaths& paths) const;
+
+    /// Replaces a list of assets by all that must be loaded for them, in the best order: of the bundle, which may be
+    /// null, and of those that it depends on. Objects that are in memory stay in the list; what they need does not come
+    /// in.
+    void CollectLoadSet(const AssetBundle* bundle, const dynamic_array<core::string>& dependencies,
+                        dynamic_array<int32_t>& instanceIDs, bool scriptsOnly) const;
+    /// For those who may outlive the bundle. Without it they get an error in the log.
+    void CollectLoadSetForBundleName(const core::string& name, dynamic_array<int32_t>& instanceIDs) const;
+
+    void AddAssetLoadOperation(AssetBundleRequest& request);
+    void RemoveAssetLoadOperation(AssetBundleRequest& request);
+    /// The objects that may not be taken from memory meanwhile.
+    void CollectPendingAssetLoadInstanceIDs(dynamic_array<int32_t>& instanceIDs);
+
+private:
+    struct Needed
+    {
+        int32_t instanceID;
+        const AssetBundle* bundle;
+        const dynamic_array<core::string>* dependencies;
+    };
+
+    AssetBundle* FindSceneAssetBundle(core::string_ref nameOrPath, core::string& scenePath) const;
+    void CollectNeeded(const AssetBundle* bundle, const dynamic_array<core::string>& dependencies,
+                       dynamic_array<int32_t>& instanceIDs) const;
+    const AssetBundle* AppendPreloadData(const Needed& needed, dynamic_array<int32_t>& instanceIDs) const;
+
+    mutable ReadWriteLock m_Lock;                   // guards the bundles and their scenes
+    std::map<core::string, AssetBundle*> m_Bundles; // by name, and by the name of their file
+    core::hash_map<core::string, AssetBundle*> m_ScenePaths;
+    core::hash_map<core::string, AssetBundle*> m_SceneNames;
+
+    Mutex m_RequestMutex; // guards the requests; taken after m_Lock
+    core::hash_set<AssetBundleRequest*> m_Requests;
+};
+
+AssetBundleManager& GetAssetBundleManager();

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Runtime/Files/Archives/ArchiveStorageConverter.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Player/AsyncOperation.h"
+#include "Runtime/Threads/Mutex.h"
+
+/// Writes the file of a bundle anew, with another compression or with none. The output, which may be the input, is
+/// replaced in one step when all is done; no file of a loaded bundle is touched.
+///
+///     auto* operation = NewWithLabel<AssetBundleRecompressOperation>(kMemFile, kMemFile, input, output, settings, 0);
+///     operation->Start();
+class AssetBundleRecompressOperation final : public AsyncOperation, private ArchiveStorageConverter::Listener
+{
+public:
+    /// Laid out as in scripts.
+    struct Settings
+    {
+        uint32_t compression = kArchiveLZ4; ///< or kArchiveStored
+        uint32_t level = 0;                 ///< LZ4 has none
+        uint32_t blockSize = 0;             ///< 0: the usual one
+    };
+
+    /// `crc`: what the uncompressed data must have; 0 for any.
+    AssetBundleRecompressOperation(MemLabelId label, core::string_ref inputPath, core::string_ref outputPath,
+                                   const Settings& settings, uint32_t crc);
+
+    void Start();
+
+    bool IsDone() const override { return m_IsDone; }
+    float GetProgress() const override { return m_Progress; }
+    void SetPriority(int32_t priority) override { m_Job.SetPriority(priority); }
+
+    const core::string& GetInputPath() const { return m_InputPath; }
+    const core::string& GetOutputPath() const { return m_OutputPath; }
+    AssetBundleLoadResult GetResult() const { return m_Result; }
+    bool HasSucceeded() const { return m_IsDone && m_Result == kBundleLoaded; }
+    core::string GetHumanReadableResult() const;
+
+private:
+    ~AssetBundleRecompressOperation() override = default;
+
+    void Run(); // as a background job
+    AssetBundleLoadResult Recompress();
+    AssetBundleLoadResult ConvertInput();
+    AssetBundleLoadResult CheckOutput() const;
+    bool HeaderReady(ArchiveStorageConverter& converter) override;
+    bool DirectoryReady(const dynamic_array<ArchiveNode>& nodes) override;
+
+    const core::string m_InputPath;
+    const core::string m_OutputPath;
+    const core::string m_TemporaryPath;
+    const Settings m_Settings;
+    const uint32_t m_ExpectedCRC;
+    bool m_HasNoBundle = false;
+
+    BackgroundJobWithPriority m_Job;
+    std::atomic<float> m_Progress{0};
+    std::atomic<AssetBundleLoadResult> m_Result{kBundleLoaded};
+    std::atomic<bool> m_IsDone{false};
+};

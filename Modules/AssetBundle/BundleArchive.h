@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+#include <memory>
+
+class ArchiveStorage;
+
+/// The folder of an archive that was converted while it was loaded. It goes with this object.
+class BundleFolder
+{
+public:
+    virtual ~BundleFolder() = default;
+
+    const core::string& GetPath() const { return m_Path; }
+    core::string GetArchivePath() const;
+
+protected:
+    explicit BundleFolder(core::string path) : m_Path(std::move(path)) {}
+
+private:
+    core::string m_Path;
+};
+
+/// A new folder in memory, whose name begins as asked. Null, with a line in the log, when there can be none.
+std::unique_ptr<BundleFolder> CreateBundleFolderInMemory(core::string_ref name);
+
+/// The archive that an asset bundle is read from. While it is mounted, its files are found in a folder below
+/// "archive:/", named after the first of them.
+///
+///     bundle.archive = std::make_unique<BundleArchive>(storage);
+///     bundle.archive->Mount();
+class BundleArchive
+{
+public:
+    /// Takes over the caller's reference.
+    explicit BundleArchive(ArchiveStorage& storage);
+    BundleArchive(const BundleArchive&) = delete;
+    ~BundleArchive(); ///< unmounts it
+
+    ArchiveStorage& GetStorage() const { return m_Storage; }
+    const core::string& GetMountPath() const { return m_MountPath; }
+
+    enum FileKind
+    {
+        kAllFiles,
+        kSerializedFiles,
+    };
+    /// Where its files are found, in the archive's order.
+    dynamic_array<core::string> GetFilePaths(FileKind kind) const;
+
+    void Mount();
+
+private:
+    ArchiveStorage& m_Storage;
+    core::string m_MountPath;
+    bool m_IsMounted = false;
+};
+
+/// Whether a loaded bundle reads the file. From any thread.
+bool IsBundleArchiveMounted(core::string_ref filePath);

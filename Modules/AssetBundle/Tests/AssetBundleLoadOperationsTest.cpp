@@ -1,0 +1,212 @@
+#include "Modules/AssetBundle/AssetBundle.h"
+#include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
+#include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
+#include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
+#include "Modules/AssetBundle/UnloadAssetBundle.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Files/BundleCache/CacheLayout.h"
+#include "Runtime/Files/BundleCache/CachingManager.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+using GameData::BlockKind;
+
+namespace
+{
+struct AssetBundleLoadOperationsTest : testing::Test, AssetBundleSystem
+{
+    AssetBundle* LoadFile(const std::string& bytes, uint32_t crc = 0, uint64_t offset = 0)
+    {
+        folder.Write("bundle", bytes);
+        return Load(NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, "bundle", offset, crc));
+    }
+    static AssetBundle* LoadMemory(const std::string& bytes, uint32_t crc = 0)
+    {
+        const auto* begin = reinterpret_cast<const uint8_t*>(bytes.data());
+        return Load(NewWithLabel<AssetBundleLoadFromMemoryOperation>(
+            kMemFile, kMemFile, dynamic_array<uint8_t>(begin, begin + bytes.size()), crc));
+    }
+    static AssetBundle* Load(AssetBundleLoadFromAsyncOperation* operation)
+    {
+        AssetBundle* bundle = operation->LoadNow();
+        operation->Release();
+        return bundle;
+    }
+};
+} // namespace
+
+TEST_F(AssetBundleLoadOperationsTest, ChecksumsAreCompared)
+{
+    // Of two blocks, and of one that has to be converted.
+    GameData::Archive archive;
+    archive.nodes = {{"CAB-check", "123456789", 4}};
+    archive.blockSize = 5;
+    for (const BlockKind kind : {BlockKind::LZ4, BlockKind::StreamedLZMA})
+    {
+        archive.blockKinds = {kind};
+        EXPECT_FALSE(LoadFile(archive.Bytes(), 0xCBF43927));
+        EXPECT_FALSE(LoadMemory(archive.Bytes(), 0xCBF43927));
+        EXPECT_EQ(log.TakeText(), "CRC Mismatch. Provided cbf43927, calculated cbf43926 from data. Will not load "
+                                  "AssetBundle 'bundle'\n"
+                                  "CRC Mismatch. Provided cbf43927, calculated cbf43926 from data. Will not load "
+                                  "AssetBundle 'Memory'\n");
+        EXPECT_FALSE(LoadFile(archive.Bytes(), 0xCBF43926)); // it is no serialized file
+        EXPECT_EQ(log.TakeText().find("CRC"), std::string::npos);
+    }
+}
+
+TEST_F(AssetBundleLoadOperationsTest, WhatIsNoBundleIsRefused)
+{
+    EXPECT_FALSE(LoadMemory("no bundle at all"));
+    EXPECT_EQ(log.TakeText(), "Failed to decompress data for the AssetBundle 'Memory'.\n");
+    EXPECT_FALSE(LoadFile(""));
+    EXPECT_NE(log.TakeText().find("Failed to read data for the AssetBundle 'bundle'.\n"), std::string::npos);
+    GameData::Archive pictures;
+    pictures.nodes = {{"picture", "???"}};
+    EXPECT_FALSE(LoadMemory(pictures.Bytes()));
+    EXPECT_EQ(log.TakeText(), "The 'Memory' file is not a valid AssetBundle.\n");
+    EXPECT_FALSE(LoadFile(pictures.Bytes()));
+    EXPECT_EQ(log.TakeText(), "The AssetBundle 'bundle' can't be loaded because it doesn't have serialized data.\n");
+
+    // Without a table of contents nobody knows for which engine it was built.
+    GameData::SerializedFile plain;
+    plain.typeTrees = true;
+    plain.Add(GameData::MonoScript("Lamp", "Game"));
+    GameData::Archive archive;
+    archive.nodes = {{"CAB-plain", plain.Bytes(), 4}};
+    EXPECT_FALSE(LoadFile(archive.Bytes()));
+    EXPECT_NE(log.TakeText().find("is not compatible with this newer version of the Quarn runtime"), std::string::npos);
+    EXPECT_TRUE(GetAssetBundleManager().GetAllLoadedAssetBundles().empty());
+}
+
+TEST_F(AssetBundleLoadOperationsTest, BundlesMayStandAnywhereInAFile)
+{
+    for (const BlockKind kind : {BlockKind::LZ4, BlockKind::StreamedLZMA})
+    {
+        GameData::Archive archive = MakeStreet();
+        archive.blockKinds = {kind};
+        AssetBundle* bundle = LoadFile("12345" + archive.Bytes() + "what follows", 0, 5);
+        ASSERT_TRUE(bundle) << log.GetText();
+        UnloadAssetBundle(*bundle, true);
+    }
+}
+
+TEST_F(AssetBundleLoadOperationsTest, DamagedBundlesEndInTheLog)
+{
+    std::mt19937 random(5);
+    for (GameData::Archive archive : {MakeStreet(), MakeHarbour()})
+        for (const BlockKind kind : {BlockKind::LZ4, BlockKind::StreamedLZMA, BlockKind::Stored})
+        {
+            archive.blockKinds = {kind};
+            const std::string whole = archive.Bytes();
+            for (int i = 0; i < 60; ++i)
+            {
+                std::string damaged = whole;
+                if (i % 2)
+                    damaged.resize(random() % whole.size());
+                else
+                    for (int byte = 0; byte < 3; ++byte)
+                        damaged[random() % whole.size()] = char(random());
+                AssetBundle* bundle = i % 4 < 2 ? LoadFile(damaged) : LoadMemory(damaged);
+                EXPECT_TRUE(bundle || !log.TakeText().empty());
+                if (bundle)
+                    UnloadAssetBundle(*bundle, true);
+            }
+        }
+    log.TakeText();
+    EXPECT_TRUE(GetAssetBundleManager().GetAllLoadedAssetBundles().empty());
+}
+
+TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
+{
+    const Hash128 version = {{1, 2}};
+    const auto start = [&]
+    {
+        return NewWithLabel<AssetBundleLoadFromDownloadOperation>(kMemFile, kMemFile, "http://server/Street.bundle", "",
+                                                                  version, 0u);
+    };
+    const auto finish = [](AssetBundleLoadFromAsyncOperation* operation)
+    {
+        AssetBundle* bundle = operation->GetAssetBundle();
+        const bool isLoaded = bundle && bundle->Contains("rules");
+        if (bundle)
+            UnloadAssetBundle(*bundle, true);
+        operation->Release();
+        return isLoaded;
+    };
+
+    GameData::Archive archive = MakeStreet();
+    archive.nodes.push_back({"CAB-street.resS", std::string(3000000, 'x')}); // more than may wait to be converted
+    archive.blockKinds = {BlockKind::Stored};
+    const std::string bytes = archive.Bytes();
+    auto* download = start();
+    EXPECT_FALSE(download->LoadFromCache());
+    for (size_t position = 0; position < bytes.size(); position += 500000)
+        EXPECT_TRUE(download->ReceiveData(&bytes[position], std::min<size_t>(bytes.size() - position, 500000)));
+    download->FinishReceiving();
+    EXPECT_TRUE(finish(download));
+
+    auto* again = start();
+    EXPECT_TRUE(again->LoadFromCache());
+    EXPECT_TRUE(finish(again));
+    EXPECT_EQ(log.TakeText(), "");
+
+    const core::string data = GetCachingManager().GetDefaultCache()->GetVersionFolder(
+                                  GetVersionFolderName("http://server/Street.bundle", "", version)) +
+                              "/__data";
+    ASSERT_TRUE(IsFileCreated(data));
+    EXPECT_LT(GetFileLength(data), 200000u);
+    WriteBytesToFile("damaged", 7, data);
+    auto* damaged = start();
+    EXPECT_FALSE(damaged->LoadFromCache());
+    EXPECT_FALSE(IsFileCreated(data));
+    damaged->ReceiveData(bytes.data(), bytes.size() / 2);
+    damaged->Cancel();
+    damaged->Release();
+}
+
+TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
+{
+    const auto recompress = [&](const char* input, const char* output, ArchiveCompression compression, uint32_t crc = 0)
+    {
+        auto* operation = NewWithLabel<AssetBundleRecompressOperation>(
+            kMemFile, kMemFile, input, output, AssetBundleRecompressOperation::Settings{compression, 0, 0}, crc);
+        operation->Start();
+        while (!operation->IsDone())
+            Thread::YieldProcessor();
+        GetBackgroundJobQueue()->CompleteAllJobs();
+        GetBackgroundJobQueue()->ExecuteMainThreadTasks();
+        const std::string result = operation->GetHumanReadableResult().c_str();
+        EXPECT_EQ(operation->HasSucceeded(), result.empty());
+        operation->Release();
+        EXPECT_FALSE(IsFileCreated(core::string(output) + ".tmp"));
+        return result;
+    };
+
+    GameData::Archive archive = MakeStreet();
+    archive.blockKinds = {BlockKind::StreamedLZMA};
+    folder.Write("street", archive.Bytes());
+    EXPECT_EQ(recompress("street", "street", kArchiveLZ4), "");
+    EXPECT_EQ(recompress("street", "plain", kArchiveStored), "");
+    EXPECT_GT(GetFileLength("plain"), GetFileLength("street"));
+    EXPECT_EQ(recompress("street", "other", kArchiveStored, 5), "AssetBundle 'street' has invalid crc!");
+    EXPECT_FALSE(IsFileCreated("other"));
+
+    AssetBundle* bundle =
+        Load(NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, "plain", uint64_t(0), 0u));
+    ASSERT_TRUE(bundle);
+    const char* inUse = "The AssetBundle 'street' can't be loaded because of internal error.";
+    EXPECT_EQ(recompress("street", "plain", kArchiveLZ4), inUse);
+    EXPECT_EQ(recompress("street", "street", kArchiveLZ4), inUse); // has the same files
+    UnloadAssetBundle(*bundle, true);
+
+    folder.Write("note", "no bundle");
+    EXPECT_EQ(recompress("street", "note", kArchiveLZ4), inUse);
+    EXPECT_EQ(recompress("note", "other", kArchiveLZ4), "Failed to decompress data for the AssetBundle 'note'.");
+    EXPECT_EQ(recompress("none", "other", kArchiveLZ4), "Failed to read data for the AssetBundle 'none'.");
+    EXPECT_EQ(log.GetText(), "");
+}

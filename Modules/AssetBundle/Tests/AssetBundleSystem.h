@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+/// What asset bundles need besides: their module runs, there are jobs, and an empty scene.
+struct AssetBundleSystem : ScriptingSystem
+{
+    AssetBundleSystem();
+    ~AssetBundleSystem();
+
+    /// "lamps" with a lamp that refers to its rules in "street", and "harbour" with a scene.
+    static GameData::Archive MakeLamps(int brightness = 7);
+    static GameData::Archive MakeStreet();
+    static GameData::Archive MakeHarbour();
+
+    CapturedLog log;
+};

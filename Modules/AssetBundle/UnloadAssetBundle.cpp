@@ -1,0 +1,147 @@
+#include "Modules/AssetBundle/UnloadAssetBundle.h"
+
+#include "Modules/AssetBundle/AssetBundle.h"
+#include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Runtime/GameCode/BatchDelete.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+namespace
+{
+/// With components that were added since they were loaded. The bundle itself has its own end.
+void DestroyObjectsFromBundle(dynamic_array<int32_t>& instanceIDs, int32_t bundleID)
+{
+    erase(instanceIDs, bundleID);
+    for (const int32_t instanceID : instanceIDs)
+    {
+        GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(instanceID));
+        for (size_t i = gameObject ? gameObject->GetComponentCount() : 0; i-- > 0;)
+        {
+            Component& component = gameObject->GetComponentPtrAtIndex(i);
+            if (component.IsPersistent())
+                continue;
+            gameObject->RemoveComponentAtIndex(i);
+            DeleteObjectLocked(&component);
+        }
+    }
+    DeleteObjectsByInstanceID(instanceIDs.data(), instanceIDs.size());
+}
+
+void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
+{
+    if (!bundle.archive)
+    {
+        LogError("Resource file has already been unloaded.");
+        return;
+    }
+    PersistentManager& persistentManager = *GetPersistentManager();
+    const std::unique_ptr<BundleArchive> archive = std::move(bundle.archive);
+    const dynamic_array<core::string> paths = archive->GetFilePaths(BundleArchive::kSerializedFiles);
+    if (destroyLoadedObjects)
+    {
+        dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+        for (const core::string& path : paths)
+            persistentManager.GetLoadedInstanceIDsAtPath(path, instanceIDs);
+        DestroyObjectsFromBundle(instanceIDs, bundle.GetInstanceID());
+    }
+    DeleteObjectLocked(&bundle);
+    for (const core::string& path : paths)
+    {
+        if (!keepIdentities)
+            persistentManager.RemoveObjectsOfPath(path);
+        persistentManager.UnloadStream(path, true);
+    }
+}
+} // namespace
+
+void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
+{
+    const int32_t bundleID = bundle.GetInstanceID();
+    AssetBundleManager& manager = GetAssetBundleManager();
+    if (!manager.UnregisterAssetBundle(bundle, AssetBundleManager::kUnlessLoading))
+    {
+        LogWarning("AssetBundle.Unload was called while the asset bundle had an async load operation in progress. The "
+                   "main thread will wait for the async load operation to complete.");
+        GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+        if (!Object::FindLoaded(bundleID)) // by a script that was told of it
+            return;
+        if (!manager.UnregisterAssetBundle(bundle, AssetBundleManager::kUnlessLoading))
+        {
+            LogError("AssetBundle.Unload could not complete because the asset bundle still has an async load operation "
+                     "in progress.");
+            return;
+        }
+    }
+    Unload(bundle, destroyLoadedObjects, keepIdentities);
+}
+
+/// Unloading one may take others along.
+template <class UnloadOne>
+static void ForEachLoadedAssetBundle(UnloadOne unload)
+{
+    dynamic_array<int32_t> bundleIDs(kMemTempAlloc);
+    for (const AssetBundle* bundle : GetAssetBundleManager().GetAllLoadedAssetBundles())
+        bundleIDs.push_back(bundle->GetInstanceID());
+    for (const int32_t bundleID : bundleIDs)
+        if (auto* bundle = static_cast<AssetBundle*>(Object::FindLoaded(bundleID)))
+            unload(*bundle);
+}
+
+void UnloadAllAssetBundles(bool destroyLoadedObjects)
+{
+    ForEachLoadedAssetBundle([&](AssetBundle& bundle) { UnloadAssetBundle(bundle, destroyLoadedObjects); });
+}
+
+void UnloadRemainingAssetBundles()
+{
+    ForEachLoadedAssetBundle(
+        [](AssetBundle& bundle)
+        {
+            GetAssetBundleManager().UnregisterAssetBundle(bundle, AssetBundleManager::kAlways);
+            Unload(bundle, true, false);
+        });
+}
+
+// --- In the background ---
+
+AssetBundleUnloadOperation::AssetBundleUnloadOperation(MemLabelId label, AssetBundle& bundle, bool destroyLoadedObjects)
+    : PreloadManagerOperation(label)
+    , m_BundleID(bundle.GetInstanceID())
+    , m_DestroyLoadedObjects(destroyLoadedObjects)
+    , m_Archive(std::move(bundle.archive))
+{
+    if (!m_Archive)
+        LogError("Resource file has already been unloaded.");
+}
+
+AssetBundleUnloadOperation::~AssetBundleUnloadOperation() = default;
+
+void AssetBundleUnloadOperation::Perform()
+{
+    if (!m_Archive)
+        return;
+    PersistentManager& persistentManager = *GetPersistentManager();
+    Mutex::AutoLock lock(persistentManager.GetMutex());
+    for (const core::string& path : m_Archive->GetFilePaths(BundleArchive::kSerializedFiles))
+    {
+        if (m_DestroyLoadedObjects)
+            persistentManager.GetLoadedInstanceIDsAtPath(path, m_LoadedObjects);
+        persistentManager.RemoveObjectsOfPath(path);
+        persistentManager.UnloadStream(path, true);
+    }
+}
+
+void AssetBundleUnloadOperation::IntegrateMainThread()
+{
+    SetProgress(1);
+    if (!m_Archive)
+        return;
+    auto* bundle = static_cast<AssetBundle*>(Object::FindLoaded(m_BundleID));
+    if (bundle)
+        GetAssetBundleManager().UnregisterAssetBundle(*bundle, AssetBundleManager::kAlways);
+    DestroyObjectsFromBundle(m_LoadedObjects, m_BundleID);
+    DeleteObjectLocked(bundle);
+    m_Archive = nullptr;
+}

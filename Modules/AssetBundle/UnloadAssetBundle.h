@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Modules/AssetBundle/BundleArchive.h"
+#include "Runtime/Player/Loading/PreloadManagerOperation.h"
+
+class AssetBundle;
+
+/// Closes a bundle's files and destroys the bundle object. What was loaded from it stays in memory, without a file to
+/// come from again, unless `destroyLoadedObjects`. Waits for assets that are being loaded from the bundle. Main thread
+/// only.
+///
+/// `keepIdentities`: the stored objects keep their instance IDs, for files that take the place of these.
+void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities = false);
+void UnloadAllAssetBundles(bool destroyLoadedObjects);
+
+/// When the engine ends: nothing is loaded any more.
+void UnloadRemainingAssetBundles();
+
+/// The same in the background: the loading thread closes the files, after everything that was queued before.
+class AssetBundleUnloadOperation final : public PreloadManagerOperation
+{
+public:
+    /// From here on, no more scenes are loaded from the bundle.
+    AssetBundleUnloadOperation(MemLabelId label, AssetBundle& bundle, bool destroyLoadedObjects);
+
+    void Perform() override;
+    void IntegrateMainThread() override;
+    bool MayPerformDuringPendingIntegration() const override { return false; }
+
+private:
+    ~AssetBundleUnloadOperation() override;
+
+    int32_t m_BundleID;
+    bool m_DestroyLoadedObjects;
+    std::unique_ptr<BundleArchive> m_Archive;
+    dynamic_array<int32_t> m_LoadedObjects;
+};

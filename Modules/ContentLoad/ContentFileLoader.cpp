@@ -1,0 +1,339 @@
+#include "Modules/ContentLoad/ContentFileLoader.h"
+
+#include "Modules/ContentLoad/ContentFileRecord.h"
+#include "Modules/ContentLoad/FileStreamReader.h"
+#include "Modules/ContentLoad/LoadedObjectRecords.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Serialize/FileBlockCacheReader.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Serialize/SwapBytes.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace
+{
+ProfilerMarker s_InitializeSerializedFile("ContentLoad.InitializeSerializedFile", kProfilerLoading);
+ProfilerMarker s_GetProduceData("ContentLoad.GetProduceData", kProfilerLoading);
+ProfilerMarker s_AllocateInstanceIDs("ContentLoad.AllocateInstanceIDs", kProfilerLoading);
+ProfilerMarker s_ProduceObjects("ContentLoad.ProduceObjects", kProfilerLoading);
+ProfilerMarker s_ReadObjects("ContentLoad.ReadObjects", kProfilerLoading);
+ProfilerMarker s_ProcessObject("ContentLoad.ProcessObject", kProfilerLoading);
+ProfilerMarker s_ReadObject("ContentLoad.ReadObject", kProfilerLoading);
+ProfilerMarker s_AddToIntegrateQueue("ContentLoad.AddToIntegrateQueue", kProfilerLoading);
+
+constexpr uint64_t kHeaderSize = 48;
+constexpr uint64_t kEverything = ~uint64_t(0);
+
+template <class T>
+T ReadBigEndian(const uint8_t* bytes)
+{
+    T value;
+    memcpy(&value, bytes, sizeof(T));
+    return SwapBytes(value);
+}
+
+template <auto kMethod>
+void RunJob(void* loader)
+{
+    (static_cast<ContentFileLoader*>(loader)->*kMethod)();
+}
+} // namespace
+
+ContentLoadRequest::ContentLoadRequest(ContentFileRecord& record) : record(record) {}
+ContentLoadRequest::~ContentLoadRequest() = default;
+
+ContentFileLoader::ContentFileLoader(ContentLoadRequest& request, ContentBlockReader& blocks,
+                                     void (*finished)(void* userData), void* userData)
+    : m_Request(request)
+    , m_BlockReader(blocks)
+    , m_Finished(finished)
+    , m_UserData(userData)
+    , m_Loaded(CreateManualJobFence())
+    , m_References(request.record)
+{
+    request.record.loaded = m_Loaded;
+}
+
+ContentFileLoader::~ContentFileLoader()
+{
+    // The reading thread may still be about to let go of it.
+    Mutex::AutoLock lock(m_Mutex);
+}
+
+void ContentFileLoader::Start()
+{
+    dynamic_array<JobFence> fences(kMemTempAlloc);
+    fences.push_back(m_Request.dependency);
+    for (const ContentFileRecord* dependency : m_Request.record.dependencies)
+        if (dependency)
+            fences.push_back(dependency->loaded);
+    JobFence fence;
+    ScheduleJobMultipleDependencies(fence, &RunJob<&ContentFileLoader::OpenFile>, this, fences.data(), fences.size());
+}
+
+void ContentFileLoader::OpenFile()
+{
+    const core::string& path = m_Request.record.path;
+    m_ReadRequest = {core::string(ResolvePath(path)), 0, &ReceiveBlock, this};
+    const bool isThere = IsFileCreated(m_ReadRequest.path);
+    m_ReadRequest.fileSize = isThere ? GetFileLength(m_ReadRequest.path) : 0;
+    if (m_ReadRequest.fileSize > 0)
+        return m_BlockReader.RequestFile(m_ReadRequest);
+
+    if (isThere)
+        LogError("Error loading the file '%s'. File is either empty or corrupted, please verify the file contents.",
+                 path.c_str());
+    else
+        LogError("Could not find file %s (%s)", path.c_str(), m_ReadRequest.path.c_str());
+    Finish();
+}
+
+/// On the reading thread.
+void ContentFileLoader::ReceiveBlock(void* userData, ContentReadBlock& block, bool isLast)
+{
+    auto& loader = *static_cast<ContentFileLoader*>(userData);
+    Mutex::AutoLock lock(loader.m_Mutex);
+    loader.m_News.push_back(&block);
+    loader.m_AreAllBlocksRead = isLast;
+    if (!std::exchange(loader.m_IsAwake, true))
+        ScheduleJob(&RunJob<&ContentFileLoader::TakeBlocks>, userData);
+}
+
+void ContentFileLoader::TakeBlocks()
+{
+    while (true)
+    {
+        {
+            Mutex::AutoLock lock(m_Mutex);
+            if (m_News.empty())
+            {
+                m_IsAwake = false;
+                return;
+            }
+            m_Blocks.insert(m_Blocks.end(), m_News.begin(), m_News.end());
+            m_News.clear();
+        }
+        bool isOver = false;
+        if (!m_NeedsNoMore)
+            m_NeedsNoMore = ReadFromBlocks();
+        if (m_NeedsNoMore)
+        {
+            ReleaseBlocksBefore(kEverything);
+            isOver = m_BlockReader.StopReading(m_ReadRequest);
+        }
+        Mutex::AutoLock lock(m_Mutex);
+        if ((isOver || m_AreAllBlocksRead) && m_News.empty())
+            break;
+    }
+    // No more blocks come: nobody else knows the loader now.
+    ReleaseBlocksBefore(kEverything);
+    if (m_ReadsInBackground)
+        GetBackgroundJobQueue()->ScheduleJob(&RunJob<&ContentFileLoader::ReadInBackground>, this);
+    else
+        Finish();
+}
+
+/// For what is too large for the blocks, wherever it lies. May wait for the disk.
+void ContentFileLoader::ReadInBackground()
+{
+    auto reader = std::make_unique<FileBlockCacheReader>(kMemSerialization, m_ReadRequest.path,
+                                                         m_BlockReader.GetBlockSize(), true);
+    if (m_HasObjects)
+        m_File.SwapReader(std::move(reader));
+    else
+        MakeObjects(std::move(reader));
+    ReadObjectsUpTo(kEverything);
+    Finish();
+}
+
+// --- Reading ---
+
+/// Where the metadata ends. Without it no object can be made.
+uint64_t ContentFileLoader::GetMetadataEnd() const
+{
+    constexpr uint32_t kFirstVersionWithLargeHeader = 22;
+    const uint8_t* header = m_Blocks[0]->data;
+    if (m_ReadRequest.fileSize < kHeaderSize)
+        return 0;
+    if (ReadBigEndian<uint32_t>(header + 8) < kFirstVersionWithLargeHeader)
+        return m_ReadRequest.fileSize; // it may lie at the end
+    const uint64_t size = ReadBigEndian<uint64_t>(header + 16);
+    return size <= m_ReadRequest.fileSize - kHeaderSize ? kHeaderSize + size : 0; // a damaged file is refused as such
+}
+
+/// True when the file needs no further blocks.
+bool ContentFileLoader::ReadFromBlocks()
+{
+    if (std::any_of(m_Blocks.begin(), m_Blocks.end(), [](const ContentReadBlock* block) { return !block->isComplete; }))
+    {
+        LogError("The content file '%s' could not be read", m_Request.record.path.c_str());
+        return true;
+    }
+    const uint64_t available = m_Blocks.back()->GetEnd();
+    if (!m_HasObjects)
+    {
+        const uint64_t needed = GetMetadataEnd();
+        m_ReadsInBackground = needed > m_BlockReader.GetMemorySize();
+        if (m_ReadsInBackground || needed > available)
+            return m_ReadsInBackground;
+        if (!MakeObjects(std::make_unique<FileStreamReader>(m_Blocks, m_ReadRequest.path, m_ReadRequest.fileSize,
+                                                            m_BlockReader.GetBlockSize())))
+            return true;
+
+        uint64_t largest = 0;
+        for (const ObjectInfo& info : m_Objects)
+            largest = std::max<uint64_t>(largest, info.byteSize);
+        // It may begin anywhere in its first block.
+        m_ReadsInBackground = largest > m_BlockReader.GetMemorySize() - m_BlockReader.GetBlockSize();
+        if (m_ReadsInBackground)
+            return true;
+    }
+    ReadObjectsUpTo(available);
+    if (m_ReadCount == m_Objects.size())
+        return true;
+    ReleaseBlocksBefore(m_Objects[m_ReadCount].byteStart);
+    return false;
+}
+
+void ContentFileLoader::ReleaseBlocksBefore(uint64_t offset)
+{
+    const auto kept = std::find_if(m_Blocks.begin(), m_Blocks.end(),
+                                   [=](const ContentReadBlock* block) { return block->GetEnd() > offset; });
+    for (auto block = m_Blocks.begin(); block != kept; ++block)
+        m_BlockReader.ReleaseBlock(**block);
+    m_Blocks.erase(m_Blocks.begin(), kept);
+}
+
+/// They are empty, and have their instance IDs: those that are read later can refer to them.
+bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
+{
+    {
+        ProfilerMarker::AutoSample sample(s_InitializeSerializedFile);
+        if (m_File.InitializeRead({.path = m_Request.record.path, .reader = std::move(reader)}) !=
+            kSerializedFileNoError)
+            return false;
+    }
+    ListObjects();
+    AllocateInstanceIDs();
+    ProduceObjects();
+    m_References.SetUp(m_File.GetExternals());
+    m_HasObjects = true;
+    return true;
+}
+
+/// Those whose classes there are.
+void ContentFileLoader::ListObjects()
+{
+    ProfilerMarker::AutoSample sample(s_GetProduceData);
+    for (const ObjectInfo& info : m_File.GetObjects())
+        if (const NativeTypeRecord* type = m_File.GetTypeOfObject(info.pathID); type && type->factory)
+            m_Objects.push_back(info);
+    std::sort(m_Objects.begin(), m_Objects.end(),
+              [](const ObjectInfo& a, const ObjectInfo& b) { return a.byteStart < b.byteStart; });
+}
+
+void ContentFileLoader::AllocateInstanceIDs()
+{
+    ProfilerMarker::AutoSample sample(s_AllocateInstanceIDs);
+    ContentFileRecord& record = m_Request.record;
+    record.firstInstanceID = Object::AllocateInstanceIDs(uint32_t(m_Objects.size()));
+    record.indexByPathID.reserve(m_Objects.size());
+    for (size_t i = 0; i < m_Objects.size(); ++i)
+        record.indexByPathID.insert(m_Objects[i].pathID, uint32_t(i));
+}
+
+void ContentFileLoader::ProduceObjects()
+{
+    ProfilerMarker::AutoSample sample(s_ProduceObjects);
+    ContentFileRecord& record = m_Request.record;
+    for (size_t i = 0; i < m_Objects.size(); ++i)
+        record.objects.push_back(Object::Produce(Object::GetClassType(), *m_File.GetTypeOfObject(m_Objects[i].pathID),
+                                                 record.GetInstanceID(i), kMemSerialization,
+                                                 kCreateObjectFromLoadThread));
+}
+
+void ContentFileLoader::ReadObjectsUpTo(uint64_t end)
+{
+    ProfilerMarker::AutoSample sample(s_ReadObjects);
+    ReferenceResolver::Scope references(&m_References);
+    std::optional<ScopedThreadAttachCounted> scripts; // for as long as there may be any
+    for (; m_ReadCount < m_Objects.size(); ++m_ReadCount)
+    {
+        const ObjectInfo& info = m_Objects[m_ReadCount];
+        if (info.byteStart + info.byteSize > end)
+            return;
+        Object* object = m_Request.record.objects[m_ReadCount];
+        if (!object)
+            continue;
+        ProfilerMarker::AutoSample sampleOfObject(s_ProcessObject);
+        const ManagedHostAttribute* host = ManagedHostAttribute::Of(object->GetType());
+        if (host && !scripts)
+            scripts.emplace();
+        if (host)
+            SetScript(*host, *object, m_File.GetScriptOfObject(info.pathID));
+        {
+            ProfilerMarker::AutoSample sampleOfRead(s_ReadObject);
+            m_File.ReadObject(info.pathID, true, !m_Request.record.scene, *object);
+        }
+        object->AwakeFromLoadThreaded();
+    }
+}
+
+void ContentFileLoader::SetScript(const ManagedHostAttribute& host, Object& object,
+                                  const LocalSerializedObjectIdentifier& script)
+{
+    const int32_t scriptID = script.pathID != 0 ? m_References.ResolveInstanceID(script) : 0;
+    if (scriptID == 0)
+        return;
+    // The script must be there whole: it knows the class of the script object that is filled next.
+    if (!Object::IDToPointerThreadSafe(scriptID))
+        GetPersistentManager()->ReadObjectThreaded(scriptID);
+    host.setScript(object, scriptID, nullptr);
+}
+
+// --- The end ---
+
+void ContentFileLoader::Finish()
+{
+    m_Request.success = m_HasObjects && m_ReadCount == m_Objects.size();
+    m_Request.usesPersistentManager = m_References.UsesPersistentManager();
+    if (m_Request.success)
+        QueueObjects();
+    else
+        GiveUpObjects();
+    CompleteManualJobFence(m_Loaded);
+
+    // With this the loader may be gone.
+    const auto finished = m_Finished;
+    void* const userData = m_UserData;
+    m_Request.isRead.store(true, std::memory_order_release);
+    finished(userData);
+}
+
+/// What was made before the file turned out to be damaged. Files that depend on this one don't find it.
+void ContentFileLoader::GiveUpObjects()
+{
+    ContentFileRecord& record = m_Request.record;
+    m_Request.objects = std::exchange(record.objects, {});
+    record.indexByPathID.clear();
+}
+
+/// Those of a scene awake together, save for the assets among them. The order of awakening is that of the classes.
+// Provisional: objects whose data is still on its way to the graphics device are not held back, and a scene's lighting
+// data is not read: there is neither yet.
+void ContentFileLoader::QueueObjects()
+{
+    ProfilerMarker::AutoSample sample(s_AddToIntegrateQueue);
+    AwakeFromLoadQueue queue;
+    for (Object* object : m_Request.record.objects)
+        if (object)
+            (m_Request.record.scene && !IsLoadTrackedType(object->GetType()) ? m_Request.sceneObjects : queue)
+                .Add(*object);
+    queue.ForEach([&](Object& object) { m_Request.objects.push_back(&object); });
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Modules/ContentLoad/ContentBlockReader.h"
+#include "Modules/ContentLoad/ContentReferenceResolver.h"
+#include "Runtime/Serialize/SerializedFile.h"
+
+struct ContentLoadRequest;
+struct ManagedHostAttribute;
+
+/// Reads a content file: makes all its objects, and fills each as soon as the blocks with its data have come.
+///
+/// All this happens in jobs, of which none waits. One at a time works on the file, whenever there is news. Only what
+/// does not fit into the memory for blocks is read by a background job, which may wait for the disk.
+class ContentFileLoader
+{
+public:
+    /// `finished` is called when all is done; the loader may be destroyed from then on.
+    ContentFileLoader(ContentLoadRequest& request, ContentBlockReader& blocks, void (*finished)(void* userData),
+                      void* userData);
+    ContentFileLoader(const ContentFileLoader&) = delete;
+    ~ContentFileLoader();
+
+    /// Begins when the request's job and the files that this one depends on are done.
+    void Start();
+
+private:
+    void OpenFile();
+    static void ReceiveBlock(void* loader, ContentReadBlock& block, bool isLast);
+    void TakeBlocks();
+    void ReadInBackground();
+
+    uint64_t GetMetadataEnd() const;
+    bool ReadFromBlocks();
+    void ReleaseBlocksBefore(uint64_t offset);
+    bool MakeObjects(std::unique_ptr<CacheReaderBase> reader);
+    void ListObjects();
+    void AllocateInstanceIDs();
+    void ProduceObjects();
+    void ReadObjectsUpTo(uint64_t end);
+    void SetScript(const ManagedHostAttribute& host, Object& object, const LocalSerializedObjectIdentifier& script);
+
+    void Finish();
+    void QueueObjects();
+    void GiveUpObjects();
+
+    ContentLoadRequest& m_Request;
+    ContentBlockReader& m_BlockReader;
+    void (*const m_Finished)(void* userData);
+    void* const m_UserData;
+
+    // Handed on from job to job.
+    JobFence m_Loaded; // manual: others wait for this file
+    ContentFileReadRequest m_ReadRequest;
+    dynamic_array<ContentReadBlock*> m_Blocks{kMemSerialization}; // from that of the next object on
+    bool m_NeedsNoMore = false;
+    bool m_ReadsInBackground = false;
+    SerializedFile m_File{kMemSerialization};
+    ContentReferenceResolver m_References;
+    dynamic_array<ObjectInfo> m_Objects{kMemSerialization}; // as they lie in the file
+    bool m_HasObjects = false;
+    size_t m_ReadCount = 0; // of the objects
+
+    Mutex m_Mutex; // guards what follows
+    dynamic_array<ContentReadBlock*> m_News{kMemSerialization};
+    bool m_AreAllBlocksRead = false;
+    bool m_IsAwake = false; // a job takes the blocks, or is about to
+};

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Serialize/ReferenceResolver.h"
+
+#include <span>
+
+struct ContentFileRecord;
+struct FileIdentifier;
+
+/// What the references in a content file lead to: to the file itself, to the content files that were given for it, and
+/// to assets outside of content files, which the persistent manager knows. All that cannot be found is null, with an
+/// error in the log.
+class ContentReferenceResolver final : public ReferenceResolver
+{
+public:
+    explicit ContentReferenceResolver(const ContentFileRecord& file) : m_File(file) {}
+
+    /// Compares the files that the stored one refers to with those that were given.
+    void SetUp(std::span<const FileIdentifier> externals);
+
+    int32_t ResolveInstanceID(const LocalSerializedObjectIdentifier& identifier) override;
+    Object* FindObject(int32_t instanceID) override;
+
+    /// Whether a reference led to it: objects that it loads are integrated by itself.
+    bool UsesPersistentManager() const { return m_UsesPersistentManager; }
+
+private:
+    struct Target
+    {
+        const ContentFileRecord* file; ///< null: none was given, or it is the persistent manager's
+        int32_t persistentFileIndex = -1;
+    };
+
+    const ContentFileRecord& m_File;
+    dynamic_array<Target> m_Targets{kMemSerialization}; // by number in the file; 0 is the file itself
+    bool m_UsesPersistentManager = false;
+};

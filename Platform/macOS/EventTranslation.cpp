@@ -1,0 +1,137 @@
+#include "Platform/macOS/EventTranslation.h"
+
+#include "Platform/macOS/LegacyInput.h"
+#include "Platform/macOS/ScreenCoordinates.h"
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Input/InputManager.h"
+
+#include <cmath>
+
+namespace
+{
+constexpr float kRadians = 0.017453292F; // a degree
+constexpr double kPointsPerLine = 20;    // of scrolling
+
+// What the pen did last: not every event of a tablet says it.
+int32_t s_PenStatus;
+bool s_IsEraser;
+
+uint64_t GetInputEventType(Host::EventType type)
+{
+    switch (type)
+    {
+    case Host::kLeftMouseDown:
+    case Host::kRightMouseDown:
+    case Host::kOtherMouseDown:
+        return InputEvent::kMouseDown;
+    case Host::kLeftMouseUp:
+    case Host::kRightMouseUp:
+    case Host::kOtherMouseUp:
+        return InputEvent::kMouseUp;
+    case Host::kMouseMoved:
+        return InputEvent::kMouseMove;
+    case Host::kLeftMouseDragged:
+    case Host::kRightMouseDragged:
+    case Host::kOtherMouseDragged:
+        return InputEvent::kMouseDrag;
+    case Host::kKeyDown:
+        return InputEvent::kKeyDown;
+    case Host::kKeyUp:
+        return InputEvent::kKeyUp;
+    case Host::kScrollWheel:
+        return InputEvent::kScrollWheel;
+    case Host::kMouseEntered:
+        return InputEvent::kMouseEnterWindow;
+    case Host::kMouseExited:
+        return InputEvent::kMouseLeaveWindow;
+    case Host::kFlagsChanged:
+        break;
+    }
+    return InputEvent::kIgnore;
+}
+
+Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMouse)
+{
+    const float height = view ? float(view->GetSize().height) : float(GetScreenManager().GetHeight());
+    if (view && isMouse)
+    {
+        const Host::Point onScreen = event.window ? event.window->ConvertToScreen(event.location) : event.location;
+        const Host::Point point = ConvertScreenPointToViewPoint(*view, onScreen);
+        return Vector2f(std::floor(float(point.x) + 0.5F), height - std::floor(float(point.y) + 0.5F));
+    }
+    const InputManager* input = GetInputManagerPtr();
+    const Vector2f position = input ? input->GetMousePosition() : Vector2f(0, 0);
+    return Vector2f(position.x, height - position.y);
+}
+
+int32_t UpdatePenStatus(const InputEvent& result, const Host::Event& event)
+{
+    if (result.type == InputEvent::kMouseUp)
+        return s_PenStatus = 0;
+    if (event.pointerKind != Host::kMouseEvent && result.type == InputEvent::kMouseDown)
+    {
+        s_PenStatus = (event.penButtons & Host::kPenTip ? InputEvent::kPenContact : 0) |
+                      (event.penButtons & (Host::kPenLowerSide | Host::kPenUpperSide) ? InputEvent::kPenBarrel : 0) |
+                      (s_IsEraser ? InputEvent::kPenInverted | InputEvent::kPenEraser : 0);
+    }
+    return event.pointerKind != Host::kMouseEvent ? s_PenStatus : 0;
+}
+
+void SetPenFields(InputEvent& result, const Host::Event& event)
+{
+    if (event.pointerKind == Host::kPenProximityEvent)
+        s_IsEraser = event.isEraser;
+    if (event.pointerKind == Host::kPenEvent)
+        result.pointerType = InputEvent::kPen;
+    else if (result.type == InputEvent::kMouseMove)
+        return;
+    result.pressure = event.pressure;
+    result.tilt = Vector2f(float(event.tilt.x) * 90 * kRadians, float(event.tilt.y) * -90 * kRadians);
+    result.twist = event.rotation * kRadians;
+    result.penStatus = UpdatePenStatus(result, event);
+}
+
+void SetScrollFields(InputEvent& result, const Host::Event& event)
+{
+    constexpr float kNothing = 1e-6F;
+    const double unit = event.hasPreciseScrollingDeltas ? kPointsPerLine : 1;
+    result.delta = Vector2f(float(-event.scrollingDelta.x / unit), float(-event.scrollingDelta.y / unit));
+    if (std::abs(result.delta.x) <= kNothing && std::abs(result.delta.y) <= kNothing)
+        result.type = InputEvent::kIgnore;
+}
+} // namespace
+
+InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View* view, bool ignoreClicksAbove)
+{
+    InputEvent result;
+    result.type = GetInputEventType(event.type);
+    result.modifiers = TranslateModifierFlags(event.modifierFlags);
+    const bool isMouse = result.type <= InputEvent::kMouseDrag || result.type == InputEvent::kScrollWheel;
+    result.mousePosition = GetPosition(event, view, isMouse);
+    if (result.type == InputEvent::kKeyDown || result.type == InputEvent::kKeyUp)
+    {
+        SetInputEventKeyFields(result, event, true);
+        result.isRepeat = event.isRepeat;
+        if (result.type == InputEvent::kKeyUp)
+            result.character = 0;
+    }
+    if (!isMouse)
+        return result;
+
+    result.button = event.buttonNumber;
+    if (result.type == InputEvent::kScrollWheel)
+    {
+        SetScrollFields(result, event);
+        return result;
+    }
+    SetPenFields(result, event);
+    if (result.type == InputEvent::kMouseMove || result.type == InputEvent::kMouseDrag)
+        result.delta = Vector2f(float(event.delta.x), float(event.delta.y));
+    if (result.type == InputEvent::kMouseDown)
+        result.clickCount = event.clickCount;
+    else if (result.type == InputEvent::kMouseUp)
+        result.clickCount = 1;
+    if (ignoreClicksAbove && result.type == InputEvent::kMouseDown && result.mousePosition.y < 0)
+        result.type = InputEvent::kIgnore;
+    return result;
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Runtime/Input/InputEvent.h"
+
+namespace Host
+{
+struct Event;
+class View;
+} // namespace Host
+
+/// What the engine makes of something the user did. Positions count from the view's upper left corner. Without a view
+/// they are the input manager's, in the game's image.
+///
+/// `ignoreClicksAbove`: a click on the title bar is none. Main thread only.
+InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View* view, bool ignoreClicksAbove);

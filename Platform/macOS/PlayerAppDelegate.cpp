@@ -1,0 +1,178 @@
+#include "Platform/macOS/PlayerAppDelegate.h"
+
+#include "Host/Bundle.h"
+#include "Host/Paths.h"
+#include "Host/Preferences.h"
+#include "Platform/macOS/ApplicationInfo.h"
+#include "Platform/macOS/ChosenRenderer.h"
+#include "Platform/macOS/EventTranslation.h"
+#include "Platform/macOS/LegacyInput.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Platform/macOS/StartPlayer.h"
+#include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Input/GUIEventManager.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/PlayerPause.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <cstdlib>
+
+PlayerAppDelegate::PlayerAppDelegate(int argumentCount, const char* const* arguments)
+    : m_ArgumentCount(argumentCount), m_Arguments(arguments)
+{
+    s_Instance = this;
+}
+
+// --- Start and end ---
+
+static void RegisterDefaultPreferences()
+{
+    const Host::Bundle bundle(Host::GetBundlePath());
+    if (auto defaults = Host::ReadPropertyList(bundle.GetResourcePath("DefaultPreferences.plist")))
+        Host::Preferences::GetStandard().RegisterDefaults(std::move(*defaults));
+}
+
+void PlayerAppDelegate::SetupMenu()
+{
+    Host::Application& application = *Host::Application::Get();
+    const std::string name = GetApplicationName().c_str();
+    application.hideItem.title = "Hide " + name;
+    application.quitItem.title = "Quit " + name;
+    application.fullScreenItem.action = [this] { ToggleFullscreen(); };
+}
+
+void PlayerAppDelegate::DidFinishLaunching()
+{
+    RegisterDefaultPreferences();
+    Host::Application::Get()->isAccessory = HasCommandLineArgument("hideWindow");
+    SetupMenu();
+    PlayerStartEngine(m_ArgumentCount, m_Arguments);
+    ChooseRenderer();
+    ContinuePlayerSetup();
+}
+
+void PlayerAppDelegate::ContinuePlayerSetup()
+{
+    PlayerInitScreenAndGraphics(false);
+    if (!m_LaunchURL.empty())
+        GetPlayerSettings().SetAbsoluteURL(std::exchange(m_LaunchURL, {}).c_str());
+    VisibilityChanged(true);
+    m_DidStart = true;
+    Host::Application::Get()->fullScreenItem.isEnabled = GetPlayerSettings().allowFullscreenSwitch;
+    UpdateTimer();
+}
+
+bool PlayerAppDelegate::ShouldTerminate()
+{
+    if (!m_DidStart)
+        exit(0);
+    PlayerQuitAndExit();
+    return false; // scripts refuse
+}
+
+void PlayerAppDelegate::OpenURL(const std::string& url)
+{
+    if (PlayerSettings* settings = GetPlayerSettingsPtr())
+        settings->SetAbsoluteURL(url.c_str());
+    else
+        m_LaunchURL = url;
+}
+
+void PlayerAppDelegate::ToggleFullscreen()
+{
+    if (!m_DidStart || !GetPlayerSettings().allowFullscreenSwitch)
+        return;
+    ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
+    if (!screenManager.HasActivatedDisplay())
+        screenManager.SetIsFullscreenImmediate(!screenManager.IsFullscreen());
+}
+
+// --- Frames ---
+
+void PlayerAppDelegate::SetupPlayerTimer(double seconds)
+{
+    m_UpdateTimer = Host::RunLoop::GetMain().AddTimer(seconds, [this] { UpdatePlayer(); });
+}
+
+void PlayerAppDelegate::UpdateTimer()
+{
+    if (Host::Application::Get()->IsActive() && GetPlayerPauseState() != kPlayerRunning)
+        SetPlayerPause(kPlayerRunning, true);
+    if (GetPlayerPauseState() == kPlayerPaused)
+        m_UpdateTimer = nullptr;
+    else
+        SetupPlayerTimer(0);
+}
+
+void PlayerAppDelegate::ActiveChanged()
+{
+    if (!m_DidStart)
+        return;
+    const bool isActive = Host::Application::Get()->IsActive();
+    if (isActive)
+    {
+        ScreenManagerOSXStandalone::Get()->ApplyFullscreenPresentationOptions();
+        UpdateTimer();
+    }
+    else if (m_UpdateTimer && !ShouldRunInBackground())
+    {
+        constexpr double kSecondsBetweenLooks = 0.5;
+        SetupPlayerTimer(kSecondsBetweenLooks);
+    }
+    SetApplicationFocus(isActive, false);
+}
+
+void PlayerAppDelegate::VisibilityChanged(bool isVisible)
+{
+    // A display that does not show the window would keep a frame waiting for long, and the null device waits for none.
+    // The player then keeps time by itself.
+    GetGraphicsCaps().m_MaxVSyncCount = isVisible && GetGfxDeviceRendererType() != kGfxDeviceNull ? 1 : 0;
+}
+
+void PlayerAppDelegate::UpdatePlayer()
+{
+    // A window that must be drawn anew asks for a frame, too, perhaps in the middle of one.
+    if (!m_DidStart || m_IsUpdating)
+        return;
+    m_IsUpdating = true;
+    ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
+    screenManager.ApplyPendingRequests();
+    screenManager.UpdateSurfaces();
+    if (GetPlayerPauseState() == kPlayerPaused)
+        GlobalCallbacks::Get().pausedTick.Invoke();
+    else
+        RunFrame();
+    m_IsUpdating = false;
+}
+
+void PlayerAppDelegate::RunFrame()
+{
+    const bool isActive = Host::Application::Get()->IsActive();
+    if (!isActive && !ShouldRunInBackground() && GetPlayerPauseState() == kPlayerRunning)
+        SetPlayerPause(kPlayerPaused, true); // scripts see one more frame
+    WaitForShortestFrame();
+    BeginPlayerLoopFrame();
+    UpdateMouseDelta();
+    UpdateMousePosition();
+    PlayerLoop();
+    GetScreenManager().UpdateCursorLock();
+    if (GetInputManager().ShouldQuit())
+        PlayerQuitAndExit();
+}
+
+// --- What the user does ---
+
+void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
+{
+    if (!m_DidStart)
+        return;
+    const bool isKey = event.type == Host::kKeyDown || event.type == Host::kKeyUp;
+    if (!isKey)
+        GetGUIEventManager().QueueEvent(CreateInputEventFromEvent(event, nullptr, false));
+    if (GetPlayerSettings().UsesInputManager())
+        SendEventToInputManager(event);
+}

@@ -1,0 +1,285 @@
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
+
+#include "Platform/macOS/MoveWindowOperation.h"
+#include "Platform/macOS/PlayerPrefs.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/ObjectSystem.h"
+
+#include <gmock/gmock.h>
+
+using Host::Rect;
+using Host::WindowChange;
+
+static bool operator==(const WindowPosition& a, const WindowPosition& b)
+{
+    return a.x == b.x && a.y == b.y;
+}
+
+namespace
+{
+struct ScreenManagerTest : testing::Test, ObjectSystem
+{
+    ScreenManagerTest()
+    {
+        PlayerPrefs::DeleteAll();
+        SetManagerPtrInContext(kPlayerSettings, &settings);
+        SetManagerPtrInContext(kInputManager, &input);
+        desktop.AddScreen({0, 0, 2560, 1440});
+        Start();
+    }
+    ~ScreenManagerTest()
+    {
+        screen.reset();
+        SetScreenManager(nullptr);
+        PlayerPrefs::DeleteAll();
+    }
+
+    void Start()
+    {
+        screen.reset();
+        screen = std::make_unique<ScreenManagerOSXStandalone>();
+        SetScreenManager(screen.get());
+    }
+
+    /// What the application does before a frame.
+    void Update()
+    {
+        Host::RunLoop::GetMain().Stop(); // a single pass
+        Host::RunLoop::GetMain().Run();
+        screen->ApplyPendingRequests();
+        screen->UpdateSurfaces();
+    }
+    void Apply(int32_t width, int32_t height, int32_t mode)
+    {
+        screen->RequestResolution(width, height, mode, {});
+        Update();
+    }
+    std::string GetImage() const
+    {
+        return std::to_string(screen->GetWidth()) + "x" + std::to_string(screen->GetHeight()) + " mode " +
+               std::to_string(screen->GetFullscreenMode());
+    }
+
+    PlayerSettings& settings = *MakeObject<PlayerSettings>();
+    InputManager& input = *MakeObject<InputManager>();
+    FakeDesktop desktop;
+    std::unique_ptr<ScreenManagerOSXStandalone> screen;
+};
+} // namespace
+
+TEST_F(ScreenManagerTest, OpensTheWindowALittleBelowTheTop)
+{
+    const struct
+    {
+        int32_t height;
+        Rect content;
+    } kCases[] = {
+        {880, {780, 490, 1000, 880}},  // the frame's upper edge is 50 points down
+        {1380, {780, 40, 1000, 1380}}, // no room for that
+    };
+    for (const auto& test : kCases)
+    {
+        Start();
+        Apply(1000, test.height, kWindowed);
+        EXPECT_EQ(desktop.window->rect, test.content);
+        EXPECT_FALSE(desktop.window->isResizable);
+    }
+    EXPECT_EQ(GetImage(), "1000x1380 mode 3");
+    EXPECT_EQ(screen->GetCurrentResolution().width, 2560) << "in a window it is the desktop's";
+
+    const CapturedLog log;
+    Apply(0, 600, kWindowed);
+    EXPECT_THAT(log.GetText(), testing::HasSubstr("Resolution of 0x600 is invalid. Ignoring resolution request."));
+    EXPECT_EQ(GetImage(), "1000x1380 mode 3");
+}
+
+TEST_F(ScreenManagerTest, FullScreenTakesItsTimeAndWhatIsRequestedWaits)
+{
+    Apply(1000, 600, kWindowed);
+    const Rect windowed = desktop.window->rect;
+    screen->RequestResolution(1280, 720, kFullscreenWindow, {});
+    screen->ApplyPendingRequests();
+    EXPECT_EQ(GetImage(), "1280x720 mode 1") << "the image has its own size in full screen";
+    EXPECT_EQ(desktop.window->rect, desktop.screens[0].frame);
+
+    screen->RequestResolution(800, 600, kWindowed, {});
+    screen->ApplyPendingRequests();
+    EXPECT_EQ(GetImage(), "1280x720 mode 1") << "the window is still on its way";
+    Update();
+    EXPECT_EQ(desktop.window->rect.GetSize(), Host::Size(800, 600));
+    Update();
+    EXPECT_EQ(GetImage(), "800x600 mode 3");
+    EXPECT_EQ(desktop.window->rect, Rect(windowed.x, windowed.y, 800, 600));
+    EXPECT_FALSE(desktop.window->isResizable);
+
+    // The user's own way in and out.
+    desktop.window->window.ToggleFullScreen();
+    Update();
+    EXPECT_EQ(screen->GetFullscreenMode(), kMaximizedWindow);
+    desktop.window->window.ToggleFullScreen();
+    Update();
+    EXPECT_EQ(GetImage(), "800x600 mode 3");
+}
+
+TEST_F(ScreenManagerTest, FollowsTheWindowAndRemembersIt)
+{
+    Apply(1000, 600, kWindowed);
+    desktop.window->SetContentRect({10, 20, 640, 360});
+    Update();
+    EXPECT_EQ(GetImage(), "640x360 mode 3");
+    EXPECT_EQ(PlayerPrefs::GetInt("Screenmanager Resolution Width", 0), 640);
+    EXPECT_EQ(PlayerPrefs::GetInt("Screenmanager Window Position X", 0), 10);
+    EXPECT_EQ(PlayerPrefs::GetInt("Screenmanager Window Position Y", 0), 1440 - 20 - 360 - 20);
+
+    desktop.window->onChange(WindowChange::CloseRequested);
+    EXPECT_TRUE(input.ShouldQuit());
+    EXPECT_TRUE(desktop.window) << "scripts may refuse";
+}
+
+TEST_F(ScreenManagerTest, OffersEachResolutionThatTheDisplayShows)
+{
+    const auto getSizes = [this]
+    {
+        std::string sizes;
+        for (const Resolution& each : screen->GetResolutions())
+            sizes += std::to_string(each.width) + "x" + std::to_string(each.height) + "@" +
+                     std::to_string(each.refreshRate.numerator) + " ";
+        return sizes;
+    };
+    Host::Screen& display = desktop.screens[0];
+    display = {.id = 7, .frame = {0, 0, 1280, 800}, .backingScale = 2, .refreshPeriod = {1, 60}};
+    display.modes = {{2560, 1600}, {1024, 768}, {1024, 768}, {1680, 1050}};
+    Start();
+    EXPECT_EQ(getSizes(), "1024x768@60 1280x800@0 1680x1050@60 2560x1600@60 ");
+    settings.macRetinaSupport = false;
+    EXPECT_EQ(getSizes(), "1024x768@60 1280x800@0 ");
+    EXPECT_EQ(screen->GetDPI(), 0);
+    display.width = 254;
+    EXPECT_EQ(screen->GetDPI(), 256);
+}
+
+TEST_F(ScreenManagerTest, MovesTheWindowToAnotherDisplay)
+{
+    desktop.AddScreen({2560, 400, 1024, 768});
+    const dynamic_array<DisplayInfo> displays = BuildDisplayInfoList();
+    Apply(640, 360, kWindowed);
+    MoveWindowOperation* move = screen->MoveMainWindow(displays[1], {100, 50});
+    MoveWindowOperation* again = screen->MoveMainWindow(displays[1], {200, 50});
+    EXPECT_EQ(move, again);
+    Update();
+    EXPECT_TRUE(move->IsDone());
+    EXPECT_EQ(GetWindowPositionOnScreen(&desktop.window->window), (WindowPosition{200, 50}));
+    EXPECT_EQ(PlayerPrefs::GetInt("QuarnSelectMonitor", 0), 1);
+    move->Release();
+    again->Release();
+
+    // Full screen must be left and entered again.
+    Apply(1024, 768, kFullscreenWindow);
+    Update();
+    move = screen->MoveMainWindow(displays[0], {0, 0});
+    for (int i = 0; i < 5 && !move->IsDone(); ++i)
+        Update();
+    Update();
+    EXPECT_TRUE(move->IsDone());
+    EXPECT_EQ(desktop.window->rect, desktop.screens[0].frame);
+    EXPECT_TRUE(screen->IsFullscreen());
+    move->Release();
+
+    desktop.screens.pop_back();
+    move = screen->MoveMainWindow(displays[1], {0, 0});
+    Update();
+    EXPECT_TRUE(move->IsDone()) << "the display is gone";
+    move->Release();
+}
+
+TEST(FitWindowToDisplays, BringsWindowsBackIntoSight)
+{
+    const dynamic_array<RectInt> displays = {{0, 0, 1000, 800}, {1000, 100, 500, 400}};
+    const struct
+    {
+        RectInt window;
+        WindowPosition fitting;
+    } kCases[] = {
+        {{10, 20, 300, 200}, {10, 20}},        {{900, 200, 300, 200}, {900, 200}}, // on both
+        {{1300, 200, 300, 200}, {1200, 200}},                                      // over the right edge
+        {{100, 700, 300, 200}, {100, 600}},                                        // over the lower one
+        {{5000, 5000, 300, 200}, {1200, 300}},                                     // far away
+        {{-500, -500, 300, 200}, {0, 0}},
+    };
+    for (const auto& test : kCases)
+        EXPECT_EQ(FitWindowToDisplays(test.window, displays), test.fitting) << test.window.x;
+    EXPECT_EQ(FitWindowToDisplays({5, 5, 5, 5}, {}), (WindowPosition{0, 0}));
+}
+
+TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
+{
+    HDROutputSettings& output = screen->GetHDROutputSettings();
+    Apply(640, 360, kWindowed);
+    EXPECT_FALSE(output.m_DisplayHDRCapable);
+    EXPECT_EQ(output.m_MaxToneMapLuminance, 100);
+    EXPECT_EQ(output.m_MinToneMapLuminance, 0);
+
+    Host::Screen& bright = desktop.AddScreen({2560, 0, 1000, 1000});
+    bright.brightness = 120;
+    bright.potentialBrightness = 200;
+    desktop.window->SetContentRect({2600, 100, 640, 360});
+    EXPECT_TRUE(output.m_DisplayHDRCapable);
+    EXPECT_EQ(output.m_MaxToneMapLuminance, HDROutputSettings::kUnknownLuminance) << "12000 nits make no sense";
+    EXPECT_EQ(output.m_MinToneMapLuminance, HDROutputSettings::kUnknownLuminance);
+    EXPECT_FALSE(output.IsAvailable()) << "the project does not want it";
+
+    GetGraphicsCaps().m_HDRDisplaySupportFlags = HDROutputSettings::kSwitchableAtRuntime;
+    output.RequestHDRModeChange(true);
+    GetGraphicsCaps().m_HDRDisplaySupportFlags = 0;
+    EXPECT_TRUE(screen->ApplyPendingRequests());
+    EXPECT_EQ(GetImage(), "640x360 mode 3");
+}
+
+// --- The cursor ---
+
+TEST_F(ScreenManagerTest, LocksTheCursorWhenNothingStandsAgainstIt)
+{
+    Apply(1000, 600, kWindowed);
+    desktop.mouse = desktop.window->rect.GetOrigin();
+    desktop.Send({.type = Host::kMouseEntered});
+    screen->SetCursorLockState(kCursorLocked);
+    EXPECT_FALSE(desktop.isMouseCaptured);
+    screen->UpdateCursorLock();
+    EXPECT_TRUE(desktop.isMouseCaptured);
+    EXPECT_FALSE(desktop.isCursorVisible);
+    EXPECT_TRUE(screen->GetShowCursor()) << "as scripts have set it";
+    EXPECT_EQ(desktop.mouse.x, desktop.window->rect.x + 500);
+
+    EXPECT_TRUE(screen->ConsumeSuppressedMouseDelta(0, 0));
+    EXPECT_TRUE(screen->ConsumeSuppressedMouseDelta(5, 0));
+    EXPECT_TRUE(screen->ConsumeSuppressedMouseDelta(5, 0));
+    EXPECT_FALSE(screen->ConsumeSuppressedMouseDelta(5, 0));
+
+    const Host::Point titleBar = {20, 610};
+    desktop.Send({.type = Host::kMouseExited});
+    desktop.Send({.type = Host::kLeftMouseDown, .location = titleBar});
+    screen->UpdateCursorLock();
+    EXPECT_FALSE(desktop.isMouseCaptured);
+    EXPECT_TRUE(desktop.isCursorVisible);
+    desktop.Send({.type = Host::kLeftMouseUp, .location = titleBar});
+    screen->UpdateCursorLock();
+    desktop.Send({.type = Host::kMouseEntered});
+    EXPECT_TRUE(desktop.isMouseCaptured);
+
+    desktop.window->onChange(WindowChange::LiveResizeBegan);
+    EXPECT_FALSE(desktop.isMouseCaptured);
+    screen->SetCursorLockState(kCursorFree);
+    screen->SetShowCursor(false);
+    EXPECT_FALSE(desktop.isCursorVisible);
+    desktop.Send({.type = Host::kMouseExited});
+    EXPECT_TRUE(desktop.isCursorVisible);
+
+    EXPECT_FALSE(desktop.isSleepAllowed);
+    screen->SetSleepTimeout(300);
+    EXPECT_EQ(screen->GetSleepTimeout(), kSystemSleepTimeout);
+    EXPECT_TRUE(desktop.isSleepAllowed);
+}

@@ -1,0 +1,109 @@
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/Gradient.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+
+#include <cmath>
+
+namespace
+{
+using Receiver = NativeReceiver<Gradient>;
+
+template <class Key>
+bool AreKeysValid(std::span<const Key> keys, const char* className, const char* plural)
+{
+    if (!keys.data())
+        LogError("SetKeys: Invalid input %s array", className);
+    else if (keys.size() > Gradient::kMaxKeys)
+        LogError("Max number of %s keys is %d (given %d)", plural, Gradient::kMaxKeys, int(keys.size()));
+    else
+        return true;
+    return false;
+}
+bool AreValid(std::span<const GradientColorKey> keys)
+{
+    return AreKeysValid(keys, "ColorKey", "color");
+}
+bool AreValid(std::span<const GradientAlphaKey> keys)
+{
+    return AreKeysValid(keys, "AlphaKey", "alpha");
+}
+
+ColorRGBAf Evaluate(Receiver self, float time)
+{
+    if (std::isnan(time))
+    {
+        LogError("Evaluate: time parameter is not a valid number");
+        return ColorRGBAf::kClear;
+    }
+    return self->Evaluate(time);
+}
+
+/// As a script's array.
+template <class Key>
+ScriptingArrayPtr GetKeys(const Gradient& gradient, int count, Key (Gradient::*getKey)(int) const,
+                          ScriptingClassPtr keyClass)
+{
+    Key keys[Gradient::kMaxKeys];
+    for (int i = 0; i < count; ++i)
+        keys[i] = (gradient.*getKey)(i);
+    return StructArrayToScripting(keys, count, keyClass);
+}
+
+const CoreInternalCalls s_Calls(
+    []
+    {
+        BindInternalCall("QuarnEngine.Gradient::Init", [] { return NewWithLabel<Gradient>(kMemAnimation); });
+        BindInternalCall("QuarnEngine.Gradient::Cleanup",
+                         [](Receiver self) { DeleteWithLabel(self.native, kMemAnimation); });
+        BindInternalCall("QuarnEngine.Gradient::Internal_Equals", [](Receiver self, const Gradient* other)
+                         { return self.native == other || (other && *self == *other); });
+        BindInternalCall<&Evaluate>("QuarnEngine.Gradient::Evaluate_Injected");
+
+        BindInternalCall("QuarnEngine.Gradient::get_colorKeys",
+                         [](Receiver self)
+                         {
+                             return GetKeys(*self, self->GetColorKeyCount(), &Gradient::GetColorKey,
+                                            GetCoreScriptingClasses().GradientColorKey);
+                         });
+        BindInternalCall("QuarnEngine.Gradient::set_colorKeys",
+                         [](Receiver self, std::span<const GradientColorKey> keys)
+                         {
+                             if (AreValid(keys))
+                                 self->SetColorKeys(keys.data(), keys.size());
+                         });
+        BindInternalCall("QuarnEngine.Gradient::get_alphaKeys",
+                         [](Receiver self)
+                         {
+                             return GetKeys(*self, self->GetAlphaKeyCount(), &Gradient::GetAlphaKey,
+                                            GetCoreScriptingClasses().GradientAlphaKey);
+                         });
+        BindInternalCall("QuarnEngine.Gradient::set_alphaKeys",
+                         [](Receiver self, std::span<const GradientAlphaKey> keys)
+                         {
+                             if (AreValid(keys))
+                                 self->SetAlphaKeys(keys.data(), keys.size());
+                         });
+        BindInternalCall(
+            "QuarnEngine.Gradient::SetKeys",
+            [](Receiver self, std::span<const GradientColorKey> colors, std::span<const GradientAlphaKey> alphas)
+            {
+                if (AreValid(colors) && AreValid(alphas))
+                    self->SetKeys(colors.data(), colors.size(), alphas.data(), alphas.size());
+            });
+
+        BindInternalCall("QuarnEngine.Gradient::get_mode", [](Receiver self) { return int32_t(self->GetMode()); });
+        BindInternalCall("QuarnEngine.Gradient::set_mode",
+                         [](Receiver self, int32_t mode) { self->SetMode(Gradient::Mode(mode)); });
+        BindInternalCall("QuarnEngine.Gradient::get_colorSpace",
+                         [](Receiver self) { return int32_t(self->GetColorSpace()); });
+        BindInternalCall("QuarnEngine.Gradient::set_colorSpace",
+                         [](Receiver self, int32_t colorSpace) { self->SetColorSpace(colorSpace); });
+
+        BindInternalCall("QuarnEngine.ColorUtility::DoTryParseHtmlColor",
+                         [](const core::string& text, ColorRGBA32& color) { return ParseHtmlColor(text, color); });
+    });
+} // namespace

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Runtime/Files/Archives/ArchiveFormat.h"
+#include "Runtime/Files/File.h"
+
+#include <map>
+
+/// Writes an archive: first the bytes of all its files, one after another, then which files they are.
+///
+///     ArchiveStorageCreator creator;
+///     creator.Init("mem:/lamps", {.compression = kArchiveLZ4});
+///     creator.AddData(bytes.data(), bytes.size());
+///     creator.AddNode({.offset = 0, .size = bytes.size(), .path = "lamps.assets"});
+///     creator.Finish();
+///
+/// What goes wrong is logged, and answered with false; the unfinished file stays.
+class ArchiveStorageCreator
+{
+public:
+    struct Settings
+    {
+        ArchiveCompression compression = kArchiveLZ4; ///< or kArchiveStored
+        uint32_t blockSize = 128 * 1024;              ///< before compression
+        bool hideRevision = false;                    ///< of the engine
+        bool computeCRC = false;
+    };
+
+    bool Init(core::string_ref path, const Settings& settings);
+    bool AddData(const uint8_t* bytes, size_t size);
+    /// Refuses a path that is there already, and bytes that belong to another node.
+    bool AddNode(const ArchiveNode& node);
+    /// Gives the CRC-32 of all data; 0 unless the settings ask for it.
+    bool Finish(uint32_t* crc = nullptr);
+
+private:
+    bool WriteCompressedBlock(const uint8_t* bytes, size_t size);
+    bool WriteStored(const uint8_t* bytes, size_t size);
+    bool Write(const uint8_t* bytes, size_t size);
+
+    core::string m_Path;
+    File m_File;
+    Settings m_Settings;
+    ArchiveHeader m_Header;
+    dynamic_array<ArchiveBlock> m_Blocks{kMemFile};
+    dynamic_array<ArchiveNode> m_Nodes{kMemFile};
+    std::map<core::string, size_t> m_NodesByPath;
+    std::map<uint64_t, size_t> m_NodesByOffset; // empty ones left out
+    uint64_t m_DataSize = 0;
+    uint32_t m_CRC = 0;
+    dynamic_array<uint8_t> m_Pending{kMemFile}; // less than a block
+    dynamic_array<uint8_t> m_Compressed{kMemFile};
+};

@@ -1,0 +1,68 @@
+#include "Runtime/Files/Archives/ArchiveMountManager.h"
+#include "Runtime/Files/ContentNamespaceRegistry.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Jobs/JobSystem.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Archive.h"
+#include "Tests/Support/LoadingSystem.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct ArchiveMountManagerTest : testing::Test, LoadingSystem
+{
+    ArchiveMountManagerTest()
+    {
+        InitializeJobSystem();
+        GameData::Archive archive;
+        archive.nodes = {{"level", "forest", 4}};
+        archive.blockKinds = {GameData::BlockKind::Stored};
+        folder.Write("levels", archive.Bytes());
+    }
+    ~ArchiveMountManagerTest()
+    {
+        ShutdownJobSystem();
+        DestroyJobSystem();
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(ArchiveMountManagerTest, ArchivesAppearAndVanishInOrder)
+{
+    ArchiveMountManager manager;
+    const uint64_t space = GetContentNamespaceRegistry().GetOrCreate("game");
+    const uint64_t levels = manager.MountAsync(space, "levels", "first");
+    const uint64_t same = manager.MountAsync(space, "levels", "");
+    EXPECT_EQ(manager.GetMountedArchives(space), (dynamic_array<uint64_t>{levels, same}));
+    WaitForFence(manager.Get(same)->job);
+    const ArchiveMountManager::Mount& mount = *manager.Get(levels);
+    EXPECT_EQ(mount.GetStatus(), ArchiveMountManager::kMounted);
+    EXPECT_EQ(mount.GetPath(), "ns:/game/first/");
+    EXPECT_EQ(mount.GetFiles().size(), 1u);
+    EXPECT_EQ(mount.GetCompression(), 0u);
+    core::string text;
+    EXPECT_TRUE(ReadTextFile(text, "ns:/game/first/level"));
+    EXPECT_EQ(text, "forest");
+    EXPECT_TRUE(IsFileCreated("ns:/game/level"));
+
+    WaitForFence(manager.UnmountAsync(levels));
+    EXPECT_FALSE(IsFileCreated("ns:/game/first/level"));
+    EXPECT_EQ(manager.Get(levels), nullptr);
+    WaitForFence(manager.UnmountAsync(manager.MountAsync(space, "levels", "short")));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ArchiveMountManagerTest, WhatIsNotThereFails)
+{
+    ArchiveMountManager manager;
+    const uint64_t missing = manager.MountAsync(GetContentNamespaceRegistry().GetOrCreate("game"), "none", "");
+    const uint64_t nameless = manager.MountAsync(GetContentNamespaceRegistry().GetOrCreate(""), "levels", "");
+    WaitForFence(manager.Get(nameless)->job);
+    EXPECT_EQ(manager.Get(missing)->GetStatus(), ArchiveMountManager::kFailed);
+    EXPECT_EQ(manager.Get(nameless)->GetStatus(), ArchiveMountManager::kFailed);
+    EXPECT_TRUE(manager.Get(missing)->GetFiles().empty());
+    EXPECT_EQ(log.GetText(), "Trying to mount archive 'none' which does not exist.\nArchive not loaded 'none'.\n");
+}

@@ -1,0 +1,129 @@
+#include "Runtime/Files/CopyAndMove.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/GUID.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Core/StringCompare.h"
+#include "Runtime/Files/File.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <algorithm>
+
+static bool IsSameOrInside(const FileSystemEntry& entry, const FileSystemEntry& folder)
+{
+    const core::string path = NormalizePath(ResolvePath(entry.Path()));
+    const core::string folderPath = NormalizePath(ResolvePath(folder.Path()));
+    return entry.handler == folder.handler && (path == folderPath || core::BeginsWith(path, folderPath + "/"));
+}
+
+// --- Copying ---
+
+static bool CopyBytes(FileSystemEntry& source, FileSystemEntry& destination)
+{
+    constexpr uint64_t kLargestStep = 64 * 1024;
+    File input, output;
+    if (!input.Open(source, kFileModeRead) || !output.Open(destination, kFileModeWrite))
+        return false;
+    const uint64_t size = input.GetSize();
+    dynamic_array<uint8_t> buffer(kMemTempAlloc);
+    buffer.resize_uninitialized(std::min(size, kLargestStep));
+    uint64_t copied = 0, bytesRead, written;
+    for (; copied < size && input.Read(buffer.size(), buffer.data(), bytesRead) && bytesRead > 0; copied += bytesRead)
+        if (!output.Write(bytesRead, buffer.data(), written) || written != bytesRead)
+            return false;
+    return output.Close() && copied == size;
+}
+
+static bool CopyEntry(FileSystemEntry& source, FileSystemEntry& destination)
+{
+    if (!source.IsDirectory())
+        return source.handler == destination.handler ? source.handler->Copy(source, destination)
+                                                     : CopyBytes(source, destination);
+    dynamic_array<FileEntryInfo> found(kMemTempAlloc);
+    uint64_t totalSize = 0;
+    if (!source.handler->Enumerate(source.Path(), found, false, totalSize, 0))
+        return false;
+    destination.CreateDirectory(); // it may be there already
+    return std::ranges::all_of(found,
+                               [&](const FileEntryInfo& info)
+                               {
+                                   FileSystemEntry from(info.path);
+                                   FileSystemEntry to(
+                                       AppendPathName(destination.Path(), GetLastPathNameComponent(info.path)));
+                                   return from.handler && to.handler && CopyEntry(from, to);
+                               });
+}
+
+bool CopyFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, ExistingDestination existing)
+{
+    if (!source.handler || !destination.handler || IsSameOrInside(destination, source) ||
+        (existing == kReplaceAnyway && IsSameOrInside(source, destination)))
+        return false;
+    if (existing == kReplaceAnyway)
+        destination.Delete(true);
+    return CopyEntry(source, destination);
+}
+
+// --- Moving ---
+
+/// A name beside the entry that nobody else has.
+static core::string MakeNameBeside(const FileSystemEntry& entry)
+{
+    GUID guid;
+    CreateGUID(guid);
+    return core::string(entry.Path()) + "." + GUIDToString(guid);
+}
+
+/// Puts a complete copy, or the source itself, in the place of what stands there.
+static bool MoveIntoPlace(FileSystemEntry& copy, FileSystemEntry& destination, FileSystemEntry& backup)
+{
+    const bool isThere = destination.Exists();
+    if (isThere && !destination.Move(backup))
+        return false;
+    if (copy.Move(destination))
+        return true;
+    if (isThere && !backup.Move(destination))
+        LogError("Error while rolling data back after failed file move operation from '%s' to '%s'. Backup is located "
+                 "at '%s'",
+                 copy.Path(), destination.Path(), backup.Path());
+    return false;
+}
+
+bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, ExistingDestination existing)
+{
+    if (!source.Exists() || !destination.handler || IsSameOrInside(destination, source) ||
+        IsSameOrInside(source, destination))
+        return false;
+    if (source.Move(destination))
+        return true;
+    const bool isElsewhere = source.error == kFileErrorCrossDevice || source.error == kFileErrorNotSupported;
+    const bool mayReplace = existing == kReplaceAnyway || !destination.IsDirectoryCreated();
+    if (!mayReplace || (!isElsewhere && !destination.Exists()))
+        return false;
+
+    FileSystemEntry copy(isElsewhere ? MakeNameBeside(destination) : core::string(source.Path()));
+    FileSystemEntry backup(MakeNameBeside(destination));
+    FileSystemEntry oldSource(MakeNameBeside(source)); // whoever may rename it may delete it
+    bool isMoved = (!isElsewhere || CopyEntry(source, copy)) && MoveIntoPlace(copy, destination, backup);
+    if (isMoved && isElsewhere && !source.Move(oldSource))
+    {
+        isMoved = false;
+        if (!destination.Move(copy) || (backup.Exists() && !backup.Move(destination)))
+            LogError("Error while rolling data back after failed file move operation from '%s' to '%s'. Backup is "
+                     "located at '%s'",
+                     source.Path(), destination.Path(), backup.Path());
+    }
+    if (!isMoved)
+    {
+        if (isElsewhere && copy.Exists() && !copy.Delete(true))
+            LogError("Unable to cleanup copied data after failed file move operation from '%s' to '%s'.", source.Path(),
+                     destination.Path());
+        return false;
+    }
+    for (FileSystemEntry* leftover : {&backup, &oldSource})
+        if (leftover->Exists() && !leftover->Delete(true))
+            LogError("Unable to delete backup after file move operation from '%s' to '%s'.", source.Path(),
+                     destination.Path());
+    return true;
+}

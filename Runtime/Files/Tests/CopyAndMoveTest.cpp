@@ -1,0 +1,104 @@
+#include "Runtime/Files/CopyAndMove.h"
+#include "Runtime/Files/Archives/ArchiveFileSystem.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Archive.h"
+#include "Tests/Support/LoadingSystem.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct CopyAndMoveTest : testing::Test, LoadingSystem
+{
+    CopyAndMoveTest()
+    {
+        GetFileSystem()->AcquireMemoryFileSystem();
+        folder.Write("a/x", "one");
+        folder.Write("a/b/y", "");
+        folder.Write("other/z", "two");
+    }
+    ~CopyAndMoveTest() { GetFileSystem()->ReleaseMemoryFileSystem(); }
+
+    static FileSystemEntry At(const char* path) { return FileSystemEntry(ResolvePath(path)); }
+    static bool Copy(const char* from, const char* to, ExistingDestination existing = kKeepFolder)
+    {
+        FileSystemEntry source = At(from), destination = At(to);
+        return CopyFileOrDirectory(source, destination, existing);
+    }
+    static bool Move(const char* from, const char* to, ExistingDestination existing = kKeepFolder)
+    {
+        FileSystemEntry source = At(from), destination = At(to);
+        return MoveFileOrDirectory(source, destination, existing);
+    }
+
+    /// "path=text " for each file.
+    static std::string List(const char* path)
+    {
+        std::set<core::string> found;
+        GetFolderContentsAtPath(path, found, kNamesFromBase, ResolvePath(path), true);
+        std::string list;
+        for (const core::string& name : found)
+        {
+            core::string text;
+            const core::string file = core::string(path) + "/" + name;
+            if (IsFileCreated(file) && ReadTextFile(text, file))
+                list += std::string(name.c_str()) + "=" + text.c_str() + " ";
+        }
+        return list;
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(CopyAndMoveTest, CopiesBetweenDiskAndMemory)
+{
+    EXPECT_TRUE(Copy("a", "mem:/a"));
+    EXPECT_EQ(List("mem:/a"), "b/y= x=one ");
+    EXPECT_TRUE(Copy("mem:/a", "other"));
+    EXPECT_EQ(List("other"), "b/y= x=one z=two ");
+    EXPECT_TRUE(Copy("mem:/a", "other", kReplaceAnyway));
+    EXPECT_EQ(List("other"), "b/y= x=one ");
+
+    EXPECT_FALSE(Copy("a/x", "a/x"));
+    EXPECT_FALSE(Copy("a", "a/b/c"));
+    EXPECT_FALSE(Copy("a/b", "a", kReplaceAnyway));
+    EXPECT_FALSE(Copy("nothing", "a/x"));
+    EXPECT_EQ(List("a"), "b/y= x=one ");
+}
+
+TEST_F(CopyAndMoveTest, MovesAsAWhole)
+{
+    EXPECT_FALSE(Move("a", "other"));
+    EXPECT_TRUE(Move("a", "other", kReplaceAnyway)); // one step, but for what stood there
+    EXPECT_EQ(List("."), "other/b/y= other/x=one ");
+    EXPECT_TRUE(Move("other", "mem:/a"));
+    EXPECT_EQ(List("."), "");
+    EXPECT_EQ(List("mem:/"), "a/b/y= a/x=one ");
+
+    folder.Write("c/z", "two");
+    EXPECT_FALSE(Move("mem:/a", "c"));
+    EXPECT_TRUE(Move("mem:/a/x", "c/z"));
+    EXPECT_EQ(List("."), "c/z=one ");
+    EXPECT_FALSE(Move("c", "c/d"));
+    EXPECT_FALSE(Move("c/z", "c", kReplaceAnyway));
+    EXPECT_FALSE(Move("nothing", "c", kReplaceAnyway));
+    EXPECT_EQ(List("."), "c/z=one ");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(CopyAndMoveTest, WhatCannotBeTakenAwayIsNotMoved)
+{
+    GameData::Archive archive;
+    archive.nodes = {{"x", "fixed"}};
+    folder.Write("packed/archive", archive.Bytes()); // its folder is the archive now
+    ArchiveFileSystem archives("ns:/");
+    ASSERT_TRUE(archives.MountArchive(folder / "packed/archive", ""));
+    GetFileSystem()->AddHandler(&archives);
+    EXPECT_FALSE(Move("ns:/x", "other", kReplaceAnyway));
+    EXPECT_FALSE(Move("ns:/x", "a/x"));
+    EXPECT_EQ(List("a") + List("other"), "b/y= x=one z=two ");
+    GetFileSystem()->RemoveHandler(&archives);
+    EXPECT_EQ(log.GetText(), "");
+}

@@ -1,0 +1,389 @@
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+
+#include "Runtime/GfxDevice/BuiltinShaderParamNames.h"
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <tuple>
+
+namespace
+{
+FastPropertyName s_PerMaterial("QuarnPerMaterial");
+FastPropertyName s_InstanceData("quarn_WELDInstanceData"); // bound by those who draw instances
+} // namespace
+
+GpuProgram::~GpuProgram()
+{
+    DeleteWithLabel(m_Parameters, kMemShader);
+}
+
+GpuProgramParameters* GpuProgramParameters::Create(GpuProgramCreationRecord& record)
+{
+    return record.deviceParameters = NewWithLabel<GpuProgramParameters>(kMemShader);
+}
+
+void UsedPropertyList::Add(FastPropertyName name)
+{
+    if (name.index != FastPropertyName::kNone && (name.index & FastPropertyName::kKindMask) != 0)
+        return;
+    ReadWriteSpinLock::AutoWriteLock lock(m_Lock);
+    FastPropertyName* place = std::lower_bound(m_Names.begin(), m_Names.end(), name);
+    if (place == m_Names.end() || *place != name)
+        m_Names.insert(place, name);
+}
+
+// Adding
+
+template <class Parameter>
+void GpuProgramParameters::AddValue(const Parameter& parameter, int32_t cbIndex, UsedPropertyList* usedProperties)
+{
+    ValueList& list = cbIndex < 0 ? m_ValueParams : m_ConstantBuffers[cbIndex].values;
+    list.values.push_back(parameter);
+    if (usedProperties)
+        usedProperties->Add(parameter.name);
+}
+
+void GpuProgramParameters::AddVectorParam(const char* name, int32_t index, int32_t arraySize, uint32_t type,
+                                          uint8_t dimension, int32_t cbIndex, int32_t structIndex,
+                                          UsedPropertyList* usedProperties)
+{
+    AddMatrixParam(name, index, arraySize, type, 1, dimension, cbIndex, structIndex, 0, usedProperties);
+}
+
+void GpuProgramParameters::AddMatrixParam(const char* name, int32_t index, int32_t arraySize, uint32_t type,
+                                          uint8_t rows, uint8_t cols, int32_t cbIndex, int32_t structIndex,
+                                          uint8_t flags, UsedPropertyList* usedProperties)
+{
+    const FastPropertyName id(name);
+    if (structIndex != -1)
+    {
+        m_ConstantBuffers[cbIndex].structs[structIndex].members.push_back({id, index, type, rows, cols});
+        if (usedProperties)
+            usedProperties->Add(id);
+        return;
+    }
+    uint32_t perDraw;
+    if (flags & kValueIsMatrix && BuiltinShaderParamNames::FindPerDrawMatrix(name, &perDraw))
+    {
+        PerDrawMatrixBinding& binding = m_PerDrawMatrices[perDraw];
+        binding.index = index;
+        binding.rows = rows;
+        binding.cols = cols;
+        binding.isVectorArray = (flags & kValueIsVectorArray) != 0;
+        if (cbIndex >= 0)
+        {
+            binding.constantBuffer = m_ConstantBuffers[cbIndex].name;
+            binding.constantBufferSize = m_ConstantBuffers[cbIndex].size;
+            binding.constantBufferIndex = cbIndex;
+        }
+        if (perDraw == kShaderPerDrawObjectToWorld || perDraw == kShaderPerDrawWorldToObject)
+            return; // new in every draw
+    }
+    AddValue(ValueParameter{id, index, arraySize, type, rows, cols, flags}, cbIndex, usedProperties);
+}
+
+void GpuProgramParameters::AddTextureParam(const char* name, int32_t index, int32_t samplerIndex, bool multiSampled,
+                                           TextureDimension dimension, UsedPropertyList* usedProperties)
+{
+    const FastPropertyName id(name);
+    m_TextureParams.push_back({id, index, samplerIndex, multiSampled, dimension});
+    if (usedProperties)
+        usedProperties->Add(id);
+}
+
+void GpuProgramParameters::AddUAVParam(const char* name, int32_t index, int32_t originalIndex,
+                                       UsedPropertyList* usedProperties)
+{
+    const FastPropertyName id(name);
+    m_UAVParams.push_back({id, index, originalIndex});
+    if (usedProperties)
+        usedProperties->Add(id);
+}
+
+void GpuProgramParameters::AddBufferParam(const char* name, int32_t index, int32_t arraySize,
+                                          UsedPropertyList* usedProperties, int32_t deviceWord1, int32_t deviceWord2)
+{
+    const FastPropertyName id(name);
+    m_BufferParams.push_back({id, index, arraySize, {deviceWord1, deviceWord2}});
+    if (usedProperties)
+        usedProperties->Add(id);
+}
+
+// Finishing
+
+void GpuProgramParameters::ValueList::Sort()
+{
+    const auto isMatrix = [](const ValueParameter& value) { return (value.flags & kValueIsMatrix) != 0; };
+    std::stable_sort(values.begin(), values.end(),
+                     [&](const ValueParameter& a, const ValueParameter& b)
+                     { return std::tuple(a.rows, a.cols, isMatrix(a)) < std::tuple(b.rows, b.cols, isMatrix(b)); });
+    const ValueParameter* const vectors =
+        std::find_if(values.begin(), values.end(), [](const ValueParameter& value) { return value.cols != 1; });
+    scalarCount = uint32_t(vectors - values.begin());
+    vectorCount = uint32_t(std::find_if(vectors, static_cast<const ValueParameter*>(values.end()), isMatrix) - vectors);
+}
+
+uint32_t GpuProgramParameters::ValueList::GetImageSize() const
+{
+    uint32_t size = sizeof(kValueBlockEnd);
+    for (uint32_t i = 0; i < values.size(); ++i)
+    {
+        const uint32_t elements = values[i].GetElementCount();
+        if (i < scalarCount) // may be there as a number of either kind
+            size += 2 * (4 + 4 * elements);
+        else
+            size += 4 + (i < scalarCount + vectorCount ? 16 : 64) * elements;
+    }
+    return size;
+}
+
+void GpuProgramParameters::MakeReady()
+{
+    m_ValueParams.Sort();
+    m_ImageSize = m_ValueParams.GetImageSize();
+    for (ConstantBufferParameter& buffer : m_ConstantBuffers)
+    {
+        buffer.values.Sort();
+        m_ImageSize += buffer.kind == kConstantBufferOrdinary ? buffer.values.GetImageSize() : sizeof(kValueBlockEnd);
+    }
+    m_ImageSize += 4 + 16 * uint32_t(m_ConstantBuffers.size());
+    m_ImageSize += 4 + 16 * uint32_t(m_TextureParams.size());
+    m_ImageSize += sizeof(kBufferListEnd);
+    for (const BufferParameter& buffer : m_BufferParams)
+        m_ImageSize += 8 + 4 * buffer.arraySize;
+    m_ImageSize += 4 + 8 * uint32_t(m_SamplerParams.size());
+}
+
+void GpuProgramParameters::UpdateBuiltinMasks()
+{
+    m_BuiltinTexEnvMask = m_BuiltinMatrixMask = 0;
+    std::fill(std::begin(m_BuiltinVectorMask), std::end(m_BuiltinVectorMask), 0);
+    for (const TextureParameter& texture : m_TextureParams)
+        if (texture.name.IsBuiltinTexEnv())
+            m_BuiltinTexEnvMask |= 1U << texture.name.GetBuiltinIndex();
+
+    const auto addValues = [this](const ValueList& list)
+    {
+        for (const ValueParameter& value : list.values)
+        {
+            const uint32_t index = value.name.GetBuiltinIndex();
+            if (value.name.IsBuiltinVector())
+                m_BuiltinVectorMask[index / 32] |= 1U << (index % 32);
+            else if (value.name.IsBuiltinMatrix())
+                m_BuiltinMatrixMask |= 1U << index;
+        }
+    };
+    addValues(m_ValueParams);
+    for (const ConstantBufferParameter& buffer : m_ConstantBuffers)
+        addValues(buffer.values);
+}
+
+// Images
+
+namespace
+{
+using Parameters = GpuProgramParameters;
+constexpr uint32_t kMostElements = 0xFFFF;
+
+template <class T>
+void Append(dynamic_array<uint8_t>& image, const T& value)
+{
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
+    image.insert(image.end(), bytes, bytes + sizeof(T));
+}
+
+/// Fills up with zeros.
+void AppendElements(dynamic_array<uint8_t>& image, uint32_t position, uint32_t flags, uint32_t elementSize,
+                    const PropertyValueRef& value, uint32_t count)
+{
+    count = std::min(count, kMostElements);
+    Append(image, position | flags | count << 16);
+    const size_t begin = image.size();
+    image.resize(begin + count * elementSize, 0);
+    memcpy(image.data() + begin, value.data, std::min(count, value.count) * elementSize);
+}
+
+void AppendValues(dynamic_array<uint8_t>& image, const Parameters::ValueList& list, const PropertyValueSources& sources)
+{
+    const auto append = [&](uint32_t i, uint32_t flags, uint32_t elementSize, const PropertyValueRef& value)
+    { AppendElements(image, i, flags, elementSize, value, list.values[i].GetElementCount()); };
+
+    // A scalar is sent as the sheets have it, as a float or an integer, or both. Without any it is 0, of the shader's
+    // own type.
+    for (const bool asInteger : {false, true})
+    {
+        for (uint32_t i = 0; i < list.scalarCount; ++i)
+        {
+            const Parameters::ValueParameter& scalar = list.values[i];
+            const PropertyValueRef real = sources.Find(scalar.name, kShaderPropFloat);
+            const PropertyValueRef integer = sources.Find(scalar.name, kShaderPropInt);
+            const bool isNowhere =
+                real.source == PropertyValueRef::kNotFound && integer.source == PropertyValueRef::kNotFound;
+            const PropertyValueRef& value = asInteger ? integer : real;
+            const bool isWanted = isNowhere ? (scalar.type == Parameters::kShaderParamInt) == asInteger
+                                            : value.source != PropertyValueRef::kNotFound;
+            if (isWanted && !(asInteger && value.source == PropertyValueRef::kBuiltin))
+                append(i, asInteger ? Parameters::kIntegerBit : 0, 4, value);
+        }
+    }
+    uint32_t i = list.scalarCount;
+    for (; i < list.scalarCount + list.vectorCount; ++i)
+        append(i, 0, sizeof(Vector4f), sources.Find(list.values[i].name, kShaderPropVector));
+    for (; i < list.values.size(); ++i)
+        append(i, 0, sizeof(Matrix4x4f), sources.Find(list.values[i].name, kShaderPropMatrix));
+    Append(image, Parameters::kValueBlockEnd);
+}
+
+/// Only those that the sheet has.
+void AppendValuesFromSheet(dynamic_array<uint8_t>& image, const Parameters::ValueList& list,
+                           const ShaderPropertySheet& sheet)
+{
+    const auto append = [&](uint32_t begin, uint32_t end, ShaderPropertyType type, uint32_t flags, uint32_t elementSize)
+    {
+        for (uint32_t i = begin; i < end; ++i)
+        {
+            PropertyValueRef value;
+            if ((value.data = sheet.Find(list.values[i].name, type, value.count)))
+                AppendElements(image, i, flags, elementSize, value,
+                               std::min(list.values[i].GetElementCount(), value.count));
+        }
+    };
+    const uint32_t vectorsEnd = list.scalarCount + list.vectorCount;
+    append(0, list.scalarCount, kShaderPropFloat, 0, 4);
+    append(0, list.scalarCount, kShaderPropInt, Parameters::kIntegerBit, 4);
+    append(list.scalarCount, vectorsEnd, kShaderPropVector, 0, sizeof(Vector4f));
+    append(vectorsEnd, uint32_t(list.values.size()), kShaderPropMatrix, 0, sizeof(Matrix4x4f));
+    Append(image, Parameters::kValueBlockEnd);
+}
+
+struct ConstantBufferOverride
+{
+    uint32_t position;
+    ConstantBufferBinding binding;
+};
+
+void AppendTexture(dynamic_array<uint8_t>& image, const Parameters::TextureParameter& parameter,
+                   const PropertyValueSources::Texture& texture)
+{
+    Append(image, GfxTextureParam{parameter.index, parameter.samplerIndex, texture.dimension, texture.texture});
+}
+
+void AppendBuffers(dynamic_array<uint8_t>& image, const dynamic_array<Parameters::BufferParameter>& buffers,
+                   const PropertyValueSources& sources, bool withDefaults)
+{
+    for (uint32_t i = 0; i < buffers.size(); ++i)
+    {
+        const PropertyValueRef value = sources.Find(buffers[i].name, kShaderPropBuffer);
+        if (buffers[i].name == s_InstanceData || (!withDefaults && value.source == PropertyValueRef::kNotFound))
+            continue;
+        const uint32_t count = std::min(uint32_t(buffers[i].arraySize), value.count);
+        Append(image, i);
+        Append(image, count);
+        const auto* handles = static_cast<const uint8_t*>(value.data);
+        image.insert(image.end(), handles, handles + count * sizeof(GfxBufferID));
+    }
+    Append(image, Parameters::kBufferListEnd);
+}
+
+void AppendOverrides(dynamic_array<uint8_t>& image, const dynamic_array<ConstantBufferOverride>& overrides)
+{
+    Append(image, uint32_t(overrides.size()));
+    for (const ConstantBufferOverride& replaced : overrides)
+        Append(image, replaced);
+}
+
+/// Whether somebody has set a buffer in place of the values.
+bool FindOverride(const PropertyValueSources& sources, FastPropertyName name, uint32_t position,
+                  dynamic_array<ConstantBufferOverride>& overrides)
+{
+    const PropertyValueRef value = sources.Find(name, kShaderPropConstantBuffer);
+    if (value.source == PropertyValueRef::kNotFound)
+        return false;
+    overrides.push_back({position, *static_cast<const ConstantBufferBinding*>(value.data)});
+    return true;
+}
+} // namespace
+
+void GpuProgramParameters::PrepareValues(const PropertyValueSources& sources, dynamic_array<uint8_t>& image) const
+{
+    image.reserve(image.size() + m_ImageSize);
+    dynamic_array<ConstantBufferOverride> overrides(kMemTempAlloc);
+    AppendValues(image, m_ValueParams, sources);
+    for (uint32_t i = 0; i < m_ConstantBuffers.size(); ++i)
+    {
+        const ConstantBufferParameter& buffer = m_ConstantBuffers[i];
+        if (!FindOverride(sources, buffer.name, i, overrides) && buffer.kind == kConstantBufferOrdinary)
+            AppendValues(image, buffer.values, sources);
+        else
+            Append(image, kValueBlockEnd);
+    }
+    Append(image, uint32_t(m_TextureParams.size()));
+    for (const TextureParameter& texture : m_TextureParams)
+        AppendTexture(image, texture, sources.FindTexture(texture.name, texture.dimension));
+    AppendBuffers(image, m_BufferParams, sources, true);
+    Append(image, uint32_t(m_SamplerParams.size()));
+    for (const uint64_t sampler : m_SamplerParams)
+        Append(image, sampler);
+    AppendOverrides(image, overrides);
+}
+
+void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& image,
+                                                  dynamic_array<uint8_t>* perMaterialImage,
+                                                  uint64_t perMaterialTextures) const
+{
+    const PropertyValueSources sources = {&sheet, nullptr, nullptr};
+    dynamic_array<ConstantBufferOverride> overrides(kMemTempAlloc);
+    AppendValuesFromSheet(image, m_ValueParams, sheet);
+    for (uint32_t i = 0; i < m_ConstantBuffers.size(); ++i)
+    {
+        const ConstantBufferParameter& buffer = m_ConstantBuffers[i];
+        const bool isPerMaterial = perMaterialImage && buffer.name == s_PerMaterial;
+        if (isPerMaterial)
+            AppendValuesFromSheet(*perMaterialImage, buffer.values, sheet);
+        if (isPerMaterial || FindOverride(sources, buffer.name, i, overrides) || buffer.kind == kConstantBufferStereo)
+            Append(image, kValueBlockEnd);
+        else
+            AppendValuesFromSheet(image, buffer.values, sheet);
+    }
+
+    const size_t countPlace = image.size();
+    uint32_t textureCount = 0;
+    Append(image, textureCount);
+    for (uint32_t i = 0; i < m_TextureParams.size(); ++i)
+    {
+        const PropertyValueSources::Texture texture =
+            sources.FindTexture(m_TextureParams[i].name, m_TextureParams[i].dimension);
+        if (texture.texture == kNoTextureID)
+            continue;
+        const bool isPerMaterial = perMaterialImage && i < 64 && (perMaterialTextures >> i & 1) != 0;
+        AppendTexture(isPerMaterial ? *perMaterialImage : image, m_TextureParams[i], texture);
+        textureCount += isPerMaterial ? 0 : 1;
+    }
+    memcpy(image.data() + countPlace, &textureCount, sizeof(textureCount));
+    AppendBuffers(image, m_BufferParams, sources, false);
+    Append(image, uint32_t(0)); // samplers come with the program
+    AppendOverrides(image, overrides);
+}
+
+// Loading
+
+bool ShouldSkipGpuProgramType(uint32_t programType, GfxDeviceType renderer, const GraphicsCaps& caps)
+{
+    const auto isBetween = [programType](uint32_t first, uint32_t last)
+    { return programType >= first && programType <= last; };
+    if (renderer == kGfxDeviceNull)
+        return true;
+    if (isBetween(2, 8)) // OpenGL
+    {
+        const bool isOpenGL =
+            renderer == kGfxDeviceOpenGLES2 || renderer == kGfxDeviceOpenGLES3 || renderer == kGfxDeviceOpenGLCore;
+        const auto& types = caps.m_SupportedProgramTypes;
+        return !isOpenGL || std::find(types.begin(), types.end(), programType) == types.end();
+    }
+    if (isBetween(23, 24))
+        return renderer != kGfxDeviceMetal;
+    return programType == 1 || isBetween(9, 22) || programType == 25 || programType == 31;
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Shaders/FastPropertyName.h"
+
+/// A property that the engine itself sets for each instance of a mesh.
+struct BuiltinInstancedProperty
+{
+    FastPropertyName name;
+    FastPropertyName arrayName; ///< where shaders read one value for each instance
+    uint16_t kind;              ///< the low byte: how many components. Bit 8: of sprites and light probes.
+    uint16_t groupCount;        ///< how many of the next ones go together, when a group begins here
+    const char* type;
+};
+constexpr uint32_t kBuiltinInstancedPropertyCount = 20;
+const BuiltinInstancedProperty& GetBuiltinInstancedProperty(uint32_t index);
+
+/// Where the properties of each instance lie, when many instances of a mesh are drawn at once: in which stream, and
+/// where in the stream's record.
+class InstancedAttributeLayout
+{
+public:
+    static constexpr uint8_t kNotBuiltin = 255;
+
+    enum Format : uint8_t
+    {
+        kFloat32 = 0,
+        kFloat16 = 1,
+        kInt32 = 2,
+        kFormatMask = 0xF,
+
+        kSingleFloat = 0x00,
+        kSingleInteger = 0x10,
+        kVector = 0x20,
+        kMatrix = 0x30
+    };
+
+    struct Entry
+    {
+        FastPropertyName name;
+        uint8_t stream;
+        uint8_t builtinIndex; ///< or kNotBuiltin
+        uint8_t format;       ///< what the elements are, and their shape
+        uint8_t dimension;    ///< how many there are
+        uint16_t offset;
+        uint16_t size; ///< in bytes
+    };
+    static_assert(sizeof(Entry) == 12);
+
+    /// Null when the place is taken, or shaders have no such type for instances. A size of 0 is worked out.
+    const Entry* Add(FastPropertyName name, uint8_t stream, uint32_t componentType, uint8_t rows, uint8_t columns,
+                     uint16_t size, uint16_t offset);
+
+    /// Finds the groups that lie together, and so can be written at once.
+    void MarkContiguousGroups();
+    uint32_t GetGroupMask() const { return m_GroupMask; } ///< by the built-in properties that begin them
+
+    /// Appends the source's entries of one stream, as those of stream 0.
+    void ExtractStream(const InstancedAttributeLayout& source, uint8_t stream);
+
+    uint32_t Hash() const;
+    const dynamic_array<Entry>& GetEntries() const { return m_Entries; }
+
+private:
+    dynamic_array<Entry> m_Entries; // by stream and offset
+    uint32_t m_GroupMask = 0;
+};

@@ -1,0 +1,11 @@
+#pragma once
+
+class ThreadedBlockAllocatingBuffer;
+
+// The memory in which graphics jobs record their commands. Job threads take blocks and the render thread gives them
+// back, without a lock.
+
+void BindCommandBlockPool(ThreadedBlockAllocatingBuffer& buffer);
+
+/// Frees what no queue uses. No thread may be at work with the pool.
+void ReleaseFreeCommandBlocks();

@@ -1,0 +1,201 @@
+#include "Runtime/GfxDevice/RenderThread/GfxCommands.h"
+
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceWorker.h"
+#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <cstring>
+
+// Buffers
+
+void GfxCommand<kGfxCmd_EndBufferWrite>::Execute(GfxDevice& device) const
+{
+    if (!block)
+    {
+        device.EndBufferWrite(buffer, size);
+        return;
+    }
+    const size_t bufferSize = buffer->GetDesc().size;
+    if (offset > bufferSize || size > bufferSize - offset)
+        LogError("Illegal offset/size in BeginBufferWrite()");
+    else if (void* target = device.BeginBufferWrite(buffer, offset, size))
+    {
+        memcpy(target, block, size);
+        device.EndBufferWrite(buffer, size);
+    }
+    FreeWithLabel(block, kMemTempJobAlloc);
+}
+
+// Geometry that is drawn at once
+
+void GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>::Execute(GfxDevice& device) const
+{
+    DynamicVBO::Chunk chunk;
+    DynamicVBO& vbo = device.GetDynamicVBO();
+    if (!device.IsReadyToRender() || !vbo.GetChunk(vertexStride, vertexCount, indexSize, indexCount, mode, chunk))
+        return;
+    memcpy(chunk.vertices, vertices, size_t(vertexCount) * vertexStride);
+    if (indexCount > 0)
+        memcpy(chunk.indices, indices, size_t(indexCount) * indexSize);
+    vbo.ReleaseChunk(vertexCount, indexCount);
+}
+
+void GfxCommand<kGfxCmd_DynamicVBODrawChunk>::Execute(GfxDevice& device) const
+{
+    if (device.IsReadyToRender())
+        device.GetDynamicVBO().DrawChunk(vertexFormat);
+}
+
+void GfxCommand<kGfxCmd_DynamicVBOReleaseBuffers>::Execute(GfxDevice& device) const
+{
+    device.GetDynamicVBO().ReleaseBuffers();
+}
+
+// Render targets
+
+namespace
+{
+/// The real surface, with the one that its samples go to.
+RenderSurfaceBase* GetRealTarget(GfxDevice& device, RenderSurfaceBase* surface, RenderSurfaceBase* resolve)
+{
+    RenderSurfaceBase* real = ForRealDevice(device, surface);
+    if (real)
+        real->resolveSurface = ForRealDevice(device, resolve);
+    return real;
+}
+} // namespace
+
+void GfxCommand<kGfxCmd_SetRenderTargets>::Execute(GfxDevice& device) const
+{
+    RenderTargetSetup real = setup;
+    for (uint32_t i = 0; i < setup.colorCount; ++i)
+    {
+        real.color[i] = GetRealTarget(device, setup.color[i], colorResolves[i]);
+        if (!real.color[i])
+            real.color[i] = device.GetBackBufferColorSurface();
+    }
+    real.depth = GetRealTarget(device, setup.depth, depthResolve);
+    if (!real.depth)
+        real.depth = device.GetBackBufferDepthSurface();
+    device.SetRenderTargets(real);
+}
+
+void GfxCommand<kGfxCmd_BeginRenderPass>::Execute(GfxDevice& device) const
+{
+    RenderPassSetup setup;
+    setup.depthAttachment = depthAttachment;
+    setup.attachments.assign(attachments, attachments + attachmentCount);
+    for (RenderPassAttachment& attachment : setup.attachments)
+    {
+        attachment.resolveSurface = ForRealDevice(device, attachment.resolveSurface);
+        attachment.surface = GetRealTarget(device, attachment.surface, attachment.resolveSurface);
+    }
+    for (const FixedSubPass* subPass = subPasses; subPass < subPasses + subPassCount; ++subPass)
+    {
+        SubPass& real = setup.subPasses.emplace_back();
+        real.colors.assign(subPass->colors, subPass->colors + subPass->colorCount);
+        real.inputs.assign(subPass->inputs, subPass->inputs + subPass->inputCount);
+        real.shadingRate = subPass->shadingRate;
+        real.isDepthReadOnly = subPass->isDepthReadOnly;
+        real.isStencilReadOnly = subPass->isStencilReadOnly;
+    }
+    device.BeginRenderPass(setup);
+}
+
+// Frames and threads
+
+void GfxCommand<kGfxCmd_PresentFrame>::Execute(GfxDeviceWorker& worker) const
+{
+    worker.GetDevice().PresentFrameWithParam(parameter);
+    if (isAwaited)
+        worker.SignalPresent();
+}
+
+void GfxCommand<kGfxCmd_InsertCPUFence>::Execute(GfxDeviceWorker& worker) const
+{
+    worker.SignalCPUFence();
+}
+
+void GfxCommand<kGfxCmd_AcquireThreadOwnership>::Execute(GfxDeviceWorker& worker) const
+{
+    worker.GetDevice().ReleaseThreadOwnership();
+    SetRealGfxDeviceThread({}); // until the client has it
+}
+
+void GfxCommand<kGfxCmd_ReleaseThreadOwnership>::Execute(GfxDeviceWorker& worker) const
+{
+    worker.AcquireDevice();
+}
+
+void GfxCommand<kGfxCmd_BeginProfileEvent>::Execute(GfxDeviceWorker& worker) const
+{
+    marker->BeginSample();
+    Execute(worker.GetDevice());
+}
+
+void GfxCommand<kGfxCmd_EndProfileEvent>::Execute(GfxDeviceWorker& worker) const
+{
+    Execute(worker.GetDevice());
+    marker->EndSample();
+}
+
+// Compute
+
+void GfxCommand<kGfxCmd_CreateComputeConstantBuffers>::Execute(GfxDevice& device) const
+{
+    dynamic_array<uint32_t> sizes(count, kMemTempAlloc);
+    dynamic_array<ConstantBuffer*> created(count, nullptr, kMemTempAlloc);
+    for (uint32_t i = 0; i < count; ++i)
+        sizes[i] = buffers[i]->size;
+    device.CreateComputeConstantBuffers(count, sizes.data(), created.data());
+    for (uint32_t i = 0; i < count; ++i)
+        buffers[i]->real = created[i];
+}
+
+void GfxCommand<kGfxCmd_DestroyComputeConstantBuffers>::Execute(GfxDevice& device) const
+{
+    dynamic_array<ConstantBuffer*> real(count, nullptr, kMemTempAlloc);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        if (!buffers[i])
+            continue;
+        real[i] = buffers[i]->real;
+        DeleteWithLabel(buffers[i], kMemGfxThread);
+    }
+    device.DestroyComputeConstantBuffers(count, real.data());
+}
+
+void GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>::Execute(GfxDevice& device) const
+{
+    dynamic_array<ConstantBuffer*> real(buffers, buffers + count, kMemTempAlloc);
+    for (uint32_t i = 0; i < count; ++i)
+        if (real[i] && bindings[i] >= 0)
+            real[i] = static_cast<ClientConstantBuffer*>(real[i])->real;
+    device.UpdateComputeConstantBuffers(count, real.data(), dirtyMask, size, source, offsets, sizes, bindings);
+}
+
+// Graphics jobs
+
+void GfxCommand<kGfxCmd_ExecuteDeviceJobs>::Execute(GfxDevice& device) const
+{
+    device.RestoreBuiltinParams(&params);
+    device.SetSRGBWrite(isSRGBWrite);
+    JobFence own = fence;
+    device.ExecuteDeviceJobs(count, function, jobs, sharedData, &own);
+    for (int32_t i = 0; i < count; ++i)
+        jobs[i]->Release();
+    if (sharedData)
+        sharedData->Release();
+}
+
+void GfxCommand<kGfxCmd_RunCommandQueue>::Execute(GfxDeviceWorker& worker) const
+{
+    worker.RunCommands(*queue);
+}
+
+void GfxCommand<kGfxCmd_ReleaseClientDevice>::Execute(GfxDeviceWorker&) const
+{
+    GetClientDevicePool().ReleaseClientDevice(*client);
+}

@@ -1,0 +1,371 @@
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
+#include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <cmath>
+
+// Render surfaces
+
+void GfxDeviceClient::ResetSurface(ClientRenderSurface& surface, bool isColor)
+{
+    surface = {};
+    surface.label = kMemGfxThread;
+    surface.dimension = kTexDim2D;
+    surface.samples = 1;
+    surface.isColor = isColor;
+    surface.isClientRecord = true;
+}
+
+RenderSurfaceBase* GfxDeviceClient::AllocRenderSurface(bool isColor)
+{
+    auto* surface = NewWithLabel<ClientRenderSurface>(kMemGfxThread);
+    ResetSurface(*surface, isColor);
+    RecordAndSubmit<kGfxCmd_AllocRenderSurface>(surface, isColor);
+    return surface;
+}
+
+template <GfxCommandID ID>
+bool GfxDeviceClient::CreateSurface(RenderSurfaceBase* surface, RenderSurfaceBase* source, GraphicsFormat format)
+{
+    m_RealDevice.EnsureRenderSurfaceTextureID(surface);
+    RecordAndSubmit<ID>(static_cast<ClientRenderSurface*>(surface), source, *surface, format);
+    return m_Serialize || !(surface->flags & kSurfaceCreateFailed);
+}
+
+bool GfxDeviceClient::CreateColorRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
+                                                           GraphicsFormat format)
+{
+    return CreateSurface<kGfxCmd_CreateColorRenderSurfacePlatformFrom>(surface, source, format);
+}
+
+bool GfxDeviceClient::CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
+                                                           GraphicsFormat format)
+{
+    return CreateSurface<kGfxCmd_CreateDepthRenderSurfacePlatformFrom>(surface, source, format);
+}
+
+bool GfxDeviceClient::CreateRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface, uint32_t view)
+{
+    if (!m_Serialize)
+        return m_RealDevice.CreateRenderSurfaceView(texture, ForRealDevice(m_RealDevice, surface), view);
+    RecordAndSubmit<kGfxCmd_CreateRenderSurfaceView>(texture, surface, view);
+    return true;
+}
+
+/// Everything but what makes it a record of the client.
+static void CopyDescription(RenderSurfaceBase& destination, const RenderSurfaceBase& source)
+{
+    const MemLabelId label = destination.label;
+    destination = source;
+    destination.label = label;
+    destination.isClientRecord = true;
+}
+
+void GfxDeviceClient::CopyRenderSurfaceDesc(RenderSurfaceBase* destination, const RenderSurfaceBase* source)
+{
+    CopyDescription(*destination, *source);
+    RecordAndSubmit<kGfxCmd_CopyRenderSurfaceDesc>(destination, source);
+}
+
+void GfxDeviceClient::ScaleRenderSurface(RenderSurfaceBase* surface, float scaleX, float scaleY)
+{
+    Record<kGfxCmd_ScaleRenderSurface>(surface, scaleX, scaleY);
+    surface->scaledWidth = uint16_t(std::ceil(surface->width * scaleX));
+    surface->scaledHeight = uint16_t(std::ceil(surface->height * scaleY));
+}
+
+void GfxDeviceClient::DiscardContents(RenderSurfaceHandle& surface)
+{
+    if (!surface)
+        return;
+    surface->loadAction = kGfxLoadDontCare;
+    RecordAndSubmit<kGfxCmd_DiscardContents>(surface);
+}
+
+void GfxDeviceClient::GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle depth, int x, int y,
+                                            int width, int height)
+{
+    RecordAndSubmit<kGfxCmd_GrabIntoRenderTexture>(color, depth, x, y, width, height);
+    if (color)
+        color->loadAction = kGfxLoad;
+}
+
+void GfxDeviceClient::SetBackBufferColorDepthSurface(RenderSurfaceBase* color, RenderSurfaceBase* depth)
+{
+    RecordAndSubmit<kGfxCmd_SetBackBufferColorDepthSurface>(color, depth);
+    RenderSurfaceBase* const previousResolve = m_BackBufferColor->resolveSurface;
+    CopyDescription(*m_BackBufferColor, *color);
+    if (!m_BackBufferColor->resolveSurface)
+        m_BackBufferColor->resolveSurface = previousResolve;
+    CopyDescription(*m_BackBufferDepth, *depth);
+    m_BackBufferColor->isBackBuffer = m_BackBufferDepth->isBackBuffer = true;
+}
+
+// A handle stands for a surface that the real device has already.
+
+RenderSurfaceBase* GfxDeviceClient::CreateSurfaceHandle()
+{
+    auto* surface = NewWithLabel<ClientRenderSurface>(kMemGfxDevice);
+    ResetSurface(*surface, false);
+    return surface;
+}
+
+void GfxDeviceClient::SetSurfaceHandle(RenderSurfaceBase** handle, RenderSurfaceBase* real, uint32_t)
+{
+    CopyDescription(**handle, *real);
+    static_cast<ClientRenderSurface*>(*handle)->real = real;
+}
+
+void GfxDeviceClient::DestroySurfaceHandle(RenderSurfaceBase** handle)
+{
+    DeleteWithLabel(static_cast<ClientRenderSurface*>(*handle), kMemGfxDevice);
+    *handle = nullptr;
+}
+
+// Render targets
+
+void GfxDeviceClient::SetRenderTargetsImpl(const RenderTargetSetup& setup)
+{
+    std::fill(std::copy_n(setup.color, setup.colorCount, m_ActiveColors), std::end(m_ActiveColors), nullptr);
+    m_ActiveColorCount = int32_t(setup.colorCount);
+    m_ActiveDepth = setup.depth;
+
+    const RenderSurfaceBase* color = m_ActiveColors[0];
+    const RenderSurfaceBase* depth = m_ActiveDepth;
+    if (color && depth && !color->isBackBuffer && !depth->isBackBuffer &&
+        (color->width != depth->width || color->height != depth->height))
+    {
+        // Provisional: textures cannot be found by their number yet, so they have no names here.
+        LogError("Dimensions of color surface (\"%s\") do not match dimensions of depth surface (\"%s\"): (%u, %u) != "
+                 "(%u, %u)",
+                 "null", "null", color->width, color->height, depth->width, depth->height);
+    }
+    RecordAndSubmit<kGfxCmd_SetRenderTargets>(setup);
+}
+
+RenderSurfaceHandle GfxDeviceClient::GetActiveRenderColorSurface(uint32_t index)
+{
+    if (!IsInsideRenderPass())
+        return m_ActiveColors[index];
+    const dynamic_array<uint32_t>& colors = m_CurrentRenderPass.subPasses[m_CurrentSubPass].colors;
+    return index < colors.size() ? m_CurrentRenderPass.attachments[colors[index]].surface : nullptr;
+}
+
+RenderSurfaceHandle GfxDeviceClient::GetActiveRenderDepthSurface()
+{
+    if (!IsInsideRenderPass())
+        return m_ActiveDepth;
+    const int32_t depth = m_CurrentRenderPass.depthAttachment;
+    return depth < 0 ? nullptr : m_CurrentRenderPass.attachments[depth].surface;
+}
+
+int32_t GfxDeviceClient::GetActiveRenderTargetCount()
+{
+    return IsInsideRenderPass() ? int32_t(m_CurrentRenderPass.subPasses[m_CurrentSubPass].colors.size())
+                                : m_ActiveColorCount;
+}
+
+uint32_t GfxDeviceClient::GetTargetSize(uint16_t RenderSurfaceBase::*size, float scale)
+{
+    const auto* color = static_cast<ClientRenderSurface*>(m_ActiveColors[0]);
+    if (!color)
+        return 0;
+    uint32_t value = color->*size;
+    if (value == 0 && color->real) // the back buffer is as large as the window
+        value = color->real->*size;
+    return color->flags & kSurfaceCreateDynamicallyScaled ? uint32_t(std::ceil(value * scale)) : value;
+}
+
+uint32_t GfxDeviceClient::GetCurrentTargetWidth()
+{
+    return GetTargetSize(&RenderSurfaceBase::width, GetScalableBufferManager().GetWidthScaleFactor());
+}
+
+uint32_t GfxDeviceClient::GetCurrentTargetHeight()
+{
+    return GetTargetSize(&RenderSurfaceBase::height, GetScalableBufferManager().GetHeightScaleFactor());
+}
+
+bool GfxDeviceClient::IsRenderingToBackBuffer()
+{
+    return m_ActiveColors[0] && m_ActiveColors[0]->isBackBuffer;
+}
+
+void GfxDeviceClient::BeginRenderPassImpl(const RenderPassSetup& setup)
+{
+    if (!GetGraphicsCaps().m_HasNativeRenderPass)
+        return GfxDevice::BeginRenderPassImpl(setup); // with changes of the targets
+
+    dynamic_array<GfxCommand<kGfxCmd_BeginRenderPass>::FixedSubPass> subPasses(kMemTempAlloc);
+    for (const SubPass& subPass : setup.subPasses)
+    {
+        auto& fixed = subPasses.emplace_back();
+        fixed.colorCount = uint32_t(subPass.colors.size());
+        fixed.inputCount = uint32_t(subPass.inputs.size());
+        std::copy(subPass.colors.begin(), subPass.colors.end(), fixed.colors);
+        std::copy(subPass.inputs.begin(), subPass.inputs.end(), fixed.inputs);
+        fixed.shadingRate = subPass.shadingRate;
+        fixed.isDepthReadOnly = subPass.isDepthReadOnly;
+        fixed.isStencilReadOnly = subPass.isStencilReadOnly;
+    }
+    RecordAndSubmit<kGfxCmd_BeginRenderPass>(uint32_t(subPasses.size()), subPasses.data(),
+                                             uint32_t(setup.attachments.size()), setup.attachments.data(),
+                                             setup.depthAttachment);
+}
+
+void GfxDeviceClient::NextSubPassImpl()
+{
+    if (GetGraphicsCaps().m_HasNativeRenderPass)
+        RecordAndSubmit<kGfxCmd_NextSubPass>();
+    else
+        GfxDevice::NextSubPassImpl();
+}
+
+void GfxDeviceClient::EndRenderPassImpl()
+{
+    if (GetGraphicsCaps().m_HasNativeRenderPass)
+        RecordAndSubmit<kGfxCmd_EndRenderPass>();
+    else
+        GfxDevice::EndRenderPassImpl();
+}
+
+// Buffers
+
+void GfxDeviceClient::AllocateBufferUploadMemory(void** outBlocks, const size_t* sizes, size_t count)
+{
+    if (m_Threaded)
+        GfxDevice::AllocateBufferUploadMemory(outBlocks, sizes, count);
+    else
+        m_RealDevice.AllocateBufferUploadMemory(outBlocks, sizes, count);
+}
+
+void GfxDeviceClient::SubmitBufferUploads(JobFence& fence, void* const* blocks, ConstantBuffer* const* buffers,
+                                          const size_t* sizes, size_t count)
+{
+    if (!m_Threaded)
+        return m_RealDevice.SubmitBufferUploads(fence, blocks, buffers, sizes, count);
+    RecordAndSubmit<kGfxCmd_SubmitBufferUploads>(fence, count, blocks, buffers, sizes);
+    ClearFenceWithoutSync(fence);
+}
+
+void GfxDeviceClient::UpdateBufferRanges(GfxBuffer* buffer, const GfxBufferRange* ranges, int32_t count, size_t begin,
+                                         size_t end)
+{
+    if (!m_Serialize)
+        return m_RealDevice.UpdateBufferRanges(buffer, ranges, count, begin, end);
+    if (count <= 0)
+        return;
+    size_t size = count * sizeof(GfxBufferRange);
+    for (int32_t i = 0; i < count; ++i)
+        size += ranges[i].size;
+    auto* block = static_cast<GfxBufferRange*>(AllocateWithLabel(size, 16, kMemTempJobAlloc));
+    auto* data = reinterpret_cast<uint8_t*>(block + count);
+    for (int32_t i = 0; i < count; ++i)
+    {
+        memcpy(data, ranges[i].data, ranges[i].size);
+        block[i] = {ranges[i].offset, ranges[i].size, data};
+        data += ranges[i].size;
+    }
+    RecordAndSubmit<kGfxCmd_UpdateBufferRanges>(buffer, count, begin, end, block);
+}
+
+void* GfxDeviceClient::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
+{
+    GfxBuffer::StagedWrite& write = buffer->stagedWrite;
+    DropStagedWrite(write);
+    if (!m_Serialize)
+        return m_RealDevice.BeginBufferWrite(buffer, offset, size);
+    if (void* mapping = m_RealDevice.BeginBufferWriteThreadable(buffer, offset, size))
+    {
+        write.isMapped = true;
+        return mapping;
+    }
+    const size_t bufferSize = buffer->GetDesc().size;
+    if (size == 0 && offset < bufferSize)
+        size = bufferSize - offset;
+    write = {AllocateWithLabel(size, 32, kMemTempJobAlloc), offset, size};
+    return write.data;
+}
+
+void GfxDeviceClient::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
+{
+    const GfxBuffer::StagedWrite write = std::exchange(buffer->stagedWrite, {});
+    if (write.isMapped && m_RealDevice.EndBufferWriteThreadable(buffer, bytesWritten))
+        return;
+    if (write.data && bytesWritten == 0)
+        FreeWithLabel(write.data, kMemTempJobAlloc);
+    else
+        RecordAndSubmit<kGfxCmd_EndBufferWrite>(
+            buffer, write.offset, write.data ? std::min(bytesWritten, write.size) : bytesWritten, write.data);
+}
+
+void GfxDeviceClient::DropStagedWrite(GfxBuffer::StagedWrite& write)
+{
+    FreeWithLabel(write.data, kMemTempJobAlloc);
+    write = {};
+}
+
+void GfxDeviceClient::DeleteBuffer(GfxBuffer* buffer)
+{
+    DropStagedWrite(buffer->stagedWrite);
+    RecordAndSubmit<kGfxCmd_DeleteBuffer>(buffer);
+}
+
+// Compute
+
+bool GfxDeviceClient::HasRandomWriteTargetsBound()
+{
+    return m_HasRandomWriteTargets && GetGraphicsCaps().m_MaxRandomWriteTargets > 0;
+}
+
+ComputeProgramHandle GfxDeviceClient::CreateComputeProgram(const void* code, size_t size, const char* name)
+{
+    auto* program = NewWithLabel<ClientComputeProgram>(kMemGfxThread);
+    RecordAndSubmit<kGfxCmd_CreateComputeProgram>(program, name ? strlen(name) + 1 : 0, name, size, code);
+    return program;
+}
+
+void GfxDeviceClient::DestroyComputeProgram(ComputeProgramHandle& program)
+{
+    if (program)
+        RecordAndSubmit<kGfxCmd_DestroyComputeProgram>(static_cast<ClientComputeProgram*>(program));
+    program = nullptr;
+}
+
+bool GfxDeviceClient::ResolveComputeProgramResources(ComputeProgramHandle program, const void* resources, void* out,
+                                                     int64_t count, bool flag)
+{
+    bool result = false;
+    if (program)
+        RecordAndWait<kGfxCmd_ResolveComputeProgramResources>(program, resources, out, count, flag, &result);
+    return result;
+}
+
+void GfxDeviceClient::CreateComputeConstantBuffers(uint32_t count, const uint32_t* sizes, ConstantBuffer** out)
+{
+    dynamic_array<ClientConstantBuffer*> buffers(kMemTempAlloc);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        buffers.push_back(NewWithLabel<ClientConstantBuffer>(kMemGfxThread, sizes[i]));
+        out[i] = buffers.back();
+    }
+    RecordAndSubmit<kGfxCmd_CreateComputeConstantBuffers>(count, buffers.data());
+}
+
+void GfxDeviceClient::DestroyComputeConstantBuffers(uint32_t count, ConstantBuffer** buffers)
+{
+    dynamic_array<ClientConstantBuffer*> records(kMemTempAlloc);
+    for (uint32_t i = 0; i < count; ++i)
+        records.push_back(static_cast<ClientConstantBuffer*>(std::exchange(buffers[i], nullptr)));
+    RecordAndSubmit<kGfxCmd_DestroyComputeConstantBuffers>(count, records.data());
+}
+
+void GfxDeviceClient::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t dirtyMask,
+                                                   size_t dataSize, const void* data, const uint32_t* offsets,
+                                                   const uint32_t* sizes, const int32_t* bindings)
+{
+    if (count > 0)
+        RecordAndSubmit<kGfxCmd_UpdateComputeConstantBuffers>(count, buffers, dirtyMask, dataSize, data, offsets, sizes,
+                                                              bindings);
+}

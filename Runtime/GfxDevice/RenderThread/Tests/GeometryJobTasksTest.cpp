@@ -1,0 +1,72 @@
+#include "Runtime/GfxDevice/RenderThread/Tests/RecordingDevice.h"
+#include "Runtime/Jobs/JobSystem.h"
+
+namespace
+{
+struct WriteJob : GeometryJobOutput
+{
+    char letter;
+};
+} // namespace
+
+TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
+{
+    InitializeJobSystem();
+    for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
+    {
+        RenderThreadSystem system(mode);
+        GfxDevice& device = *system.client;
+        GfxBufferDesc desc;
+        desc.size = 256;
+        GfxBuffer* buffer = device.CreateBuffer(desc);
+
+        for (int frame = 0; frame < 3; ++frame)
+        {
+            WriteJob job = {{}, 'w'};
+            GeometryJobFence fence = CreateGeometryJobFence();
+            const GeometryJobEntry entry = {fence, &job, {buffer, 8, 5}, {}};
+            device.ScheduleGeometryJobs(
+                [](void* userData)
+                {
+                    auto& write = *static_cast<WriteJob*>(userData);
+                    EXPECT_EQ(write.indices, nullptr);
+                    memset(write.vertices, write.letter, write.vertexSize);
+                },
+                &entry, 1);
+            GeometryJobFence copy = fence;
+            device.PutGeometryJobFence(fence);
+            device.PutGeometryJobFence(copy); // does nothing more
+            EXPECT_EQ(system.Finish(), "BeginBufferWrite 8 5\nEndBufferWrite wwwww\n");
+
+            // Three vertices of 12 bytes, then two of 16 from the next multiple of 16 on
+            struct SharedJobs
+            {
+                GeometryJobShare shares[2] = {{nullptr, nullptr, 3, 0, 12, 2}, {nullptr, nullptr, 2, 0, 16, 2}};
+                std::atomic<int> done{0};
+            } shared;
+            GeometryJobDesc jobs;
+            jobs.fence = CreateGeometryJobFence();
+            jobs.function = [](void* userData, uint32_t index)
+            {
+                auto& data = *static_cast<SharedJobs*>(userData);
+                const GeometryJobShare& share = data.shares[index];
+                memset(share.vertices, 'a' + index, share.vertexCount * share.vertexStride);
+                EXPECT_EQ(share.indices, nullptr);
+                ++data.done;
+            };
+            jobs.cleanup = [](void* userData) { EXPECT_EQ(static_cast<SharedJobs*>(userData)->done, 2); };
+            jobs.userData = &shared;
+            jobs.shares = shared.shares;
+            jobs.count = 2;
+            device.ScheduleGeometryJobsWithFence(jobs, {buffer}, {});
+            device.PutAllGeometryJobFences();
+            EXPECT_TRUE(system.Finish().starts_with("BeginBufferWrite 0 80\nEndBufferWrite "));
+            EXPECT_FALSE(jobs.fence.IsPending());
+            const auto* written = static_cast<const char*>(shared.shares[0].vertices);
+            EXPECT_EQ(std::string(written, 80), std::string(36, 'a') + std::string(12, '\0') + std::string(32, 'b'));
+        }
+        device.DeleteBuffer(buffer);
+    }
+    ShutdownJobSystem();
+    DestroyJobSystem();
+}

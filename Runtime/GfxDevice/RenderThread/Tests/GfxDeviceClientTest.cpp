@@ -1,0 +1,292 @@
+#include "Runtime/GfxDevice/RenderThread/Tests/RecordingDevice.h"
+
+namespace
+{
+/// Calls of every kind, with data of all sizes.
+void UseDevice(GfxDevice& device, int round)
+{
+    device.Clear(7, ColorRGBAf(0.5F, 0, 0, 0), 1, uint32_t(round));
+    const ColorRGBAf colors[3] = {ColorRGBAf(1, 2, 3, 4), ColorRGBAf(5, 6, 7, 8), ColorRGBAf(0, 1, 0, 1)};
+    device.ClearImpl(1, 3, colors, 5, 0, 0);
+    GfxRasterState raster;
+    raster.depthBias = 3;
+    const DeviceRasterState* state = device.CreateRasterState(raster);
+    EXPECT_EQ(device.CreateRasterState(raster), state);
+    device.SetRasterState(state);
+    device.SetViewport(RectInt(1, 2, 3, round));
+    Matrix4x4f world;
+    world.SetTranslate(Vector3f(1, 2, 3));
+    device.SetWorldMatrix(world);
+    device.SetStereoScissor({RectInt(4, 0, 0, 0), RectInt(0, 0, 5, 0)});
+    const LateLatchRecord latches[2] = {{}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9}};
+    const uint32_t numbers[5] = {11, 12, 13, 14, 15};
+    device.SetLateLatchData(2, latches, numbers, {1, 2, 3});
+    device.SetLateLatchData(0, {}, {}, {1, 2, 3});
+    device.MarkLateLatchMatrixShaderPropertyID(1, 2);
+
+    GfxTextureParam textures[2];
+    textures[1].texture = TextureID(77);
+    device.SetTextures(kShaderFragment, 2, textures);
+    {
+        ShaderPropertySheet properties(kMemShader);
+        device.SetShaderPropertiesCopied(properties);
+        const float values[4] = {1, 2, 3, 4};
+        properties.SetInt(FastPropertyName(3), 1);
+        properties.SetArray(FastPropertyName(7), kShaderPropFloat, values, 4);
+        device.SetShaderPropertiesCopied(properties);
+    }
+    auto* shared = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
+    shared->SetFloat(FastPropertyName(7), 8);
+    device.SetShaderPropertiesShared(*shared);
+    shared->Release();
+    device.UpdateConstantBuffer(nullptr, "constants", 9);
+    GpuProgram vertexProgram, fragmentProgram;
+    GpuProgramParameters vertexParams, fragmentParams;
+    fragmentParams.m_SamplerParams.push_back(round);
+    vertexParams.MakeReady();
+    fragmentParams.MakeReady();
+    device.SetShadersMainThread({nullptr, &vertexProgram, &fragmentProgram}, {nullptr, &vertexParams, &fragmentParams},
+                                nullptr, nullptr);
+    EXPECT_TRUE(device.IsShaderActive(kShaderFragment));
+    EXPECT_FALSE(device.IsShaderActive(kShaderHull));
+
+    // More than the queue takes in one piece
+    const std::string large(9000 + round * 1000, 'x');
+    GfxBufferDesc desc;
+    desc.size = large.size();
+    GfxBuffer* buffer = device.CreateBuffer(desc);
+    device.UpdateBuffer(buffer, large.data(), 0);
+    const GfxBufferRange ranges[3] = {{0, 4, "four"}, {10, 0, ""}, {100, 8, "eight..."}};
+    device.UpdateBufferRanges(buffer, ranges, 3, 0, 108);
+    memcpy(device.BeginBufferWrite(buffer, 8, 16), "written in place", 16);
+    device.EndBufferWrite(buffer, 16);
+    const uint32_t strides[2] = {12, 16};
+    GfxBuffer* const streams[2] = {buffer, buffer};
+    const DrawBuffersRange draws[2] = {{}, {kPrimitiveTriangles, 0, 42}};
+    device.DrawBuffersWithArgs(nullptr, 2, streams, strides, 2, draws, 2, nullptr);
+    device.DrawBuffersWithArgs(nullptr, 4, streams, nullptr, 1, draws, 1, nullptr);
+    device.DeleteBuffer(buffer);
+    const Vector3f positions[3] = {Vector3f(1, 2, 3), Vector3f(4, 5, 6), Vector3f(7, 8, 9)};
+    device.ImmediateVertices(positions, nullptr, colors, 3);
+    device.ImmediateVertices(positions, nullptr, colors, 0);
+
+    DynamicVBO& vbo = device.GetDynamicVBO();
+    DynamicVBO::Chunk chunk;
+    ASSERT_TRUE(vbo.GetChunk(4, 100, 1, 10, kPrimitiveTriangles, chunk));
+    memcpy(chunk.vertices, "ver1ver2ver3", 12);
+    memcpy(chunk.indices, "i", 1);
+    vbo.ReleaseChunk(3, 1);
+    vbo.DrawChunk(6);
+
+    RenderSurfaceDesc surfaceDesc;
+    surfaceDesc.textureID = TextureID(5);
+    surfaceDesc.width = 16;
+    surfaceDesc.format = kFormatRGBA8_UNorm;
+    RenderSurfaceHandle color = device.CreateRenderColorSurface(surfaceDesc, nullptr);
+    surfaceDesc.textureID = TextureID(6);
+    surfaceDesc.width = 13;
+    RenderSurfaceHandle failing = device.CreateRenderColorSurface(surfaceDesc, nullptr);
+    color->resolveSurface = failing;
+    device.SetRenderSurfaceName(color, "surface");
+    RenderTargetSetup targets;
+    targets.colorCount = 1;
+    targets.color[0] = color;
+    targets.mipLevel = 2;
+    device.SetRenderTargets(targets);
+    EXPECT_EQ(device.GetActiveRenderColorSurface(0), color);
+    EXPECT_EQ(device.GetCurrentTargetWidth(), 16u);
+    color->resolveSurface = nullptr; // the render thread knows what it was
+    device.ResolveColorSurface(color, failing);
+    device.DiscardContents(color);
+    targets.color[0] = device.GetBackBufferColorSurface();
+    device.SetRenderTargets(targets);
+    EXPECT_TRUE(device.IsRenderingToBackBuffer());
+    device.DestroyRenderSurface(color);
+    device.DestroyRenderSurface(failing);
+
+    device.UploadTexture2D(TextureID(1), kTexDim2D, large.data(), 4000, 4, 5, kFormatRGBA8_UNorm, 6, 0);
+    device.UploadTexture2D(TextureID(2), kTexDim2D, large.data(), 4000, 4, 5, kFormatRGBA8_UNorm, 6,
+                           kUploadWithoutData);
+    static const std::string s_Kept(100, 'k');
+    device.UploadTexture2D(TextureID(3), kTexDim2D, s_Kept.data(), 100, 4, 5, kFormatRGBA8_UNorm, 6,
+                           kUploadTakeOverData);
+    device.CopyTextureRegion(TextureID(1), 2, 3, 4, 5, 6, 7, 8, 9, 10, TextureID(11), 12, 13, 14, 15, 16, 17);
+
+    ComputeProgramHandle program = device.CreateComputeProgram("code", 4, "kernel");
+    ComputeProgramHandle nameless = device.CreateComputeProgram(large.data(), large.size(), nullptr);
+    const uint32_t sizes[2] = {64, 128};
+    ConstantBuffer* constants[2];
+    device.CreateComputeConstantBuffers(2, sizes, constants);
+    ConstantBuffer* const used[2] = {constants[1], reinterpret_cast<ConstantBuffer*>(5)};
+    const int32_t bindings[2] = {0, -1};
+    device.UpdateComputeConstantBuffers(2, used, 3, 4, "data", sizes, sizes, bindings);
+    const uint64_t offsets[5] = {21, 22, 23, 24, 25};
+    const uint8_t flags[5] = {1, 2, 3, 4, 5};
+    device.UpdateComputeResources({{5, numbers, numbers, numbers, numbers},
+                                   {},
+                                   {1, numbers, numbers, offsets},
+                                   {5, numbers, numbers, numbers, flags, numbers, offsets}});
+    device.DispatchComputeProgram(program, 1, 2, 3);
+    device.DispatchComputeProgram(nullptr, 1, 2, 3);
+    device.DestroyComputeConstantBuffers(2, constants);
+    EXPECT_EQ(constants[1], nullptr);
+    device.DestroyComputeProgram(program);
+    device.DestroyComputeProgram(nameless);
+    EXPECT_EQ(program, nullptr);
+    device.FinishRendering(); // the shaders' programs go
+}
+} // namespace
+
+TEST(GfxDeviceClientTest, CallsArriveAsTheyWereMade)
+{
+    const struct
+    {
+        GfxThreadingMode mode;
+        bool borrowsDevice; ///< every other time
+    } cases[] = {{kGfxThreadingModeNonThreaded}, {kGfxThreadingModeThreaded}, {kGfxThreadingModeThreaded, true}};
+    std::string expected;
+    for (const auto& [mode, borrowsDevice] : cases)
+    {
+        CapturedLog log;
+        RenderThreadSystem system(mode);
+        std::string calls;
+        for (int round = 0; round < 20; ++round)
+        {
+            const bool isBorrowed = borrowsDevice && round % 2 == 1;
+            if (isBorrowed)
+                system.client->AcquireThreadOwnership();
+            UseDevice(*system.client, round);
+            if (isBorrowed)
+                system.client->ReleaseThreadOwnership();
+            calls += system.Finish();
+        }
+        if (expected.empty())
+            expected = calls;
+        EXPECT_EQ(calls, expected);
+        EXPECT_EQ(log.TakeText(), "");
+    }
+    EXPECT_NE(expected.find("SetRenderTargets 5 0 6 1 2\nResolveColorSurface 5 6\n"), std::string::npos) << expected;
+}
+
+TEST(GfxDeviceClientTest, AnswersWithoutTheRenderThread)
+{
+    CapturedLog log;
+    RenderThreadSystem system(kGfxThreadingModeThreaded);
+    GfxDevice& device = *system.client;
+    EXPECT_FALSE(device.IsScissorEnabled());
+    device.SetScissorRect(RectInt(1, 2, 3, 4));
+    EXPECT_TRUE(device.IsScissorEnabled());
+    EXPECT_EQ(device.GetScissorRect().width, 3);
+    device.SetSRGBWrite(true);
+    EXPECT_TRUE(device.GetSRGBWrite());
+    EXPECT_TRUE(device.IsThreadedClient());
+    EXPECT_EQ(device.GetNativeBufferPointer(nullptr), nullptr);
+
+    RenderSurfaceDesc desc;
+    desc.width = desc.height = 256;
+    RenderTargetSetup setup;
+    setup.colorCount = 1;
+    setup.color[0] = device.CreateRenderColorSurface(desc, nullptr);
+    desc.width = 128;
+    setup.depth = device.CreateRenderDepthSurface(desc, nullptr);
+    device.SetRenderTargets(setup);
+    EXPECT_EQ(log.TakeText(), "Dimensions of color surface (\"null\") do not match dimensions of depth surface "
+                              "(\"null\"): (256, 256) != (128, 256)\n");
+    device.DestroyRenderSurface(setup.color[0]);
+    device.DestroyRenderSurface(setup.depth);
+}
+
+TEST(GfxDeviceClientTest, StagesBufferWrites)
+{
+    CapturedLog log;
+    RenderThreadSystem system(kGfxThreadingModeThreaded);
+    GfxDevice& device = *system.client;
+    GfxBufferDesc desc;
+    desc.size = 24;
+    GfxBuffer* buffer = device.CreateBuffer(desc);
+
+    memset(device.BeginBufferWrite(buffer, 16, 16), 'x', 16);
+    device.EndBufferWrite(buffer, 16);
+    EXPECT_EQ(system.Finish(), "");
+    EXPECT_EQ(log.TakeText(), "Illegal offset/size in BeginBufferWrite()\n");
+
+    memset(device.BeginBufferWrite(buffer, 0, 0), 'y', 24);
+    device.EndBufferWrite(buffer, 24);
+    device.BeginBufferWrite(buffer, 0, 8);
+    device.EndBufferWrite(buffer, 0);
+    strcpy(static_cast<char*>(device.BeginBufferWrite(buffer, 4, 8)), "abcdefg");
+    device.AcquireThreadOwnership(); // in between
+    device.EndBufferWrite(buffer, 3);
+    device.ReleaseThreadOwnership();
+    device.BeginBufferWrite(buffer, 0, 8); // never ended
+    device.DeleteBuffer(buffer);
+    EXPECT_EQ(system.Finish(), "BeginBufferWrite 0 24\nEndBufferWrite yyyyyyyyyyyyyyyyyyyyyyyy\n"
+                               "BeginBufferWrite 4 3\nEndBufferWrite abc\n");
+}
+
+TEST(GfxDeviceClientTest, WaitsForTheRenderThread)
+{
+    CapturedLog log;
+    RenderThreadSystem system(kGfxThreadingModeThreaded);
+    GfxDevice& device = *system.client;
+    alignas(8) char image[8];
+    EXPECT_TRUE(device.ReadPixels(reinterpret_cast<ImageReference&>(image), 1, 0, 0, 0, 0, 9));
+    EXPECT_FALSE(device.ReadPixels(reinterpret_cast<ImageReference&>(image), 2, 0, 0, 0, 0, 9));
+
+    // Frames, with calls that nobody expects
+    for (int frame = 0; frame < 100; ++frame)
+    {
+        device.BeginFrame();
+        device.PresentFrame();
+        if (frame % 3 == 0)
+            device.PresentFrameWithParam(frame);
+        if (frame % 5 == 0)
+            device.EndFrame();
+        device.EndFrame();
+        if (frame % 7 == 0)
+            device.AcquireThreadOwnership();
+        device.WaitForRenderJobs();
+        if (frame % 7 == 0)
+            device.ReleaseThreadOwnership();
+    }
+    device.ReleaseThreadOwnership(); // once too often
+    device.AcquireThreadOwnership();
+    device.AcquireThreadOwnership();
+    EXPECT_TRUE(IsRealGfxDeviceThread());
+    device.ReleaseThreadOwnership();
+    EXPECT_TRUE(IsRealGfxDeviceThread());
+    device.ReleaseThreadOwnership();
+    EXPECT_FALSE(IsRealGfxDeviceThread());
+
+    const uint32_t fence = device.InsertCPUFence();
+    device.WaitOnCPUFence(fence);
+    EXPECT_TRUE(device.HasCPUFencePassed(fence));
+    EXPECT_FALSE(device.HasCPUFencePassed(fence + 1));
+    EXPECT_EQ(log.TakeText(), "");
+    device.WaitOnCPUFence(fence + 1);
+    EXPECT_EQ(log.TakeText(), "CPU fence is invalid or very old!\n");
+    EXPECT_EQ(GetNextCPUFence(0xFFFFFFFF), 1u);
+
+    // Callbacks run here first, then there.
+    static std::atomic<int> s_Phases;
+    s_Phases = 0;
+    const DeviceCallback callback = [](GfxDevice*, uint32_t isRenderThread, void*)
+    {
+        EXPECT_EQ(isRenderThread, uint32_t(s_Phases++));
+        EXPECT_EQ(IsRealGfxDeviceThread(), isRenderThread == 1);
+    };
+    device.InvokeWithDevice(nullptr, callback);
+    device.FinishRendering();
+    s_Phases = 0;
+    device.RegisterFrameCallback(callback);
+    device.InvokeFrameCallbacks();
+    device.FinishRendering();
+    EXPECT_EQ(s_Phases, 2);
+
+    system.client->StopRenderThread();
+    system.client->StopRenderThread();
+    EXPECT_FALSE(device.IsThreadedClient());
+    EXPECT_EQ(device.InsertCPUFence(), 0u);
+    device.PresentFrame();
+    EXPECT_EQ(log.TakeText(), "");
+}

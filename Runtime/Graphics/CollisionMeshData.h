@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+
+class CollisionMesh;
+class Mesh;
+
+/// The collision meshes that everyone shares who collides with a mesh: at most a convex one and one of triangles, made
+/// by the physics module when they are first asked for. Without that module there are none.
+///
+/// Colliders that need other cooking options, or another scale, make their own. So do they for a dirty record, whose
+/// meshes are older than the mesh itself:
+///
+///     if (!data.IsDirty() && data.HasMatchingCookingOptions(m_CookingOptions))
+///         shape = data.GetSharedCollisionMesh(mesh, m_CookingOptions, m_Convex);
+///
+/// One call at a time; any thread.
+class CollisionMeshData
+{
+public:
+    enum UsageFlags : uint32_t
+    {
+        kNeedsConvexMesh = 0x8,
+        kNeedsTriangleMesh = 0x10
+    };
+
+    CollisionMeshData() = default;
+    CollisionMeshData(const CollisionMeshData&) = delete;
+    ~CollisionMeshData() { Cleanup(); }
+    void Cleanup();
+
+    /// Vertices or indices have changed.
+    void MarkDirty() { m_IsDirty |= m_Convex || m_Triangles; }
+    bool IsDirty() const { return m_IsDirty; }
+
+    bool HasMatchingCookingOptions(uint32_t options) const
+    {
+        constexpr uint32_t kComparedBits = 0x1F;
+        return ((m_CookingOptions ^ options) & kComparedBits) == 0;
+    }
+    /// Those of the latest mesh of either kind.
+    uint32_t GetCookingOptions() const { return m_CookingOptions; }
+
+    /// Null when it cannot be made, and when there is one with other options.
+    CollisionMesh* GetSharedCollisionMesh(const Mesh& mesh, uint32_t options, bool convex);
+    /// Makes it anew. Null when it cannot be made.
+    CollisionMesh* BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options);
+
+    // While a mesh is loaded: what was stored with it, then what its usage still calls for.
+
+    void SetStored(uint32_t options, CollisionMesh* convex, CollisionMesh* triangles);
+    void BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags);
+
+private:
+    CollisionMesh*& GetSlot(bool convex) { return convex ? m_Convex : m_Triangles; }
+    CollisionMesh* Cook(const Mesh& mesh, bool convex, uint32_t options);
+    void Release(bool convex);
+
+    CollisionMesh* m_Convex = nullptr;
+    CollisionMesh* m_Triangles = nullptr;
+    bool m_IsDirty = false;
+    uint32_t m_CookingOptions = 30;
+};

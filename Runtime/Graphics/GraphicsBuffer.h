@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxBuffer.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+/// A buffer of the graphics device as scripts hold it: a number of elements of one size.
+///
+///     GraphicsBuffer buffer(particleCount, sizeof(Particle), kGfxBufferStructured, kGfxBufferModeImmutable);
+///     buffer.SetData(particles, particleCount * sizeof(Particle), 0);
+///
+/// On a device that can't have such a buffer the object is there, but not valid: it ignores all data. Main thread only.
+class GraphicsBuffer
+{
+public:
+    GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target, GfxBufferMode mode);
+    GraphicsBuffer(const GraphicsBuffer&) = delete;
+    ~GraphicsBuffer();
+
+    bool IsValid() const { return m_Buffer != nullptr; }
+    uint64_t GetCount() const { return m_Count; }
+    uint64_t GetStride() const { return m_Stride; }
+    uint32_t GetTarget() const { return m_Target; }
+    GfxBufferMode GetMode() const { return m_Mode; }
+    GfxBufferID GetBufferID() const { return m_BufferID; }
+
+    // Sizes and offsets are in bytes, and lie within the buffer: see ValidateDataRange.
+
+    void SetData(const void* source, size_t size, size_t offset);
+    void GetData(void* destination, size_t size, size_t offset) const;
+    /// Where to write, or null when the device has nothing to write into.
+    void* BeginWrite(size_t offset, size_t size);
+    void EndWrite(size_t bytesWritten);
+
+    /// Append and counter buffers have a hidden counter.
+    bool HasCounter() const { return (m_Target & (kGfxBufferAppend | kGfxBufferCounter)) != 0; }
+    void SetCounterValue(uint32_t value);
+    /// Writes the source's counter into the destination.
+    static void CopyCount(const GraphicsBuffer& source, const GraphicsBuffer& destination, uint32_t offset);
+
+    /// For tools that show the device's buffers.
+    void SetName(const char* name);
+    void* GetNativeBufferPtr() const;
+
+    /// The size of the elements that a script wants to copy from or to the place of `firstElement`, in elements of its
+    /// own size. 0, with an exception, when they don't fit the buffer and its elements. `operation` begins the message.
+    size_t ValidateDataRange(uint64_t firstElement, uint64_t elementCount, uint64_t elementSize, const char* operation,
+                             ScriptingExceptionPtr* exception) const;
+
+private:
+    const uint64_t m_Count;
+    const uint64_t m_Stride;
+    const uint32_t m_Target;
+    const GfxBufferMode m_Mode;
+    GfxBufferID m_BufferID = kNoGfxBufferID;
+    GfxBuffer* m_Buffer = nullptr;
+};
+
+/// Some kinds of buffers need compute shaders.
+bool IsGraphicsBufferTargetSupported(uint32_t target);
+/// From the bits by which scripts tell the kinds of their older buffer class.
+uint32_t ComputeBufferTypeToTarget(uint32_t type);

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+// Native plug-ins that have shader variants of their own: each says which keywords select these, and for which
+// programs. Any thread.
+
+using ShaderCompilerExtEvent = void (*)(int32_t event, void* data);
+
+/// Asks a plug-in that has just been loaded. One without keywords counts as none.
+void RegisterShaderCompilerExtension(ShaderCompilerExtEvent function);
+
+/// Of all plug-ins, in the order in which they were first named.
+dynamic_array<core::string> GetShaderCompilerExtensionKeywords();
+bool HasShaderCompilerExtensionKeywords();
+
+bool ShaderCompilerExtensionHandlesGpuProgramType(uint32_t type);
+bool ShaderCompilerExtensionHandlesProgramKind(uint32_t kind);

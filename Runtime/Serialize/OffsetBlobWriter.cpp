@@ -1,0 +1,77 @@
+#include "Runtime/Serialize/OffsetBlobWriter.h"
+
+#include <cstring>
+
+static uint64_t RoundUp(uint64_t value, uint64_t alignment)
+{
+    return (value + alignment - 1) / alignment * alignment;
+}
+
+OffsetBlobWriter::OffsetBlobWriter(dynamic_array<uint8_t>& blob, uint64_t flags, int32_t targetPlatform)
+    : TransferBase(flags)
+    , m_Blob(blob)
+    , m_Blocks(kMemTempAlloc)
+    , m_OffsetSize(targetPlatform == -2 || targetPlatform == 19 || targetPlatform == 24 ? 8 : 4)
+{
+    m_Blocks.reserve(15);
+}
+
+void OffsetBlobWriter::AllocateBlock(uint64_t size, uint64_t alignment)
+{
+    const uint64_t offset = RoundUp(m_Blob.size(), alignment);
+    m_Blocks.push_back({offset, 0});
+    m_Blob.resize(offset + size, 0);
+    m_IsAllocationPending = false;
+}
+
+void OffsetBlobWriter::AlignBlock(uint64_t alignment)
+{
+    Block& block = m_Blocks.back();
+    block.used = RoundUp(block.offset + block.used, alignment) - block.offset;
+}
+
+void OffsetBlobWriter::WriteBytes(const void* data, uint64_t size)
+{
+    Block& block = m_Blocks.back();
+    memcpy(m_Blob.data() + block.offset + block.used, data, size);
+    block.used += size;
+}
+
+void OffsetBlobWriter::StoreOffset(uint64_t slot, int64_t distance)
+{
+    memcpy(m_Blob.data() + slot, &distance, m_OffsetSize); // of the narrow form, the lower half
+}
+
+OffsetBlobWriter::OffsetInfo OffsetBlobWriter::WriteOffset(bool isNonNull, uint64_t alignment)
+{
+    m_IsAllocationPending = isNonNull;
+    Block& block = m_Blocks.back();
+    const uint64_t slot = block.offset + block.used;
+    block.used += m_OffsetSize;
+    if (!isNonNull)
+    {
+        StoreOffset(slot, 0);
+        return {};
+    }
+    const OffsetInfo info = {slot, RoundUp(m_Blob.size(), alignment), m_Blob.size()};
+    StoreOffset(slot, int64_t(info.target - slot));
+    return info;
+}
+
+void OffsetBlobWriter::Deduplicate(const OffsetInfo& info, uint64_t alignment)
+{
+    if (!m_ReduceCopy || info.target == OffsetInfo::kNull || info.target == 0)
+        return;
+    const uint64_t size = m_Blob.size() - info.target;
+    const uint8_t* blob = m_Blob.data();
+    // The earlier copy must not reach into what is cut off.
+    for (uint64_t candidate = 0; candidate + size <= info.sizeBefore; candidate += alignment)
+    {
+        if (memcmp(blob + candidate, blob + info.target, size) == 0)
+        {
+            StoreOffset(info.slot, int64_t(candidate - info.slot));
+            m_Blob.resize(info.sizeBefore, 0);
+            return;
+        }
+    }
+}

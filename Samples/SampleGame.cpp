@@ -1,0 +1,72 @@
+#include "Samples/SampleGame.h"
+
+#include "Tests/Support/GameData/AssetBundle.h"
+
+using namespace GameData;
+
+/// The fair comes from outside: its price list and its ground are bundles that the game looks for when it gets there.
+static void AddFair(DataFolder& data)
+{
+    AssetBundle prices("prices");
+    const ObjectRef script = prices.assets.Add(MonoScript("PriceList", "Lanterns"));
+    prices.AddAsset("assets/prices.asset",
+                    AddScriptAsset(prices.assets, "Prices", script,
+                                   {Strings("goods", {"gingerbread", "lamp oil"}), Ints("pennies", {2, 11})}));
+    Archive archive = prices.ToArchive();
+    archive.blockKinds = {BlockKind::LZ4};
+    data.streamingAssets["prices"] = archive.Bytes();
+
+    SceneBundle ground("fairground");
+    SerializedFile& objects = ground.AddScene("Assets/Fairground.quarn").objects;
+    AddGameObject(objects, "a carousel", {.parent = AddGameObject(objects, "a tent")});
+    archive = ground.ToArchive();
+    archive.blockKinds = {BlockKind::LZMA};
+    data.streamingAssets["fairground"] = archive.Bytes();
+}
+
+DataFolder MakeSampleGame()
+{
+    constexpr int kBeforeFirstScene = 3;
+    DataFolder data;
+    data.bootConfig = {{"force-gfx-direct", ""}};
+    data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
+    const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
+    const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
+    const ObjectRef almanacScript = data.AddScript("Almanac", "Lanterns");
+
+    Scene& street = data.AddScene("Assets/Street.quarn");
+    SerializedFile& objects = street.objects;
+    const ObjectRef almanac = AddScriptAsset(street.sharedAssets, "Almanac", almanacScript, {Int("sunset", 17)});
+    const GameObjectRef moth = AddGameObject(street.sharedAssets, "Moth", {.position = {0, 3, 0}});
+
+    const GameObjectRef root = AddGameObject(objects, "Street");
+    std::vector<ObjectRef> lanterns;
+    const auto addLantern = [&](const char* name, float oil, bool isOld, uint16_t tag)
+    {
+        const GameObjectRef lantern =
+            AddGameObject(objects, name, {.parent = root, .position = {5.0f * lanterns.size(), 0, 2}, .tag = tag});
+        lanterns.push_back(
+            AddScriptComponent(objects, lantern, lanternScript, {Float("oil", oil), Bool("isOld", isOld).Align()}));
+        return lantern;
+    };
+    const uint16_t kRespawnTag = 1;
+    addLantern("the first lantern", 6.5f, false, 0);
+    const GameObjectRef old = addLantern("the old lantern", 0.25f, true, kRespawnTag);
+    AddGameObject(objects, "rust", {.parent = old});
+
+    const ObjectRef mothAsset = {2, moth.gameObject.pathID}, almanacAsset = {2, almanac.pathID};
+    AddScriptComponent(objects, AddGameObject(objects, "Ada"), lamplighterScript,
+                       {String("called", "Ada"),
+                        Struct("route", "Route",
+                               {Int("steps", 4096), Float("pace", 2.5f), String("song", "Oranges & Lemons – älter")}),
+                        Strings("neighbours", {"Bo", "Cleo", "Dmitri"}), References("lanterns", "$Lantern", lanterns),
+                        Reference("moth", "GameObject", mothAsset), Reference("almanac", "$Almanac", almanacAsset),
+                        ManagedReference("tool", 1)},
+                       {{1, "Pole", "Lanterns", "Game", {Int("length", 8), ManagedReference("hook", 2)}},
+                        {2, "Hook", "Lanterns", "Game", {}}});
+
+    AddGameObject(data.AddScene("Assets/Square.quarn").objects, "a fountain");
+    AddGameObject(data.AddScene("Assets/Home.quarn").objects, "Bed");
+    AddFair(data);
+    return data;
+}

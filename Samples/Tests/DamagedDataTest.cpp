@@ -1,0 +1,79 @@
+#include "Samples/SampleGame.h"
+#include "Tests/Support/GameBundle.h"
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <gmock/gmock.h>
+#include <random>
+
+namespace fs = std::filesystem;
+
+enum Damage
+{
+    kMissing,
+    kEmpty,
+    kHalf,
+    kNoise,
+};
+
+static std::string Spoil(std::string bytes, Damage damage)
+{
+    if (damage != kNoise)
+        return bytes.substr(0, damage == kHalf ? bytes.size() / 2 : 0);
+    std::mt19937 random(5);
+    for (char& byte : bytes)
+        byte = char(random());
+    return bytes;
+}
+
+/// Plays the game with one of its files damaged, and answers what the player said.
+static std::string Play(const std::string& fileName, Damage damage)
+{
+    GameBundle game(TEST_BUILD_FOLDER "/Sample.app/Contents/Frameworks/GameAssembly.dylib");
+    fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
+    game.data = MakeSampleGame();
+    const int exitCode = game.Play("-batchmode -nographics -patience 0.3 -logfile -",
+                                   [&](const fs::path& dataFolder)
+                                   {
+                                       const fs::path file = dataFolder / fileName;
+                                       std::ifstream stream(file, std::ios::binary);
+                                       const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+                                       fs::remove(file);
+                                       if (damage != kMissing)
+                                           std::ofstream(file, std::ios::binary) << Spoil(bytes, damage);
+                                   });
+    constexpr int kNotStarted = 1, kPlayed = 21, kSentHome = 40;
+    EXPECT_THAT(exitCode, testing::AnyOf(kNotStarted, kPlayed, kSentHome)) << game.output;
+    return game.output;
+}
+
+/// The player ends or goes on, and says what is wrong.
+TEST(DamagedData, IsToldAndSurvived)
+{
+    struct Case
+    {
+        const char* file;
+        const char* whenMissing;
+        const char* whenDamaged;
+    };
+    const Case cases[] = {
+        {"boot.config", "no boot config - using default values", ""},
+        {"app.info", "", ""},
+        {"RuntimeInitializeOnLoads.json", "Failed reading 'RuntimeInitializeOnLoads.json'", ""},
+        {"globalgamemanagers", "No GlobalGameManagers file was found at", "/globalgamemanagers'"},
+        {"globalgamemanagers.assets", "PreloadData is missing.", "/globalgamemanagers.assets'"},
+        {"level0", "/level0'. File does not exist.", "/level0'"},
+        {"level1", "/level1'. File does not exist.", "/level1'"},
+        {"sharedassets0.assets", "/sharedassets0.assets'. File does not exist.", "/sharedassets0.assets'"},
+    };
+    for (const Case& c : cases)
+    {
+        std::future<std::string> outputs[4];
+        for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
+            outputs[damage] = std::async(std::launch::async, &Play, c.file, damage);
+        for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
+            EXPECT_THAT(outputs[damage].get(), testing::HasSubstr(damage == kMissing ? c.whenMissing : c.whenDamaged))
+                << c.file << ", damage " << damage;
+    }
+}

@@ -1,0 +1,26 @@
+#include "Tests/Support/DisplayServer.h"
+
+#include <csignal>
+#include <cstdlib>
+#include <string>
+#include <sys/prctl.h>
+#include <unistd.h>
+
+bool StartDisplayServer()
+{
+    int display[2];
+    if (pipe(display) != 0)
+        return false;
+    if (fork() == 0)
+    {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        dup2(display[1], 3);
+        execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", "1280x1024x24", "-nolisten", "tcp", nullptr);
+        _exit(1);
+    }
+    close(display[1]);
+    char number[16] = {}; // and a line end, which may come later
+    const bool isStarted = read(display[0], number, sizeof(number) - 1) > 0;
+    close(display[0]);
+    return isStarted && setenv("DISPLAY", (":" + std::to_string(atoi(number))).c_str(), 1) == 0;
+}
