@@ -39,7 +39,6 @@ Bytes s_BackgroundJobTempBlockSize("memorysetup-job-temp-allocator-block-size-ba
 // Files may hold these as well. They belong to threads that this player does not have yet, and to allocators of a
 // profiler's own memory, of which it has none.
 Bytes s_Unread[] = {
-    {"memorysetup-temp-allocator-size-gfx", 256 * kKiB},
     {"memorysetup-temp-allocator-size-nav-mesh-worker", 64 * kKiB},
     {"memorysetup-temp-allocator-size-audio-worker", 64 * kKiB},
     {"memorysetup-temp-allocator-size-cloud-worker", 32 * kKiB},

@@ -12,6 +12,13 @@ struct PlayerMainTest : testing::Test, GameBundle
 {
     PlayerMainTest() : GameBundle(TEST_BUILD_FOLDER "/PlayerTestScripts/GameAssembly.dylib") {}
 
+    /// What the game wrote from its first script's Awake to its end.
+    std::string FromAwake() const
+    {
+        const size_t begin = output.find("Awake");
+        return begin == std::string::npos ? output : output.substr(begin, output.find("Memory Statistics:") - begin);
+    }
+
     void Call(const char* method) { data.initializeOnLoadCalls.push_back({"Game.dll", "Game", "Startup", method, 3}); }
 };
 } // namespace
@@ -26,22 +33,19 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
     data.packedData.emplace();
     EXPECT_EQ(Play(), 2) << output;
     EXPECT_THAT(output, HasSubstr("Initialize engine version: "));
-    const size_t begin = output.find("Awake");
-    const size_t end = output.find("Memory Statistics:\n");
-    ASSERT_NE(begin, std::string::npos) << output;
-    EXPECT_LT(output.find("before the first scene"), begin);
-    EXPECT_EQ(output.substr(begin, end - begin), "Awake\n"
-                                                 "OnApplicationPause 0\n"
-                                                 "OnApplicationFocus 1\n"
-                                                 "Start\n"
-                                                 "Update 1\n"
-                                                 "may not quit\n"
-                                                 "OnApplicationQuit\n"
-                                                 "Update 2\n"
-                                                 "may quit\n"
-                                                 "OnApplicationQuit\n"
-                                                 "OnDisable\n"
-                                                 "OnDestroy\n");
+    EXPECT_LT(output.find("before the first scene"), output.find("Awake"));
+    EXPECT_EQ(FromAwake(), "Awake\n"
+                           "OnApplicationPause 0\n"
+                           "OnApplicationFocus 1\n"
+                           "Start\n"
+                           "Update 1\n"
+                           "may not quit\n"
+                           "OnApplicationQuit\n"
+                           "Update 2\n"
+                           "may quit\n"
+                           "OnApplicationQuit\n"
+                           "OnDisable\n"
+                           "OnDestroy\n");
     EXPECT_THAT(output, HasSubstr("\nIn use: 0B, ")); // nothing leaks
 }
 
@@ -55,8 +59,7 @@ TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
     {
         data.bootConfig = {{"headless", ""}, {option, value}};
         EXPECT_EQ(Play(), 2) << output;
-        const size_t begin = output.find("Awake");
-        return begin == std::string::npos ? output : output.substr(begin);
+        return FromAwake();
     };
     const std::string expected = playFromAwake("force-gfx-direct", "");
     EXPECT_THAT(expected, HasSubstr("Update 2"));
