@@ -495,6 +495,11 @@ bool IsExecutingScriptJob()
     return t_ThreadWord & (kScripting | kCompiled);
 }
 
+bool IsExecutingCompiledJob()
+{
+    return t_ThreadWord & kCompiled;
+}
+
 int32_t GetScriptJobThreadIndex()
 {
     return int32_t(t_ThreadWord & kIndexMask);
