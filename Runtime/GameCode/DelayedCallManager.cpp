@@ -1,5 +1,6 @@
 #include "Runtime/GameCode/DelayedCallManager.h"
 
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Player/TimeManager.h"
 
@@ -58,6 +59,7 @@ void DelayedCallManager::Remove(Calls::iterator call)
 
 void DelayedCallManager::Update(uint32_t modeMask)
 {
+    ManagedTempMemScope scope;
     const double time = GetTimeManager().GetCurTime();
     const int64_t frame = GetTimeManager().GetFrameCount();
     ++m_Pass;

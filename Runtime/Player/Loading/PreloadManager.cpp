@@ -1,6 +1,7 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
@@ -80,6 +81,7 @@ void* PreloadManager::ThreadLoop(void* userData)
     for (;;)
     {
         self.m_Queued.WaitForSignal();
+        ManagedTempMemScope scope;
         GlobalCallbacks::Get().preloadThreadTick.Invoke();
         if (self.m_Thread.ShouldQuit())
             return nullptr;
