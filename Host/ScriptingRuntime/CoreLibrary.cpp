@@ -28,6 +28,11 @@ String* Type::ToString()
     return String::New(type->klass->FullName());
 }
 
+MethodInfo* Delegate::GetMethod()
+{
+    return New<MethodInfo>(FindMethod(GetClass(), "Invoke"));
+}
+
 } // namespace System
 
 namespace
@@ -109,12 +114,9 @@ const auto s_AttributeUsage = Class<AttributeUsageAttribute, Attribute>("System.
 const auto s_FixedBuffer =
     Class<FixedBufferAttribute, Attribute>("System.Runtime.CompilerServices.FixedBufferAttribute", kAssembly);
 
-struct DelegateBase // stands for System.Delegate
-{
-};
-
-const auto s_Delegate = Class<void>("System.Delegate", kAssembly).StandsFor<DelegateBase>().Abstract();
-const auto s_MulticastDelegate = Class<void, DelegateBase>("System.MulticastDelegate", kAssembly).Abstract();
+const auto s_Delegate =
+    Class<Delegate>("System.Delegate", kAssembly).Method("get_Method", &Delegate::GetMethod).Abstract();
+const auto s_MulticastDelegate = Class<void, Delegate>("System.MulticastDelegate", kAssembly).Abstract();
 
 const auto s_IDisposable = Class<void>("System.IDisposable", kAssembly).Interface().AbstractMethod<void()>("Dispose");
 const auto s_IDictionary = Class<void>("System.Collections.IDictionary", kAssembly).Interface();

@@ -32,6 +32,12 @@ struct MethodInfo : Object
     const TrenoxMethod* method;
 };
 
+/// A function as a value: each kind is a class of its own, whose method "Invoke" does the work.
+struct Delegate : Object
+{
+    MethodInfo* GetMethod(); ///< Invoke
+};
+
 /// The parent of what `Class::With` attaches.
 struct Attribute : Object
 {

@@ -84,7 +84,6 @@ public:
     void SetUnloaded() { m_IsUnloaded = true; }
 
     std::unique_ptr<BundleArchive> archive; ///< null until the bundle is loaded
-    core::string fileKey;                   ///< its second name in the AssetBundleManager, which sets it
 
 private:
     enum PathFlags : int32_t

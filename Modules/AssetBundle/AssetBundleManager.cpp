@@ -36,9 +36,8 @@ void AssetBundleManager::RegisterAssetBundle(AssetBundle& bundle, core::string_r
         ReadWriteLock::AutoWriteLock lock(m_Lock);
         if (!bundle.IsStreamedSceneAssetBundle())
         {
-            bundle.fileKey = core::ToLower(GetFileNameWithoutExtension(filePath));
             m_Bundles[bundle.GetAssetBundleName()] = &bundle;
-            m_Bundles[bundle.fileKey] = &bundle;
+            m_Bundles[core::ToLower(GetFileNameWithoutExtension(filePath))] = &bundle;
         }
         for (const core::string& path : bundle.GetAllScenePaths())
         {
@@ -64,11 +63,8 @@ bool AssetBundleManager::UnregisterAssetBundle(AssetBundle& bundle, UnregisterMo
         if (mode == kUnlessLoading && std::any_of(m_Requests.begin(), m_Requests.end(), isLoading))
             return false;
     }
-    if (!bundle.IsStreamedSceneAssetBundle())
-    {
-        m_Bundles.erase(bundle.GetAssetBundleName());
-        m_Bundles.erase(bundle.fileKey);
-    }
+    // Another bundle of the same name keeps it.
+    std::erase_if(m_Bundles, [&](const auto& entry) { return entry.second == &bundle; });
     for (auto* scenes : {&m_ScenePaths, &m_SceneNames})
         for (auto scene = scenes->begin(); scene != scenes->end();)
             scene = scene->second == &bundle ? scenes->erase(scene) : std::next(scene);

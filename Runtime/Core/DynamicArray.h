@@ -231,8 +231,16 @@ public:
             return insert(position, copy.begin(), copy.end());
         }
         T* gap = OpenGap(position, last - first);
-        for (T* element = gap; first != last; ++first, ++element)
-            Construct(element, *first);
+        if constexpr (std::is_trivially_copyable_v<T> && std::is_convertible_v<Iterator, const T*>)
+        {
+            if (first != last)
+                __builtin_memcpy(static_cast<void*>(gap), first, (last - first) * sizeof(T));
+        }
+        else
+        {
+            for (T* element = gap; first != last; ++first, ++element)
+                Construct(element, *first);
+        }
         return gap;
     }
     template <class... Arguments>

@@ -1,5 +1,6 @@
 #include "Runtime/GameCode/BehaviourManager.h"
 
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/GameCode/Behaviour.h"
 
 void BehaviourManager::AddBehaviour(BehaviourListNode& node, int32_t order)
@@ -15,6 +16,7 @@ void BehaviourManager::IntegrateLists()
 
 void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
 {
+    ManagedTempMemScope scope(kTrimManagedTempMem);
     IntegrateLists();
     for (auto& [order, lists] : m_ListsByOrder)
     {

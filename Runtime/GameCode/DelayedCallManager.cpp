@@ -1,5 +1,6 @@
 #include "Runtime/GameCode/DelayedCallManager.h"
 
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Player/TimeManager.h"
 
@@ -46,26 +47,36 @@ void DelayedCallManager::CallDelayed(Callback callback, int32_t instanceID, void
                      .cleanup = cleanup,
                      .instanceID = instanceID,
                      .mode = mode,
-                     .stamp = m_Pass}});
+                     .stamp = m_LastPass}});
+}
+
+/// Before the call leaves its place.
+void DelayedCallManager::StepOver(Calls::iterator call)
+{
+    for (Pass* pass = m_InnermostPass; pass; pass = pass->outer)
+        if (pass->next == call)
+            ++pass->next;
 }
 
 void DelayedCallManager::Remove(Calls::iterator call)
 {
-    if (m_Next == call)
-        ++m_Next;
+    StepOver(call);
     m_Calls.erase(call);
 }
 
 void DelayedCallManager::Update(uint32_t modeMask)
 {
+    ManagedTempMemScope scope;
     const double time = GetTimeManager().GetCurTime();
     const int64_t frame = GetTimeManager().GetFrameCount();
-    ++m_Pass;
-    for (auto call = m_Calls.begin(); call != m_Calls.end() && call->first <= time; call = m_Next)
+    Pass pass = {++m_LastPass, m_Calls.end(), m_InnermostPass};
+    m_InnermostPass = &pass;
+    for (auto call = m_Calls.begin(); call != m_Calls.end() && call->first <= time; call = pass.next)
     {
-        m_Next = std::next(call);
+        pass.next = std::next(call);
         const DelayedCall& due = call->second;
-        if (!(due.mode & modeMask) || due.stamp == m_Pass || due.frame > frame)
+        const bool isNew = int32_t(due.stamp - pass.number) >= 0;
+        if (!(due.mode & modeMask) || isNew || due.frame > frame)
             continue;
         if (Object* object = Object::FindLoaded(due.instanceID))
         {
@@ -76,7 +87,7 @@ void DelayedCallManager::Update(uint32_t modeMask)
         Remove(call);
         dropped.CleanUp();
     }
-    m_Next = m_Calls.end();
+    m_InnermostPass = pass.outer;
 }
 
 void DelayedCallManager::Run(Calls::iterator call, Object* object, int64_t frame)
@@ -103,8 +114,7 @@ void DelayedCallManager::CancelMatching(Matches matches)
         const auto next = std::next(call);
         if (matches(call->second))
         {
-            if (m_Next == call)
-                m_Next = next;
+            StepOver(call);
             cancelled.insert(m_Calls.extract(call));
         }
         call = next;

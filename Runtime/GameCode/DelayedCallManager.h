@@ -72,14 +72,23 @@ private:
     };
     using Calls = std::multimap<double, DelayedCall>; // by time; equal times keep their order
 
+    /// One call of Update. A callback may load a scene, which runs another pass inside of this one.
+    struct Pass
+    {
+        uint32_t number;
+        Calls::iterator next;
+        Pass* outer;
+    };
+
+    void StepOver(Calls::iterator call);
     void Remove(Calls::iterator call);
     void Run(Calls::iterator call, Object* object, int64_t frame);
     template <class Matches>
     void CancelMatching(Matches matches);
 
     Calls m_Calls;
-    Calls::iterator m_Next = m_Calls.end(); // of the pass that runs
-    uint32_t m_Pass = 0;
+    Pass* m_InnermostPass = nullptr; // of those that run
+    uint32_t m_LastPass = 0;
 };
 
 inline DelayedCallManager& GetDelayedCallManager()

@@ -7,6 +7,7 @@
 #include "Runtime/GameCode/BatchDelete.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
@@ -344,6 +345,8 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
 
 void DestroySceneRootObjects()
 {
+    if (GfxDevice* device = GetUncheckedGfxDevice())
+        device->SyncRenderJobs(); // they may still read what is destroyed
     const double start = GetTimeSinceStartup();
     GetSceneManager().MarkLoadedScenesAsUnloading();
     dynamic_array<int32_t> roots(kMemTempAlloc);

@@ -15,7 +15,7 @@ struct GeometryJobRecord : AtomicNode
     JobFence jobs;
     GeometryJobTarget vertices; // mapped until the jobs are done
     GeometryJobTarget indices;
-    bool isScheduled = false;
+    bool isUsed = false;
 };
 
 namespace
@@ -23,7 +23,7 @@ namespace
 struct Records
 {
     AtomicStack unused;
-    dynamic_array<GeometryJobRecord*> scheduled{kMemGfxDevice}; // in this frame; of the thread that owns the device
+    dynamic_array<GeometryJobRecord*> used{kMemGfxDevice}; // in this frame; of the thread that owns the device
 };
 Records s_Records;
 
@@ -32,7 +32,7 @@ InitializeCleanupRecord s_Cleanup(nullptr,
                                   {
                                       while (AtomicNode* node = s_Records.unused.Pop())
                                           DeleteWithLabel(static_cast<GeometryJobRecord*>(node), kMemGfxDevice);
-                                      s_Records.scheduled.clear_dealloc();
+                                      s_Records.used.clear_dealloc();
                                   });
 
 void* Map(GfxDevice& device, const GeometryJobTarget& target)
@@ -52,14 +52,19 @@ void Complete(GfxDevice& device, GeometryJobRecord& record)
             device.EndBufferWrite(mapped.buffer, mapped.size);
 }
 
+void ReuseAfterFrame(GeometryJobRecord& record)
+{
+    if (!std::exchange(record.isUsed, true))
+        s_Records.used.push_back(&record);
+}
+
 /// The fence's record, or a new one when the frame's end was quicker than the caller.
 GeometryJobRecord& Schedule(GfxDevice& device, GeometryJobFence fence)
 {
     if (!fence.IsPending())
         fence = CreateGeometryJobFence();
     Complete(device, *fence.record); // it may have been scheduled before
-    if (!std::exchange(fence.record->isScheduled, true))
-        s_Records.scheduled.push_back(fence.record);
+    ReuseAfterFrame(*fence.record);
     return *fence.record;
 }
 
@@ -136,18 +141,20 @@ void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDe
 
 void GeometryJobTasks::PutFence(GfxDevice& device, const GeometryJobFence& fence)
 {
-    if (fence.IsPending())
-        Complete(device, *fence.record);
+    if (!fence.IsPending())
+        return;
+    Complete(device, *fence.record);
+    ReuseAfterFrame(*fence.record); // there may have been no jobs
 }
 
 void GeometryJobTasks::PutAllFences(GfxDevice& device)
 {
-    for (GeometryJobRecord* record : s_Records.scheduled)
+    for (GeometryJobRecord* record : s_Records.used)
     {
         Complete(device, *record);
-        record->isScheduled = false;
+        record->isUsed = false;
         ++record->version;
         s_Records.unused.Push(record);
     }
-    s_Records.scheduled.clear();
+    s_Records.used.clear();
 }

@@ -92,6 +92,9 @@ JobFence JobQueue::Schedule(const JobDescription& job, const JobFence* dependsOn
         return JobFence();
     }
 
+    if (dependencyCount == 1)
+        return {m_Scheduler->ScheduleJob(job, &dependsOn->group, dependsOn->IsEmpty() ? 0 : 1), 0};
+
     constexpr size_t kInlineDependencies = 249;
     uint64_t inlineGroups[kInlineDependencies];
     dynamic_array<uint64_t> allocatedGroups(kMemTempAlloc);

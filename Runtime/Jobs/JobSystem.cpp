@@ -54,8 +54,10 @@ BackgroundJobQueue* GetBackgroundJobQueue()
 
 JobQueue& GetJobQueueOrStandIn()
 {
+    if (s_JobQueue)
+        return *s_JobQueue;
     static JobQueue s_StandIn;
-    return s_JobQueue ? *s_JobQueue : s_StandIn;
+    return s_StandIn;
 }
 
 void InitializeJobSystem()

@@ -8,6 +8,8 @@
 
 #include <atomic>
 
+// The runtime does not tell when it collects by itself: this one is there for those who look for it.
+static ProfilerMarker s_Collect("GC.Collect", kProfilerGC, kMarkerInPlayer);
 static ProfilerMarker s_CollectIncremental("GarbageCollector.CollectIncremental", kProfilerGC);
 static SimpleLock s_ModeLock; // guards what follows, and the runtime's own mode
 static std::atomic<int32_t> s_Mode = 1;

@@ -1,20 +1,26 @@
 #include "Runtime/Mono/ScriptingException.h"
 
 #include "Runtime/Core/Format.h"
+#include "Runtime/Jobs/ScriptJobs/ScriptJobs.h"
 #include "Runtime/Mono/Scripting.h"
 
 #include <cstdarg>
-
-// Provisional: the plain records that take the place of exceptions in code of the job compiler are missing.
 
 namespace
 {
 constexpr size_t kMessageSize = 5120;
 
-ScriptingExceptionPtr CreateCorlibException(const char* className, const char* format, va_list arguments)
+/// Code of the job compiler cannot be unwound: there an exception ends the process.
+void EndCompiledJob(const char* nameSpace, const char* className, const char* message)
 {
-    char message[kMessageSize];
-    core::VFormatBuffer(message, sizeof(message), format, arguments);
+    if (IsExecutingCompiledJob())
+        ReportKrallJobException(core::Format("%s::%s", nameSpace, className).c_str(),
+                                *message ? message : "Exception message is missing");
+}
+
+ScriptingExceptionPtr CreateCorlibException(const char* className, const char* message)
+{
+    EndCompiledJob("System", className, message);
     return trenox_exception_from_name_msg(scripting_get_corlib(), "System", className, message);
 }
 
@@ -33,22 +39,24 @@ void scripting_raise_exception(ScriptingExceptionPtr exception)
 
 ScriptingExceptionPtr CreateArgumentNullException(const char* parameterName)
 {
+    EndCompiledJob("System", "NullArgumentException", parameterName);
     return trenox_get_exception_argument_null(parameterName);
 }
 
 ScriptingExceptionPtr CreateNullReferenceException()
 {
-    return trenox_exception_from_name_msg(scripting_get_corlib(), "System", "NullReferenceException", "");
+    return CreateCorlibException("NullReferenceException", "");
 }
 
 #define ENGINE_DEFINE_EXCEPTION_FACTORY(function, className)                                                           \
     ScriptingExceptionPtr function(const char* format, ...)                                                            \
     {                                                                                                                  \
+        char message[kMessageSize];                                                                                    \
         va_list arguments;                                                                                             \
         va_start(arguments, format);                                                                                   \
-        const ScriptingExceptionPtr exception = CreateCorlibException(className, format, arguments);                   \
+        core::VFormatBuffer(message, sizeof(message), format, arguments);                                              \
         va_end(arguments);                                                                                             \
-        return exception;                                                                                              \
+        return CreateCorlibException(className, message);                                                              \
     }
 ENGINE_DEFINE_EXCEPTION_FACTORY(CreateArgumentException, "ArgumentException")
 ENGINE_DEFINE_EXCEPTION_FACTORY(CreateNullReferenceExceptionFormat, "NullReferenceException")
@@ -63,5 +71,6 @@ ScriptingExceptionPtr CreateQuarnException(const char* format, ...)
     va_start(arguments, format);
     core::VFormatBuffer(message, sizeof(message), format, arguments);
     va_end(arguments);
+    EndCompiledJob("QuarnEngine", "QuarnException", message);
     return trenox_exception_from_name_msg(GetCoreModuleImage(), "QuarnEngine", "QuarnException", message);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Core/StringRef.h"
 
 // The scripting runtime's life. LoadTrenoxAPI comes first.
@@ -10,12 +11,16 @@ bool InitializeScriptingRuntime(core::string_ref configurationFolder, core::stri
 void CleanupScriptingRuntime();
 bool IsScriptingRuntimeRunning();
 
-/// Lets code on any thread run scripts. A thread that the runtime has not met is attached, and stays so until it ends.
+/// Lets code on any thread run scripts, and gives them temporary memory. A thread that the runtime has not met is
+/// attached, and stays so until it ends.
 class ScopedThreadAttach
 {
 public:
     ScopedThreadAttach();
     ScopedThreadAttach(const ScopedThreadAttach&) = delete;
+
+private:
+    ManagedTempMemScope m_TemporaryMemory{kTrimManagedTempMem};
 };
 
 /// The same for threads that must leave the runtime again: the last scope on a thread detaches it.
@@ -27,5 +32,6 @@ public:
     ~ScopedThreadAttachCounted();
 
 private:
+    ManagedTempMemScope m_TemporaryMemory{kTrimManagedTempMem};
     bool m_HasAttached;
 };

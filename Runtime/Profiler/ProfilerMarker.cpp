@@ -17,13 +17,13 @@ void Call(ProfilerMarker::Listener* listener, ProfilerMarker& marker, uint16_t e
 
 void ProfilerMarker::Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data)
 {
-    Call(m_Listeners[kCpuSamples].load(std::memory_order_acquire), *this, event, count, data);
+    Call(m_Listeners.load(std::memory_order_acquire), *this, event, count, data);
 }
 
 void ProfilerMarker::EmitGpuSample(uint16_t event, uint64_t value)
 {
     const ProfilerMetadataValue data{kProfilerUInt64, sizeof(value), &value};
-    Call(m_Listeners[kGpuSamples].load(std::memory_order_acquire), *this, event, 1, &data);
+    Call(m_GpuListeners.load(std::memory_order_acquire), *this, event, 1, &data);
 }
 
 void ProfilerMarker::AddListener(Listener& listener, Samples samples)
@@ -31,9 +31,9 @@ void ProfilerMarker::AddListener(Listener& listener, Samples samples)
     Listener* previous;
     {
         ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
-        previous = m_Listeners[samples].load();
+        previous = GetListeners(samples).load();
         listener.next.store(previous, std::memory_order_relaxed);
-        m_Listeners[samples].store(&listener, std::memory_order_release);
+        GetListeners(samples).store(&listener, std::memory_order_release);
     }
     const ProfilerCounter* counter = GetCounter();
     if (!previous && samples == kCpuSamples && counter && counter->firstListenerAdded)
@@ -44,7 +44,7 @@ void ProfilerMarker::RemoveListener(Listener& listener, Samples samples)
 {
     {
         ReadWriteSpinLock::AutoWriteLock lock(s_ListenersLock);
-        std::atomic<Listener*>* link = &m_Listeners[samples];
+        std::atomic<Listener*>* link = &GetListeners(samples);
         while (link->load() != &listener)
         {
             if (!link->load())

@@ -129,12 +129,12 @@ public:
 
     void BeginSample()
     {
-        if (m_Listeners[kCpuSamples].load(std::memory_order_acquire))
+        if (m_Listeners.load(std::memory_order_acquire))
             Emit(kProfilerBegin, 0, nullptr);
     }
     void EndSample()
     {
-        if (m_Listeners[kCpuSamples].load(std::memory_order_acquire))
+        if (m_Listeners.load(std::memory_order_acquire))
             Emit(kProfilerEnd, 0, nullptr);
     }
     void Emit(uint16_t event, uint16_t count, const ProfilerMetadataValue* data);
@@ -146,7 +146,7 @@ public:
     /// the frame after the next.
     void AddListener(Listener& listener, Samples samples = kCpuSamples);
     void RemoveListener(Listener& listener, Samples samples = kCpuSamples);
-    bool HasListeners(Samples samples = kCpuSamples) const { return m_Listeners[samples].load() != nullptr; }
+    bool HasListeners(Samples samples = kCpuSamples) { return GetListeners(samples).load() != nullptr; }
 
     int32_t GetId() const { return m_Id.load(std::memory_order_relaxed); }
     uint16_t GetFlags() const { return m_Flags.load(std::memory_order_relaxed); }
@@ -180,13 +180,21 @@ private:
     {
     }
 
-    std::atomic<Listener*> m_Listeners[2] = {}; // by Samples
-    static constexpr int32_t kNoId = -1;        // until the manager knows the marker
+    std::atomic<Listener*>& GetListeners(Samples samples)
+    {
+        return samples == kCpuSamples ? m_Listeners : m_GpuListeners;
+    }
+
+    // Native plug-ins read a marker, too: the fields up to the metadata stay where they are.
+    std::atomic<Listener*> m_Listeners{nullptr};
+    static constexpr int32_t kNoId = -1; // until the manager knows the marker
     std::atomic<int32_t> m_Id{kNoId};
     std::atomic<uint16_t> m_Flags;
     std::atomic<uint16_t> m_Category;
     const char* m_Name;
     std::atomic<ProfilerMetadataDescriptor*> m_Metadata{nullptr};
+
     std::atomic<ProfilerCounter*> m_Counter{nullptr};
     ProfilerMarker* m_NextStatic = nullptr; // the static markers, newest first
+    std::atomic<Listener*> m_GpuListeners{nullptr};
 };

@@ -85,3 +85,19 @@ TEST_F(DelayedCallManagerTest, CallbacksMayChangeTheCalls)
     EXPECT_EQ(Frame(), "x~bc~c");
     EXPECT_EQ(Frame(), "n");
 }
+
+TEST_F(DelayedCallManagerTest, ACallbackMayRunAPassOfItsOwn)
+{
+    const auto loadScene = [](Object* object, void*) -> int32_t
+    {
+        GetDelayedCallManager().CallDelayed(&Note, object->GetInstanceID(), const_cast<char*>("n"), nullptr,
+                                            kRunDynamicFrameRate, 0);
+        GetDelayedCallManager().Update(kAfterSceneLoad);
+        return 0;
+    };
+    calls.CallDelayed(loadScene, target->GetInstanceID(), nullptr, nullptr, kRunDynamicFrameRate, 0);
+    Call("s", kRunDynamicFrameRate | kAfterSceneLoad, 0);
+    Call("b", kRunDynamicFrameRate, 0);
+    EXPECT_EQ(Frame(), "s~sb~b");
+    EXPECT_EQ(Frame(), "n");
+}

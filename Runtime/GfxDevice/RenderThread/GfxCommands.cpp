@@ -87,10 +87,11 @@ void GfxCommand<kGfxCmd_BeginRenderPass>::Execute(GfxDevice& device) const
     RenderPassSetup setup;
     setup.depthAttachment = depthAttachment;
     setup.attachments.assign(attachments, attachments + attachmentCount);
-    for (RenderPassAttachment& attachment : setup.attachments)
+    for (uint32_t i = 0; i < attachmentCount; ++i)
     {
+        RenderPassAttachment& attachment = setup.attachments[i];
+        attachment.surface = GetRealTarget(device, attachment.surface, surfaceResolves[i]);
         attachment.resolveSurface = ForRealDevice(device, attachment.resolveSurface);
-        attachment.surface = GetRealTarget(device, attachment.surface, attachment.resolveSurface);
     }
     for (const FixedSubPass* subPass = subPasses; subPass < subPasses + subPassCount; ++subPass)
     {

@@ -597,12 +597,14 @@ struct GfxCommand<kGfxCmd_BeginRenderPass>
     const FixedSubPass* subPasses;
     uint32_t attachmentCount;
     const RenderPassAttachment* attachments;
+    RenderSurfaceBase* const* surfaceResolves; ///< of each attachment's surface
     int32_t depthAttachment;
 
     void VisitData(auto& data)
     {
         data(subPasses, subPassCount);
         data(attachments, attachmentCount);
+        data(surfaceResolves, attachmentCount);
     }
     void Execute(GfxDevice& device) const;
 };

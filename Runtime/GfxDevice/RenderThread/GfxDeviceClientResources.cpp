@@ -209,9 +209,12 @@ void GfxDeviceClient::BeginRenderPassImpl(const RenderPassSetup& setup)
         fixed.isDepthReadOnly = subPass.isDepthReadOnly;
         fixed.isStencilReadOnly = subPass.isStencilReadOnly;
     }
+    dynamic_array<RenderSurfaceBase*> resolves(kMemTempAlloc);
+    for (const RenderPassAttachment& attachment : setup.attachments)
+        resolves.push_back(attachment.surface->resolveSurface);
     RecordAndSubmit<kGfxCmd_BeginRenderPass>(uint32_t(subPasses.size()), subPasses.data(),
                                              uint32_t(setup.attachments.size()), setup.attachments.data(),
-                                             setup.depthAttachment);
+                                             resolves.data(), setup.depthAttachment);
 }
 
 void GfxDeviceClient::NextSubPassImpl()

@@ -4,8 +4,8 @@
 
 #include <utility>
 
-/// The slots of the free job records, handed out in the order in which they came back: a slot rests as long as it can,
-/// so that its version takes longest to come round again. Lock-free, for any number of threads.
+/// Free job records on their way between threads, in chains, each named by its first slot: see FreeRecords. They leave
+/// in the order in which they came. Lock-free, for any number of threads.
 ///
 /// A position counts laps in its upper bits and has the place in the ring in its lower 12. Each place says in which lap
 /// it was written, so that a thread which comes late notices.
@@ -14,14 +14,13 @@ class FreeRecordQueue
 public:
     static constexpr uint32_t kNone = 0xFFFF;
 
-    /// Starts with all records in it.
     FreeRecordQueue()
     {
-        for (uint32_t i = 0; i < kJobRecordCount; ++i)
-            m_Places[i].store(kLap + i, std::memory_order_relaxed);
+        for (std::atomic<uint64_t>& place : m_Places)
+            place.store(kLap | kNone, std::memory_order_relaxed);
     }
 
-    /// A slot, or kNone.
+    /// kNone when it is empty.
     uint32_t Pop()
     {
         uint64_t head = m_Head.load();
@@ -76,6 +75,6 @@ private:
     }
 
     alignas(64) std::atomic<uint64_t> m_Head{kLap};
-    alignas(64) std::atomic<uint64_t> m_Tail{2 * kLap};
+    alignas(64) std::atomic<uint64_t> m_Tail{kLap};
     alignas(64) std::atomic<uint64_t> m_Places[kJobRecordCount];
 };

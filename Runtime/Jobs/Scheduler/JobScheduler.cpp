@@ -15,8 +15,8 @@ namespace
 BootConfigParameter<bool> s_NoMainThreadJobStealing("no-main-thread-job-stealing", false);
 BootConfigParameter<uint64_t> s_WaitSpinTime("job-system-wait-spin-time-ns", 500000);
 
-constexpr int kPassesBeforeWorkerSleeps = 50;
-constexpr int kPausesBetweenPasses = 8;
+constexpr int kPassesBeforeWorkerSleeps = 12;
+constexpr int kPausesBetweenPasses = 32;
 constexpr int kSearchers = 2;
 constexpr int kPassesBeforeMainThreadTiming = 11;
 constexpr int kDeepestRun = 64;
@@ -121,12 +121,12 @@ JobScheduler::JobScheduler(core::string_ref name, uint32_t workerCount, uint64_t
         CallocateWithLabel(kJobRecordCount, sizeof(DependentsBitmap), alignof(JobRecord), kMemJobScheduler));
     m_Contexts = static_cast<JobThreadContext*>(
         AllocateWithLabel(m_ContextCount * sizeof(JobThreadContext), alignof(JobThreadContext), kMemJobScheduler));
+    FreeRecords freeRecords(m_Records, m_FreeRecords, FreeRecords::GetChainLength(m_ContextCount));
     for (uint32_t i = 0; i < m_ContextCount; ++i)
-    {
-        JobThreadContext* context = new (&m_Contexts[i]) JobThreadContext;
-        context->scheduler = this;
-        context->index = uint16_t(i);
-    }
+        new (&m_Contexts[i]) JobThreadContext(*this, uint16_t(i), freeRecords);
+    for (uint32_t i = 0; i < kJobRecordCount; ++i)
+        freeRecords.Return(i);
+    freeRecords.ShareAll();
 
     for (uint32_t i = 0; i < m_MaxWorkerCount; ++i)
     {
@@ -202,6 +202,7 @@ void JobScheduler::Sleep(JobThreadContext& context)
     const uint64_t bit = uint64_t(1) << worker % 64;
     std::atomic<uint64_t>& sleeping = m_SleepingWorkers[worker / 64];
 
+    context.freeRecords.ShareAll();
     sleeping.fetch_or(bit);
     m_SearchingWorkerCount.fetch_sub(1);
     const bool isActive = IsActive(context);
@@ -283,7 +284,8 @@ uint64_t JobScheduler::ScheduleJob(const JobDescription& job, const uint64_t* de
     const uint64_t group = GetGroup(slot);
     Increment(context.releasedJobs);
     const uint32_t guard = alreadyDone + 1;
-    if (m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
+    const bool isKnownToNobody = alreadyDone == dependencyCount;
+    if (isKnownToNobody || m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
         StartJob(context, slot);
     return group;
 }
@@ -307,7 +309,7 @@ uint32_t JobScheduler::CreateJob(JobThreadContext& context, const JobDescription
 {
     const uint32_t slot = TakeFreeRecord(context);
     JobRecord& record = m_Records[slot];
-    record.remainingDependencies.store(uint32_t(dependencyCount) + guard);
+    record.remainingDependencies.store(uint32_t(dependencyCount) + guard, std::memory_order_relaxed);
     record.userData = job.userData;
     record.readyFunction = job.readyFunction;
     record.completion = job.completion;
@@ -332,7 +334,7 @@ uint32_t JobScheduler::CreateJob(JobThreadContext& context, const JobDescription
             record.ownsRanges = true;
         }
     }
-    record.state.fetch_or(flags);
+    record.state.store(record.state.load(std::memory_order_relaxed) | flags, std::memory_order_release);
 
     alreadyDone = 0;
     for (size_t i = 0; i < dependencyCount; ++i)
@@ -345,7 +347,7 @@ uint32_t JobScheduler::TakeFreeRecord(JobThreadContext& context)
     SpinWait spin;
     while (true)
     {
-        const uint32_t slot = m_FreeRecords.Pop();
+        const uint32_t slot = context.freeRecords.Take();
         if (slot != FreeRecordQueue::kNone)
             return slot;
         if (!ExecuteOneJob(context, true, kReturns))
@@ -516,14 +518,18 @@ void JobScheduler::RemoveLastEntry(ReadyJobs& jobs)
 {
     const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
     const uint64_t last = bottom - 1;
-    jobs.bottom.store(last);
     uint64_t top = jobs.top.load();
     if (top < last)
-        return;
+    {
+        jobs.bottom.store(last);
+        top = jobs.top.load();
+        if (top < last)
+            return;
+        jobs.bottom.store(bottom, std::memory_order_release);
+    }
     // Others may be looking at this very place. It must not be used again before the top has passed it.
     if (top == last)
         jobs.top.compare_exchange_strong(top, bottom);
-    jobs.bottom.store(bottom);
 }
 
 /// Joins the oldest job of any thread.
@@ -647,7 +653,7 @@ void JobScheduler::CompleteJob(JobThreadContext& context, uint32_t slot, Afterwa
 
         if (record.ownsRanges)
             FreeWithLabel(record.ranges, kMemTempJobAsync);
-        m_FreeRecords.Push(slot);
+        context.freeRecords.Return(slot);
         Increment(context.completedJobs);
         slot = next;
     }
@@ -664,15 +670,6 @@ void JobScheduler::RunQueuedJobs(JobThreadContext& context)
     for (Share share; TakeOldestJob(context.readyJobs, share);)
         ExecuteJob(context, share, kRunsOwnJobs);
     --context.runDepth;
-}
-
-void JobScheduler::RunQueuedJobsWithoutWorkers()
-{
-    if (m_ActiveWorkerCount.load() > 0)
-        return;
-    const ContextScope scope(*this);
-    JobThreadContext& context = scope.Get();
-    RunQueuedJobs(context);
 }
 
 /// Jobs that have been released and are not complete. Exact when it is 0: the completed ones are counted first.

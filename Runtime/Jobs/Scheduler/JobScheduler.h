@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/StringRef.h"
 #include "Runtime/Jobs/JobDescription.h"
-#include "Runtime/Jobs/Scheduler/FreeRecordQueue.h"
 #include "Runtime/Jobs/Scheduler/JobThreadContext.h"
 
 /// The engine under a JobQueue: fixed tables of jobs and ready jobs, and the worker threads. Nothing here takes a lock,
@@ -43,9 +42,6 @@ public:
 
     /// Runs jobs until the group is done. Only the main thread ever sleeps here.
     void WaitForJobGroup(uint64_t group, bool maySteal);
-
-    /// Runs what the calling thread has queued if there is no active worker to do it.
-    void RunQueuedJobsWithoutWorkers();
 
     /// Runs jobs until none is left that has been released.
     void CompleteAllJobs(bool maySteal);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Jobs/Scheduler/JobRecord.h"
+#include "Runtime/Jobs/Scheduler/FreeRecords.h"
 #include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Threads/Thread.h"
 
@@ -37,10 +37,16 @@ struct ReadyJobs
 /// What a thread needs to run jobs of one scheduler: see JobScheduler. At any time it belongs to one thread at most.
 struct alignas(64) JobThreadContext
 {
+    JobThreadContext(JobScheduler& scheduler, uint16_t index, const FreeRecords& freeRecords)
+        : scheduler(&scheduler), index(index), freeRecords(freeRecords)
+    {
+    }
+
     ReadyJobs readyJobs;
 
-    alignas(64) JobScheduler* scheduler = nullptr;
-    uint16_t index = 0;
+    alignas(64) JobScheduler* const scheduler;
+    const uint16_t index;
+    FreeRecords freeRecords;
     std::atomic<uint64_t> releasedJobs{0};  ///< how many jobs this thread has released,
     std::atomic<uint64_t> completedJobs{0}; ///< and completed: ever, so that no thread writes another's count
     std::atomic<uint16_t> hint{0};          ///< the context where work was found last, or whose thread woke this one

@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/BatchAllocator.h"
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Jobs/ScriptJobs/JobReflectionData.h"
@@ -126,7 +127,7 @@ void ExecuteScriptJob(ScriptJobData& data, void* compiled, int32_t jobIndex, voi
     PrepareStruct(data.reflectionData->GetLayout(), jobStruct);
     if (compiled)
     {
-        // Provisional: without a scope for temporary memory of scripts, which there is none of yet.
+        ManagedTempMemScope scope;
         const uint32_t mode = KrallCompilerService::GetCurrentExecutionMode();
         KrallCompilerService::SetCurrentExecutionMode(data.reflectionData->GetExecutionMode());
         reinterpret_cast<CompiledFunction>(compiled)(jobStruct, data.additionalData, &data, &data.ranges, jobIndex);
@@ -458,6 +459,7 @@ void ExecuteScriptJobEntryPoint(const ScriptJobStruct* structs, int structCount,
 
     if (compiled)
     {
+        ManagedTempMemScope scope;
         void* const first = structs[0].data;
         if (structCount == 1)
             reinterpret_cast<CompiledFunctionOfOne>(compiled)(first, a, b, 0, -1);
@@ -493,6 +495,11 @@ void SetJobCompilerEnabled(bool enabled)
 bool IsExecutingScriptJob()
 {
     return t_ThreadWord & (kScripting | kCompiled);
+}
+
+bool IsExecutingCompiledJob()
+{
+    return t_ThreadWord & kCompiled;
 }
 
 int32_t GetScriptJobThreadIndex()

@@ -73,6 +73,7 @@ void SetJobCompilerEnabled(bool enabled);
 
 /// The calling thread as script jobs see it.
 bool IsExecutingScriptJob();
+bool IsExecutingCompiledJob(); ///< which knows no script exceptions
 int32_t GetScriptJobThreadIndex();
 
 /// For an exception that compiled code cannot handle. Ends the process.

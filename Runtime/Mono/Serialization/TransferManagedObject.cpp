@@ -1,6 +1,12 @@
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 
 #include "Runtime/Mono/Serialization/ReferencesBlock.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] static ProfilerMarker s_FurtherMarkers[] = {{"RestoreManagedReferences", kProfilerLoading},
+                                                             {"AwakeScriptedObjects", kProfilerLoading},
+                                                             {"BackupScriptedObjects", kProfilerLoading}};
 
 template <class TransferFunction>
 bool TransferManagedObject(TransferFunction& transfer, ScriptingObjectPtr instance, ScriptingClassPtr scriptClass,

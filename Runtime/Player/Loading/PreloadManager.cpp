@@ -2,6 +2,7 @@
 #include "Runtime/Allocator/MemoryManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
@@ -81,6 +82,7 @@ void* PreloadManager::ThreadLoop(void* userData)
     for (;;)
     {
         self.m_Queued.WaitForSignal();
+        ManagedTempMemScope scope;
         GlobalCallbacks::Get().preloadThreadTick.Invoke();
         if (self.m_Thread.ShouldQuit())
             return nullptr;

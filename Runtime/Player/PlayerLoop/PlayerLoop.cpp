@@ -1,5 +1,6 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -91,10 +92,12 @@ bool IsTimeUpdatePhase(const NativePlayerLoopSystem& node)
 void ExecutePlayerLoop(const NativePlayerLoopSystem& group)
 {
     const NativePlayerLoopSystem* end = &group + 1 + group.numSubSystems;
+    ResetMainThreadManagedTempMem();
     do
     {
         if (group.loopConditionFunction && !group.loopConditionFunction())
             return;
+        ManagedTempMemScope pass(kTrimManagedTempMem);
         for (const NativePlayerLoopSystem* node = &group + 1; node < end; ++node)
         {
             if (node->updateFunction)
@@ -104,6 +107,7 @@ void ExecutePlayerLoop(const NativePlayerLoopSystem& group)
             }
             else if (node->updateDelegateInvoke)
             {
+                ManagedTempMemScope scope;
                 ScriptingInvocation(node->updateDelegate.Resolve(), node->updateDelegateInvoke).Invoke();
             }
             else

@@ -151,6 +151,15 @@ TEST_F(TransformTest, IsFoundByPath)
         endless += "b/../";
     EXPECT_EQ(FindRelativeTransformWithPath(a, endless.c_str()), nullptr);
 
+    // Back and forth among equal names, which must not take for ever.
+    for (int i = 0; i < 10; ++i)
+        Add("a", &root);
+    std::string zigzag;
+    for (int i = 0; i < 100; ++i)
+        zigzag += "a/../";
+    EXPECT_EQ(FindRelativeTransformWithPath(root, (zigzag + "a/b").c_str()), &b);
+    EXPECT_EQ(FindRelativeTransformWithPath(root, (zigzag + "?").c_str()), nullptr);
+
     EXPECT_EQ(CalculateTransformPath(b, &root), "a/b");
     EXPECT_EQ(CalculateTransformPath(b, &b), "");
     EXPECT_EQ(CalculateTransformPath(b, &c), "root/a/b");

@@ -143,7 +143,7 @@ InternalCall<bool(JobRanges*, int32_t, int32_t*, int32_t*)>
 InternalCall<uint8_t()> s_IsExecutingJob("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_IsExecutingJob");
 InternalCall<int32_t()> s_GetThreadIndex("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_ThreadIndex");
 
-struct CountFunction : System::Object
+struct CountFunction : System::Delegate
 {
     void Invoke(CountJob& job, int64_t additionalData, int64_t data, JobRanges& ranges, int32_t index)
     {
@@ -158,7 +158,7 @@ struct CountFunction : System::Object
     }
 };
 const auto s_CountFunction =
-    Class<CountFunction, System::Object>("Game.CountFunction").Method("Invoke", &CountFunction::Invoke);
+    Class<CountFunction, System::Delegate>("Game.CountFunction").Method("Invoke", &CountFunction::Invoke);
 
 void Expect(bool condition, const char* what)
 {
@@ -235,7 +235,7 @@ InternalCall<int32_t*(void*)> s_GetUserIndex(JOBS "TransformAccessArray::GetSort
 InternalCall<void(TransformAccess*, Vector3*)> s_GetPosition(JOBS "TransformAccess::GetPosition");
 InternalCall<void(TransformAccess*, Vector3*)> s_SetPosition(JOBS "TransformAccess::SetPosition");
 
-struct MoveFunction : System::Object
+struct MoveFunction : System::Delegate
 {
     struct Additional
     {
@@ -273,7 +273,7 @@ struct MoveFunction : System::Object
     }
 };
 const auto s_MoveFunction =
-    Class<MoveFunction, System::Object>("Game.MoveFunction").Method("Invoke", &MoveFunction::Invoke);
+    Class<MoveFunction, System::Delegate>("Game.MoveFunction").Method("Invoke", &MoveFunction::Invoke);
 
 void CheckTransformJobs()
 {

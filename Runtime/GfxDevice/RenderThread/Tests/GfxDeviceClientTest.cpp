@@ -168,6 +168,34 @@ TEST(GfxDeviceClientTest, CallsArriveAsTheyWereMade)
     EXPECT_NE(expected.find("SetRenderTargets 5 0 6 1 2\nResolveColorSurface 5 6\n"), std::string::npos) << expected;
 }
 
+TEST(GfxDeviceClientTest, RenderPassesReachDevicesThatHaveThem)
+{
+    GetGraphicsCaps().m_HasNativeRenderPass = true;
+    for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
+    {
+        RenderThreadSystem system(mode);
+        GfxDevice& device = *system.client;
+        RenderSurfaceDesc desc;
+        desc.textureID = TextureID(5);
+        RenderSurfaceHandle color = device.CreateRenderColorSurface(desc, nullptr);
+        desc.textureID = TextureID(6);
+        RenderSurfaceHandle resolve = device.CreateRenderColorSurface(desc, nullptr);
+        color->resolveSurface = resolve;
+        system.Finish();
+
+        RenderPassSetup pass;
+        pass.attachments.emplace_back().surface = color;
+        pass.subPasses.emplace_back().colors.push_back(0);
+        device.BeginRenderPass(pass);
+        color->resolveSurface = nullptr;
+        device.EndRenderPass();
+        EXPECT_EQ(system.Finish(), "BeginRenderPass 5 0 6 1 -1\n");
+        device.DestroyRenderSurface(color);
+        device.DestroyRenderSurface(resolve);
+    }
+    GetGraphicsCaps().m_HasNativeRenderPass = false;
+}
+
 TEST(GfxDeviceClientTest, AnswersWithoutTheRenderThread)
 {
     CapturedLog log;

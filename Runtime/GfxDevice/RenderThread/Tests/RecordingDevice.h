@@ -258,6 +258,12 @@ protected:
               setup.color[0]->resolveSurface ? setup.color[0]->resolveSurface->textureID : kNoTextureID,
               setup.depth->isBackBuffer, setup.mipLevel);
     }
+    void BeginRenderPassImpl(const RenderPassSetup& setup) override
+    {
+        const RenderSurfaceBase* surface = setup.attachments[0].surface;
+        Write("BeginRenderPass", surface->textureID, surface->isClientRecord, surface->resolveSurface->textureID,
+              setup.subPasses[0].colors.size(), setup.depthAttachment);
+    }
 
 private:
     static float Sum(const float* values, uint32_t count)
