@@ -543,11 +543,11 @@ void GfxDevice::ReleaseTextureResource(TextureID texture)
     s_TextureResources.SetResource(texture, 0);
 }
 
-void GfxDevice::CopyTextureResource(uint64_t, TextureID source, TextureID destination)
+void GfxDevice::CopyTextureResource(uint64_t, TextureID newID, TextureID oldID)
 {
-    SwapTextureResources(source, destination);
-    DeleteTexture(source);
-    FreeTextureID(source);
+    SwapTextureResources(newID, oldID);
+    DeleteTexture(oldID); // and what the new one had
+    FreeTextureID(oldID);
 }
 
 TextureUploadSizes GfxDevice::GetTextureUploadSizes(TextureDimension dimension, int width, int height,

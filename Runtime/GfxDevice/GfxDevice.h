@@ -485,8 +485,8 @@ public:
         RegisterNativeTexture(texture, native, flags);
     }
     virtual void ReleaseTextureResource(TextureID texture);
-    /// Gives `destination` what `source` has, and ends `source`.
-    virtual void CopyTextureResource(uint64_t, TextureID source, TextureID destination);
+    /// Moves a texture to another number. The old one is free then.
+    virtual void CopyTextureResource(uint64_t, TextureID newID, TextureID oldID);
     virtual uint8_t GetTextureCreationFlag(TextureID texture, TextureDimension dimension, int width, int height,
                                            int mipCount, GraphicsFormat format, uint32_t colorSpace, void* result)
     {

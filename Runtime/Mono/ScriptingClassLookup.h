@@ -49,6 +49,17 @@ ScriptingMethodPtr FindCorlibMethod(const char* nameSpace, const char* className
 bool IsScriptingListClass(ScriptingClassPtr scriptClass);
 bool IsScriptingDictionaryClass(ScriptingClassPtr scriptClass);
 
+/// Whether the type holds no references, nor do the structs in it.
+bool IsUnmanagedScriptingType(ScriptingTypePtr type);
+
+/// What keeps a type out of the containers of jobs.
+enum ScriptingTypeFlags : int32_t
+{
+    kHoldsReferences = 1,
+    kHoldsNativeContainers = 2
+};
+int32_t GetScriptingTypeFlags(ScriptingTypePtr type);
+
 /// Classes of the core library that the engine meets everywhere.
 struct CommonScriptingClasses
 {

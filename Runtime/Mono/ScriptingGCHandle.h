@@ -18,6 +18,8 @@ public:
     void Release();
     void ReleaseAndClear();
 
+    /// For scripts to keep, who bring it back to the constructor above.
+    uint64_t GetRawHandle() const { return m_Handle; }
     bool HasHandle() const { return m_Handle != 0; }
     bool HasTarget() const;
 

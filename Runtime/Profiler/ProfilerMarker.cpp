@@ -26,6 +26,22 @@ void ProfilerMarker::EmitGpuSample(uint16_t event, uint64_t value)
     Call(m_GpuListeners.load(std::memory_order_acquire), *this, event, 1, &data);
 }
 
+uint8_t ProfilerMarker::GetDataType() const
+{
+    if (!(GetFlags() & kMarkerCounter))
+        return kProfilerInt64;
+    const ProfilerMetadataDescriptor* descriptor = GetMetadata();
+    return descriptor ? descriptor->type : uint8_t(kProfilerInt32);
+}
+
+uint8_t ProfilerMarker::GetUnit() const
+{
+    if (!(GetFlags() & kMarkerCounter))
+        return kProfilerNanoseconds;
+    const ProfilerMetadataDescriptor* descriptor = GetMetadata();
+    return descriptor ? descriptor->unit : 0;
+}
+
 void ProfilerMarker::AddListener(Listener& listener, Samples samples)
 {
     Listener* previous;

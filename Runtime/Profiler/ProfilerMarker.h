@@ -154,6 +154,10 @@ public:
     const char* GetName() const { return m_Name; }
     const ProfilerMetadataDescriptor* GetMetadata() const { return m_Metadata.load(std::memory_order_acquire); }
 
+    // What samples measure: time, unless the marker belongs to a counter.
+    uint8_t GetDataType() const;
+    uint8_t GetUnit() const;
+
     /// Null unless the marker belongs to a counter.
     ProfilerCounter* GetCounter() const { return m_Counter.load(std::memory_order_acquire); }
     void SetCounter(ProfilerCounter* counter) { m_Counter.store(counter, std::memory_order_release); }

@@ -273,18 +273,12 @@ uint64_t ProfilerRecorder::CopySamples(Value* samples, uint64_t count, bool rese
 
 uint8_t ProfilerRecorder::GetDataType() const
 {
-    if (!IsOfCounter())
-        return kProfilerInt64;
-    const ProfilerMetadataDescriptor* descriptor = m_Marker->GetMetadata();
-    return descriptor ? descriptor->type : uint8_t(kProfilerInt32);
+    return m_Marker ? m_Marker->GetDataType() : uint8_t(kProfilerInt64);
 }
 
 uint8_t ProfilerRecorder::GetUnit() const
 {
-    if (!IsOfCounter())
-        return kProfilerNanoseconds;
-    const ProfilerMetadataDescriptor* descriptor = m_Marker->GetMetadata();
-    return descriptor ? descriptor->unit : 0;
+    return m_Marker ? m_Marker->GetUnit() : uint8_t(kProfilerNanoseconds);
 }
 
 int64_t ProfilerRecorder::ToInteger(uint64_t value) const

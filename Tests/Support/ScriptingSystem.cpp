@@ -20,9 +20,9 @@ ScriptingSystem::ScriptingSystem()
                                     atexit(&CleanupScriptingRuntime) == 0;
     EXPECT_TRUE(s_IsRunning);
 
-    SetScriptingAssemblies(
-        {"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "QuarnEngine.AssetBundleModule.dll", "Game.dll"},
-        {2, 2, 2, 16});
+    SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "QuarnEngine.AssetBundleModule.dll",
+                            "QuarnEngine.GameCenterModule.dll", "QuarnEngine.InputLegacyModule.dll", "Game.dll"},
+                           {2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

@@ -95,6 +95,11 @@ TEST_F(InternalCallsTest, ScriptsEndThePlayer)
     EXPECT_EQ(GetInputManager().GetExitCode(), 3);
 }
 
+TEST_F(InternalCallsTest, WhatOtherPlatformsHaveAnswersWithNothing)
+{
+    RunScript("Game.PlatformCalls", "AskOtherPlatforms");
+}
+
 struct ObjectCallsTest : InternalCallsTest
 {
     ObjectCallsTest() { SetManagerPtrInContext(kTagManager, MakeObject<TagManager>()); }
