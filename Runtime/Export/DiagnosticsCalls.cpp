@@ -59,5 +59,7 @@ const CoreInternalCalls s_Calls(
                          [](const char* message) { LogError("%s", message); });
         BindInternalCall("QuarnEngine.Diagnostics.Utils::NativeWarning",
                          [](const char* message) { LogWarning("%s", message); });
+        BindInternalCall("QuarnEngine.Diagnostics.Utils::ValidateHeap",
+                         [] { PrintfConsole("Scripting heap validation is not implemented for TRENOX\n"); });
     });
 } // namespace

@@ -12,24 +12,26 @@ namespace
 {
 using Receiver = NativeReceiver<Gradient>;
 
-template <class Key>
-bool AreKeysValid(std::span<const Key> keys, const char* className, const char* plural)
+/// `isMissing` and `isTooMany` are the errors, the second one with two numbers.
+bool AreValid(const void* keys, size_t count, const char* isMissing, const char* isTooMany)
 {
-    if (!keys.data())
-        LogError("SetKeys: Invalid input %s array", className);
-    else if (keys.size() > Gradient::kMaxKeys)
-        LogError("Max number of %s keys is %d (given %d)", plural, Gradient::kMaxKeys, int(keys.size()));
+    if (!keys)
+        LogError("%s", isMissing);
+    else if (count > Gradient::kMaxKeys)
+        LogError(isTooMany, Gradient::kMaxKeys, int(count));
     else
         return true;
     return false;
 }
 bool AreValid(std::span<const GradientColorKey> keys)
 {
-    return AreKeysValid(keys, "ColorKey", "color");
+    return AreValid(keys.data(), keys.size(), "SetKeys: Invalid input ColorKey array",
+                    "Max number of color keys is %d (given %d)");
 }
 bool AreValid(std::span<const GradientAlphaKey> keys)
 {
-    return AreKeysValid(keys, "AlphaKey", "alpha");
+    return AreValid(keys.data(), keys.size(), "SetKeys: Invalid input AlphaKey array",
+                    "Max number of alpha keys is %d (given %d)");
 }
 
 ColorRGBAf Evaluate(Receiver self, float time)

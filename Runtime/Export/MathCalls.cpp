@@ -6,6 +6,7 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/PerlinNoise.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Math/Vector3fMath.h"
 
 #include <algorithm>
@@ -184,9 +185,23 @@ void BindMathfCalls()
     BindInternalCall("QuarnEngine.Mathf::PerlinNoise1D", [](float x) { return ToUnitRange(PerlinNoise1D(x)); });
 }
 
+void BindHarmonicsCalls()
+{
+    using Harmonics = SphericalHarmonicsL2;
+    BindInternalCall<&Harmonics::SetZero>("QuarnEngine.Rendering.SphericalHarmonicsL2::SetZero_Injected");
+    BindInternalCall<&Harmonics::AddAmbient>("QuarnEngine.Rendering.SphericalHarmonicsL2::AddAmbientLight_Injected");
+    BindInternalCall<&Harmonics::AddDirectionalLight>(
+        "QuarnEngine.Rendering.SphericalHarmonicsL2::AddDirectionalLightInternal_Injected");
+    BindInternalCall(
+        "QuarnEngine.Rendering.SphericalHarmonicsL2::EvaluateInternal",
+        [](const Harmonics& self, std::span<const Vector3f> directions, std::span<Vector4f> colors)
+        { self.Evaluate(directions.data(), int(std::min(directions.size(), colors.size())), colors.data()); });
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
+        BindHarmonicsCalls();
         BindMatrixCalls();
         BindVectorCalls();
         BindQuaternionCalls();

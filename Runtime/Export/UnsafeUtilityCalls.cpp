@@ -1,10 +1,10 @@
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Player/TimeManager.h"
 
 #include <algorithm>
 #include <cstring>
@@ -16,41 +16,11 @@ namespace
 /// How long a block lasts. Scripts know the numbers.
 enum ScriptAllocator : int32_t
 {
-    kTemp = 2, ///< goes by itself
+    kTemp = 2, ///< goes by itself: see ManagedTempMemScope
     kTempJob = 3,
     kPersistent = 4,
     kAudioKernel = 5
 };
-
-/// The calling thread's blocks of one frame.
-// Provisional: the thread's scopes for temporary memory, which end earlier, are missing.
-class TemporaryBlocks
-{
-public:
-    ~TemporaryBlocks() { Release(); }
-
-    void* Allocate(uint64_t size, uint64_t alignment)
-    {
-        const TimeManager* time = GetTimeManagerPtr();
-        const uint64_t frame = time ? time->GetFrameCount() : 0;
-        if (frame != m_Frame)
-            Release();
-        m_Frame = frame;
-        return m_Blocks.emplace_back(AllocateWithLabel(size, alignment, kMemUtility));
-    }
-
-private:
-    void Release()
-    {
-        for (void* block : m_Blocks)
-            FreeWithLabel(block, kMemUtility);
-        m_Blocks.clear();
-    }
-
-    dynamic_array<void*> m_Blocks{kMemUtility};
-    uint64_t m_Frame = 0;
-};
-thread_local TemporaryBlocks t_TemporaryBlocks;
 
 void* Malloc(int64_t size, int32_t alignment, ScriptAllocator allocator)
 {
@@ -58,7 +28,7 @@ void* Malloc(int64_t size, int32_t alignment, ScriptAllocator allocator)
     switch (allocator)
     {
     case kTemp:
-        return t_TemporaryBlocks.Allocate(uint64_t(size), usedAlignment);
+        return AllocateManagedTempMem(uint64_t(size), usedAlignment);
     case kTempJob:
         return AllocateWithLabel(uint64_t(size), usedAlignment, kMemTempJobAlloc);
     case kPersistent:

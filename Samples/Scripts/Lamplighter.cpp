@@ -80,6 +80,15 @@ IEnumerator* Lamplighter::LightTheStreet()
     Object::Destroy(old);
     co_yield nullptr;
     Tell("The old lantern is %s.", Object::Exists(old) ? "still there" : "carried away");
+
+    auto* height = New<AnimationCurve>();
+    height->AddKey(0, 0);
+    height->AddKey(2, 1);
+    height->SetWrapModes(WrapMode::kClampForever, WrapMode::kPingPong);
+    auto* glow = New<Gradient>();
+    glow->SetKeys({{{1, 0, 0}, 0}, {{1, 1, 0}, 1}}, {{1, 0}});
+    const float now = height->Evaluate(3); // on its way down
+    Tell("The new flame flickers at %g of its height, %s.", now, glow->Evaluate(now).g == now ? "orange" : "pale");
 }
 
 IEnumerator* Lamplighter::WaitInAllWays()

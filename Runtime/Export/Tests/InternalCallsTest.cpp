@@ -83,6 +83,8 @@ TEST_F(InternalCallsTest, ScriptsKnowTheMachine)
 TEST_F(InternalCallsTest, ScriptsWriteToTheLog)
 {
     CapturedLog log;
+    Check("CheckProfilerControls");
+    EXPECT_EQ(log.TakeText(), "Profiler is not supported in this build\n");
     Check("CheckLog");
     EXPECT_EQ(log.GetText(), "plain\na warning\nInvalidOperationException: thrown\n");
 }

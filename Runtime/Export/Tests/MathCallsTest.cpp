@@ -21,7 +21,8 @@ TEST_F(MathCallsTest, ScriptsKeepCurvesGradientsAndOffsets)
 TEST_F(MathCallsTest, ScriptsHaveThingsComputed)
 {
     CapturedLog log;
-    for (const char* check : {"CheckRotations", "CheckMatrices", "CheckBoxes", "CheckNumbers", "CheckHashes"})
+    for (const char* check :
+         {"CheckRotations", "CheckMatrices", "CheckBoxes", "CheckLight", "CheckNumbers", "CheckHashes"})
         RunScript("Game.MathCalls", check);
     EXPECT_EQ(log.GetText(), "Look rotation viewing vector is zero\n");
 }

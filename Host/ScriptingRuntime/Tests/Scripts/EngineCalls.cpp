@@ -66,6 +66,17 @@ void CheckSystemInfo()
     Expect(s_GetBatteryLevel() == -1);
 }
 
+void CheckProfilerControls()
+{
+    static InternalCall<void(bool)> s_Enable("QuarnEngine.Profiling.Profiler::set_enabled");
+    static InternalCall<bool()> s_IsEnabled("QuarnEngine.Profiling.Profiler::get_enabled");
+    static InternalCall<int64_t(Object*)> s_GetSize("QuarnEngine.Profiling.Profiler::GetRuntimeMemorySizeLong");
+    static InternalCall<int64_t()> s_GetUsedSize("QuarnEngine.Profiling.Profiler::GetMonoUsedSizeLong");
+    s_Enable(true);
+    Expect(!s_IsEnabled() && s_GetUsedSize() > 0);
+    ExpectThrows<System::ArgumentNullException>([] { s_GetSize(nullptr); });
+}
+
 void CheckLog()
 {
     Debug::Log("plain");
@@ -562,6 +573,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckApplication", &CheckApplication)
                                .StaticMethod("CheckScreen", &CheckScreen)
                                .StaticMethod("CheckSystemInfo", &CheckSystemInfo)
+                               .StaticMethod("CheckProfilerControls", &CheckProfilerControls)
                                .StaticMethod("CheckLog", &CheckLog)
                                .StaticMethod("CheckTransforms", &CheckTransforms)
                                .StaticMethod("CheckRectTransforms", &CheckRectTransforms)

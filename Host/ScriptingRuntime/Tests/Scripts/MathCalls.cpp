@@ -175,6 +175,24 @@ void CheckBoxes()
     Expect(!s_IntersectRay(&miss, &box, &distance) && !s_IntersectRay(&away, &box, &distance));
 }
 
+void CheckLight()
+{
+#define HARMONICS "QuarnEngine.Rendering.SphericalHarmonicsL2::"
+    static InternalCall<void(SphericalHarmonicsL2*, const Color*)> s_AddAmbient(HARMONICS "AddAmbientLight_Injected");
+    static InternalCall<void(SphericalHarmonicsL2*, const Vector3*, const Color*)> s_AddDirectional(
+        HARMONICS "AddDirectionalLightInternal_Injected");
+    static InternalCall<void(SphericalHarmonicsL2*, Array<Vector3>*, Array<Color>*)> s_Evaluate(HARMONICS
+                                                                                                "EvaluateInternal");
+    SphericalHarmonicsL2 light;
+    const Color sky = {0, 0, 0.5f}, sun = {1, 0, 0};
+    const Vector3 up = {0, 1, 0};
+    s_AddAmbient(&light, &sky);
+    s_AddDirectional(&light, &up, &sun);
+    auto* colors = Array<Color>::New(1);
+    s_Evaluate(&light, Array<Vector3>::New({up, -up}), colors);
+    Expect(IsNear((*colors)[0].r, 1) && (*colors)[0].b == 0.5f && (*colors)[0].a == 1);
+}
+
 void CheckNumbers()
 {
     static InternalCall<int32_t(int32_t)> s_Closest("QuarnEngine.Mathf::ClosestPowerOfTwo");
@@ -230,6 +248,7 @@ const auto s_MathCalls = Class<void>("Game.MathCalls")
                              .StaticMethod("CheckRotations", &CheckRotations)
                              .StaticMethod("CheckMatrices", &CheckMatrices)
                              .StaticMethod("CheckBoxes", &CheckBoxes)
+                             .StaticMethod("CheckLight", &CheckLight)
                              .StaticMethod("CheckNumbers", &CheckNumbers)
                              .StaticMethod("CheckHashes", &CheckHashes);
 
