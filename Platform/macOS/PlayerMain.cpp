@@ -7,6 +7,7 @@
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/StartPlayer.h"
 #include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Files/FileOperations.h"
@@ -46,6 +47,7 @@ int PlayerMain(int argumentCount, const char** arguments)
 
     ReadBootConfig(argumentCount, arguments);
     GetMemoryManager().LateStaticInitialize();
+    NativeLeakDetection::ApplyOption();
     Host::Preferences::GetStandard().RegisterDefaults({{"NSQuitAlwaysKeepsWindows", false}});
     ParseGraphicsCommandLine();
     SetupPlayerLogFile();

@@ -1,5 +1,6 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/ManagedTempMemory.h"
+#include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
@@ -49,6 +50,26 @@ void Free(void* block, ScriptAllocator allocator)
         FreeWithLabel(block, kMemNativeArray);
     else if (allocator == kAudioKernel)
         LogError("DSPGraph module is no longer loaded");
+}
+
+int32_t GetLeakCategory(ScriptAllocator allocator)
+{
+    return allocator == kTempJob ? NativeLeakDetection::kTempJob : NativeLeakDetection::kPersistent;
+}
+
+void* MallocTracked(int64_t size, int32_t alignment, ScriptAllocator allocator, int32_t)
+{
+    void* block = Malloc(size, alignment, allocator);
+    if (allocator == kTempJob || allocator == kPersistent)
+        NativeLeakDetection::Record(block, GetLeakCategory(allocator));
+    return block;
+}
+
+void FreeTracked(void* block, ScriptAllocator allocator)
+{
+    if (allocator == kTempJob || allocator == kPersistent)
+        NativeLeakDetection::Erase(block, GetLeakCategory(allocator));
+    Free(block, allocator);
 }
 
 /// Pointers may be null where there is nothing to copy.
@@ -104,20 +125,21 @@ void BindMemoryCalls()
     BindInternalCall<&Malloc>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::Malloc");
     BindInternalCall<&Free>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::Free");
 
-    // Provisional: nobody counts what scripts forget to free, so leak detection stays off.
-    constexpr int32_t kDisabled = 1;
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MallocTracked",
-                     [](int64_t size, int32_t alignment, ScriptAllocator allocator, int32_t skippedCallers)
-                     { return Malloc(size, alignment, allocator); });
-    BindInternalCall<&Free>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::FreeTracked");
+    BindInternalCall<&MallocTracked>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MallocTracked");
+    BindInternalCall<&FreeTracked>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::FreeTracked");
     BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::LeakRecord",
-                     [](void* block, int32_t category, int32_t skippedCallers) {});
+                     [](void* block, int32_t category, int32_t skippedCallers)
+                     { NativeLeakDetection::Record(block, category); });
     BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::LeakErase",
-                     [](void* block, int32_t category) {});
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::CheckForLeaks", [] { return 0; });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::ForgiveLeaks", [] { return 0; });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::GetLeakDetectionMode", [] { return kDisabled; });
-    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::SetLeakDetectionMode", [](int32_t mode) {});
+                     [](void* block, int32_t category) { NativeLeakDetection::Erase(block, category); });
+    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::CheckForLeaks",
+                     [] { return NativeLeakDetection::CheckForLeaks(); });
+    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::ForgiveLeaks",
+                     [] { return NativeLeakDetection::ForgiveLeaks(); });
+    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::GetLeakDetectionMode",
+                     [] { return int32_t(NativeLeakDetection::GetMode()); });
+    BindInternalCall("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::SetLeakDetectionMode",
+                     [](int32_t mode) { NativeLeakDetection::SetMode(mode); });
 
     BindInternalCall<&MemCpy>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCpy");
     BindInternalCall<&MemCpyStride>("Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::MemCpyStride");

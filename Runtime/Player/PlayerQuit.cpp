@@ -1,3 +1,4 @@
+#include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Player/PlayerQuit.h"
 
 #include "Platform/macOS/PlayerPrefs.h"
@@ -71,6 +72,7 @@ bool PlayerCleanup(bool force)
     CleanupEngine();
     CleanupPersistentManager();
     CleanupScriptingRuntime();
+    NativeLeakDetection::CheckForLeaks();
     DestroyJobSystem();
     return true;
 }
