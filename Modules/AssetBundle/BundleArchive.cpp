@@ -1,5 +1,6 @@
 #include "Modules/AssetBundle/BundleArchive.h"
 
+#include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
@@ -54,12 +55,6 @@ namespace
 class BundleFileSystem
 {
 public:
-    static BundleFileSystem& Get()
-    {
-        static BundleFileSystem fileSystem;
-        return fileSystem;
-    }
-
     void Add(ArchiveStorage& storage)
     {
         Mutex::AutoLock lock(m_Mutex);
@@ -88,6 +83,7 @@ private:
     dynamic_array<ArchiveStorage*> m_Storages;
     ArchiveFileSystem m_Archives{kArchiveRoot};
 };
+LazyStaticObject<BundleFileSystem> s_BundleFileSystem(kMemFile, "File System", "Asset Bundles");
 } // namespace
 
 /// Only the archives of bundle builds get a folder. Data refers to their files by such paths.
@@ -113,14 +109,14 @@ BundleArchive::~BundleArchive()
     {
         for (const core::string& path : GetFilePaths(kAllFiles))
             GetAsyncUploadManager().CloseFile(path);
-        BundleFileSystem::Get().Remove(m_Storage);
+        s_BundleFileSystem->Remove(m_Storage);
     }
     m_Storage.Release();
 }
 
 void BundleArchive::Mount()
 {
-    BundleFileSystem::Get().Add(m_Storage);
+    s_BundleFileSystem->Add(m_Storage);
     m_IsMounted = true;
 }
 
@@ -135,5 +131,5 @@ dynamic_array<core::string> BundleArchive::GetFilePaths(FileKind kind) const
 
 bool IsBundleArchiveMounted(core::string_ref filePath)
 {
-    return BundleFileSystem::Get().HasFile(NormalizePath(filePath));
+    return s_BundleFileSystem->HasFile(NormalizePath(filePath));
 }

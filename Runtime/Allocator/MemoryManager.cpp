@@ -102,7 +102,7 @@ void* MemoryManager::Allocate(uint64_t size, uint64_t alignment, MemLabelId labe
     if (!NormalizeRequest(size, alignment, options))
         return nullptr;
     const LabelRow& row = GetRow(label);
-    if (row.threadCache != 0 && alignment == 16)
+    if (row.threadCache != 0 && alignment == 16 && m_IsLateInitialized)
     {
         if (!ThreadCache::Get(label))
             ThreadCache::MakeForThisThread(m_BlockAllocator);

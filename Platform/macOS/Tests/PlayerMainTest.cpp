@@ -46,7 +46,8 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
                            "OnApplicationQuit\n"
                            "OnDisable\n"
                            "OnDestroy\n");
-    EXPECT_THAT(output, HasSubstr("\nIn use: 0B, ")); // nothing leaks
+    EXPECT_THAT(output, HasSubstr("\nIn use: 0B, "))
+        << "Something leaks, or a static container is not emptied by an InitializeCleanupRecord.";
 }
 
 TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
