@@ -1,16 +1,19 @@
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/Threads/Thread.h"
 
 #include <array>
 #include <benchmark/benchmark.h>
 #include <cstdlib>
 #include <dlfcn.h>
 
-struct EngineAllocator
+template <MemLabelId label>
+struct Engine
 {
-    static void* Allocate(size_t size) { return AllocateWithLabel(size, 16, kMemDefault); }
-    static void Free(void* block) { FreeWithLabel(block, kMemDefault); }
+    static void* Allocate(size_t size) { return AllocateWithLabel(size, 16, label); }
+    static void Free(void* block) { FreeWithLabel(block, label); }
 };
-struct SystemAllocator
+struct Glibc
 {
     static void* Allocate(size_t size) { return malloc(size); }
     static void Free(void* block) { free(block); }
@@ -40,6 +43,31 @@ static void AllocateAndFree(benchmark::State& state)
     for (void* block : blocks)
         Allocator::Free(block);
 }
-BENCHMARK_TEMPLATE(AllocateAndFree, EngineAllocator)->Threads(1)->Threads(8)->UseRealTime();
-BENCHMARK_TEMPLATE(AllocateAndFree, SystemAllocator)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK_TEMPLATE(AllocateAndFree, Engine<kMemDefault>)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK_TEMPLATE(AllocateAndFree, Glibc)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK_TEMPLATE(AllocateAndFree, Mimalloc)->Threads(1)->Threads(8)->UseRealTime();
+
+/// What most code does: a block for a moment, and another one of its size soon after.
+template <class Allocator>
+static void AllocateForAMoment(benchmark::State& state)
+{
+    if (!CurrentThread::IsMainThread())
+        GetMemoryManager().ThreadInitialize(Thread::kDefaultTempAllocatorSize, "Benchmark");
+    for (auto _ : state)
+    {
+        void* block = Allocator::Allocate(state.range(0));
+        benchmark::DoNotOptimize(block);
+        Allocator::Free(block);
+    }
+    if (!CurrentThread::IsMainThread())
+        GetMemoryManager().ThreadCleanup();
+}
+static void AddSizes(benchmark::internal::Benchmark* benchmark)
+{
+    benchmark->Arg(16)->Arg(64)->Arg(500)->Arg(5000)->Threads(1)->Threads(4)->UseRealTime();
+}
+BENCHMARK_TEMPLATE(AllocateForAMoment, Engine<kMemDefault>)->Apply(AddSizes);
+BENCHMARK_TEMPLATE(AllocateForAMoment, Engine<kMemTempAlloc>)->Apply(AddSizes);
+BENCHMARK_TEMPLATE(AllocateForAMoment, Engine<kMemTempJobAlloc>)->Apply(AddSizes);
+BENCHMARK_TEMPLATE(AllocateForAMoment, Glibc)->Apply(AddSizes);
+BENCHMARK_TEMPLATE(AllocateForAMoment, Mimalloc)->Apply(AddSizes);
