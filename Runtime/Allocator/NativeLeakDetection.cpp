@@ -13,9 +13,9 @@ namespace
 {
 BootConfigParameter<const char*> s_Option("native-leak-detection", nullptr);
 
-constexpr const char* kCategoryNames[] = {"Invalid",          "Malloc",     "TempJob",
-                                          "Persistent",       "LightProbesQuery", "NativeTest",
-                                          "MeshDataArray",    "TransformAccessArray", "NavMeshQuery"};
+constexpr const char* kCategoryNames[] = {"Invalid",          "Malloc",     "TempJob",       "Persistent",
+                                          "LightProbesQuery", "NativeTest", "MeshDataArray", "TransformAccessArray",
+                                          "NavMeshQuery"};
 static_assert(std::size(kCategoryNames) == NativeLeakDetection::kCategoryCount);
 
 /// An address always uses the same one of a category's counters, so that threads seldom meet.
@@ -94,9 +94,10 @@ int32_t NativeLeakDetection::CheckForLeaks()
         total += count;
         if (count > 0)
             LogMessage("Leak Detected : %s allocates %d individual allocations.%s", kCategoryNames[category], count,
-                       s_Mode == kEnabled ? " To find out more, run with the command line argument "
-                                            "'-native-leak-detection EnabledWithStackTrace' and reproduce the leak again."
-                                          : "");
+                       s_Mode == kEnabled
+                           ? " To find out more, run with the command line argument "
+                             "'-native-leak-detection EnabledWithStackTrace' and reproduce the leak again."
+                           : "");
     }
     return total;
 }

@@ -3,7 +3,8 @@
 #include <cstdint>
 
 /// Counts the native memory that scripts have allocated and not freed, for each kind of owner, and tells what is left
-/// when scripts ask, and at the end of the game. It is off unless scripts or "-native-leak-detection Enabled" turn it on.
+/// when scripts ask, and at the end of the game. It is off unless scripts or "-native-leak-detection Enabled" turn it
+/// on.
 class NativeLeakDetection
 {
 public:

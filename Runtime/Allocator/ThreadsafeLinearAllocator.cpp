@@ -6,6 +6,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -33,7 +34,6 @@ ThreadsafeLinearAllocator::ThreadsafeLinearAllocator(uint64_t blockSize, uint32_
     , m_BlockAllocator(blockAllocator)
     , m_BlockSize(std::bit_ceil(std::clamp(blockSize, kSmallestBlockSize, kLargestBlockSize)))
     , m_SlotCount(std::clamp(maximumBlockCount, 2u, kLargestBlockCount))
-    , m_CursorMask(m_SlotCount == kLargestBlockCount ? kCursorCount - 1 : 0)
     , m_Lifespan(lifespan)
     , m_ChecksLifetime(checksLifetime)
     , m_FreeSlots(~uint64_t(0) >> (kLargestBlockCount - m_SlotCount))
@@ -60,30 +60,38 @@ ThreadsafeLinearAllocator::~ThreadsafeLinearAllocator()
                                                 VirtualBlockAllocator::RoundToRegionSize(GetBlockSize(slot)));
 }
 
-ThreadsafeLinearAllocator::Cursor& ThreadsafeLinearAllocator::GetCursor()
+bool ThreadsafeLinearAllocator::ClaimCursor(Cursor& cursor)
 {
-    return m_Cursors[GetThreadNumber() & m_CursorMask];
+    uint32_t nobody = 0;
+    return m_SlotCount == kLargestBlockCount && cursor.owner.compare_exchange_strong(nobody, GetThreadNumber());
 }
 
-char* ThreadsafeLinearAllocator::TakeBytes(uint64_t size, uint32_t& slot)
+/// The block stays with the cursor, for its next owner.
+void ThreadsafeLinearAllocator::ThreadCleanup()
 {
-    Cursor& cursor = GetCursor();
+    uint32_t thread = GetThreadNumber();
+    m_Cursors[thread % kCursorCount].owner.compare_exchange_strong(thread, 0);
+}
+
+/// From the thread's own cursor, or from the shared one.
+char* ThreadsafeLinearAllocator::TakeBytes(Cursor* own, uint64_t size, uint32_t& slot)
+{
+    Cursor& cursor = own ? *own : m_SharedCursor;
     for (;;)
     {
         Position position = cursor.Get();
+        if (!HasRoom(position, size))
+        {
+            if (!ChangeBlock(cursor, position.GetSlot(), size))
+                return nullptr;
+            continue;
+        }
+        position = {cursor.position.fetch_add(size, std::memory_order_acq_rel)};
+        slot = position.GetSlot();
         if (HasRoom(position, size))
-        {
-            position = cursor.Advance(size);
-            slot = position.slot;
-            if (HasRoom(position, size))
-                return m_Slots[slot].block + position.offset;
-            // Others were quicker. The cursor has moved all the same, so these bytes count as handed out.
-            ReturnBytes(slot, int64_t(size));
-        }
-        else if (!ChangeBlock(cursor, position.slot, size))
-        {
-            return nullptr;
-        }
+            return m_Slots[slot].block + position.GetOffset();
+        // Others were quicker. The cursor has moved all the same, so these bytes count as handed out.
+        ReturnBytes(slot, int64_t(size));
     }
 }
 
@@ -91,14 +99,15 @@ char* ThreadsafeLinearAllocator::TakeBytes(uint64_t size, uint32_t& slot)
 bool ThreadsafeLinearAllocator::ChangeBlock(Cursor& cursor, uint32_t fullSlot, uint64_t size)
 {
     Mutex::AutoLock lock(m_Mutex);
-    if (cursor.Get().slot != fullSlot)
+    if (cursor.Get().GetSlot() != fullSlot)
         return true; // another thread did it
     const int slot = TakeFreeSlot(size);
     if (slot < 0)
         return false;
-    const Position old = cursor.Exchange({0, m_Slots[slot].shift, uint64_t(slot)});
-    if (old.slot != kNoSlot)
-        ReturnBytes(old.slot, -int64_t(old.offset));
+    const Position old = {cursor.position.exchange(Position::AtStart(slot, m_Slots[slot].shift).word)};
+    const uint64_t freed = cursor.freedBytes.exchange(0);
+    if (old.GetSlot() != Position::kNoSlot)
+        ReturnBytes(old.GetSlot(), int64_t(freed - old.GetOffset()));
     return true;
 }
 
@@ -166,46 +175,62 @@ void* ThreadsafeLinearAllocator::Allocate(uint64_t size, uint64_t alignment)
         m_TooLargeCount.fetch_add(1, std::memory_order_relaxed);
         return nullptr;
     }
-    uint32_t slot;
-    char* start = TakeBytes(reserved, slot);
-    if (!start)
+
+    Cursor* const own = GetOwnCursor();
+    const Position position = own ? own->Get() : Position::AtStart(Position::kNoSlot, 0);
+    uint32_t slot = position.GetSlot();
+    char* start;
+    if (HasRoom(position, reserved)) [[likely]]
+    {
+        own->position.store(position.word + reserved, std::memory_order_release);
+        start = m_Slots[slot].block + position.GetOffset();
+    }
+    else if (!(start = TakeBytes(own, reserved, slot)))
     {
         m_FullCount.fetch_add(1, std::memory_order_relaxed);
         return nullptr;
     }
     const uint64_t user = (reinterpret_cast<uint64_t>(start) + sizeof(Header) + alignment - 1) & ~(alignment - 1);
     void* pointer = reinterpret_cast<void*>(user);
-    GetHeader(pointer) = {uint32_t(reserved), uint16_t(alignment - 1), uint8_t(slot),
-                          uint8_t(m_Frame.load(std::memory_order_relaxed) & kFrameMask), true};
+    GetHeader(pointer) = Header(reserved, alignment, slot, m_Frame.load(std::memory_order_relaxed));
     return pointer;
 }
 
-void ThreadsafeLinearAllocator::Deallocate(void* pointer)
+bool ThreadsafeLinearAllocator::TryDeallocate(void* pointer)
 {
-    if (!pointer)
-        return;
-    Header& header = GetHeader(pointer);
-    if (!header.isLive)
+    if (!Contains(pointer))
+        return false;
+    const Header header = GetHeader(pointer);
+    if (!header.IsLive())
     {
         LogError("Invalid memory pointer was detected in ThreadsafeLinearAllocator::Deallocate!");
-        return;
+        return true;
     }
-    if (m_ChecksLifetime)
+    const uint32_t age = (m_Frame.load(std::memory_order_relaxed) - header.GetFrame()) & kFrameMask;
+    if (age > m_Lifespan && m_ChecksLifetime)
+        LogWarning("Internal: deleting an allocation that is older than its permitted lifetime of %d frames (age = %d)",
+                   m_Lifespan, age);
+    GetHeader(pointer).word = header.word & ~Header::kIsLive;
+
+    Cursor* const own = GetOwnCursor();
+    const Position position = own ? own->Get() : Position::AtStart(Position::kNoSlot, 0);
+    if (position.GetSlot() != header.GetSlot())
     {
-        const uint32_t age = (m_Frame.load(std::memory_order_relaxed) - header.frame) & kFrameMask;
-        if (age > m_Lifespan)
-            LogWarning("Internal: deleting an allocation that is older than its permitted lifetime of %d frames (age = "
-                       "%d)",
-                       m_Lifespan, age);
+        ReturnBytes(header.GetSlot(), int64_t(header.GetReservedSize()));
+        return true;
     }
-    header.isLive = false;
-    ReturnBytes(header.slot, header.reservedSize);
+    const uint64_t freed = own->freedBytes.load(std::memory_order_relaxed) + header.GetReservedSize();
+    const bool isEmpty = freed == position.GetOffset();
+    own->freedBytes.store(isEmpty ? 0 : freed, std::memory_order_relaxed);
+    if (isEmpty) // back to the start: to memory that the processor has at hand
+        own->position.store(position.word - freed, std::memory_order_release);
+    return true;
 }
 
 uint64_t ThreadsafeLinearAllocator::GetPtrSize(const void* pointer) const
 {
     const Header& header = GetHeader(pointer);
-    return header.reservedSize - header.alignmentMask - sizeof(Header);
+    return header.GetReservedSize() - (header.GetAlignment() - 1) - sizeof(Header);
 }
 
 void* ThreadsafeLinearAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t alignment)
@@ -229,13 +254,20 @@ uint64_t ThreadsafeLinearAllocator::GetBusySlots() const
     return all & ~m_FreeSlots.load(std::memory_order_acquire);
 }
 
+template <class Function>
+void ThreadsafeLinearAllocator::ForEachCursor(Function function) const
+{
+    function(m_SharedCursor);
+    for (const Cursor& cursor : m_Cursors)
+        function(cursor);
+}
+
 uint64_t ThreadsafeLinearAllocator::GetAllocatedMemorySize() const
 {
     int64_t bytes = 0;
     for (const Slot& slot : m_Slots)
         bytes += slot.liveBytes.load(std::memory_order_relaxed);
-    for (const Cursor& cursor : m_Cursors)
-        bytes += int64_t(cursor.Get().offset);
+    ForEachCursor([&](const Cursor& cursor) { bytes += int64_t(cursor.Get().GetOffset() - cursor.freedBytes); });
     return uint64_t(std::max<int64_t>(bytes, 0));
 }
 
@@ -262,9 +294,12 @@ void ThreadsafeLinearAllocator::ReportOldBlocks()
 
 void ThreadsafeLinearAllocator::FrameMaintenance(bool isFinal)
 {
-    for (const Cursor& cursor : m_Cursors)
-        if (const uint32_t slot = cursor.Get().slot; slot != kNoSlot)
-            m_Slots[slot].frame = m_Frame.load();
+    ForEachCursor(
+        [&](const Cursor& cursor)
+        {
+            if (const uint32_t slot = cursor.Get().GetSlot(); slot != Position::kNoSlot)
+                m_Slots[slot].frame = m_Frame.load();
+        });
     if (m_ChecksLifetime && m_Frame >= m_Lifespan)
         ReportOldBlocks();
     ++m_Frame;

@@ -1,5 +1,5 @@
-#include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Player/PlayerQuit.h"
+#include "Runtime/Allocator/NativeLeakDetection.h"
 
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/ScreenManager.h"

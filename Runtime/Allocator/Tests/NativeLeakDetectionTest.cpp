@@ -23,9 +23,10 @@ TEST(NativeLeakDetection, ReportsWhatIsLeftOnce)
     Detection::Record(nullptr, Detection::kPersistent);
     Detection::Record(&a, Detection::kCategoryCount);
     EXPECT_EQ(Detection::CheckForLeaks(), 2);
-    EXPECT_EQ(log.TakeText(), "Leak Detected : Persistent allocates 2 individual allocations. To find out more, run with "
-                              "the command line argument '-native-leak-detection EnabledWithStackTrace' and reproduce "
-                              "the leak again.\n");
+    EXPECT_EQ(log.TakeText(),
+              "Leak Detected : Persistent allocates 2 individual allocations. To find out more, run with "
+              "the command line argument '-native-leak-detection EnabledWithStackTrace' and reproduce "
+              "the leak again.\n");
     EXPECT_EQ(Detection::CheckForLeaks(), 0);
     Detection::Record(&a, Detection::kMalloc);
     EXPECT_EQ(Detection::ForgiveLeaks(), 1);
@@ -47,6 +48,7 @@ TEST(NativeLeakDetection, ObeysItsOption)
     EXPECT_EQ(getMode("Disabled"), NativeLeakDetection::kDisabled);
     EXPECT_EQ(log.GetText(), "");
     EXPECT_EQ(getMode("Full"), NativeLeakDetection::kDisabled);
-    EXPECT_EQ(log.GetText(), "Invalid argument passed with native-leak-detection <mode>. Mode must be Disabled, Enabled, "
-                             "EnabledWithStackTrace.\n");
+    EXPECT_EQ(log.GetText(),
+              "Invalid argument passed with native-leak-detection <mode>. Mode must be Disabled, Enabled, "
+              "EnabledWithStackTrace.\n");
 }

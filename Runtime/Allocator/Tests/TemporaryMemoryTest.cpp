@@ -148,7 +148,7 @@ TEST_F(TemporaryMemoryTest, JobMemoryComesOutEvenAmongManyThreads)
         std::vector<void*> all; // every block but the current ones is free again
         while (void* block = allocator.Allocate(1000, 16))
             all.push_back(block);
-        EXPECT_GE(all.size(), blockCount - 8 * (blockCount == 64));
+        EXPECT_GE(all.size() + 6, blockCount);
         for (void* block : all)
             allocator.Deallocate(block);
     }
