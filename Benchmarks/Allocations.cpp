@@ -1,4 +1,5 @@
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Mono/ScriptingHeap.h"
 
 #include <array>
 #include <benchmark/benchmark.h>
@@ -9,6 +10,13 @@ struct EngineAllocator
 {
     static void* Allocate(size_t size) { return AllocateWithLabel(size, 16, kMemDefault); }
     static void Free(void* block) { FreeWithLabel(block, kMemDefault); }
+};
+/// What the scripting runtime gets for itself.
+struct ScriptingAllocator
+{
+    static inline ScriptingHeap& s_Heap = *new ScriptingHeap;
+    static void* Allocate(size_t size) { return s_Heap.Allocate(size, 16); }
+    static void Free(void* block) { s_Heap.Free(block); }
 };
 struct SystemAllocator
 {
@@ -41,5 +49,6 @@ static void AllocateAndFree(benchmark::State& state)
         Allocator::Free(block);
 }
 BENCHMARK_TEMPLATE(AllocateAndFree, EngineAllocator)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK_TEMPLATE(AllocateAndFree, ScriptingAllocator)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK_TEMPLATE(AllocateAndFree, SystemAllocator)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK_TEMPLATE(AllocateAndFree, Mimalloc)->Threads(1)->Threads(8)->UseRealTime();
