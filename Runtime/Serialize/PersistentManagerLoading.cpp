@@ -1,18 +1,33 @@
 // How the persistent manager turns stored objects into living ones.
 
-#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/ReferenceResolver.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {
+using Sample = ProfilerMarker::AutoSample;
+ProfilerMarker s_ReadObject("Loading.ReadObject", kProfilerLoading);
+ProfilerMarker s_AwakeThreaded("AwakeFromLoad Threaded", kProfilerLoading);
+ProfilerMarker s_LoadRemaining("Loading.LoadRemainingPreallocatedObjects", kProfilerLoading);
+ProfilerMarker s_LoadObjectsThreaded("Loading.LoadObjectsThreaded", kProfilerLoading);
+ProfilerMarker s_LoadFileThreaded("LoadFileThreaded", kProfilerLoading);
+ProfilerMarker s_LoadObjectsOfFile("LoadFileThreaded_LoadObjects", kProfilerLoading);
+ProfilerMarker s_LoadFileCompletely("Loading.LoadFileCompletely", kProfilerLoading);
+ProfilerMarker s_LockManager("Loading.LockPersistentManager", kProfilerLoading);
+ProfilerMarker s_Integrate("IntegrateAllThreadedObjects", kProfilerLoading);
+ProfilerMarker s_TakeOne("Loading.RegisterAndAwakeAssetsTimeSliced", kProfilerLoading);
+
 /// A stored object that is still to be read. Files are read from front to back.
 struct PendingObject
 {
@@ -21,6 +36,16 @@ struct PendingObject
 
     bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
 };
+
+/// The game relies on its one manager of a class. A second one, which only a damaged file brings, would take its place.
+bool IsGlobalManagerInPlace(const NativeTypeRecord& type)
+{
+    if (type.IsDerivedFrom(GlobalGameManager::GetClassType()))
+        for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
+            if (GetManagerType(ManagerSlot(slot)) == &type && HasManagerInContext(ManagerSlot(slot)))
+                return true;
+    return false;
+}
 
 /// Sets a value for as long as it lives.
 template <class T>
@@ -63,8 +88,9 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
         LogError("Could not produce class with NULL type.");
         return nullptr;
     }
-    Object* object =
-        Object::Produce(Object::GetClassType(), *type, instanceID, kMemSerialization, kCreateObjectFromLoadThread);
+    Object* object = IsGlobalManagerInPlace(*type) ? nullptr
+                                                   : Object::Produce(Object::GetClassType(), *type, instanceID,
+                                                                     kMemSerialization, kCreateObjectFromLoadThread);
     if (!object)
     {
         LogError("Could not produce class with ID %d.", type->persistentTypeID);
@@ -77,6 +103,10 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     if (host)
     {
         scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
+        // A damaged file may name another script component, which would want its own script first, and so on.
+        const NativeTypeRecord* typeOfScript = GetSerializedType(scriptID);
+        if (typeOfScript && ManagedHostAttribute::Of(*typeOfScript))
+            scriptID = 0;
         // The script must be there whole: it knows the class of the script object that is filled next.
         if (scriptID != 0 && !Object::IDToPointerThreadSafe(scriptID))
             ReadObjectThreaded(scriptID);
@@ -114,6 +144,7 @@ void PersistentManager::ReadIntoObject(SerializedFile& file, const SerializedObj
     AutoRestore reading(m_ReadingFile, identifier.serializedFileIndex);
     ReferenceResolver::Scope ownReferences(nullptr); // somebody else may be reading a file that refers to this one
     file.ReadObject(identifier.pathID, true, isPersistent, object);
+    Sample sample(s_AwakeThreaded);
     object.AwakeFromLoadThreaded();
 }
 
@@ -178,6 +209,7 @@ Object* PersistentManager::FindInThreadedActivationQueue(int32_t instanceID)
 
 void PersistentManager::LoadRemainingPreallocatedObjects()
 {
+    Sample sample(s_LoadRemaining);
     Mutex::AutoLock lock(m_Mutex);
     while (true)
     {
@@ -225,6 +257,7 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
 {
     if (count == 0)
         return;
+    Sample sample(s_LoadObjectsThreaded);
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || loadReferencedObjects);
 
@@ -259,6 +292,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
 {
     constexpr uint64_t kBlockSize = 1024 * 1024;
 
+    Sample sample(s_LoadFileThreaded);
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
     const int32_t fileIndex = InsertPathName(path);
@@ -297,6 +331,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     // Everything is read, front to back: in larger blocks, and ahead.
     std::unique_ptr<CacheReaderBase> reader = file.SwapReader(
         std::make_unique<FileBlockCacheReader>(kMemTempAlloc, RemapToAbsolutePath(path), kBlockSize, true));
+    Sample sampleOfObjects(s_LoadObjectsOfFile);
     for (size_t i = 0; i < loadedIDs.size(); ++i)
     {
         progress.Advance();
@@ -362,6 +397,7 @@ void PersistentManager::LoadAndIntegrate(Load load)
 
 void PersistentManager::IntegrateAllThreadedObjects()
 {
+    Sample sample(s_Integrate);
     LoadAndIntegrate([] { return true; });
 }
 
@@ -381,6 +417,7 @@ Object* PersistentManager::TakeCompleted(int32_t instanceID)
 
 void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
 {
+    Sample sample(s_TakeOne);
     if (Object* object = TakeCompleted(instanceID))
         AwakeObjectFromLoad(*object, kAwakeFromFile);
 }
@@ -396,6 +433,7 @@ void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceID
 
 Object* PersistentManager::ReadObject(int32_t instanceID)
 {
+    Sample sample(s_ReadObject);
     if (Object* object = TakeCompleted(instanceID))
     {
         AwakeObjectFromLoad(*object, kAwakeFromFile);
@@ -403,7 +441,9 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     }
 
     {
+        std::optional<Sample> waiting(std::in_place, s_LockManager);
         Mutex::AutoLock lock(m_Mutex);
+        waiting.reset();
         if (m_ReadingFile != -1) // by this thread, or the lock would have kept us waiting
         {
             LogError("Recursive Serialization is not supported. You can't dereference a PPtr while loading. "
@@ -428,6 +468,7 @@ void PersistentManager::LoadObjects(const int32_t* instanceIDs, size_t count, bo
 
 bool PersistentManager::LoadFileCompletely(core::string_ref path)
 {
+    Sample sample(s_LoadFileCompletely);
     LoadProgress progress;
     bool success = false;
     LoadAndIntegrate([&] { return success = LoadFileCompletelyThreaded(path, nullptr, nullptr, 0, progress); });
