@@ -15,7 +15,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -91,7 +91,7 @@ public:
     bool skipsPresentBeforeUpdate = false;
 };
 
-struct PlayerLoopTest : testing::Test, GameObjectSystem
+struct PlayerLoopTest : testing::Test, ScriptingSystem
 {
     PlayerLoopTest()
     {
@@ -192,6 +192,19 @@ TEST_F(PlayerLoopTest, ScriptsReplaceTheLoop)
     EXPECT_EQ(GetCurrentPlayerLoop().size(), 132u);
     EXPECT_EQ(RunFrame(), "td");
     EXPECT_EQ(GetDefaultPlayerLoop().size(), 132u);
+}
+
+TEST_F(PlayerLoopTest, ScriptsAddSystemsOfTheirOwn)
+{
+    const auto check = [](const char* method) { RunScript("Game.PlayerLoopCalls", method); };
+    check("AddBell");
+    PlayerLoop();
+    check("ExpectSilence");
+    RunFrame();
+    check("ExpectOneRing");
+    ShutdownPlayerLoop();
+    RunFrame();
+    check("ExpectSilence");
 }
 
 TEST_F(PlayerLoopTest, RunsTheGame)
