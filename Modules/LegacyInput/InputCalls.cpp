@@ -1,9 +1,11 @@
 #include "Modules/LegacyInput/InputCalls.h"
 
+#include "Platform/macOS/Joysticks.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/VirtualJoysticks.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
@@ -110,9 +112,20 @@ void BindKeys()
     BindByName<&ReadAxis<&InputManager::GetButtonUp>>("GetButtonUp");
 }
 
-// --- Mouse and text ---
+// --- Joysticks, mouse and text ---
 
-void BindMouseAndText()
+ScriptingArrayPtr ListJoysticks(Exception exception)
+{
+    if (!IsInputReadable(exception))
+        return nullptr;
+    dynamic_array<core::string> names, virtualNames;
+    GetJoystickNames(names);
+    GetVirtualJoystickNames(virtualNames);
+    names.insert(names.end(), virtualNames.begin(), virtualNames.end());
+    return StringArrayToScripting(names);
+}
+
+void BindJoysticksMouseAndText()
 {
     BindInternalCall("QuarnEngine.Input::CheckDisabled", [] { return !GetPlayerSettings().UsesInputManager(); });
     BindInternalCall("QuarnEngine.Input::get_mousePosition_Injected",
@@ -123,9 +136,7 @@ void BindMouseAndText()
                      });
     BindInternalCall<&Read<&InputManager::GetMouseScrollDelta>>("QuarnEngine.Input::get_mouseScrollDelta_Injected");
     BindInternalCall<&Read<&InputManager::GetInputString>>("QuarnEngine.Input::get_inputString");
-    // Provisional: there are no joysticks yet, and no virtual ones.
-    BindInternalCall("QuarnEngine.Input::GetJoystickNames", [](Exception exception)
-                     { return IsInputReadable(exception) ? StringArrayToScripting({}) : ScriptingArrayPtr(); });
+    BindInternalCall<&ListJoysticks>("QuarnEngine.Input::GetJoystickNames");
     BindInternalCall("QuarnEngine.Input::ResetInputAxes", [] { GetInputManager().ResetInputAxes(); });
 
     BindInternalCall("QuarnEngine.Input::get_mousePresent", [] { return true; });
@@ -227,6 +238,6 @@ void BindMissingDevices()
 void RegisterInputCalls()
 {
     BindKeys();
-    BindMouseAndText();
+    BindJoysticksMouseAndText();
     BindMissingDevices();
 }

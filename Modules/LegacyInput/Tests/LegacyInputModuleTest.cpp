@@ -1,5 +1,6 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/VirtualJoysticks.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
@@ -41,6 +42,10 @@ TEST_F(LegacyInputModuleTest, ScriptsReadKeysAxesAndMouse)
     input.SetMousePosition({30, 40});
     input.AppendInputString("ö");
     input.ProcessInput(0.02f);
+    EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
+    EXPECT_EQ(GetVirtualJoystickIndex("right hand"), 1);
+    EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
+    SetVirtualJoystickConnected("left hand", false);
     RunScript("Game.InputCalls", "ReadsInput");
 
     settings.activeInputHandler = 1;

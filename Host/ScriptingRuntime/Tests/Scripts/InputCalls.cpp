@@ -5,7 +5,8 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// The test holds "space" and the right mouse button, and types "ö" with the mouse at (30, 40).
+/// The test holds "space" and the right mouse button, and types "ö" with the mouse at (30, 40). The controller of the
+/// left hand has been switched off.
 void ReadsInput()
 {
     Expect(Input::GetKey("space") && Input::GetKeyDown("space") && !Input::GetKeyUp("space"));
@@ -14,6 +15,10 @@ void ReadsInput()
     Expect(Input::GetMouseButton(1) && !Input::GetMouseButton(0) && Input::GetAnyKeyDown());
     Expect(Input::GetMousePosition().x == 30 && Input::GetMousePosition().y == 40 && Input::GetMousePosition().z == 0);
     Expect(Input::GetInputString() == "ö");
+
+    static InternalCall<Array<String*>*()> s_GetJoysticks("QuarnEngine.Input::GetJoystickNames");
+    Array<String*>* joysticks = s_GetJoysticks();
+    Expect(joysticks->Length() == 2 && (*joysticks)[0]->Length() == 0 && (*joysticks)[1]->Utf8() == "right hand");
 
     static InternalCall<bool(int32_t)> s_GetKey("QuarnEngine.Input::GetKeyInt");
     Expect(s_GetKey(32) && !s_GetKey(0) && !s_GetKey(669));
