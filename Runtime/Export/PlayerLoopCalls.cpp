@@ -6,7 +6,8 @@ template <auto getLoop>
 static ScriptingArrayPtr GetLoop()
 {
     const std::span<const NativePlayerLoopSystem> nodes = getLoop();
-    const ScriptingArrayPtr array = scripting_array_new(GetCoreScriptingClasses().PlayerLoopSystemInternal, nodes.size());
+    const ScriptingArrayPtr array =
+        scripting_array_new(GetCoreScriptingClasses().PlayerLoopSystemInternal, nodes.size());
     PlayerLoopSystemInternal* system = GetScriptingArrayElements<PlayerLoopSystemInternal>(array);
     for (const NativePlayerLoopSystem& node : nodes)
     {
