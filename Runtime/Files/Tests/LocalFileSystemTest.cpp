@@ -67,7 +67,7 @@ TEST_F(LocalFileSystemTest, OpensInEveryMode)
 
     char buffer[8];
     uint64_t count;
-    ASSERT_TRUE(file.Open(Path("a"), kFileModeRead));
+    ASSERT_TRUE(file.Open("a", kFileModeRead)) << "in the current directory";
     EXPECT_TRUE(file.ReadAt(1, 8, buffer, count));
     EXPECT_EQ(count, 2u);
     EXPECT_FALSE(file.Read(8, buffer, count)) << "at the end";
