@@ -42,6 +42,8 @@ struct GlobalCallbacks
     /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
+    CallbackArray<int32_t> splashScreenStageChanged; ///< a SplashScreenStage
+
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on
     CallbackArray<> pausedTick;       ///< now and then, while paused: there are no frames
     CallbackArray<> lowMemory;

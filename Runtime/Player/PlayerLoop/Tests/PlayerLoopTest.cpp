@@ -12,6 +12,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
@@ -105,6 +106,7 @@ struct PlayerLoopTest : testing::Test, ScriptingSystem
         SetGfxDeviceThreadLocal(&device);
         SetRealGfxDevice(&device);
         GetTimeManager().SetCaptureDeltaTime(0.02f);
+        CancelSplashScreen();
         s_Trace.clear();
     }
     ~PlayerLoopTest()
