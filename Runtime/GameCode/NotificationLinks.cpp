@@ -28,18 +28,27 @@ void NotificationLinks::LinkMutually(NotificationLinks& other)
     other.m_Entries.push_back({this, index});
 }
 
-/// The last entry takes the place, and its partner must know.
+void NotificationLinks::Move(int32_t from, int32_t to)
+{
+    if (from == to)
+        return;
+    const Entry moved = m_Entries[to] = m_Entries[from];
+    if (moved.peerIndex == kIsNode)
+        static_cast<NotificationLinkNode*>(moved.peer)->m_Index = to;
+    else
+        static_cast<NotificationLinks*>(moved.peer)->m_Entries[moved.peerIndex].peerIndex = to;
+}
+
 void NotificationLinks::RemoveAt(int32_t index)
 {
-    const Entry moved = m_Entries.back();
+    // The last entry takes the place. One that has had the message must not come before those that have not.
+    if (index < m_UnsentCount)
+    {
+        Move(--m_UnsentCount, index);
+        index = m_UnsentCount;
+    }
+    Move(int32_t(m_Entries.size()) - 1, index);
     m_Entries.pop_back();
-    if (size_t(index) == m_Entries.size())
-        return;
-    m_Entries[index] = moved;
-    if (moved.peerIndex == kIsNode)
-        static_cast<NotificationLinkNode*>(moved.peer)->m_Index = index;
-    else
-        static_cast<NotificationLinks*>(moved.peer)->m_Entries[moved.peerIndex].peerIndex = index;
 }
 
 void NotificationLinks::Clear()
@@ -52,14 +61,17 @@ void NotificationLinks::Clear()
             static_cast<NotificationLinkNode*>(entry.peer)->Detach();
             continue;
         }
-        m_Entries.pop_back();
         static_cast<NotificationLinks*>(entry.peer)->RemoveAt(entry.peerIndex);
+        RemoveAt(int32_t(m_Entries.size()) - 1);
     }
     m_Entries.clear_dealloc();
 }
 
 void NotificationLinks::SendMessage(const MessageIdentifier& message, MessageArgument argument)
 {
-    for (size_t left = m_Entries.size(); left > 0; left = std::min(left - 1, m_Entries.size()))
-        SendMessageToObject(m_Entries[left - 1].peer->owner, message, argument);
+    const int32_t unsentOfOuterCall = m_UnsentCount;
+    m_UnsentCount = int32_t(m_Entries.size());
+    while (m_UnsentCount > 0)
+        SendMessageToObject(m_Entries[--m_UnsentCount].peer->owner, message, argument);
+    m_UnsentCount = std::min(unsentOfOuterCall, int32_t(m_Entries.size()));
 }

@@ -53,7 +53,8 @@ public:
     void Clear();
     void Reserve(size_t count) { m_Entries.reserve(count); }
 
-    /// The last linked hears it first. Who hears it may remove any links.
+    /// The last linked hears it first. Who hears it may remove any links:
+    /// nobody hears it twice, or after leaving.
     void SendMessage(const MessageIdentifier& message, MessageArgument argument = {});
 
 private:
@@ -67,6 +68,8 @@ private:
     };
 
     void RemoveAt(int32_t index);
+    void Move(int32_t from, int32_t to);
 
     dynamic_array<Entry> m_Entries;
+    int32_t m_UnsentCount = 0; // while a message is sent: the entries in front, whose turn is still to come
 };

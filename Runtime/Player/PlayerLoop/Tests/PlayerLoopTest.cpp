@@ -1,5 +1,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
 #include "Runtime/Core/CommandLine.h"
@@ -20,10 +22,7 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <chrono>
 #include <string>
-#include <vector>
 
 namespace
 {
@@ -270,11 +269,13 @@ TEST_F(PlayerLoopTest, ShowsFrames)
 
 #ifndef ENGINE_SANITIZER
 static int s_AllocationCount;
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* malloc(size_t size)
+
+/// Takes the place of the engine's own.
+void* AllocateWithLabel(uint64_t size, uint64_t alignment, MemLabelId label, uint32_t options, const char* file,
+                        int line)
 {
     ++s_AllocationCount;
-    return __libc_malloc(size);
+    return GetMemoryManager().Allocate(size, alignment, label, options, file, line);
 }
 
 TEST_F(PlayerLoopTest, AllocatesNothingInAFrame)
@@ -283,6 +284,7 @@ TEST_F(PlayerLoopTest, AllocatesNothingInAFrame)
     RunFrame();
     s_Trace.reserve(1000);
     const int before = s_AllocationCount;
+    EXPECT_GT(before, 0);
     for (int i = 0; i < 100; ++i)
     {
         BeginPlayerLoopFrame();
