@@ -2,8 +2,10 @@
 
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
@@ -103,9 +105,9 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     if (host)
     {
         scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
-        // A damaged file may name another script component, which would want its own script first, and so on.
+        // A damaged file may name anything: another script component, which would want its own script first, and so on.
         const NativeTypeRecord* typeOfScript = GetSerializedType(scriptID);
-        if (typeOfScript && ManagedHostAttribute::Of(*typeOfScript))
+        if (typeOfScript && !typeOfScript->IsDerivedFrom(MonoScript::GetClassType()))
             scriptID = 0;
         // The script must be there whole: it knows the class of the script object that is filled next.
         if (scriptID != 0 && !Object::IDToPointerThreadSafe(scriptID))
@@ -434,6 +436,10 @@ void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceID
 Object* PersistentManager::ReadObject(int32_t instanceID)
 {
     Sample sample(s_ReadObject);
+    // The parts of a hierarchy know each other by plain links: none awakes before a loading thread has read them all.
+    const Object* waiting = FindInThreadedActivationQueue(instanceID);
+    if (waiting && (waiting->Is<GameObject>() || waiting->Is<Component>()))
+        Mutex::AutoLock lock(m_Mutex);
     if (Object* object = TakeCompleted(instanceID))
     {
         AwakeObjectFromLoad(*object, kAwakeFromFile);
@@ -441,9 +447,9 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     }
 
     {
-        std::optional<Sample> waiting(std::in_place, s_LockManager);
+        std::optional<Sample> sampleOfLock(std::in_place, s_LockManager);
         Mutex::AutoLock lock(m_Mutex);
-        waiting.reset();
+        sampleOfLock.reset();
         if (m_ReadingFile != -1) // by this thread, or the lock would have kept us waiting
         {
             LogError("Recursive Serialization is not supported. You can't dereference a PPtr while loading. "
