@@ -1,5 +1,6 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/Mono/ScriptingHeap.h"
 #include "Runtime/Threads/Thread.h"
 
 #include <array>
@@ -12,6 +13,13 @@ struct Engine
 {
     static void* Allocate(size_t size) { return AllocateWithLabel(size, 16, label); }
     static void Free(void* block) { FreeWithLabel(block, label); }
+};
+/// What the scripting runtime gets for itself.
+struct ScriptingAllocator
+{
+    static inline ScriptingHeap& s_Heap = *new ScriptingHeap;
+    static void* Allocate(size_t size) { return s_Heap.Allocate(size, 16); }
+    static void Free(void* block) { s_Heap.Free(block); }
 };
 struct Glibc
 {
@@ -44,6 +52,7 @@ static void AllocateAndFree(benchmark::State& state)
         Allocator::Free(block);
 }
 BENCHMARK_TEMPLATE(AllocateAndFree, Engine<kMemDefault>)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK_TEMPLATE(AllocateAndFree, ScriptingAllocator)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK_TEMPLATE(AllocateAndFree, Glibc)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK_TEMPLATE(AllocateAndFree, Mimalloc)->Threads(1)->Threads(8)->UseRealTime();
 

@@ -67,6 +67,8 @@ void Host::Application::WindowChanged(Window& window, WindowChange change)
         m_MainWindow = &window;
     m_IsActive = window.IsKey();
     m_Delegate.ActiveChanged();
+    if (m_IsActive && onBecameActive)
+        onBecameActive();
 }
 
 void Host::Application::WindowIsGone(Window& window)

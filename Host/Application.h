@@ -57,6 +57,9 @@ public:
     /// The user is working with it.
     virtual bool IsActive() const { return m_IsActive; }
 
+    /// Called after the delegate has heard that the application is active.
+    std::function<void()> onBecameActive;
+
     /// Everything the user does comes by here.
     virtual void SendEvent(const Event& event);
 

@@ -91,6 +91,10 @@ public:
     std::function<void()> onScreensChanged;
     std::function<void()> onKeyboardLayoutChanged;
 
+    /// Asked before the machine goes to sleep because nobody touches it. Not every desktop asks; with this one,
+    /// SetDisplaySleepAllowed has the same effect.
+    std::function<bool()> onMaySleep;
+
     /// Passes on all that has happened since the last call.
     virtual void DispatchEvents() {}
 

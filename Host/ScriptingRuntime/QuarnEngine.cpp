@@ -766,6 +766,100 @@ void SceneManager::LoadScene(std::string_view name, bool additive)
     QuarnEngine::LoadScene(name, additive, true);
 }
 
+bool Input::GetKey(std::string_view name)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetKeyString");
+    return s_Call(String::New(name));
+}
+
+bool Input::GetKeyDown(std::string_view name)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetKeyDownString");
+    return s_Call(String::New(name));
+}
+
+bool Input::GetKeyUp(std::string_view name)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetKeyUpString");
+    return s_Call(String::New(name));
+}
+
+bool Input::GetAnyKeyDown()
+{
+    static InternalCall<bool()> s_Call("QuarnEngine.Input::get_anyKeyDown");
+    return s_Call();
+}
+
+float Input::GetAxis(std::string_view name)
+{
+    static InternalCall<float(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetAxis");
+    return s_Call(String::New(name));
+}
+
+float Input::GetAxisRaw(std::string_view name)
+{
+    static InternalCall<float(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetAxisRaw");
+    return s_Call(String::New(name));
+}
+
+bool Input::GetButton(std::string_view name)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetButton");
+    return s_Call(String::New(name));
+}
+
+bool Input::GetButtonDown(std::string_view name)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetButtonDown");
+    return s_Call(String::New(name));
+}
+
+bool Input::GetButtonUp(std::string_view name)
+{
+    static InternalCall<bool(String*)> s_Call("QuarnEngine.Internal.InputUnsafeUtility::GetButtonUp");
+    return s_Call(String::New(name));
+}
+
+Vector3 Input::GetMousePosition()
+{
+    static InternalCall<void(Vector3*)> s_Call("QuarnEngine.Input::get_mousePosition_Injected");
+    Vector3 position;
+    s_Call(&position);
+    return position;
+}
+
+Vector2 Input::GetMouseScrollDelta()
+{
+    static InternalCall<void(Vector2*)> s_Call("QuarnEngine.Input::get_mouseScrollDelta_Injected");
+    Vector2 delta;
+    s_Call(&delta);
+    return delta;
+}
+
+bool Input::GetMouseButton(int32_t button)
+{
+    static InternalCall<bool(int32_t)> s_Call("QuarnEngine.Input::GetMouseButton");
+    return s_Call(button);
+}
+
+bool Input::GetMouseButtonDown(int32_t button)
+{
+    static InternalCall<bool(int32_t)> s_Call("QuarnEngine.Input::GetMouseButtonDown");
+    return s_Call(button);
+}
+
+bool Input::GetMouseButtonUp(int32_t button)
+{
+    static InternalCall<bool(int32_t)> s_Call("QuarnEngine.Input::GetMouseButtonUp");
+    return s_Call(button);
+}
+
+std::string Input::GetInputString()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.Input::get_inputString");
+    return s_Call()->Utf8();
+}
+
 int32_t Screen::GetWidth()
 {
     static InternalCall<int32_t()> s_Call("QuarnEngine.Screen::get_width");

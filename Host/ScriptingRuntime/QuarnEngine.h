@@ -454,6 +454,28 @@ struct DisplayInfo
     String* name = nullptr;
 };
 
+/// Keyboard, mouse and joysticks, as they were when the frame began. Keys are called by their names: "space", "left",
+/// "a", "mouse 0". Axes and buttons are those of the project: "Horizontal", "Jump".
+struct Input
+{
+    static bool GetKey(std::string_view name); ///< held
+    static bool GetKeyDown(std::string_view name);
+    static bool GetKeyUp(std::string_view name);
+    static bool GetAnyKeyDown();
+    static float GetAxis(std::string_view name); ///< moves smoothly to what is pressed
+    static float GetAxisRaw(std::string_view name);
+    static bool GetButton(std::string_view name);
+    static bool GetButtonDown(std::string_view name);
+    static bool GetButtonUp(std::string_view name);
+
+    static Vector3 GetMousePosition(); ///< in pixels, from the lower left corner
+    static Vector2 GetMouseScrollDelta();
+    static bool GetMouseButton(int32_t button);
+    static bool GetMouseButtonDown(int32_t button);
+    static bool GetMouseButtonUp(int32_t button);
+    static std::string GetInputString(); ///< the text typed in the frame
+};
+
 /// The game's window and its display.
 struct Screen
 {

@@ -4,6 +4,7 @@
 #include "Host/NativeSymbols.h"
 #include "Tests/Support/TemporaryFolder.h"
 
+#include <atomic>
 #include <csignal>
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -31,8 +32,11 @@ __attribute__((noinline)) static void FollowBadPointer()
     *reinterpret_cast<volatile int*>(0x1234) = 1;
 }
 
+static std::atomic<bool> s_IsThreadWaiting = false;
+
 __attribute__((noinline)) static void WaitForTheEnd()
 {
+    s_IsThreadWaiting = true;
     for (;;)
         pause();
 }
@@ -46,7 +50,8 @@ static int Crash(const TemporaryFolder& folder, Function function)
     {
         CrashReporter(folder / "reports").Enable(&AddLevel);
         std::thread(&WaitForTheEnd).detach();
-        usleep(10000); // until the thread waits
+        while (!s_IsThreadWaiting)
+            usleep(1000);
         function();
         _exit(0);
     }

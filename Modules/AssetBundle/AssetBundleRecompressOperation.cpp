@@ -3,10 +3,12 @@
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
 #include <algorithm>
 
+static ProfilerMarker s_Recompress("AssetBundles.RecompressBundle", kProfilerOther);
 static constexpr size_t kReadSize = 128 * 1024;
 static constexpr uint32_t kLargestBlock = 64 * 1024 * 1024;
 
@@ -56,6 +58,7 @@ void AssetBundleRecompressOperation::Run()
 
 AssetBundleLoadResult AssetBundleRecompressOperation::Recompress()
 {
+    const ProfilerMarker::AutoSample sample(s_Recompress);
     AssetBundleLoadResult result = CheckOutput();
     if (result == kBundleLoaded)
         result = ConvertInput();

@@ -3,6 +3,13 @@
 #include "Modules/AssetBundle/AssetBundleManager.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+static ProfilerMarker s_LoadAssetAsync("AssetBundle.LoadAssetAsync", kProfilerLoading);
+static ProfilerMarker s_CollectDependencies("AssetBundle.LoadAssetAsync [Collecting dependencies]", kProfilerLoading);
+static ProfilerMarker s_PerformAssetLoad("AssetBundle.PerformAssetLoad", kProfilerLoading);
+static ProfilerMarker s_Asset("AssetBundle.asset", kProfilerLoading);
+static ProfilerMarker s_AllAssets("AssetBundle.allAssets", kProfilerLoading);
 
 AssetBundleRequest::AssetBundleRequest(MemLabelId label, const AssetBundle& bundle, core::string_ref name,
                                        ScriptingClassPtr scriptClass, AssetChoice choice)
@@ -11,6 +18,7 @@ AssetBundleRequest::AssetBundleRequest(MemLabelId label, const AssetBundle& bund
     , m_BundleName(bundle.GetAssetBundleName())
     , m_ScriptClass(scriptClass)
 {
+    const ProfilerMarker::AutoSample sample(s_LoadAssetAsync);
     AssetSelection selection(bundle, name.empty() ? bundle.GetAllRange() : bundle.GetPathRange(name), scriptClass,
                              choice);
     m_Assets = std::move(selection.assets);
@@ -25,7 +33,9 @@ AssetBundleRequest::~AssetBundleRequest()
 
 void AssetBundleRequest::Perform()
 {
+    const ProfilerMarker::AutoSample sample(s_PerformAssetLoad);
     {
+        const ProfilerMarker::AutoSample collectingSample(s_CollectDependencies);
         // What is in memory now must stay there.
         Mutex::AutoLock collectionLock(GetAssetGCMutex());
         dynamic_array<int32_t> inMemory(kMemTempAlloc);
@@ -46,6 +56,7 @@ void AssetBundleRequest::Perform()
 
 dynamic_array<Object*> AssetBundleRequest::GetLoadedAssets(AssetChoice choice)
 {
+    const ProfilerMarker::AutoSample sample(choice == kFirstAsset ? s_Asset : s_AllAssets);
     if (!IsDone())
         GetPreloadManager().WaitForAllAsyncOperationsToComplete();
     return FilterAssets(m_Assets, m_ScriptClass, choice);

@@ -6,10 +6,13 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <cstring>
 
+static ProfilerMarker s_Read("ManagedStreamFile.Read", kProfilerLoading);
+static ProfilerMarker s_ReadInternal("ManagedStreamFile.ReadInternal", kProfilerLoading);
 static constexpr uint32_t kDefaultBufferSize = 32 * 1024;
 
 ManagedStreamFile::ManagedStreamFile(ScriptingObjectPtr stream, uint32_t bufferSize)
@@ -29,6 +32,7 @@ ManagedStreamFile::~ManagedStreamFile()
 bool ManagedStreamFile::ReadAt(FileSystemEntry&, uint64_t position, uint64_t size, void* buffer, uint64_t& bytesRead,
                                uint32_t)
 {
+    const ProfilerMarker::AutoSample sample(s_Read);
     const ScopedThreadAttachCounted attach;
     uint8_t* output = static_cast<uint8_t*>(buffer);
     for (bytesRead = 0; bytesRead < size;)
@@ -108,6 +112,7 @@ bool ManagedStreamFile::SeekStream(uint64_t position)
 /// Returns how many bytes are at the start of the buffer.
 int32_t ManagedStreamFile::ReadStream()
 {
+    const ProfilerMarker::AutoSample sample(s_ReadInternal);
     int32_t count = 0;
     ScriptingInvocation invocation;
     invocation.AddArray(reinterpret_cast<ScriptingArrayPtr>(m_Buffer.Resolve()));

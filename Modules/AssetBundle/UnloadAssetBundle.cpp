@@ -6,7 +6,10 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
+
+static ProfilerMarker s_Unload("AssetBundle.Unload", kProfilerLoading);
 
 namespace
 {
@@ -58,6 +61,7 @@ void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
 
 void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
 {
+    const ProfilerMarker::AutoSample sample(s_Unload);
     const int32_t bundleID = bundle.GetInstanceID();
     AssetBundleManager& manager = GetAssetBundleManager();
     if (!manager.UnregisterAssetBundle(bundle, AssetBundleManager::kUnlessLoading))

@@ -1,3 +1,4 @@
+#include "Modules/LegacyInput/InputCalls.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
@@ -30,6 +31,7 @@ void RegisterModule_LegacyInput()
         .registerInternalCalls =
             []
         {
+            RegisterInputCalls();
             RegisterScriptingClassCacheCallbacks(
                 []
                 {

@@ -8,8 +8,10 @@
 
 static core::string GetBundleText(const char* key)
 {
-    const Host::Bundle bundle(Host::GetBundlePath());
-    return core::string(Host::GetString(bundle.GetInfo(), key).c_str());
+    static Host::Bundle s_Bundle(Host::GetBundlePath());
+    if (s_Bundle.GetPath() != Host::GetBundlePath()) // tests move the player
+        s_Bundle = Host::Bundle(Host::GetBundlePath());
+    return core::string(Host::GetString(s_Bundle.GetInfo(), key).c_str());
 }
 
 core::string GetApplicationName()

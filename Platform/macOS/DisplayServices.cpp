@@ -119,6 +119,12 @@ void UpdateHDRDisplayCapabilities(HDROutputSettings& settings, const Host::Windo
     settings.ValidateLuminance();
 }
 
+bool MaySystemSleep()
+{
+    const ScreenManager* screenManager = GetScreenManagerPtr();
+    return screenManager && screenManager->GetSleepTimeout() != kNeverSleep;
+}
+
 WindowPosition GetWindowPositionOnScreen(const Host::Window* window)
 {
     const std::optional<Host::Screen> screen = window ? window->GetScreen() : std::nullopt;

@@ -52,6 +52,9 @@ Host::Size GetWindowContentSizeInPixels(const Host::Window* window);
 /// Takes down how bright the window's screen can be, and whether it can show more than white.
 void UpdateHDRDisplayCapabilities(HDROutputSettings& settings, const Host::Window* window);
 
+/// Whether the game lets the machine go to sleep.
+bool MaySystemSleep();
+
 struct WindowPosition
 {
     int32_t x, y;

@@ -50,6 +50,7 @@ void PlayerAppDelegate::DidFinishLaunching()
     RegisterDefaultPreferences();
     Host::Application::Get()->isAccessory = HasCommandLineArgument("hideWindow");
     SetupMenu();
+    Host::Desktop::Get().onMaySleep = &MaySystemSleep;
     PlayerStartEngine(m_ArgumentCount, m_Arguments);
     ChooseRenderer();
     ContinuePlayerSetup();

@@ -19,6 +19,7 @@
 #include "Runtime/Player/PlayerStartup.h"
 #include "Runtime/Player/ScreenPreferences.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/SplashScreen.h"
 
 #include <cstdlib>
 #include <optional>
@@ -112,7 +113,8 @@ void PlayerInitScreenAndGraphics(bool batchMode)
             PlayerPrefs::SetInt("Screenmanager Is Retina Ready", *isReady);
         ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
     }
-    // Provisional: joysticks and the splash screen, which hides the loading of the first scene, are missing.
+    // Provisional: joysticks and the images of the splash screen, behind which the first scene would load, are missing.
+    CancelSplashScreen();
     PlayerStartFirstScene(false);
     SendInitialPauseAndFocus();
 }

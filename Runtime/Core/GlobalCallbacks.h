@@ -5,6 +5,7 @@
 
 class AwakeFromLoadQueue;
 enum LoadSceneMode : int32_t;
+struct SceneLoadTimings;
 class GameObject;
 class RuntimeScene;
 struct MonoScriptCache;
@@ -41,6 +42,8 @@ struct GlobalCallbacks
     /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
+    CallbackArray<int32_t> splashScreenStageChanged; ///< a SplashScreenStage
+
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on
     CallbackArray<> pausedTick;       ///< now and then, while paused: there are no frames
     CallbackArray<> lowMemory;
@@ -59,6 +62,7 @@ struct GlobalCallbacks
     CallbackArray<bool> loadingInProgress; ///< every frame; true while all else waits for loading
     CallbackArray<> sceneLoadCleanup;      ///< a scene is loaded: what caches things of the last one lets go
     CallbackArray<RuntimeScene&> sceneLoaded;
+    CallbackArray<const SceneLoadTimings&> sceneLoadTimed;                  ///< for who reports how the game performs
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
 
     CallbackArray<bool> playerPrefsDeleted; ///< all of them: false before, true after

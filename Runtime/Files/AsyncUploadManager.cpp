@@ -147,8 +147,8 @@ AsyncUploadManager::StartResult AsyncUploadManager::AllocateBuffer(AsyncUploadRe
     if (!m_Buffer || (m_Buffer->IsEmpty() && m_Buffer->GetCapacity() < capacity))
     {
         // A large buffer is made only for bytes that are there.
-        if (capacity > GetBufferSize() &&
-            GetFileLength(request.command.path) < uint64_t(request.command.offset) + info.size)
+        const uint64_t length = capacity > GetBufferSize() ? GetFileLength(request.command.path) : UINT64_MAX;
+        if (length < info.size || length - info.size < request.command.offset)
             return kCannotStart;
         m_Buffer.reset();
         m_Buffer = std::make_unique<RingBufferAllocator>(std::max(capacity, GetBufferSize()), kMemManager);

@@ -37,6 +37,13 @@ void FileSystemEntry::Release()
 void FileSystemEntry::Set(core::string_ref path)
 {
     VirtualFileSystem* fileSystem = GetFileSystem();
+    if (fileSystem && !path.empty() && !path.starts_with("/") && !fileSystem->IsAbsolutePath(path))
+    {
+        const core::string resolved = fileSystem->ToAbsolutePath(path);
+        Set(resolved, fileSystem->GetHandlerForPath(resolved));
+        if (Exists())
+            return;
+    }
     Set(path, fileSystem ? fileSystem->GetHandlerForPath(path) : nullptr);
 }
 

@@ -338,44 +338,85 @@ bool LocalFileSystem::Move(FileSystemEntry& source, FileSystemEntry& destination
     return Succeeded(source, rename(from.c_str(), to.c_str()) == 0);
 }
 
+namespace
+{
+/// A directory whose contents are being listed, and the one that it was found in.
+struct OpenDirectory
+{
+    dev_t device;
+    ino_t number;
+    const OpenDirectory* parent;
+
+    bool IsInside(const struct stat& directory) const
+    {
+        for (const OpenDirectory* open = this; open; open = open->parent)
+            if (open->device == directory.st_dev && open->number == directory.st_ino)
+                return true;
+        return false;
+    }
+};
+
+struct Enumeration
+{
+    dynamic_array<FileEntryInfo>& found;
+    uint64_t& totalSize;
+    const bool isRecursive;
+    const uint32_t filterFlags;
+
+    bool List(core::string& path, const OpenDirectory* parent) const;
+    void Add(core::string& path, core::string_ref name, const OpenDirectory& directory) const;
+};
+
+/// Leaves the path as it was, but for a slash at its end.
+bool Enumeration::List(core::string& path, const OpenDirectory* parent) const
+{
+    DIR* stream = opendir(path.c_str());
+    if (!stream)
+        return false;
+    struct stat status = {};
+    fstat(dirfd(stream), &status);
+    const OpenDirectory directory = {status.st_dev, status.st_ino, parent};
+
+    if (!path.ends_with("/"))
+        path += '/';
+    const size_t length = path.size();
+    while (const dirent* item = readdir(stream))
+    {
+        const core::string_ref name = item->d_name;
+        if (name != "." && name != "..")
+            Add(path += name, name, directory);
+        path.resize(length);
+    }
+    closedir(stream);
+    return true;
+}
+
+void Enumeration::Add(core::string& path, core::string_ref name, const OpenDirectory& directory) const
+{
+    struct stat link = {}, status = {};
+    lstat(path.c_str(), &link);
+    const bool isKnown = GetStatus(path.c_str(), status);
+    const bool isDirectory = S_ISDIR(status.st_mode);
+    if (IsFilteredFromEnumeration(name, isDirectory, filterFlags))
+        return;
+
+    if (filterFlags & kSumFileSizes)
+        totalSize += isDirectory ? 0 : status.st_size;
+    else
+        found.push_back({path, isKnown ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime(), isDirectory,
+                         S_ISLNK(link.st_mode), name[0] == '.'});
+
+    // A link may lead back to where it was found. What must not be read is left out.
+    if (isRecursive && isDirectory && !directory.IsInside(status))
+        List(path, &directory);
+}
+} // namespace
+
 bool LocalFileSystem::Enumerate(const char* directory, dynamic_array<FileEntryInfo>& found, bool recursive,
                                 uint64_t& totalSize, uint32_t filterFlags)
 {
-    DIR* stream = opendir(directory);
-    if (!stream)
-        return false;
-
     core::string path = directory;
-    if (!path.ends_with("/"))
-        path += '/';
-    const size_t baseLength = path.size();
-
-    bool success = true;
-    while (const dirent* item = success ? readdir(stream) : nullptr)
-    {
-        const core::string_ref name = item->d_name;
-        if (name == "." || name == "..")
-            continue;
-        path.resize(baseLength);
-        path += name;
-
-        struct stat status = {};
-        const bool isKnown = GetStatus(path.c_str(), status);
-        const bool isDirectory = S_ISDIR(status.st_mode);
-        if (IsFilteredFromEnumeration(name, isDirectory, filterFlags))
-            continue;
-
-        if (filterFlags & kSumFileSizes)
-            totalSize += isDirectory ? 0 : status.st_size;
-        else
-            found.push_back({path, isKnown ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime(), isDirectory,
-                             S_ISLNK(status.st_mode), name[0] == '.'});
-
-        if (isDirectory && recursive)
-            success = Enumerate(path.c_str(), found, true, totalSize, filterFlags);
-    }
-    closedir(stream);
-    return success;
+    return Enumeration{found, totalSize, recursive, filterFlags}.List(path, nullptr);
 }
 
 bool LocalFileSystem::Touch(FileSystemEntry& entry)

@@ -27,6 +27,14 @@ void Component::SetName(const char* name)
         m_GameObject->SetName(name);
 }
 
+/// Leaves a game object that does not list the component, unless that one is still on its way.
+void Component::CheckConsistency()
+{
+    if (m_GameObject && m_GameObject->GetComponentIndex(this) < 0 &&
+        Object::FindLoaded(m_GameObject->GetInstanceID()) == m_GameObject)
+        m_GameObject = nullptr;
+}
+
 void Component::SetEnabled(bool)
 {
     LogWarning("Component of class '%s' does not support SetEnabled calls. Do not call SetEnabled on this class.",

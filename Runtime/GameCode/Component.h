@@ -27,6 +27,7 @@ public:
 
     const char* GetName() const override; ///< the game object's, else that of the class
     void SetName(const char* name) override;
+    void CheckConsistency() override;
 
     // The order of the virtual operations is part of the engine's interface.
 

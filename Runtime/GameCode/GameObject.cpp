@@ -109,6 +109,26 @@ void GameObject::AwakeFromLoad(AwakeFromLoadMode mode)
     UpdateActiveListMembership();
 }
 
+/// Files may hold any links. A component is listed once, and by one game object, which is its own and has one
+/// transform.
+void GameObject::CheckConsistency()
+{
+    ComponentPair* end = m_Components.begin();
+    for (const ComponentPair& pair : m_Components)
+    {
+        Component& component = *pair.component;
+        const GameObject* owner = component.GetGameObjectPtr();
+        const bool isOfOther = owner && owner != this && owner->GetComponentIndex(&component) >= 0;
+        const auto excludesIt = [&](const ComponentPair& kept)
+        { return kept.component == &component || (component.Is<Transform>() && kept.component->Is<Transform>()); };
+        if (isOfOther || std::any_of(m_Components.begin(), end, excludesIt))
+            continue;
+        component.SetGameObjectInternal(this);
+        *end++ = pair;
+    }
+    m_Components.erase(end, m_Components.end());
+}
+
 void GameObject::Reset()
 {
     m_Layer = 0;

@@ -57,6 +57,7 @@ public:
 
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
     void Reset() override;
     const char* GetName() const override { return m_Name.c_str(); }
     void SetName(const char* name) override;

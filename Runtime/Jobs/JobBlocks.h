@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Jobs/JobFence.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -8,6 +10,10 @@
 //     JobBlock blocks[kMaximumJobBlocks];
 //     const size_t count = SplitIntoJobBlocks(blocks, renderers.size(), 64);
 //     ScheduleJobForEach(fence, &CullBlock, &data, count);
+//
+// or, for whoever waits for the end:
+//
+//     ForEachJobBlock(renderers.size(), 64, [&](size_t first, size_t end) { ... });
 //
 // Counts and sizes are at least 1.
 
@@ -35,3 +41,24 @@ size_t SplitIntoJobBlocks(JobBlock* blocks, uint64_t iterationCount, uint64_t mi
 
 /// The same for a wanted number of blocks. There may be fewer.
 size_t SplitIntoJobBlocksByCount(JobBlock* blocks, uint64_t iterationCount, size_t blockCount);
+
+/// Calls `function(first, end)` for blocks of the indices below `count`, on several threads, and waits for them.
+template <class Function>
+void ForEachJobBlock(size_t count, size_t minimumBlockSize, Function function)
+{
+    struct Work
+    {
+        JobBlock blocks[kMaximumJobBlocks];
+        Function* function;
+    } work;
+    work.function = &function;
+    const auto run = [](void* userData, uint32_t index)
+    {
+        const Work& work = *static_cast<Work*>(userData);
+        const JobBlock& block = work.blocks[index];
+        (*work.function)(block.first, block.first + block.count);
+    };
+    JobFence fence;
+    ScheduleJobForEach(fence, run, &work, uint32_t(SplitIntoJobBlocks(work.blocks, count, minimumBlockSize)));
+    SyncFence(fence);
+}

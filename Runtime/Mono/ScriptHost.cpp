@@ -81,8 +81,10 @@ void ScriptHost::SetScriptByInstanceID(int32_t scriptID, ScriptingObjectPtr exis
         OnScriptUnchanged();
         return;
     }
-    Object* object =
-        CurrentThread::IsMainThread() ? Object::IDToPointer(scriptID) : Object::IDToPointerThreadSafe(scriptID);
+    // A script that was just read for this object stays in the queue of those that are loaded.
+    Object* object = Object::IDToPointerThreadSafe(scriptID);
+    if (!object && CurrentThread::IsMainThread())
+        object = Object::IDToPointer(scriptID);
     const MonoScript* script = dynamic_object_cast<MonoScript>(object);
     const bool canUse = CanUseScript(script);
     m_ScriptID = canUse ? scriptID : 0;

@@ -1,37 +1,20 @@
 #include "Runtime/Mono/ScriptingRuntime.h"
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Logging/LogType.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingHeap.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <cstdlib>
 
-namespace
-{
-bool s_IsRunning;
-
-constexpr MemLabelId kLabel = kMemScriptingNativeRuntime;
-
-// Provisional: the runtime's native memory comes from the memory manager, block by block. Its own heap is missing, and
-// with it the reports of calls after its end.
-TrenoxMemoryCallbacks s_MemoryCallbacks = {
-    [](size_t size) { return AllocateWithLabel(size, 16, kLabel); },
-    [](size_t size, size_t alignment) { return AllocateWithLabel(size, alignment, kLabel); },
-    [](void* block) { FreeWithLabel(block, kLabel); },
-    [](void* block) { FreeWithLabel(block, kLabel); },
-    [](size_t count, size_t size) { return CallocateWithLabel(count, size, 16, kLabel); },
-    [](void* block, size_t size) { return ReallocateWithLabel(block, size, 16, kLabel); },
-    [](void* block, size_t size, size_t alignment) { return ReallocateWithLabel(block, size, alignment, kLabel); },
-};
-} // namespace
+static bool s_IsRunning;
 
 bool InitializeScriptingRuntime(core::string_ref configurationFolder, core::string_ref dataFolder, int argumentCount,
                                 const char* const* arguments)
 {
-    trenox_set_memory_callbacks(&s_MemoryCallbacks);
+    InstallScriptingMemoryCallbacks();
     ModuleCallbacks::Get().RegisterAllModulesOnce();
     ModuleCallbacks::Get().registerInternalCalls.Invoke();
     trenox_runtime_unhandled_exception_policy_set(0);
@@ -53,6 +36,7 @@ void CleanupScriptingRuntime()
     SetScriptStackTraceProvider(nullptr);
     s_IsRunning = false;
     trenox_shutdown();
+    UninstallScriptingMemoryCallbacks();
 }
 
 bool IsScriptingRuntimeRunning()

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Threads/ReadWriteLock.h"
@@ -89,7 +90,19 @@ ScriptingArrayPtr ScriptingWrappersForInstanceIDs(const dynamic_array<int32_t>& 
                                                   ScriptingClassPtr elementClass)
 {
     const ScriptingArrayPtr array = scripting_array_new(elementClass, instanceIDs.size());
+    if (instanceIDs.empty())
+        return array;
+    // Most have a wrapper already, and looking for it is waiting for memory. The rest is made here.
+    dynamic_array<ScriptingObjectPtr> wrappers(instanceIDs.size(), nullptr, kMemTempAlloc);
+    ForEachJobBlock(instanceIDs.size(), 64,
+                    [&](size_t first, size_t end)
+                    {
+                        ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
+                        ReadWriteLock::AutoReadLock lock(s_WrapperLock);
+                        for (size_t i = first; i < end; ++i)
+                            wrappers[i] = GetCachedScriptingObject(Object::FindLoaded(instanceIDs[i]));
+                    });
     for (uint32_t i = 0; i < instanceIDs.size(); ++i)
-        SetScriptingArrayElement(array, i, ScriptingWrapperForInstanceID(instanceIDs[i]));
+        SetScriptingArrayElement(array, i, wrappers[i] ? wrappers[i] : ScriptingWrapperForInstanceID(instanceIDs[i]));
     return array;
 }

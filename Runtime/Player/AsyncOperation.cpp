@@ -41,7 +41,8 @@ void AsyncOperation::InvokeCompletionEvent()
     const Completion completion = std::exchange(m_Completion, {});
     if (completion.callback)
     {
-        if (Object* object = Object::IDToPointer(completion.objectID))
+        Object* object = Object::IDToPointer(completion.objectID);
+        if (object || completion.objectID == 0)
             completion.callback(object, completion.userData);
         if (completion.cleanup)
             completion.cleanup(completion.userData);

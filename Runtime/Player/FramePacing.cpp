@@ -31,7 +31,8 @@ int32_t GetVSyncCount()
 float GetDisplayRefreshRate()
 {
     const RefreshRate rate = GetScreenManagerPtr() ? GetScreenManager().GetRefreshRate() : RefreshRate();
-    return rate.numerator != 0 ? float(rate.numerator) / rate.denominator : 60;
+    const bool isUnknown = rate.numerator == 0 && rate.denominator != 0;
+    return isUnknown ? 60 : float(rate.numerator) / rate.denominator; // 0 / 0: the display has none
 }
 } // namespace
 

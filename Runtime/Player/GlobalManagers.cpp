@@ -18,6 +18,7 @@ T* Load(core::string_ref file, int64_t pathID)
 bool LoadManager(core::string_ref file, ManagerSlot slot)
 {
     const NativeTypeRecord* required = GetManagerType(slot);
+    SetManagerPtrInContext(slot, nullptr); // or no other could be loaded
     GlobalGameManager* manager = required ? Load<GlobalGameManager>(file, slot + 1) : nullptr;
     const bool fits = manager && manager->IsDerivedFrom(*required);
     SetManagerPtrInContext(slot, fits ? manager : nullptr);

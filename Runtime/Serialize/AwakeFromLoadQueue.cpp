@@ -39,8 +39,9 @@ void AwakeFromLoadQueue::RegisterLoadedObjects()
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
         ForEach([](Object& object) { object.RegisterLoadedObject(); });
     }
-    // Transforms must fit together before anybody asks for a hierarchy: all others are checked as they awake.
-    ForEachInQueue(kTransformQueue, [](Object& transform) { transform.CheckConsistency(); });
+    // These must fit together before anybody asks for a hierarchy: all others are checked as they awake.
+    for (const uint32_t queue : {kGameObjectQueue, kTransformQueue})
+        ForEachInQueue(queue, [](Object& object) { object.CheckConsistency(); });
 }
 
 void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
@@ -49,7 +50,7 @@ void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
     ForEachInQueue(queue,
                    [&](Object& object)
                    {
-                       if (mode == kAwakeFromFile && queue != kTransformQueue)
+                       if (mode == kAwakeFromFile && queue != kGameObjectQueue && queue != kTransformQueue)
                            object.CheckConsistency();
                        object.AwakeFromLoad(mode);
                    });

@@ -63,25 +63,33 @@ class HierarchyCollector : public InstanceIDRemapper
 public:
     explicit HierarchyCollector(core::hash_set<int32_t>& instanceIDs) : m_InstanceIDs(instanceIDs) {}
 
-    int32_t Remap(int32_t instanceID, uint32_t metaFlags) override
+    void Collect(int32_t instanceID)
     {
-        if (!(metaFlags & kMetaHierarchy) || instanceID == 0)
-            return instanceID;
-        Object* object = Object::IDToPointer(instanceID);
-        if (object && m_InstanceIDs.insert(instanceID).second)
+        Remap(instanceID, kMetaHierarchy);
+        while (!m_Unvisited.empty())
         {
+            Object* object = Object::FindLoaded(m_Unvisited.back());
+            m_Unvisited.pop_back();
             PPtrRemapTransfer transfer(0, *this, false, true);
-            object->VirtualTransferRemapPPtrs(transfer);
+            if (object) // else it went away while others were loaded
+                object->VirtualTransferRemapPPtrs(transfer);
         }
-        return instanceID;
     }
 
 private:
+    int32_t Remap(int32_t instanceID, uint32_t metaFlags) override
+    {
+        if ((metaFlags & kMetaHierarchy) && Object::IDToPointer(instanceID) && m_InstanceIDs.insert(instanceID).second)
+            m_Unvisited.push_back(instanceID);
+        return instanceID;
+    }
+
     core::hash_set<int32_t>& m_InstanceIDs;
+    dynamic_array<int32_t> m_Unvisited{kMemTempAlloc};
 };
 } // namespace
 
 void CollectHierarchyInstanceIDs(const Object& object, core::hash_set<int32_t>& instanceIDs)
 {
-    HierarchyCollector(instanceIDs).Remap(object.GetInstanceID(), kMetaHierarchy);
+    HierarchyCollector(instanceIDs).Collect(object.GetInstanceID());
 }

@@ -8,6 +8,7 @@
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/CacheReaderBase.h"
 #include "Runtime/Serialize/SafeBinaryRead.h"
 #include "Runtime/Serialize/StoredValueConversions.h"
@@ -18,6 +19,10 @@
 namespace
 {
 PersistentManager* s_PersistentManager;
+
+ProfilerMarker s_LoadFile("Loading.LoadFile", kProfilerLoading);
+ProfilerMarker s_IsObjectAvailable("Loading.IsObjectAvailable", kProfilerLoading);
+ProfilerMarker s_MakeObjectUnpersistent("Loading.MakeObjectUnpersistent", kProfilerLoading);
 
 bool IsBuiltInResourcesPath(const core::string& pathName)
 {
@@ -90,6 +95,7 @@ PersistentManager::StreamNameSpace& PersistentManager::GetStream(int32_t fileInd
     if (nameSpace.stream || nameSpace.pathName.empty())
         return nameSpace;
 
+    ProfilerMarker::AutoSample sample(s_LoadFile);
     const core::string path = RemapToAbsolutePath(nameSpace.pathName);
     auto file = std::make_unique<SerializedFile>(kMemSerialization);
     nameSpace.loadError = file->InitializeRead(
@@ -235,6 +241,7 @@ LocalSerializedObjectIdentifier PersistentManager::InstanceIDToLocalSerializedOb
 
 void PersistentManager::MakeObjectUnpersistent(int32_t instanceID, MakeUnpersistentMode mode)
 {
+    ProfilerMarker::AutoSample sample(s_MakeObjectUnpersistent);
     Mutex::AutoLock lock(m_Mutex);
     Object* object = Object::FindLoaded(instanceID);
     if (object && !object->IsPersistent())
@@ -299,6 +306,7 @@ SerializedFile* PersistentManager::GetSerializedFileIfObjectAvailable(const Seri
 
 bool PersistentManager::IsObjectAvailable(int32_t instanceID)
 {
+    ProfilerMarker::AutoSample sample(s_IsObjectAvailable);
     Mutex::AutoLock lock(m_Mutex);
     SerializedObjectIdentifier identifier;
     if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier))

@@ -1,18 +1,35 @@
 // How the persistent manager turns stored objects into living ones.
 
-#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/ReferenceResolver.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {
+using Sample = ProfilerMarker::AutoSample;
+ProfilerMarker s_ReadObject("Loading.ReadObject", kProfilerLoading);
+ProfilerMarker s_AwakeThreaded("AwakeFromLoad Threaded", kProfilerLoading);
+ProfilerMarker s_LoadRemaining("Loading.LoadRemainingPreallocatedObjects", kProfilerLoading);
+ProfilerMarker s_LoadObjectsThreaded("Loading.LoadObjectsThreaded", kProfilerLoading);
+ProfilerMarker s_LoadFileThreaded("LoadFileThreaded", kProfilerLoading);
+ProfilerMarker s_LoadObjectsOfFile("LoadFileThreaded_LoadObjects", kProfilerLoading);
+ProfilerMarker s_LoadFileCompletely("Loading.LoadFileCompletely", kProfilerLoading);
+ProfilerMarker s_LockManager("Loading.LockPersistentManager", kProfilerLoading);
+ProfilerMarker s_Integrate("IntegrateAllThreadedObjects", kProfilerLoading);
+ProfilerMarker s_TakeOne("Loading.RegisterAndAwakeAssetsTimeSliced", kProfilerLoading);
+
 /// A stored object that is still to be read. Files are read from front to back.
 struct PendingObject
 {
@@ -21,6 +38,16 @@ struct PendingObject
 
     bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
 };
+
+/// The game relies on its one manager of a class. A second one, which only a damaged file brings, would take its place.
+bool IsGlobalManagerInPlace(const NativeTypeRecord& type)
+{
+    if (type.IsDerivedFrom(GlobalGameManager::GetClassType()))
+        for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
+            if (GetManagerType(ManagerSlot(slot)) == &type && HasManagerInContext(ManagerSlot(slot)))
+                return true;
+    return false;
+}
 
 /// Sets a value for as long as it lives.
 template <class T>
@@ -63,8 +90,9 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
         LogError("Could not produce class with NULL type.");
         return nullptr;
     }
-    Object* object =
-        Object::Produce(Object::GetClassType(), *type, instanceID, kMemSerialization, kCreateObjectFromLoadThread);
+    Object* object = IsGlobalManagerInPlace(*type) ? nullptr
+                                                   : Object::Produce(Object::GetClassType(), *type, instanceID,
+                                                                     kMemSerialization, kCreateObjectFromLoadThread);
     if (!object)
     {
         LogError("Could not produce class with ID %d.", type->persistentTypeID);
@@ -77,6 +105,10 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     if (host)
     {
         scriptID = LocalSerializedObjectIdentifierToInstanceID(script, identifier.serializedFileIndex);
+        // A damaged file may name anything: another script component, which would want its own script first, and so on.
+        const NativeTypeRecord* typeOfScript = GetSerializedType(scriptID);
+        if (typeOfScript && !typeOfScript->IsDerivedFrom(MonoScript::GetClassType()))
+            scriptID = 0;
         // The script must be there whole: it knows the class of the script object that is filled next.
         if (scriptID != 0 && !Object::IDToPointerThreadSafe(scriptID))
             ReadObjectThreaded(scriptID);
@@ -114,6 +146,7 @@ void PersistentManager::ReadIntoObject(SerializedFile& file, const SerializedObj
     AutoRestore reading(m_ReadingFile, identifier.serializedFileIndex);
     ReferenceResolver::Scope ownReferences(nullptr); // somebody else may be reading a file that refers to this one
     file.ReadObject(identifier.pathID, true, isPersistent, object);
+    Sample sample(s_AwakeThreaded);
     object.AwakeFromLoadThreaded();
 }
 
@@ -178,6 +211,7 @@ Object* PersistentManager::FindInThreadedActivationQueue(int32_t instanceID)
 
 void PersistentManager::LoadRemainingPreallocatedObjects()
 {
+    Sample sample(s_LoadRemaining);
     Mutex::AutoLock lock(m_Mutex);
     while (true)
     {
@@ -225,6 +259,7 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
 {
     if (count == 0)
         return;
+    Sample sample(s_LoadObjectsThreaded);
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || loadReferencedObjects);
 
@@ -259,6 +294,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
 {
     constexpr uint64_t kBlockSize = 1024 * 1024;
 
+    Sample sample(s_LoadFileThreaded);
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
     const int32_t fileIndex = InsertPathName(path);
@@ -297,6 +333,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     // Everything is read, front to back: in larger blocks, and ahead.
     std::unique_ptr<CacheReaderBase> reader = file.SwapReader(
         std::make_unique<FileBlockCacheReader>(kMemTempAlloc, RemapToAbsolutePath(path), kBlockSize, true));
+    Sample sampleOfObjects(s_LoadObjectsOfFile);
     for (size_t i = 0; i < loadedIDs.size(); ++i)
     {
         progress.Advance();
@@ -362,6 +399,7 @@ void PersistentManager::LoadAndIntegrate(Load load)
 
 void PersistentManager::IntegrateAllThreadedObjects()
 {
+    Sample sample(s_Integrate);
     LoadAndIntegrate([] { return true; });
 }
 
@@ -381,6 +419,7 @@ Object* PersistentManager::TakeCompleted(int32_t instanceID)
 
 void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
 {
+    Sample sample(s_TakeOne);
     if (Object* object = TakeCompleted(instanceID))
         AwakeObjectFromLoad(*object, kAwakeFromFile);
 }
@@ -396,6 +435,11 @@ void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceID
 
 Object* PersistentManager::ReadObject(int32_t instanceID)
 {
+    Sample sample(s_ReadObject);
+    // The parts of a hierarchy know each other by plain links: none awakes before a loading thread has read them all.
+    const Object* waiting = FindInThreadedActivationQueue(instanceID);
+    if (waiting && (waiting->Is<GameObject>() || waiting->Is<Component>()))
+        Mutex::AutoLock lock(m_Mutex);
     if (Object* object = TakeCompleted(instanceID))
     {
         AwakeObjectFromLoad(*object, kAwakeFromFile);
@@ -403,7 +447,9 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     }
 
     {
+        std::optional<Sample> sampleOfLock(std::in_place, s_LockManager);
         Mutex::AutoLock lock(m_Mutex);
+        sampleOfLock.reset();
         if (m_ReadingFile != -1) // by this thread, or the lock would have kept us waiting
         {
             LogError("Recursive Serialization is not supported. You can't dereference a PPtr while loading. "
@@ -428,6 +474,7 @@ void PersistentManager::LoadObjects(const int32_t* instanceIDs, size_t count, bo
 
 bool PersistentManager::LoadFileCompletely(core::string_ref path)
 {
+    Sample sample(s_LoadFileCompletely);
     LoadProgress progress;
     bool success = false;
     LoadAndIntegrate([&] { return success = LoadFileCompletelyThreaded(path, nullptr, nullptr, 0, progress); });

@@ -65,7 +65,8 @@ bool Remapper::InstanceIDToSerializedObjectIdentifier(int32_t instanceID, Serial
 
 bool Remapper::PreallocateIDs(int64_t highestPathID, int32_t fileIndex, int32_t& first, int32_t& last)
 {
-    const int64_t room = int64_t(kHighestInstanceID) - m_HighestInstanceID - kStep;
+    // A damaged file may name any path ID. None gets so many that too few are left for all others.
+    const int64_t room = (int64_t(kHighestInstanceID) - m_HighestInstanceID) / 2;
     if (highestPathID < 0 || highestPathID > room / kStep)
         return false;
     first = TakeInstanceID();

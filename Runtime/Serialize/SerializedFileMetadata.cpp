@@ -77,7 +77,7 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
     }
     m_HasTypeTrees = version < 13 || input.Read<uint8_t>() != 0;
 
-    constexpr uint64_t kSmallestType = 20; // a class ID, and a hash or a type tree
+    constexpr uint64_t kSmallestType = 8; // a class ID, and an empty type tree
     const uint32_t typeCount = input.ReadCount(kSmallestType);
     if (version <= 15 && typeCount == 0)
     {
@@ -158,7 +158,7 @@ bool SerializedFile::ReadType(StoredInput& input, uint32_t version, bool isOldEn
     if (m_HasTypeTrees)
     {
         type.typeTree = std::make_unique<TypeTree>(kMemTypeTree);
-        if (!type.typeTree->ReadTypeTree(input.Cursor(), input.End(), version, m_SwapBytes))
+        if (!type.typeTree->ReadTypeTree(input, version))
             return false;
         if (version >= 21 && isReference)
         {
@@ -331,18 +331,21 @@ bool SerializedFile::CheckIndices() const
 /// Leads objects of classes that are gone to those that took over.
 void SerializedFile::ReplaceTypes()
 {
-    for (ObjectInfo& object : m_Objects)
+    const uint32_t typeCount = uint32_t(m_Types.size());
+    dynamic_array<uint32_t> successors(kMemTempAlloc);
+    for (uint32_t i = 0; i < typeCount; ++i)
     {
-        const SerializedType& type = m_Types[object.typeIndex];
+        const SerializedType& type = m_Types[i];
         const bool isScripted = !type.nativeType || ManagedHostAttribute::Of(*type.nativeType);
         const NativeTypeRecord* replacement = nullptr;
         if (!isScripted)
             replacement = ReplacedClassIDs::FindReplacement(type.nativeType->persistentTypeID);
         else if (IsBuiltInTerrain(type))
             replacement = TypeRegistry::FindTypeByPersistentTypeID(kTerrainID);
-        if (replacement)
-            object.typeIndex = FindOrAddType(replacement, type.isStripped, -1, object.typeIndex);
+        successors.push_back(replacement ? FindOrAddType(replacement, type.isStripped, -1, i) : i);
     }
+    for (ObjectInfo& object : m_Objects)
+        object.typeIndex = successors[object.typeIndex];
 }
 
 /// Terrains were script components once, with a script among the built-in resources.
@@ -360,14 +363,22 @@ bool SerializedFile::IsBuiltInTerrain(const SerializedType& type) const
             m_Externals[external].guid == kDefaultResources);
 }
 
+/// A type like the source, but for these.
 uint32_t SerializedFile::FindOrAddType(const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex,
                                        uint32_t sourceIndex)
 {
+    const auto isOfSource = [&](const SerializedType& type)
+    {
+        const SerializedType& source = m_Types[sourceIndex];
+        const TypeTree *tree = type.typeTree.get(), *sourceTree = source.typeTree.get();
+        return source.nativeType == nativeType ||
+               (tree && sourceTree ? &tree->GetData() == &sourceTree->GetData() : tree == sourceTree);
+    };
     for (uint32_t i = 0; i < m_Types.size(); ++i)
     {
         const SerializedType& type = m_Types[i];
         if (type.nativeType == nativeType && type.isStripped == isStripped && type.scriptTypeIndex == scriptTypeIndex &&
-            m_Types[sourceIndex].nativeType == nativeType)
+            isOfSource(type))
             return i;
     }
 

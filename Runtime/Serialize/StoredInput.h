@@ -19,12 +19,19 @@ public:
     T Read()
     {
         T value = {};
-        if (Has(sizeof(T)))
-        {
-            memcpy(&value, m_Cursor, sizeof(T));
-            m_Cursor += sizeof(T);
-        }
+        if (const uint8_t* bytes = ReadBytes(sizeof(T)))
+            memcpy(&value, bytes, sizeof(T));
         return m_SwapBytes ? SwapBytes(value) : value;
+    }
+
+    /// As they are stored. Null when so many are not there.
+    const uint8_t* ReadBytes(uint64_t size)
+    {
+        const uint8_t* bytes = m_Cursor;
+        if (!Has(size))
+            return nullptr;
+        m_Cursor += size;
+        return bytes;
     }
 
     /// Ends at its NUL, which is skipped.
@@ -52,12 +59,7 @@ public:
     }
 
     /// Up to a multiple of 4 from the start.
-    void Align()
-    {
-        const size_t padding = -(m_Cursor - m_Begin) & 3;
-        if (Has(padding))
-            m_Cursor += padding;
-    }
+    void Align() { ReadBytes(-(m_Cursor - m_Begin) & 3); }
 
     bool Has(uint64_t size)
     {
@@ -66,8 +68,6 @@ public:
         return !m_HasFailed;
     }
 
-    const uint8_t*& Cursor() { return m_Cursor; }
-    const uint8_t* End() const { return m_End; }
     bool IsSwappingBytes() const { return m_SwapBytes; }
     bool HasFailed() const { return m_HasFailed; }
     bool IsComplete() const { return !m_HasFailed && m_Cursor == m_End; }

@@ -3,7 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CommonTypeTreeStrings.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Serialize/SwapBytes.h"
+#include "Runtime/Serialize/StoredInput.h"
 
 #include <cstring>
 
@@ -117,74 +117,35 @@ TypeTreeIterator TypeTreeIterator::Parent() const
     return TypeTreeIterator(m_Data, index);
 }
 
-/// Stored bytes. What reaches past the end gives zeros and marks the input as spent.
-struct TypeTree::Input
+bool TypeTree::ReadTypeTree(StoredInput& input, uint32_t formatVersion)
 {
-    const uint8_t* cursor;
-    const uint8_t* end;
-    bool swapBytes;
-    bool isSpent = false;
-
-    bool Has(uint64_t size) const { return size <= uint64_t(end - cursor); }
-
-    uint32_t ReadU32()
-    {
-        uint32_t value = 0;
-        if (!Has(sizeof(value)))
-        {
-            isSpent = true;
-            return 0;
-        }
-        memcpy(&value, cursor, sizeof(value));
-        cursor += sizeof(value);
-        return swapBytes ? SwapBytes(value) : value;
-    }
-
-    core::string_ref ReadString()
-    {
-        const void* terminator = memchr(cursor, 0, end - cursor);
-        if (!terminator)
-        {
-            isSpent = true;
-            return "";
-        }
-        const core::string_ref text(reinterpret_cast<const char*>(cursor),
-                                    static_cast<const uint8_t*>(terminator) - cursor);
-        cursor += text.size() + 1;
-        return text;
-    }
-};
-
-bool TypeTree::ReadTypeTree(const uint8_t*& cursor, const uint8_t* end, uint32_t formatVersion, bool swapBytes)
-{
-    Input input{cursor, end, swapBytes};
     const bool isRecursive = formatVersion < 12 && formatVersion != 10;
-    const bool success =
-        isRecursive ? ReadRecursive(input, formatVersion, 0, 0) && !input.isSpent : ReadNodes(input, formatVersion);
-    cursor = input.cursor;
-    return success && IsSound();
+    const bool success = isRecursive ? ReadRecursive(input, formatVersion, 0, 0) : ReadNodes(input, formatVersion);
+    return success && !input.HasFailed() && IsSound();
 }
 
-bool TypeTree::ReadNodes(Input& input, uint32_t formatVersion)
+bool TypeTree::ReadNodes(StoredInput& input, uint32_t formatVersion)
 {
     const uint64_t recordSize = formatVersion >= 18 ? sizeof(TypeTreeNode) : sizeof(TypeTreeNode) - sizeof(uint64_t);
 
-    const uint64_t nodeCount = input.ReadU32();
+    const uint64_t nodeCount = input.Read<uint32_t>();
     if (nodeCount == 0)
-        return !input.isSpent;
-    const uint64_t stringSize = input.ReadU32();
-    if (input.isSpent || !input.Has(nodeCount * recordSize + stringSize))
+        return true;
+    const uint64_t stringSize = input.Read<uint32_t>();
+    const uint8_t* record = input.ReadBytes(nodeCount * recordSize);
+    const uint8_t* strings = input.ReadBytes(stringSize);
+    if (!strings)
         return false;
 
     m_Data->m_Nodes.resize(nodeCount);
     m_Data->m_Levels.resize_uninitialized(nodeCount);
     m_Data->m_NextIndex.clear();
     m_Data->m_NextIndex.resize(nodeCount, TypeTreeShareableData::kUnknown);
-    for (uint64_t i = 0; i < nodeCount; ++i, input.cursor += recordSize)
+    for (uint64_t i = 0; i < nodeCount; ++i, record += recordSize)
     {
         TypeTreeNode& node = m_Data->m_Nodes[i];
-        memcpy(&node, input.cursor, recordSize); // the short record leaves the hash at 0
-        if (input.swapBytes)
+        memcpy(&node, record, recordSize); // the short record leaves the hash at 0
+        if (input.IsSwappingBytes())
         {
             node.m_Version = SwapBytes(node.m_Version);
             node.m_TypeStrOffset = SwapBytes(node.m_TypeStrOffset);
@@ -197,14 +158,11 @@ bool TypeTree::ReadNodes(Input& input, uint32_t formatVersion)
             node.m_TypeFlags = node.m_TypeFlags != 0;
         m_Data->m_Levels[i] = node.m_Level;
     }
-
-    const char* strings = reinterpret_cast<const char*>(input.cursor);
     m_Data->m_StringBuffer.assign(strings, strings + stringSize);
-    input.cursor += stringSize;
     return true;
 }
 
-bool TypeTree::ReadRecursive(Input& input, uint32_t formatVersion, size_t index, int depth)
+bool TypeTree::ReadRecursive(StoredInput& input, uint32_t formatVersion, size_t index, int depth)
 {
     constexpr uint32_t kMostChildren = 5000;
     constexpr int kDeepestLevel = 49;
@@ -219,24 +177,24 @@ bool TypeTree::ReadRecursive(Input& input, uint32_t formatVersion, size_t index,
     iterator.SetName(input.ReadString());
 
     TypeTreeNode& node = iterator.GetNode();
-    node.m_ByteSize = int32_t(input.ReadU32());
+    node.m_ByteSize = input.Read<int32_t>();
     if (formatVersion == 2)
-        input.ReadU32();
+        input.Read<uint32_t>();
     if (formatVersion != 3)
-        node.m_Index = int32_t(input.ReadU32());
-    node.m_TypeFlags = uint8_t(input.ReadU32());
-    node.m_Version = uint16_t(input.ReadU32());
+        node.m_Index = input.Read<int32_t>();
+    node.m_TypeFlags = uint8_t(input.Read<uint32_t>());
+    node.m_Version = uint16_t(input.Read<uint32_t>());
     if (formatVersion != 3)
-        node.m_MetaFlag = input.ReadU32();
+        node.m_MetaFlag = input.Read<uint32_t>();
 
-    const uint32_t childCount = input.ReadU32();
+    const uint32_t childCount = input.Read<uint32_t>();
     if (childCount > kMostChildren || depth > kDeepestLevel)
     {
         LogError("Fatal error while reading file. Header is invalid!");
         return false;
     }
     for (uint32_t i = 0; i < childCount; ++i)
-        if (input.isSpent || !ReadRecursive(input, formatVersion, AddChildNode(index), depth + 1))
+        if (input.HasFailed() || !ReadRecursive(input, formatVersion, AddChildNode(index), depth + 1))
             return false;
     return true;
 }

@@ -7,6 +7,8 @@
 #include <atomic>
 #include <cstdint>
 
+class StoredInput;
+
 enum TypeTreeNodeFlags : uint8_t
 {
     kTypeTreeArray = 1,            ///< children "size" and "data"
@@ -123,13 +125,12 @@ public:
     /// Appends a child. Children are added depth first.
     size_t AddChildNode(size_t parent);
 
-    /// Reads a stored tree, and moves the cursor behind it. False when the data makes no tree. Nothing outside is read.
-    bool ReadTypeTree(const uint8_t*& cursor, const uint8_t* end, uint32_t formatVersion, bool swapBytes);
+    /// Reads a tree as serialized files of this version store it. False when the data makes no tree.
+    bool ReadTypeTree(StoredInput& input, uint32_t formatVersion);
 
 private:
-    struct Input;
-    bool ReadNodes(Input& input, uint32_t formatVersion);
-    bool ReadRecursive(Input& input, uint32_t formatVersion, size_t index, int depth);
+    bool ReadNodes(StoredInput& input, uint32_t formatVersion);
+    bool ReadRecursive(StoredInput& input, uint32_t formatVersion, size_t index, int depth);
     bool IsSound() const;
 
     TypeTreeShareableData* m_Data;

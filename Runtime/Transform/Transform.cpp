@@ -105,6 +105,7 @@ void Transform::Reset()
 
 void Transform::CheckConsistency()
 {
+    Super::CheckConsistency();
     for (Vector3f* vector : {&m_LocalPosition, &m_LocalScale})
         for (int i = 0; i < 3; ++i)
             if (!std::isfinite((*vector)[i]))
@@ -154,17 +155,23 @@ void Transform::MainThreadCleanup()
 // --- Building a hierarchy ---
 
 /// Files may hold any links. A child stays where its father lists it, once, and where it names that father; any other
-/// becomes a root, and so does one in a ring of fathers.
+/// becomes a root, and so does one in a ring of fathers. What is not the transform of a game object stands alone.
 void Transform::MendLinks()
 {
     if (m_LinksFit)
         return;
     Transform* root = this;
     root->m_LinksFit = true;
+    if (!IsTransformOfGameObject())
+    {
+        m_Father = nullptr;
+        m_Children.clear_dealloc();
+        return;
+    }
     while (Transform* father = root->m_Father)
     {
         // One that has been seen would have led to this one, or is below it.
-        if (father->m_LinksFit ||
+        if (father->m_LinksFit || !father->IsTransformOfGameObject() ||
             std::find(father->m_Children.begin(), father->m_Children.end(), root) == father->m_Children.end())
         {
             root->m_Father = nullptr;
@@ -187,12 +194,18 @@ void Transform::MendLinks()
     }
 }
 
+bool Transform::IsTransformOfGameObject() const
+{
+    const GameObject* gameObject = GetGameObjectPtr();
+    return gameObject && gameObject->GetTransform() == this;
+}
+
 void Transform::DropUnmatchedChildren()
 {
     erase_if(m_Children,
              [&](Transform* child)
              {
-                 if (!child || child->m_Father != this)
+                 if (!child || child->m_Father != this || !child->IsTransformOfGameObject())
                      return true;
                  child->m_Father = nullptr; // a second entry does not match any more
                  return false;

@@ -230,6 +230,7 @@ private:
     void OnDidRemoveComponent(Component* component);
     void StoreSerializedInHierarchy();
 
+    bool IsTransformOfGameObject() const;
     void MendLinks();
     void DropUnmatchedChildren();
     void EnterNewHierarchy(const TransformAccess& place);

@@ -10,6 +10,7 @@ namespace Lanterns
 {
 static ExternalCall<int32_t(int32_t)> s_StrikeClock("ClockTower", "StrikeClock");
 static int32_t s_ErrorsHeard = 0;
+static int32_t s_LinesTold = 0;
 
 void Tell(const char* format, ...)
 {
@@ -19,6 +20,12 @@ void Tell(const char* format, ...)
     vsnprintf(line, sizeof(line), format, arguments);
     va_end(arguments);
     Debug::Log(std::string("> ") + line);
+    ++s_LinesTold;
+}
+
+int32_t CountLinesTold()
+{
+    return s_LinesTold;
 }
 
 static void ListenToTheLog(const std::string& message, LogType type)

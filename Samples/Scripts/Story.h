@@ -11,4 +11,5 @@ using namespace QuarnEngine;
 
 /// printf-style. The lines begin with "> ".
 void Tell(const char* format, ...) __attribute__((format(printf, 1, 2)));
+int32_t CountLinesTold();
 } // namespace Lanterns

@@ -4,8 +4,7 @@
 
 namespace Lanterns
 {
-/// Sends everyone home when the game has gone on for the seconds behind "-patience". Ada is done long before, unless
-/// somebody has damaged the street.
+/// Sends everyone home when nothing has been told for the seconds behind "-patience": somebody has damaged the street.
 struct Watchman : MonoBehaviour
 {
     static void Begin()
@@ -17,7 +16,12 @@ struct Watchman : MonoBehaviour
 
     void Update()
     {
-        if (Time::GetRealtimeSinceStartup() < s_Patience)
+        if (CountLinesTold() != m_LinesTold)
+        {
+            m_LinesTold = CountLinesTold();
+            m_LastTold = Time::GetRealtimeSinceStartup();
+        }
+        if (Time::GetRealtimeSinceStartup() < m_LastTold + s_Patience)
             return;
         Application::SetQuitCheck(nullptr);
         Application::Quit(40);
@@ -25,6 +29,8 @@ struct Watchman : MonoBehaviour
 
 private:
     static inline float s_Patience = 0;
+    int32_t m_LinesTold = -1;
+    float m_LastTold = 0;
 };
 
 static const auto s_Watchman = Class<Watchman, MonoBehaviour>("Lanterns.Watchman")

@@ -33,7 +33,7 @@ static std::string Play(const std::string& fileName, Damage damage)
     GameBundle game(TEST_BUILD_FOLDER "/Sample.app/Contents/Frameworks/GameAssembly.dylib");
     fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
     game.data = MakeSampleGame();
-    const int exitCode = game.Play("-batchmode -nographics -patience 0.3 -logfile -",
+    const int exitCode = game.Play("-batchmode -nographics -patience 0.7 -logfile -",
                                    [&](const fs::path& dataFolder)
                                    {
                                        const fs::path file = dataFolder / fileName;
@@ -67,13 +67,12 @@ TEST(DamagedData, IsToldAndSurvived)
         {"level1", "/level1'. File does not exist.", "/level1'"},
         {"sharedassets0.assets", "/sharedassets0.assets'. File does not exist.", "/sharedassets0.assets'"},
     };
+    std::vector<std::future<std::string>> outputs;
     for (const Case& c : cases)
-    {
-        std::future<std::string> outputs[4];
         for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
-            outputs[damage] = std::async(std::launch::async, &Play, c.file, damage);
+            outputs.push_back(std::async(std::launch::async, &Play, c.file, damage));
+    for (auto output = outputs.begin(); const Case& c : cases)
         for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
-            EXPECT_THAT(outputs[damage].get(), testing::HasSubstr(damage == kMissing ? c.whenMissing : c.whenDamaged))
+            EXPECT_THAT((output++)->get(), testing::HasSubstr(damage == kMissing ? c.whenMissing : c.whenDamaged))
                 << c.file << ", damage " << damage;
-    }
 }

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
+#include "Runtime/Serialize/StoredInput.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
 #include <stdexcept>
@@ -45,9 +46,10 @@ TypeTree TreeOf(const GameData::StoredObject& stored)
     constexpr int kFormatVersion = 22;
     GameData::ByteWriter writer;
     GameData::TypeTree(stored.className, stored.fields, stored.version).Write(writer, kFormatVersion);
-    const uint8_t* cursor = reinterpret_cast<const uint8_t*>(writer.Bytes().data());
+    const uint8_t* bytes = reinterpret_cast<const uint8_t*>(writer.Bytes().data());
+    StoredInput input(bytes, bytes + writer.Size(), false);
     TypeTree tree;
-    if (!tree.ReadTypeTree(cursor, cursor + writer.Size(), kFormatVersion, false))
+    if (!tree.ReadTypeTree(input, kFormatVersion))
         throw std::logic_error("the engine refuses the type tree");
     return tree;
 }

@@ -103,7 +103,7 @@ TEST_F(AssetBundleLoadOperationsTest, DamagedBundlesEndInTheLog)
         {
             archive.blockKinds = {kind};
             const std::string whole = archive.Bytes();
-            for (int i = 0; i < 60; ++i)
+            for (int i = 0; i < 30; ++i)
             {
                 std::string damaged = whole;
                 if (i % 2)

@@ -1,6 +1,10 @@
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/VirtualJoysticks.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -23,4 +27,27 @@ TEST_F(LegacyInputModuleTest, GamesThatWantMouseEventsGetThemEveryFrame)
     step();
     EXPECT_EQ(log.GetText(), "mouse events, 1\n");
     ModuleCallbacks::Get().cleanup.Invoke();
+}
+
+TEST_F(LegacyInputModuleTest, ScriptsReadKeysAxesAndMouse)
+{
+    PlayerSettings& settings = *MakeObject<PlayerSettings>();
+    SetManagerPtrInContext(kPlayerSettings, &settings);
+    InputManager& input = *MakeObject<InputManager>();
+    input.Reset();
+    SetManagerPtrInContext(kInputManager, &input);
+
+    input.SetKeyState(kKeySpace, true);
+    input.SetKeyState(kKeyMouse0 + 1, true);
+    input.SetMousePosition({30, 40});
+    input.AppendInputString("ö");
+    input.ProcessInput(0.02f);
+    EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
+    EXPECT_EQ(GetVirtualJoystickIndex("right hand"), 1);
+    EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
+    SetVirtualJoystickConnected("left hand", false);
+    RunScript("Game.InputCalls", "ReadsInput");
+
+    settings.activeInputHandler = 1;
+    RunScript("Game.InputCalls", "RefusesInput");
 }

@@ -278,8 +278,8 @@ TEST_F(ScreenManagerTest, LocksTheCursorWhenNothingStandsAgainstIt)
     desktop.Send({.type = Host::kMouseExited});
     EXPECT_TRUE(desktop.isCursorVisible);
 
-    EXPECT_FALSE(desktop.isSleepAllowed);
+    EXPECT_FALSE(desktop.isSleepAllowed || MaySystemSleep());
     screen->SetSleepTimeout(300);
     EXPECT_EQ(screen->GetSleepTimeout(), kSystemSleepTimeout);
-    EXPECT_TRUE(desktop.isSleepAllowed);
+    EXPECT_TRUE(desktop.isSleepAllowed && MaySystemSleep());
 }

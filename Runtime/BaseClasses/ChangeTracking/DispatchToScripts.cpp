@@ -16,26 +16,7 @@ namespace ObjectDispatcher
 static ProfilerMarker s_DispatchTypeChanges("ObjectDispatcher.DispatchTypeChanges", kProfilerPlayerLoop);
 static ProfilerMarker s_DispatchTransformChanges("ObjectDispatcher.DispatchTransformChanges", kProfilerPlayerLoop);
 
-/// Calls `function(first, end)` for blocks of the indices below `count`, on several threads.
-template <class Function>
-static void ForEachBlock(size_t count, Function function)
-{
-    struct Work
-    {
-        JobBlock blocks[kMaximumJobBlocks];
-        Function* function;
-    } work;
-    work.function = &function;
-    const auto run = [](void* userData, uint32_t index)
-    {
-        const Work& work = *static_cast<Work*>(userData);
-        const JobBlock& block = work.blocks[index];
-        (*work.function)(block.first, block.first + block.count);
-    };
-    JobFence fence;
-    ScheduleJobForEach(fence, run, &work, uint32_t(SplitIntoJobBlocks(work.blocks, count, 64)));
-    SyncFence(fence);
-}
+static constexpr size_t kBlockSize = 64;
 
 static void SortInstanceIDs(dynamic_array<int32_t>& instanceIDs)
 {
@@ -50,17 +31,17 @@ static void RemoveOtherKinds(dynamic_array<int32_t>& instanceIDs, uint32_t kinds
 {
     if (instanceIDs.empty() || kinds == (TrackedTypeRecord::kPersistent | TrackedTypeRecord::kNotPersistent))
         return;
-    ForEachBlock(instanceIDs.size(),
-                 [&](size_t first, size_t end)
-                 {
-                     ObjectRegistryLock lock(ObjectRegistryLock::kRead);
-                     for (size_t i = first; i < end; ++i)
-                     {
-                         const Object* object = Object::FindLoaded(instanceIDs[i]);
-                         if (!object || !(GetInstanceKind(*object) & kinds))
-                             instanceIDs[i] = 0;
-                     }
-                 });
+    ForEachJobBlock(instanceIDs.size(), kBlockSize,
+                    [&](size_t first, size_t end)
+                    {
+                        ObjectRegistryLock lock(ObjectRegistryLock::kRead);
+                        for (size_t i = first; i < end; ++i)
+                        {
+                            const Object* object = Object::FindLoaded(instanceIDs[i]);
+                            if (!object || !(GetInstanceKind(*object) & kinds))
+                                instanceIDs[i] = 0;
+                        }
+                    });
     erase_if(instanceIDs, [](int32_t instanceID) { return instanceID == 0; });
 }
 
@@ -131,18 +112,19 @@ static void CollectChangedTransforms(ScriptingClassPtr scriptClass, TransformCha
     const NativeTypeRecord& nativeType = *NativeTypeForScriptingClass(scriptClass);
     const bool isScript = &nativeType == &MonoBehaviour::GetClassType();
     changed.instanceIDs.resize_uninitialized(changed.transforms.size());
-    ForEachBlock(changed.transforms.size(),
-                 [&](size_t first, size_t end)
-                 {
-                     for (size_t i = first; i < end; ++i)
-                     {
-                         const auto [hierarchy, slot] = changed.transforms[i];
-                         const GameObject& gameObject = hierarchy->transformPointers[slot]->GetGameObject();
-                         const Component* component = isScript ? FindComponentOfScriptingClass(gameObject, scriptClass)
-                                                               : gameObject.QueryComponentByType(nativeType);
-                         changed.instanceIDs[i] = component ? component->GetInstanceID() : 0;
-                     }
-                 });
+    ForEachJobBlock(changed.transforms.size(), kBlockSize,
+                    [&](size_t first, size_t end)
+                    {
+                        for (size_t i = first; i < end; ++i)
+                        {
+                            const auto [hierarchy, slot] = changed.transforms[i];
+                            const GameObject& gameObject = hierarchy->transformPointers[slot]->GetGameObject();
+                            const Component* component = isScript
+                                                             ? FindComponentOfScriptingClass(gameObject, scriptClass)
+                                                             : gameObject.QueryComponentByType(nativeType);
+                            changed.instanceIDs[i] = component ? component->GetInstanceID() : 0;
+                        }
+                    });
 
     // Scripts of other classes are watched as well.
     size_t count = 0;
@@ -222,7 +204,7 @@ void DispatchTransformDataChangesAndClear(DispatchSystem* system, ScriptingClass
         }
     };
     if (count != 0)
-        ForEachBlock(count, fill);
+        ForEachJobBlock(count, kBlockSize, fill);
 
     ScriptingInvocation invocation(callback, "Invoke");
     for (const void* data :

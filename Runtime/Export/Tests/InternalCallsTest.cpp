@@ -13,6 +13,7 @@
 #include "Runtime/Player/ResourceManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
@@ -69,6 +70,14 @@ TEST_F(InternalCallsTest, ScriptsChangeTheWindow)
         EXPECT_EQ(screen.GetMainWindowPosition().x, 30);
     }
     SetScreenManager(nullptr);
+}
+
+TEST_F(InternalCallsTest, ScriptsSetTheQuality)
+{
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>());
+    GetQualitySettings().Reset();
+    Check("CheckQuality");
 }
 
 TEST_F(InternalCallsTest, ScriptsKnowTheMachine)

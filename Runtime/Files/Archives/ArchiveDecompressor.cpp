@@ -3,6 +3,8 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Logging/LogEntry.h"
 
+#include <algorithm>
+#include <cstring>
 #include <lz4.h>
 extern "C"
 {
@@ -44,7 +46,7 @@ ISzAlloc s_Allocator = {&Allocate, &Free};
 class LZMAStream final : public ArchiveDecompressor::Stream
 {
 public:
-    LZMAStream() { LzmaDec_Construct(&m_State); }
+    explicit LZMAStream(uint32_t size) : m_Size(size) { LzmaDec_Construct(&m_State); }
     ~LZMAStream() override { LzmaDec_Free(&m_State, &s_Allocator); }
 
     bool Decompress(const uint8_t* source, size_t& sourceSize, uint8_t* destination, size_t& destinationSize,
@@ -53,11 +55,8 @@ public:
         size_t used = 0, produced = 0;
         if (!m_HasStarted)
         {
-            if (sourceSize < LZMA_PROPS_SIZE ||
-                LzmaDec_Allocate(&m_State, source, LZMA_PROPS_SIZE, &s_Allocator) != SZ_OK)
+            if (sourceSize < LZMA_PROPS_SIZE || !Start(source))
                 return false;
-            LzmaDec_Init(&m_State);
-            m_HasStarted = true;
             used = LZMA_PROPS_SIZE;
         }
         while (produced < destinationSize)
@@ -79,7 +78,23 @@ public:
     }
 
 private:
+    bool Start(const uint8_t* source)
+    {
+        // The dictionary may be said to be huge, but nothing refers to what lies before the block.
+        uint8_t properties[LZMA_PROPS_SIZE];
+        uint32_t dictionarySize;
+        memcpy(properties, source, sizeof(properties));
+        memcpy(&dictionarySize, properties + 1, sizeof(dictionarySize));
+        dictionarySize = std::min(dictionarySize, m_Size);
+        memcpy(properties + 1, &dictionarySize, sizeof(dictionarySize));
+        if (LzmaDec_Allocate(&m_State, properties, sizeof(properties), &s_Allocator) != SZ_OK)
+            return false;
+        LzmaDec_Init(&m_State);
+        return m_HasStarted = true;
+    }
+
     CLzmaDec m_State;
+    uint32_t m_Size;
     bool m_HasStarted = false;
 };
 
@@ -90,9 +105,17 @@ class LZMADecompressor final : public ArchiveDecompressor
     bool Decompress(const uint8_t* source, size_t sourceSize, uint8_t* destination,
                     size_t& destinationSize) const override
     {
-        return LZMAStream().Decompress(source, sourceSize, destination, destinationSize, false);
+        if (sourceSize < LZMA_PROPS_SIZE)
+            return false;
+        SizeT codedSize = sourceSize - LZMA_PROPS_SIZE;
+        ELzmaStatus status;
+        return LzmaDecode(destination, &destinationSize, source + LZMA_PROPS_SIZE, &codedSize, source, LZMA_PROPS_SIZE,
+                          LZMA_FINISH_ANY, &status, &s_Allocator) == SZ_OK;
     }
-    std::unique_ptr<Stream> CreateStream() const override { return std::make_unique<LZMAStream>(); }
+    std::unique_ptr<Stream> CreateStream(uint32_t uncompressedSize) const override
+    {
+        return std::make_unique<LZMAStream>(uncompressedSize);
+    }
 };
 } // namespace
 

@@ -35,8 +35,8 @@ public:
     /// A whole block. `destinationSize` is the room, and then the size of the result.
     virtual bool Decompress(const uint8_t* source, size_t sourceSize, uint8_t* destination,
                             size_t& destinationSize) const = 0;
-    /// Null when blocks of this kind are always decoded whole.
-    virtual std::unique_ptr<Stream> CreateStream() const { return nullptr; }
+    /// For a block of this size once it is decoded. Null when blocks of this kind are always decoded whole.
+    virtual std::unique_ptr<Stream> CreateStream(uint32_t uncompressedSize) const { return nullptr; }
 };
 
 /// For a kind other than kArchiveStored. Null, with a line in the log, when the player cannot decode it.

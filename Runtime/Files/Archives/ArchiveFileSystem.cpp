@@ -113,7 +113,6 @@ core::string_ref ArchiveFileSystem::StripPrefix(core::string_ref path) const
 
 ArchiveFileSystem::Node ArchiveFileSystem::Find(core::string_ref path) const
 {
-    Mutex::AutoLock lock(m_Mutex);
     const auto found = m_Nodes.find(core::string(StripPrefix(path)));
     return found != m_Nodes.end() ? found->second : Node();
 }
@@ -135,29 +134,34 @@ core::string ArchiveFileSystem::ToAbsolutePath(core::string_ref path)
 bool ArchiveFileSystem::GetParentDirectory(const char* path, core::string& parent)
 {
     parent = DeleteLastPathNameComponent(path);
+    Mutex::AutoLock lock(m_Mutex);
     return Find(parent).node;
 }
 
 bool ArchiveFileSystem::IsDirectory(FileSystemEntry& entry)
 {
+    Mutex::AutoLock lock(m_Mutex);
     const ArchiveNode* node = Find(entry.Path()).node;
     return node && node->IsDirectory();
 }
 
 bool ArchiveFileSystem::IsFile(FileSystemEntry& entry)
 {
+    Mutex::AutoLock lock(m_Mutex);
     const ArchiveNode* node = Find(entry.Path()).node;
     return node && !node->IsDirectory();
 }
 
 bool ArchiveFileSystem::Exists(FileSystemEntry& entry)
 {
+    Mutex::AutoLock lock(m_Mutex);
     return Find(entry.Path()).node;
 }
 
 bool ArchiveFileSystem::GetLocalFileSystemName(FileSystemEntry& entry, core::string& path, uint64_t& offset,
                                                uint64_t& size)
 {
+    Mutex::AutoLock lock(m_Mutex);
     const Node found = Find(entry.Path());
     return found.node && found.storage->GetLocalFileSystemName(*found.node, path, offset, size);
 }
@@ -198,12 +202,15 @@ bool ArchiveFileSystem::Enumerate(const char* directory, dynamic_array<FileEntry
 
 bool ArchiveFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
 {
-    const Node found = mode == kFileModeRead ? Find(entry.Path()) : Node();
-    if (!found.node)
-        return false;
-    const bool isOpen = found.storage->EnsureOpen(true);
-    OpenNode* opened = new OpenNode(found);
-    if (!isOpen)
+    OpenNode* opened = nullptr;
+    {
+        Mutex::AutoLock lock(m_Mutex); // until the archive is retained
+        const Node found = mode == kFileModeRead ? Find(entry.Path()) : Node();
+        if (!found.node)
+            return false;
+        opened = new OpenNode(found);
+    }
+    if (!opened->storage.EnsureOpen(true))
     {
         delete opened;
         entry.error = kFileErrorUnknown;
@@ -260,6 +267,7 @@ uint64_t ArchiveFileSystem::GetSize(FileSystemEntry& entry)
 {
     if (const OpenNode* opened = static_cast<OpenNode*>(entry.openHandle))
         return opened->node.size;
+    Mutex::AutoLock lock(m_Mutex);
     const ArchiveNode* node = Find(entry.Path()).node;
     return node ? node->size : 0;
 }

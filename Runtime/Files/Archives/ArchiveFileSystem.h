@@ -71,7 +71,7 @@ private:
     struct OpenNode;
 
     core::string_ref StripPrefix(core::string_ref path) const;
-    Node Find(core::string_ref path) const; ///< takes the mutex
+    Node Find(core::string_ref path) const; ///< the caller holds the mutex for as long as he uses the node
 
     core::string m_Root; // without a slash at its end
 

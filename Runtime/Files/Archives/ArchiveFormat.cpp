@@ -122,8 +122,21 @@ void ReadLegacyNodes(ArchiveCursor& cursor, dynamic_array<ArchiveNode>& nodes)
 
 // --- "QuarnFS" ---
 
-/// No stored byte stands for more than this many.
-constexpr uint64_t kHighestRatio = 1 << 16;
+/// How many bytes a stored one can stand for at most. Sizes that claim more are damaged, and nothing gets room for
+/// them.
+uint64_t GetHighestRatio(uint32_t compression)
+{
+    switch (compression)
+    {
+    case kArchiveStored:
+        return 1;
+    case kArchiveLZ4:
+    case kArchiveLZ4Variant:
+        return 255;
+    default:
+        return 8192;
+    }
+}
 
 uint64_t RoundUpTo16(uint64_t size)
 {
@@ -187,8 +200,8 @@ ArchiveResult ReadQuarnFS(File& file, uint64_t base, ArchiveCursor& cursor, Arch
         if (!decompressor)
             return kArchiveUnsupported;
         size_t size = header.uncompressedBlocksInfoSize;
-        if (size > infoSize * kHighestRatio)
-            return kArchiveReadError;
+        if (size > infoSize * GetHighestRatio(kind))
+            return kArchiveUnsupported;
         dynamic_array<uint8_t> decompressed(kMemTempAlloc);
         decompressed.resize_uninitialized(size);
         if (!decompressor->Decompress(info.data(), infoSize, decompressed.data(), size) || size != decompressed.size())
@@ -397,10 +410,22 @@ static ArchiveResult ReadAnyKind(File& file, uint64_t base, ArchiveDescription& 
     return ReadQuarnFS(file, base, cursor, description);
 }
 
+/// Whether the blocks can hold what they are said to, and the files lie in them.
+static bool IsPlausible(const ArchiveDescription& description)
+{
+    uint64_t streamSize = 0;
+    for (const ArchiveBlock& block : description.blocks)
+    {
+        if (block.uncompressedSize > block.compressedSize * GetHighestRatio(block.GetCompression()))
+            return false;
+        streamSize += block.uncompressedSize;
+    }
+    return std::ranges::all_of(description.nodes, [&](const ArchiveNode& node)
+                               { return node.offset <= streamSize && node.size <= streamSize - node.offset; });
+}
+
 ArchiveResult ReadArchiveDescription(File& file, uint64_t base, ArchiveDescription& description)
 {
     const ArchiveResult result = ReadAnyKind(file, base, description);
-    const auto isPlausible = [](const ArchiveBlock& block)
-    { return block.uncompressedSize <= block.compressedSize * kHighestRatio; };
-    return result == kArchiveOK && !std::ranges::all_of(description.blocks, isPlausible) ? kArchiveReadError : result;
+    return result == kArchiveOK && !IsPlausible(description) ? kArchiveUnsupported : result;
 }

@@ -69,14 +69,7 @@ ArchiveResult ArchiveStorage::Open(const FileSystemEntry& entry, uint64_t base, 
     if (!EnsureOpen(reportErrors))
         return kArchiveUnsupported;
 
-    const ArchiveResult result = ReadArchiveDescription(m_File, base, m_Description);
-    if (result != kArchiveOK)
-    {
-        if (result == kArchiveUnsupported && reportErrors)
-            LogError("Unable to read header from archive file: %s", m_Entry.Path());
-        Close();
-        return result;
-    }
+    ArchiveResult result = ReadArchiveDescription(m_File, base, m_Description);
     uint64_t uncompressed = 0, compressed = 0;
     for (const ArchiveBlock& block : m_Description.blocks)
     {
@@ -87,7 +80,15 @@ ArchiveResult ArchiveStorage::Open(const FileSystemEntry& entry, uint64_t base, 
     }
     m_UncompressedStarts.push_back(uncompressed);
     m_CompressedStarts.push_back(compressed);
-    return kArchiveOK;
+    if (result == kArchiveOK && m_Description.dataOffset + compressed > m_File.GetSize())
+        result = kArchiveReadError; // cut short
+    if (result == kArchiveOK)
+        return result;
+
+    if (result == kArchiveUnsupported && reportErrors)
+        LogError("Unable to read header from archive file: %s", m_Entry.Path());
+    Close();
+    return result;
 }
 
 bool ArchiveStorage::EnsureOpen(bool reportErrors)
@@ -193,6 +194,8 @@ bool ArchiveStorage::Read(uint64_t position, uint64_t size, void* destination, u
     for (uint32_t index = first; index <= last; ++index)
     {
         const uint32_t blockSize = m_Description.blocks[index].uncompressedSize;
+        if (blockSize == 0)
+            continue;
         const uint32_t offset = uint32_t(position + bytesRead - m_UncompressedStarts[index]);
         const uint32_t wanted = uint32_t(std::min<uint64_t>(size - bytesRead, blockSize - offset));
         uint64_t delivered = wanted;
@@ -210,8 +213,6 @@ bool ArchiveStorage::Read(uint64_t position, uint64_t size, void* destination, u
         if (delivered < wanted)
             break;
     }
-    if (!m_Description.hasDirectory && bytesRead > 0)
-        CollectDirectory(position, destination, bytesRead);
     return bytesRead > 0;
 }
 
@@ -224,8 +225,7 @@ bool ArchiveStorage::ReadWholeBlock(uint32_t index, CompressedReader& reader, ui
         return DecodeBlock(index, reader, destination);
     CachedBlock temporary;
     temporary.block = index;
-    return DecodeNextWindow(temporary, reader, destination, block.uncompressedSize) &&
-           temporary.data.size() == block.uncompressedSize;
+    return DecodeNextWindow(temporary, reader, destination, block.uncompressedSize);
 }
 
 bool ArchiveStorage::DecodeBlock(uint32_t index, CompressedReader& reader, uint8_t* destination)
@@ -243,8 +243,8 @@ bool ArchiveStorage::DecodeBlock(uint32_t index, CompressedReader& reader, uint8
            decompressor->Decompress(input.data(), input.size(), destination, size) && size == block.uncompressedSize;
 }
 
-/// Goes on in a streamed block. Without a destination the bytes stay in the cached block; with one, its data only tells
-/// how many there are. False when nothing more can be decoded.
+/// Goes on in a streamed block. Without a destination the bytes stay in the cached block. False when not all of them
+/// can be decoded.
 bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& reader, uint8_t* destination,
                                       uint32_t longest)
 {
@@ -252,15 +252,18 @@ bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& rea
     if (!cached.stream)
     {
         const ArchiveDecompressor* decompressor = GetDecompressor(block.GetCompression());
-        cached.stream = decompressor ? decompressor->CreateStream() : nullptr;
+        cached.stream = decompressor ? decompressor->CreateStream(block.uncompressedSize) : nullptr;
         if (!cached.stream)
             return false;
     }
     cached.windowStart += uint32_t(cached.data.size());
     const uint32_t windowSize = std::min(block.uncompressedSize - cached.windowStart, longest);
     const bool isLast = cached.windowStart + windowSize == block.uncompressedSize;
-    cached.data.resize_uninitialized(windowSize);
-    uint8_t* output = destination ? destination : cached.data.data();
+    if (!destination)
+    {
+        cached.data.resize_uninitialized(windowSize);
+        destination = cached.data.data();
+    }
 
     size_t produced = 0;
     while (produced < windowSize)
@@ -277,14 +280,13 @@ bool ArchiveStorage::DecodeNextWindow(CachedBlock& cached, CompressedReader& rea
         size_t inputSize = cached.input.size() - cached.inputUsed;
         size_t outputSize = windowSize - produced;
         const bool isFinal = isLast && cached.inputRead == block.compressedSize;
-        if (!cached.stream->Decompress(cached.input.data() + cached.inputUsed, inputSize, output + produced, outputSize,
-                                       isFinal) ||
+        if (!cached.stream->Decompress(cached.input.data() + cached.inputUsed, inputSize, destination + produced,
+                                       outputSize, isFinal) ||
             (inputSize == 0 && outputSize == 0))
             break;
         cached.inputUsed += inputSize;
         produced += outputSize;
     }
-    cached.data.resize_uninitialized(produced);
     return produced == windowSize;
 }
 
@@ -367,17 +369,4 @@ bool ArchiveStorage::ReadPartOfBlock(uint32_t index, uint32_t offset, uint32_t s
     if (!succeeded)
         cached.block = kNoBlock; // the next reader begins anew
     return succeeded;
-}
-
-void ArchiveStorage::CollectDirectory(uint64_t position, const void* bytes, uint64_t size)
-{
-    Mutex::AutoLock lock(m_DirectoryMutex);
-    if (m_Description.hasDirectory || position != m_DirectoryStream.size())
-        return;
-    const uint8_t* begin = static_cast<const uint8_t*>(bytes);
-    m_DirectoryStream.insert(m_DirectoryStream.end(), begin, begin + size);
-    m_Description.hasDirectory =
-        ReadLegacyArchiveDirectory(m_DirectoryStream.data(), m_DirectoryStream.size(), m_Description.nodes);
-    if (m_Description.hasDirectory)
-        m_DirectoryStream = {};
 }

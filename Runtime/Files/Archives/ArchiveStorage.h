@@ -83,7 +83,6 @@ private:
     bool EnsureDecoded(CachedBlock& cached, uint32_t index, CompressedReader& reader);
     bool DecodeBlock(uint32_t index, CompressedReader& reader, uint8_t* destination);
     bool DecodeNextWindow(CachedBlock& cached, CompressedReader& reader, uint8_t* destination, uint32_t longest);
-    void CollectDirectory(uint64_t position, const void* bytes, uint64_t size);
 
     std::atomic<int32_t> m_References{1};
     ArchiveDescription m_Description;
@@ -103,7 +102,4 @@ private:
 
     Mutex m_DecompressorMutex;
     std::unique_ptr<ArchiveDecompressor> m_Decompressors[4]; // by kind
-
-    Mutex m_DirectoryMutex;
-    dynamic_array<uint8_t> m_DirectoryStream; // the beginning of a "QuarnWeb" stream
 };

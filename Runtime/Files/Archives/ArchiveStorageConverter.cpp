@@ -189,7 +189,7 @@ ArchiveStorageConverter::Step ArchiveStorageConverter::ConvertStreamedBlock()
     if (!isStored && !m_Stream)
     {
         const std::unique_ptr<ArchiveDecompressor> decompressor = CreateArchiveDecompressor(block.GetCompression());
-        m_Stream = decompressor ? decompressor->CreateStream() : nullptr;
+        m_Stream = decompressor ? decompressor->CreateStream(block.uncompressedSize) : nullptr;
         if (!m_Stream)
             return kFailed;
     }

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <map>
 #include <unistd.h>
 
 namespace
@@ -66,7 +67,7 @@ TEST_F(LocalFileSystemTest, OpensInEveryMode)
 
     char buffer[8];
     uint64_t count;
-    ASSERT_TRUE(file.Open(Path("a"), kFileModeRead));
+    ASSERT_TRUE(file.Open("a", kFileModeRead)) << "in the current directory";
     EXPECT_TRUE(file.ReadAt(1, 8, buffer, count));
     EXPECT_EQ(count, 2u);
     EXPECT_FALSE(file.Read(8, buffer, count)) << "at the end";
@@ -90,6 +91,20 @@ TEST_F(LocalFileSystemTest, MakesListsAndDeletesFolders)
     EXPECT_FALSE(FileSystemEntry(Path("x")).Delete(false)) << "not empty";
     EXPECT_TRUE(FileSystemEntry(Path("x")).Delete(true)) << "the link goes, not what it leads to";
     EXPECT_FALSE(FileSystemEntry(Path("x")).Exists());
+}
+
+TEST_F(LocalFileSystemTest, ListsFoldersThatLinkToEachOther)
+{
+    m_FileSystem.CreateDirectoryRecursive(Path("a/b"));
+    ASSERT_EQ(symlink("..", Path("a/b/up").c_str()), 0);
+    ASSERT_EQ(symlink("b", Path("a/same").c_str()), 0);
+
+    dynamic_array<FileEntryInfo> found;
+    EXPECT_TRUE(m_FileSystem.Enumerate(Path("a"), found, true, 0));
+    std::map<core::string, bool> links;
+    for (const FileEntryInfo& info : found)
+        links[info.path.substr(Path("a/").size())] = info.isSymLink;
+    EXPECT_EQ(links, (std::map<core::string, bool>{{"b", false}, {"b/up", true}, {"same", true}, {"same/up", true}}));
 }
 
 TEST_F(LocalFileSystemTest, SeesLocksOfItsOwnProcess)

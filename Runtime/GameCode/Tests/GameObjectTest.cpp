@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <random>
 
 namespace
 {
@@ -257,4 +258,35 @@ TEST_F(GameObjectTest, DestructionTellsAllAndSparesWhoIsBusy)
                               "not allowed.\n");
     DestroyObjectImmediate(&FindWitness("busy"));
     EXPECT_EQ(Find("busy").GetComponentCount(), 1u);
+}
+
+// Any reference in a file may lead to any object.
+TEST_F(GameObjectTest, WrongLinksMakeNoRingsAndNoLeftovers)
+{
+    std::mt19937 random(11);
+    const std::function<void(GameData::Field&)> damage = [&](GameData::Field& field)
+    {
+        if (field.name == "m_PathID" && random() % 8 == 0)
+            field = random() % file.objects.size() + 1;
+        for (GameData::Field& child : field.kind == GameData::Field::Kind::Array ? field.elements : field.children)
+            damage(child);
+    };
+    for (int i = 0; i < 300; ++i)
+    {
+        file = {};
+        const GameData::GameObjectRef root = Add("root"), branch = Add("branch", root);
+        Add("twin", root);
+        Add("leaf", branch);
+        for (GameData::StoredObject& object : file.objects)
+            for (GameData::Field& field : object.fields)
+                damage(field);
+        const std::string name = "wrong" + std::to_string(i);
+        folder.Write(name, file.Bytes());
+        ASSERT_TRUE(GameObjectSystem::LoadScene(name.c_str()));
+
+        dynamic_array<int32_t> gameObjects;
+        Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), gameObjects, true);
+        for (const int32_t gameObject : gameObjects)
+            DestroyObjectImmediate(Object::FindLoaded(gameObject)); // or it went with another one
+    }
 }

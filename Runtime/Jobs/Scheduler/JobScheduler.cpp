@@ -18,6 +18,8 @@ BootConfigParameter<uint64_t> s_WaitSpinTime("job-system-wait-spin-time-ns", 500
 constexpr int kPassesBeforeWorkerSleeps = 12;
 constexpr int kPausesBetweenPasses = 32;
 constexpr int kSearchers = 2;
+constexpr uint64_t kShortestJobWorthHelping = 500; // nanoseconds, as is the next one
+constexpr uint64_t kRestAfterShorterJob = 20000;
 constexpr int kPassesBeforeMainThreadTiming = 11;
 constexpr int kDeepestRun = 64;
 
@@ -165,10 +167,26 @@ void* JobScheduler::WorkerLoop(void* argument)
     JobScheduler& scheduler = *context.scheduler;
     t_Context = &context;
     while (!scheduler.m_ShuttingDown)
-        if (!scheduler.ExecuteOneJob(context, scheduler.IsActive(context), kRunsOwnJobs))
+        if (!scheduler.ExecuteOneJob(context, false, kRunsOwnJobs) && !scheduler.HelpOthers(context))
             scheduler.SearchForJob(context);
     t_Context = nullptr;
     return nullptr;
+}
+
+/// Runs a job of another thread, if there is one.
+///
+/// To fetch it costs both threads more time than an almost empty job takes. After such a one the worker rests, so that
+/// the other thread gets on with them alone.
+bool JobScheduler::HelpOthers(JobThreadContext& context)
+{
+    const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
+    if (!IsActive(context) || !ExecuteOneJob(context, true, kRunsOwnJobs))
+        return false;
+    const uint64_t end = Stavlex_Timer_GetHighPrecisionTimerTicks();
+    if (end - start < kShortestJobWorthHelping)
+        while (Stavlex_Timer_GetHighPrecisionTimerTicks() - end < kRestAfterShorterJob && !m_ShuttingDown)
+            ProcessorPause();
+    return true;
 }
 
 /// Looks for a job until there is one, mostly asleep, and runs it.
@@ -253,8 +271,8 @@ void JobScheduler::SetActiveWorkerCount(uint32_t count)
     const ContextScope scope(*this);
     JobThreadContext& context = scope.Get();
     if (count == 0)
-        while (ExecuteOneJob(context, true, kRunsOwnJobs)) // nobody else will
-            ;
+        while (HasReadyJobs()) // nobody else will run them
+            ExecuteOneJob(context, true, kRunsOwnJobs);
     else
         WakeWorkers(context, int32_t(m_ActiveWorkerCount));
 }
@@ -447,11 +465,11 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot)
     // From here on any thread may join the job, and complete it.
     const uint64_t state = record.state.fetch_add(JobRecord::kReady + participants * JobRecord::kOneTake +
                                                   participants * JobRecord::kOneParticipant);
-    PushReadyJob(context, MakeGroup(slot, state));
+    PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kForSeveral : 0));
     return participants;
 }
 
-void JobScheduler::PushReadyJob(JobThreadContext& context, uint64_t group)
+void JobScheduler::PushReadyJob(JobThreadContext& context, uint64_t entry)
 {
     ReadyJobs& jobs = context.readyJobs;
     while (jobs.bottom.load(std::memory_order_relaxed) - jobs.topSeenByOwner >= ReadyJobs::kCapacity)
@@ -464,7 +482,7 @@ void JobScheduler::PushReadyJob(JobThreadContext& context, uint64_t group)
     }
 
     const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
-    jobs.entries[bottom % ReadyJobs::kCapacity].store(group, std::memory_order_relaxed);
+    jobs.entries[bottom % ReadyJobs::kCapacity].store(entry, std::memory_order_relaxed);
     jobs.bottom.store(bottom + 1); // sequentially consistent: must be visible before sleepers are looked for
 }
 
@@ -505,13 +523,26 @@ bool JobScheduler::TakeOwnJob(ReadyJobs& jobs, Share& share)
         const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
         if (jobs.top.load() == bottom)
             return false;
-        const uint64_t last = bottom - 1;
-        const bool joined = JoinJob(jobs.entries[last % ReadyJobs::kCapacity].load(std::memory_order_relaxed), share);
+        const bool joined = JoinJob(jobs.GetGroup(bottom - 1), share);
         if (!joined || share.takesLeft == 0)
             RemoveLastEntry(jobs);
         if (joined)
             return true;
     }
+}
+
+/// Of a job that the calling thread has taken by its name. Most are the newest or the oldest one; any other entry is
+/// left to those who meet it.
+void JobScheduler::RemoveEntry(ReadyJobs& jobs, uint64_t group)
+{
+    uint64_t top = jobs.top.load();
+    const uint64_t bottom = jobs.bottom.load(std::memory_order_relaxed);
+    if (top == bottom)
+        return;
+    if (jobs.GetGroup(bottom - 1) == group)
+        RemoveLastEntry(jobs);
+    else if (jobs.GetGroup(top) == group)
+        jobs.top.compare_exchange_strong(top, top + 1);
 }
 
 void JobScheduler::RemoveLastEntry(ReadyJobs& jobs)
@@ -532,19 +563,28 @@ void JobScheduler::RemoveLastEntry(ReadyJobs& jobs)
         jobs.top.compare_exchange_strong(top, bottom);
 }
 
-/// Joins the oldest job of any thread.
+/// Joins the oldest job of any thread. False when there is none, or when another thread is about to take it.
 bool JobScheduler::TakeOldestJob(ReadyJobs& jobs, Share& share)
 {
     uint64_t top = jobs.top.load();
     while (int64_t(jobs.bottom.load() - top) > 0)
     {
-        const bool joined = JoinJob(jobs.entries[top % ReadyJobs::kCapacity].load(std::memory_order_relaxed), share);
-        if (joined && share.takesLeft > 0)
+        const uint64_t entry = jobs.GetEntry(top);
+        const uint64_t group = entry & ~ReadyJobs::kForSeveral;
+        bool joined = false;
+        if (entry & ReadyJobs::kForSeveral)
+        {
+            joined = JoinJob(group, share);
+            if (joined && share.takesLeft > 0)
+                return true; // the entry stays for the others
+        }
+        // Whoever moves the top on has the entry to himself. So those who come together don't fight for the job, too.
+        const bool isOurs = jobs.top.compare_exchange_strong(top, top + 1);
+        if (joined || (isOurs && JoinJob(group, share)))
             return true;
-        if (jobs.top.compare_exchange_strong(top, top + 1))
-            ++top;
-        if (joined)
-            return true;
+        if (!isOurs)
+            return false; // another thread is at it: come back later
+        ++top;
     }
     return false;
 }
@@ -667,8 +707,9 @@ void JobScheduler::RunQueuedJobs(JobThreadContext& context)
     if (context.runDepth == kDeepestRun)
         return;
     ++context.runDepth;
-    for (Share share; TakeOldestJob(context.readyJobs, share);)
-        ExecuteJob(context, share, kRunsOwnJobs);
+    while (!context.readyJobs.IsEmpty())
+        if (Share share; TakeOldestJob(context.readyJobs, share))
+            ExecuteJob(context, share, kRunsOwnJobs);
     --context.runDepth;
 }
 
@@ -738,8 +779,8 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
         return false;
     if (Share share; JoinJob(group, share))
     {
-        if (share.takesLeft == 0 && context.readyJobs.IsLast(group))
-            RemoveLastEntry(context.readyJobs);
+        if (share.takesLeft == 0)
+            RemoveEntry(context.readyJobs, group);
         ExecuteJob(context, share, kReturns);
         return true;
     }

@@ -77,6 +77,7 @@ private:
     class ContextScope;
 
     static void* WorkerLoop(void* context);
+    bool HelpOthers(JobThreadContext& context);
     void SearchForJob(JobThreadContext& context);
     void Sleep(JobThreadContext& context);
     bool IsActive(const JobThreadContext& worker) const { return worker.index <= m_ActiveWorkerCount.load(); }
@@ -91,13 +92,14 @@ private:
 
     bool StartJob(JobThreadContext& context, uint32_t slot);
     uint32_t MakeReady(JobThreadContext& context, uint32_t slot);
-    void PushReadyJob(JobThreadContext& context, uint64_t group);
+    void PushReadyJob(JobThreadContext& context, uint64_t entry);
     void FindRunners(JobThreadContext& context, uint32_t count, Afterwards afterwards);
     void WakeWorkers(JobThreadContext& context, int32_t count);
 
     bool JoinJob(uint64_t group, Share& share);
     bool TakeJob(JobThreadContext& context, bool maySteal, Share& share);
     bool TakeOwnJob(ReadyJobs& jobs, Share& share);
+    static void RemoveEntry(ReadyJobs& jobs, uint64_t group);
     static void RemoveLastEntry(ReadyJobs& jobs);
     bool TakeOldestJob(ReadyJobs& jobs, Share& share);
     bool StealJob(JobThreadContext& context, Share& share);

@@ -14,6 +14,7 @@ class JobScheduler;
 struct ReadyJobs
 {
     static constexpr uint32_t kCapacity = kJobRecordCount;
+    static constexpr uint64_t kForSeveral = 0x80000000; ///< in an entry: the job has several participants
 
     alignas(64) std::atomic<uint64_t> top{0};
     alignas(64) std::atomic<uint64_t> bottom{0};
@@ -26,12 +27,8 @@ struct ReadyJobs
         return int64_t(bottom.load() - first) <= 0;
     }
 
-    /// For the owner: whether this is the entry that was added last.
-    bool IsLast(uint64_t group) const
-    {
-        const uint64_t end = bottom.load(std::memory_order_relaxed);
-        return top.load() != end && entries[(end - 1) % kCapacity].load(std::memory_order_relaxed) == group;
-    }
+    uint64_t GetGroup(uint64_t position) const { return GetEntry(position) & ~kForSeveral; }
+    uint64_t GetEntry(uint64_t position) const { return entries[position % kCapacity].load(std::memory_order_relaxed); }
 };
 
 /// What a thread needs to run jobs of one scheduler: see JobScheduler. At any time it belongs to one thread at most.

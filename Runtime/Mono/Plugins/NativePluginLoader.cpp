@@ -115,7 +115,7 @@ void RegisterLoadedPlugin(void* library)
         if (device && IsOpenGL(device->GetRenderer()))
             device->InvalidateState();
     }
-    GfxDevice* device = GetUncheckedGfxDevice();
+    GfxDevice* device = GetRealGfxDevice(); // the one in front of it belongs to the main thread
     if (device && entryPoints.setGraphicsDevice)
     {
         ScopedDeviceOwnership ownership;

@@ -536,7 +536,7 @@ struct StoredManagedReference
             transfer.GetCurrent()->m_TypeFlags |= kTypeTreeManagedReference;
         transfer.Transfer(id, "rid");
         if constexpr (TransferFunction::kIsReading)
-            if (!transfer.DidReadLastField())
+            if (!transfer.DidReadLastField() || (TransferFunction::kIsJSON && id == kNoRefId))
             {
                 int32_t oldId = kNoRefId;
                 transfer.Transfer(oldId, "id");

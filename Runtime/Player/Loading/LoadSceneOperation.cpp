@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
@@ -9,9 +10,13 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/PreloadData.h"
 #include "Runtime/Player/RuntimeInitializeOnLoadManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
 #include <algorithm>
+
+static ProfilerMarker s_Perform("LoadSceneOperation", kProfilerLoading);
+static ProfilerMarker s_Integrate("Application.LoadLevelAsync Integrate", kProfilerLoading);
 
 LoadSceneOperation::LoadSceneOperation(MemLabelId label, RuntimeScene& scene, core::string_ref sceneFile,
                                        const Options& options)
@@ -69,6 +74,7 @@ static void CloseFile(core::string_ref path)
 
 void LoadSceneOperation::Perform()
 {
+    ProfilerMarker::AutoSample sample(s_Perform);
     PersistentManager& persistentManager = *GetPersistentManager();
     dynamic_array<int32_t> preloadList(kMemTempAlloc);
     CollectPreloadList(preloadList);
@@ -131,9 +137,15 @@ bool LoadSceneOperation::IntegrateTimeSliced(float budgetMilliseconds)
 
 void LoadSceneOperation::IntegrateMainThread()
 {
+    ProfilerMarker::AutoSample sample(s_Integrate);
     IntegrateScene(m_Scene, m_LoadedObjects, m_Options.mode, m_Options.awakeFlag);
-    if (m_Options.mode == kLoadSceneFirst)
+    if (m_Options.mode == kLoadSceneFirst || m_Options.mode == kLoadSceneRestart)
         RuntimeInitializeOnLoadManager::ExecuteInitializeOnLoad(kInitializeAfterFirstScene);
     m_LoadedObjects.Clear();
     SetProgress(1);
+}
+
+void LoadSceneOperation::ReportTimings(const Timings& timings)
+{
+    GlobalCallbacks::Get().sceneLoadTimed.Invoke({timings, m_Scene.GetBuildIndex(), m_Scene.GetName()});
 }

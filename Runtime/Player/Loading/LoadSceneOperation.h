@@ -10,6 +10,13 @@ class RuntimeScene;
 
 inline MessageIdentifier kOnLevelWasLoaded("OnLevelWasLoaded", kMessageToScripts, "int");
 
+/// In milliseconds, how long a scene took.
+struct SceneLoadTimings : PreloadManagerOperation::Timings
+{
+    int32_t buildIndex;
+    const core::string& sceneName;
+};
+
 /// Loads a scene: first the assets that it needs, a few at a time, then its own objects, which awake all at once.
 class LoadSceneOperation final : public PreloadObjectsOperation
 {
@@ -27,6 +34,7 @@ public:
     void Perform() override;
     bool IntegrateTimeSliced(float budgetMilliseconds) override;
     void IntegrateMainThread() override;
+    void ReportTimings(const Timings& timings) override;
     bool MustCompleteNextFrame() const override { return m_Options.mustComplete; }
 
     /// The scene is read, but does not appear before this is allowed. Neither does anything that is loaded after it.

@@ -1,10 +1,11 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
-#include "Runtime/Allocator/MemoryManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/ManagedTempMemory.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -17,6 +18,14 @@ static BootConfigParameter<uint64_t> s_TempAllocatorSize("memorysetup-temp-alloc
 static constexpr uint32_t kDefaultStackSize = 512 * 1024;
 static constexpr int32_t kHighPriority = 4;
 static constexpr float kWaitSliceMilliseconds = 16;
+
+static ProfilerMarker s_Perform("Application.Preload Assets", kProfilerLoading);
+static ProfilerMarker s_WaitForIntegration("Application.Wait for Integration", kProfilerLoading);
+static ProfilerMarker s_UpdatePreloading("UpdatePreloading", kProfilerLoading);
+static ProfilerMarker s_IntegrateStep("Preload Single Step", kProfilerLoading);
+static ProfilerMarker s_IntegrateTimeSliced("Application.Integrate Assets in Background", kProfilerLoading);
+static ProfilerMarker s_WaitForAll("Application.WaitForAsyncOperationToComplete", kProfilerLoading);
+static ProfilerMarker s_Stop("PreloadManager.Stop", kProfilerLoading);
 
 static PreloadManager* s_PreloadManager;
 
@@ -112,14 +121,20 @@ void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
     if (!operation.MayPerformDuringPendingIntegration())
         while (m_PendingIntegrationCount != 0)
             m_NonePending.WaitForSignal();
-    operation.Perform();
+    {
+        ProfilerMarker::AutoSample sample(s_Perform);
+        operation.Perform();
+    }
     operation.m_PerformTime = GetTimeSinceStartup() - operation.m_StartTime;
 
     const bool mayContinue = operation.MayContinueBeforeIntegration(); // the operation may be gone right after this
     operation.m_Status.store(PreloadManagerOperation::kPerformed, std::memory_order_release);
     m_Performed.Signal();
     if (!mayContinue)
+    {
+        ProfilerMarker::AutoSample sample(s_WaitForIntegration);
         m_Integrated.WaitForSignal();
+    }
 }
 
 // --- The main thread ---
@@ -142,6 +157,7 @@ void PreloadManager::LetThreadGoOn(Integration& integration)
 /// True when an operation is through.
 bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
 {
+    ProfilerMarker::AutoSample sample(s_IntegrateStep);
     if (mode != kStopping)
         StartThread();
 
@@ -156,7 +172,9 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
     const bool isPerformed = operation->m_Status.load(std::memory_order_acquire) == PreloadManagerOperation::kPerformed;
 
     const double sliceStart = GetTimeSinceStartup();
+    s_IntegrateTimeSliced.BeginSample();
     const bool isFinished = operation->IntegrateTimeSliced(budgetMilliseconds);
+    s_IntegrateTimeSliced.EndSample();
     operation->m_TimeSlicedTime += GetTimeSinceStartup() - sliceStart;
     if (!isFinished || !isPerformed || (mode == kWithinFrame && !operation->GetAllowSceneActivation()))
         return false;
@@ -200,6 +218,7 @@ static float GetFrameBudget(int32_t priority)
 
 void PreloadManager::UpdatePreloading()
 {
+    ProfilerMarker::AutoSample sample(s_UpdatePreloading);
     if (MustCompleteThisFrame())
     {
         WaitForAllAsyncOperationsToComplete();
@@ -215,6 +234,7 @@ void PreloadManager::UpdatePreloading()
 
 void PreloadManager::WaitForAllAsyncOperationsToComplete()
 {
+    ProfilerMarker::AutoSample sample(s_WaitForAll);
     for (Integration* integration = m_Integrating; integration; integration = integration->outer)
         LetThreadGoOn(*integration);
 
@@ -224,6 +244,8 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
     while (IsLoadingOrQueued())
     {
         const bool isThrough = IntegrateStep(kWaiting, kWaitSliceMilliseconds);
+        if (BackgroundJobQueue* jobs = GetBackgroundJobQueue())
+            jobs->ExecuteMainThreadTasks(); // an operation may wait for one
         if ((GetTimeSinceStartup() - sliceStart) * 1000 >= kWaitSliceMilliseconds)
         {
             GlobalCallbacks::Get().loadingInProgress.Invoke(IsLoadingOrQueued());
@@ -237,6 +259,7 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
 
 void PreloadManager::Stop()
 {
+    ProfilerMarker::AutoSample sample(s_Stop);
     m_Thread.SignalQuit();
     m_Queued.Signal();
     const auto hasWork = [&]

@@ -8,6 +8,8 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
@@ -35,6 +37,8 @@ void ReplaceLoadedScenes()
         }
 
     GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    if (AudioModuleInterface* audio = GetAudioModuleInterface())
+        audio->ScenesAreReplaced();
     DestroySceneRootObjects();
 
     for (const int32_t instanceID : marked)
@@ -50,6 +54,7 @@ static void CleanUpAfterLoad()
     GlobalCallbacks::Get().sceneLoadCleanup.Invoke();
     if (GfxDevice* device = GetUncheckedGfxDevice())
         device->InvalidateState();
+    ClearLogStringOnceSet();
     if (IsScriptingRuntimeRunning())
         scripting_gc_collect(0);
     GetDelayedCallManager().Update(kAfterSceneLoad);

@@ -11,10 +11,13 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 namespace
 {
+constexpr uint32_t kMainDisplay = 0;
+
 ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
 
 void SetBackBufferActive(GfxDevice& device)
@@ -43,8 +46,10 @@ void RenderDisplayOverlays(GfxDevice& device, uint32_t display)
     const bool isSRGBWrite = device.GetSRGBWrite();
     device.SetSRGBWrite(false);
     g_PlayerLoopHooks.renderImmediateGUI(display);
-    // Provisional: the splash screen and the software cursor are missing.
     device.SetSRGBWrite(isSRGBWrite);
+    if (display == kMainDisplay)
+        UpdateSplashScreenFrame();
+    // Provisional: the software cursor is missing.
 }
 
 void FinishDeviceFrame(GfxDevice& device)
@@ -85,7 +90,6 @@ void PlayerRenderFrame()
         device.BeginFrame();
 
     // Provisional: there are no cameras, and no displays but the first.
-    constexpr uint32_t kMainDisplay = 0;
     if (!IsUIOverlayRenderedByScripts())
     {
         g_PlayerLoopHooks.renderCanvasOverlays(kMainDisplay);

@@ -178,9 +178,8 @@ std::span<const NativePlayerLoopSystem> GetDefaultPlayerLoop()
 
 std::span<const NativePlayerLoopSystem> GetCurrentPlayerLoop()
 {
-    if (!s_State.isSetFromScripts || !s_State.current)
-        return GetDefaultPlayerLoop();
-    return GetNodes(s_State.pending ? *s_State.pending : *s_State.current);
+    const NativePlayerLoopSystem* root = s_State.pending ? s_State.pending : s_State.current;
+    return s_State.isSetFromScripts && root ? GetNodes(*root) : GetDefaultPlayerLoop();
 }
 
 void SetPlayerLoop(std::span<const PlayerLoopSystemInternal> systems)

@@ -23,6 +23,7 @@ struct FakeScreen : ScreenManager
 struct FakeAudio : AudioModuleInterface
 {
     void SetPaused(bool paused) override { s_Trace += paused ? "silence " : "sound "; }
+    void ScenesAreReplaced() override {}
     void PlayerQuits() override {}
     bool HasDevice() override { return true; }
 };

@@ -6,8 +6,8 @@
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameData/SerializedFile.h"
-#include "Tests/Support/LoadingSystem.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -258,4 +258,24 @@ TEST_F(PersistentManagerTest, SurvivesDamagedFiles)
             }
         }
     }
+}
+
+struct ScriptLoadingTest : testing::Test, ScriptingSystem
+{
+};
+
+// Each would want its script to be read first, for ever.
+TEST_F(ScriptLoadingTest, ScriptComponentsAreNoScripts)
+{
+    GameData::SerializedFile file;
+    const GameData::GameObjectRef owner = GameData::AddGameObject(file, "owner");
+    const GameData::ObjectRef first = file.Reserve(), second = file.Reserve();
+    for (const auto& [component, script] : {std::pair(first, second), std::pair(second, first)})
+    {
+        const GameData::ObjectRef added = GameData::AddScriptComponent(file, owner, script, {});
+        file[added].pathID = component.pathID;
+    }
+    folder.Write("level0", file.Bytes());
+    CapturedLog log;
+    EXPECT_TRUE(GetPersistentManager()->LoadFileCompletely("level0"));
 }

@@ -58,6 +58,33 @@ void CheckScreen()
     Expect(s_GetClipboard()->Utf8() == "Hügel");
 }
 
+void CheckQuality()
+{
+#define QUALITY "QuarnEngine.QualitySettings::"
+    static InternalCall<void(int32_t, bool)> s_SetLevel(QUALITY "SetQualityLevel");
+    static InternalCall<int32_t()> s_GetLevel(QUALITY "GetQualityLevel");
+    static InternalCall<Array<String*>*()> s_GetNames(QUALITY "get_names");
+    s_SetLevel(99, true);
+    Expect((*s_GetNames())[s_GetLevel()]->Utf8() == "Ultra");
+
+    static InternalCall<void(int32_t)> s_SetTextureLimit(QUALITY "set_masterTextureLimit");
+    static InternalCall<int32_t()> s_GetTextureLimit(QUALITY "get_globalTextureMipmapLimit");
+    s_SetTextureLimit(20);
+    Expect(s_GetTextureLimit() == 14);
+
+    static InternalCall<void(const Vector3*)> s_SetSplit(QUALITY "set_shadowCascade4Split_Injected");
+    static InternalCall<void(Vector3*)> s_GetSplit(QUALITY "get_shadowCascade4Split_Injected");
+    Vector3 split = {0.1F, -1, 2};
+    s_SetSplit(&split);
+    s_GetSplit(&split);
+    Expect(split == Vector3{0.1F, 0, 1});
+
+    static InternalCall<void(String*, int32_t*)> s_GetGroup(QUALITY "GetTextureMipmapLimitSettings_Injected");
+    int32_t group[2];
+    ExpectThrows<System::ArgumentException>([&] { s_GetGroup(String::New("walls"), group); });
+#undef QUALITY
+}
+
 void CheckSystemInfo()
 {
     Expect(SystemInfo::GetProcessorType() == "Dynamo 9" && SystemInfo::GetSystemMemorySize() == 4096);
@@ -572,6 +599,7 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckTime", &CheckTime)
                                .StaticMethod("CheckApplication", &CheckApplication)
                                .StaticMethod("CheckScreen", &CheckScreen)
+                               .StaticMethod("CheckQuality", &CheckQuality)
                                .StaticMethod("CheckSystemInfo", &CheckSystemInfo)
                                .StaticMethod("CheckProfilerControls", &CheckProfilerControls)
                                .StaticMethod("CheckLog", &CheckLog)

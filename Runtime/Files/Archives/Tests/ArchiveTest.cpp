@@ -147,6 +147,36 @@ TEST_F(ArchiveTest, DamageIsNoticed)
     }
 }
 
+TEST_F(ArchiveTest, BlocksMayBeEmptyButNotLie)
+{
+    // The block in the middle is a compressed one that decodes to nothing.
+    const dynamic_array<ArchiveBlock> blocks = {{5, 5, kArchiveStored}, {0, 1, kArchiveLZ4}, {5, 5, kArchiveStored}};
+    const auto open = [&](const dynamic_array<ArchiveBlock>& listed, uint64_t nodeSize, const char* data)
+    {
+        const dynamic_array<uint8_t> info = EncodeArchiveBlocksInfo(listed, {{0, nodeSize, 0, "greeting"}});
+        ArchiveHeader header;
+        header.signature = "QuarnFS";
+        header.version = 6;
+        header.compressedBlocksInfoSize = header.uncompressedBlocksInfoSize = uint32_t(info.size());
+        header.flags = kArchiveHasDirectory;
+        const dynamic_array<uint8_t> start = EncodeArchiveHeader(header);
+        folder.Write("made", std::string(start.begin(), start.end()) + std::string(info.begin(), info.end()) + data);
+        ArchiveFileSystem archives("ns:/");
+        if (!archives.MountArchive(folder / "made", ""))
+            return std::string("refused");
+        GetFileSystem()->AddHandler(&archives);
+        const std::string text = ReadFile("ns:/greeting");
+        GetFileSystem()->RemoveHandler(&archives);
+        return text;
+    };
+    EXPECT_EQ(open(blocks, 10, "hello world"), "helloworld");
+    EXPECT_EQ(open(blocks, 10, "hello worl"), "refused");
+    EXPECT_EQ(log.GetText(), "");
+    EXPECT_EQ(open(blocks, 11, "hello world"), "refused");
+    EXPECT_EQ(open({{1000000000, 5, kArchiveLZ4}}, 10, "hello"), "refused");
+    EXPECT_NE(log.GetText().find("Unable to read header from archive file: "), std::string::npos);
+}
+
 namespace
 {
 struct Conversion : ArchiveStorageConverter::Listener

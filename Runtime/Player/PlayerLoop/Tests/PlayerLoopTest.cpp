@@ -1,5 +1,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
 #include "Runtime/Core/CommandLine.h"
@@ -12,17 +14,15 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <chrono>
 #include <string>
-#include <vector>
 
 namespace
 {
@@ -91,7 +91,7 @@ public:
     bool skipsPresentBeforeUpdate = false;
 };
 
-struct PlayerLoopTest : testing::Test, GameObjectSystem
+struct PlayerLoopTest : testing::Test, ScriptingSystem
 {
     PlayerLoopTest()
     {
@@ -105,6 +105,7 @@ struct PlayerLoopTest : testing::Test, GameObjectSystem
         SetGfxDeviceThreadLocal(&device);
         SetRealGfxDevice(&device);
         GetTimeManager().SetCaptureDeltaTime(0.02f);
+        CancelSplashScreen();
         s_Trace.clear();
     }
     ~PlayerLoopTest()
@@ -194,6 +195,19 @@ TEST_F(PlayerLoopTest, ScriptsReplaceTheLoop)
     EXPECT_EQ(GetDefaultPlayerLoop().size(), 132u);
 }
 
+TEST_F(PlayerLoopTest, ScriptsAddSystemsOfTheirOwn)
+{
+    const auto check = [](const char* method) { RunScript("Game.PlayerLoopCalls", method); };
+    check("AddBell");
+    PlayerLoop();
+    check("ExpectSilence");
+    RunFrame();
+    check("ExpectOneRing");
+    ShutdownPlayerLoop();
+    RunFrame();
+    check("ExpectSilence");
+}
+
 TEST_F(PlayerLoopTest, RunsTheGame)
 {
     InstallPlayerLoopCallbacks();
@@ -255,11 +269,13 @@ TEST_F(PlayerLoopTest, ShowsFrames)
 
 #ifndef ENGINE_SANITIZER
 static int s_AllocationCount;
-extern "C" void* __libc_malloc(size_t size);
-extern "C" void* malloc(size_t size)
+
+/// Takes the place of the engine's own.
+void* AllocateWithLabel(uint64_t size, uint64_t alignment, MemLabelId label, uint32_t options, const char* file,
+                        int line)
 {
     ++s_AllocationCount;
-    return __libc_malloc(size);
+    return GetMemoryManager().Allocate(size, alignment, label, options, file, line);
 }
 
 TEST_F(PlayerLoopTest, AllocatesNothingInAFrame)
@@ -268,6 +284,7 @@ TEST_F(PlayerLoopTest, AllocatesNothingInAFrame)
     RunFrame();
     s_Trace.reserve(1000);
     const int before = s_AllocationCount;
+    EXPECT_GT(before, 0);
     for (int i = 0; i < 100; ++i)
     {
         BeginPlayerLoopFrame();

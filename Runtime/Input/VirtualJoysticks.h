@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+// The controllers of an XR device appear as joysticks, too: their numbers follow those of the machine's own. Whoever
+// reads a controller hands on what it does:
+//
+//     const int32_t joystick = GetVirtualJoystickIndex("Left controller") + 1; // the input manager's 0 is all of them
+//     GetInputManager().SetJoystickPosition(joystick, axis, position);
+//
+// One that comes back has its old number. Main thread only.
+
+/// Registers the name when it is new: as connected.
+int32_t GetVirtualJoystickIndex(core::string_ref name);
+
+void SetVirtualJoystickConnected(core::string_ref name, bool connected);
+
+/// In their order; empty for those that are not connected.
+void GetVirtualJoystickNames(dynamic_array<core::string>& names);
