@@ -67,6 +67,7 @@ public:
         Mutex::AutoLock lock(m_Mutex);
         m_Archives.RemoveStorage(storage);
         erase(m_Storages, &storage);
+        m_Storages.shrink_to_fit();
         if (m_Storages.empty())
             GetFileSystem()->RemoveHandler(&m_Archives);
     }

@@ -1,5 +1,6 @@
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/AssetBundle.h"
 
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -68,6 +69,33 @@ TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
     EXPECT_THAT(output, HasSubstr("threaded=1; jobified=0"));
     EXPECT_EQ(playFromAwake("force-gfx-jobs", "legacy"), expected);
     EXPECT_THAT(output, HasSubstr("threaded=1; jobified=1"));
+}
+
+TEST_F(PlayerMainTest, GamesGoOnInAssetBundles)
+{
+    data.assemblies.push_back({"QuarnEngine.AssetBundleModule.dll", 2});
+    GameData::SerializedFile& scene = data.AddScene("Assets/Sea.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Ship"), data.AddScript("Ship", "Game"), {});
+
+    GameData::AssetBundle hold("hold");
+    const GameData::ObjectRef script = hold.assets.Add(GameData::MonoScript("Cargo", "Game"));
+    hold.AddAsset("assets/cargo.asset", AddScriptAsset(hold.assets, "Cargo", script, {GameData::Int("weight", 40)}),
+                  {script});
+    GameData::SceneBundle harbour("harbour");
+    GameData::SerializedFile& quay = harbour.AddScene("Assets/Harbour.quarn").objects;
+    AddScriptComponent(quay, AddGameObject(quay, "Pilot"), quay.Add(GameData::MonoScript("Pilot", "Game")), {});
+
+    for (const GameData::BlockKind kind : {GameData::BlockKind::LZ4, GameData::BlockKind::StreamedLZMA})
+    {
+        for (auto [name, archive] : {std::pair("hold", hold.ToArchive()), std::pair("harbour", harbour.ToArchive())})
+        {
+            archive.blockKinds = {kind};
+            data.streamingAssets[name] = archive.Bytes();
+        }
+        EXPECT_EQ(Play(), 3) << output;
+        EXPECT_THAT(output, HasSubstr("cargo of 40\n"));
+        EXPECT_THAT(output, HasSubstr("2 bundles in the harbour\n"));
+    }
 }
 
 TEST_F(PlayerMainTest, RunsAGameInAWindow)

@@ -83,6 +83,7 @@ void ArchiveFileSystem::RemoveStorage(ArchiveStorage& storage)
     Mutex::AutoLock lock(m_Mutex);
     if (!erase(m_Storages, &storage))
         return;
+    m_Storages.shrink_to_fit();
     for (const ArchiveNode& node : storage.GetNodes())
         m_Nodes.erase(storage.mountPoint + node.path);
 }
