@@ -1,6 +1,5 @@
 #include "Modules/AssetBundle/BundleArchive.h"
 
-#include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
@@ -55,6 +54,12 @@ namespace
 class BundleFileSystem
 {
 public:
+    static BundleFileSystem& Get()
+    {
+        static BundleFileSystem fileSystem;
+        return fileSystem;
+    }
+
     void Add(ArchiveStorage& storage)
     {
         Mutex::AutoLock lock(m_Mutex);
@@ -84,7 +89,6 @@ private:
     dynamic_array<ArchiveStorage*> m_Storages;
     ArchiveFileSystem m_Archives{kArchiveRoot};
 };
-LazyStaticObject<BundleFileSystem> s_BundleFileSystem(kMemFile, "File System", "Asset Bundles");
 } // namespace
 
 /// Only the archives of bundle builds get a folder. Data refers to their files by such paths.
@@ -110,14 +114,14 @@ BundleArchive::~BundleArchive()
     {
         for (const core::string& path : GetFilePaths(kAllFiles))
             GetAsyncUploadManager().CloseFile(path);
-        s_BundleFileSystem->Remove(m_Storage);
+        BundleFileSystem::Get().Remove(m_Storage);
     }
     m_Storage.Release();
 }
 
 void BundleArchive::Mount()
 {
-    s_BundleFileSystem->Add(m_Storage);
+    BundleFileSystem::Get().Add(m_Storage);
     m_IsMounted = true;
 }
 
@@ -132,5 +136,5 @@ dynamic_array<core::string> BundleArchive::GetFilePaths(FileKind kind) const
 
 bool IsBundleArchiveMounted(core::string_ref filePath)
 {
-    return s_BundleFileSystem->HasFile(NormalizePath(filePath));
+    return BundleFileSystem::Get().HasFile(NormalizePath(filePath));
 }
