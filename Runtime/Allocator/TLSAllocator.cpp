@@ -44,11 +44,16 @@ TLSAllocator::~TLSAllocator()
     --s_InstanceCount;
 }
 
-bool TLSAllocator::ObtainRange(uint64_t size, StackAllocator::Range& range)
+uint64_t TLSAllocator::RoundStackSize(uint64_t size) const
 {
     constexpr uint64_t kSmallest = 32, kLargest = 268435456;
+    return m_Region.GetBlockAllocator().RoundToPageSize(std::clamp(size, kSmallest, kLargest));
+}
+
+bool TLSAllocator::ObtainRange(uint64_t size, StackAllocator::Range& range)
+{
     VirtualBlockAllocator& blockAllocator = m_Region.GetBlockAllocator();
-    range.committedSize = blockAllocator.RoundToPageSize(std::clamp(size, kSmallest, kLargest));
+    range.committedSize = RoundStackSize(size);
     range.reservedSize = range.committedSize * 2;
     range.start = nullptr;
 
@@ -143,8 +148,8 @@ void TLSAllocator::SetThreadBlockSize(uint64_t size)
     StackAllocator* stack = s_ThreadAllocator;
     if (!stack)
         return;
-    stack->SetRequestedSize(size);
-    if (!stack->IsEmpty())
+    stack->SetRequestedSize(RoundStackSize(size));
+    if (!stack->IsResizePending() || !stack->IsEmpty())
         return;
     StackAllocator::Range range;
     if (!ObtainRange(size, range))

@@ -67,6 +67,7 @@ private:
     };
 
     uint64_t Sum(uint64_t (AllocatorBase::*value)() const) const;
+    uint64_t RoundStackSize(uint64_t size) const;
     bool ObtainRange(uint64_t size, StackAllocator::Range& range);
     void ReleaseRange(const StackAllocator::Range& range);
     void RecordEndedThread(const StackAllocator& stack);

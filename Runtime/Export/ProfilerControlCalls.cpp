@@ -1,4 +1,4 @@
-#include "Platform/macOS/SystemInfo.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -49,17 +49,24 @@ int64_t GetRuntimeMemorySize(const Object* object, ScriptingExceptionPtr* except
 
 void BindMemoryCalls()
 {
-    // Provisional: the engine's allocators do not tell their totals yet. The process has at least as much.
     for (const char* name : {"QuarnEngine.Profiling.Profiler::get_usedHeapSizeLong",
-                             "QuarnEngine.Profiling.Profiler::GetTotalAllocatedMemoryLong",
-                             "QuarnEngine.Profiling.Profiler::GetTotalReservedMemoryLong"})
-        BindInternalCall(name, [] { return int64_t(GetProcessPhysicalFootprint()); });
-    BindInternalCall("QuarnEngine.Profiling.Profiler::GetTotalUnusedReservedMemoryLong", [] { return int64_t(0); });
+                             "QuarnEngine.Profiling.Profiler::GetTotalAllocatedMemoryLong"})
+        BindInternalCall(name, [] { return int64_t(GetMemoryManager().GetTotalAllocatedMemory()); });
+    BindInternalCall("QuarnEngine.Profiling.Profiler::GetTotalReservedMemoryLong",
+                     [] { return int64_t(GetMemoryManager().GetTotalReservedMemory()); });
+    BindInternalCall("QuarnEngine.Profiling.Profiler::GetTotalUnusedReservedMemoryLong",
+                     []
+                     {
+                         const MemoryManager& manager = GetMemoryManager();
+                         return int64_t(manager.GetTotalReservedMemory() - manager.GetTotalAllocatedMemory());
+                     });
+    // No allocator reports how scattered its free memory is.
     BindInternalCall("QuarnEngine.Profiling.Profiler::InternalGetTotalFragmentationInfo",
                      [](void* statistics, int32_t count) { return int64_t(0); });
-    BindInternalCall("QuarnEngine.Profiling.Profiler::GetTempAllocatorSize", [] { return 0U; });
+    BindInternalCall("QuarnEngine.Profiling.Profiler::GetTempAllocatorSize",
+                     [] { return uint32_t(GetMemoryManager().GetTempAllocatorSize()); });
     BindInternalCall("QuarnEngine.Profiling.Profiler::SetTempAllocatorRequestedSize",
-                     [](uint32_t size) { return false; });
+                     [](uint32_t size) { return GetMemoryManager().SetTempAllocatorRequestedSize(size); });
 
     BindInternalCall("QuarnEngine.Profiling.Profiler::GetMonoHeapSizeLong",
                      [] { return int64_t(scripting_gc_get_heap_size()); });

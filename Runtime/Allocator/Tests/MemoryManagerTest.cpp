@@ -159,6 +159,21 @@ TEST(MemoryManager, TemporaryMemoryOverflowsIntoOtherAllocators)
     EXPECT_EQ(owners[1], "ALLOC_TEMP_TLS");
 }
 
+TEST(MemoryManager, ResizesTemporaryMemoryOnceItIsEmpty)
+{
+    constexpr uint64_t kUsual = 4 << 20;
+    MemoryManager& manager = GetMemoryManager();
+    void* block = manager.Allocate(100, 16, kMemTempAlloc, 0, __FILE__, __LINE__);
+    EXPECT_TRUE(manager.SetTempAllocatorRequestedSize(2 * kUsual - 5));
+    manager.FrameMaintenance(false);
+    EXPECT_EQ(manager.GetTempAllocatorSize(), kUsual);
+    manager.Deallocate(block, kMemTempAlloc);
+    manager.FrameMaintenance(false);
+    EXPECT_EQ(manager.GetTempAllocatorSize(), 2 * kUsual);
+    EXPECT_TRUE(manager.SetTempAllocatorRequestedSize(0));
+    EXPECT_EQ(manager.GetTempAllocatorSize(), kUsual);
+}
+
 TEST(MemoryManager, ReportsWhatItCannotServe)
 {
     CapturedLog log;
