@@ -81,16 +81,16 @@ public:
 
 // What `auto& [key, value]` needs.
 template <class Key, class Value>
-struct std::tuple_size<core::hash_bucket<Key, Value>> : std::integral_constant<size_t, 2>
+struct std::tuple_size<core::hash_entry<Key, Value>> : std::integral_constant<size_t, 2>
 {
 };
 template <class Key, class Value>
-struct std::tuple_element<0, core::hash_bucket<Key, Value>>
+struct std::tuple_element<0, core::hash_entry<Key, Value>>
 {
     using type = const Key;
 };
 template <class Key, class Value>
-struct std::tuple_element<1, core::hash_bucket<Key, Value>>
+struct std::tuple_element<1, core::hash_entry<Key, Value>>
 {
     using type = Value;
 };

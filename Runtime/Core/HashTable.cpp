@@ -6,28 +6,30 @@
 
 namespace core
 {
-// Aligned as every bucket; only the mark is ever read.
-const uint32_t HashTableBase::s_EmptyTable[] = {kEmptyBucket, 0};
+// Aligned as every entry: nobody reads one here, but pointers are made.
+alignas(16) const uint8_t HashTableBase::s_EmptyTable[] = {
+    kEmptyPlace, kTableEnd, kTableEnd, kTableEnd, kTableEnd, kTableEnd, kTableEnd, kTableEnd,
+    kTableEnd,   kTableEnd, kTableEnd, kTableEnd, kTableEnd, kTableEnd, kTableEnd, kTableEnd};
 
-void* HashTableBase::AllocateBuckets(size_t count, size_t bucketSize, size_t alignment, MemLabelId label)
+uint8_t* HashTableBase::AllocatePlaces(size_t count, size_t entrySize, size_t alignment, MemLabelId label)
 {
-    const size_t unit = bucketSize & -bucketSize;
-    const bool positionsFit = count <= (size_t(1) << 32) / unit;
-    void* buckets = positionsFit ? AllocateWithLabel(count * bucketSize, alignment, label) : nullptr;
-    if (!buckets)
+    constexpr size_t kTagsBehindEnd = kTagsAtOnce - 1;
+    const size_t entriesSize = count * entrySize;
+    const bool placesFit = count <= size_t(1) << 32;
+    void* block = placesFit ? AllocateWithLabel(entriesSize + count + kTagsBehindEnd, alignment, label) : nullptr;
+    if (!block)
         throw std::bad_alloc();
 
-    char* bucket = static_cast<char*>(buckets);
-    const uint32_t mark = kEmptyBucket;
-    for (size_t i = 0; i < count; ++i, bucket += bucketSize)
-        memcpy(bucket, &mark, sizeof(mark));
-    return buckets;
+    uint8_t* tags = static_cast<uint8_t*>(block) + entriesSize;
+    memset(tags, kEmptyPlace, count);
+    memset(tags + count, kTableEnd, kTagsBehindEnd);
+    return tags;
 }
 
-void HashTableBase::FreeBuckets(void* buckets, MemLabelId label)
+void HashTableBase::FreePlaces(size_t entrySize)
 {
-    if (buckets != s_EmptyTable)
-        FreeWithLabel(buckets, label);
+    if (m_Tags != s_EmptyTable)
+        FreeWithLabel(GetBlock(entrySize), m_Label);
 }
 
 void HashTableBase::Forget()
@@ -35,18 +37,18 @@ void HashTableBase::Forget()
     *this = HashTableBase(m_Label);
 }
 
-bool HashTableBase::BucketsSuit(MemLabelId label) const
+bool HashTableBase::PlacesSuit(size_t entrySize, MemLabelId label) const
 {
-    return m_Label == label || MemLabelsShareAllocator(m_Buckets, m_Label, label);
+    return m_Label == label || MemLabelsShareAllocator(GetBlock(entrySize), m_Label, label);
 }
 
-size_t HashTableBase::NextBucketCount(size_t buckets, size_t entries)
+size_t HashTableBase::NextPlaceCount(size_t places, size_t entries)
 {
-    const size_t usable = UsableBuckets(buckets);
+    const size_t usable = UsablePlaces(places);
     if (usable > 2 * entries)
-        buckets = usable >= 4 * entries ? buckets / 2 : buckets;
+        places = usable >= 4 * entries ? places / 2 : places;
     else
-        buckets *= 2;
-    return std::max(buckets, kMinimumBuckets);
+        places *= 2;
+    return std::max(places, kMinimumPlaces);
 }
 } // namespace core

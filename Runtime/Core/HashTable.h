@@ -14,19 +14,20 @@
 
 namespace core
 {
-/// The word at the start of every bucket: the key's hash with its two low bits cleared, or one of these.
-enum HashMark : uint32_t
+/// What a table knows of a place: 7 bits of the key's hash, or one of these.
+enum HashTag : uint8_t
 {
-    kEmptyBucket = 0xFFFFFFFF,
-    kDeletedBucket = 0xFFFFFFFE,
+    kTableEnd = 0x80,
+    kDeletedPlace = 0xFE,
+    kEmptyPlace = 0xFF,
 };
 
 /// An entry of a map: `entry.first` is the key, which must not be changed, and `entry.second` the value.
 template <class Key, class Value>
-struct hash_bucket
+struct hash_entry
 {
-    hash_bucket() {}
-    ~hash_bucket() {}
+    hash_entry() {}
+    ~hash_entry() {}
 
     template <size_t Index>
     auto& get()
@@ -45,8 +46,7 @@ struct hash_bucket
             return second;
     }
 
-    // Alive while the hash is no mark. Unions, since the table makes and destroys them.
-    uint32_t hash;
+    // Unions, since the table makes and destroys them.
     union
     {
         Key first;
@@ -58,88 +58,115 @@ struct hash_bucket
 };
 
 template <class Key>
-struct hash_bucket<Key, void>
+struct hash_entry<Key, void>
 {
-    hash_bucket() {}
-    ~hash_bucket() {}
+    hash_entry() {}
+    ~hash_entry() {}
 
-    uint32_t hash;
     union
     {
         Key first;
     };
 };
 
-/// The part that needs no types.
+/// The part that needs no types. A table is one block of memory: its entries from the last to the first, then their
+/// tags from the first to the last. One pointer, to where the two meet, leads to both; a search looks at many tags at
+/// once, and mostly at no entry but the one that it wants.
 class HashTableBase
 {
 protected:
     constexpr explicit HashTableBase(MemLabelId label) : m_Label(label) {}
 
-    /// Buckets marked empty, in new memory. Throws std::bad_alloc when there is none.
-    static void* AllocateBuckets(size_t count, size_t bucketSize, size_t alignment, MemLabelId label);
-    static void FreeBuckets(void* buckets, MemLabelId label);
+    /// Returns the tags of new places, all empty. Throws std::bad_alloc when there is no memory.
+    static uint8_t* AllocatePlaces(size_t count, size_t entrySize, size_t alignment, MemLabelId label);
+    void FreePlaces(size_t entrySize);
     /// Leaves the table as if it had never held anything.
     void Forget();
-    /// Whether a table under `label` may free our buckets.
-    bool BucketsSuit(MemLabelId label) const;
+    /// Whether a table under `label` may free our memory.
+    bool PlacesSuit(size_t entrySize, MemLabelId label) const;
 
-    static constexpr size_t kMinimumBuckets = 64;
-    static constexpr size_t UsableBuckets(size_t buckets) { return buckets * 2 / 3; }
-    /// The least number of buckets that holds `entries`.
-    static constexpr size_t BucketsFor(size_t entries)
+    static constexpr size_t kMinimumPlaces = 64;
+    static constexpr size_t UsablePlaces(size_t places) { return places * 2 / 3; }
+    /// The least number of places for so many entries.
+    static constexpr size_t PlacesFor(size_t entries)
     {
-        return std::bit_ceil(std::max(kMinimumBuckets, entries + (entries + 1) / 2));
+        return std::bit_ceil(std::max(kMinimumPlaces, entries + (entries + 1) / 2));
     }
-    /// For a table that has run out of free slots: larger, or with its deleted buckets swept out.
-    static size_t NextBucketCount(size_t buckets, size_t entries);
+    /// For a table that has run out of free places: larger, or with the deleted ones swept out.
+    static size_t NextPlaceCount(size_t places, size_t entries);
 
-    alignas(8) static const uint32_t s_EmptyTable[];
+    uint8_t* TagsEnd() const { return m_Tags + m_Mask + 1; }
 
-    void* m_Buckets = const_cast<uint32_t*>(s_EmptyTable); ///< the shared empty bucket until the first insertion
-    uint32_t m_Mask = 0;                                   ///< the last position; see hash_table
+    /// Which of the first places on the path from `place` on have the tag: a bit for the distance of each.
+    uint32_t MatchPath(uint32_t place, uint8_t tag) const
+    {
+        using Tags = char __attribute__((vector_size(kTagsAtOnce)));
+        Tags tags;
+        __builtin_memcpy(&tags, m_Tags + place, sizeof(tags));
+        const Tags matches = Tags(tags == char(tag));
+#if defined(__SSE2__)
+        constexpr uint32_t kPath = 1 << 0 | 1 << 1 | 1 << 3 | 1 << 6 | 1 << 10 | 1 << 15;
+        return __builtin_ia32_pmovmskb128(matches) & kPath;
+#else
+        uint32_t result = 0;
+        for (const int distance : {0, 1, 3, 6, 10, 15})
+            result |= matches[distance] & 1 << distance;
+        return result;
+#endif
+    }
+
+    static constexpr size_t kTagsAtOnce = 16;
+    static const uint8_t s_EmptyTable[kTagsAtOnce];
+
+    uint8_t* m_Tags = const_cast<uint8_t*>(s_EmptyTable); ///< behind the last, kTableEnd
+    uint32_t m_Mask = 0;                                  ///< the last place
     uint32_t m_Count = 0;
-    uint32_t m_FreeSlots = 0; ///< never-used buckets that may still be taken
+    uint32_t m_FreePlaces = 0; ///< never-used places that may still be taken
     MemLabelId m_Label;
+
+private:
+    void* GetBlock(size_t entrySize) const
+    {
+        return m_Tags - (size_t(m_Mask) + 1) * entrySize;
+    }
 };
 
 template <class Key, class Value, class Hash, class Equal>
 class hash_table : protected HashTableBase
 {
 protected:
-    using Bucket = hash_bucket<Key, Value>;
+    using Entry = hash_entry<Key, Value>;
     static constexpr bool kIsMap = !std::is_void_v<Value>;
     /// Strings are looked up by their text, without making one.
     using LookupKey = std::conditional_t<StringLike<Key>, string_ref, const Key&>;
 
-    template <class Entry>
+    template <class T>
     class Iterator
     {
     public:
-        using value_type = std::remove_const_t<Entry>;
+        using value_type = std::remove_const_t<T>;
         using difference_type = ptrdiff_t;
 
         Iterator() = default;
-        Iterator(Bucket* bucket, Bucket* end) : m_Bucket(bucket), m_End(end) {}
         template <class Other>
-        requires(std::is_same_v<const Other, Entry> && !std::is_same_v<Other, Entry>)
-            Iterator(const Iterator<Other>& other)
-            : m_Bucket(other.m_Bucket), m_End(other.m_End)
+        requires(std::is_same_v<const Other, T> && !std::is_same_v<Other, T>) Iterator(const Iterator<Other>& other)
+            : m_Tag(other.m_Tag), m_Entry(other.m_Entry)
         {
         }
 
-        Entry& operator*() const
+        T& operator*() const
         {
             if constexpr (kIsMap)
-                return *m_Bucket;
+                return *m_Entry;
             else
-                return m_Bucket->first;
+                return m_Entry->first;
         }
-        Entry* operator->() const { return &**this; }
+        T* operator->() const { return &**this; }
         Iterator& operator++()
         {
-            ++m_Bucket;
-            return SkipUnused();
+            ++m_Tag;
+            --m_Entry;
+            return SkipFree();
         }
         Iterator operator++(int)
         {
@@ -147,28 +174,29 @@ protected:
             ++*this;
             return old;
         }
-        friend bool operator==(const Iterator& a, const Iterator& b) { return a.m_Bucket == b.m_Bucket; }
+        friend bool operator==(const Iterator& a, const Iterator& b) { return a.m_Tag == b.m_Tag; }
 
     private:
         friend hash_table;
         template <class>
         friend class Iterator;
-        Iterator& SkipUnused()
+        Iterator(uint8_t* tag, Entry* entry) : m_Tag(tag), m_Entry(entry) {}
+        Iterator& SkipFree()
         {
-            while (m_Bucket != m_End && m_Bucket->hash >= kDeletedBucket)
-                ++m_Bucket;
+            for (; *m_Tag >= kDeletedPlace; ++m_Tag)
+                --m_Entry;
             return *this;
         }
 
-        Bucket* m_Bucket = nullptr;
-        Bucket* m_End = nullptr;
+        uint8_t* m_Tag = nullptr;
+        Entry* m_Entry = nullptr;
     };
 
 public:
     using key_type = Key;
-    using value_type = std::conditional_t<kIsMap, Bucket, Key>;
-    using iterator = Iterator<std::conditional_t<kIsMap, Bucket, const Key>>;
-    using const_iterator = Iterator<std::conditional_t<kIsMap, const Bucket, const Key>>;
+    using value_type = std::conditional_t<kIsMap, Entry, Key>;
+    using iterator = Iterator<std::conditional_t<kIsMap, Entry, const Key>>;
+    using const_iterator = Iterator<std::conditional_t<kIsMap, const Entry, const Key>>;
     using bitwise_movable = hash_table;
 
     constexpr hash_table() : hash_table(kMemHashMap) {}
@@ -184,159 +212,171 @@ public:
 
     size_t size() const { return m_Count; }
     bool empty() const { return m_Count == 0; }
-    size_t bucket_count() const { return m_Mask == 0 ? 0 : m_Mask / kUnit + 1; }
+    size_t bucket_count() const { return m_Mask == 0 ? 0 : size_t(m_Mask) + 1; }
     MemLabelId get_label() const { return m_Label; }
 
-    iterator begin() { return iterator(Buckets(), BucketsEnd()).SkipUnused(); }
-    iterator end() { return {BucketsEnd(), BucketsEnd()}; }
-    const_iterator begin() const { return const_iterator(Buckets(), BucketsEnd()).SkipUnused(); }
-    const_iterator end() const { return {BucketsEnd(), BucketsEnd()}; }
+    iterator begin() { return First(); }
+    iterator end() { return End(); }
+    const_iterator begin() const { return First(); }
+    const_iterator end() const { return End(); }
 
-    iterator find(LookupKey key) { return {Find(key), BucketsEnd()}; }
-    const_iterator find(LookupKey key) const { return {Find(key), BucketsEnd()}; }
-    bool contains(LookupKey key) const { return Find(key) != BucketsEnd(); }
+    iterator find(LookupKey key) { return Find(key, Hash()(key)); }
+    const_iterator find(LookupKey key) const { return Find(key, Hash()(key)); }
+    bool contains(LookupKey key) const { return find(key) != end(); }
     size_t count(LookupKey key) const { return contains(key); }
 
     /// Returns how many were erased: 0 or 1. May shrink the table, which moves all entries.
     size_t erase(LookupKey key)
     {
-        Bucket* bucket = Find(key);
-        if (bucket == BucketsEnd())
+        const iterator found = find(key);
+        if (found == end())
             return 0;
-        Erase(bucket);
-        const size_t wanted = BucketsFor(m_Count * 2);
+        Erase(found);
+        const size_t wanted = PlacesFor(m_Count * 2);
         if (wanted < bucket_count())
-            resize(wanted);
+            Rebuild(wanted);
         return 1;
     }
     /// Returns the entry behind the erased one. Moves nothing, so that a loop may erase as it goes.
     iterator erase(const_iterator position)
     {
-        Erase(position.m_Bucket);
-        return iterator(position.m_Bucket + 1, BucketsEnd()).SkipUnused();
+        iterator entry(position.m_Tag, position.m_Entry);
+        Erase(entry);
+        return ++entry;
     }
 
     /// Makes room for `count` entries in all.
     void reserve(size_t count)
     {
-        if (count > m_Count + m_FreeSlots)
-            resize(BucketsFor(count));
+        if (count > m_Count + m_FreePlaces)
+            Rebuild(PlacesFor(count));
     }
     /// Keeps the memory for the next entries.
     void clear();
     void clear_dealloc()
     {
         DestroyEntries();
-        FreeBuckets(m_Buckets, m_Label);
+        FreePlaces(sizeof(Entry));
         Forget();
     }
 
 protected:
-    /// Finds the key's bucket, or takes one and has `construct(bucket)` make key and value in it.
+    /// Finds the key's entry, or takes a place and has `construct(entry)` make key and value in it.
     template <class Construct>
     std::pair<iterator, bool> Insert(LookupKey key, Construct construct);
 
 private:
-    // A position is an index times kUnit, the power of two in the bucket's size. So the hash, whose two low bits tell
-    // nothing, is masked into a position directly.
-    static constexpr uint32_t kUnit = sizeof(Bucket) & -sizeof(Bucket);
-    static_assert(kUnit >= 4);
-    Bucket* At(uint32_t position) const
+    /// The hash bits from here on choose the place. Loops meet the entries in the order of their places, and games
+    /// should find it the same in every version: so this follows the size of a hash, a key and a value together.
+    static constexpr int kFirstPlaceBit = []
     {
-        return reinterpret_cast<Bucket*>(static_cast<char*>(m_Buckets) + size_t(position) * (sizeof(Bucket) / kUnit));
-    }
-    Bucket* Buckets() const { return static_cast<Bucket*>(m_Buckets); }
-    Bucket* BucketsEnd() const { return Buckets() + m_Mask / kUnit + 1; }
+        const auto end = [](size_t offset, size_t size, size_t alignment)
+        { return (offset + alignment - 1) / alignment * alignment + size; };
+        size_t size = end(sizeof(uint32_t), sizeof(Key), alignof(Key)), alignment = std::max<size_t>(4, alignof(Key));
+        if constexpr (kIsMap)
+        {
+            size = end(size, sizeof(Value), alignof(Value));
+            alignment = std::max(alignment, alignof(Value));
+        }
+        return std::countr_zero(end(size, 0, alignment));
+    }();
 
-    static uint32_t StoredHash(LookupKey key) { return Hash()(key) & ~3u; }
+    uint32_t FirstPlace(uint32_t hash) const { return hash >> kFirstPlaceBit & m_Mask; }
+    static uint8_t GetTag(uint32_t hash) { return hash >> 25; }
     static MemLabelId LastingLabel(const hash_table& source)
     {
         return source.m_Label.IsTemporary() ? kMemHashMap : source.m_Label;
     }
 
-    Bucket* Find(LookupKey key) const;
-    /// The first empty bucket on the hash's path.
-    Bucket* FindEmpty(uint32_t hash) const;
-    void Erase(Bucket* bucket);
+    Entry* EntryAt(uint32_t place) const { return reinterpret_cast<Entry*>(m_Tags) - 1 - place; }
+    iterator IteratorAt(uint32_t place) const { return {m_Tags + place, EntryAt(place)}; }
+    iterator First() const { return IteratorAt(0).SkipFree(); }
+    iterator End() const { return {TagsEnd(), nullptr}; }
+
+    [[gnu::always_inline]] iterator Find(LookupKey key, uint32_t hash) const;
+    /// For a path longer than MatchPath sees.
+    [[gnu::noinline]] iterator FindOnLongPath(LookupKey key, uint32_t hash) const;
+    /// The first place on the hash's path that is empty or deleted.
+    uint32_t FindFree(uint32_t hash) const;
+    void Erase(iterator entry);
     void DestroyEntries();
-    static void MoveEntry(Bucket* from, Bucket* to);
-    /// Rebuilds the table with another number of buckets, and without deleted ones.
-    void resize(size_t buckets);
-    /// Gives the table new buckets, all empty. The old ones are the caller's.
-    void Renew(size_t buckets);
-    /// Moves the entries from `first` to `last` into our empty buckets.
-    void TakeEntries(Bucket* first, Bucket* last);
+    static void MoveEntry(Entry* from, Entry* to);
+    /// Gives the table another number of places, and sweeps out the deleted ones.
+    void Rebuild(size_t places);
+    /// Gives the table new places, all empty. The old ones are the caller's.
+    void Renew(size_t places);
+    /// Moves the other's entries into our empty places, and frees its memory.
+    void TakeEntries(hash_table& other);
 };
 
+// A path leads from a place to the one 1 further, then 2, then 3, and so on, around the table's end. It ends at an
+// empty place. In a table at most two thirds full, few are longer than what MatchPath sees.
 template <class Key, class Value, class Hash, class Equal>
-auto hash_table<Key, Value, Hash, Equal>::Find(LookupKey key) const -> Bucket*
+inline auto hash_table<Key, Value, Hash, Equal>::Find(LookupKey key, uint32_t hash) const -> iterator
 {
-    const uint32_t hash = StoredHash(key);
-    uint32_t position = hash & m_Mask;
-    for (uint32_t step = kUnit;; step += kUnit)
+    const uint32_t place = FirstPlace(hash);
+    for (uint32_t matches = MatchPath(place, GetTag(hash)); matches != 0; matches &= matches - 1)
     {
-        Bucket* bucket = At(position);
-        if (bucket->hash == hash && Equal()(bucket->first, key))
-            return bucket;
-        if (bucket->hash == kEmptyBucket)
-            return BucketsEnd();
-        position = (position + step) & m_Mask;
+        const uint32_t match = place + std::countr_zero(matches);
+        if (Equal()(EntryAt(match)->first, key)) [[likely]]
+            return IteratorAt(match);
     }
+    return MatchPath(place, kEmptyPlace) != 0 ? End() : FindOnLongPath(key, hash);
 }
 
 template <class Key, class Value, class Hash, class Equal>
-auto hash_table<Key, Value, Hash, Equal>::FindEmpty(uint32_t hash) const -> Bucket*
+auto hash_table<Key, Value, Hash, Equal>::FindOnLongPath(LookupKey key, uint32_t hash) const -> iterator
 {
-    uint32_t position = hash & m_Mask;
-    for (uint32_t step = kUnit; At(position)->hash != kEmptyBucket; step += kUnit)
-        position = (position + step) & m_Mask;
-    return At(position);
+    uint32_t place = FirstPlace(hash);
+    for (uint32_t step = 1; m_Tags[place] != kEmptyPlace; ++step)
+    {
+        if (m_Tags[place] == GetTag(hash) && Equal()(EntryAt(place)->first, key))
+            return IteratorAt(place);
+        place = (place + step) & m_Mask;
+    }
+    return End();
+}
+
+template <class Key, class Value, class Hash, class Equal>
+uint32_t hash_table<Key, Value, Hash, Equal>::FindFree(uint32_t hash) const
+{
+    uint32_t place = FirstPlace(hash);
+    for (uint32_t step = 1; m_Tags[place] < kDeletedPlace; ++step)
+        place = (place + step) & m_Mask;
+    return place;
 }
 
 template <class Key, class Value, class Hash, class Equal>
 template <class Construct>
 auto hash_table<Key, Value, Hash, Equal>::Insert(LookupKey key, Construct construct) -> std::pair<iterator, bool>
 {
-    const uint32_t hash = StoredHash(key);
-    uint32_t position = hash & m_Mask;
-    Bucket* deleted = nullptr;
-    Bucket* bucket;
-    for (uint32_t step = kUnit;; step += kUnit)
-    {
-        bucket = At(position);
-        if (bucket->hash == hash && Equal()(bucket->first, key))
-            return {{bucket, BucketsEnd()}, false};
-        if (bucket->hash == kEmptyBucket)
-            break;
-        if (bucket->hash == kDeletedBucket && !deleted)
-            deleted = bucket;
-        position = (position + step) & m_Mask;
-    }
+    const uint32_t hash = Hash()(key);
+    if (const iterator found = Find(key, hash); found != End())
+        return {found, false};
 
-    if (m_FreeSlots == 0)
+    uint32_t place;
+    if (m_FreePlaces == 0)
     {
         // Made before the others move, since the arguments may refer to one of them.
-        Bucket loose;
+        Entry loose;
         construct(&loose);
-        resize(NextBucketCount(bucket_count(), m_Count));
-        bucket = FindEmpty(hash);
-        MoveEntry(&loose, bucket);
-        --m_FreeSlots;
+        Rebuild(NextPlaceCount(bucket_count(), m_Count));
+        place = FindFree(hash);
+        MoveEntry(&loose, EntryAt(place));
     }
     else
     {
-        if (deleted)
-            bucket = deleted;
-        construct(bucket);
-        m_FreeSlots -= !deleted;
+        place = FindFree(hash);
+        construct(EntryAt(place));
     }
-    bucket->hash = hash;
+    m_FreePlaces -= m_Tags[place] == kEmptyPlace;
+    m_Tags[place] = GetTag(hash);
     ++m_Count;
-    return {{bucket, BucketsEnd()}, true};
+    return {IteratorAt(place), true};
 }
 
 template <class Key, class Value, class Hash, class Equal>
-void hash_table<Key, Value, Hash, Equal>::MoveEntry(Bucket* from, Bucket* to)
+void hash_table<Key, Value, Hash, Equal>::MoveEntry(Entry* from, Entry* to)
 {
     RelocateObjects(&from->first, &from->first + 1, &to->first);
     if constexpr (kIsMap)
@@ -344,12 +384,12 @@ void hash_table<Key, Value, Hash, Equal>::MoveEntry(Bucket* from, Bucket* to)
 }
 
 template <class Key, class Value, class Hash, class Equal>
-void hash_table<Key, Value, Hash, Equal>::Erase(Bucket* bucket)
+void hash_table<Key, Value, Hash, Equal>::Erase(iterator entry)
 {
-    bucket->first.~Key();
+    entry.m_Entry->first.~Key();
     if constexpr (kIsMap)
-        bucket->second.~Value();
-    bucket->hash = kDeletedBucket;
+        entry.m_Entry->second.~Value();
+    *entry.m_Tag = kDeletedPlace;
     --m_Count;
 }
 
@@ -357,8 +397,8 @@ template <class Key, class Value, class Hash, class Equal>
 void hash_table<Key, Value, Hash, Equal>::DestroyEntries()
 {
     if constexpr (!std::is_trivially_destructible_v<Key> || (kIsMap && !std::is_trivially_destructible_v<Value>))
-        for (iterator entry = begin(); entry != end(); ++entry)
-            Erase(entry.m_Bucket);
+        for (iterator entry = First(); entry != End(); ++entry)
+            Erase(entry);
 }
 
 template <class Key, class Value, class Hash, class Equal>
@@ -366,40 +406,39 @@ void hash_table<Key, Value, Hash, Equal>::clear()
 {
     DestroyEntries();
     m_Count = 0;
-    m_FreeSlots = UsableBuckets(bucket_count());
+    m_FreePlaces = UsablePlaces(bucket_count());
     if (m_Mask != 0)
-        for (Bucket* bucket = Buckets(); bucket != BucketsEnd(); ++bucket)
-            bucket->hash = kEmptyBucket;
+        std::fill(m_Tags, TagsEnd(), uint8_t(kEmptyPlace));
 }
 
 template <class Key, class Value, class Hash, class Equal>
-void hash_table<Key, Value, Hash, Equal>::Renew(size_t buckets)
+void hash_table<Key, Value, Hash, Equal>::Renew(size_t places)
 {
-    m_Buckets = AllocateBuckets(buckets, sizeof(Bucket), alignof(Bucket), m_Label);
-    m_Mask = (buckets - 1) * kUnit;
-    m_FreeSlots = UsableBuckets(buckets) - m_Count;
+    m_Tags = AllocatePlaces(places, sizeof(Entry), alignof(Entry), m_Label);
+    m_Mask = places - 1;
+    m_FreePlaces = UsablePlaces(places) - m_Count;
 }
 
 template <class Key, class Value, class Hash, class Equal>
-void hash_table<Key, Value, Hash, Equal>::resize(size_t buckets)
+void hash_table<Key, Value, Hash, Equal>::Rebuild(size_t places)
 {
-    Bucket *first = Buckets(), *last = BucketsEnd();
-    Renew(buckets);
-    TakeEntries(first, last);
-    FreeBuckets(first, m_Label);
+    hash_table old(m_Label);
+    static_cast<HashTableBase&>(old) = *this;
+    Renew(places);
+    TakeEntries(old);
 }
 
 template <class Key, class Value, class Hash, class Equal>
-void hash_table<Key, Value, Hash, Equal>::TakeEntries(Bucket* first, Bucket* last)
+void hash_table<Key, Value, Hash, Equal>::TakeEntries(hash_table& other)
 {
-    for (; first != last; ++first)
+    for (iterator entry = other.First(); entry != other.End(); ++entry)
     {
-        if (first->hash >= kDeletedBucket)
-            continue;
-        Bucket* bucket = FindEmpty(first->hash);
-        MoveEntry(first, bucket);
-        bucket->hash = first->hash;
+        const uint32_t place = FindFree(Hash()(entry.m_Entry->first));
+        MoveEntry(entry.m_Entry, EntryAt(place));
+        m_Tags[place] = *entry.m_Tag;
     }
+    other.FreePlaces(sizeof(Entry));
+    other.Forget();
 }
 
 template <class Key, class Value, class Hash, class Equal>
@@ -411,16 +450,16 @@ auto hash_table<Key, Value, Hash, Equal>::operator=(const hash_table& other) -> 
     if (other.empty())
         return *this;
     Renew(other.bucket_count());
-    for (const_iterator entry = other.begin(); entry != other.end(); ++entry)
+    for (iterator entry = other.First(); entry != other.End(); ++entry)
     {
-        const Bucket* from = entry.m_Bucket;
-        Bucket* bucket = FindEmpty(from->hash);
-        ::new (static_cast<void*>(&bucket->first)) Key(from->first);
+        const uint32_t place = FindFree(Hash()(entry.m_Entry->first));
+        Entry* copy = EntryAt(place);
+        ::new (static_cast<void*>(&copy->first)) Key(entry.m_Entry->first);
         if constexpr (kIsMap)
-            ::new (static_cast<void*>(&bucket->second)) Value(from->second);
-        bucket->hash = from->hash;
+            ::new (static_cast<void*>(&copy->second)) Value(entry.m_Entry->second);
+        m_Tags[place] = *entry.m_Tag;
         ++m_Count;
-        --m_FreeSlots;
+        --m_FreePlaces;
     }
     return *this;
 }
@@ -433,20 +472,19 @@ auto hash_table<Key, Value, Hash, Equal>::operator=(hash_table&& other) -> hash_
     clear_dealloc();
     if (other.empty())
         return *this;
-    if (other.BucketsSuit(m_Label))
+    if (other.PlacesSuit(sizeof(Entry), m_Label))
     {
         const MemLabelId label = m_Label;
         HashTableBase::operator=(other);
         m_Label = label;
+        other.Forget();
     }
     else
     {
         m_Count = other.m_Count;
         Renew(other.bucket_count());
-        TakeEntries(other.Buckets(), other.BucketsEnd());
-        FreeBuckets(other.m_Buckets, other.m_Label);
+        TakeEntries(other);
     }
-    other.Forget();
     return *this;
 }
 } // namespace core

@@ -50,7 +50,7 @@ private:
     struct Table : core::hash_map<Key, Value, Hash>
     {
         using core::hash_map<Key, Value, Hash>::hash_map;
-        bool HasRoom() const { return this->m_FreeSlots > 0; }
+        bool HasRoom() const { return this->m_FreePlaces > 0; }
     };
 
     void Insert(const Key& key, const Value& value)
