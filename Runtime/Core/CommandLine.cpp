@@ -127,6 +127,6 @@ void PrintCommandLineArguments()
     {
         PrintfConsole("%s\n", hidden ? "(hidden)" : argument);
         const char* name = GetOptionName(argument);
-        hidden = !hidden && name && core::StrICmp(name, "password") == 0;
+        hidden = name && core::StrICmp(name, "password") == 0;
     }
 }

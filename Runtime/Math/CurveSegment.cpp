@@ -168,6 +168,7 @@ KeyframeTpl<T> SplitWeightedSegment(KeyframeTpl<T>& left, KeyframeTpl<T>& right,
     {
         key = left;
         key.time = time;
+        key.inSlope = MakeSplat<T>(0); // the left key's belongs to the segment before it
         return key;
     }
 

@@ -180,6 +180,16 @@ TEST(AnimationCurveTest, KeysAndRangesLeaveTheShapeAsItIs)
     ASSERT_EQ(range.GetKeyCount(), 3u);
     EXPECT_EQ(range.GetKey(1).time, 0.5F);
     EXPECT_EQ(range.GetKey(1).value, 4);
+
+    // A level segment behind one that arrives steeply.
+    AnimationCurve level;
+    level.AddKey(Keyframe(0, 0));
+    level.AddKey(Keyframe(1, 3));
+    level.AddKey(Keyframe(2, 3));
+    level.GetKeyForChange(1).inSlope = 9;
+    level.GetKeyForChange(1).weightedMode = kBothWeighted;
+    level.InsertKeyKeepingShape(1.5F);
+    EXPECT_EQ(level.Evaluate(1.3F), 3);
 }
 
 TEST(AnimationCurveTest, EditsKeys)
