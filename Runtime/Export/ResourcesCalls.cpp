@@ -112,7 +112,7 @@ void UnloadAsset(Object* asset)
     else if (!IsIndividualAsset(*asset))
         LogErrorObject(asset->GetInstanceID(), "UnloadAsset may only be used on individual assets and can not be used "
                                                "on GameObject's / Components / AssetBundles or GameManagers");
-    else
+    else if (!asset->Is<MonoBehaviour>() || static_cast<MonoBehaviour*>(asset)->PrepareForUnload())
     {
         UnregisterObject(asset);
         DeleteUnregisteredObject(asset);

@@ -208,18 +208,19 @@ static void ForEachDescendant(Transform& transform, Visit visit)
     }
 }
 
-/// A callback of a descendant destroys its ancestor while the descendant is being activated or deactivated. It stays,
-/// with all below it, as a root of the scene.
+/// A callback of a descendant destroys its ancestor while the descendant is being activated, deactivated or destroyed.
+/// It stays, with all below it, as a root of the scene: in the latter case until its own destruction goes on.
 static void SaveBusyDescendants(Transform& transform)
 {
     ForEachDescendant(transform,
                       [](Transform& descendant)
                       {
                           const GameObject* gameObject = descendant.GetGameObjectPtr();
-                          if (!gameObject || !gameObject->IsActivating())
+                          if (!gameObject || !(gameObject->IsActivating() || gameObject->IsDestroying()))
                               return true;
-                          LogErrorObject(gameObject->GetInstanceID(),
-                                         "Cannot destroy GameObject while it is being activated or deactivated.");
+                          if (!gameObject->IsDestroying())
+                              LogErrorObject(gameObject->GetInstanceID(),
+                                             "Cannot destroy GameObject while it is being activated or deactivated.");
                           descendant.DetachAsSceneRoot();
                           return false;
                       });

@@ -46,10 +46,20 @@ bool Coroutine::Release()
 {
     if (--m_References > 0)
         return true;
+    // Nobody wakes those that wait for it: they end, too, in a loop however long the chain.
+    Coroutine* ended = this;
+    do
+        ended = ended->End();
+    while (ended && --ended->m_References == 0);
+    return false;
+}
+
+/// Returns the one that waited for it, with the reference that the link held.
+Coroutine* Coroutine::End()
+{
     m_IsFinished = true;
     m_Node.Unlink();
-    if (Coroutine* waiter = TakeWaiter())
-        waiter->Release();
+    Coroutine* waiter = TakeWaiter();
     if (m_Operation)
         m_Operation->Release();
     m_Operation = nullptr;
@@ -58,7 +68,7 @@ bool Coroutine::Release()
         m_Wrapper.ReleaseAndClear(); // its finalizer does the rest
     else
         delete this;
-    return false;
+    return waiter;
 }
 
 ScriptingObjectPtr Coroutine::CreateWrapper()
@@ -126,6 +136,11 @@ Coroutine* Coroutine::Step(bool& threw)
         return nullptr;
 
     ScriptingInvocation getCurrent(enumerator, m_GetCurrent);
+    if (scripting_class_is_valuetype(scripting_object_get_class(enumerator)))
+    {
+        getCurrent.target = nullptr;
+        getCurrent.targetData = scripting_object_unbox(enumerator);
+    }
     getCurrent.contextInstanceID = contextID;
     const ScriptingObjectPtr value = getCurrent.Invoke(&exception);
     if (exception || !m_Behaviour)

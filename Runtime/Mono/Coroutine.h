@@ -45,6 +45,7 @@ public:
 private:
     ~Coroutine() = default;
 
+    Coroutine* End();
     Coroutine* Step(bool& threw);
     bool HandleYieldedValue(ScriptingObjectPtr value);
     void Schedule(uint32_t mode, float delay);

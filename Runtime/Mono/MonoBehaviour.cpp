@@ -154,11 +154,6 @@ bool MonoBehaviour::CallAwake()
     return IsAlive(instance);
 }
 
-bool MonoBehaviour::CallOnEnable()
-{
-    return Call(kScriptOnEnableInternal) && Call(kScriptOnEnable);
-}
-
 bool MonoBehaviour::CallOnDisable()
 {
     return Call(kScriptOnDisable) && Call(kScriptOnDisableInternal);
@@ -184,7 +179,7 @@ void MonoBehaviour::AwakeFromLoad(AwakeFromLoadMode mode)
         const bool isAsset = IsScriptableObject() || (IsLiveStateMachineBehaviour() && GetEnabled());
         if ((isAsset || (CanRun() && isActive)) && !CallAwake())
             return;
-        if (isAsset && !CallOnEnable())
+        if (isAsset && !(Call(kScriptOnEnableInternal) && Call(kScriptOnEnable)))
             return;
     }
     Super::AwakeFromLoad(mode);
@@ -192,7 +187,7 @@ void MonoBehaviour::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void MonoBehaviour::AddToManager()
 {
-    if (!m_Host.HasInstance() || !CanRun())
+    if (!m_Host.HasInstance() || !CanRun() || m_IsDestroying) // OnDestroy comes last, even if it enables the script
         return;
     m_IsInManagers = true;
     if (m_Host.GetMethod(kScriptStart))
@@ -201,8 +196,8 @@ void MonoBehaviour::AddToManager()
     RegisterInLists();
     if (!m_DidAwake && (!CallAwake() || !GetEnabled()))
         return;
-    if (GetGameObject().IsActive())
-        CallOnEnable();
+    if (GetGameObject().IsActive() && Call(kScriptOnEnableInternal) && GetGameObject().IsActive())
+        Call(kScriptOnEnable);
 }
 
 void MonoBehaviour::RegisterInLists()
@@ -239,6 +234,12 @@ void MonoBehaviour::Deactivate(DeactivateOperation operation)
 {
     StopAllCoroutines();
     Super::Deactivate(operation);
+}
+
+bool MonoBehaviour::PrepareForUnload()
+{
+    const bool isAsset = m_Host.HasInstance() && (IsScriptableObject() || IsLiveStateMachineBehaviour());
+    return !isAsset || CallOnDisable();
 }
 
 void MonoBehaviour::WillDestroyComponent()

@@ -43,6 +43,10 @@ public:
     /// For one that was just made by code.
     void ResetAndAwake(bool awake);
 
+    /// For an asset that leaves the memory, but not its file: its script hears OnDisable, and no OnDestroy. False when
+    /// the script has destroyed it.
+    bool PrepareForUnload();
+
     bool GetUseGUILayout() const { return m_UseGUILayout; }
     void SetUseGUILayout(bool use) { m_UseGUILayout = use; }
     /// The script holds a token that ends when the behaviour is destroyed.
@@ -61,7 +65,6 @@ private:
     // What follows returns false when the script has destroyed the behaviour: then `this` is gone.
     bool Call(ScriptMessage message);
     bool CallAwake();
-    bool CallOnEnable();
     bool CallOnDisable();
     bool StartOnce();
 

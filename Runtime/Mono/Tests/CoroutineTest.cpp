@@ -1,14 +1,21 @@
 #include "Runtime/Mono/Coroutine.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Export/AsyncOperationWrapper.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
-#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/AsyncOperation.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace
 {
@@ -91,4 +98,221 @@ TEST_F(CoroutineTest, StopWithAllThatTheyStarted)
     EXPECT_EQ(Start("Outer"), nullptr);
     EXPECT_EQ(log.GetText(),
               "Coroutine 'Outer' couldn't be started because the the game object 'walker' is inactive!\n");
+}
+
+namespace
+{
+int s_HandleCount;
+decltype(trenox_gchandle_new) s_NewHandle;
+decltype(trenox_gchandle_new_weakref) s_NewWeakHandle;
+decltype(trenox_gchandle_free) s_FreeHandle;
+
+struct HandleCounter
+{
+    HandleCounter()
+    {
+        s_HandleCount = 0;
+        s_NewHandle = std::exchange(trenox_gchandle_new,
+                                    [](TrenoxObject* object, bool isPinned)
+                                    {
+                                        ++s_HandleCount;
+                                        return s_NewHandle(object, isPinned);
+                                    });
+        s_NewWeakHandle = std::exchange(trenox_gchandle_new_weakref,
+                                        [](TrenoxObject* object, bool trackResurrection)
+                                        {
+                                            ++s_HandleCount;
+                                            return s_NewWeakHandle(object, trackResurrection);
+                                        });
+        s_FreeHandle = std::exchange(trenox_gchandle_free,
+                                     [](uint32_t handle)
+                                     {
+                                         --s_HandleCount;
+                                         s_FreeHandle(handle);
+                                     });
+    }
+    ~HandleCounter()
+    {
+        trenox_gchandle_new = s_NewHandle;
+        trenox_gchandle_new_weakref = s_NewWeakHandle;
+        trenox_gchandle_free = s_FreeHandle;
+    }
+};
+
+struct Errand : AsyncOperation
+{
+    using AsyncOperation::AsyncOperation;
+
+    bool IsDone() const override { return isDone; }
+    float GetProgress() const override { return 0; }
+    void Finish()
+    {
+        isDone = true;
+        InvokeCompletionEvent();
+        Release();
+    }
+
+    bool isDone = false;
+};
+
+/// Coroutines of a few behaviours wait for all kinds of things, and stop each other at any point.
+struct Wanderers
+{
+    MonoBehaviour* PickWalker()
+    {
+        dynamic_array<Object*> walkers;
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), walkers, false);
+        return walkers.empty() ? nullptr : static_cast<MonoBehaviour*>(walkers[random() % walkers.size()]);
+    }
+    Coroutine* PickCoroutine(MonoBehaviour& walker)
+    {
+        Coroutine* picked = nullptr;
+        uint32_t count = 0;
+        for (Coroutine& coroutine : walker.GetCoroutines())
+            if (random() % ++count == 0)
+                picked = &coroutine;
+        return picked;
+    }
+    static ScriptingObjectPtr Wander(MonoBehaviour& walker)
+    {
+        return ScriptingInvocation(walker.GetScriptHost().GetInstance(), "Wander").Invoke();
+    }
+
+    /// Scripts may keep what stands for a coroutine.
+    ScriptingObjectPtr Remember(ScriptingObjectPtr coroutine)
+    {
+        ScriptingGCHandle& handle = known[random() % std::size(known)];
+        handle.ReleaseAndClear();
+        if (coroutine)
+            handle.AcquireStrong(coroutine);
+        return coroutine;
+    }
+
+    void Interfere()
+    {
+        MonoBehaviour* walker = PickWalker();
+        if (!walker)
+            return;
+        switch (random() % 16)
+        {
+        case 0:
+            StopCoroutineByName(*walker, "Wander");
+            break;
+        case 1:
+            StopCoroutineRecord(*PickWalker(), PickCoroutine(*walker));
+            break;
+        case 2:
+            if (const Coroutine* coroutine = PickCoroutine(*walker))
+                StopCoroutineFromEnumerator(*walker, coroutine->GetEnumerator());
+            break;
+        case 3:
+            walker->GetGameObject().SetActive(random() % 4 != 0);
+            break;
+        case 4:
+            random() % 2 ? walker->StopAllCoroutines() : DestroyObjectImmediate(walker);
+            break;
+        case 5:
+            if (!errands.empty())
+            {
+                std::swap(errands[random() % errands.size()], errands.back());
+                Errand* errand = errands.back();
+                errands.pop_back();
+                errand->Finish();
+            }
+            break;
+        case 6:
+        case 7:
+            Remember(StartCoroutineManaged(*walker, "Wander", nullptr));
+            break;
+        default:
+            break;
+        }
+    }
+
+    bool Next(ScriptingObjectPtr script, ScriptingObjectPtr& next)
+    {
+        const CoreScriptingClasses& classes = GetCoreScriptingClasses();
+        if (++depth < 4)
+            Interfere();
+        --depth;
+        auto* walker = static_cast<MonoBehaviour*>(GetCachedPtrFromScriptingWrapper(script));
+        switch (random() % 10)
+        {
+        case 0:
+            next = scripting_object_new(classes.WaitForSeconds);
+            GetScriptingObjectData<float>(next) = float(random() % 4) / 50;
+            break;
+        case 1:
+            next = scripting_object_new(random() % 2 ? classes.WaitForFixedUpdate : classes.WaitForEndOfFrame);
+            break;
+        case 2:
+        case 3:
+            if (walker && depth < 4)
+                next = Wander(*walker);
+            break;
+        case 4:
+            if (MonoBehaviour* other = depth < 4 ? PickWalker() : nullptr)
+                next = Remember(StartCoroutineFromEnumerator(*other, Wander(*other)));
+            break;
+        case 5:
+            next = known[random() % std::size(known)].Resolve();
+            break;
+        case 6:
+            if (errands.empty() || random() % 2)
+            {
+                errands.push_back(NewWithLabel<Errand>(kMemDefault, kMemDefault));
+                errands.back()->Retain(); // for its script object
+                CreateAsyncOperationWrapper(errands.back());
+            }
+            next = errands[random() % errands.size()]->GetScriptingObject();
+            break;
+        case 7:
+            if (walker)
+                next = ScriptingInvocation(walker->GetScriptHost().GetInstance(), "Fail").Invoke();
+            break;
+        case 8:
+            return false;
+        default:
+            break;
+        }
+        return true;
+    }
+
+    std::mt19937 random{7};
+    std::vector<Errand*> errands;
+    ScriptingGCHandle known[8];
+    int depth = 0;
+};
+Wanderers* s_Wanderers;
+} // namespace
+
+TEST_F(CoroutineTest, NothingIsLeftOfThem)
+{
+    const ScriptingClassPtr walkerClass = walker->GetScriptClass();
+    DestroyObjectImmediate(&walker->GetGameObject());
+    HandleCounter counter;
+    Wanderers wanderers;
+    s_Wanderers = &wanderers;
+    scripting_add_internal_call(
+        "Game.Walker::Next",
+        +[](ScriptingObjectPtr script, ScriptingObjectPtr* next) -> bool { return s_Wanderers->Next(script, *next); });
+    for (int frame = 0; frame < 300; ++frame)
+    {
+        if (frame % 4 == 0)
+            CreateActiveGameObjectWithComponents("walker", {"Transform"})
+                ->AddComponentInternal(&MonoBehaviour::GetClassType(), walkerClass);
+        for (int i = 0; i < 4; ++i)
+            wanderers.Interfere();
+        Frame();
+        log.TakeText();
+    }
+    dynamic_array<Object*> walkers;
+    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), walkers, false);
+    for (Object* each : walkers)
+        DestroyObjectImmediate(each);
+    for (ScriptingGCHandle& handle : wanderers.known)
+        handle.ReleaseAndClear();
+    for (Errand* errand : wanderers.errands)
+        errand->Finish();
+    EXPECT_EQ(s_HandleCount, 0);
 }

@@ -1,9 +1,12 @@
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -11,18 +14,26 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
+#include <random>
 
 namespace
 {
 std::string s_Trace;
 /// What a script does in one of its methods: by "name.Method".
 std::map<std::string, std::function<void()>> s_Actions;
+std::function<void(MonoBehaviour&, const std::string&)> s_OnAnyCall;
 
 /// Every method of the script "Game.Tracer" ends here.
 void OnTracerCall(ScriptingObjectPtr receiver, ScriptingStringPtr method)
 {
-    const std::string event =
-        GetCachedPtrFromScriptingWrapper(receiver)->GetName() + ("." + std::string(ScriptingStringToCppString(method)));
+    const std::string methodName(ScriptingStringToCppString(method));
+    Object* object = GetCachedPtrFromScriptingWrapper(receiver);
+    if (s_OnAnyCall)
+    {
+        s_OnAnyCall(static_cast<MonoBehaviour&>(*object), methodName);
+        return;
+    }
+    const std::string event = object->GetName() + ("." + methodName);
     s_Trace += event + " ";
     if (const auto action = s_Actions.find(event); action != s_Actions.end())
         action->second();
@@ -34,6 +45,7 @@ struct MonoBehaviourTest : testing::Test, ScriptingSystem
     {
         s_Trace.clear();
         s_Actions.clear();
+        s_OnAnyCall = nullptr;
         scripting_add_internal_call("Game.Tracer::Call", &OnTracerCall);
         GetTimeManager().SetCaptureDeltaTime(0.02f);
     }
@@ -110,4 +122,105 @@ TEST_F(MonoBehaviourTest, ScriptsMayInterfereAtAnyPoint)
     Frame();
     EXPECT_EQ(TakeTrace(), "late.Start late.OnDisable late.OnDestroy end.Start end.Update end.OnDisable ");
     EXPECT_EQ(log.GetText(), "");
+}
+
+namespace
+{
+/// Scripts that do anything to each other, in any of their methods, and what each of them has lived through.
+struct Chaos
+{
+    struct Life
+    {
+        bool isAwake = false;
+        bool hasStarted = false;
+        bool isOver = false;
+    };
+
+    void OnCall(MonoBehaviour& script, const std::string& method)
+    {
+        Life& life = lives[script.GetInstanceID()];
+        EXPECT_FALSE(life.isOver) << method;
+        EXPECT_NE(life.isAwake, method == "Awake") << method;
+        life.isAwake = true;
+        EXPECT_FALSE(method == "Start" && std::exchange(life.hasStarted, true));
+        EXPECT_TRUE(!method.ends_with("Update") || (life.hasStarted && script.GetGameObject().IsActive()));
+        life.isOver = method == "OnDestroy";
+
+        if (depth == 3 || random() % 3 != 0)
+            return;
+        ++depth;
+        Interfere();
+        --depth;
+    }
+
+    template <class T>
+    T* PickOne()
+    {
+        dynamic_array<Object*> all;
+        Object::FindObjectsOfType(T::GetClassType(), all, false);
+        return all.empty() ? nullptr : static_cast<T*>(all[random() % all.size()]);
+    }
+
+    void Interfere()
+    {
+        GameObject* gameObject = PickOne<GameObject>();
+        MonoBehaviour* script = PickOne<MonoBehaviour>();
+        if (!gameObject || lives.size() > 3000)
+            return;
+        switch (random() % 10)
+        {
+        case 0:
+            DestroyObjectImmediate(gameObject);
+            break;
+        case 1:
+            DestroyObjectImmediate(script);
+            break;
+        case 2:
+            DestroyObjectDelayed(random() % 2 ? static_cast<Object*>(script) : gameObject, 0);
+            break;
+        case 3:
+        case 4:
+            gameObject->SetActive(random() % 2);
+            break;
+        case 5:
+        case 6:
+            if (script)
+                script->SetEnabled(random() % 2);
+            break;
+        case 7:
+            gameObject->AddComponentInternal(&MonoBehaviour::GetClassType(), scriptClass);
+            break;
+        case 8:
+            CloneObject(*gameObject);
+            break;
+        default:
+            gameObject->GetTransform()->SetParent(PickOne<GameObject>()->GetTransform());
+        }
+    }
+
+    std::mt19937 random{7};
+    ScriptingClassPtr scriptClass;
+    std::map<int32_t, Life> lives;
+    int depth = 0;
+};
+} // namespace
+
+TEST_F(MonoBehaviourTest, LivesOrderlyInChaos)
+{
+    Chaos chaos{.scriptClass = FindGameClass("Game.Tracer")};
+    s_OnAnyCall = [&](MonoBehaviour& behaviour, const std::string& method) { chaos.OnCall(behaviour, method); };
+    for (int round = 0; round < 40; ++round)
+    {
+        for (int i = 0; i < 4; ++i)
+            if (GameObject* added = CreateActiveGameObjectWithComponents("chaos", {"Transform"}))
+                added->AddComponentInternal(&MonoBehaviour::GetClassType(), chaos.scriptClass);
+        Frame();
+        log.TakeText(); // what may not be done now is refused
+    }
+    chaos.depth = 3; // nobody interferes any more
+    while (GameObject* gameObject = chaos.PickOne<GameObject>())
+        DestroyObjectImmediate(gameObject);
+    EXPECT_GT(chaos.lives.size(), 100u);
+    for (const auto& [instanceID, life] : chaos.lives)
+        EXPECT_TRUE(life.isOver);
 }

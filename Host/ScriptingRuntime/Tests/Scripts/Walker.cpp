@@ -6,7 +6,8 @@ namespace
 {
 
 /// Coroutines that wait for all kinds of things. They tell the test where they are: it registers the internal call
-/// "Game.Walker::Note" (text).
+/// "Game.Walker::Note" (text). One of them asks for its way: "Game.Walker::Next" (walker, what it waits for next)
+/// returns false at the end.
 struct Walker : MonoBehaviour
 {
     static void Note(const char* text)
@@ -44,6 +45,13 @@ struct Walker : MonoBehaviour
         co_yield nullptr;
         Throw<System::InvalidOperationException>("on purpose");
     }
+    IEnumerator* Wander()
+    {
+        static InternalCall<bool(Walker*, System::Object**)> s_Next("Game.Walker::Next");
+        System::Object* next = nullptr;
+        while (s_Next(this, &next))
+            co_yield std::exchange(next, nullptr);
+    }
     /// Yields what is done already, again and again.
     IEnumerator* Hurry(System::Object* done)
     {
@@ -58,6 +66,7 @@ const auto s_Walker = Class<Walker, MonoBehaviour>("Game.Walker")
                           .Method("Outer", &Walker::Outer)
                           .Method("WaitFor", &Walker::WaitFor)
                           .Method("Fail", &Walker::Fail)
+                          .Method("Wander", &Walker::Wander)
                           .Method("Hurry", &Walker::Hurry);
 
 } // namespace
