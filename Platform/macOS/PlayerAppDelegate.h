@@ -6,8 +6,7 @@
 /// loop. Without the user's attention the player pauses, unless it may run in the background.
 ///
 /// What the user does in the window comes by here, on its way to the input manager and the immediate-mode GUI.
-// Provisional: joysticks and the input-system package, which would get every event, are missing, and so is the splash
-// screen, behind which the first scene would load.
+// Provisional: joysticks and the input-system package, which would get every event, are missing.
 class PlayerAppDelegate final : public Host::ApplicationDelegate
 {
 public:

@@ -39,7 +39,7 @@ uint16_t* WriteUTF16(uint32_t codePoint, uint16_t* units)
     return units;
 }
 
-char* WriteUTF8(uint32_t codePoint, char* text)
+inline char* WriteUTF8(uint32_t codePoint, char* text)
 {
     if (codePoint < 0x80)
     {
@@ -107,19 +107,22 @@ bool ConvertUTF16ToUTF8(const uint16_t* units, size_t unitCount, char* text, siz
     char* byte = text;
     for (size_t i = 0; i < unitCount; ++i)
     {
-        uint32_t codePoint = units[i];
-        if (IsHighSurrogate(codePoint))
+        const uint16_t unit = units[i];
+        if (unit < 0x80) // most text, for which the rest would be slow
         {
-            // The unit behind it is used up even when the two make no pair.
-            const uint32_t second = ++i < unitCount ? units[i] : 0;
-            codePoint =
-                IsLowSurrogate(second) ? 0x10000 + ((codePoint - 0xD800) << 10) + (second - 0xDC00) : kReplacement;
+            *byte++ = unit;
         }
-        else if (IsLowSurrogate(codePoint))
+        else if (!IsHighSurrogate(unit) && !IsLowSurrogate(unit))
         {
-            codePoint = kReplacement;
+            byte = WriteUTF8(unit, byte);
         }
-        byte = WriteUTF8(codePoint, byte);
+        else
+        {
+            // The unit behind a high one is used up even when the two make no pair.
+            const uint32_t second = IsHighSurrogate(unit) && ++i < unitCount ? units[i] : 0;
+            const bool isPair = IsLowSurrogate(second);
+            byte = WriteUTF8(isPair ? 0x10000 + ((unit - 0xD800) << 10) + (second - 0xDC00) : kReplacement, byte);
+        }
     }
     *byteCount = byte - text;
     return true;

@@ -16,9 +16,20 @@ InitializeCleanupRecord s_Record(
 core::string ScriptingStringToCppString(ScriptingStringPtr string)
 {
     core::string text(kMemTempAlloc);
-    if (string)
-        core::ConvertUTF16ToUTF8String(reinterpret_cast<const uint16_t*>(scripting_string_chars(string)),
-                                       scripting_string_length(string), text);
+    if (!string)
+        return text;
+    const auto* units = reinterpret_cast<const uint16_t*>(scripting_string_chars(string));
+    const size_t count = scripting_string_length(string);
+    constexpr size_t kShort = 500;
+    if (count > kShort)
+    {
+        core::ConvertUTF16ToUTF8String(units, count, text);
+        return text;
+    }
+    char bytes[3 * kShort]; // so that the string needs no more memory than it fills
+    size_t byteCount;
+    core::ConvertUTF16ToUTF8(units, count, bytes, &byteCount);
+    text.assign(bytes, byteCount);
     return text;
 }
 

@@ -78,7 +78,11 @@ void* ScriptingHeap::Reallocate(void* block, size_t size, size_t alignment)
         return nullptr;
     }
     Mutex::AutoLock lock(m_Mutex);
-    const size_t oldSize = m_Pools.contains(GetPool(block)) ? tlsf_block_size(block) : GetHeader(block).size;
+    const bool isInPool = m_Pools.contains(GetPool(block));
+    if (isInPool && size <= kLargestInPool &&
+        tlsf_resize(m_Control, block, std::max(alignment, kSmallestAlignment), size))
+        return block;
+    const size_t oldSize = isInPool ? tlsf_block_size(block) : GetHeader(block).size;
     void* moved = Allocate(size, alignment);
     if (moved)
     {

@@ -131,17 +131,18 @@ core::string PostprocessStacktrace(core::string_ref rawTrace)
 {
     const core::string projectFolder = GetProjectFolder();
     core::string result(kMemTempAlloc);
-    while (!rawTrace.empty())
+    for (bool isLast = false; !isLast;)
     {
-        const size_t end = std::min(rawTrace.find('\n'), rawTrace.size());
+        const size_t end = rawTrace.find('\n');
+        isLast = end == rawTrace.npos;
         core::string_ref line = Trim(rawTrace.substr(0, end));
-        rawTrace = rawTrace.substr(end + 1);
+        rawTrace.remove_prefix(isLast ? rawTrace.size() : end + 1);
 
         if (line.empty() || line.starts_with("in (unmanaged)"))
             continue;
         if (line.starts_with("QuarnEditor.EditorGUIUtility:RenderGameViewCameras"))
             break;
-        if (!rawTrace.empty() && IsEngineFrame(line))
+        if (!isLast && IsEngineFrame(line))
         {
             if (IsEngineFrame(rawTrace)) // the next line
                 continue;
