@@ -5,12 +5,10 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/LazyStaticObject.h"
-#include "Runtime/Files/AsyncUploadManager.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/PlayerSceneManager.h"
-#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -35,17 +33,6 @@ constexpr uint32_t kBlockSize = 2 << 20;
 bool IsFileRead(const ContentFileRecord& record)
 {
     return IsFenceDone(record.loaded);
-}
-
-void UploadToGraphicsDevice(uint32_t milliseconds)
-{
-    GfxDevice* device = GetUncheckedGfxDevice();
-    const QualitySettings* settings = GetQualitySettingsPtr();
-    if (!device || !settings)
-        return;
-    const QualitySetting& quality = settings->GetCurrent();
-    device->QueueAsyncUpload(milliseconds,
-                             {uint32_t(quality.asyncUploadBufferSize), quality.asyncUploadPersistentBuffer});
 }
 
 /// From any thread: nobody else knows the record and its objects any more.

@@ -339,6 +339,15 @@ void Object::FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array
         std::sort(instanceIDs.begin(), instanceIDs.end());
 }
 
+size_t Object::CountObjectsOfType(const NativeTypeRecord& type)
+{
+    CatchUp();
+    size_t count = 0;
+    for (uint32_t i = 0; i < type.descendantCount; ++i)
+        count += s_Registry->byType[type.runtimeTypeIndex + i].size();
+    return count;
+}
+
 void UnregisterObject(Object* object)
 {
     if (s_ObjectDispatcherActive)

@@ -172,6 +172,7 @@ public:
 
     /// All objects of a class and of those derived from it.
     static void FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted);
+    static size_t CountObjectsOfType(const NativeTypeRecord& type);
     static void FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted);
 
     static void InitializeRegistry();

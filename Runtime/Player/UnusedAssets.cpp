@@ -54,6 +54,31 @@ void RemoveAssetGCRoot(int32_t instanceID)
 
 namespace
 {
+/// Calls work(begin, end) for parts of a range, on all job workers.
+template <class Work>
+void RunInParallel(size_t count, Work work)
+{
+    constexpr size_t kItemsPerJob = 64;
+    struct Range
+    {
+        Work& work;
+        size_t count;
+    } range = {work, count};
+    const uint32_t jobCount = uint32_t((count + kItemsPerJob - 1) / kItemsPerJob);
+    if (jobCount <= 1)
+        return work(0, count);
+    JobFence fence;
+    ScheduleJobForEach(
+        fence,
+        [](void* data, uint32_t job)
+        {
+            const Range& range = *static_cast<Range*>(data);
+            range.work(job * kItemsPerJob, std::min((job + 1) * kItemsPerJob, range.count));
+        },
+        &range, jobCount);
+    SyncFence(fence);
+}
+
 /// One collection: finds out which objects are live, starting from those that nobody may take away.
 ///
 /// Native references are followed in waves, each on all job workers. Scripts are asked in between: which native objects
@@ -95,14 +120,13 @@ private:
     }
 
     void FollowNativeReferences();
-    void FollowReferences(uint32_t begin, uint32_t end);
+    void FollowReferences(size_t begin, size_t end);
     bool FollowScriptReferences();
     int32_t Remap(int32_t instanceID, uint32_t) override; // on a job worker
 
-    static constexpr uint32_t kObjectsPerJob = 64;
-
     dynamic_array<Object*> m_Objects{kMemUtility};
-    dynamic_array<uint8_t> m_IsLive{kMemUtility}; // by the same index
+    dynamic_array<uint8_t> m_IsLive{kMemUtility};   // by the same index
+    dynamic_array<uint32_t> m_Scripts{kMemUtility}; // the script components and scripted assets among them
     core::hash_map<int32_t, uint32_t> m_Indices{kMemUtility};
     dynamic_array<uint32_t> m_Wave{kMemUtility}; // live, and to be followed next
     dynamic_array<uint32_t> m_NextWave{kMemUtility};
@@ -113,19 +137,37 @@ void AssetMarker::FindObjects()
 {
     dynamic_array<Object*> all(kMemTempAlloc);
     Object::FindObjectsOfType(Object::GetClassType(), all, false);
-    m_Objects.reserve(all.size());
-    m_Indices.reserve(all.size());
-    for (Object* object : all)
+    struct Finding
     {
-        const Role role = GetRole(*object);
+        int32_t instanceID;
+        Role role;
+        bool isScript;
+    };
+    dynamic_array<Finding> findings(kMemTempAlloc);
+    findings.resize_uninitialized(all.size());
+    RunInParallel(all.size(),
+                  [&](size_t begin, size_t end)
+                  {
+                      for (size_t i = begin; i < end; ++i)
+                          findings[i] = {all[i]->GetInstanceID(), GetRole(*all[i]), all[i]->Is<MonoBehaviour>()};
+                  });
+
+    m_Objects.reserve(all.size());
+    m_IsLive.reserve(all.size());
+    m_Indices.reserve(all.size());
+    for (size_t i = 0; i < all.size(); ++i)
+    {
+        const auto [instanceID, role, isScript] = findings[i];
         if (role == kUntouched)
             continue;
         const uint32_t index = uint32_t(m_Objects.size());
-        m_Objects.push_back(object);
+        m_Objects.push_back(all[i]);
         m_IsLive.push_back(role == kRoot);
-        m_Indices.insert(object->GetInstanceID(), index);
+        m_Indices.insert(instanceID, index);
         if (role == kRoot)
             m_Wave.push_back(index);
+        if (isScript)
+            m_Scripts.push_back(index);
     }
     m_NextWave.resize_uninitialized(m_Objects.size()); // each object is reached first once
 }
@@ -178,33 +220,15 @@ void AssetMarker::FollowNativeReferences()
     while (!m_Wave.empty())
     {
         m_NextWaveSize = 0;
-        const uint32_t jobCount = uint32_t((m_Wave.size() + kObjectsPerJob - 1) / kObjectsPerJob);
-        if (jobCount == 1)
-        {
-            FollowReferences(0, uint32_t(m_Wave.size()));
-        }
-        else
-        {
-            JobFence fence;
-            ScheduleJobForEach(
-                fence,
-                [](void* self, uint32_t job)
-                {
-                    auto& marker = *static_cast<AssetMarker*>(self);
-                    marker.FollowReferences(job * kObjectsPerJob, std::min<uint32_t>((job + 1) * kObjectsPerJob,
-                                                                                     uint32_t(marker.m_Wave.size())));
-                },
-                this, jobCount);
-            SyncFence(fence);
-        }
+        RunInParallel(m_Wave.size(), [this](size_t begin, size_t end) { FollowReferences(begin, end); });
         m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
     }
 }
 
-void AssetMarker::FollowReferences(uint32_t begin, uint32_t end)
+void AssetMarker::FollowReferences(size_t begin, size_t end)
 {
     PPtrRemapTransfer transfer(0, *this, false);
-    for (uint32_t i = begin; i < end; ++i)
+    for (size_t i = begin; i < end; ++i)
     {
         Object& object = *m_Objects[m_Wave[i]];
         if (s_WeakReferenceTypes.Contains(object.GetRuntimeTypeIndex()))
@@ -265,14 +289,16 @@ bool AssetMarker::FollowScriptReferences()
         return false;
 
     dynamic_array<ScriptingObjectPtr> roots(kMemTempAlloc);
-    for (size_t i = 0; i < m_Objects.size(); ++i)
-        if (MonoBehaviour* behaviour = m_IsLive[i] ? dynamic_object_cast<MonoBehaviour>(m_Objects[i]) : nullptr)
-        {
-            if (const ScriptingObjectPtr instance = behaviour->GetScriptHost().GetInstance())
-                roots.push_back(instance);
-            for (const Coroutine& coroutine : behaviour->GetCoroutines())
-                roots.push_back(coroutine.GetEnumerator());
-        }
+    for (const uint32_t index : m_Scripts)
+    {
+        if (!m_IsLive[index])
+            continue;
+        auto& behaviour = *static_cast<MonoBehaviour*>(m_Objects[index]);
+        if (const ScriptingObjectPtr instance = behaviour.GetScriptHost().GetInstance())
+            roots.push_back(instance);
+        for (const Coroutine& coroutine : behaviour.GetCoroutines())
+            roots.push_back(coroutine.GetEnumerator());
+    }
 
     m_NextWaveSize = 0;
     const auto markReached = [](ScriptingObjectPtr* objects, int count, void* self)
@@ -313,9 +339,7 @@ void DeleteUnused(const dynamic_array<int32_t>& instanceIDs)
 
 size_t CountObjects()
 {
-    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
-    Object::FindAllDerivedObjectIDs(Object::GetClassType(), instanceIDs, false);
-    return instanceIDs.size();
+    return Object::CountObjectsOfType(Object::GetClassType());
 }
 } // namespace
 

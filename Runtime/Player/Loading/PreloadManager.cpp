@@ -7,6 +7,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -244,6 +245,7 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
     while (IsLoadingOrQueued())
     {
         const bool isThrough = IntegrateStep(kWaiting, kWaitSliceMilliseconds);
+        UploadToGraphicsDevice(1000);
         if (BackgroundJobQueue* jobs = GetBackgroundJobQueue())
             jobs->ExecuteMainThreadTasks(); // an operation may wait for one
         if ((GetTimeSinceStartup() - sliceStart) * 1000 >= kWaitSliceMilliseconds)

@@ -28,8 +28,7 @@ void PreloadObjectsOperation::QueueForIntegration(int32_t instanceID)
 }
 
 /// They cost the main thread the most, so that it begins with them early.
-// Provisional: objects whose data is still on its way to the graphics device are not held back, and while the main
-// thread waits for loading it does not upload.
+// Provisional: objects whose data is still on its way to the graphics device are not held back.
 static bool IsLargeAsset(const Object& object)
 {
     return std::ranges::any_of(std::initializer_list<const char*>{"Texture", "AudioClip", "Mesh", "AnimationClip"},

@@ -1,7 +1,6 @@
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
 #include "Runtime/Core/CommandLine.h"
-#include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/BehaviourManager.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
@@ -13,11 +12,11 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
-#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -71,13 +70,6 @@ void SynchronizeStats()
     GfxDevice* device = GetGfxDevice();
     device->EndFrameStats();
     device->SynchronizeStats();
-}
-
-void UploadTextures()
-{
-    const QualitySetting& quality = GetQualitySettings().GetCurrent();
-    GetGfxDevice()->QueueAsyncUpload(quality.asyncUploadTimeSlice,
-                                     {uint32_t(quality.asyncUploadBufferSize), quality.asyncUploadPersistentBuffer});
 }
 
 void SendFrameStarted()
@@ -156,7 +148,7 @@ void InstallPlayerLoopCallbacks()
     set(System::TimeUpdate_WaitForLastPresentationAndUpdateTime, &WaitForLastPresentationAndUpdateTime);
 
     set(System::Initialization_ProfilerStartFrame, &StartFrame);
-    set(System::Initialization_AsyncUploadTimeSlicedUpdate, &UploadTextures);
+    set(System::Initialization_AsyncUploadTimeSlicedUpdate, [] { UploadToGraphicsDevice(); });
 
     set(System::EarlyUpdate_ExecuteMainThreadJobs,
         []

@@ -1,0 +1,23 @@
+#include "Runtime/Player/GraphicsUploads.h"
+
+#include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+
+void UploadToGraphicsDevice(uint32_t milliseconds)
+{
+    GfxDevice* device = GetUncheckedGfxDevice();
+    const QualitySettings* settings = GetQualitySettingsPtr();
+    if (!device || !settings)
+        return;
+    const QualitySetting& quality = settings->GetCurrent();
+    device->QueueAsyncUpload(milliseconds,
+                             {uint32_t(quality.asyncUploadBufferSize), quality.asyncUploadPersistentBuffer});
+}
+
+void UploadToGraphicsDevice()
+{
+    if (const QualitySettings* settings = GetQualitySettingsPtr())
+        UploadToGraphicsDevice(settings->GetCurrent().asyncUploadTimeSlice);
+}
