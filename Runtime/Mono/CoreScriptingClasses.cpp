@@ -18,6 +18,7 @@ enum WhenMissing
 CoreScriptingClasses s_Classes;
 std::atomic<bool> s_IsFilled{false}; // others see the table only when it is complete
 Mutex s_FillLock;
+bool s_IsFilling = false; // by the thread that has the lock
 
 ScriptingClassPtr FindClass(WhenMissing whenMissing, const char* nameSpace, const char* name)
 {
@@ -34,13 +35,15 @@ ScriptingMethodPtr FindMethod(WhenMissing whenMissing, const char* nameSpace, co
 void Fill()
 {
     Mutex::AutoLock lock(s_FillLock);
-    if (s_IsFilled)
+    if (s_IsFilled || s_IsFilling) // what is missing is logged, and the log asks scripts where it happened
         return;
+    s_IsFilling = true;
 #define ENGINE_FIND_CLASS(member, ...) s_Classes.member = FindClass(__VA_ARGS__);
 #define ENGINE_FIND_METHOD(member, ...) s_Classes.member = FindMethod(__VA_ARGS__);
     CORE_SCRIPTING_CLASSES(ENGINE_FIND_CLASS, ENGINE_FIND_METHOD)
 #undef ENGINE_FIND_CLASS
 #undef ENGINE_FIND_METHOD
+    s_IsFilling = false;
     s_IsFilled = true;
 }
 

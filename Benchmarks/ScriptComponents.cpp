@@ -1,0 +1,130 @@
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/Serialization/TransferManagedObject.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
+#include "Runtime/Serialize/MemoryCacheWriter.h"
+#include "Runtime/Serialize/TransferFamiliesAll.h"
+#include "Tests/Support/JobThreads.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <array>
+#include <benchmark/benchmark.h>
+#include <cereal/archives/binary.hpp>
+#include <cereal/types/array.hpp>
+#include <cereal/types/string.hpp>
+#include <cereal/types/vector.hpp>
+#include <sstream>
+
+namespace
+{
+/// Many game objects with the script "Game.Traveller".
+struct Travellers : JobThreads, ScriptingSystem
+{
+    explicit Travellers(int64_t count)
+    {
+        const ScriptingClassPtr scriptClass = FindGameClass("Game.Traveller");
+        for (int64_t i = 0; i < count; ++i)
+            scripts.push_back(static_cast<MonoBehaviour*>(
+                CreateActiveGameObjectWithComponents("traveller", {"Transform"})
+                    ->AddComponentInternal(&MonoBehaviour::GetClassType(), scriptClass)));
+    }
+
+    dynamic_array<MonoBehaviour*> scripts;
+};
+
+void UpdateScripts(benchmark::State& state)
+{
+    Travellers travellers(state.range(0));
+    for (auto _ : state)
+        GetBehaviourManager().Update();
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(UpdateScripts)->Arg(10'000)->ArgName("scripts");
+
+void UpdateScriptsThroughBareRuntime(benchmark::State& state)
+{
+    Travellers travellers(state.range(0));
+    const ScriptingMethodPtr update = travellers.scripts[0]->GetScriptHost().GetMethod(kScriptUpdate);
+    dynamic_array<ScriptingObjectPtr> instances;
+    for (const MonoBehaviour* script : travellers.scripts)
+        instances.push_back(script->GetScriptHost().GetInstance());
+    for (auto _ : state)
+        for (const ScriptingObjectPtr instance : instances)
+        {
+            ScriptingObjectPtr exception = nullptr;
+            trenox_runtime_invoke(update, instance, nullptr, &exception);
+        }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(UpdateScriptsThroughBareRuntime)->Arg(10'000)->ArgName("scripts");
+
+template <class TransferFunction>
+void TransferFields(ScriptHost& host, TransferFunction& transfer)
+{
+    TransferManagedObject(transfer, host.GetInstance(), host.GetClass(), &host.GetCache()->commands,
+                          &host.GetReferences());
+}
+
+void ReadScripts(benchmark::State& state)
+{
+    Travellers travellers(state.range(0));
+    dynamic_array<uint8_t> bytes;
+    MemoryCacheWriter sink(bytes);
+    StreamedBinaryWrite write(0);
+    write.GetWriter().InitWrite(sink);
+    TransferFields(travellers.scripts[0]->GetScriptHost(), write);
+    write.GetWriter().CompleteWriting();
+    for (auto _ : state)
+        for (MonoBehaviour* script : travellers.scripts)
+        {
+            MemoryCacheReader source(bytes.data(), bytes.size());
+            StreamedBinaryRead read(0);
+            read.GetReader().InitRead(source, 0, bytes.size());
+            TransferFields(script->GetScriptHost(), read);
+            read.GetReader().End();
+        }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ReadScripts)->Arg(1000)->ArgName("scripts");
+
+struct Traveller
+{
+    int32_t age, gold, level, steps;
+    float speed, health, stamina, height;
+    bool isHungry, isTired;
+    uint8_t rank;
+    int16_t luck;
+    int64_t birthday;
+    double distance;
+    std::array<float, 3> home, goal;
+    std::array<float, 4> heading, coat;
+    std::vector<float> weights = std::vector<float>(16);
+    std::string name = "a traveller from afar";
+
+    template <class Archive>
+    void serialize(Archive& archive)
+    {
+        archive(age, gold, level, steps, speed, health, stamina, height, isHungry, isTired, rank, luck, birthday,
+                distance, home, goal, heading, coat, weights, name);
+    }
+};
+
+void ReadScripts_Cereal(benchmark::State& state)
+{
+    std::vector<Traveller> travellers(state.range(0));
+    std::ostringstream written;
+    for (Traveller& traveller : travellers)
+        cereal::BinaryOutputArchive(written).operator()(traveller);
+    std::istringstream stream(written.str());
+    for (auto _ : state)
+    {
+        stream.seekg(0);
+        cereal::BinaryInputArchive archive(stream);
+        for (Traveller& traveller : travellers)
+            archive(traveller);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ReadScripts_Cereal)->Arg(1000)->ArgName("scripts");
+} // namespace
