@@ -25,9 +25,9 @@ struct Travellers : JobThreads, ScriptingSystem
     {
         const ScriptingClassPtr scriptClass = FindGameClass("Game.Traveller");
         for (int64_t i = 0; i < count; ++i)
-            scripts.push_back(static_cast<MonoBehaviour*>(
-                CreateActiveGameObjectWithComponents("traveller", {"Transform"})
-                    ->AddComponentInternal(&MonoBehaviour::GetClassType(), scriptClass)));
+            scripts.push_back(
+                static_cast<MonoBehaviour*>(CreateActiveGameObjectWithComponents("traveller", {"Transform"})
+                                                ->AddComponentInternal(&MonoBehaviour::GetClassType(), scriptClass)));
     }
 
     dynamic_array<MonoBehaviour*> scripts;
@@ -76,6 +76,7 @@ void ReadScripts(benchmark::State& state)
     TransferFields(travellers.scripts[0]->GetScriptHost(), write);
     write.GetWriter().CompleteWriting();
     for (auto _ : state)
+    {
         for (MonoBehaviour* script : travellers.scripts)
         {
             MemoryCacheReader source(bytes.data(), bytes.size());
@@ -84,6 +85,10 @@ void ReadScripts(benchmark::State& state)
             TransferFields(script->GetScriptHost(), read);
             read.GetReader().End();
         }
+        state.PauseTiming(); // the strings and arrays of the round before
+        scripting_gc_collect(0);
+        state.ResumeTiming();
+    }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(ReadScripts)->Arg(1000)->ArgName("scripts");
@@ -99,8 +104,8 @@ struct Traveller
     double distance;
     std::array<float, 3> home, goal;
     std::array<float, 4> heading, coat;
-    std::vector<float> weights = std::vector<float>(16);
-    std::string name = "a traveller from afar";
+    std::vector<float> weights;
+    std::string name;
 
     template <class Archive>
     void serialize(Archive& archive)
@@ -110,19 +115,24 @@ struct Traveller
     }
 };
 
+/// Into new objects: scripts get new strings and arrays, too.
 void ReadScripts_Cereal(benchmark::State& state)
 {
-    std::vector<Traveller> travellers(state.range(0));
+    Traveller example = {.weights = std::vector<float>(16), .name = "a traveller from afar"};
     std::ostringstream written;
-    for (Traveller& traveller : travellers)
-        cereal::BinaryOutputArchive(written).operator()(traveller);
+    for (int64_t i = 0; i < state.range(0); ++i)
+        cereal::BinaryOutputArchive(written).operator()(example);
     std::istringstream stream(written.str());
     for (auto _ : state)
     {
         stream.seekg(0);
         cereal::BinaryInputArchive archive(stream);
-        for (Traveller& traveller : travellers)
+        for (int64_t i = 0; i < state.range(0); ++i)
+        {
+            Traveller traveller;
             archive(traveller);
+            benchmark::DoNotOptimize(traveller);
+        }
     }
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }

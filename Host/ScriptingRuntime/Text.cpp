@@ -1,5 +1,6 @@
 #include "Host/ScriptingRuntime/Text.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 
@@ -49,8 +50,10 @@ char32_t Decode(std::u16string_view& text)
 
 std::u16string ToUtf16(std::string_view utf8)
 {
-    std::u16string result;
-    result.reserve(utf8.size());
+    // Most text is plain ASCII, to its end or for a while.
+    const auto special = std::find_if(utf8.begin(), utf8.end(), [](char unit) { return unit & 0x80; });
+    std::u16string result(utf8.begin(), special);
+    utf8.remove_prefix(result.size());
     while (!utf8.empty())
     {
         char32_t point = Decode(utf8);
