@@ -30,6 +30,8 @@ DataFolder MakeSampleGame()
     DataFolder data;
     data.bootConfig = {{"force-gfx-direct", ""}};
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
+    data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
+    data.Manager("QualitySettings")["m_CurrentQuality"] = 0;
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
     const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
     const ObjectRef almanacScript = data.AddScript("Almanac", "Lanterns");

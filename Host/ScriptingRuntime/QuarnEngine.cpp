@@ -1031,6 +1031,24 @@ void PlayerPrefs::Save()
     s_Call();
 }
 
+Array<String*>* QualitySettings::GetNames()
+{
+    static InternalCall<Array<String*>*()> s_Call("QuarnEngine.QualitySettings::get_names");
+    return s_Call();
+}
+
+int32_t QualitySettings::GetQualityLevel()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.QualitySettings::GetQualityLevel");
+    return s_Call();
+}
+
+void QualitySettings::SetQualityLevel(int32_t level, bool applyExpensiveChanges)
+{
+    static InternalCall<void(int32_t, bool)> s_Call("QuarnEngine.QualitySettings::SetQualityLevel");
+    s_Call(level, applyExpensiveChanges);
+}
+
 Object* Resources::Load(std::string_view path, Type* type)
 {
     static InternalCall<Object*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::Load");

@@ -547,6 +547,14 @@ struct PlayerPrefs
     static void Save(); ///< happens by itself when the game ends
 };
 
+/// How much the game asks of its machine. The project names the levels; which one was set last is kept between runs.
+struct QualitySettings
+{
+    static Array<String*>* GetNames();
+    static int32_t GetQualityLevel();
+    static void SetQualityLevel(int32_t level, bool applyExpensiveChanges = true);
+};
+
 /// The assets that the game's project keeps in its resource folders, by their paths without extension.
 struct Resources
 {

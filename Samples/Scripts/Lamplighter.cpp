@@ -77,6 +77,9 @@ IEnumerator* Lamplighter::Evening()
 
 IEnumerator* Lamplighter::LightTheStreet()
 {
+    Tell("The lanterns are set to burn %s.",
+         (*QualitySettings::GetNames())[QualitySettings::GetQualityLevel()]->Utf8().c_str());
+    QualitySettings::SetQualityLevel(1); // for all evenings to come
     for (uintptr_t i = 0; i < lanterns->Length(); ++i)
         (*lanterns)[i]->SendMessage("OnLit", called);
     GameObject* old = GameObject::FindWithTag("Respawn");
