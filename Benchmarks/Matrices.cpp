@@ -1,4 +1,5 @@
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Quaternionf.h"
 
 #include <Eigen/Dense>
 #include <benchmark/benchmark.h>
@@ -27,3 +28,34 @@ static void MultiplyMatrices(benchmark::State& state)
 }
 BENCHMARK_TEMPLATE(MultiplyMatrices, Matrix4x4f);
 BENCHMARK_TEMPLATE(MultiplyMatrices, Eigen::Matrix4f);
+
+// Points in one array, in and out.
+
+static void TransformPoints(benchmark::State& state)
+{
+    std::vector<Vector3f> points(1000, Vector3f(1, 2, 3)), out(points.size());
+    Matrix4x4f matrix;
+    matrix.SetTRS(Vector3f(1, 2, 3), Quaternionf(0.5F, 0.5F, 0.5F, 0.5F), Vector3f(1, 2, 1));
+    for (auto _ : state)
+    {
+        TransformPoints3x4(matrix, points.data(), out.data(), int(points.size()));
+        benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * points.size());
+}
+BENCHMARK(TransformPoints);
+
+static void TransformPoints_Eigen(benchmark::State& state)
+{
+    Eigen::Matrix3Xf points = Eigen::Matrix3Xf::Constant(3, 1000, 2), out(3, points.cols());
+    Eigen::Affine3f transform = Eigen::Translation3f(1, 2, 3) * Eigen::Quaternionf(0.5F, 0.5F, 0.5F, 0.5F);
+    transform.scale(Eigen::Vector3f(1, 2, 1));
+    for (auto _ : state)
+    {
+        out.noalias() = transform.linear() * points;
+        out.colwise() += transform.translation();
+        benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * points.cols());
+}
+BENCHMARK(TransformPoints_Eigen);

@@ -366,22 +366,26 @@ void Transform(const Matrix4x4f& matrix, const Vector3f& translation, const Vect
     const size_t size = sizeof(Vector3f) * std::max(count, 0);
     const bool overlaps = distance != 0 && (distance < size || -distance < size);
     const Matrix4x4f m = matrix;
-    // Four at a time: x, y and z of the four stand in a register each.
+    const Vector3f moved = translation;
+    // Four at a time: x, y and z of the four stand in a register each. Every shuffle takes two lanes of either side, as
+    // the processor does in one step.
     for (; count >= 4 && !overlaps; count -= 4, in += 4, out += 4)
     {
         const float* from = &in->x;
         const Float4 a = LoadFloat4(from);     // x0 y0 z0 x1
         const Float4 b = LoadFloat4(from + 4); // y1 z1 x2 y2
         const Float4 c = LoadFloat4(from + 8); // z2 x3 y3 z3
-        const Float4 x = Shuffle<0, 1, 2, 5>(Shuffle<0, 3, 6, 6>(a, b), c);
-        const Float4 y = Shuffle<0, 1, 2, 6>(Shuffle<1, 4, 7, 7>(a, b), c);
-        const Float4 z = Shuffle<0, 1, 4, 7>(Shuffle<2, 5, 5, 5>(a, b), c);
-        const auto row = [&](int i) { return x * m.Get(i, 0) + y * m.Get(i, 1) + z * m.Get(i, 2) + translation[i]; };
+        const Float4 x = Shuffle<0, 3, 4, 6>(a, Shuffle<2, 2, 5, 5>(b, c));
+        const Float4 y = Shuffle<0, 2, 4, 6>(Shuffle<1, 1, 4, 4>(a, b), Shuffle<3, 3, 6, 6>(b, c));
+        const Float4 z = Shuffle<0, 2, 4, 7>(Shuffle<2, 2, 5, 5>(a, b), c);
+        const auto row = [&](int i) { return x * m.Get(i, 0) + y * m.Get(i, 1) + z * m.Get(i, 2) + moved[i]; };
         const Float4 X = row(0), Y = row(1), Z = row(2);
+        const Float4 first = Shuffle<0, 4, 1, 5>(X, Y);  // X0 Y0 X1 Y1
+        const Float4 second = Shuffle<2, 6, 3, 7>(X, Y); // X2 Y2 X3 Y3
         float* to = &out->x;
-        StoreFloat4(to, Shuffle<0, 1, 4, 3>(Shuffle<0, 4, 1, 1>(X, Y), Z));
-        StoreFloat4(to + 4, Shuffle<0, 5, 2, 3>(Shuffle<5, 5, 2, 6>(X, Y), Z));
-        StoreFloat4(to + 8, Shuffle<6, 1, 2, 7>(Shuffle<3, 3, 7, 7>(X, Y), Z));
+        StoreFloat4(to, Shuffle<0, 1, 4, 6>(first, Shuffle<0, 0, 6, 6>(Z, first)));
+        StoreFloat4(to + 4, Shuffle<0, 2, 4, 5>(Shuffle<3, 3, 5, 5>(first, Z), second));
+        StoreFloat4(to + 8, Shuffle<0, 2, 4, 6>(Shuffle<2, 2, 6, 6>(Z, second), Shuffle<3, 3, 7, 7>(second, Z)));
     }
     TransformStrided(m, translation, in, sizeof(Vector3f), out, sizeof(Vector3f), count);
 }
