@@ -7,6 +7,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/AnimationPropertyBindingTable.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Mono/ScriptMethodCall.h"
@@ -16,6 +17,8 @@
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+
+#include <cmath>
 
 // --- Stored form ---
 
@@ -67,12 +70,33 @@ static const TypeAttribute kAttributes[] = {{&ManagedHostAttribute::GetKind(), &
 
 REGISTER_NATIVE_CLASS(MonoBehaviour, "Core", {.initialize = &MonoBehaviour::InitializeClass}, "", kAttributes)
 
+void MonoBehaviour::RegisterAnimationBinding()
+{
+    constexpr uint32_t kBindingIndex = 24; // known to stored clips
+
+    AnimationModuleInterface* animation = GetAnimationModuleInterface();
+    if (!animation)
+        return;
+    static const AnimationPropertyBindingTable s_Binding = []
+    {
+        AnimationPropertyBindingTable binding;
+        binding.Add(
+            "m_Enabled", [](Object& target) { return float(static_cast<MonoBehaviour&>(target).GetEnabled()); },
+            [](Object& target, float value)
+            { static_cast<MonoBehaviour&>(target).SetEnabled(std::abs(value) > 0.001F); },
+            &GetValueType(kBoolType));
+        return binding;
+    }();
+    animation->RegisterCustomBinding(GetClassType(), kBindingIndex, s_Binding);
+}
+
 void MonoBehaviour::InitializeClass()
 {
     GetMessageHandler().RegisterScriptMessageCallbacks(GetClassType(), &HandleMessage, &CanHandleMessage);
     RegisterScriptingClassCacheCallbacks([] {}, &ClearScriptMethodCache);
     RegisterAllowNameConversion("GUISkin", "customStyles", "m_CustomStyles");
     RegisterAllowNameConversion("MonoBehaviour", "m_EditorClassIdentifier", "m_ScriptingClassIdentifier");
+    RegisterAnimationBinding();
 }
 
 // --- Life ---
@@ -189,7 +213,6 @@ void MonoBehaviour::AddToManager()
 {
     if (!m_Host.HasInstance() || !CanRun() || m_IsDestroying) // OnDestroy comes last, even if it enables the script
         return;
-    m_IsInManagers = true;
     if (m_Host.GetMethod(kScriptStart))
         GetDelayedCallManager().CallDelayed(&DelayedStartCall, GetInstanceID(), nullptr, nullptr,
                                             kRunStartupFrame | kRunFixedFrameRate | kRunDynamicFrameRate, -10);
@@ -225,9 +248,8 @@ void MonoBehaviour::UnlinkFromLists()
 void MonoBehaviour::RemoveFromManager()
 {
     UnlinkFromLists();
-    if (m_Host.HasInstance() && CanRun() && m_DidAwake && !CallOnDisable())
-        return;
-    m_IsInManagers = false;
+    if (m_Host.HasInstance() && CanRun() && m_DidAwake)
+        CallOnDisable();
 }
 
 void MonoBehaviour::Deactivate(DeactivateOperation operation)
@@ -283,7 +305,7 @@ bool MonoBehaviour::StartOnce()
 int32_t MonoBehaviour::DelayedStartCall(Object* object, void*)
 {
     MonoBehaviour& behaviour = *static_cast<MonoBehaviour*>(object);
-    if (behaviour.m_IsInManagers)
+    if (behaviour.IsAddedToManager())
         behaviour.StartOnce();
     return 0;
 }

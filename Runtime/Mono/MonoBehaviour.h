@@ -56,6 +56,7 @@ public:
     void StopAllCoroutines();
 
     static void InitializeClass();
+    static void RegisterAnimationBinding(); ///< clips can switch scripts on and off
 
 private:
     bool CanRun() const;
@@ -83,7 +84,6 @@ private:
     BehaviourListNode m_LateUpdateNode{this};
     bool m_DidAwake = false;
     bool m_DidStart = false;
-    bool m_IsInManagers = false;
     bool m_IsDestroying = false;
     bool m_UseGUILayout = true;
     bool m_HasCancellationToken = false;

@@ -1,9 +1,11 @@
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -122,6 +124,47 @@ TEST_F(MonoBehaviourTest, ScriptsMayInterfereAtAnyPoint)
     Frame();
     EXPECT_EQ(TakeTrace(), "late.Start late.OnDisable late.OnDestroy end.Start end.Update end.OnDisable ");
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(MonoBehaviourTest, StartsThoughItWasDisabledForAMoment)
+{
+    Add("stubborn");
+    s_Actions["stubborn.OnDisable"] = [] { Find("stubborn").SetEnabled(true); };
+    LoadScene();
+    Find("stubborn").SetEnabled(false);
+    GetTimeManager().Update(0);
+    GetDelayedCallManager().Update(kRunStartupFrame);
+    EXPECT_EQ(TakeTrace(), "stubborn.Awake stubborn.OnEnable stubborn.OnDisable stubborn.OnEnable stubborn.Start ");
+}
+
+TEST_F(MonoBehaviourTest, IsSwitchedByAnimations)
+{
+    struct : AnimationModuleInterface
+    {
+        void RegisterCustomBinding(const NativeTypeRecord&, uint32_t, const AnimationBindingInterface& custom) override
+        {
+            binding = &custom;
+        }
+        const AnimationBindingInterface* binding = nullptr;
+    } animation;
+    SetAnimationModuleInterface(&animation);
+    MonoBehaviour::RegisterAnimationBinding();
+    SetAnimationModuleInterface(nullptr);
+
+    Add("lamp");
+    LoadScene();
+    MonoBehaviour& lamp = Find("lamp");
+    GenericBinding generic = {};
+    EXPECT_FALSE(animation.binding->GenerateBinding("m_Name", false, generic));
+    ASSERT_TRUE(animation.binding->GenerateBinding("m_Enabled", false, generic));
+    BoundCurve curve = {0, &lamp};
+    EXPECT_EQ(animation.binding->BindValue(lamp, generic, curve.propertyIndex), &GetValueType(kBoolType));
+    for (const auto& [value, isEnabled] : {std::pair(0.0005F, false), {-1.0F, true}})
+    {
+        animation.binding->SetFloatValue(curve, value);
+        EXPECT_EQ(lamp.GetEnabled(), isEnabled);
+        EXPECT_EQ(animation.binding->GetFloatValue(curve), float(isEnabled));
+    }
 }
 
 namespace
