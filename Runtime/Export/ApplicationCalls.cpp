@@ -86,6 +86,8 @@ void BindLoading()
 {
     BindInternalCall<&GetTargetFrameRate>("QuarnEngine.Application::get_targetFrameRate");
     BindInternalCall<&SetTargetFrameRate>("QuarnEngine.Application::set_targetFrameRate");
+    BindInternalCall<&GetEffectiveRenderFrameRate>(
+        "QuarnEngine.Rendering.OnDemandRendering::GetEffectiveRenderFrameRate");
     BindInternalCall("QuarnEngine.Application::get_backgroundLoadingPriority",
                      [] { return GetPreloadManager().GetThreadPriority(); });
     BindInternalCall("QuarnEngine.Application::set_backgroundLoadingPriority",

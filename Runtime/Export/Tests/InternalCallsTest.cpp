@@ -228,6 +228,15 @@ TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
     Check("CheckArchives");
 }
 
+TEST_F(InternalCallsTest, CullingGroupsStayWithinTheirSpheres)
+{
+    CapturedLog log;
+    Check("CheckCullingGroups");
+    EXPECT_EQ(log.GetText(), "Bounding sphere count must be less or equal to the bounding sphere array.\n"
+                             "CullingGroup index is out of bounds\n"
+                             "CullingGroup bounding distances must be sorted in ascending order.\n");
+}
+
 /// Its buffers keep what they are given.
 struct DeviceWithMemory final : NullGfxDevice
 {

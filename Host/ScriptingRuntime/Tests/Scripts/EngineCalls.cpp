@@ -515,7 +515,8 @@ void CheckArchives()
 }
 
 /// As the runtime's own class holds it.
-struct BufferHolder : System::Object
+/// For classes whose objects hold the address of something native.
+struct NativeHolder : System::Object
 {
     void* native = nullptr;
 };
@@ -525,15 +526,15 @@ void CheckGraphicsBuffers()
     static InternalCall<void*(int32_t, int32_t, int32_t, int32_t)> s_Init("QuarnEngine.GraphicsBuffer::InitBuffer");
     static InternalCall<void*(int32_t, int32_t, int32_t, int32_t)> s_InitCompute(
         "QuarnEngine.ComputeBuffer::InitBuffer");
-    static InternalCall<void(BufferHolder*)> s_Destroy("QuarnEngine.GraphicsBuffer::DestroyBuffer");
-    static InternalCall<bool(BufferHolder*)> s_IsValid("QuarnEngine.GraphicsBuffer::IsValidBuffer");
-    static InternalCall<int32_t(BufferHolder*)> s_GetTarget("QuarnEngine.GraphicsBuffer::get_target");
-    static InternalCall<void(BufferHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_SetData(
+    static InternalCall<void(NativeHolder*)> s_Destroy("QuarnEngine.GraphicsBuffer::DestroyBuffer");
+    static InternalCall<bool(NativeHolder*)> s_IsValid("QuarnEngine.GraphicsBuffer::IsValidBuffer");
+    static InternalCall<int32_t(NativeHolder*)> s_GetTarget("QuarnEngine.GraphicsBuffer::get_target");
+    static InternalCall<void(NativeHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_SetData(
         "QuarnEngine.GraphicsBuffer::InternalSetData");
-    static InternalCall<void(BufferHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_GetData(
+    static InternalCall<void(NativeHolder*, Array<int32_t>*, int32_t, int32_t, int32_t, int32_t)> s_GetData(
         "QuarnEngine.GraphicsBuffer::InternalGetData");
 
-    auto* buffer = New<BufferHolder>();
+    auto* buffer = New<NativeHolder>();
     ExpectThrows<System::ArgumentNullException>([&] { s_GetTarget(buffer); });
     s_Destroy(buffer);
 
@@ -555,6 +556,41 @@ void CheckGraphicsBuffers()
     Expect(!s_IsValid(buffer) && s_GetTarget(buffer) == kStructured);
     s_SetData(buffer, numbers, 0, 0, 4, 4);
     s_Destroy(buffer);
+}
+
+void CheckCullingGroups()
+{
+#define GROUP "QuarnEngine.CullingGroup::"
+    static InternalCall<void*(NativeHolder*)> s_Init(GROUP "Init");
+    static InternalCall<void(NativeHolder*)> s_Dispose(GROUP "DisposeInternal");
+    static InternalCall<void(NativeHolder*, Array<Vector4>*)> s_SetSpheres(GROUP "SetBoundingSpheres");
+    static InternalCall<void(NativeHolder*, int32_t)> s_SetCount(GROUP "SetBoundingSphereCount");
+    static InternalCall<void(NativeHolder*, int32_t)> s_Erase(GROUP "EraseSwapBack");
+    static InternalCall<int32_t(NativeHolder*, bool, int32_t, int32_t, Array<int32_t>*, int32_t)> s_Query(
+        GROUP "QueryIndices");
+    static InternalCall<bool(NativeHolder*, int32_t)> s_IsVisible(GROUP "IsVisible");
+    static InternalCall<void(NativeHolder*, Array<float>*)> s_SetDistances(GROUP "SetBoundingDistances");
+
+    auto* group = New<NativeHolder>();
+    ExpectThrows<System::ArgumentNullException>([&] { s_Dispose(group); });
+    group->native = s_Init(group);
+    auto* spheres = Array<Vector4>::New({{1, 0, 0, 1}, {2, 0, 0, 1}, {3, 0, 0, 1}, {4, 0, 0, 1}});
+    s_SetSpheres(group, spheres);
+    s_SetCount(group, 5); // more than there are
+    s_Erase(group, 1);
+    s_Erase(group, 3);
+    Expect((*spheres)[1].x == 4);
+
+    constexpr int32_t kIgnoreAll = 3;
+    auto* found = Array<int32_t>::New({-1, -1});
+    Expect(s_Query(group, false, 0, 0, nullptr, 0) == 3 && s_Query(group, true, 0, 0, nullptr, 0) == 0);
+    Expect(s_Query(group, true, 9, kIgnoreAll, found, 2) == 1 && (*found)[0] == 2 && (*found)[1] == -1);
+    ExpectThrows<System::IndexOutOfRangeException>([&] { s_Query(group, true, 0, 0, found, -1); });
+    Expect(!s_IsVisible(group, 2));
+    ExpectThrows<System::IndexOutOfRangeException>([&] { s_IsVisible(group, 3); });
+    s_SetDistances(group, Array<float>::New({2, 1}));
+    s_Dispose(group);
+#undef GROUP
 }
 
 void CheckGraphicsDevice()
@@ -620,12 +656,13 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckContentFiles", &CheckContentFiles)
                                .StaticMethod("CheckArchives", &CheckArchives)
                                .StaticMethod("CheckGraphicsBuffers", &CheckGraphicsBuffers)
+                               .StaticMethod("CheckCullingGroups", &CheckCullingGroups)
                                .StaticMethod("CheckGraphicsDevice", &CheckGraphicsDevice)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
                                .StaticMethod("Quit", [] { Application::Quit(3); });
 
-const auto s_BufferHolder = Class<BufferHolder>("Game.BufferHolder");
+const auto s_NativeHolder = Class<NativeHolder>("Game.NativeHolder");
 const auto s_Listener = Class<Listener, MonoBehaviour>("Game.Listener")
                             .Field("heard", &Listener::heard)
                             .Method("Hear", &Listener::Hear)

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Mono/ScriptingGCHandle.h"
+
+#include <span>
+
+class Transform;
+
+/// As it lies in the arrays of scripts.
+struct BoundingSphere
+{
+    Vector3f position;
+    float radius;
+};
+
+/// Spheres for which a script wants to know whether a camera sees them, and in which band of distances they lie: band 0
+/// ends at the first bounding distance. They stay in the script's own array, so that what it changes there counts.
+///
+///     group.SetBoundingSpheres(array);
+///     group.SetBoundingDistances(std::array{10.0F, 50.0F});
+///     if (group.IsVisible(0) && group.GetDistance(0) == 0)
+///
+/// Main thread only.
+// Provisional: no camera culls yet. Nothing is in sight, all is in band 0, and the script hears of no changes.
+class CullingGroup
+{
+public:
+    /// Keeps the script's object alive, as long as the group lives.
+    explicit CullingGroup(ScriptingObjectPtr scriptingObject) { m_ScriptingObject.AcquireStrong(scriptingObject); }
+    CullingGroup(const CullingGroup&) = delete;
+    ~CullingGroup();
+
+    bool IsEnabled() const { return m_IsEnabled; }
+    void SetEnabled(bool enabled) { m_IsEnabled = enabled; }
+    int32_t GetTargetCameraID() const { return m_TargetCameraID; } ///< an instance ID; 0: none
+    void SetTargetCameraID(int32_t cameraID) { m_TargetCameraID = cameraID; }
+
+    /// All of the array's spheres are in use. Null for none.
+    void SetBoundingSpheres(ScriptingArrayPtr spheres);
+    void SetBoundingSphereCount(uint32_t count); ///< the first ones of the array
+    uint32_t GetBoundingSphereCount() const { return uint32_t(m_States.size()); }
+    /// The last sphere takes the place of the erased one, in the array as well.
+    void EraseSwapBack(uint32_t index);
+
+    /// In ascending order; what lies beyond the last one is out of sight, unless that is infinite.
+    void SetBoundingDistances(std::span<const float> distances);
+    void SetDistanceReferencePoint(const Vector3f& point);
+    void SetDistanceReferenceTransform(const Transform* transform); ///< it goes before the point while it exists
+    Vector3f GetDistanceReferencePoint() const;
+
+    enum QueryOptions : int32_t
+    {
+        kIgnoreVisibility = 1,
+        kIgnoreDistance = 2
+    };
+    /// Writes the indices of the spheres that match, and returns how many they are. Looks at as many spheres, from the
+    /// first one on, as there is room for results; without any result array, at all.
+    uint32_t QueryIndices(bool visible, int32_t distance, int32_t options, int32_t* results, uint32_t resultCapacity,
+                          uint32_t firstIndex) const;
+    bool IsVisible(uint32_t index) const { return m_ReportedStates[index] & kVisible; }
+    int32_t GetDistance(uint32_t index) const { return m_States[index] & kDistanceBand; }
+
+private:
+    // The state of a sphere is one byte.
+    static constexpr uint8_t kVisible = 0x80;
+    static constexpr uint8_t kDistanceBand = 0x7F;
+
+    ScriptingGCHandle m_ScriptingObject;
+    ScriptingGCHandle m_SphereArray; // it must not go away, nor move
+    std::span<BoundingSphere> m_Spheres;
+    dynamic_array<uint8_t> m_States{kMemCulling};
+    dynamic_array<uint8_t> m_ReportedStates{kMemCulling}; // that the script has heard of
+    dynamic_array<float> m_BoundingDistances{kMemCulling};
+    Vector3f m_ReferencePoint = {0, 0, 0};
+    int32_t m_ReferenceTransformID = 0;
+    int32_t m_TargetCameraID = 0;
+    bool m_IsEnabled = true;
+};
