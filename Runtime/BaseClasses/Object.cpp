@@ -9,6 +9,7 @@
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Serialize/ReferenceResolver.h"
 #include "Runtime/Threads/CurrentThread.h"
@@ -19,6 +20,9 @@
 
 namespace
 {
+/// Tools look for it by name, and must find it. It has no samples.
+[[maybe_unused]] ProfilerMarker s_FindObjectsOfType("FindObjectsOfType", kProfilerOther);
+
 constexpr uint32_t kUnsetTypeIndex = 0x7FF;
 
 /// Instance IDs are even and mostly follow one another: multiplied so, neighbours never share a bucket.
@@ -64,8 +68,6 @@ void Enter(Object* object)
 
 void TellDispatcher(Object* newObject)
 {
-    if (s_ObjectDispatcherActive)
-        ObjectDispatcher::ObjectChanged(newObject);
     if (s_ObjectDispatcherActive)
         ObjectDispatcher::ObjectCreated(newObject);
 }

@@ -8,12 +8,19 @@
 #include "Runtime/Jobs/JobQueue.h"
 #include "Runtime/Jobs/Scheduler/JobScheduler.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <utility>
 
 namespace
 {
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {
+    {"Create Job System", kProfilerJobs}, {"Create Job Queue", kProfilerJobs}, {"Idle", kProfilerJobs},
+    {"JobStealing", kProfilerJobs},       {"CompleteAllJobs", kProfilerJobs},  {"CombineJobResults", kProfilerJobs},
+};
+
 BootConfigParameter<int32_t> s_WorkerCountSetting("job-worker-count", -1);
 
 JobQueue* s_JobQueue = nullptr;
@@ -71,7 +78,7 @@ void ShutdownJobSystem()
 {
     if (!s_JobQueue)
         return;
-    KickAllThreadJobBatchDispatchers();
+    s_JobQueue->KickBatchedJobs();
     s_BackgroundJobQueue->CompleteAllJobs(); // they may use the other queue
     s_JobQueue->Shutdown(JobQueue::kWaitForWorkers);
     s_BackgroundJobQueue->Shutdown();

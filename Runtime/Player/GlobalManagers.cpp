@@ -4,10 +4,18 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Player/PreloadData.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
 namespace
 {
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {
+    {"CollectGameManagers", kProfilerLoading},
+    {"Loading Manager", kProfilerLoading},
+    {"Loading Gloabl Managers", kProfilerLoading}, // spelt as tools know it
+};
+
 template <class T>
 T* Load(core::string_ref file, int64_t pathID)
 {

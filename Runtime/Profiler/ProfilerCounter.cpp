@@ -39,6 +39,7 @@ uint64_t GetAllReservedMemory(uint64_t* value)
 {
     return *value = GetMemoryManager().GetTotalReservedMemory() + GetScriptHeap(value);
 }
+/// The profiler has no allocator of its own.
 uint64_t GetProfilerMemory(uint64_t* value)
 {
     return *value = 0;

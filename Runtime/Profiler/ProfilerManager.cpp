@@ -13,6 +13,13 @@ ProfilerMarker* s_NewestStaticMarker;
 
 ProfilerMarker s_MainThread("Main Thread", kProfilerInternal, kMarkerInPlayer);
 
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {
+    {"Profiler.SerializeStats", kProfilerOverhead},    {"Profiler.CollectLegacyStats", kProfilerOverhead},
+    {"Profiler.CollectAudioStats", kProfilerOverhead}, {"CollectGPUSamples", kProfilerOverhead},
+    {"Profiler.Callstack", kProfilerInternal},         {"Profiler.WriteBuffer", kProfilerInternal},
+};
+
 constexpr uint32_t Color(uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha = 255)
 {
     return red | green << 8 | blue << 16 | alpha << 24;
