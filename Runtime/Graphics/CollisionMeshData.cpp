@@ -12,12 +12,12 @@ CollisionMesh* CollisionMeshData::Cook(const Mesh& mesh, bool convex, uint32_t o
     if (!physics)
         return nullptr;
     m_CookingOptions = options;
-    return GetSlot(convex) = physics->CookCollisionMesh(mesh, convex, options, Matrix4x4f::identity, 0);
+    return GetSlot(convex).mesh = physics->CookCollisionMesh(mesh, convex, options, Matrix4x4f::identity, 0);
 }
 
 void CollisionMeshData::Release(bool convex)
 {
-    CollisionMesh* mesh = std::exchange(GetSlot(convex), nullptr);
+    CollisionMesh* mesh = std::exchange(GetSlot(convex), {}).mesh;
     PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
     if (!mesh || !physics)
         return;
@@ -35,7 +35,7 @@ void CollisionMeshData::Cleanup()
 
 CollisionMesh* CollisionMeshData::GetSharedCollisionMesh(const Mesh& mesh, uint32_t options, bool convex)
 {
-    CollisionMesh* existing = GetSlot(convex);
+    CollisionMesh* existing = GetSlot(convex).mesh;
     if (!existing)
         return Cook(mesh, convex, options);
     return HasMatchingCookingOptions(options) ? existing : nullptr;
@@ -44,7 +44,6 @@ CollisionMesh* CollisionMeshData::GetSharedCollisionMesh(const Mesh& mesh, uint3
 CollisionMesh* CollisionMeshData::BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options)
 {
     Release(convex);
-    m_IsDirty = false;
     return Cook(mesh, convex, options);
 }
 
@@ -52,15 +51,15 @@ void CollisionMeshData::SetStored(uint32_t options, CollisionMesh* convex, Colli
 {
     Cleanup();
     m_CookingOptions = options;
-    m_Convex = convex;
-    m_Triangles = triangles;
+    m_Convex.mesh = convex;
+    m_Triangles.mesh = triangles;
 }
 
 void CollisionMeshData::BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags)
 {
     constexpr uint32_t kOptions = 30;
-    if (usageFlags & kNeedsTriangleMesh && !m_Triangles)
+    if (usageFlags & kNeedsTriangleMesh && !m_Triangles.mesh)
         Cook(mesh, false, kOptions);
-    if (usageFlags & kNeedsConvexMesh && !m_Convex)
+    if (usageFlags & kNeedsConvexMesh && !m_Convex.mesh)
         Cook(mesh, true, kOptions);
 }

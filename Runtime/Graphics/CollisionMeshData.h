@@ -8,10 +8,10 @@ class Mesh;
 /// The collision meshes that everyone shares who collides with a mesh: at most a convex one and one of triangles, made
 /// by the physics module when they are first asked for. Without that module there are none.
 ///
-/// Colliders that need other cooking options, or another scale, make their own. So do they for a dirty record, whose
-/// meshes are older than the mesh itself:
+/// Colliders that need other cooking options, or another scale, make their own. So do they when the shared one is
+/// dirty, older than the mesh itself:
 ///
-///     if (!data.IsDirty() && data.HasMatchingCookingOptions(m_CookingOptions))
+///     if (!data.IsDirty(m_Convex) && data.HasMatchingCookingOptions(m_CookingOptions))
 ///         shape = data.GetSharedCollisionMesh(mesh, m_CookingOptions, m_Convex);
 ///
 /// One call at a time; any thread.
@@ -30,8 +30,12 @@ public:
     void Cleanup();
 
     /// Vertices or indices have changed.
-    void MarkDirty() { m_IsDirty |= m_Convex || m_Triangles; }
-    bool IsDirty() const { return m_IsDirty; }
+    void MarkDirty()
+    {
+        m_Convex.isDirty = m_Convex.mesh;
+        m_Triangles.isDirty = m_Triangles.mesh;
+    }
+    bool IsDirty(bool convex) const { return (convex ? m_Convex : m_Triangles).isDirty; }
 
     bool HasMatchingCookingOptions(uint32_t options) const
     {
@@ -52,12 +56,16 @@ public:
     void BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags);
 
 private:
-    CollisionMesh*& GetSlot(bool convex) { return convex ? m_Convex : m_Triangles; }
+    struct Slot
+    {
+        CollisionMesh* mesh = nullptr;
+        bool isDirty = false;
+    };
+    Slot& GetSlot(bool convex) { return convex ? m_Convex : m_Triangles; }
     CollisionMesh* Cook(const Mesh& mesh, bool convex, uint32_t options);
     void Release(bool convex);
 
-    CollisionMesh* m_Convex = nullptr;
-    CollisionMesh* m_Triangles = nullptr;
-    bool m_IsDirty = false;
+    Slot m_Convex;
+    Slot m_Triangles;
     uint32_t m_CookingOptions = 30;
 };

@@ -46,7 +46,7 @@ TEST(CollisionMeshDataTest, SharesOneMeshOfEachKind)
     {
         CollisionMeshData data;
         data.MarkDirty();
-        EXPECT_FALSE(data.IsDirty());
+        EXPECT_FALSE(data.IsDirty(true));
         EXPECT_TRUE(data.HasMatchingCookingOptions(62));
 
         physics.canCook = false;
@@ -60,9 +60,10 @@ TEST(CollisionMeshDataTest, SharesOneMeshOfEachKind)
         EXPECT_EQ(physics.TakeLog(), " convex30 convex30 triangles28");
 
         data.MarkDirty();
-        EXPECT_TRUE(data.IsDirty());
+        EXPECT_TRUE(data.IsDirty(true));
         EXPECT_NE(data.BakeCollisionMesh(mesh, true, 30), convex);
-        EXPECT_FALSE(data.IsDirty());
+        EXPECT_FALSE(data.IsDirty(true));
+        EXPECT_TRUE(data.IsDirty(false)) << "nobody has made the triangles anew";
         data.BakeFromUsageFlags(mesh, CollisionMeshData::kNeedsConvexMesh | CollisionMeshData::kNeedsTriangleMesh);
         EXPECT_EQ(physics.TakeLog(), " -convex convex30");
     }
