@@ -131,14 +131,6 @@ JobBatchDispatcher& GetThreadJobBatchDispatcher()
     return *t_Dispatcher;
 }
 
-void KickAllThreadJobBatchDispatchers()
-{
-    ThreadDispatchers& dispatchers = GetThreadDispatchers();
-    ReadWriteSpinLock::AutoWriteLock lock(dispatchers.lock);
-    for (JobBatchDispatcher* dispatcher : dispatchers.all)
-        dispatcher->KickJobs();
-}
-
 void DestroyThreadJobBatchDispatchers()
 {
     ThreadDispatchers& dispatchers = GetThreadDispatchers();

@@ -55,6 +55,5 @@ bool GetJobBatchingEnabled();
 /// The calling thread's own dispatcher, through which scripts schedule. It lives as long as the job system.
 JobBatchDispatcher& GetThreadJobBatchDispatcher();
 
-// For the end of the job system, when no other thread schedules any more.
-void KickAllThreadJobBatchDispatchers();
+/// For the end of the job system, when no other thread schedules any more.
 void DestroyThreadJobBatchDispatchers();

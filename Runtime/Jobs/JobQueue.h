@@ -58,7 +58,7 @@ public:
     /// The job waits for the next KickBatchedJobs, by whomever, or until somebody waits for it or depends on it. That
     /// it also depends on the one batched before releases that one.
     JobFence CreateBatchedJob(const JobDescription& job, const JobFence& previous, const JobFence& dependsOn);
-    void KickBatchedJobs();
+    void KickBatchedJobs(); ///< of all dispatchers
 
     void CompleteAllJobs();
 

@@ -15,7 +15,6 @@ struct alignas(64) JobRecord
     static constexpr uint64_t kParallelFor = uint64_t(1) << 56;
     static constexpr uint64_t kManual = uint64_t(2) << 56;
     static constexpr uint64_t kReleased = uint64_t(4) << 56;
-    static constexpr uint64_t kReady = uint64_t(8) << 56;
 
     static uint32_t GetVersion(uint64_t state) { return uint32_t(state); }
     static uint32_t GetTakes(uint64_t state) { return uint8_t(state >> 32); }

@@ -463,8 +463,7 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot)
         record.readyFunction(record.userData);
 
     // From here on any thread may join the job, and complete it.
-    const uint64_t state = record.state.fetch_add(JobRecord::kReady + participants * JobRecord::kOneTake +
-                                                  participants * JobRecord::kOneParticipant);
+    const uint64_t state = record.state.fetch_add(participants * (JobRecord::kOneTake + JobRecord::kOneParticipant));
     PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kForSeveral : 0));
     return participants;
 }

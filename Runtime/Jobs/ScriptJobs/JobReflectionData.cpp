@@ -4,7 +4,6 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
-#include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -104,7 +103,12 @@ void JobReflectionData::EnsureReady()
 
 void JobReflectionData::RequestCompiledEntryPointsTask(void* key)
 {
-    if (JobReflectionData* data = FindByKey(reinterpret_cast<uint64_t>(key)))
+    JobReflectionData* data;
+    {
+        ReadWriteSpinLock::AutoReadLock lock(s_RegistryLock);
+        data = FindByKey(reinterpret_cast<uint64_t>(key));
+    }
+    if (data)
         data->RequestCompiledEntryPoints();
 }
 
@@ -120,13 +124,14 @@ void JobReflectionData::OnCompiledEntryPointReady(uint64_t key, uint32_t status,
     if (status != KrallCompilerService::kCompiled)
         return;
     const int index = key % kEntryPointCount;
+    ReadWriteSpinLock::AutoReadLock lock(s_RegistryLock); // the scripts may be going
     if (JobReflectionData* data = FindByKey(key - index))
         data->m_EntryPoints[index].compiled = function;
 }
 
+/// The caller holds the registry.
 JobReflectionData* JobReflectionData::FindByKey(uint64_t key)
 {
-    ReadWriteSpinLock::AutoReadLock lock(s_RegistryLock);
     for (JobReflectionData* data : s_Registry)
         if (data->m_Key == key)
             return data;
@@ -137,7 +142,7 @@ void JobReflectionData::ReleaseAll()
 {
     if (!s_Registry.empty())
     {
-        KickAllThreadJobBatchDispatchers();
+        GetJobQueueOrStandIn().KickBatchedJobs();
         GetJobQueueOrStandIn().CompleteAllJobs(); // no job may run script code any more
     }
     ReadWriteSpinLock::AutoWriteLock lock(s_RegistryLock);
