@@ -32,6 +32,16 @@ bool LoadManager(core::string_ref file, ManagerSlot slot)
     SetManagerPtrInContext(slot, fits ? manager : nullptr);
     return fits;
 }
+
+/// With its defaults.
+void MakeManager(ManagerSlot slot)
+{
+    const NativeTypeRecord& type = *GetManagerType(slot);
+    Object* manager = Object::Produce(type, type, 0, kMemBaseObject, kCreateObjectDefault);
+    SetManagerPtrInContext(slot, manager);
+    manager->Reset();
+    manager->AwakeFromLoad(kAwakeDefault);
+}
 } // namespace
 
 core::string LoadGlobalManagerSettings(core::string_ref managersFile)
@@ -50,6 +60,9 @@ core::string LoadGlobalManagers(core::string_ref managersFile, core::string_ref 
 {
     for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
         LoadManager(managersFile, ManagerSlot(slot));
+    for (const ManagerSlot slot : {kTagManager, kMonoManager, kTimeManager, kDelayedCallManager, kResourceManager})
+        if (!HasManagerInContext(slot))
+            MakeManager(slot); // everybody counts on it
 
     const PreloadData* preloadData = Load<PreloadData>(assetsFile, 1);
     if (!preloadData)

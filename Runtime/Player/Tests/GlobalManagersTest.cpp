@@ -3,19 +3,18 @@
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/GameData/DataFolder.h"
-#include "Tests/Support/LoadingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-struct GlobalManagersTest : testing::Test, LoadingSystem
+struct GlobalManagersTest : testing::Test, ScriptingSystem
 {
     GameData::DataFolder data;
 
     core::string Load()
     {
-        data.Remove("MonoManager"); // needs scripts
         GameData::WriteDataFolder(folder.GetPath(), data);
         return LoadGlobalManagers("globalgamemanagers", "globalgamemanagers.assets");
     }
@@ -27,11 +26,15 @@ TEST_F(GlobalManagersTest, FillTheirSlotsAndLoadTheirAssets)
     data.AddScript("Lamp");
     data.Manager("TagManager")["tags"] = std::vector<std::string>{"Moth"};
     data.Remove("BuildSettings");
+    data.Remove("MonoManager");
+    data.Remove("TimeManager");
     data.Manager("QualitySettings").classID = TagManager::kPersistentTypeID; // a damaged file
     data.Manager("QualitySettings").fields = data.Manager("TagManager").fields;
 
     EXPECT_EQ(Load(), "");
     EXPECT_EQ(GetTagManager().NameToTag("Moth"), 20000);
+    EXPECT_TRUE(HasManagerInContext(kMonoManager)) << "the engine needs it";
+    EXPECT_TRUE(HasManagerInContext(kTimeManager)) << "the engine needs it";
     EXPECT_FALSE(HasManagerInContext(kBuildSettings));
     EXPECT_FALSE(HasManagerInContext(kQualitySettings));
     EXPECT_FALSE(HasManagerInContext(kRenderSettings));
