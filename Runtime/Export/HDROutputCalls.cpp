@@ -4,6 +4,8 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
+#include <array>
+
 // Scripts name a display with every call, yet there are only the settings of the one that shows the player.
 
 namespace
@@ -54,9 +56,28 @@ void SetAutomaticTonemapping(int32_t, bool enable, ScriptingExceptionPtr* except
         settings->m_AutomaticHDRTonemapping = enable;
 }
 
+/// How a display of each colour gamut shows colours, in the numbers of the script API; -1 for gamuts that don't exist.
+void BindColorGamuts()
+{
+    static constexpr auto kLookUp = [](std::span<const int8_t> values, uint32_t gamut)
+    { return gamut < values.size() ? int32_t(values[gamut]) : -1; };
+
+    BindInternalCall("QuarnEngine.ColorGamutUtility::GetColorPrimaries",
+                     [](uint32_t gamut) {
+                         return kLookUp(std::array<int8_t, 6>{0, 0, 1, 2, 1, 1}, gamut);
+                     });
+    BindInternalCall("QuarnEngine.ColorGamutUtility::GetWhitePoint",
+                     [](uint32_t gamut) { return kLookUp(std::array<int8_t, 6>{}, gamut); });
+    BindInternalCall("QuarnEngine.ColorGamutUtility::GetTransferFunction",
+                     [](uint32_t gamut) {
+                         return kLookUp(std::array<int8_t, 6>{0, 3, 3, 0, 2, 2}, gamut);
+                     });
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
+        BindColorGamuts();
         BindGetter<&HDROutputSettings::m_Active, &GetSettings>("QuarnEngine.HDROutputSettings::GetActive");
         BindInternalCall("QuarnEngine.HDROutputSettings::GetAvailable",
                          [](int32_t display, ScriptingExceptionPtr* exception)

@@ -88,6 +88,15 @@ void BindTextures()
         QUALITY "SetTextureMipmapLimitSettings_Injected",
         [](const core::string& group, const MipmapLimitSettings& settings, ScriptingExceptionPtr* exception)
         { kRaiseUnlessFound(GetQualitySettings().SetTextureMipmapLimitSettings(group, settings), group, exception); });
+    BindInternalCall("QuarnEngine.TextureMipmapLimitGroups::GetGroups",
+                     [] { return StringArrayToScripting(GetQualitySettings().GetTextureMipmapLimitGroupNames()); });
+    BindInternalCall("QuarnEngine.TextureMipmapLimitGroups::HasGroup",
+                     [](const core::string* group, ScriptingExceptionPtr* exception)
+                     {
+                         if (!group)
+                             *exception = CreateArgumentNullException("groupName");
+                         return group && GetQualitySettings().HasMipmapLimitGroup(*group);
+                     });
 
     BIND_PROPERTY("streamingMipmapsActive", streamingMipmapsActive, SetStreamingMipmapsActive);
     BIND_PROPERTY("streamingMipmapsAddAllCameras", streamingMipmapsAddAllCameras, SetStreamingMipmapsAddAllCameras);

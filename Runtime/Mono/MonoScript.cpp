@@ -5,6 +5,7 @@
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 namespace
@@ -35,6 +36,9 @@ void MonoScript::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void MonoScript::Rebuild()
 {
+    static ProfilerMarker s_Marker("Script RebuildFromAwake", kProfilerScripts);
+    ProfilerMarker::AutoSample sample(s_Marker);
+
     const MonoManager* manager = GetMonoManager();
     if (!manager || manager->GetAssemblyImages().empty())
         return;

@@ -11,6 +11,7 @@
 #include "Runtime/Mono/ScriptClassAttributes.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Threads/Mutex.h"
 
 namespace
@@ -219,6 +220,9 @@ ScriptingMethodPtr CheckEngineMessage(const MessageIdentifier& message, Scriptin
 
 void FindMethods(MonoScriptCache& cache, const Object* context)
 {
+    static ProfilerMarker s_Marker("MonoScript.PopulateMethods", kProfilerScripts);
+    ProfilerMarker::AutoSample sample(s_Marker);
+
     const MethodsByName methods(cache.scriptClass);
     const dynamic_array<MessageIdentifier*>& engineMessages = GetMessageHandler().GetMessages();
     cache.methods.resize(kScriptMessageCount + engineMessages.size());

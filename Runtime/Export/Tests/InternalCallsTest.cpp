@@ -1,6 +1,7 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -226,6 +227,17 @@ TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
     archive.nodes = {{"forest", "trees"}};
     folder.Write("levels", archive.Bytes());
     Check("CheckArchives");
+}
+
+TEST_F(InternalCallsTest, ScriptsChooseHowTheGameIsRendered)
+{
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
+    SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>());
+    GetQualitySettings().Reset();
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Note"));
+    Check("CheckGraphicsSettings");
+    Check("CheckGraphicsFormats");
 }
 
 TEST_F(InternalCallsTest, CullingGroupsStayWithinTheirSpheres)

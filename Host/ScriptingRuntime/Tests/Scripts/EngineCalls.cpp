@@ -593,6 +593,69 @@ void CheckCullingGroups()
 #undef GROUP
 }
 
+void CheckGraphicsSettings()
+{
+#define SETTINGS "QuarnEngine.Rendering.GraphicsSettings::"
+    static InternalCall<void(int32_t, int32_t)> s_SetShaderMode(SETTINGS "SetShaderMode");
+    static InternalCall<int32_t(int32_t)> s_GetShaderMode(SETTINGS "GetShaderMode");
+    constexpr int32_t kDeferredShading = 0, kUnknown = 2, kMotionVectors = 5;
+    s_SetShaderMode(kUnknown, 2);
+    Expect(s_GetShaderMode(kDeferredShading) == 2 && s_GetShaderMode(kMotionVectors) == 1);
+
+    static InternalCall<void(const Vector3*)> s_SetAxis(SETTINGS "set_transparencySortAxis_Injected");
+    static InternalCall<void(Vector3*)> s_GetAxis(SETTINGS "get_transparencySortAxis_Injected");
+    Vector3 axis = {0, 1, 0};
+    s_SetAxis(&axis);
+    axis = {};
+    s_GetAxis(&axis);
+    Expect(axis == Vector3{0, 1, 0});
+
+    // The level's own pipeline goes first.
+    static InternalCall<Object*()> s_GetCurrent(SETTINGS "get_INTERNAL_currentRenderPipeline");
+    static InternalCall<void(Object*)> s_SetDefault(SETTINGS "set_INTERNAL_defaultRenderPipeline");
+    static InternalCall<void(Object*)> s_SetOfLevel("QuarnEngine.QualitySettings::set_INTERNAL_renderPipeline");
+    static InternalCall<Array<Object*>*()> s_GetAll(SETTINGS "GetAllConfiguredRenderPipelines");
+    auto* simple = ScriptableObject::CreateInstance<Note>();
+    auto* rich = ScriptableObject::CreateInstance<Note>();
+    s_SetDefault(simple);
+    Expect(s_GetCurrent() == simple);
+    s_SetOfLevel(rich);
+    Expect(s_GetCurrent() == rich && s_GetAll()->Length() == 2);
+
+    static InternalCall<void(String*, Object*)> s_Register(SETTINGS "RegisterRenderPipeline");
+    static InternalCall<Object*(String*)> s_GetSettings(SETTINGS "GetSettingsForRenderPipeline");
+    s_Register(String::New("Rich"), simple);
+    s_Register(String::New("Rich"), nullptr);
+    Expect(s_GetSettings(String::New("Rich")) == simple && !s_GetSettings(String::New("rich")));
+#undef SETTINGS
+
+    static InternalCall<int32_t(String*)> s_GetPropertyID("QuarnEngine.Shader::PropertyToID");
+    const int32_t color = s_GetPropertyID(String::New("_LampColor"));
+    Expect(color == s_GetPropertyID(String::New("_LampColor")) && color != s_GetPropertyID(String::New("_LampSize")));
+    Expect(s_GetPropertyID(nullptr) == -1);
+}
+
+void CheckGraphicsFormats()
+{
+#define FORMATS "QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::"
+    static InternalCall<int32_t(int32_t, bool)> s_FromTexture(FORMATS "GetGraphicsFormat_Native_TextureFormat");
+    static InternalCall<int32_t(int32_t)> s_ToTexture(FORMATS "GetTextureFormat_Native_GraphicsFormat");
+    static InternalCall<int32_t(int32_t)> s_GetDepthBits(FORMATS "GetDepthBits");
+    static InternalCall<bool(int32_t)> s_IsSRGB(FORMATS "IsSRGBFormat");
+    static InternalCall<bool(int32_t)> s_IsCrunched(FORMATS "IsCrunchFormat");
+    static InternalCall<int64_t(int32_t, int32_t, int32_t, int32_t)> s_GetSize(FORMATS "ComputeMipChainSize_Native_2D");
+#undef FORMATS
+    constexpr int32_t kRGBA32 = 4, kRGBA8 = 8, kRGB32Float = 51, kD16S8 = 151;
+    Expect(s_FromTexture(kRGBA32, true) == kRGBA8); // the project knows no sRGB
+    Expect(s_ToTexture(kRGBA8) == kRGBA32 && s_ToTexture(kRGB32Float) == 0);
+    Expect(s_GetDepthBits(kD16S8) == 16 && s_GetDepthBits(152) == 0 && s_GetDepthBits(-1) == 0);
+    Expect(s_IsSRGB(4) && !s_IsSRGB(kRGBA8) && s_IsCrunched(65) && !s_IsCrunched(30));
+    Expect(s_GetSize(4, 2, kRGBA8, -1) == (8 + 2 + 1) * 4 && s_GetSize(0, 64, kRGBA8, -1) == 0);
+
+    static InternalCall<int32_t(int32_t)> s_GetPrimaries("QuarnEngine.ColorGamutUtility::GetColorPrimaries");
+    Expect(s_GetPrimaries(3) == 2 && s_GetPrimaries(6) == -1 && s_GetPrimaries(-1) == -1);
+}
+
 void CheckGraphicsDevice()
 {
     static InternalCall<String*()> s_GetName("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
@@ -657,6 +720,8 @@ const auto s_EngineCalls = Class<void>("Game.EngineCalls")
                                .StaticMethod("CheckArchives", &CheckArchives)
                                .StaticMethod("CheckGraphicsBuffers", &CheckGraphicsBuffers)
                                .StaticMethod("CheckCullingGroups", &CheckCullingGroups)
+                               .StaticMethod("CheckGraphicsSettings", &CheckGraphicsSettings)
+                               .StaticMethod("CheckGraphicsFormats", &CheckGraphicsFormats)
                                .StaticMethod("CheckGraphicsDevice", &CheckGraphicsDevice)
                                .StaticMethod("DestroyLater", &DestroyLater)
                                .StaticMethod("IsDoomedGone", [] { return !Object::Exists(s_Doomed); })
