@@ -13,6 +13,12 @@ ProfilerMarker s_OpenAsync("AsyncReadManager.OpenAsync", kProfilerLoading);
 ProfilerMarker s_CloseFileAsync("AsyncReadManager.CloseFileAsync", kProfilerLoading);
 ProfilerMarker s_CloseHandleAsync("AsyncReadManager.CloseHandleAsync", kProfilerLoading);
 ProfilerMarker s_GetFileInfo("AsyncReadManager.GetFileInfo", kProfilerLoading);
+ProfilerMarker s_BeginRequest("AsyncReadManager.BeginRequest", kProfilerLoading);
+
+// Known to profilers. This player measures no reads, so that they never begin.
+const ProfilerMarker s_Metrics[] = {{"AsyncReadManager.GetMetricsSummary", kProfilerLoading},
+                                    {"AsyncReadManager.UpdateMetrics", kProfilerLoading},
+                                    {"AsyncReadManager.ClearMetrics", kProfilerLoading}};
 
 AsyncReadManager* s_Manager;
 
@@ -89,6 +95,7 @@ AsyncReadManager::~AsyncReadManager()
 
 void AsyncReadManager::Request(AsyncReadCommand& command)
 {
+    ProfilerMarker::AutoSample sample(s_BeginRequest);
     command.status = kReadInProgress;
     Enqueue(command);
 }

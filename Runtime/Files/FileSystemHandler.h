@@ -20,6 +20,9 @@ enum FileSeekOrigin : uint32_t
     kSeekEnd = 3,
 };
 
+/// For reading from an archive: a block that is decoded is kept, since the reader will come back for other parts of it.
+constexpr uint32_t kReadKeepsBlocks = 1;
+
 /// Opens, reads and writes for an entry. `openHandle` of the entry is the accessor's own record of the open file.
 class FileAccessor
 {

@@ -15,12 +15,13 @@ struct ArchiveFileSystem::OpenNode
         storage.Release();
     }
 
-    bool ReadAt(uint64_t from, uint64_t size, void* buffer, uint64_t& bytesRead)
+    bool ReadAt(uint64_t from, uint64_t size, void* buffer, uint64_t& bytesRead, uint32_t flags)
     {
         bytesRead = 0;
         if (from > node.size)
             return false;
-        const bool succeeded = storage.Read(node.offset + from, std::min(size, node.size - from), buffer, bytesRead);
+        const bool succeeded = storage.Read(node.offset + from, std::min(size, node.size - from), buffer, bytesRead,
+                                            flags & kReadKeepsBlocks);
         position = from + bytesRead;
         return succeeded;
     }
@@ -232,16 +233,16 @@ bool ArchiveFileSystem::Close(FileSystemEntry& entry)
 }
 
 bool ArchiveFileSystem::ReadAt(FileSystemEntry& entry, uint64_t position, uint64_t size, void* buffer,
-                               uint64_t& bytesRead, uint32_t)
+                               uint64_t& bytesRead, uint32_t flags)
 {
     OpenNode* opened = static_cast<OpenNode*>(entry.openHandle);
-    return opened && opened->ReadAt(position, size, buffer, bytesRead);
+    return opened && opened->ReadAt(position, size, buffer, bytesRead, flags);
 }
 
-bool ArchiveFileSystem::Read(FileSystemEntry& entry, uint64_t size, void* buffer, uint64_t& bytesRead, uint32_t)
+bool ArchiveFileSystem::Read(FileSystemEntry& entry, uint64_t size, void* buffer, uint64_t& bytesRead, uint32_t flags)
 {
     OpenNode* opened = static_cast<OpenNode*>(entry.openHandle);
-    return opened && opened->ReadAt(opened->position, size, buffer, bytesRead);
+    return opened && opened->ReadAt(opened->position, size, buffer, bytesRead, flags);
 }
 
 bool ArchiveFileSystem::Seek(FileSystemEntry& entry, int64_t offset, FileSeekOrigin origin)

@@ -32,8 +32,12 @@ public:
     core::string Text(size_t longest = SIZE_MAX)
     {
         core::string text;
-        for (const uint8_t* byte = Fetch(1); byte && *byte && text.size() < longest; byte = Fetch(1))
+        const bool wasPastEnd = m_IsPastEnd;
+        const uint8_t* byte;
+        while ((byte = Fetch(1)) && *byte && text.size() < longest)
             text += char(*byte);
+        if (!text.empty())
+            m_IsPastEnd = wasPastEnd;
         return text;
     }
 

@@ -34,7 +34,10 @@ ArchiveMountManager::Mount::~Mount()
 bool ArchiveMountManager::Mount::Open()
 {
     if (core::BeginsWith(folder, "/")) // it would take all paths of the disk for its own
+    {
+        LogError("Archive '%s' cannot be mounted in a namespace without a name.", archivePath.c_str());
         return false;
+    }
     if (!IsFileCreated(archivePath))
     {
         LogError("Trying to mount archive '%s' which does not exist.", archivePath.c_str());

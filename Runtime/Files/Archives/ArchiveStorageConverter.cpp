@@ -51,7 +51,10 @@ bool ArchiveStorageConverter::Begin(core::string_ref path, ArchiveCompression co
     const core::string outputPath(path);
     if (!NeedsConversion(compression))
     {
-        m_TotalSize = m_Source.header.size;
+        m_TotalSize = m_Source.dataOffset; // the header may be wrong about its size
+        for (const ArchiveBlock& block : m_Source.blocks)
+            m_TotalSize += block.compressedSize;
+        m_TotalSize = std::max(m_TotalSize, m_Source.header.size);
         if (m_Copy.Open(path, kFileModeWrite))
             return true;
         LogError("Unable to open archive file for writing: '%s'", outputPath.c_str());

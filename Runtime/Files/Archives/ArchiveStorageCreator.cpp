@@ -12,6 +12,11 @@ static constexpr uint32_t kLongestStoredBlock = 0xFAE147AD;
 
 bool ArchiveStorageCreator::Init(core::string_ref path, const Settings& settings)
 {
+    if (settings.compression != kArchiveStored && settings.compression != kArchiveLZ4)
+    {
+        LogError("Compressing this format (%d) is not supported on this platform.", int(settings.compression));
+        return false;
+    }
     m_Path = path;
     m_Settings = settings;
     m_CRC = CRC32Begin();

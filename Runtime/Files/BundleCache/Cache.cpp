@@ -90,9 +90,6 @@ void Cache::Release()
 
 void Cache::StartIndexing()
 {
-    m_ExpiryTime = Now() + m_ExpirationDelay;
-    int64_t oldestUse;
-    ReadCacheInfoFile(m_Path, m_ExpiryTime, oldestUse);
     m_IndexThread.SetName("ReadCacheIndex");
     m_IndexThread.Run(&Cache::ReadIndex, this);
     if (m_IsReadOnly)
@@ -103,7 +100,7 @@ void* Cache::ReadIndex(void* userData)
 {
     Cache& cache = *static_cast<Cache*>(userData);
     cache.ScanFolder(cache.m_Path);
-    cache.WriteInfo(false);
+    cache.WriteInfo();
     cache.m_IsReady = true;
     return nullptr;
 }
@@ -159,21 +156,21 @@ void Cache::AddEntry(string_ref folder)
         m_Index.Add({string(folder), size, info.lastUsed});
 }
 
-void Cache::WriteInfo(bool touch)
+/// A cache that is opened now and then never expires as a whole.
+void Cache::WriteInfo()
 {
     Mutex::AutoLock lock(m_Mutex);
     if (m_IsReadOnly || m_Path.empty() || !IsDirectoryCreated(m_Path))
         return;
-    if (touch)
-        m_ExpiryTime = Now() + m_ExpirationDelay;
-    WriteCacheInfoFile(m_Path, m_ExpiryTime, m_Index.empty() ? 0 : m_Index.begin()->lastUsed);
+    WriteCacheInfoFile(m_Path, Now() + m_ExpirationDelay, m_Index.empty() ? 0 : m_Index.begin()->lastUsed);
 }
 
 // --- Space ---
 
 int64_t Cache::GetAllowanceLeft() const
 {
-    return std::max<int64_t>(m_MaximumAvailableDiskSpace - GetUsedBytes(), 0);
+    const int64_t used = GetUsedBytes(), maximum = std::max(m_MaximumAvailableDiskSpace.load(), used);
+    return maximum - used;
 }
 
 uint64_t Cache::GetDiskSpaceFree() const
@@ -219,7 +216,7 @@ void Cache::SetExpirationDelay(int32_t seconds)
     if (seconds > kMaximumExpirationDelay)
         LogError("Cache expiration may not be higher then %d", kMaximumExpirationDelay);
     m_ExpirationDelay = std::min(seconds, kMaximumExpirationDelay);
-    WriteInfo(true);
+    WriteInfo();
 }
 
 // --- Versions ---
@@ -327,7 +324,7 @@ void Cache::DeleteEmptyBundleFolders(string_ref deletedVersion) const
 
 bool Cache::ClearCache()
 {
-    m_IndexThread.WaitForExit(true);
+    m_IndexThread.WaitForExit(false); // to its end: should something be in use, the index is still needed
     Mutex::AutoLock lock(m_Mutex);
     if (!m_IsReadOnly && !m_Path.empty())
     {

@@ -109,7 +109,7 @@ private:
     void IndexManifests();
     core::string GetBundleFolder(core::string_ref name) const;
     uint64_t GetDiskSpaceFree() const;
-    void WriteInfo(bool touch);
+    void WriteInfo();
     void DeleteEmptyBundleFolders(core::string_ref deletedVersion) const;
     bool ClearVersion(core::string_ref name, const core::string& folder);
 
@@ -125,7 +125,6 @@ private:
     Thread m_IndexThread;
 
     mutable Mutex m_Mutex; // guards what follows, and is held while versions are deleted
-    int64_t m_ExpiryTime = 0;
     CacheIndex m_Index;
     std::map<core::string, FileSystemEntry> m_InUse; // version folders, each with its open lock file
 };

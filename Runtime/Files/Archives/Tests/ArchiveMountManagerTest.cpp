@@ -64,5 +64,7 @@ TEST_F(ArchiveMountManagerTest, WhatIsNotThereFails)
     EXPECT_EQ(manager.Get(missing)->GetStatus(), ArchiveMountManager::kFailed);
     EXPECT_EQ(manager.Get(nameless)->GetStatus(), ArchiveMountManager::kFailed);
     EXPECT_TRUE(manager.Get(missing)->GetFiles().empty());
-    EXPECT_EQ(log.GetText(), "Trying to mount archive 'none' which does not exist.\nArchive not loaded 'none'.\n");
+    EXPECT_EQ(log.GetText(), "Trying to mount archive 'none' which does not exist.\n"
+                             "Archive 'levels' cannot be mounted in a namespace without a name.\n"
+                             "Archive not loaded 'none'.\n");
 }

@@ -1,6 +1,7 @@
 #include "Tests/Support/GameData/Archive.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
 #include "Runtime/Files/Archives/ArchiveStorageConverter.h"
+#include "Runtime/Files/Archives/ArchiveStorageCreator.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -231,6 +232,15 @@ TEST_F(ArchiveTest, ArchivesAreConvertedWhileTheyArrive)
         }
     EXPECT_EQ(log.GetText(), "");
 
+    // It arrives whole, though its header tells no size.
+    SetKind({"QuarnFS", 8, {BlockKind::LZ4}});
+    std::string unsized = archive.Bytes();
+    const size_t behindVersions = unsized.find('\0', unsized.find('\0', 12) + 1) + 1;
+    unsized.replace(behindVersions, 8, 8, '\0');
+    Conversion copying(folder / "converted", kArchiveLZ4);
+    EXPECT_TRUE(copying.converter.AddInput(unsized.data(), unsized.size()) && copying.converter.Finish());
+    EXPECT_EQ(ReadFile(folder / "converted"), unsized);
+
     // The CRC-32 is that of what the files hold.
     archive.nodes = {{"check", "123456789"}};
     SetKind({"QuarnFS", 8, {BlockKind::Stored}});
@@ -240,6 +250,10 @@ TEST_F(ArchiveTest, ArchivesAreConvertedWhileTheyArrive)
     uint32_t crc;
     EXPECT_TRUE(conversion.converter.Finish(&crc));
     EXPECT_EQ(crc, 0xCBF43926);
+
+    ArchiveStorageCreator creator;
+    EXPECT_FALSE(creator.Init(folder / "converted", {.compression = kArchiveLZMA}));
+    EXPECT_EQ(log.GetText(), "Compressing this format (1) is not supported on this platform.\n");
 }
 
 TEST_F(ArchiveTest, DamagedArchivesDoNotConvert)

@@ -129,12 +129,16 @@ TEST_F(CacheTest, SeveralGamesShareAFolder)
 TEST_F(CacheTest, LimitsTheExpirationDelay)
 {
     Store("cache", Name("level", 1));
+    folder.Write("cache/__info", "1600000000\n1\n0\n");
     Cache& cache = Open("cache");
+    int64_t expiryTime, oldestUse;
+    ASSERT_TRUE(ReadCacheInfoFile("cache", expiryTime, oldestUse));
+    EXPECT_GT(expiryTime, DateTime::Now().ToUnixSeconds()) << "it is in use";
+
     cache.SetExpirationDelay(Cache::kMaximumExpirationDelay + 1);
     EXPECT_EQ(cache.GetExpirationDelay(), Cache::kMaximumExpirationDelay);
     EXPECT_EQ(log.GetText(), "Cache expiration may not be higher then 12960000\n");
     cache.SetExpirationDelay(-5);
-    int64_t expiryTime, oldestUse;
     ASSERT_TRUE(ReadCacheInfoFile("cache", expiryTime, oldestUse));
     EXPECT_LT(expiryTime, DateTime::Now().ToUnixSeconds());
     EXPECT_EQ(oldestUse, kLater);
