@@ -64,19 +64,18 @@ bool FileSystemHandler::GetLocalFileSystemName(FileSystemEntry& entry, core::str
     return true;
 }
 
-bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, uint32_t flags)
+bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, bool isHidden, uint32_t flags)
 {
     const auto equalsIgnoringCase = [](core::string_ref text, const char* other)
     { return text.size() == strlen(other) && strncasecmp(text.data(), other, text.size()) == 0; };
 
     if (name.empty())
         return false;
-    const bool isHidden = name[0] == '.';
     const uint32_t skipped = isDirectory ? (isHidden ? kSkipHiddenDirectories : kSkipVisibleDirectories)
                                          : (isHidden ? kSkipHiddenFiles : kSkipVisibleFiles);
     if (flags & skipped)
         return true;
-    if (flags & kSkipWorkingFiles && (isHidden || name[name.size() - 1] == '~' || equalsIgnoringCase(name, "cvs")))
+    if (flags & kSkipWorkingFiles && (name[0] == '.' || name[name.size() - 1] == '~' || equalsIgnoringCase(name, "cvs")))
         return true;
     return flags & kSkipTemporaryFiles && !isDirectory && name.size() >= 4 &&
            equalsIgnoringCase(name.substr(name.size() - 4), ".tmp");

@@ -56,7 +56,7 @@ enum FileEnumerationFilter : uint32_t
 };
 
 /// Whether an enumeration with these flags leaves out a name.
-bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, uint32_t flags);
+bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, bool isHidden, uint32_t flags);
 
 constexpr uint32_t kFileAttributeHidden = 4;
 

@@ -311,6 +311,12 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
 {
     constexpr uint64_t kChunkSize = 65536;
 
+    // Two names may lead to the same file, which opening it as the destination would empty.
+    struct stat status, old;
+    const bool isOnDisk = GetStatus(source.Path(), status);
+    if (isOnDisk && GetStatus(destination.Path(), old) && status.st_dev == old.st_dev && status.st_ino == old.st_ino)
+        return false;
+
     File from, to;
     if (!from.Open(source, kFileModeRead) || !to.Open(destination, kFileModeWrite))
         return false;
@@ -326,9 +332,8 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
             return false;
     }
 
-    struct stat status;
-    return Succeeded(source, GetStatus(source.Path(), status)) &&
-           Succeeded(destination, chmod(destination.Path(), status.st_mode & 07777) == 0);
+    // What comes out of the player data archive has no permissions.
+    return !isOnDisk || Succeeded(destination, chmod(destination.Path(), status.st_mode & 07777) == 0);
 }
 
 bool LocalFileSystem::Move(FileSystemEntry& source, FileSystemEntry& destination)
@@ -396,15 +401,15 @@ void Enumeration::Add(core::string& path, core::string_ref name, const OpenDirec
     struct stat link = {}, status = {};
     lstat(path.c_str(), &link);
     const bool isKnown = GetStatus(path.c_str(), status);
-    const bool isDirectory = S_ISDIR(status.st_mode);
-    if (IsFilteredFromEnumeration(name, isDirectory, filterFlags))
+    const bool isDirectory = S_ISDIR(status.st_mode), isHidden = name[0] == '.';
+    if (IsFilteredFromEnumeration(name, isDirectory, isHidden, filterFlags))
         return;
 
     if (filterFlags & kSumFileSizes)
         totalSize += isDirectory ? 0 : status.st_size;
     else
         found.push_back({path, isKnown ? DateTime::FromUnixSeconds(status.st_mtime) : DateTime(), isDirectory,
-                         S_ISLNK(link.st_mode), name[0] == '.'});
+                         S_ISLNK(link.st_mode), isHidden});
 
     // A link may lead back to where it was found. What must not be read is left out.
     if (isRecursive && isDirectory && !directory.IsInside(status))

@@ -2,8 +2,15 @@
 
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/StringCompare.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+
+static ProfilerMarker s_Open("Loading.MemoryFileSystemOpen", kProfilerLoading);
+static ProfilerMarker s_Close("Loading.MemoryFileSystemClose", kProfilerLoading);
+static ProfilerMarker s_Size("Loading.MemoryFileSystemSize", kProfilerLoading);
+static ProfilerMarker s_Read("Loading.MemoryFileSystemRead", kProfilerLoading);
+static ProfilerMarker s_Write("Loading.MemoryFileSystemWrite", kProfilerLoading);
 
 MemoryFileSystem::MemoryFileSystem(core::string_ref prefix)
     : m_Prefix(core::EndsWith(prefix, "/") ? prefix.substr(0, prefix.size() - 1) : prefix)
@@ -50,6 +57,17 @@ MemoryFileSystem::Node& MemoryFileSystem::GetOrCreateFile(core::string_ref path)
         node.displayName = StripPrefix(path);
     }
     return node;
+}
+
+/// All that lies in a directory, at any depth. Of the root that is every node.
+std::ranges::subrange<MemoryFileSystem::Nodes::iterator> MemoryFileSystem::GetContents(const core::string& directoryKey)
+{
+    const core::string prefix = directoryKey.empty() ? directoryKey : directoryKey + "/";
+    const auto first = m_Nodes.lower_bound(prefix);
+    auto last = first;
+    while (last != m_Nodes.end() && core::BeginsWith(last->first, prefix))
+        ++last;
+    return {first, last};
 }
 
 bool MemoryFileSystem::OwnsPath(core::string_ref path)
@@ -130,19 +148,14 @@ bool MemoryFileSystem::Enumerate(const char* directory, dynamic_array<FileEntryI
                                  uint32_t filterFlags)
 {
     Mutex::AutoLock lock(m_Mutex);
-    core::string prefix = ToKey(directory);
-    if (!prefix.empty())
+    const core::string directoryKey = ToKey(directory);
+    if (m_Nodes.find(directoryKey) == m_Nodes.end())
+        return false;
+    for (const auto& [key, node] : GetContents(directoryKey))
     {
-        if (m_Nodes.find(prefix) == m_Nodes.end())
-            return false;
-        prefix += '/';
-    }
-    for (auto entry = m_Nodes.lower_bound(prefix); entry != m_Nodes.end() && core::BeginsWith(entry->first, prefix);
-         ++entry)
-    {
-        const auto& [key, node] = *entry;
-        if (key.empty() || (!recursive && key.find('/', prefix.size()) != core::string::npos) ||
-            IsFilteredFromEnumeration(GetLastPathNameComponent(key), !node.data, filterFlags))
+        const size_t nameStart = directoryKey.empty() ? 0 : directoryKey.size() + 1;
+        if (key.empty() || (!recursive && key.find('/', nameStart) != core::string::npos) ||
+            IsFilteredFromEnumeration(GetLastPathNameComponent(key), !node.data, false, filterFlags))
             continue;
         FileEntryInfo& info = found.emplace_back();
         info.path = IsAbsolutePath(directory) ? AppendPathName(m_Prefix, node.displayName) : node.displayName;
@@ -180,15 +193,13 @@ bool MemoryFileSystem::Delete(FileSystemEntry& entry, bool recursive)
     const auto found = m_Nodes.find(key);
     if (key.empty() || found == m_Nodes.end())
         return false;
-    const core::string prefix = key + "/";
-    const auto first = m_Nodes.lower_bound(prefix);
-    auto last = first;
-    while (last != m_Nodes.end() && core::BeginsWith(last->first, prefix))
-        ++last;
-    if (!found->second.data && !recursive && first != last)
-        return false;
     if (!found->second.data)
-        m_Nodes.erase(first, last);
+    {
+        const auto contents = GetContents(key);
+        if (!recursive && !contents.empty())
+            return false;
+        m_Nodes.erase(contents.begin(), contents.end());
+    }
     m_Nodes.erase(found);
     return true;
 }
@@ -197,11 +208,13 @@ bool MemoryFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destinatio
 {
     Mutex::AutoLock lock(m_Mutex);
     Node* from = Find(source.Path());
-    if (!from || !from->data || from->isWritten || Find(destination.Path()) == from)
+    const Node* old = Find(destination.Path());
+    if (!from || !from->data || from->isWritten || old == from || (old && !old->data))
         return false;
     Node& to = GetOrCreateFile(destination.Path());
     from->data->Retain();
     to.SetData(from->data);
+    to.isWritten = false;
     from->sharesData = to.sharesData = true;
     return true;
 }
@@ -211,26 +224,24 @@ bool MemoryFileSystem::Move(FileSystemEntry& source, FileSystemEntry& destinatio
     const core::string from = ToKey(source.Path()), to = ToKey(destination.Path());
     const core::string toName(StripPrefix(destination.Path()));
     Mutex::AutoLock lock(m_Mutex);
+    const Node* moved = Find(from);
     const Node* old = Find(to);
-    if (from.empty() || !Find(from) || from == to || core::BeginsWith(to, from + "/") ||
-        (old && (!old->data || old->isWritten)))
+    const auto contents = GetContents(from);
+    if (from.empty() || !moved || moved->isWritten || from == to || core::BeginsWith(to, from + "/") ||
+        (old && (!old->data || old->isWritten)) ||
+        std::ranges::any_of(contents, [](const auto& entry) { return entry.second.isWritten; }))
         return false;
 
-    dynamic_array<core::string> keys;
-    keys.push_back(from);
-    const core::string prefix = from + "/";
-    for (auto entry = m_Nodes.lower_bound(prefix); entry != m_Nodes.end() && core::BeginsWith(entry->first, prefix);
-         ++entry)
-        keys.push_back(entry->first);
-    if (std::ranges::any_of(keys, [&](const core::string& key) { return m_Nodes.find(key)->second.isWritten; }))
-        return false;
-
-    for (const core::string& key : keys)
+    // All leave before the first arrives: a directory may move up into the place of its parent.
+    dynamic_array<Nodes::node_type> nodes;
+    for (auto entry = contents.begin(); entry != contents.end();)
+        nodes.push_back(m_Nodes.extract(entry++));
+    nodes.push_back(m_Nodes.extract(from));
+    for (Nodes::node_type& node : nodes)
     {
-        auto node = m_Nodes.extract(key);
         core::string& name = node.mapped().displayName;
         name = toName + name.substr(from.size());
-        node.key() = to + key.substr(from.size());
+        node.key() = to + node.key().substr(from.size());
         m_Nodes.erase(node.key());
         m_Nodes.insert(std::move(node));
     }
@@ -246,10 +257,11 @@ static MemoryFileHandle* GetHandle(const FileSystemEntry& entry)
 
 bool MemoryFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
 {
+    const ProfilerMarker::AutoSample sample(s_Open);
     const bool isReading = mode == kFileModeRead;
     Mutex::AutoLock lock(m_Mutex);
     Node* node = isReading ? Find(entry.Path()) : &GetOrCreateFile(entry.Path());
-    if (!node || !node->data || node->isWritten)
+    if (!node || node->isWritten || (!node->data && !isReading))
         return false;
     if (!isReading)
     {
@@ -259,8 +271,9 @@ bool MemoryFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
             node->data->SetLength(0);
         node->isWritten = true;
     }
-    node->data->Retain();
-    MemoryFileHandle* handle = new MemoryFileHandle(node->data, mode);
+    if (node->data)
+        node->data->Retain();
+    MemoryFileHandle* handle = new MemoryFileHandle(node->data ? node->data : new MemoryBlockData, mode);
     if (mode == kFileModeAppend)
         handle->Seek(0, kSeekEnd);
     entry.handler = this;
@@ -271,6 +284,7 @@ bool MemoryFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t)
 
 bool MemoryFileSystem::Close(FileSystemEntry& entry)
 {
+    const ProfilerMarker::AutoSample sample(s_Close);
     delete GetHandle(entry);
     entry.openHandle = nullptr;
     Mutex::AutoLock lock(m_Mutex);
@@ -282,6 +296,7 @@ bool MemoryFileSystem::Close(FileSystemEntry& entry)
 bool MemoryFileSystem::ReadAt(FileSystemEntry& entry, uint64_t position, uint64_t size, void* buffer,
                               uint64_t& bytesRead, uint32_t)
 {
+    const ProfilerMarker::AutoSample sample(s_Read);
     return GetHandle(entry) && GetHandle(entry)->ReadAt(position, size, buffer, bytesRead);
 }
 
@@ -293,6 +308,7 @@ bool MemoryFileSystem::Read(FileSystemEntry& entry, uint64_t size, void* buffer,
 bool MemoryFileSystem::WriteAt(FileSystemEntry& entry, uint64_t position, uint64_t size, const void* bytes,
                                uint64_t& bytesWritten)
 {
+    const ProfilerMarker::AutoSample sample(s_Write);
     return GetHandle(entry) && GetHandle(entry)->WriteAt(position, size, bytes, bytesWritten);
 }
 
@@ -318,6 +334,7 @@ bool MemoryFileSystem::SetLength(FileSystemEntry& entry, uint64_t length)
 
 uint64_t MemoryFileSystem::GetSize(FileSystemEntry& entry)
 {
+    const ProfilerMarker::AutoSample sample(s_Size);
     if (GetHandle(entry))
         return GetHandle(entry)->GetSize();
     Mutex::AutoLock lock(m_Mutex);

@@ -3,6 +3,7 @@
 #include "Runtime/Files/MemoryData.h"
 
 #include <map>
+#include <ranges>
 
 /// Files that live in memory, under paths that begin with a prefix such as "mem:/". Letters match in any case. A
 /// directory need not exist for files to lie in it. Any thread may use it.
@@ -12,7 +13,7 @@ public:
     explicit MemoryFileSystem(core::string_ref prefix);
     ~MemoryFileSystem() override;
 
-    /// A file that is being written has one writer, and no new readers.
+    /// A file that is being written has one writer, and no new readers. A directory reads as an empty file.
     bool Open(FileSystemEntry& entry, FileMode mode, uint32_t options) override;
     bool ReadAt(FileSystemEntry& entry, uint64_t position, uint64_t size, void* buffer, uint64_t& bytesRead,
                 uint32_t flags) override;
@@ -41,7 +42,7 @@ public:
     bool CreateDirectory(FileSystemEntry& entry) override;
     /// Who has the file open keeps its bytes.
     bool Delete(FileSystemEntry& entry, bool recursive) override;
-    /// Costs nothing until one of the two is written.
+    /// Costs nothing until one of the two is written. Who was writing the destination loses it.
     bool Copy(FileSystemEntry& source, FileSystemEntry& destination) override;
     bool Move(FileSystemEntry& source, FileSystemEntry& destination) override;
     bool Enumerate(const char* directory, dynamic_array<FileEntryInfo>& found, bool recursive, uint64_t& totalSize,
@@ -76,6 +77,7 @@ private:
     core::string ToKey(core::string_ref path) const;
     Node* Find(core::string_ref path);
     Node& GetOrCreateFile(core::string_ref path);
+    std::ranges::subrange<Nodes::iterator> GetContents(const core::string& directoryKey);
 
     core::string m_Prefix; // without a slash at its end
 

@@ -191,7 +191,7 @@ bool ArchiveFileSystem::Enumerate(const char* directory, dynamic_array<FileEntry
         const Node& node = entry->second;
         if (!recursive && path.find('/', prefix.size()) != core::string::npos)
             continue;
-        if (IsFilteredFromEnumeration(GetLastPathNameComponent(path), node.node->IsDirectory(), filterFlags))
+        if (IsFilteredFromEnumeration(GetLastPathNameComponent(path), node.node->IsDirectory(), false, filterFlags))
             continue;
         FileEntryInfo& info = found.emplace_back();
         info.path = isAbsolute ? AppendPathName(node.storage->mountPrefix, path) : path;

@@ -93,6 +93,19 @@ TEST_F(LocalFileSystemTest, MakesListsAndDeletesFolders)
     EXPECT_FALSE(FileSystemEntry(Path("x")).Exists());
 }
 
+TEST_F(LocalFileSystemTest, CopiesNoFileOntoItself)
+{
+    Write("a", "text");
+    ASSERT_EQ(symlink("a", Path("link").c_str()), 0);
+    FileSystemEntry file(Path("a")), link(Path("link")), copy(Path("copy"));
+    EXPECT_FALSE(file.handler->Copy(file, link));
+    EXPECT_EQ(Read("a"), "text");
+    ASSERT_TRUE(file.handler->SetReadOnly(file, true));
+    EXPECT_TRUE(file.handler->Copy(link, copy));
+    EXPECT_EQ(Read("copy"), "text");
+    EXPECT_TRUE(copy.handler->IsReadOnly(copy));
+}
+
 TEST_F(LocalFileSystemTest, ListsFoldersThatLinkToEachOther)
 {
     m_FileSystem.CreateDirectoryRecursive(Path("a/b"));

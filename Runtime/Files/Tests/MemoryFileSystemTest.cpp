@@ -101,6 +101,23 @@ TEST_F(MemoryFileSystemTest, DirectoriesAreListedMovedAndDeleted)
     EXPECT_TRUE(moved.Delete(true));
     EXPECT_EQ(list("mem:/", true), "mem:/dir-other mem:/dirt ");
 
+    FileSystemEntry deep("mem:/up/up"), up("mem:/up");
+    for (const char* path : {"mem:/up/up/up/x", "mem:/up/up/x"})
+        EXPECT_TRUE(WriteAt(path, 0, path, kFileModeWrite));
+    EXPECT_TRUE(deep.CreateDirectory());
+    EXPECT_TRUE(deep.handler->Move(deep, up)) << "into the place of its parent";
+    EXPECT_EQ(ReadAll("mem:/up/up/x") + ReadAll("mem:/up/x"), "mem:/up/up/up/xmem:/up/up/x");
+    EXPECT_EQ(ReadAll("mem:/up"), "");
+
+    FileSystemEntry other("mem:/dir-other"), written("mem:/up/x");
+    EXPECT_FALSE(other.handler->Copy(other, up)) << "a directory stays one";
+    {
+        File displaced;
+        EXPECT_TRUE(displaced.Open("mem:/up/x", kFileModeWrite));
+        EXPECT_TRUE(other.handler->Copy(other, written));
+    }
+    EXPECT_EQ(ReadAll("mem:/up/x"), "mem:/dir-other");
+
     // One writer; who reads already sees what he writes.
     File reader, writer, late;
     char text[3] = {};
