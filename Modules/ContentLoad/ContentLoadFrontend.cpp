@@ -140,6 +140,8 @@ bool ContentLoadFrontend::ResolveDependencies(std::span<const uint64_t> ids,
     for (size_t i = 0; i < ids.size(); ++i)
     {
         ContentFileRecord* record = FindRecord(ids[i]);
+        if (record && record->scene)
+            record = nullptr; // its objects go with the scene, whoever refers to them
         if (ids[i] == 0)
             *exception = CreateArgumentException("Uninitialized ContentFile dependency passed at index %d.", int(i));
         else if (!record && ids[i] != kNoDependency)
