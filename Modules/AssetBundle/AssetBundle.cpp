@@ -30,7 +30,10 @@ void AssetBundle::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.SetVersion(3);
     if constexpr (TransferFunction::kIsReading)
+    {
         m_RuntimeCompatibility = 0;
+        m_PathFlags = kAllPathFlags;
+    }
 
     if (transfer.IsVersionSmallerOrEqual(1))
     {

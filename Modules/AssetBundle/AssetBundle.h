@@ -91,6 +91,7 @@ private:
         kFindByFileName = 1,
         kFindByFileNameWithExtension = 2,
         kIgnoreCase = 4, ///< paths are stored in lower case
+        kAllPathFlags = 7
     };
     struct StoredAsset
     {
@@ -107,7 +108,7 @@ private:
     dynamic_array<core::string> m_Dependencies;
     core::hash_map<core::string, core::string> m_SceneHashes;
     uint32_t m_RuntimeCompatibility = 1; ///< 0: built for an older engine
-    int32_t m_PathFlags = kFindByFileName | kFindByFileNameWithExtension | kIgnoreCase;
+    int32_t m_PathFlags = kAllPathFlags;
     bool m_IsStreamedSceneAssetBundle = false;
     bool m_ExplicitDataLayout = false;
     bool m_IsUnloaded = false;

@@ -29,20 +29,24 @@ AssetBundleLoadFromDownloadOperation::~AssetBundleLoadFromDownloadOperation()
 
 // --- The cache ---
 
-namespace
+void AssetBundleLoadFromDownloadOperation::ReleaseCache::operator()(Cache* cache) const
 {
-Cache& GetCacheForWriting()
-{
-    CachingManager& manager = GetCachingManager();
-    Cache* cache = manager.AcquireCurrentCacheForWriting();
-    if (!cache->IsReadOnly())
-        return *cache;
     cache->Release();
-    cache = manager.GetDefaultCache();
-    cache->Retain();
-    return *cache;
 }
 
+AssetBundleLoadFromDownloadOperation::CacheReference AssetBundleLoadFromDownloadOperation::GetCacheForWriting()
+{
+    CacheReference cache(GetCachingManager().AcquireCurrentCacheForWriting());
+    if (cache->IsReadOnly())
+    {
+        cache.reset(GetCachingManager().GetDefaultCache());
+        cache->Retain();
+    }
+    return cache;
+}
+
+namespace
+{
 /// Locked as long as the bundle is in use.
 class CachedFolder final : public BundleFolder
 {
@@ -110,20 +114,20 @@ AssetBundleLoadFromDownloadOperation::CreateFolder(const ArchiveStorageConverter
 {
     if (m_Version != Hash128())
     {
-        Cache& cache = GetCacheForWriting();
-        const core::string folder = cache.GetVersionFolder(GetVersionFolderName(m_URL, m_CacheName, m_Version));
+        CacheReference cache = GetCacheForWriting();
+        const core::string folder = cache->GetVersionFolder(GetVersionFolderName(m_URL, m_CacheName, m_Version));
         const uint64_t size = converter.NeedsConversion(GetConvertedCompression()) ? converter.EstimateConvertedSize()
                                                                                    : converter.GetSourceArchiveSize();
         std::unique_ptr<BundleFolder> folderForDownload;
-        if (folder.empty() || !cache.DeleteVersion(folder))
+        if (folder.empty() || !cache->DeleteVersion(folder))
             LogWarning("Couldn't remove existing cached file '%s'.", folder.c_str());
-        else if (!cache.FreeSpaceFor(size))
+        else if (!cache->FreeSpaceFor(size))
             LogWarning("Not enough space in cache to write file '%s'.", folder.c_str());
         else if (!(folderForDownload = FolderForDownload::Create()))
             LogWarning("Couldn't create temporary cache directory '%s'!", GetCachesFolder("Temp").c_str());
-        cache.Release();
         if (folderForDownload)
         {
+            m_Cache = std::move(cache);
             m_VersionFolder = folder;
             return folderForDownload;
         }
@@ -133,29 +137,28 @@ AssetBundleLoadFromDownloadOperation::CreateFolder(const ArchiveStorageConverter
 
 bool AssetBundleLoadFromDownloadOperation::KeepFolder(std::unique_ptr<BundleFolder>& folder)
 {
-    if (m_VersionFolder.empty())
+    if (!m_Cache)
         return true;
-    Cache& cache = GetCacheForWriting();
     static_cast<FolderForDownload&>(*folder).Unlock();
     core::string error;
-    if (CreateFolderIfMissing(cache.GetPath()).empty())
+    if (CreateFolderIfMissing(m_Cache->GetPath()).empty())
         error = core::Format("Couldn't create cache folder '%s' when caching AssetBundle '%s'.",
                              folder->GetPath().c_str(), m_Name.c_str());
     else if (!MoveCacheFolderReplacing(folder->GetPath(), m_VersionFolder))
         error = core::Format("Couldn't move cache data '%s' into place '%s' when caching AssetBundle '%s'.",
                              folder->GetPath().c_str(), m_VersionFolder.c_str(), m_Name.c_str());
-    else if (!cache.MarkEntryUsed(m_VersionFolder, {kCacheDataFile}))
+    else if (!m_Cache->MarkEntryUsed(m_VersionFolder, {kCacheDataFile}))
         error = core::Format("Couldn't write cache header file when caching AssetBundle '%s'.", m_Name.c_str());
     if (error.empty())
     {
-        folder = std::make_unique<CachedFolder>(cache, m_VersionFolder);
-        cache.AddEntry(m_VersionFolder);
+        folder = std::make_unique<CachedFolder>(*m_Cache, m_VersionFolder);
+        m_Cache->AddEntry(m_VersionFolder);
     }
     else
     {
         SetResult(kBundleCacheFailed, std::move(error));
     }
-    cache.Release();
+    m_Cache = nullptr;
     return GetResult() == kBundleLoaded;
 }
 

@@ -49,7 +49,15 @@ private:
     const core::string m_URL;
     const core::string m_CacheName;
     const Hash128 m_Version;
-    core::string m_VersionFolder; // empty: the bundle is not kept
+    struct ReleaseCache
+    {
+        void operator()(Cache* cache) const;
+    };
+    using CacheReference = std::unique_ptr<Cache, ReleaseCache>;
+    static CacheReference GetCacheForWriting();
+
+    CacheReference m_Cache; // null: the bundle is not kept
+    core::string m_VersionFolder;
 
     ChainedRingBuffer m_Received;
     std::atomic<bool> m_IsComplete{false};

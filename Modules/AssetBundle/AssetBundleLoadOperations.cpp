@@ -157,9 +157,12 @@ void AssetBundleLoadFromAsyncOperation::Perform()
 {
     if (!m_Archive)
         SetResult(kBundleReadFailed);
-    if (GetResult() != kBundleLoaded)
-        return;
+    if (GetResult() != kBundleLoaded || !OpenFiles())
+        m_Archive = nullptr; // scripts may keep the operation for long
+}
 
+bool AssetBundleLoadFromAsyncOperation::OpenFiles()
+{
     const dynamic_array<core::string> paths = m_Archive->GetFilePaths(BundleArchive::kSerializedFiles);
     PersistentManager& persistentManager = *GetPersistentManager();
     Mutex::AutoLock lock(persistentManager.GetMutex());
@@ -169,17 +172,17 @@ void AssetBundleLoadFromAsyncOperation::Perform()
                                  [&](const core::string& path) { return persistentManager.IsStreamLoaded(path); }))
         SetResult(kBundleAlreadyLoaded);
     if (GetResult() != kBundleLoaded)
-        return;
+        return false;
 
     m_Archive->Mount();
     if (LoadSerializedFiles(paths))
     {
         LoadBundleObject(paths[0]);
-        return;
+        return true;
     }
     for (const core::string& path : paths)
         persistentManager.UnloadStream(path, true);
-    m_Archive = nullptr;
+    return false;
 }
 
 bool AssetBundleLoadFromAsyncOperation::LoadSerializedFiles(const dynamic_array<core::string>& paths)

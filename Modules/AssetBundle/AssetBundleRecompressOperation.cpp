@@ -1,5 +1,7 @@
 #include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
 
+#include "Runtime/Core/Hash.h"
+#include "Runtime/Core/PathName.h"
 #include "Runtime/Files/Archives/ArchiveStorage.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -12,13 +14,20 @@ static ProfilerMarker s_Recompress("AssetBundles.RecompressBundle", kProfilerOth
 static constexpr size_t kReadSize = 128 * 1024;
 static constexpr uint32_t kLargestBlock = 64 * 1024 * 1024;
 
+/// Operations that write the same file take turns.
+static Mutex& GetOutputMutex(const core::string& path)
+{
+    static Mutex s_Mutexes[16];
+    return s_Mutexes[core::HashBytes(path.data(), path.size()) % std::size(s_Mutexes)];
+}
+
 AssetBundleRecompressOperation::AssetBundleRecompressOperation(MemLabelId label, core::string_ref inputPath,
                                                                core::string_ref outputPath, const Settings& settings,
                                                                uint32_t crc)
     : AsyncOperation(label)
     , m_InputPath(inputPath)
     , m_OutputPath(outputPath)
-    , m_TemporaryPath(ResolvePath(outputPath) + ".tmp")
+    , m_TemporaryPath(NormalizePath(ResolvePath(outputPath)) + ".tmp")
     , m_Settings(settings)
     , m_ExpectedCRC(crc)
     , m_Job([](void* self) { static_cast<AssetBundleRecompressOperation*>(self)->Run(); }, this)
@@ -40,10 +49,14 @@ void AssetBundleRecompressOperation::Start()
 
 void AssetBundleRecompressOperation::Run()
 {
-    const AssetBundleLoadResult result = Recompress();
-    if (result != kBundleLoaded)
-        DeleteIfExists(m_TemporaryPath, false);
-    else
+    AssetBundleLoadResult result;
+    {
+        Mutex::AutoLock lock(GetOutputMutex(m_TemporaryPath));
+        result = Recompress();
+        if (result != kBundleLoaded)
+            DeleteIfExists(m_TemporaryPath, false);
+    }
+    if (result == kBundleLoaded)
         m_Progress = 1;
     m_Result = result;
     m_IsDone = true;

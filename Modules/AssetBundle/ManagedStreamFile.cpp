@@ -13,6 +13,7 @@
 
 static ProfilerMarker s_Read("ManagedStreamFile.Read", kProfilerLoading);
 static ProfilerMarker s_ReadInternal("ManagedStreamFile.ReadInternal", kProfilerLoading);
+static ProfilerMarker s_AllocateManagedBuffer("ManagedStreamFile.AllocateManagedBuffer", kProfilerLoading);
 static constexpr uint32_t kDefaultBufferSize = 32 * 1024;
 
 ManagedStreamFile::ManagedStreamFile(ScriptingObjectPtr stream, uint32_t bufferSize)
@@ -133,6 +134,7 @@ bool ManagedStreamFile::FillBuffer(uint64_t position)
     const bool isFirst = !m_Buffer.HasHandle();
     if (isFirst)
     {
+        const ProfilerMarker::AutoSample sample(s_AllocateManagedBuffer);
         const ScriptingArrayPtr array = scripting_array_new(GetCommonScriptingClasses().byte, m_BufferSize);
         if (!array)
         {

@@ -196,6 +196,21 @@ TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
     EXPECT_EQ(recompress("street", "other", kArchiveStored, 5), "AssetBundle 'street' has invalid crc!");
     EXPECT_FALSE(IsFileCreated("other"));
 
+    dynamic_array<AssetBundleRecompressOperation*> together;
+    for (int i = 0; i < 8; ++i)
+    {
+        together.push_back(NewWithLabel<AssetBundleRecompressOperation>(
+            kMemFile, kMemFile, "street", "plain", AssetBundleRecompressOperation::Settings{kArchiveStored, 0, 0}, 0u));
+        together.back()->Start();
+    }
+    GetBackgroundJobQueue()->CompleteAllJobs();
+    GetBackgroundJobQueue()->ExecuteMainThreadTasks();
+    for (AssetBundleRecompressOperation* operation : together)
+    {
+        EXPECT_TRUE(operation->HasSucceeded()) << operation->GetHumanReadableResult().c_str();
+        operation->Release();
+    }
+
     AssetBundle* bundle =
         Load(NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, "plain", uint64_t(0), 0u));
     ASSERT_TRUE(bundle);
