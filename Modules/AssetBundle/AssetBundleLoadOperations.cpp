@@ -297,7 +297,10 @@ void AssetBundleConvertingLoadOperation::FinishConversion()
     {
         const FileSystemEntry archive(ResolvePath(m_Folder->GetArchivePath()));
         if (OpenArchive(archive, 0, std::move(m_Folder)) == kIsOpen)
+        {
+            m_ConversionProgress = 1;
             return;
+        }
     }
     SetResult(kBundleDecompressionFailed);
 }

@@ -46,8 +46,11 @@ dynamic_array<Object*> FilterAssets(const dynamic_array<int32_t>& assets, Script
 }
 
 /// Scripts awake before anything that is one.
-static void LoadWithDependencies(const AssetBundle& bundle, const dynamic_array<int32_t>& needed)
+static void LoadWithDependencies(const AssetBundle& bundle, dynamic_array<int32_t> needed)
 {
+    erase_if(needed, [](int32_t instanceID) { return Object::FindLoaded(instanceID) != nullptr; });
+    if (needed.empty())
+        return;
     for (const bool scriptsOnly : {true, false})
     {
         dynamic_array<int32_t> instanceIDs(needed, kMemTempAlloc);

@@ -423,4 +423,8 @@ void ContentLoadFrontend::FinishAll()
         m_ScenesToFinish.push_back(request);
     }
     Update();
+    // Scripts that awoke may have begun to load more, which goes now: jobs must be through with it.
+    for (const Request& request : m_IntegrateQueue)
+        while (!request->isRead.load(std::memory_order_acquire))
+            m_FileRead.WaitForSignal(1);
 }

@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/File.h"
+#include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/Console.h"
 
@@ -457,7 +458,7 @@ core::string LocalFileSystem::GetCachesFolder()
     if (folder.empty())
         return folder;
     folder = AppendPathName(folder, "Caches");
-    GetFileSystem()->CreateDirectoryRecursive(folder);
+    ::CreateDirectoryRecursive(folder);
     return folder;
 }
 
