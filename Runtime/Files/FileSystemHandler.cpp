@@ -75,7 +75,8 @@ bool IsFilteredFromEnumeration(core::string_ref name, bool isDirectory, bool isH
                                          : (isHidden ? kSkipHiddenFiles : kSkipVisibleFiles);
     if (flags & skipped)
         return true;
-    if (flags & kSkipWorkingFiles && (name[0] == '.' || name[name.size() - 1] == '~' || equalsIgnoringCase(name, "cvs")))
+    if (flags & kSkipWorkingFiles &&
+        (name[0] == '.' || name[name.size() - 1] == '~' || equalsIgnoringCase(name, "cvs")))
         return true;
     return flags & kSkipTemporaryFiles && !isDirectory && name.size() >= 4 &&
            equalsIgnoringCase(name.substr(name.size() - 4), ".tmp");
