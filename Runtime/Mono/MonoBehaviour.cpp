@@ -24,8 +24,6 @@
 
 namespace
 {
-constexpr uint32_t kScriptReferenceFlags = kMetaHidden | kMetaReference;
-
 struct ScriptReference
 {
     int32_t instanceID;
@@ -45,7 +43,7 @@ void MonoBehaviour::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
 
     ScriptReference script = {m_Host.GetScriptID()};
-    transfer.Transfer(script, "m_Script", kScriptReferenceFlags);
+    transfer.Transfer(script, "m_Script");
     if (TransferFunction::kIsReading || script.instanceID != m_Host.GetScriptID())
         m_Host.SetScriptByInstanceID(script.instanceID);
 

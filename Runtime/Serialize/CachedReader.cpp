@@ -97,7 +97,8 @@ bool CachedReader::CheckCount(int64_t count, uint64_t smallestElement)
 {
     const uint64_t position = GetPosition();
     const uint64_t left = position < m_WindowEnd ? m_WindowEnd - position : 0;
-    if (count >= 0 && (smallestElement == 0 || uint64_t(count) <= left / smallestElement))
+    constexpr uint64_t kMostWithoutData = 1 << 20; // they take memory all the same
+    if (count >= 0 && uint64_t(count) <= (smallestElement != 0 ? left / smallestElement : kMostWithoutData))
         return !m_OutOfBounds;
     ReportOutOfBounds();
     return false;

@@ -21,15 +21,15 @@ void TransferReference(int32_t& instanceID, TransferFunction& transfer)
     {
         // Bytes that stay in memory hold the instance ID itself.
         const bool isStored = transfer.HasFlag(kTransferOfObject);
-        LocalSerializedObjectIdentifier identifier = {0, instanceID};
+        LocalSerializedObjectIdentifier identifier = {instanceID, 0};
         if (TransferFunction::kIsWriting && isStored)
             identifier = GetPersistentManager()->InstanceIDToLocalSerializedObjectIdentifier(instanceID);
-        transfer.Transfer(identifier.localSerializedFileIndex, "m_FileID", kMetaHidden);
-        transfer.Transfer(identifier.pathID, "m_PathID", kMetaHidden);
+        transfer.Transfer(identifier.localSerializedFileIndex, "m_FileID", kMetaHidden | kMetaReference);
+        transfer.Transfer(identifier.pathID, "m_PathID", kMetaHidden | kMetaReference);
         if constexpr (TransferFunction::kIsReading)
         {
             if (!isStored)
-                instanceID = int32_t(identifier.pathID);
+                instanceID = identifier.localSerializedFileIndex;
             else if (ReferenceResolver* resolver = ReferenceResolver::Current())
                 instanceID = resolver->ResolveInstanceID(identifier);
             else

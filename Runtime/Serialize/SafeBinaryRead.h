@@ -37,10 +37,10 @@ public:
     CachedReader& GetReader() { return m_Reader; }
 
     template <class T>
-    void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone)
+    void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone, bool acceptOtherType = kTakesAnyType<T>)
     {
         Converter converter;
-        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, kTakesAnyType<T>);
+        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, acceptOtherType);
         if (match == kNotFound)
             return;
         if (match != kOtherType)
@@ -48,6 +48,7 @@ public:
         else if (converter)
             converter(&data, *this);
         EndTransfer();
+        m_DidRead = match != kOtherType || converter;
     }
 
     template <class T>

@@ -20,7 +20,7 @@ void Fill(Field& field, uint32_t& counter, size_t elementCount = 2)
         ++counter;
         if (field.type == "bool")
             field = counter % 2 == 0;
-        else if (field.name == "m_FileID")
+        else if (field.name == "m_PathID")
             field = 0;
         else
             field = counter;
@@ -61,9 +61,8 @@ std::string Describe(const TypeTree& tree)
     {
         const TypeTreeIterator node(const_cast<TypeTreeShareableData*>(&tree.GetData()), i);
         char line[300];
-        snprintf(line, sizeof(line), "%*s%s %s, size %d, version %d%s%s\n", node->m_Level, "", node.Type(), node.Name(),
-                 node->m_ByteSize, node->m_Version, node.IsArray() ? ", array" : "",
-                 node->m_MetaFlag & kMetaAligned ? ", aligned" : "");
+        snprintf(line, sizeof(line), "%*s%s %s, size %d, version %d, flags %x, type flags %x\n", node->m_Level, "", node.Type(), node.Name(),
+                 node->m_ByteSize, node->m_Version, node->m_MetaFlag, node->m_TypeFlags);
         text += line;
     }
     return text;

@@ -23,10 +23,10 @@ void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored
 std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order = GameData::ByteOrder::Little);
 std::string WriteStored(Object& object, uint64_t transferFlags = 0);
 
-/// The type tree, a line for each field, with what matters for reading.
+/// The type tree, a line for each field.
 std::string DescribeLayout(Object& object);
 std::string DescribeLayout(const GameData::StoredObject& stored);
 
-/// Every field tells its own place: to show that a routine finds them all. Truth values take turns, references stay in
-/// the file, and empty sequences get elements.
+/// Every field tells its own place: to show that a routine finds them all. Truth values take turns, references hold an
+/// instance ID, and empty sequences get elements.
 void FillWithDistinctValues(GameData::StoredObject& stored);

@@ -59,11 +59,15 @@ private:
     void TransferManagedReferenceArray(const TransferCommand& command, const ManagedValueOwner& owner);
     void TransferCallback(const TransferCommand& command, const ManagedValueOwner& owner);
 
+    void ActivateReferences() { m_References.Activate(std::is_same_v<TransferFunction, JSONWrite>); }
     template <class T>
     void TransferNamed(T& value, const TransferCommand& command);
     uint32_t ReadCount(const TransferCommand& command);
     void PrepareEmptyArray(ManagedArrayField& array);
     ManagedValueOwner GetEmbeddedOwner(const TransferCommand& command, void* slot);
+
+    // Other layouts
+    bool BeginStoredObject(const char* name, const TransferCommand& command);
 
     // JSON
     bool BeginJSONField(const TransferCommand& command);
@@ -231,14 +235,9 @@ template <class T>
 void ManagedFieldTransfer<TransferFunction>::TransferNamed(T& value, const TransferCommand& command)
 {
     if constexpr (!kIsSafeRead || SerializeTraits<T>::kIsBasic || std::is_same_v<T, core::string>)
-    {
         m_Transfer.Transfer(value, command.fieldName, command.metaFlags);
-    }
-    else if (m_Transfer.BeginTransfer(command.fieldName, SerializeTraits<T>::GetTypeString(), nullptr, true))
-    {
-        SerializeTraits<T>::Transfer(value, m_Transfer);
-        m_Transfer.EndTransfer();
-    }
+    else
+        m_Transfer.Transfer(value, command.fieldName, command.metaFlags, true);
 }
 
 /// 0 for a count that cannot be: the data ends there.
@@ -405,7 +404,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbedded(const TransferComm
     const ManagedValueOwner embedded = GetEmbeddedOwner(command, slot);
     if constexpr (kIsSafeRead)
     {
-        if (!m_Transfer.BeginTransfer(command.fieldName, command.className, nullptr, true))
+        if (!BeginStoredObject(command.fieldName, command))
             return;
         TransferChildren(command, embedded);
         m_Transfer.EndTransfer();
@@ -434,7 +433,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
 {
     // An empty array, too, tells that there is a block of references behind the fields.
     if (command.hasManagedReferences)
-        m_References.Activate();
+        ActivateReferences();
 
     ManagedArrayField array(command, owner);
     const auto transferElement = [&](uint32_t index)
@@ -448,14 +447,14 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
     else if constexpr (kIsSafeRead)
     {
         int32_t count = 0;
-        if (!m_Transfer.BeginTransfer(command.fieldName, command.className, nullptr, true))
+        if (!BeginStoredObject(command.fieldName, command))
             return;
         if (m_Transfer.BeginArrayTransfer("Array", "Array", count))
         {
             array.Resize(m_Transfer.CheckElementCount(count));
             for (uint32_t i = 0; i < array.GetCount(); ++i)
             {
-                if (!m_Transfer.BeginTransfer("data", command.className, nullptr, true))
+                if (!BeginStoredObject("data", command))
                     break;
                 transferElement(i);
                 m_Transfer.EndTransfer();
@@ -479,6 +478,16 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
         for (uint32_t i = 0; i < array.GetCount(); ++i)
             transferElement(i);
     }
+}
+
+/// Not for what was stored by reference: that has an id in place of the object.
+template <class TransferFunction>
+bool ManagedFieldTransfer<TransferFunction>::BeginStoredObject(const char* name, const TransferCommand& command)
+{
+    const auto match = m_Transfer.BeginTransfer(name, command.className, nullptr, true);
+    if (match == TransferFunction::kOtherType)
+        m_Transfer.EndTransfer();
+    return match > TransferFunction::kNotFound;
 }
 
 template <class TransferFunction>
@@ -556,7 +565,7 @@ template <class TransferFunction>
 void ManagedFieldTransfer<TransferFunction>::TransferManagedReference(const TransferCommand& command,
                                                                       const ManagedValueOwner& owner)
 {
-    m_References.Activate();
+    ActivateReferences();
     if (command.form == ScriptFieldForm::kArray)
         return TransferManagedReferenceArray(command, owner);
 
@@ -616,7 +625,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferManagedReferenceArray(const
             return;
         array.Resize(uint32_t(references.size()));
         for (uint32_t i = 0; i < array.GetCount(); ++i)
-            if (references[i].id != kNoRefId)
+            if (references[i].id != kNoRefId || kIsStreamedRead) // there an element always has one
                 m_References.AddFixup(references[i].id, array.GetElement(i), command.valueClass);
     }
 }

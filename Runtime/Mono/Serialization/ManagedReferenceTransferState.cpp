@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-void ManagedReferenceTransferState::Activate()
+void ManagedReferenceTransferState::Activate(bool numberObjects)
 {
     if (m_Registry)
         return;
@@ -12,11 +12,16 @@ void ManagedReferenceTransferState::Activate()
     if (!m_OwnersRegistry)
     {
         m_Registry = &m_OwnRegistry.emplace(ManagedReferenceRegistry::kOneTransfer);
-        return;
     }
-    if (!*m_OwnersRegistry)
-        *m_OwnersRegistry = std::make_unique<ManagedReferenceRegistry>();
-    m_Registry = m_OwnersRegistry->get();
+    else
+    {
+        if (!*m_OwnersRegistry)
+            *m_OwnersRegistry = std::make_unique<ManagedReferenceRegistry>();
+        m_Registry = m_OwnersRegistry->get();
+    }
+    constexpr uint32_t kFirstNumber = 1000;
+    if (numberObjects)
+        m_Registry->GetIDGenerator().SetSequential(kFirstNumber);
 }
 
 RefId ManagedReferenceTransferState::AddObject(ScriptingObjectPtr object)

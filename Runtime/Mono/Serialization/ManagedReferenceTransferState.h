@@ -23,7 +23,8 @@ public:
     ManagedReferenceTransferState(const ManagedReferenceTransferState&) = delete;
 
     bool IsActive() const { return m_Registry != nullptr; }
-    void Activate();
+    /// With `numberObjects`, new ids count up from 1000, for people to read.
+    void Activate(bool numberObjects);
     ManagedReferenceRegistry& GetRegistry() { return *m_Registry; }
 
     // --- Writing, and looking for references ---

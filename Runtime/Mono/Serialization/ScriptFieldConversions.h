@@ -78,11 +78,11 @@ struct WrappedValueConversion
 
     static void Load(const TransferCommand& command, void* slot, T& value)
     {
-        // What a new object would hold stands for none.
+        // For none, a field tells what a new object would hold, and an element what a new value does.
         ScriptingObjectPtr object = *static_cast<ScriptingObjectPtr*>(slot);
-        if (!object)
+        if (!object && command.form == ScriptFieldForm::kSingle)
             object = CreateScriptingObjectConstructed(command.valueClass);
-        if (const T* native = GetScriptingObjectData<const T*>(object))
+        if (const T* native = object ? GetScriptingObjectData<const T*>(object) : nullptr)
             value = *native;
         asm volatile("" : : "r"(object)); // alive until here: the native value goes with it
     }

@@ -5,22 +5,22 @@ namespace GameData
 
 template <size_t Count>
 static Field Integers(std::string name, std::string type, std::array<const char*, Count> parts,
-                      const std::array<int32_t, Count>& values)
+                      const std::array<int32_t, Count>& values, uint32_t metaFlags = 0)
 {
     std::vector<Field> fields;
     for (size_t i = 0; i < Count; ++i)
         fields.push_back(Int(parts[i], values[i]));
-    return Struct(std::move(name), std::move(type), std::move(fields));
+    return Struct(std::move(name), std::move(type), std::move(fields), metaFlags);
 }
 
 Field Vector2Int(std::string name, std::array<int32_t, 2> value)
 {
-    return Integers<2>(std::move(name), "int2_storage", {"x", "y"}, value);
+    return Integers<2>(std::move(name), "int2_storage", {"x", "y"}, value, 0x200000);
 }
 
 Field Vector3Int(std::string name, std::array<int32_t, 3> value)
 {
-    return Integers<3>(std::move(name), "int3_storage", {"x", "y", "z"}, value);
+    return Integers<3>(std::move(name), "int3_storage", {"x", "y", "z"}, value, 0x200000);
 }
 
 Field RectInt(std::string name, std::array<int32_t, 4> value)

@@ -158,7 +158,7 @@ Field String(std::string name, std::string text, uint32_t metaFlags)
 Field Reference(std::string name, const std::string& className, ObjectRef target, uint32_t metaFlags)
 {
     return Struct(std::move(name), "PPtr<" + className + ">",
-                  {Int("m_FileID", target.file, 1), SInt64("m_PathID", target.pathID, 1)}, metaFlags);
+                  {Int("m_FileID", target.file, 0x800001), SInt64("m_PathID", target.pathID, 0x800001)}, metaFlags);
 }
 
 Field TypelessData(std::string name, std::string bytes, uint32_t metaFlags)

@@ -104,7 +104,10 @@ static void AdaptToScripts(Field& field, bool isElement = false)
     for (Field& value : array.elements)
         AdaptToScripts(value, true);
     if (element.kind == Field::Kind::Number)
+    {
         field.aligned = element.width < 4;
+        field.metaFlags |= element.metaFlags;
+    }
     else if (!IsEngineType(elementType))
     {
         array.aligned = false;

@@ -117,6 +117,10 @@ TEST_F(ScriptObjectJSONTest, ObjectsByReferenceAreThereOnce)
         ReadInto(copy, "Game.Graph", ToJson(object, true));
         EXPECT_EQ(Summary(copy), Summary(object));
     }
+
+    ScriptingObjectPtr object = nullptr;
+    ReadInto(object, "Game.Graph", cases[0].text);
+    EXPECT_TRUE(ToJson(object, false).contains(R"({"first":{"rid":1000},"second":{"rid":1001},)"));
 }
 
 TEST_F(ScriptObjectJSONTest, SaysWhyATextIsRefused)

@@ -224,7 +224,8 @@ TEST_F(TransferManagedObjectTest, OtherLayoutsAreConverted)
         EXPECT_EQ(owner.Summary(), kSummary);
         EXPECT_TRUE(WriteStored(owner) == StoredBytes(present));
 
-        ReadStoredWithTypeTree(owner, Store({GameData::Int("anInt", 4)}), order); // all else stays
+        // All else stays, and what has become another thing.
+        ReadStoredWithTypeTree(owner, Store({GameData::Int("anInt", 4), GameData::Vector2("text", {1, 2})}), order);
         EXPECT_EQ(owner.Summary(), kSummary);
     }
     EXPECT_EQ(log.GetText(), "");
@@ -330,6 +331,10 @@ TEST_F(TransferManagedObjectTest, ReferencesThatLeadNowhere)
          {NodeObject(6, 6, -2)},
          "null null 6",
          "The serialized array of [SerializeReference] objects is missing entry for Refid 5\n"},
+        {GraphFields(6, 6, {-1, 6}),
+         {NodeObject(6, 6, -2)},
+         "6 6 ->null null 6",
+         "The serialized array of [SerializeReference] objects is missing entry for Refid -1\n"},
         {GraphFields(5, 6, {}),
          {NodeObject(5, 1, 6), {6, "Item", "Game", "Game", {GameData::Int("price", 1), GameData::String("name", "")}}},
          "1 -> null",
@@ -428,17 +433,14 @@ TEST_F(TransferManagedObjectTest, RareKindsOfFields)
     };
     const auto number = [](int value) { return GameData::Int("data", value); };
     const auto byte = [](int value) { return GameData::UInt8("data", value); };
-    const auto reference = [](const char* name, const char* className, int instanceID) {
-        return GameData::Reference(name, className, {0, instanceID});
-    };
     std::vector<GameData::Field> fields = {
         GameData::Struct("buffers", "Buffers",
                          {buffer("ints", {number(1), number(2), number(3), number(4)}),
                           buffer("bytes", {byte(5), byte(6), byte(7)})}),
-        reference("lazy", "LazyLoadReference`1", 1234),
-        GameData::References("lazies", "LazyLoadReference`1", {{0, 5}, {0, 6}}),
+        GameData::Reference("lazy", "LazyLoadReference`1", {1234, 0}, kUnmanaged),
+        GameData::References("lazies", "LazyLoadReference`1", {{5, 0}, {6, 0}}),
         GameData::GUIStyle("style", "box"),
-        reference("engineObject", "Object", 0),
+        GameData::Reference("engineObject", "Object", {}),
         GameData::References("engineObjects", "Object", {{}, {}}),
     };
     const GameData::StoredObject stored = Store(fields);
@@ -479,11 +481,12 @@ TEST_F(TransferManagedObjectTest, ScriptsOfAScene)
             if (isOldLayout)
                 for (GameData::ManagedObject& node : nodes)
                     node.fields = {node.fields[1], GameData::String("gone", "since"), node.fields[0]};
-            GameData::AddScriptComponent(scene, lamp, script,
-                                         {GameData::Struct("graph", "Graph", GraphFields(7, 8, {8})),
-                                          GameData::Reference("place", "Transform", lamp.transform),
-                                          GameData::References("objects", "Object", {lamp, {}, script})},
-                                         nodes);
+            const GameData::ObjectRef component =
+                GameData::AddScriptComponent(scene, lamp, script,
+                                             {GameData::Struct("graph", "Graph", GraphFields(7, 8, {8})),
+                                              GameData::Reference("place", "Transform", lamp.transform),
+                                              GameData::References("objects", "Object", {lamp, {}, script})},
+                                             nodes);
             const std::string path = "scene" + std::to_string(int(order)) + std::to_string(isOldLayout);
             folder.Write(path, scene.Bytes());
             ASSERT_TRUE(LoadScene(path.c_str()));
@@ -496,6 +499,7 @@ TEST_F(TransferManagedObjectTest, ScriptsOfAScene)
                 return ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(text));
             };
             EXPECT_EQ(summarize(), "1 -> 2 -> first, 2 at lamp lamp null GraphOwner");
+            EXPECT_EQ(DescribeLayout(owner), DescribeLayout(scene[component]));
 
             struct LampToPole : InstanceIDRemapper
             {
