@@ -71,12 +71,22 @@ void ManagedReferenceRegistry::Remove(RefId id)
         Erase(entry);
 }
 
+void ManagedReferenceRegistry::KeepOnly(const dynamic_array<RefId>& ids)
+{
+    const auto forget = [&ids](Entry& entry)
+    {
+        if (std::binary_search(ids.begin(), ids.end(), entry.id))
+            return false;
+        entry.watch.Release();
+        return true;
+    };
+    if (erase_if(m_Entries, forget) != 0)
+        m_HasIDs = false;
+}
+
 void ManagedReferenceRegistry::Clear()
 {
-    for (Entry& entry : m_Entries)
-        entry.watch.Release();
-    m_Entries.clear();
-    m_HasIDs = false;
+    KeepOnly({});
 }
 
 ScriptingObjectPtr ManagedReferenceRegistry::GetObject(RefId id)

@@ -44,9 +44,7 @@ dynamic_array<RefId> ManagedReferenceTransferState::FinishObjects()
     for (const auto& [object, id] : m_IdsOfObjects)
         ids.push_back(id);
     std::sort(ids.begin(), ids.end());
-    for (const RefId id : m_Registry->GetRefIds())
-        if (!std::binary_search(ids.begin(), ids.end(), id))
-            m_Registry->Remove(id);
+    m_Registry->KeepOnly(ids);
     return ids;
 }
 
@@ -59,15 +57,16 @@ void ManagedReferenceTransferState::AddNullId(RefId id)
 
 void ManagedReferenceTransferState::ResolveFixups()
 {
-    const auto isBefore = [](const Fixup& a, const Fixup& b) { return a.id < b.id; };
-    std::sort(m_Fixups.begin(), m_Fixups.end(), isBefore);
+    std::sort(m_Fixups.begin(), m_Fixups.end(), [](const Fixup& a, const Fixup& b) { return a.id < b.id; });
     std::sort(m_NullIds.begin(), m_NullIds.end());
 
+    dynamic_array<RefId> ids(kMemTempAlloc);
     ScriptingObjectPtr object = nullptr;
     for (const Fixup* fixup = m_Fixups.begin(); fixup != m_Fixups.end(); ++fixup)
     {
         if (fixup == m_Fixups.begin() || fixup->id != fixup[-1].id)
         {
+            ids.push_back(fixup->id);
             object = m_Registry->GetObject(fixup->id);
             const bool isNull =
                 fixup->id == kNullRefId || std::binary_search(m_NullIds.begin(), m_NullIds.end(), fixup->id);
@@ -79,9 +78,7 @@ void ManagedReferenceTransferState::ResolveFixups()
         StoreScriptingReferenceOfClass(fixup->slot, object, fixup->slotClass);
     }
 
-    for (const RefId id : m_Registry->GetRefIds())
-        if (!std::binary_search(m_Fixups.begin(), m_Fixups.end(), Fixup{id, nullptr, nullptr}, isBefore))
-            m_Registry->Remove(id);
+    m_Registry->KeepOnly(ids);
     m_Fixups.clear();
     m_NullIds.clear();
 }

@@ -9,25 +9,31 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Serialize/ConcurrentValueCache.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace
 {
-Mutex s_Lock; // guards what follows
-bool s_IsFilled = false;
-core::hash_map<core::string, ScriptingClassPtr> s_MovedClasses; // by the names they had
-core::hash_map<ScriptingClassPtr, ScriptingClassPtr> s_Successors;
-ScriptingClassPtr s_ObsoleteAttribute = nullptr;
+/// What the attributes of all classes tell.
+struct Redirections
+{
+    core::hash_map<core::string, ScriptingClassPtr> movedClasses; // by the names they had
+    ScriptingClassPtr obsoleteAttribute;
+};
+
+// Scripts are asked for names while no lock is held: they may be waiting for another thread that reads objects.
+Mutex s_Lock; // guards s_Redirections
+std::shared_ptr<const Redirections> s_Redirections;
+ConcurrentValueCache<ScriptingClassPtr, ScriptingClassPtr> s_Successors(kMemSerialization); // of obsolete classes
 
 void Clear()
 {
     Mutex::AutoLock lock(s_Lock);
-    s_IsFilled = false;
-    s_MovedClasses.clear_dealloc();
-    s_Successors.clear_dealloc();
-    s_ObsoleteAttribute = nullptr;
+    s_Redirections = nullptr;
+    s_Successors.Clear();
 }
 
 InitializeCleanupRecord s_Record([](void*) { RegisterScriptingClassCacheCallbacks([] {}, &Clear); },
@@ -55,7 +61,7 @@ bool AskForNames(ScriptingMethodPtr helper, ScriptingClassPtr scriptClass, Manag
     return true;
 }
 
-void AddMovedClasses(ScriptingImagePtr image, ScriptingClassPtr movedFromAttribute)
+void AddMovedClasses(ScriptingImagePtr image, ScriptingClassPtr movedFromAttribute, Redirections& redirections)
 {
     const size_t count = scripting_image_get_class_count(image);
     for (size_t i = 0; i < count; ++i)
@@ -66,21 +72,29 @@ void AddMovedClasses(ScriptingImagePtr image, ScriptingClassPtr movedFromAttribu
         ManagedTypeName name = GetManagedTypeName(scriptClass);
         if (AskForNames(GetCoreScriptingClasses().APIUpdaterRuntimeHelpers_GetMovedFromAttributeDataForType,
                         scriptClass, name))
-            s_MovedClasses.insert_or_assign(FormatManagedTypeName(name), scriptClass);
+            redirections.movedClasses.insert_or_assign(FormatManagedTypeName(name), scriptClass);
     }
 }
 
-void Fill()
+std::shared_ptr<const Redirections> GetRedirections()
 {
-    if (s_IsFilled)
-        return;
-    s_IsFilled = true;
-    s_ObsoleteAttribute = scripting_image_class_from_name(scripting_get_corlib(), "System", "ObsoleteAttribute");
+    {
+        Mutex::AutoLock lock(s_Lock);
+        if (s_Redirections)
+            return s_Redirections;
+    }
+    const auto made = std::make_shared<Redirections>();
+    made->obsoleteAttribute = scripting_image_class_from_name(scripting_get_corlib(), "System", "ObsoleteAttribute");
     const ScriptingClassPtr movedFromAttribute =
         FindScriptingClass("QuarnEngine.dll", "QuarnEngine.Scripting.APIUpdating", "MovedFromAttribute");
     for (int32_t i = 0; movedFromAttribute && i < GetAssemblyCount(); ++i)
         if (const ScriptingImagePtr image = GetMonoManager()->GetAssemblyImage(i))
-            AddMovedClasses(image, movedFromAttribute);
+            AddMovedClasses(image, movedFromAttribute, *made);
+
+    Mutex::AutoLock lock(s_Lock);
+    if (!s_Redirections)
+        s_Redirections = made;
+    return s_Redirections;
 }
 
 ScriptingClassPtr FindClass(const ManagedTypeName& name)
@@ -88,12 +102,14 @@ ScriptingClassPtr FindClass(const ManagedTypeName& name)
     return FindScriptingClass(name.assemblyName.c_str(), name.nameSpace.c_str(), name.className.c_str());
 }
 
-ScriptingClassPtr FollowObsoleteRedirection(ScriptingClassPtr scriptClass, dynamic_array<ScriptingClassPtr>& visited)
+/// The class that has come in the place of an obsolete one; the class itself when it still serves.
+ScriptingClassPtr FollowObsoleteRedirection(ScriptingClassPtr scriptClass, ScriptingClassPtr obsoleteAttribute,
+                                            dynamic_array<ScriptingClassPtr>& visited)
 {
-    if (!scriptClass || !s_ObsoleteAttribute || !scripting_class_has_attribute(scriptClass, s_ObsoleteAttribute))
+    if (!scriptClass || !obsoleteAttribute || !scripting_class_has_attribute(scriptClass, obsoleteAttribute))
         return scriptClass;
-    if (const auto known = s_Successors.find(scriptClass); known != s_Successors.end())
-        return known->second;
+    if (const auto known = s_Successors.Find(scriptClass))
+        return *known;
 
     ManagedTypeName name;
     ScriptingClassPtr successor = scriptClass;
@@ -108,10 +124,9 @@ ScriptingClassPtr FollowObsoleteRedirection(ScriptingClassPtr scriptClass, dynam
             return scriptClass;
         }
         visited.push_back(successor);
-        successor = FollowObsoleteRedirection(successor, visited);
+        successor = FollowObsoleteRedirection(successor, obsoleteAttribute, visited);
     }
-    s_Successors.insert(scriptClass, successor);
-    return successor;
+    return s_Successors.FindOrInsert(scriptClass, successor);
 }
 } // namespace
 
@@ -126,18 +141,11 @@ ManagedTypeName GetManagedTypeName(ScriptingClassPtr scriptClass)
 
 ScriptingClassPtr FindClassWithRedirection(const ManagedTypeName& name)
 {
-    Mutex::AutoLock lock(s_Lock);
-    Fill();
-    if (!s_MovedClasses.empty())
-        if (const auto moved = s_MovedClasses.find(FormatManagedTypeName(name)); moved != s_MovedClasses.end())
+    const std::shared_ptr<const Redirections> redirections = GetRedirections();
+    if (!redirections->movedClasses.empty())
+        if (const auto moved = redirections->movedClasses.find(FormatManagedTypeName(name));
+            moved != redirections->movedClasses.end())
             return moved->second;
-    return FollowObsoleteRedirection(FindClass(name));
-}
-
-ScriptingClassPtr FollowObsoleteRedirection(ScriptingClassPtr scriptClass)
-{
-    Mutex::AutoLock lock(s_Lock);
-    Fill();
-    dynamic_array<ScriptingClassPtr> visited({scriptClass}, kMemTempAlloc);
-    return FollowObsoleteRedirection(scriptClass, visited);
+    dynamic_array<ScriptingClassPtr> visited(kMemTempAlloc);
+    return FollowObsoleteRedirection(FindClass(name), redirections->obsoleteAttribute, visited);
 }

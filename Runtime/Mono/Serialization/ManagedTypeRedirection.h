@@ -11,6 +11,3 @@ ManagedTypeName GetManagedTypeName(ScriptingClassPtr scriptClass);
 /// The class of that name; or the one that had it once, or that has come in its place, as the attributes of the classes
 /// tell. Null when there is none.
 ScriptingClassPtr FindClassWithRedirection(const ManagedTypeName& name);
-
-/// The class that has come in the place of an obsolete one; the class itself when it still serves.
-ScriptingClassPtr FollowObsoleteRedirection(ScriptingClassPtr scriptClass);

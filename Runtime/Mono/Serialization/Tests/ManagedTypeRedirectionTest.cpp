@@ -21,5 +21,5 @@ TEST_F(ManagedTypeRedirectionTest, FindsClassesUnderTheirOldNames)
     const ScriptingClassPtr hen = FindGameClass("Game.Hen"), egg = FindGameClass("Game.Egg");
     const ScriptingClassPtr found = FindClassWithRedirection({"Game", "Game", "Hen"});
     EXPECT_TRUE(found == hen || found == egg);
-    EXPECT_EQ(log.GetText(), "[Obsolete] attribute redirection chain contains a loop with already visited type: Hen\n");
+    EXPECT_EQ(log.GetText(), "[Obsolete] attribute redirection chain contains a loop with already visited type: Egg\n");
 }
