@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
@@ -66,25 +67,34 @@ void TransferFields(ScriptHost& host, TransferFunction& transfer)
                           &host.GetReferences());
 }
 
-void ReadScripts(benchmark::State& state)
+dynamic_array<uint8_t> WriteFields(ScriptHost& host)
 {
-    Travellers travellers(state.range(0));
     dynamic_array<uint8_t> bytes;
     MemoryCacheWriter sink(bytes);
     StreamedBinaryWrite write(0);
     write.GetWriter().InitWrite(sink);
-    TransferFields(travellers.scripts[0]->GetScriptHost(), write);
+    TransferFields(host, write);
     write.GetWriter().CompleteWriting();
+    return bytes;
+}
+
+void ReadFields(ScriptHost& host, const dynamic_array<uint8_t>& bytes)
+{
+    MemoryCacheReader source(bytes.data(), bytes.size());
+    StreamedBinaryRead read(0);
+    read.GetReader().InitRead(source, 0, bytes.size());
+    TransferFields(host, read);
+    read.GetReader().End();
+}
+
+void ReadScripts(benchmark::State& state)
+{
+    Travellers travellers(state.range(0));
+    const dynamic_array<uint8_t> bytes = WriteFields(travellers.scripts[0]->GetScriptHost());
     for (auto _ : state)
     {
         for (MonoBehaviour* script : travellers.scripts)
-        {
-            MemoryCacheReader source(bytes.data(), bytes.size());
-            StreamedBinaryRead read(0);
-            read.GetReader().InitRead(source, 0, bytes.size());
-            TransferFields(script->GetScriptHost(), read);
-            read.GetReader().End();
-        }
+            ReadFields(script->GetScriptHost(), bytes);
         state.PauseTiming(); // the strings and arrays of the round before
         scripting_gc_collect(0);
         state.ResumeTiming();
@@ -137,4 +147,31 @@ void ReadScripts_Cereal(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(ReadScripts_Cereal)->Arg(1000)->ArgName("scripts");
+
+void ReadLongArray(benchmark::State& state)
+{
+    Travellers travellers(1);
+    ScriptHost& host = travellers.scripts[0]->GetScriptHost();
+    const ScriptingFieldPtr weights = scripting_class_get_field_from_name(host.GetClass(), "weights");
+    StoreScriptingReference(reinterpret_cast<char*>(host.GetInstance()) + scripting_field_get_offset(weights),
+                            scripting_array_new(GetCommonScriptingClasses().single, state.range(0)));
+    const dynamic_array<uint8_t> bytes = WriteFields(host);
+    for (auto _ : state)
+        ReadFields(host, bytes);
+    state.SetBytesProcessed(state.iterations() * bytes.size());
+}
+BENCHMARK(ReadLongArray)->Arg(1 << 20)->ArgName("floats");
+
+void ReadLongArray_memcpy(benchmark::State& state)
+{
+    const std::vector<float> source(state.range(0), 1);
+    std::vector<float> numbers(source.size());
+    for (auto _ : state)
+    {
+        memcpy(numbers.data(), source.data(), source.size() * sizeof(float));
+        benchmark::ClobberMemory();
+    }
+    state.SetBytesProcessed(state.iterations() * source.size() * sizeof(float));
+}
+BENCHMARK(ReadLongArray_memcpy)->Arg(1 << 20)->ArgName("floats");
 } // namespace
