@@ -61,8 +61,8 @@ std::string Describe(const TypeTree& tree)
     {
         const TypeTreeIterator node(const_cast<TypeTreeShareableData*>(&tree.GetData()), i);
         char line[300];
-        snprintf(line, sizeof(line), "%*s%s %s, size %d, version %d, flags %x, type flags %x\n", node->m_Level, "", node.Type(), node.Name(),
-                 node->m_ByteSize, node->m_Version, node->m_MetaFlag, node->m_TypeFlags);
+        snprintf(line, sizeof(line), "%*s%s %s, size %d, version %d, flags %x, type flags %x\n", node->m_Level, "",
+                 node.Type(), node.Name(), node->m_ByteSize, node->m_Version, node->m_MetaFlag, node->m_TypeFlags);
         text += line;
     }
     return text;
