@@ -285,17 +285,25 @@ static bool CanAddTransform(const GameObject& gameObject, const NativeTypeRecord
     return error.empty();
 }
 
-static void AttachTransform(GameObject& gameObject, Transform& transform)
+/// False when scripts have destroyed the transform.
+static bool AttachTransform(GameObject& gameObject, Transform& transform)
 {
-    if (gameObject.GetTransform())
-    {
+    const int32_t instanceID = transform.GetInstanceID();
+    const bool replaces = gameObject.GetTransform();
+    if (replaces)
         gameObject.ReplaceTransformComponent(transform);
+    else
+        gameObject.AddComponentAtFront(transform);
+    if (Object::FindLoaded(instanceID) != &transform)
+        return false;
+    if (replaces)
+    {
         transform.ResetAfterReplacement();
-        return;
+        return true;
     }
-    gameObject.AddComponentAtFront(transform);
     transform.Reset();
     transform.ResetFromComponents();
+    return true;
 }
 
 static void SetupScriptOfComponent(Component& component, ScriptingClassPtr scriptClass)
@@ -361,9 +369,9 @@ static Component* AddSingleComponent(GameObject& gameObject, const ComponentRequ
         return nullptr;
     }
 
-    if (isTransform)
-        AttachTransform(gameObject, static_cast<Transform&>(*component));
-    else if (!AttachComponent(gameObject, *component, request.scriptClass))
+    const bool isAttached = isTransform ? AttachTransform(gameObject, static_cast<Transform&>(*component))
+                                        : AttachComponent(gameObject, *component, request.scriptClass);
+    if (!isAttached)
         return nullptr;
     return dontAwake || AwakeAddedComponent(gameObject, *component) ? component : nullptr;
 }

@@ -250,9 +250,9 @@ void GameObject::SetupAddedComponent(Component& component)
     component.SetGameObjectInternal(this);
     component.SetHideFlags(GetHideFlags());
     RecomputeSupportedMessages();
-    component.AwakeFromLoad(IsActive() ? kAwakeActivated : kAwakeDefault);
     ReportObjectChanged(&component);
     ReportObjectChanged(this);
+    component.AwakeFromLoad(IsActive() ? kAwakeActivated : kAwakeDefault); // last: scripts may destroy both
 }
 
 void GameObject::RemoveComponentAtIndex(size_t index)

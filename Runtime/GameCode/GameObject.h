@@ -166,6 +166,7 @@ private:
 
     void SetupAddedComponent(Component& component);
     const GameObject* GetParentGameObject() const;
+    bool ShouldBeActive() const;
     void UpdateActiveListMembership();
     void SetSelfActive(bool active);
     void BringHierarchyIntoLine(DeactivateOperation operation);

@@ -12,13 +12,16 @@ const GameObject* GameObject::GetParentGameObject() const
     return parent ? parent->GetGameObjectPtr() : nullptr;
 }
 
+bool GameObject::ShouldBeActive() const
+{
+    const GameObject* parent = GetParentGameObject();
+    return m_IsActive && !IsPersistent() && (!parent || parent->IsActive());
+}
+
 bool GameObject::IsActive() const
 {
     if (m_IsActiveCached == kUnknown)
-    {
-        const GameObject* parent = GetParentGameObject();
-        m_IsActiveCached = m_IsActive && !IsPersistent() && (!parent || parent->IsActive());
-    }
+        m_IsActiveCached = ShouldBeActive();
     return m_IsActiveCached;
 }
 
@@ -71,13 +74,13 @@ void GameObject::SetActiveRecursively(bool active)
 
 void GameObject::ReevaluateActiveState()
 {
-    if (m_IsActiveCached != kUnknown) // else it has yet to awake
+    if (m_IsActiveCached != kUnknown && !IsActivating()) // else it has yet to awake, or looks again in the end
         BringHierarchyIntoLine(kNormalDeactivate);
 }
 
 void GameObject::SetSelfActive(bool active)
 {
-    if (m_IsActive == active)
+    if (m_IsActive == active || (active && IsActivating())) // it goes to sleep, which nobody can turn round
         return;
     m_IsActive = active;
     ReportObjectChanged(this);
@@ -97,6 +100,8 @@ void GameObject::BringHierarchyIntoLine(DeactivateOperation operation)
 {
     AwakeFromLoadQueue queue;
     ActivateAwakeRecursively(operation, queue);
+    if (!IsActivating() && IsActive() != ShouldBeActive()) // a script that went to sleep has moved it
+        ActivateAwakeRecursively(operation, queue);
     queue.AwakeFromLoad(kAwakeActivated);
 }
 
@@ -114,10 +119,10 @@ void GameObject::ActivateAwakeRecursively(DeactivateOperation operation, AwakeFr
     const uint32_t outerState = m_ActivationState;
 
     m_ActivationState = isActive ? kActivatingChildren : kDeactivatingChildren;
-    if (const Transform* transform = GetTransform())
-        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
-            if (GameObject* child = transform->GetChild(i).GetGameObjectPtr())
-                child->ActivateAwakeRecursively(operation, queue);
+    // Scripts of children may replace the transform by one of another class.
+    for (uint32_t i = 0; GetTransform() && i < GetTransform()->GetChildCount(); ++i)
+        if (GameObject* child = GetTransform()->GetChild(i).GetGameObjectPtr())
+            child->ActivateAwakeRecursively(operation, queue);
 
     if (wasActive != uint8_t(isActive))
     {

@@ -15,7 +15,7 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
-#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/RectTransform.h"
 
 #include <algorithm>
 
@@ -27,12 +27,17 @@ static bool IsAssetBundle(const Object& object)
     return module && module->IsAssetBundle(object.GetType());
 }
 
+static constexpr char kDestroyedTwice[] =
+    "Destroying object multiple times. Don't use DestroyImmediate on the same object in OnDisable or OnDestroy.";
+
 /// Null: nothing speaks against it.
 static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
 {
     if (GetExecutionRestrictions() & kNoDestruction)
         return "Destroying GameObjects immediately is not permitted during physics trigger/contact, animation event "
                "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
+    if (gameObject.IsDestroying())
+        return kDestroyedTwice;
     if (gameObject.IsActivating())
         return "Cannot destroy GameObject while it is being activated or deactivated.";
     const Transform* transform = gameObject.GetTransform();
@@ -47,24 +52,18 @@ static const char* FindReasonAgainstDestroying(const Component& component)
     if (GetExecutionRestrictions() & kNoDestruction)
         return "Destroying components immediately is not permitted during physics trigger/contact, animation event "
                "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
+    if (component.GetGameObject().IsDestroying())
+        return kDestroyedTwice;
     return component.GetGameObject().IsActivating()
                ? "Cannot destroy Component while GameObject is being activated or deactivated."
                : nullptr;
 }
 
-static const char* const kDestroyedTwice =
-    "Destroying object multiple times. Don't use DestroyImmediate on the same object in OnDisable or OnDestroy.";
-
 static bool CanDestroyGameObject(const GameObject& gameObject)
 {
-    if (gameObject.IsDestroying())
-    {
-        LogError("%s", kDestroyedTwice);
-        return false;
-    }
     const char* reason = FindReasonAgainstDestroying(gameObject);
     if (reason)
-        LogErrorObject(gameObject.GetInstanceID(), "%s", reason);
+        LogErrorObject(reason == kDestroyedTwice ? 0 : gameObject.GetInstanceID(), "%s", reason);
     return !reason;
 }
 
@@ -72,19 +71,18 @@ static bool CanDestroyComponent(Component& component, bool skipRemovalCheck)
 {
     const MonoBehaviour* script = dynamic_object_cast<MonoBehaviour>(&component);
     const GameObject* gameObject = component.GetGameObjectPtr();
-    if ((script && script->IsDestroying()) || (gameObject && gameObject->IsDestroying()))
+    const char* reason = script && script->IsDestroying() ? kDestroyedTwice
+                         : gameObject                     ? FindReasonAgainstDestroying(component)
+                                                          : nullptr;
+    if (reason)
     {
-        LogError("%s", kDestroyedTwice);
+        const Object& concerned =
+            gameObject && gameObject->IsActivating() ? static_cast<const Object&>(*gameObject) : component;
+        LogErrorObject(reason == kDestroyedTwice ? 0 : concerned.GetInstanceID(), "%s", reason);
         return false;
     }
     if (!gameObject)
         return true;
-    if (const char* reason = FindReasonAgainstDestroying(component))
-    {
-        LogErrorObject(gameObject->IsActivating() ? gameObject->GetInstanceID() : component.GetInstanceID(), "%s",
-                       reason);
-        return false;
-    }
 
     const bool isTransform = component.Is<Transform>();
     core::string error(kMemTempAlloc);
@@ -288,8 +286,11 @@ static void DestroyGameObject(GameObject& gameObject)
         DetachTransformFromScene(*transform);
         transform->RemoveFromParentOnDestroy();
     }
-    BatchDelete batch;
-    AddHierarchyToBatch(gameObject, batch);
+    {
+        BatchDelete batch;
+        AddHierarchyToBatch(gameObject, batch);
+    }
+    RectTransform::UpdateReparentedRectTransforms(); // of those that were saved: scripts hear of it
 }
 
 static void DestroyComponent(Component& component)

@@ -55,8 +55,8 @@ public:
     /// The clones have all their data, but are not awake. Null when the class cannot be copied.
     Object* CloneObjectImpl(Object& source, Transform* parent);
 
-    /// Null when a script destroys the clone.
-    Object* AwakeAndActivateClonedObjects(Object& clone);
+    /// All clones, ready to awake.
+    void AddClonesTo(AwakeFromLoadQueue& queue) const;
 
 private:
     struct ClonePair
@@ -231,47 +231,45 @@ int32_t ObjectCloner::Remap(int32_t instanceID, uint32_t)
 
 // --- Their life ---
 
-Object* ObjectCloner::AwakeAndActivateClonedObjects(Object& clone)
+void ObjectCloner::AddClonesTo(AwakeFromLoadQueue& queue) const
 {
-    const int32_t instanceID = clone.GetInstanceID();
-    const Transform* transform = dynamic_object_cast<Transform>(&clone);
-    const PPtr<GameObject> owner(transform ? transform->GetGameObjectPtr() : nullptr);
-
-    AwakeFromLoadQueue queue;
     for (const ClonePair& pair : m_Pairs)
     {
         ReportObjectChanged(pair.clone);
         queue.Add(*pair.clone);
     }
-    queue.AwakeFromLoad(kAwakeInstantiated);
-
-    if (const GameObject* gameObject = owner)
-        return gameObject->GetTransform(); // another may have taken its place
-    return Object::FindLoaded(instanceID);
 }
 
 template <class Place>
 static Object* Instantiate(Object& source, Transform* parent, Place place)
 {
-    const PPtr<Transform> father(parent);
     ObjectCloner cloner;
     Object* clone = cloner.CloneObjectImpl(source, parent);
     if (!clone)
         return nullptr;
     clone->SetName((core::string(source.GetName(), kMemTempAlloc) + "(Clone)").c_str());
-    if (Transform* transform = FindTransform(*clone))
+
+    // From here on scripts run, and may destroy anything or replace transforms.
+    const int32_t cloneID = clone->GetInstanceID();
+    const PPtr<Transform> father(parent);
+    Transform* transform = FindTransform(*clone);
+    const PPtr<GameObject> owner(transform == clone ? transform->GetGameObjectPtr() : nullptr);
+    AwakeFromLoadQueue queue;
+    cloner.AddClonesTo(queue);
+    if (transform)
         place(*transform);
-    clone = cloner.AwakeAndActivateClonedObjects(*clone);
+    queue.AwakeFromLoad(kAwakeInstantiated);
 
     parent = father;
-    if (!parent)
-        return clone;
-    const int32_t instanceID = clone ? clone->GetInstanceID() : 0;
-    ReportObjectChanged(parent);
-    TransformHierarchyChangeDispatch::Get().NotifyAncestors(parent->GetTransformAccess(), kHierarchyChangeChildren);
-    if (GameObject* gameObject = parent->GetGameObjectPtr())
-        gameObject->SendMessage(kOnTransformChildrenChanged, {});
-    return Object::FindLoaded(instanceID);
+    if (parent)
+    {
+        ReportObjectChanged(parent);
+        TransformHierarchyChangeDispatch::Get().NotifyAncestors(parent->GetTransformAccess(), kHierarchyChangeChildren);
+        if (GameObject* gameObject = parent->GetGameObjectPtr())
+            gameObject->SendMessage(kOnTransformChildrenChanged, {});
+    }
+    const GameObject* gameObject = owner;
+    return gameObject ? gameObject->GetTransform() : Object::FindLoaded(cloneID);
 }
 
 Object* CloneObject(Object& source)
@@ -285,30 +283,46 @@ static void LogPersistentParent()
              "parent.");
 }
 
-/// Places the transform where the other one is.
-static void CopyWorldPose(Transform& source, Transform& clone)
+namespace
 {
-    RectTransform* sourceRect = dynamic_object_cast<RectTransform>(&source);
-    RectTransform* cloneRect = dynamic_object_cast<RectTransform>(&clone);
-    Vector3f position = source.GetPosition();
-    Vector2f size;
-    if (sourceRect)
-        sourceRect->GetWorldPositionAndRectSize(position, size);
-    if (SetWorldPoseOfTransformAccess(clone.GetTransformAccess(), position, source.GetRotation(),
-                                      source.GetWorldScale()))
-        clone.PrepareHierarchyForChanges();
-    if (sourceRect && cloneRect)
-        cloneRect->RestoreWorldPositionAndSize(position, size, false);
-}
+/// Where a transform is in the world, for another one to take.
+struct WorldPose
+{
+    explicit WorldPose(Transform& transform)
+    {
+        transform.GetPositionAndRotation(position, rotation);
+        scale = transform.GetWorldScale();
+        if (RectTransform* rectTransform = dynamic_object_cast<RectTransform>(&transform))
+            rectTransform->GetWorldPositionAndRectSize(position, rectSize);
+    }
+
+    void ApplyTo(Transform& transform) const
+    {
+        if (SetWorldPoseOfTransformAccess(transform.GetTransformAccess(), position, rotation, scale))
+            transform.PrepareHierarchyForChanges();
+        if (RectTransform* rectTransform = dynamic_object_cast<RectTransform>(&transform))
+            rectTransform->RestoreWorldPositionAndSize(position, rectSize, false);
+    }
+
+    Vector3f position;
+    Quaternionf rotation;
+    Matrix3x3f scale;
+    Vector2f rectSize;
+};
+} // namespace
 
 static void Place(Transform& clone, const Vector3f& position, const Quaternionf& rotation)
 {
-    const bool isRect = clone.Is<RectTransform>();
-    if (isRect)
-        clone.AwakeFromLoad(kAwakeDefault); // else its anchors would move it when it awakes
-    clone.SetPositionAndRotation(position, rotation);
-    if (isRect)
-        RectTransform::UpdateChangedRectTransforms();
+    if (!clone.Is<RectTransform>())
+    {
+        clone.SetPositionAndRotation(position, rotation);
+        return;
+    }
+    const PPtr<Transform> self(&clone);
+    clone.AwakeFromLoad(kAwakeDefault); // else its anchors would move it when it awakes
+    if (self)
+        clone.SetPositionAndRotation(position, rotation);
+    RectTransform::UpdateChangedRectTransforms();
 }
 
 Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool instantiateInWorldSpace)
@@ -318,12 +332,19 @@ Object* InstantiateObjectWithParent(Object& source, Transform& parent, bool inst
         LogPersistentParent();
         return CloneObject(source);
     }
-    return Instantiate(source, &parent,
-                       [&](Transform& clone)
-                       {
-                           if (instantiateInWorldSpace)
-                               CopyWorldPose(*FindTransform(source), clone);
-                       });
+    Transform* transform = instantiateInWorldSpace ? FindTransform(source) : nullptr;
+    if (!transform)
+        return Instantiate(source, &parent, [](Transform&) {});
+    if (RectTransform* rectTransform = dynamic_object_cast<RectTransform>(transform))
+    {
+        const PPtr<Object> original(&source);
+        const PPtr<Transform> father(&parent);
+        rectTransform->GetRect(); // scripts hear of it, if it was out of date
+        if (!original || !father)
+            return nullptr;
+    }
+    const WorldPose pose(*transform);
+    return Instantiate(source, &parent, [&](Transform& clone) { pose.ApplyTo(clone); });
 }
 
 Object* InstantiateObjectAt(Object& source, const Vector3f& position, const Quaternionf& rotation)

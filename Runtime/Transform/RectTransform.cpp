@@ -132,9 +132,7 @@ void RectTransform::AwakeFromLoad(AwakeFromLoadMode mode)
     // Whoever is loaded, cloned or added together with others awakes without a word.
     const bool notify = mode == kAwakeActivated || mode == kAwakeDefault || mode == kAwakeAnimated;
     const int32_t instanceID = GetInstanceID();
-    if (mode == kAwakeActivated)
-        SyncAnchoredPositions(true);
-    if (FindRectTransform(instanceID) != this)
+    if (mode == kAwakeActivated && !SyncAnchoredPositions(true))
         return;
     m_IsAwaking = true;
     UpdateRectTransform(notify);
@@ -227,27 +225,26 @@ void RectTransform::UpdateRectTransform(bool notify)
         SendMessage(kOnRectTransformDimensionsChange, {});
 }
 
-const Rectf& RectTransform::GetRect()
+Rectf RectTransform::GetRect()
 {
     const Nesting nesting;
-    SyncAnchoredPositions(true);
+    if (!SyncAnchoredPositions(true))
+        return Rectf(0, 0, 0, 0);
     if (m_IsRectDirty)
         UpdateRectTransform(false);
     return m_Rect;
 }
 
-const Vector2f& RectTransform::GetAnchoredPosition()
+Vector2f RectTransform::GetAnchoredPosition()
 {
     const Nesting nesting;
-    SyncAnchoredPositions(true);
-    return m_AnchoredPosition;
+    return SyncAnchoredPositions(true) ? m_AnchoredPosition : Vector2f::kZero;
 }
 
 bool RectTransform::SetLayoutValue(Vector2f& stored, const Vector2f& value)
 {
     const Nesting nesting;
-    SyncAnchoredPositions(true);
-    if (IsNearlyEqual(stored.x, value.x) && IsNearlyEqual(stored.y, value.y))
+    if (!SyncAnchoredPositions(true) || (IsNearlyEqual(stored.x, value.x) && IsNearlyEqual(stored.y, value.y)))
         return false;
     stored = value;
     const int32_t instanceID = GetInstanceID();
@@ -264,8 +261,8 @@ void RectTransform::SetLocalPositionZ(float z)
         return;
     position.z = z;
     GetTransformAccess().SetLocalPosition(position);
-    AwakeFromLoad(kAwakeAnimated);
     ReportObjectChanged(this);
+    AwakeFromLoad(kAwakeAnimated); // last: scripts may destroy it
 }
 
 // --- Transforms that were moved by other means ---
@@ -289,15 +286,15 @@ void RectTransform::UpdateAnchoredPositionFromLocalPosition(bool notify)
         m_AnchoredPosition = anchoredPosition;
 }
 
-void RectTransform::SyncAnchoredPositions(bool notify)
+bool RectTransform::SyncAnchoredPositions(bool notify)
 {
     if (s_Nesting > 1 || !HasHierarchy())
-        return;
+        return true;
     TransformAccess top = GetTransformAccess();
     TransformHierarchy& hierarchy = *top.hierarchy;
     const uint64_t movedInWorld = 1ull << s_MovedInWorld;
     if (!(hierarchy.combinedChangedMask & movedInWorld))
-        return;
+        return true;
 
     // Who moved took everything below along: it is the highest one that was moved.
     for (uint32_t parent = hierarchy.parentIndices[top.index];
@@ -313,9 +310,11 @@ void RectTransform::SyncAnchoredPositions(bool notify)
                                    hierarchy.SetChangedBits(slot, GetOwnSystems(), false);
                                    moved.push_back(hierarchy.transformPointers[slot]->GetInstanceID());
                                });
+    const int32_t ownID = GetInstanceID();
     for (const int32_t instanceID : moved)
         if (RectTransform* transform = FindRectTransform(instanceID))
             transform->UpdateAnchoredPositionFromLocalPosition(notify);
+    return FindRectTransform(ownID) == this;
 }
 
 void RectTransform::UpdateChangedRectTransforms()

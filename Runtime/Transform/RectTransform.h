@@ -33,12 +33,14 @@ public:
     void ResetAfterReplacement() override;
     void Deactivate(DeactivateOperation operation) override;
 
+    // These two work out first what has changed. Scripts hear of it: when they destroy the transform, the answer is 0.
+
     /// In its own space: the pivot is at (0, 0).
-    const Rectf& GetRect();
+    Rectf GetRect();
+    Vector2f GetAnchoredPosition();
 
     const Vector2f& GetAnchorMin() const { return m_AnchorMin; }
     const Vector2f& GetAnchorMax() const { return m_AnchorMax; }
-    const Vector2f& GetAnchoredPosition();
     const Vector2f& GetSizeDelta() const { return m_SizeDelta; }
     const Vector2f& GetPivot() const { return m_Pivot; }
 
@@ -63,11 +65,11 @@ public:
     void RestoreWorldPositionAndSize(const Vector3f& position, const Vector2f& size, bool notify);
 
     /// Works out the anchored positions of this hierarchy where transforms were moved, from the highest one on that is
-    /// above this one.
-    void SyncAnchoredPositions(bool notify);
+    /// above this one. False when scripts that heard of it have destroyed this one.
+    bool SyncAnchoredPositions(bool notify);
     /// The same for all hierarchies. At the end of each frame.
     static void UpdateChangedRectTransforms();
-    /// For those that Transform::SetParent has moved.
+    /// For those that have another parent.
     static void UpdateReparentedRectTransforms();
 
     static void InitializeClass();

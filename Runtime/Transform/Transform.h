@@ -207,7 +207,7 @@ public:
     void TakePlaceOf(Transform& replaced);
     /// With all its descendants. Its father hears of it.
     void RemoveFromParentOnDestroy();
-    /// Leaves its father, which is destroyed while this one must stay.
+    /// Leaves its father, which is destroyed while this one must stay. Its rectangle is for the caller to update.
     void DetachAsSceneRoot();
     /// They have no father any more.
     dynamic_array<Transform*> TakeChildrenForDestruction();

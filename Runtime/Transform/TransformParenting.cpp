@@ -169,6 +169,14 @@ uint32_t Transform::MoveTo(Transform* parent)
     return change;
 }
 
+/// By itself or with an ancestor, whose destruction would take along whoever joins it now.
+static bool IsBeingDestroyed(const Transform* transform)
+{
+    while (transform && !(transform->GetGameObjectPtr() && transform->GetGameObject().IsDestroying()))
+        transform = transform->GetParent();
+    return transform != nullptr;
+}
+
 bool Transform::CanSetParent(const Transform* parent) const
 {
     const GameObject* gameObject = GetGameObjectPtr();
@@ -184,7 +192,7 @@ bool Transform::CanSetParent(const Transform* parent) const
         LogError("Cannot set the parent of the GameObject '%s' while it is being destroyed.", GetName());
         return false;
     }
-    if (newFather && newFather->IsDestroying())
+    if (IsBeingDestroyed(parent))
     {
         LogError("Cannot set the parent of the GameObject '%s' while its new parent '%s' is being destroyed", GetName(),
                  parent->GetName());
@@ -285,7 +293,8 @@ bool Transform::SetParent(Transform* parent, SetParentOption option)
 
 void Transform::DetachChildren()
 {
-    while (!m_Children.empty())
+    const PPtr<Transform> self(this);
+    while (self && !m_Children.empty())
     {
         Transform& child = *m_Children.front();
         if (!child.m_Father) // it would never leave
@@ -423,7 +432,6 @@ void Transform::DetachAsSceneRoot()
         return;
     const uint32_t change = MoveTo(nullptr);
     TransformHierarchyChangeDispatch::Get().NotifySubtree(GetTransformAccess(), change);
-    RectTransform::UpdateReparentedRectTransforms();
 }
 
 dynamic_array<Transform*> Transform::TakeChildrenForDestruction()

@@ -118,10 +118,11 @@ static void CollectChangedTransforms(ScriptingClassPtr scriptClass, TransformCha
                         for (size_t i = first; i < end; ++i)
                         {
                             const auto [hierarchy, slot] = changed.transforms[i];
-                            const GameObject& gameObject = hierarchy->transformPointers[slot]->GetGameObject();
-                            const Component* component = isScript
-                                                             ? FindComponentOfScriptingClass(gameObject, scriptClass)
-                                                             : gameObject.QueryComponentByType(nativeType);
+                            const GameObject* gameObject = hierarchy->transformPointers[slot]->GetGameObjectPtr();
+                            const Component* component = !gameObject ? nullptr // files may hold such transforms
+                                                         : isScript
+                                                             ? FindComponentOfScriptingClass(*gameObject, scriptClass)
+                                                             : gameObject->QueryComponentByType(nativeType);
                             changed.instanceIDs[i] = component ? component->GetInstanceID() : 0;
                         }
                     });

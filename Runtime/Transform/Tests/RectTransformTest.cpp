@@ -157,6 +157,16 @@ TEST_F(RectTransformTest, SurvivesWhoeverHearsOfIt)
     EXPECT_TRUE(parent.SetSizeDelta(Vector2f(1, 1)));
     EXPECT_EQ(TakeHeard(), "child ");
     EXPECT_EQ(scene.GetRootCount(), 0u);
+
+    // New ones hear of their first size before they are awake.
+    GameObject& source = AddRect("source").GetGameObject();
+    s_OnHeard = [](const std::string& name) { DestroyObjectImmediate(&FindGameObject(name.c_str())); };
+    EXPECT_EQ(InstantiateObjectAt(source, Vector3f(1, 2, 3), Quaternionf::kIdentity), nullptr);
+    EXPECT_EQ(TakeHeard(), "source source(Clone) ");
+    GameObject& plain = Add("plain").GetGameObject();
+    plain.AddComponentInternal(&RectListener::GetClassType());
+    EXPECT_EQ(plain.AddComponentInternal(&RectTransform::GetClassType()), nullptr);
+    EXPECT_EQ(scene.GetRootCount(), 1u);
 }
 
 TEST_F(RectTransformTest, IsStoredAfterItsTransform)
