@@ -126,6 +126,6 @@ void ResetComponentGuarded(Component& component)
     component.Reset();
     component.ResetFromComponents();
     component.SetHideFlags(hideFlags);
-    component.AwakeFromLoad(kAwakeDefault);
     ReportObjectChanged(&component);
+    component.AwakeFromLoad(kAwakeDefault); // last: scripts may destroy it
 }
