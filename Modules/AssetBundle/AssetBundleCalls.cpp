@@ -14,30 +14,34 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
-#include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 
 #include <algorithm>
 
 namespace
 {
-/// The classes of the module. Null in a game whose scripts do without them.
-struct Classes
+struct AssetBundleScriptingClasses
 {
+    void Find()
+    {
+        constexpr char kAssembly[] = "QuarnEngine.AssetBundleModule.dll", kNamespace[] = "QuarnEngine";
+        assetBundle = FindScriptingClass(kAssembly, kNamespace, "AssetBundle");
+        createRequest = FindScriptingClassOrError(kAssembly, kNamespace, "AssetBundleCreateRequest");
+        request = FindScriptingClassOrError(kAssembly, kNamespace, "AssetBundleRequest");
+        unloadOperation = FindScriptingClassOrError(kAssembly, kNamespace, "AssetBundleUnloadOperation");
+        recompressOperation = FindScriptingClassOrError(kAssembly, kNamespace, "AssetBundleRecompressOperation");
+    }
+
     ScriptingClassPtr assetBundle;
     ScriptingClassPtr createRequest;
     ScriptingClassPtr request;
     ScriptingClassPtr unloadOperation;
     ScriptingClassPtr recompressOperation;
 };
-Classes s_Classes;
-
-void FindClasses()
+const AssetBundleScriptingClasses& GetClasses()
 {
-    const auto find = [](const char* name)
-    { return FindScriptingClass("QuarnEngine.AssetBundleModule.dll", "QuarnEngine", name); };
-    s_Classes = {find("AssetBundle"), find("AssetBundleCreateRequest"), find("AssetBundleRequest"),
-                 find("AssetBundleUnloadOperation"), find("AssetBundleRecompressOperation")};
+    return ScriptingClassTable<AssetBundleScriptingClasses>::Get();
 }
 
 ScriptingArrayPtr ToScriptingArray(const auto& objects, ScriptingClassPtr elementClass)
@@ -53,7 +57,7 @@ ScriptingArrayPtr ToScriptingArray(const auto& objects, ScriptingClassPtr elemen
 ScriptingObjectPtr LoadInBackground(AssetBundleLoadFromAsyncOperation* operation)
 {
     operation->LoadInBackground();
-    return CreateAsyncOperationWrapper(operation, s_Classes.createRequest);
+    return CreateAsyncOperationWrapper(operation, GetClasses().createRequest);
 }
 
 AssetBundle* LoadNow(AssetBundleLoadFromAsyncOperation* operation)
@@ -132,7 +136,7 @@ void BindBundle()
 {
     BindInternalCall(
         "QuarnEngine.AssetBundle::GetAllLoadedAssetBundles_Native",
-        [] { return ToScriptingArray(GetAssetBundleManager().GetAllLoadedAssetBundles(), s_Classes.assetBundle); });
+        [] { return ToScriptingArray(GetAssetBundleManager().GetAllLoadedAssetBundles(), GetClasses().assetBundle); });
     BindInternalCall<&AssetBundle::IsStreamedSceneAssetBundle>(
         "QuarnEngine.AssetBundle::get_isStreamedSceneAssetBundle");
     BindInternalCall<&AssetBundle::Contains>("QuarnEngine.AssetBundle::Contains");
@@ -159,7 +163,7 @@ void BindBundle()
             self.SetUnloaded();
             auto* operation = NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, self, destroyLoadedObjects);
             GetPreloadManager().AddToQueue(*operation);
-            return CreateAsyncOperationWrapper(operation, s_Classes.unloadOperation);
+            return CreateAsyncOperationWrapper(operation, GetClasses().unloadOperation);
         });
     BindInternalCall("QuarnEngine.AssetBundleUnloadOperation::WaitForCompletion",
                      [](NativeReceiver<AssetBundleUnloadOperation>)
@@ -204,7 +208,7 @@ ScriptingObjectPtr RequestAssets(AssetBundle& bundle, const core::string& name, 
     auto* request = NewWithLabel<AssetBundleRequest>(kMemFile, kMemFile, bundle, name,
                                                      scripting_class_from_system_type(type), kChoice);
     GetPreloadManager().AddToQueue(*request);
-    return CreateAsyncOperationWrapper(request, s_Classes.request);
+    return CreateAsyncOperationWrapper(request, GetClasses().request);
 }
 
 void BindAssets()
@@ -243,7 +247,7 @@ ScriptingObjectPtr Recompress(const core::string& inputPath, const core::string&
     auto* operation = NewWithLabel<Recompression>(kMemFile, kMemFile, inputPath, outputPath, settings, crc);
     operation->SetPriority(priority);
     operation->Start();
-    return CreateAsyncOperationWrapper(operation, s_Classes.recompressOperation);
+    return CreateAsyncOperationWrapper(operation, GetClasses().recompressOperation);
 }
 
 void Patch(ScriptingArrayPtr bundleArray, ScriptingArrayPtr pathArray, ScriptingExceptionPtr* exception)
@@ -312,7 +316,6 @@ void BindLoadingCache()
 
 void RegisterAssetBundleCalls()
 {
-    RegisterScriptingClassCacheCallbacks(&FindClasses, [] { s_Classes = {}; });
     BindLoading();
     BindBundle();
     BindAssets();

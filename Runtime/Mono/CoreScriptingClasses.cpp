@@ -1,9 +1,6 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
-#include "Runtime/Mono/ScriptingClassLookup.h"
-#include "Runtime/Threads/Mutex.h"
-
-#include <atomic>
+#include "Runtime/Mono/ScriptingClassTable.h"
 
 namespace
 {
@@ -14,11 +11,6 @@ enum WhenMissing
     kSilent,
     kLogMissing
 };
-
-CoreScriptingClasses s_Classes;
-std::atomic<bool> s_IsFilled{false}; // others see the table only when it is complete
-Mutex s_FillLock;
-bool s_IsFilling = false; // by the thread that has the lock
 
 ScriptingClassPtr FindClass(WhenMissing whenMissing, const char* nameSpace, const char* name)
 {
@@ -31,35 +23,18 @@ ScriptingMethodPtr FindMethod(WhenMissing whenMissing, const char* nameSpace, co
     return whenMissing == kSilent ? FindScriptingMethodInClass(kAssembly, nameSpace, className, name)
                                   : FindScriptingMethodOrError(kAssembly, nameSpace, className, name);
 }
+} // namespace
 
-void Fill()
+void CoreScriptingClasses::Find()
 {
-    Mutex::AutoLock lock(s_FillLock);
-    if (s_IsFilled || s_IsFilling) // what is missing is logged, and the log asks scripts where it happened
-        return;
-    s_IsFilling = true;
-#define ENGINE_FIND_CLASS(member, ...) s_Classes.member = FindClass(__VA_ARGS__);
-#define ENGINE_FIND_METHOD(member, ...) s_Classes.member = FindMethod(__VA_ARGS__);
+#define ENGINE_FIND_CLASS(member, ...) member = FindClass(__VA_ARGS__);
+#define ENGINE_FIND_METHOD(member, ...) member = FindMethod(__VA_ARGS__);
     CORE_SCRIPTING_CLASSES(ENGINE_FIND_CLASS, ENGINE_FIND_METHOD)
 #undef ENGINE_FIND_CLASS
 #undef ENGINE_FIND_METHOD
-    s_IsFilling = false;
-    s_IsFilled = true;
 }
-
-void Clear()
-{
-    s_IsFilled = false;
-    s_Classes = {};
-}
-} // namespace
 
 const CoreScriptingClasses& GetCoreScriptingClasses()
 {
-    if (!s_IsFilled.load(std::memory_order_acquire))
-    {
-        Fill();
-        RegisterScriptingClassCacheCallbacks(&Fill, &Clear);
-    }
-    return s_Classes;
+    return ScriptingClassTable<CoreScriptingClasses>::Get();
 }

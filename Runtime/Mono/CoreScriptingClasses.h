@@ -479,6 +479,8 @@
 ///     if (scripting_class_is_subclass_of(scriptClass, classes.MonoBehaviour))
 struct CoreScriptingClasses
 {
+    void Find();
+
 #define ENGINE_DECLARE_CLASS(member, ...) ScriptingClassPtr member;
 #define ENGINE_DECLARE_METHOD(member, ...) ScriptingMethodPtr member;
     CORE_SCRIPTING_CLASSES(ENGINE_DECLARE_CLASS, ENGINE_DECLARE_METHOD)
