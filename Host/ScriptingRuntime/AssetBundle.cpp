@@ -15,6 +15,13 @@ const auto s_CreateRequest =
 const auto s_Request =
     Class<AssetBundleRequest, AsyncOperation>("QuarnEngine.AssetBundleRequest", kAssembly).ConstructedAtBirth();
 
+struct AssetBundleRecompressOperation : AsyncOperation
+{
+    AssetBundleRecompressOperation() {}
+};
+const auto s_RecompressOperation =
+    Class<AssetBundleRecompressOperation, AsyncOperation>("QuarnEngine.AssetBundleRecompressOperation", kAssembly)
+        .ConstructedAtBirth();
 struct AssetBundleUnloadOperation : AsyncOperation
 {
     AssetBundleUnloadOperation() {}
