@@ -257,7 +257,7 @@ StoredObject DefaultBuildSettings()
                        Bool("hasLocalLightShadows", true),
                        Bool("reserved7", false),
                        Bool("enableDynamicBatching", true),
-                       Bool("usesOnMouseEvents", true),
+                       Bool("usesOnMouseEvents", false),
                        Bool("hasClusterRendering", false).Align(),
                        String("m_Version", kEngineVersion),
                        Ints("m_GraphicsAPIs", {17, 16})},
