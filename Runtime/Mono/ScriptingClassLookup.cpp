@@ -5,6 +5,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <cstring>
 
@@ -209,6 +210,8 @@ const CommonScriptingClasses& GetCommonScriptingClasses()
 
 void RegisterScriptingClassCacheCallbacks(void (*fill)(), void (*clear)())
 {
+    static Mutex s_Lock;
+    Mutex::AutoLock lock(s_Lock);
     if (!s_FillCallbacks.IsRegistered(fill))
         s_FillCallbacks.Register(fill);
     if (!s_ClearCallbacks.IsRegistered(clear))
