@@ -1,3 +1,4 @@
+#include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/File.h"
 #include "Tests/Support/GameObjectSystem.h"
 
@@ -38,3 +39,50 @@ static void ReadSmallFile_POSIX(benchmark::State& state)
     }
 }
 BENCHMARK(ReadSmallFile_POSIX);
+
+// A large file, read from its beginning to its end in pieces of one size.
+
+static constexpr size_t kLargeFileSize = 64 << 20;
+
+static void ReadQueued(benchmark::State& state)
+{
+    const LoadingSystem system;
+    system.folder.Write("file", std::string(kLargeFileSize, 'x'));
+    const size_t size = state.range(0);
+    std::string buffer(size, '\0');
+    std::vector<AsyncReadCommand> commands(kLargeFileSize / size);
+    for (auto _ : state)
+    {
+        for (size_t i = 0; i < commands.size(); ++i)
+        {
+            commands[i].path = "file";
+            commands[i].buffer = buffer.data();
+            commands[i].size = size;
+            commands[i].offset = i * size;
+            GetAsyncReadManager().Request(commands[i]);
+        }
+        while (commands.back().status == kReadInProgress)
+            Thread::YieldProcessor();
+        if (commands.back().status != kReadComplete)
+            state.SkipWithError("not read");
+    }
+    state.SetBytesProcessed(state.iterations() * kLargeFileSize);
+    state.SetItemsProcessed(state.iterations() * commands.size());
+}
+BENCHMARK(ReadQueued)->Arg(4096)->Arg(1 << 20)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+static void ReadQueued_POSIX(benchmark::State& state)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder.Write("file", std::string(kLargeFileSize, 'x'));
+    const size_t size = state.range(0);
+    std::string buffer(size, '\0');
+    const int descriptor = open(path.c_str(), O_RDONLY);
+    for (auto _ : state)
+        for (size_t position = 0; position < kLargeFileSize; position += size)
+            benchmark::DoNotOptimize(pread(descriptor, buffer.data(), size, off_t(position)));
+    close(descriptor);
+    state.SetBytesProcessed(state.iterations() * kLargeFileSize);
+    state.SetItemsProcessed(state.iterations() * (kLargeFileSize / size));
+}
+BENCHMARK(ReadQueued_POSIX)->Arg(4096)->Arg(1 << 20)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -56,7 +56,7 @@ FileSystemHandler* VirtualFileSystem::GetHandlerForPath(core::string_ref path)
 bool VirtualFileSystem::AddHandler(FileSystemHandler* handler)
 {
     ReadWriteLock::AutoWriteLock lock(m_HandlersLock);
-    if (std::find(m_Handlers.begin(), m_Handlers.end(), handler) != m_Handlers.end())
+    if (!handler || std::find(m_Handlers.begin(), m_Handlers.end(), handler) != m_Handlers.end())
         return false;
     m_Handlers.push_back(handler);
     return true;

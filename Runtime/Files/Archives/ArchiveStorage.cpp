@@ -21,8 +21,16 @@ public:
     bool Read(uint64_t position, uint64_t size, uint8_t* destination)
     {
         uint64_t bytesRead = 0;
-        if (size >= m_BufferSize)
-            return m_Storage.ReadCompressed(position, size, destination, bytesRead) && bytesRead == size;
+        if (size >= m_BufferSize) // more than 2 GiB come in parts
+        {
+            while (size > 0 && m_Storage.ReadCompressed(position, size, destination, bytesRead) && bytesRead > 0)
+            {
+                position += bytesRead;
+                destination += bytesRead;
+                size -= bytesRead;
+            }
+            return size == 0;
+        }
         while (size > 0)
         {
             const uint64_t offset = position - m_Start;
