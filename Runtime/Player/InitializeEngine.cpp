@@ -87,6 +87,7 @@ void CleanupEngine()
         device->FinishRendering();
     }
     CleanupAllObjects();
+    GetAsyncReadManager().CloseAllCachedFiles(); // some lie in archives, which go next
 
     AwakeOrderTable::Cleanup();
     GetMessageHandler().Cleanup();

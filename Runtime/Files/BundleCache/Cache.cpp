@@ -90,6 +90,7 @@ void Cache::Release()
 
 void Cache::StartIndexing()
 {
+    m_IsReady = false;
     m_IndexThread.SetName("ReadCacheIndex");
     m_IndexThread.Run(&Cache::ReadIndex, this);
     if (m_IsReadOnly)
@@ -324,7 +325,17 @@ void Cache::DeleteEmptyBundleFolders(string_ref deletedVersion) const
 
 bool Cache::ClearCache()
 {
-    m_IndexThread.WaitForExit(false); // to its end: should something be in use, the index is still needed
+    const bool wasReady = m_IsReady;
+    m_IndexThread.WaitForExit(true);
+    if (DeleteEverything())
+        return true;
+    if (!wasReady)
+        StartIndexing(); // anew: there is still something to know
+    return false;
+}
+
+bool Cache::DeleteEverything()
+{
     Mutex::AutoLock lock(m_Mutex);
     if (!m_IsReadOnly && !m_Path.empty())
     {

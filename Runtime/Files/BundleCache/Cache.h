@@ -112,6 +112,7 @@ private:
     void WriteInfo();
     void DeleteEmptyBundleFolders(core::string_ref deletedVersion) const;
     bool ClearVersion(core::string_ref name, const core::string& folder);
+    bool DeleteEverything();
 
     static std::atomic<uint32_t> s_NextHandle;
 

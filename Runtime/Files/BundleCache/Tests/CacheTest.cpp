@@ -42,6 +42,17 @@ TEST_F(CacheTest, KeepsAVersionWhileItIsInUse)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(CacheTest, KnowsAllVersionsThoughItWasToBeClearedBefore)
+{
+    for (int version = 1; version <= 50; ++version)
+        Store("cache", Name("level", version));
+    Cache& cache = *GetCachingManager().GetCacheByHandle(GetCachingManager().AddCache("cache", false));
+    EXPECT_TRUE(cache.LockVersion(cache.GetVersionFolder(Name("level", 1))));
+    EXPECT_FALSE(cache.ClearCache());
+    WaitUntilReady();
+    EXPECT_EQ(cache.GetUsedBytes(), 5000);
+}
+
 TEST_F(CacheTest, ClearsTheVersionsOfOneBundle)
 {
     for (const int version : {1, 2, 3})
