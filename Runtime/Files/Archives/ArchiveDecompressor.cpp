@@ -1,6 +1,7 @@
 #include "Runtime/Files/Archives/ArchiveDecompressor.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -47,7 +48,7 @@ class LZMAStream final : public ArchiveDecompressor::Stream
 {
 public:
     explicit LZMAStream(uint32_t size) : m_Size(size) { LzmaDec_Construct(&m_State); }
-    ~LZMAStream() override { LzmaDec_Free(&m_State, &s_Allocator); }
+    ~LZMAStream() override { LzmaDec_FreeProbs(&m_State, &s_Allocator); }
 
     bool Decompress(const uint8_t* source, size_t& sourceSize, uint8_t* destination, size_t& destinationSize,
                     bool final) override
@@ -61,10 +62,12 @@ public:
         }
         while (produced < destinationSize)
         {
-            SizeT inputSize = sourceSize - used, outputSize = destinationSize - produced;
+            const size_t wanted = destinationSize - produced;
+            SizeT inputSize = sourceSize - used, outputSize = std::min(wanted, GetRoomInDictionary());
+            const bool isEnd = final && outputSize == wanted;
             ELzmaStatus status;
             const SRes result = LzmaDec_DecodeToBuf(&m_State, destination + produced, &outputSize, source + used,
-                                                    &inputSize, final ? LZMA_FINISH_END : LZMA_FINISH_ANY, &status);
+                                                    &inputSize, isEnd ? LZMA_FINISH_END : LZMA_FINISH_ANY, &status);
             used += inputSize;
             produced += outputSize;
             if (result != SZ_OK)
@@ -87,13 +90,30 @@ private:
         memcpy(&dictionarySize, properties + 1, sizeof(dictionarySize));
         dictionarySize = std::min(dictionarySize, m_Size);
         memcpy(properties + 1, &dictionarySize, sizeof(dictionarySize));
-        if (LzmaDec_Allocate(&m_State, properties, sizeof(properties), &s_Allocator) != SZ_OK)
+        if (LzmaDec_AllocateProbs(&m_State, properties, sizeof(properties), &s_Allocator) != SZ_OK)
             return false;
         LzmaDec_Init(&m_State);
         return m_HasStarted = true;
     }
 
+    /// The dictionary grows with what is decoded, whatever size the block claims. Once it has its own, it is a ring.
+    size_t GetRoomInDictionary()
+    {
+        constexpr size_t kFirstSize = 64 * 1024;
+        const size_t size = m_Dictionary.size(), fullSize = m_State.prop.dicSize;
+        if (size == fullSize)
+            return fullSize;
+        if (m_State.dicPos == size)
+        {
+            m_Dictionary.resize_uninitialized(std::min(std::max(2 * size, kFirstSize), fullSize));
+            m_State.dic = m_Dictionary.data();
+            m_State.dicBufSize = m_Dictionary.size();
+        }
+        return m_Dictionary.size() - m_State.dicPos;
+    }
+
     CLzmaDec m_State;
+    dynamic_array<uint8_t> m_Dictionary{kMemFile};
     uint32_t m_Size;
     bool m_HasStarted = false;
 };

@@ -1,4 +1,5 @@
 #include "Tests/Support/GameData/Archive.h"
+#include "Runtime/Core/HexText.h"
 #include "Runtime/Files/Archives/ArchiveFileSystem.h"
 #include "Runtime/Files/Archives/ArchiveStorageConverter.h"
 #include "Runtime/Files/Archives/ArchiveStorageCreator.h"
@@ -119,6 +120,23 @@ TEST_F(ArchiveTest, FilesOfAllKindsOfArchivesAreRead)
         GetFileSystem()->RemoveHandler(&archives);
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ArchiveTest, StreamedBlocksReferFarBack)
+{
+    // The first words are not stored a second time.
+    const std::string expected = "far back" + std::string(100000, ' ') + "far back";
+    constexpr core::string_ref kDigits =
+        "000000040000331954e8492e27862e1a0f8bb004df90dd1edadadc31d725e639ec48877b43ed46337e7c110abdf53182c313c77ebd1e5e"
+        "821c36ad31806a48a2bf75d93566ec671fdd00366a6d2bdb7657be93fffe4c7180";
+    uint8_t block[kDigits.size() / 2];
+    core::HexToBytes(kDigits.data(), sizeof(block), block);
+
+    const auto stream = CreateArchiveDecompressor(kArchiveLZMA)->CreateStream(uint32_t(expected.size()));
+    dynamic_array<uint8_t> decoded(expected.size(), 0);
+    size_t inputSize = sizeof(block), outputSize = decoded.size();
+    EXPECT_TRUE(stream->Decompress(block, inputSize, decoded.data(), outputSize, true));
+    EXPECT_EQ(std::string(decoded.begin(), decoded.end()), expected);
 }
 
 TEST_F(ArchiveTest, DamageIsNoticed)
