@@ -1,5 +1,6 @@
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/File.h"
+#include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <benchmark/benchmark.h>
@@ -51,6 +52,10 @@ static void ReadQueued(benchmark::State& state)
     const size_t size = state.range(0);
     std::string buffer(size, '\0');
     std::vector<AsyncReadCommand> commands(kLargeFileSize / size);
+    Semaphore isRead;
+    commands.back().userData = &isRead;
+    commands.back().callback = [](AsyncReadCommand& command, ReadStatus)
+    { static_cast<Semaphore*>(command.userData)->Signal(); };
     for (auto _ : state)
     {
         for (size_t i = 0; i < commands.size(); ++i)
@@ -61,15 +66,14 @@ static void ReadQueued(benchmark::State& state)
             commands[i].offset = i * size;
             GetAsyncReadManager().Request(commands[i]);
         }
-        while (commands.back().status == kReadInProgress)
-            Thread::YieldProcessor();
-        if (commands.back().status != kReadComplete)
+        isRead.WaitForSignal();
+        if (commands.front().status != kReadComplete)
             state.SkipWithError("not read");
     }
     state.SetBytesProcessed(state.iterations() * kLargeFileSize);
     state.SetItemsProcessed(state.iterations() * commands.size());
 }
-BENCHMARK(ReadQueued)->Arg(4096)->Arg(1 << 20)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ReadQueued)->Arg(4096)->Arg(1 << 20)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 
 static void ReadQueued_POSIX(benchmark::State& state)
 {
@@ -85,4 +89,9 @@ static void ReadQueued_POSIX(benchmark::State& state)
     state.SetBytesProcessed(state.iterations() * kLargeFileSize);
     state.SetItemsProcessed(state.iterations() * (kLargeFileSize / size));
 }
-BENCHMARK(ReadQueued_POSIX)->Arg(4096)->Arg(1 << 20)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(ReadQueued_POSIX)
+    ->Arg(4096)
+    ->Arg(1 << 20)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
