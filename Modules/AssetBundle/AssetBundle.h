@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/HashMap.h"
 
+#include <atomic>
 #include <map>
 #include <ranges>
 #include <span>
@@ -83,7 +84,8 @@ public:
     bool IsUnloaded() const { return m_IsUnloaded; }
     void SetUnloaded() { m_IsUnloaded = true; }
 
-    std::unique_ptr<BundleArchive> archive; ///< null until the bundle is loaded
+    std::unique_ptr<BundleArchive> archive;           ///< null until the bundle is loaded
+    std::atomic<bool> isUnloadedInBackground = false; ///< an operation closes its files, and then ends the bundle
 
 private:
     enum PathFlags : int32_t

@@ -122,7 +122,8 @@ bool AssetBundleManager::GetSceneFilePaths(core::string_ref nameOrPath, SceneFil
 {
     ReadWriteLock::AutoReadLock lock(m_Lock);
     const AssetBundle* bundle = FindSceneAssetBundle(nameOrPath, paths.scenePath);
-    if (!bundle || !bundle->archive || bundle->archive->GetStorage().GetNodes().empty())
+    if (!bundle || !bundle->archive || bundle->isUnloadedInBackground ||
+        bundle->archive->GetStorage().GetNodes().empty())
         return false;
 
     core::string fileName;

@@ -34,7 +34,7 @@ void DestroyObjectsFromBundle(dynamic_array<int32_t>& instanceIDs, int32_t bundl
 
 void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
 {
-    if (!bundle.archive)
+    if (!bundle.archive || bundle.isUnloadedInBackground)
     {
         LogError("Resource file has already been unloaded.");
         return;
@@ -104,6 +104,7 @@ void UnloadRemainingAssetBundles()
         [](AssetBundle& bundle)
         {
             GetAssetBundleManager().UnregisterAssetBundle(bundle, AssetBundleManager::kAlways);
+            bundle.isUnloadedInBackground = false; // that operation is not coming any more
             Unload(bundle, true, false);
         });
 }
@@ -111,24 +112,22 @@ void UnloadRemainingAssetBundles()
 // --- In the background ---
 
 AssetBundleUnloadOperation::AssetBundleUnloadOperation(MemLabelId label, AssetBundle& bundle, bool destroyLoadedObjects)
-    : PreloadManagerOperation(label)
-    , m_BundleID(bundle.GetInstanceID())
-    , m_DestroyLoadedObjects(destroyLoadedObjects)
-    , m_Archive(std::move(bundle.archive))
+    : PreloadManagerOperation(label), m_DestroyLoadedObjects(destroyLoadedObjects)
 {
-    if (!m_Archive)
+    if (!bundle.archive || bundle.isUnloadedInBackground.exchange(true))
+    {
         LogError("Resource file has already been unloaded.");
+        return;
+    }
+    m_BundleID = bundle.GetInstanceID();
+    m_Files = bundle.archive->GetFilePaths(BundleArchive::kSerializedFiles);
 }
-
-AssetBundleUnloadOperation::~AssetBundleUnloadOperation() = default;
 
 void AssetBundleUnloadOperation::Perform()
 {
-    if (!m_Archive)
-        return;
     PersistentManager& persistentManager = *GetPersistentManager();
     Mutex::AutoLock lock(persistentManager.GetMutex());
-    for (const core::string& path : m_Archive->GetFilePaths(BundleArchive::kSerializedFiles))
+    for (const core::string& path : m_Files)
     {
         if (m_DestroyLoadedObjects)
             persistentManager.GetLoadedInstanceIDsAtPath(path, m_LoadedObjects);
@@ -140,12 +139,13 @@ void AssetBundleUnloadOperation::Perform()
 void AssetBundleUnloadOperation::IntegrateMainThread()
 {
     SetProgress(1);
-    if (!m_Archive)
-        return;
+    std::unique_ptr<BundleArchive> archive; // goes last
     auto* bundle = static_cast<AssetBundle*>(Object::FindLoaded(m_BundleID));
     if (bundle)
+    {
         GetAssetBundleManager().UnregisterAssetBundle(*bundle, AssetBundleManager::kAlways);
+        archive = std::move(bundle->archive);
+    }
     DestroyObjectsFromBundle(m_LoadedObjects, m_BundleID);
     DeleteObjectLocked(bundle);
-    m_Archive = nullptr;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "Modules/AssetBundle/BundleArchive.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
 
 class AssetBundle;
@@ -28,10 +29,10 @@ public:
     bool MayPerformDuringPendingIntegration() const override { return false; }
 
 private:
-    ~AssetBundleUnloadOperation() override;
+    ~AssetBundleUnloadOperation() override = default;
 
-    int32_t m_BundleID;
-    bool m_DestroyLoadedObjects;
-    std::unique_ptr<BundleArchive> m_Archive;
+    int32_t m_BundleID = 0; // 0: there is nothing to do
+    const bool m_DestroyLoadedObjects;
+    dynamic_array<core::string> m_Files;
     dynamic_array<int32_t> m_LoadedObjects;
 };

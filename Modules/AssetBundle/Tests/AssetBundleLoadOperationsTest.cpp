@@ -121,6 +121,19 @@ TEST_F(AssetBundleLoadOperationsTest, DamagedBundlesEndInTheLog)
     EXPECT_TRUE(GetAssetBundleManager().GetAllLoadedAssetBundles().empty());
 }
 
+TEST_F(AssetBundleLoadOperationsTest, TheEngineEndsWhatIsStillToBeUnloaded)
+{
+    AssetBundle* bundle = LoadFile(MakeStreet().Bytes());
+    ASSERT_TRUE(bundle);
+    auto* operation = NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, *bundle, true);
+    GetPreloadManager().AddToQueue(*operation);
+    GetPreloadManager().Stop();
+    operation->Release();
+    UnloadRemainingAssetBundles();
+    EXPECT_TRUE(GetAssetBundleManager().GetAllLoadedAssetBundles().empty());
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
 {
     const Hash128 version = {{1, 2}};
