@@ -1,5 +1,6 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Threads/ProcessorPause.h"
 
 #include <benchmark/benchmark.h>
 #include <cmath>
@@ -63,6 +64,30 @@ static void ThousandSmallJobs_TBB(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * kSmallJobs);
 }
 BENCHMARK(ThousandSmallJobs_TBB);
+
+/// How soon all workers are there when a small job was the last they heard of.
+BENCHMARK_F(JobBenchmark, GatherWorkers)(benchmark::State& state)
+{
+    const int workers = GetJobQueueWorkerCount();
+    std::vector<JobFence> fences(workers);
+    static std::atomic<int> s_Missing;
+    for (auto _ : state)
+    {
+        ScheduleJob([](void*) { s_Ran.fetch_add(1, std::memory_order_relaxed); }, nullptr);
+        s_Missing = workers;
+        const auto meet = [](void*)
+        {
+            for (--s_Missing; s_Missing > 0;)
+                ProcessorPause();
+        };
+        for (JobFence& fence : fences)
+            fence = ScheduleJob(meet, nullptr);
+        while (s_Missing > 0) // the main thread has other things to do
+            ProcessorPause();
+        for (JobFence& fence : fences)
+            SyncFence(fence);
+    }
+}
 
 static std::vector<float> s_Values(1 << 20, 2.0f);
 constexpr uint32_t kBlock = 4096;

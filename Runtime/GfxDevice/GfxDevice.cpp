@@ -15,7 +15,9 @@
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Stavlex/Timer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -615,6 +617,9 @@ void GfxDevice::SynchronizeStats()
 
 void GfxDevice::ProcessTimestampFrame()
 {
+    if (ProfilerManager* profiler = ProfilerManager::Get())
+        profiler->GetRecorders().CloseFrame(ProfilerRecorders::kCpuFrameOfGpu,
+                                            Stavlex_Timer_GetHighPrecisionTimerTicks());
     GpuTimestamps::ProcessFrame(*this);
 }
 

@@ -3,7 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Profiler/ProfilerManager.h"
 
 #include <algorithm>
 #include <atomic>
@@ -81,13 +81,17 @@ void ReportFrame(GfxDevice& device, GpuTimestampBlock& block, uint32_t frameNumb
                    { isRead = isRead && device.ReadTimestamps(times + offset, place, length); });
     if (!isRead)
         return;
-    const float nanoseconds = float(1e9 / double(frequency));
+    const float nanosecondsPerTick = float(1e9 / double(frequency));
+    uint64_t nanoseconds = 0;
     for (uint32_t i = 0; i < count; ++i)
     {
         const GpuTimestampBlock::Sample& sample = block.samples[(frame.first + i) % kCapacity];
+        nanoseconds = uint64_t(double(times[i]) * nanosecondsPerTick);
         if (sample.marker)
-            sample.marker->EmitGpuSample(sample.event, uint64_t(double(times[i]) * nanoseconds));
+            sample.marker->EmitGpuSample(sample.event, nanoseconds);
     }
+    if (ProfilerManager* profiler = ProfilerManager::Get())
+        profiler->GetRecorders().CloseFrame(ProfilerRecorders::kMeasuredFrameOfGpu, nanoseconds);
 }
 } // namespace
 

@@ -46,9 +46,9 @@ private:
     uint64_t m_Clock = 0;
 };
 
-ProfilerMarker marker("GpuTimestampsTest", kProfilerRender);
+ProfilerMarker marker("GpuTimestampsTest", kProfilerRender, kMarkerGpu);
 
-struct GpuTimestampsTest : testing::Test
+struct GpuTimestampsTest : testing::Test, ObjectSystem
 {
     GpuTimestampsTest()
     {
@@ -107,6 +107,21 @@ TEST_F(GpuTimestampsTest, ReportsSamplesThreeFramesLater)
     RunFrame(0);
     EXPECT_FALSE(times.empty());
     EXPECT_EQ(times.size() % 2, 0u);
+}
+
+TEST_F(GpuTimestampsTest, EndsTheFramesOfRecorders)
+{
+    ProfilerRecorders& recorders = ProfilerManager::Get()->GetRecorders();
+    constexpr uint32_t kEachFrame = kRecorderSumFrame | kRecorderStartAtOnce;
+    ProfilerRecorder* measured = recorders.Create(&marker, 20, kEachFrame | kRecorderGpu);
+    ProfilerRecorder* called = recorders.Create(&marker, 20, kEachFrame);
+    for (int frame = 0; frame < 10; ++frame)
+        RunFrame(5);
+    EXPECT_EQ(measured->GetCount(), 7u);
+    EXPECT_EQ(measured->GetLastValue(), 5000);
+    EXPECT_EQ(called->GetCount(), 10u);
+    measured->Release();
+    called->Release();
 }
 
 struct FrameTimingTest : testing::Test, ObjectSystem
