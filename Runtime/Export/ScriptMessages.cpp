@@ -43,9 +43,11 @@ bool GameObjectSendMessageUpwards(GameObject& gameObject, const core::string& me
 {
     // Receivers may move or destroy what is on the way.
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
-    for (const Transform* transform = gameObject.GetTransform(); transform; transform = transform->GetParent())
-        if (transform->GetGameObjectPtr())
-            instanceIDs.push_back(transform->GetGameObject().GetInstanceID());
+    instanceIDs.push_back(gameObject.GetInstanceID());
+    const Transform* transform = gameObject.GetTransform();
+    while (transform && (transform = transform->GetParent()))
+        if (const GameObject* ancestor = transform->GetGameObjectPtr())
+            instanceIDs.push_back(ancestor->GetInstanceID());
 
     bool isReceived = false;
     for (const int32_t instanceID : instanceIDs)

@@ -4,8 +4,8 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingAttributeScanner.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
-#include "Runtime/Mono/ScriptingException.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 namespace
@@ -25,125 +25,10 @@ Caches& GetCaches()
     return s_Caches;
 }
 
-/// How an attribute class says that it may be used.
-struct AttributeUsage
+ScriptingAttributeFilter FilterForClasses(ScriptingClassPtr attributeClass)
 {
-    static constexpr int32_t kTypes = 0x41C; // classes, structs, enumerations and interfaces
-
-    int32_t targets = -1;
-    bool inherited = true;
-};
-
-template <class T>
-T GetFieldValue(ScriptingObjectPtr object, ScriptingFieldPtr field)
-{
-    T value = {};
-    if (field)
-        scripting_field_get_value(object, field, &value);
-    return value;
+    return ScriptingAttributeFilter(ScriptingAttributeFilter::kClasses, attributeClass);
 }
-
-AttributeUsage ResolveAttributeUsage(ScriptingClassPtr attributeClass)
-{
-    // Core libraries differ in how they name the fields.
-    static constexpr const char* kNames[][2] = {
-        {"_attributeTarget", "_inherited"}, {"m_attributeTarget", "m_inherited"}, {"valid_on", "inherited"}};
-
-    const CommonScriptingClasses& common = GetCommonScriptingClasses();
-    for (; attributeClass && attributeClass != common.attribute;
-         attributeClass = scripting_class_get_parent(attributeClass))
-    {
-        auto* attributes = scripting_custom_attrs_from_class(attributeClass);
-        if (!attributes)
-            continue;
-        AttributeUsage usage;
-        const bool hasUsage = scripting_custom_attrs_has_attr(attributes, common.attributeUsageAttribute);
-        if (hasUsage)
-        {
-            const ScriptingObjectPtr object =
-                scripting_custom_attrs_get_attr(attributes, common.attributeUsageAttribute);
-            for (const auto& [targets, inherited] : kNames)
-            {
-                const ScriptingFieldPtr field =
-                    scripting_class_get_field_from_name(common.attributeUsageAttribute, targets);
-                if (!field)
-                    continue;
-                usage.targets = GetFieldValue<int32_t>(object, field);
-                usage.inherited = GetFieldValue<bool>(
-                    object, scripting_class_get_field_from_name(common.attributeUsageAttribute, inherited));
-                break;
-            }
-        }
-        scripting_custom_attrs_free(attributes);
-        if (hasUsage)
-            return usage;
-    }
-    return {};
-}
-
-/// Finds the attributes of one class, with those that it inherits.
-class AttributeSearch
-{
-public:
-    explicit AttributeSearch(ScriptingClassPtr attributeClass)
-        : m_AttributeClass(attributeClass)
-        , m_Usage(attributeClass ? ResolveAttributeUsage(attributeClass) : AttributeUsage{0, false})
-    {
-    }
-
-    bool HasAttribute(ScriptingClassPtr scriptClass) const
-    {
-        return Visit(scriptClass, [](TrenoxAttributes*) {});
-    }
-
-    /// Calls `function` with every attribute object of the nearest class that carries any.
-    template <class Function>
-    void ForEach(ScriptingClassPtr scriptClass, Function function) const
-    {
-        Visit(scriptClass,
-              [&](TrenoxAttributes* attributes)
-              {
-                  ScriptingExceptionPtr exception = nullptr;
-                  const ScriptingArrayPtr objects = scripting_custom_attrs_construct(attributes, &exception);
-                  if (exception)
-                      return LogScriptingException(exception, 0);
-                  for (uint32_t i = 0; i < GetScriptingArrayLength(objects); ++i)
-                  {
-                      const ScriptingObjectPtr object = GetScriptingArrayElement(objects, i);
-                      if (scripting_class_has_parent(scripting_object_get_class(object), m_AttributeClass))
-                          function(object);
-                  }
-              });
-    }
-
-private:
-    template <class Function>
-    bool Visit(ScriptingClassPtr scriptClass, Function function) const
-    {
-        if (!(m_Usage.targets & AttributeUsage::kTypes))
-            return false;
-        const CommonScriptingClasses& common = GetCommonScriptingClasses();
-        for (; scriptClass && scriptClass != common.object && scriptClass != common.valueType;
-             scriptClass = scripting_class_get_parent(scriptClass))
-        {
-            if (auto* attributes = scripting_custom_attrs_from_class(scriptClass))
-            {
-                const bool found = scripting_custom_attrs_has_attr(attributes, m_AttributeClass);
-                if (found)
-                    function(attributes);
-                scripting_custom_attrs_free(attributes);
-                if (found)
-                    return true;
-            }
-            if (!m_Usage.inherited)
-                break;
-        }
-        return false;
-    }
-
-    ScriptingClassPtr m_AttributeClass;
-    AttributeUsage m_Usage;
-};
 } // namespace
 
 void GetRequiredComponents(ScriptingClassPtr scriptClass, dynamic_array<ScriptingClassPtr>& required)
@@ -160,16 +45,18 @@ void GetRequiredComponents(ScriptingClassPtr scriptClass, dynamic_array<Scriptin
 
     required.clear();
     const ScriptingClassPtr attributeClass = GetCoreScriptingClasses().RequireComponent;
-    const AttributeSearch search(attributeClass);
+    const ScriptingAttributeFilter filter = FilterForClasses(attributeClass);
+    const ScriptingFieldAccessor types[] = {
+        {attributeClass, "m_Type0"}, {attributeClass, "m_Type1"}, {attributeClass, "m_Type2"}};
     for (ScriptingClassPtr scanned = scriptClass; scanned; scanned = scripting_class_get_parent(scanned))
-        search.ForEach(scanned,
-                       [&](ScriptingObjectPtr attribute)
-                       {
-                           for (const char* name : {"m_Type0", "m_Type1", "m_Type2"})
-                               if (const auto type = GetFieldValue<ScriptingObjectPtr>(
-                                       attribute, scripting_class_get_field_from_name(attributeClass, name)))
-                                   required.push_back(scripting_class_from_system_type(type));
-                       });
+    {
+        ScriptingAttributeScanner scanner(scanned, filter);
+        while (ScriptingAttributeList* found = scanner.Next())
+            for (uint32_t i = 0; i < found->Count(); ++i)
+                for (const ScriptingFieldAccessor& type : types)
+                    if (const ScriptingObjectPtr value = type.GetObject(*found, i))
+                        required.push_back(scripting_class_from_system_type(value));
+    }
     cache.insert(scriptClass, required);
 }
 
@@ -181,9 +68,9 @@ ScriptingClassPtr GetParentTypeDisallowingMultipleInclusion(ScriptingClassPtr sc
     const auto [entry, isNew] = GetCaches().disallowingClasses.try_emplace(scriptClass, nullptr);
     if (isNew && scriptClass)
     {
-        const AttributeSearch search(GetCoreScriptingClasses().DisallowMultipleComponent);
+        const ScriptingAttributeFilter filter = FilterForClasses(GetCoreScriptingClasses().DisallowMultipleComponent);
         for (ScriptingClassPtr scanned = scriptClass; scanned; scanned = scripting_class_get_parent(scanned))
-            if (search.HasAttribute(scanned))
+            if (ScriptingAttributeScanner(scanned, filter).Next())
                 entry->second = scanned;
     }
     return entry->second;
@@ -198,18 +85,10 @@ int32_t GetDefaultExecutionOrder(ScriptingClassPtr scriptClass)
     if (const auto cached = cache.find(scriptClass); cached != cache.end())
         return cached->second;
 
-    int32_t order = 0;
-    bool isFirst = true;
     const ScriptingClassPtr attributeClass = GetCoreScriptingClasses().DefaultExecutionOrder;
-    AttributeSearch(attributeClass)
-        .ForEach(scriptClass,
-                 [&](ScriptingObjectPtr attribute)
-                 {
-                     if (isFirst)
-                         order = GetFieldValue<int32_t>(attribute,
-                                                        scripting_class_get_field_from_name(attributeClass, "m_Order"));
-                     isFirst = false;
-                 });
+    ScriptingAttributeScanner scanner(scriptClass, FilterForClasses(attributeClass));
+    ScriptingAttributeList* found = scanner.Next();
+    const int32_t order = found ? ScriptingFieldAccessor(attributeClass, "m_Order").GetInt(*found, 0) : 0;
     cache.insert(scriptClass, order);
     return order;
 }

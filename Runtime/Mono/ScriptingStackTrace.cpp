@@ -107,6 +107,28 @@ ExceptionText ExtractText(ScriptingExceptionPtr exception)
     return text;
 }
 
+/// Where the exception came from in the compiled scripts, if the runtime can tell: for those who know their symbols.
+struct NativeStack
+{
+    explicit NativeStack(ScriptingExceptionPtr exception)
+    {
+        trenox_native_stack_trace(exception, &addresses, &count, &imageUUID, &imageName);
+    }
+    NativeStack(const NativeStack&) = delete;
+    ~NativeStack()
+    {
+        for (void* block :
+             {static_cast<void*>(addresses), static_cast<void*>(imageUUID), static_cast<void*>(imageName)})
+            if (block)
+                trenox_free(block);
+    }
+
+    uintptr_t* addresses = nullptr;
+    int count = 0;
+    char* imageUUID = nullptr;
+    char* imageName = nullptr;
+};
+
 /// Whether a log handler of the game's own has taken the exception.
 bool IsHandledByScripts(ScriptingExceptionPtr exception, int32_t contextInstanceID)
 {
@@ -197,6 +219,7 @@ void LogScriptingException(ScriptingExceptionPtr exception, int32_t contextInsta
     const ExceptionText text = ExtractText(exception);
     const core::string message = core::string(prefix, kMemTempAlloc) + text.message;
     const core::string shortTrace = PostprocessStacktrace(text.stackTrace);
+    const NativeStack nativeStack(exception);
     LogEntry entry;
     entry.message = message.c_str();
     entry.exceptionClassName = scripting_class_get_name(scripting_object_get_class(exception));
@@ -205,5 +228,14 @@ void LogScriptingException(ScriptingExceptionPtr exception, int32_t contextInsta
     entry.line = -1;
     entry.mode = kScriptException | kScriptError | kStackTraceIncluded | kScriptLocation;
     entry.instanceID = contextInstanceID;
+    if (nativeStack.addresses && nativeStack.count > 0)
+    {
+        entry.extraValue2 = reinterpret_cast<int64_t>(nativeStack.addresses);
+        entry.extraValue3 = uint32_t(nativeStack.count);
+    }
+    if (nativeStack.imageUUID)
+        entry.extraText1 = nativeStack.imageUUID;
+    if (nativeStack.imageName)
+        entry.extraText2 = nativeStack.imageName;
     SubmitLogEntry(entry);
 }

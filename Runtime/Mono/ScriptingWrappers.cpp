@@ -103,6 +103,10 @@ ScriptingArrayPtr ScriptingWrappersForInstanceIDs(const dynamic_array<int32_t>& 
                             wrappers[i] = GetCachedScriptingObject(Object::FindLoaded(instanceIDs[i]));
                     });
     for (uint32_t i = 0; i < instanceIDs.size(); ++i)
-        SetScriptingArrayElement(array, i, wrappers[i] ? wrappers[i] : ScriptingWrapperForInstanceID(instanceIDs[i]));
+        SetScriptingArrayElement(array, i, wrappers[i]);
+    // Loading runs scripts, which may destroy what was found: by now the array keeps the wrappers alive.
+    for (uint32_t i = 0; i < instanceIDs.size(); ++i)
+        if (!wrappers[i])
+            SetScriptingArrayElement(array, i, ScriptingWrapperForInstanceID(instanceIDs[i]));
     return array;
 }
