@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <unistd.h>
 #include <vector>
 
 struct ScriptJobsTest : testing::Test, ScriptingSystem
@@ -94,6 +95,29 @@ TEST_F(ScriptJobsTest, CompiledFunctionsRunInsteadOfScripts)
         EXPECT_EQ(count, length == 0 ? 100 : 201); // prepared once, then one participant
     }
     EXPECT_EQ(exception, nullptr);
+}
+
+using ScriptJobsDeathTest = ScriptJobsTest;
+
+TEST_F(ScriptJobsDeathTest, CompiledFunctionsCannotBeLeftByExceptions)
+{
+    testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    const auto raise = [this]
+    {
+        dup2(STDERR_FILENO, STDOUT_FILENO); // where the log goes
+        const ScriptingClassPtr jobClass = FindGameClass("Game.LastJob");
+        JobReflectionData* reflectionData = JobReflectionData::Create(jobClass, jobClass, {});
+        reflectionData->EnsureReady();
+        const auto function = +[](void*, void*, void*, JobRanges*, int32_t)
+        { scripting_raise_exception(CreateArgumentException("Too %s.", "deep")); };
+        JobReflectionData::OnCompiledEntryPointReady(reflectionData->GetKey(), KrallCompilerService::kCompiled,
+                                                     reinterpret_cast<void*>(function));
+        LastJob job = {};
+        ScriptingExceptionPtr exception = nullptr;
+        WaitForFence(
+            ScheduleScriptJob({JobFence(), ScriptJobParameters::ScheduleMode(1), reflectionData, &job}, &exception));
+    };
+    EXPECT_DEATH(raise(), "System::ArgumentException: Too deep.\n.*limited exception support");
 }
 
 TEST_F(ScriptJobsTest, QueriesCoverTheirCommands)
