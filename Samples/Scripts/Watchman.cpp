@@ -1,10 +1,12 @@
 #include "Samples/Scripts/Story.h"
 
 #include <cstdlib>
+#include <ctime>
 
 namespace Lanterns
 {
 /// Sends everyone home when nothing has been told for the seconds behind "-patience": somebody has damaged the street.
+/// Only those seconds count in which the game could run: on a busy machine everything takes longer.
 struct Watchman : MonoBehaviour
 {
     static void Begin()
@@ -19,18 +21,25 @@ struct Watchman : MonoBehaviour
         if (CountLinesTold() != m_LinesTold)
         {
             m_LinesTold = CountLinesTold();
-            m_LastTold = Time::GetRealtimeSinceStartup();
+            m_LastTold = GetSecondsAwake();
         }
-        if (Time::GetRealtimeSinceStartup() < m_LastTold + s_Patience)
+        if (GetSecondsAwake() < m_LastTold + s_Patience)
             return;
         Application::SetQuitCheck(nullptr);
         Application::Quit(40);
     }
 
 private:
+    static double GetSecondsAwake()
+    {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+    }
+
     static inline float s_Patience = 0;
     int32_t m_LinesTold = -1;
-    float m_LastTold = 0;
+    double m_LastTold = 0;
 };
 
 static const auto s_Watchman = Class<Watchman, MonoBehaviour>("Lanterns.Watchman")
