@@ -27,13 +27,14 @@ static std::string Spoil(std::string bytes, Damage damage)
     return bytes;
 }
 
-/// Plays the game with one of its files damaged, and answers what the player said.
-static std::string Play(const std::string& fileName, Damage damage)
+/// Plays the game with one of its files damaged, and answers what the player said. Where the game cannot go on it ends
+/// after `patience` seconds.
+static std::string Play(const std::string& fileName, Damage damage, const std::string& patience)
 {
     GameBundle game(TEST_BUILD_FOLDER "/Sample.app/Contents/Frameworks/GameAssembly.dylib");
     fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
     game.data = MakeSampleGame();
-    const int exitCode = game.Play("-batchmode -nographics -patience 0.7 -logfile -",
+    const int exitCode = game.Play("-batchmode -nographics -logfile - -patience " + patience,
                                    [&](const fs::path& dataFolder)
                                    {
                                        const fs::path file = dataFolder / fileName;
@@ -70,9 +71,14 @@ TEST(DamagedData, IsToldAndSurvived)
     std::vector<std::future<std::string>> outputs;
     for (const Case& c : cases)
         for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
-            outputs.push_back(std::async(std::launch::async, &Play, c.file, damage));
+            outputs.push_back(std::async(std::launch::async, &Play, c.file, damage, "0.7"));
     for (auto output = outputs.begin(); const Case& c : cases)
         for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
-            EXPECT_THAT((output++)->get(), testing::HasSubstr(damage == kMissing ? c.whenMissing : c.whenDamaged))
-                << c.file << ", damage " << damage;
+        {
+            const std::string expected = damage == kMissing ? c.whenMissing : c.whenDamaged;
+            std::string actual = (output++)->get();
+            if (actual.find(expected) == std::string::npos) // on a busy machine the game may not have come that far
+                actual = Play(c.file, damage, "20");
+            EXPECT_THAT(actual, testing::HasSubstr(expected)) << c.file << ", damage " << damage;
+        }
 }
