@@ -41,8 +41,7 @@ void AsyncOperation::InvokeCompletionEvent()
     const Completion completion = std::exchange(m_Completion, {});
     if (completion.callback)
     {
-        Object* object = Object::IDToPointer(completion.objectID);
-        if (object || completion.objectID == 0)
+        if (Object* object = Object::IDToPointer(completion.objectID))
             completion.callback(object, completion.userData);
         if (completion.cleanup)
             completion.cleanup(completion.userData);

@@ -62,6 +62,10 @@ TEST_F(AsyncOperationTest, OnlyCleansUpWhenNobodyWaitsAnyMore)
     EXPECT_EQ(s_Calls, "cleaned up ");
 
     operation->SetCompletionCallback(&Continue, nullptr, operation, &Cleanup);
+    operation->InvokeCompletionEvent();
+    EXPECT_EQ(s_Calls, "cleaned up cleaned up ");
+
+    operation->SetCompletionCallback(&Continue, nullptr, operation, &Cleanup);
     operation->Release(); // never done
-    EXPECT_EQ(s_Calls, "cleaned up destroyed cleaned up ");
+    EXPECT_EQ(s_Calls, "cleaned up cleaned up destroyed cleaned up ");
 }
