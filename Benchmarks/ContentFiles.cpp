@@ -5,9 +5,8 @@
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
-#include <memory>
+#include <sys/mman.h>
 #include <unistd.h>
-#include <vector>
 
 // Content files from the disk's cache: read, turned into objects and integrated, against the system's calls alone.
 
@@ -49,24 +48,20 @@ void LoadContentFile(benchmark::State& state)
 }
 BENCHMARK(LoadContentFile)->Arg(1 << 20)->Arg(64 << 10)->Arg(1 << 10)->ArgName("object")->UseRealTime();
 
-/// Into memory of their own, like the texts.
+/// Into memory that nobody has used yet, as is that of the texts.
 void ReadPieces(benchmark::State& state)
 {
     ContentFile file(1 << 20);
     const size_t size = state.range(0);
-    std::vector<std::unique_ptr<char[]>> pieces(kFileSize / size);
     for (auto _ : state)
     {
+        void* memory = mmap(nullptr, kFileSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         const int descriptor = open(file.path.c_str(), O_RDONLY);
-        for (std::unique_ptr<char[]>& piece : pieces)
-        {
-            piece.reset(new char[size]);
-            benchmark::DoNotOptimize(read(descriptor, piece.get(), size));
-        }
+        for (size_t i = 0; i < kFileSize; i += size)
+            benchmark::DoNotOptimize(read(descriptor, static_cast<char*>(memory) + i, size));
         close(descriptor);
         state.PauseTiming();
-        for (std::unique_ptr<char[]>& piece : pieces)
-            piece.reset();
+        munmap(memory, kFileSize);
         state.ResumeTiming();
     }
     state.SetBytesProcessed(state.iterations() * kFileSize);

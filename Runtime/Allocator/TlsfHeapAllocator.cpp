@@ -1,5 +1,6 @@
 #include "Runtime/Allocator/TlsfHeapAllocator.h"
 
+#include "Host/LargePages.h"
 #include "Runtime/Allocator/LowLevelMemory.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/Console.h"
@@ -139,6 +140,8 @@ bool TlsfHeapAllocator::AddPool()
         m_BlockAllocator.ReleaseMemoryBlock(start, reserved);
         return false;
     }
+    if (m_PoolCount > 0) // small games fit into the first, and use little of it
+        Host::PreferLargePages(start, m_PoolSize);
     Add(m_ReservedBytes, m_PoolSize);
     m_PeakPoolCount = std::max(m_PeakPoolCount, ++m_PoolCount);
     Pool& pool = *reinterpret_cast<Pool*>(start + m_PoolSize - sizeof(Pool));
@@ -170,6 +173,7 @@ void* TlsfHeapAllocator::AllocateLarge(uint64_t size, uint64_t alignment)
         m_BlockAllocator.ReleaseMemoryBlock(start, reserved);
         return nullptr;
     }
+    Host::PreferLargePages(start, total);
     LargeBlock& block = *static_cast<LargeBlock*>(start);
     block.committedBytes = total;
     block.size = size;
