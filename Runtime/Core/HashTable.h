@@ -303,9 +303,9 @@ private:
     static void MoveEntry(Entry* from, Entry* to);
     /// Gives the table another number of places, and sweeps out the deleted ones.
     void Rebuild(size_t places);
-    /// Gives the table new places, all empty. The old ones are the caller's.
-    void Renew(size_t places);
-    /// Moves the other's entries into our empty places, and frees its memory.
+    /// Gives a table that has none its places.
+    void Allocate(size_t places);
+    /// Moves the other's entries into our places, where nothing may be yet, and frees its memory.
     void TakeEntries(hash_table& other);
 };
 
@@ -412,20 +412,21 @@ void hash_table<Key, Value, Hash, Equal>::clear()
 }
 
 template <class Key, class Value, class Hash, class Equal>
-void hash_table<Key, Value, Hash, Equal>::Renew(size_t places)
+void hash_table<Key, Value, Hash, Equal>::Allocate(size_t places)
 {
     m_Tags = AllocatePlaces(places, sizeof(Entry), alignof(Entry), m_Label);
     m_Mask = places - 1;
-    m_FreePlaces = UsablePlaces(places) - m_Count;
+    m_FreePlaces = UsablePlaces(places);
 }
 
 template <class Key, class Value, class Hash, class Equal>
 void hash_table<Key, Value, Hash, Equal>::Rebuild(size_t places)
 {
-    hash_table old(m_Label);
-    static_cast<HashTableBase&>(old) = *this;
-    Renew(places);
-    TakeEntries(old);
+    hash_table rebuilt(m_Label);
+    rebuilt.Allocate(places); // may throw: nothing has changed yet
+    rebuilt.TakeEntries(*this);
+    HashTableBase::operator=(rebuilt);
+    rebuilt.Forget();
 }
 
 template <class Key, class Value, class Hash, class Equal>
@@ -437,6 +438,8 @@ void hash_table<Key, Value, Hash, Equal>::TakeEntries(hash_table& other)
         MoveEntry(entry.m_Entry, EntryAt(place));
         m_Tags[place] = *entry.m_Tag;
     }
+    m_Count = other.m_Count;
+    m_FreePlaces -= other.m_Count;
     other.FreePlaces(sizeof(Entry));
     other.Forget();
 }
@@ -449,7 +452,7 @@ auto hash_table<Key, Value, Hash, Equal>::operator=(const hash_table& other) -> 
     clear_dealloc();
     if (other.empty())
         return *this;
-    Renew(other.bucket_count());
+    Allocate(other.bucket_count());
     for (iterator entry = other.First(); entry != other.End(); ++entry)
     {
         const uint32_t place = FindFree(Hash()(entry.m_Entry->first));
@@ -481,8 +484,7 @@ auto hash_table<Key, Value, Hash, Equal>::operator=(hash_table&& other) -> hash_
     }
     else
     {
-        m_Count = other.m_Count;
-        Renew(other.bucket_count());
+        Allocate(other.bucket_count());
         TakeEntries(other);
     }
     return *this;

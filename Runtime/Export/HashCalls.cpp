@@ -1,6 +1,7 @@
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/Core/PropertyName.h"
+#include "Runtime/Core/UTF16String.h"
 #include "Runtime/Export/InternalCalls.h"
 
 /// Of `count` elements from `start` on. The script vouches for the range.
@@ -26,9 +27,10 @@ static const CoreInternalCalls s_Calls(
                          { Append(hash, GetScriptingArrayElements<uint8_t>(array), start, count, elementSize); });
 
         BindInternalCall("QuarnEngine.PropertyNameUtils::PropertyNameFromString_Injected",
-                         [](const core::string& name)
+                         [](ScriptingStringPtr string)
                          {
-                             const uint32_t crc = CRC32Update(CRC32Begin(), name.c_str(), name.size());
-                             return PropertyName{int32_t(CRC32End(crc))};
+                             const UTF16String name = BorrowScriptingString(string);
+                             return PropertyName{int32_t(
+                                 PropertyNameUtils::PropertyNameFromString(name.GetText(), name.GetLength()))};
                          });
     });

@@ -206,7 +206,8 @@ bool ReadFileRange(string_ref path, void* destination, uint64_t position, uint64
 {
     File file;
     uint64_t bytesRead;
-    return file.Open(ResolvePath(path), kFileModeRead) && file.ReadAt(position, size, destination, bytesRead);
+    return file.Open(ResolvePath(path), kFileModeRead) && file.ReadAt(position, size, destination, bytesRead) &&
+           bytesRead == size;
 }
 
 bool WriteBytesToFile(const void* bytes, size_t size, string_ref path)

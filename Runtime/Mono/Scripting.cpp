@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/UTF16String.h"
 #include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Mono/ScriptingException.h"
 
@@ -36,6 +37,23 @@ core::string ScriptingStringToCppString(ScriptingStringPtr string)
 ScriptingStringPtr scripting_string_new(core::string_ref text)
 {
     return scripting_string_new_len(text.data() ? text.data() : "", uint32_t(text.size()));
+}
+
+UTF16String BorrowScriptingString(ScriptingStringPtr string)
+{
+    UTF16String text;
+    if (string)
+        text.Borrow(reinterpret_cast<const uint16_t*>(scripting_string_chars(string)), scripting_string_length(string));
+    return text;
+}
+
+ScriptingStringPtr ToScriptingString(const UTF16String& text)
+{
+    if (text.GetLength() == 0)
+        return nullptr;
+    core::string utf8(kMemTempAlloc);
+    core::ConvertUTF16ToUTF8String(text.GetText(), text.GetLength(), utf8);
+    return scripting_string_new(utf8);
 }
 
 ScriptingArrayPtr scripting_array_new(ScriptingClassPtr elementClass, size_t count)

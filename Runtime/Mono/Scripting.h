@@ -5,6 +5,7 @@
 #include "Runtime/Mono/TrenoxFunctions.h"
 
 class Object;
+class UTF16String;
 
 // The small operations by which all engine code touches scripts. Nobody else calls the runtime's own functions, whose
 // names begin with trenox_. The calling thread must be attached to the runtime: see ScriptingRuntime.h.
@@ -159,6 +160,11 @@ inline size_t GetScriptingFieldOffsetDirect(ScriptingFieldPtr field)
 /// UTF-8; empty for null.
 core::string ScriptingStringToCppString(ScriptingStringPtr string);
 ScriptingStringPtr scripting_string_new(core::string_ref text);
+
+/// A look at the string's own characters, good for one call.
+UTF16String BorrowScriptingString(ScriptingStringPtr string);
+/// Null for empty text.
+ScriptingStringPtr ToScriptingString(const UTF16String& text);
 
 // --- Arrays ---
 

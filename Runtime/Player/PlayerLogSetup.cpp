@@ -12,7 +12,6 @@
 #include "Runtime/Player/DataFolder.h"
 
 #include <cstdlib>
-#include <filesystem>
 
 using core::string;
 using core::string_ref;
@@ -38,10 +37,7 @@ string GetPathArgument(const char* option)
     ConvertBackslashes(path.data());
     const string_ref folder = DeleteLastPathNameComponent(path);
     if (!folder.empty())
-    {
-        std::error_code ignored; // opening the file will tell
-        std::filesystem::create_directories(std::string_view(folder), ignored);
-    }
+        CreateDirectoryRecursive(folder);
     return path;
 }
 

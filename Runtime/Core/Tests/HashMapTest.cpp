@@ -103,6 +103,16 @@ TEST(HashMap, SizesItsTable)
     EXPECT_EQ(map.size(), 21u);
 }
 
+// Counts come out of files, and scripts catch the exception.
+TEST(HashMap, StaysWholeWhenThereIsNoMemory)
+{
+    core::hash_map<int, core::string> map;
+    map[1] = "A text that is longer than the inline storage";
+    EXPECT_THROW(map.reserve(size_t(1) << 33), std::bad_alloc);
+    EXPECT_EQ(map.size(), 1u);
+    EXPECT_EQ(map[1], "A text that is longer than the inline storage");
+}
+
 TEST(HashMap, FindsStringsByAnyText)
 {
     core::hash_map<core::string, int> map;

@@ -83,6 +83,7 @@ TEST_F(FileOperationsTest, ReadsAndWritesWholeFiles)
     char part[3] = {};
     EXPECT_TRUE(ReadFileRange("text", part, 4, 2));
     EXPECT_STREQ(part, "45");
+    EXPECT_FALSE(ReadFileRange("text", part, 9, 2));
 }
 
 TEST_F(FileOperationsTest, Moves)

@@ -1,5 +1,6 @@
 #include "Runtime/Mono/ScriptingRuntime.h"
 
+#include "Runtime/Core/UTF16String.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -35,4 +36,13 @@ TEST_F(ScriptingRuntimeTest, ThreadsComeAndGo)
         const ScopedThreadAttachCounted attach;
     }
     EXPECT_TRUE(IsScriptingThreadAttached()) << "the main thread stays";
+}
+
+TEST_F(ScriptingRuntimeTest, StringsLendTheirCharacters)
+{
+    const ScriptingStringPtr string = scripting_string_new("a\xC3\xA9");
+    const UTF16String borrowed = BorrowScriptingString(string);
+    EXPECT_EQ(reinterpret_cast<const void*>(borrowed.GetText()), scripting_string_chars(string));
+    EXPECT_EQ(ScriptingStringToCppString(ToScriptingString(borrowed)), "a\xC3\xA9");
+    EXPECT_EQ(ToScriptingString(BorrowScriptingString(nullptr)), nullptr);
 }
