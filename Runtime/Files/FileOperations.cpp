@@ -77,6 +77,11 @@ bool IsPathHandled(string_ref path)
     return handler && handler->OwnsPath(path);
 }
 
+bool IsAbsoluteFilePath(string_ref path)
+{
+    return GetFileSystem() && GetFileSystem()->IsAbsolutePath(path);
+}
+
 bool IsFileOrDirectoryCreated(string_ref path)
 {
     return !path.empty() && FileSystemEntry(ResolvePath(path)).Exists();

@@ -19,6 +19,8 @@ core::string GetApplicationFolder();
 
 /// Whether any file system takes the path.
 bool IsPathHandled(core::string_ref path);
+/// Whether the path is complete, in whatever file system.
+bool IsAbsoluteFilePath(core::string_ref path);
 bool IsFileOrDirectoryCreated(core::string_ref path);
 bool IsFileCreated(core::string_ref path);
 bool IsDirectoryCreated(core::string_ref path);

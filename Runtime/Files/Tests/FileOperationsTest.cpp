@@ -55,6 +55,8 @@ TEST_F(FileOperationsTest, CreatesFolders)
     EXPECT_TRUE(IsParentDirectoryCreated("a/b/new"));
     EXPECT_FALSE(IsParentDirectoryCreated("a/missing/new"));
     EXPECT_FALSE(IsFileCreated("a"));
+    EXPECT_TRUE(IsAbsoluteFilePath(m_Folder));
+    EXPECT_FALSE(IsAbsoluteFilePath("a"));
 
     EXPECT_TRUE(EnsureFileExists("a/file"));
     EXPECT_TRUE(EnsureFileExists("a/file"));
