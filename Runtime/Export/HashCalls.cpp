@@ -30,7 +30,7 @@ static const CoreInternalCalls s_Calls(
                          [](ScriptingStringPtr string)
                          {
                              const UTF16String name = BorrowScriptingString(string);
-                             return PropertyName{int32_t(
-                                 PropertyNameUtils::PropertyNameFromString(name.GetText(), name.GetLength()))};
+                             return PropertyName{
+                                 int32_t(PropertyNameUtils::PropertyNameFromString(name.GetText(), name.GetLength()))};
                          });
     });
