@@ -28,7 +28,7 @@ void ClientDynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
     m_VertexCount = vertexCount;
     // Whoever asked for indices and wrote none has nothing to draw.
     if (vertexCount > 0 && (indexCount > 0 || m_IndexData.empty()))
-        m_Client.RecordAndSubmit<kGfxCmd_DynamicVBOReleaseChunk>(m_VertexStride, vertexCount, m_IndexSize, indexCount,
+        m_Client.RecordAndSubmit<kGfxCmd_DynamicVBOReleaseChunk>(m_VertexStride, m_IndexSize, vertexCount, indexCount,
                                                                  m_Mode, m_VertexData.data(), m_IndexData.data());
     m_VertexData.clear_dealloc();
     m_IndexData.clear_dealloc();

@@ -8,10 +8,10 @@
 #include "Runtime/Threads/ThreadedStreamBuffer.h"
 
 #include <algorithm>
+#include <tuple>
 
-// The commands through which the client device speaks to the render thread. A command is a plain struct. In the stream
-// stand its number, then its bytes, then what its pointers lead to as far as VisitData says so; the render thread turns
-// those pointers to where the data is now. So a command's contents are written down once, for both sides:
+// The commands through which the client device speaks to the render thread. In the stream stands a command's number, then
+// what its VisitPayload names, in that order: it serves the writer and the reader, so that they cannot disagree.
 //
 //     template <>
 //     struct GfxCommand<kGfxCmd_SetTextures>
@@ -20,7 +20,11 @@
 //         int32_t count;
 //         const GfxTextureParam* textures;
 //
-//         void VisitData(auto& data) { data(textures, count); }
+//         void VisitPayload(auto& payload)
+//         {
+//             payload(shaderType, count);
+//             payload.Array(textures, count);
+//         }
 //         void Execute(GfxDevice& device) const { device.SetTextures(shaderType, count, textures); }
 //     };
 //
@@ -34,7 +38,6 @@ class GfxDeviceWorker;
 #define GFX_DEVICE_CALLS(CALL) \
     CALL(InvalidateState, 10001) \
     CALL(SetMaxPendingFrames, 10002) \
-    CALL(Clear, 10003) \
     CALL(SetUserBackfaceMode, 10005) \
     CALL(SetForceCullMode, 10006) \
     CALL(SetInvertProjectionMatrix, 10007) \
@@ -61,20 +64,15 @@ class GfxDeviceWorker;
     CALL(DisableScissor, 10032) \
     CALL(SetTextureParams, 10035) \
     CALL(DestroySubProgram, 10039) \
-    CALL(SetStereoConstantBuffers, 10044) \
     CALL(PutAllGeometryJobFences, 10045) \
     CALL(WaitForRenderJobs, 10046) \
     CALL(ReservedBufferOp, 10047) \
-    CALL(AllocateTransientGeometry, 10049) \
-    CALL(ScheduleGeometryJobsWithFence, 10052) \
     CALL(AddSetPassCallStat, 10054) \
     CALL(AddShadowCasterStat, 10055) \
     CALL(ReleaseSharedMeshData, 10056) \
     CALL(ReleaseSharedByteArray, 10057) \
     CALL(ReleaseSharedObject, 10058) \
     CALL(UpdateSkinBoneBuffer, 10059) \
-    CALL(CreateRenderSurfaceView, 10064) \
-    CALL(ReleaseRenderSurfaceView, 10065) \
     CALL(SetColorSurfaceFlag, 10066) \
     CALL(SetDepthSurfaceFlag, 10067) \
     CALL(SetColorSurfaceParams, 10068) \
@@ -83,16 +81,10 @@ class GfxDeviceWorker;
     CALL(DestroyRenderSurfacePlatform, 10072) \
     CALL(SetDynamicResolutionScale, 10073) \
     CALL(ResolveColorSurface, 10076) \
-    CALL(ResolveDepthSurface, 10077) \
-    CALL(SetRenderSurfaceFlags, 10079) \
     CALL(GenerateMips, 10080) \
-    CALL(RegisterNativeTexture, 10081) \
-    CALL(UpdateNativeTexture, 10082) \
     CALL(ReleaseTextureResource, 10083) \
     CALL(DeleteTexture, 10090) \
     CALL(CopyTexture, 10093) \
-    CALL(CopyTextureSlice, 10094) \
-    CALL(CopyTextureRegion, 10095) \
     CALL(BeginFrame, 10097) \
     CALL(EndFrame, 10098) \
     CALL(SetSwapInterval, 10102) \
@@ -104,7 +96,6 @@ class GfxDeviceWorker;
     CALL(ImmediateTexCoord, 10111) \
     CALL(ImmediateBegin, 10113) \
     CALL(ImmediateEnd, 10114) \
-    CALL(GrabIntoRenderTexture, 10117) \
     CALL(BeginFrameStats, 10119) \
     CALL(EndFrameStats, 10120) \
     CALL(SynchronizeStats, 10121) \
@@ -139,23 +130,38 @@ class GfxDeviceWorker;
     CALL(ConfigureFoveatedRendering, 10202) \
     CALL(SetPerRendererParams, 10204) \
     CALL(SetLateLatchProjectionMatrices, 10205) \
-    CALL(MarkLateLatchMatrixShaderPropertyID, 10206) \
     CALL(UnmarkLateLatchMatrix, 10207) \
     CALL(NextSubPass, 10209) \
     CALL(EndRenderPass, 10210) \
     CALL(QueueAsyncUpload, 10221) \
     CALL(CompleteAsyncUpload, 10222) \
     CALL(SetExecutionQueue, 10223) \
-    CALL(SetOpaqueDeviceValue, 10226) \
     CALL(FrameAsyncHook, 10228) \
     CALL(CreateGpuProgramParams, 10229) \
     CALL(EndFrameCapture, 10232)
+
+/// The same, but their arguments stand in one record, like the members of a struct.
+#define GFX_DEVICE_RECORD_CALLS(CALL) \
+    CALL(Clear, 10003) \
+    CALL(SetStereoConstantBuffers, 10044) \
+    CALL(AllocateTransientGeometry, 10049) \
+    CALL(ScheduleGeometryJobsWithFence, 10052) \
+    CALL(CreateRenderSurfaceView, 10064) \
+    CALL(ReleaseRenderSurfaceView, 10065) \
+    CALL(ResolveDepthSurface, 10077) \
+    CALL(SetRenderSurfaceFlags, 10079) \
+    CALL(RegisterNativeTexture, 10081) \
+    CALL(UpdateNativeTexture, 10082) \
+    CALL(CopyTextureSlice, 10094) \
+    CALL(CopyTextureRegion, 10095) \
+    CALL(GrabIntoRenderTexture, 10117)
 
 /// Numbers that are missing here and above mean nothing.
 enum GfxCommandID : uint32_t
 {
 #define CALL(Name, number) kGfxCmd_##Name = number,
     GFX_DEVICE_CALLS(CALL)
+    GFX_DEVICE_RECORD_CALLS(CALL)
 #undef CALL
     kGfxCmd_ClearImpl = 10004,
     kGfxCmd_CreateBlendState = 10009,
@@ -174,7 +180,9 @@ enum GfxCommandID : uint32_t
     kGfxCmd_PutGeometryJobFence = 10048,
     kGfxCmd_DrawVertexStreams = 10050,
     kGfxCmd_ScheduleGeometryJobs = 10051,
+    kGfxCmd_CreateColorRenderSurfacePlatform = 10060,
     kGfxCmd_CreateColorRenderSurfacePlatformFrom = 10061,
+    kGfxCmd_CreateDepthRenderSurfacePlatform = 10062,
     kGfxCmd_CreateDepthRenderSurfacePlatformFrom = 10063,
     kGfxCmd_RegisterRenderSurfaceTexture = 10071,
     kGfxCmd_DiscardContents = 10074,
@@ -234,10 +242,12 @@ enum GfxCommandID : uint32_t
     kGfxCmd_UpdateComputeConstantBuffers = 10186,
     kGfxCmd_UpdateComputeResources = 10188,
     kGfxCmd_SetLateLatchData = 10203,
+    kGfxCmd_MarkLateLatchMatrixShaderPropertyID = 10206,
     kGfxCmd_BeginRenderPass = 10208,
     kGfxCmd_ExecuteDeviceJobs = 10211,
     kGfxCmd_RunCommandQueue = 10212,
     kGfxCmd_ReleaseClientDevice = 10214,
+    kGfxCmd_CreateGpuProgram = 10215,
     kGfxCmd_SetTextureName = 10216,
     kGfxCmd_SetRenderSurfaceName = 10217,
     kGfxCmd_SetBufferName = 10218,
@@ -245,6 +255,7 @@ enum GfxCommandID : uint32_t
     kGfxCmd_SetActiveDisplayImpl = 10220,
     kGfxCmd_CreateGPUFence = 10224,
     kGfxCmd_WaitOnGPUFence = 10225,
+    kGfxCmd_SetOpaqueDeviceValue = 10226,
     kGfxCmd_BeginFrameCapture = 10231,
     kGfxCmd_CaptureNextFrame = 10233
 };
@@ -255,12 +266,279 @@ constexpr uint32_t kLastGfxCommand = 10233;
 template <GfxCommandID ID>
 struct GfxCommand;
 
+// --- Payloads ---
+
+/// As far as the stream goes.
+template <class T>
+constexpr uint32_t kPayloadAlignment = std::clamp<uint32_t>(alignof(T), 4, 8);
+
+/// A flag or byte that stands alone takes four bytes.
+template <class T>
+constexpr bool kIsPayloadByte = std::is_same_v<T, bool> || std::is_same_v<T, uint8_t>;
+
+constexpr uint32_t AlignPayload(uint32_t position, uint32_t alignment)
+{
+    return (position + alignment - 1) & ~(alignment - 1);
+}
+
+template <class... T>
+constexpr uint32_t GetPayloadRecordSize()
+{
+    uint32_t end = 0;
+    ((end = AlignPayload(end, std::min<uint32_t>(alignof(T), 8)) + sizeof(T)), ...);
+    return AlignPayload(end, std::max({kPayloadAlignment<T>...}));
+}
+
+/// Calls the function with each field and its place in the record.
+template <class Function, class... T>
+void VisitPayloadRecord(Function function, T&... fields)
+{
+    uint32_t place = 0;
+    ((place = AlignPayload(place, std::min<uint32_t>(alignof(T), 8)), function(fields, place), place += sizeof(T)),
+     ...);
+}
+
+class GfxPayloadWriter
+{
+public:
+    explicit GfxPayloadWriter(ThreadedStreamBuffer& stream) : m_Stream(stream) {}
+
+    /// Items that follow each other, each where it wants to lie.
+    template <class... T>
+    void operator()(const T&... items)
+    {
+        (WriteItem(items), ...);
+    }
+    /// Items in one piece.
+    template <class... T>
+    void Record(const T&... fields)
+    {
+        constexpr uint32_t kSize = GetPayloadRecordSize<T...>();
+        auto* record = static_cast<uint8_t*>(m_Stream.GetWriteSpace(kSize, std::max({kPayloadAlignment<T>...})));
+        if constexpr (kSize != (sizeof(T) + ...))
+            memset(record, 0, kSize);
+        VisitPayloadRecord([&](const auto& field, uint32_t place) { memcpy(record + place, &field, sizeof(field)); },
+                           fields...);
+    }
+    template <class T>
+    void Array(const T* data, size_t count, uint32_t alignment = kPayloadAlignment<T>)
+    {
+        Write(data, count * sizeof(T), alignment);
+    }
+    /// An array behind its length.
+    template <class T>
+    void List(const dynamic_array<T>& list)
+    {
+        WriteItem(list.size());
+        Array(list.data(), list.size());
+    }
+    template <class T>
+    void Bytes(const T* data, size_t size)
+    {
+        Write(data, size, 4);
+    }
+    /// `fill` writes the data to where it belongs.
+    template <class T, class Fill>
+    void Bytes(const T*, size_t size, Fill fill)
+    {
+        if (size <= m_Stream.GetFlushThreshold())
+            return fill(static_cast<uint8_t*>(m_Stream.GetWriteSpace(uint32_t(size))));
+        dynamic_array<uint8_t> data(kMemTempAlloc);
+        data.resize_uninitialized(size);
+        fill(data.data());
+        Stream(data.data(), size);
+    }
+    /// Data that may be large, at the end of a payload. The render thread can begin with what comes before.
+    template <class T>
+    void Block(const T* data, size_t size)
+    {
+        m_Stream.SubmitWrite();
+        Write(data, size, 4);
+    }
+    template <class T, class Fill>
+    void Block(const T* data, size_t size, Fill fill)
+    {
+        m_Stream.SubmitWrite();
+        Bytes(data, size, fill);
+    }
+    /// A block, or only a pointer to it when the owner keeps it.
+    template <class T>
+    void Upload(const T* data, size_t size, bool isKept)
+    {
+        if (isKept)
+            WriteItem(data);
+        else
+            Block(data, size);
+    }
+    /// In chunks, even if it is small.
+    void Stream(const void* data, size_t size)
+    {
+        ForEachPiece(size, [&](size_t begin, uint32_t piece)
+                     { m_Stream.WriteStreamingData(static_cast<const char*>(data) + begin, piece); });
+    }
+
+    /// The stream counts in 32 bits.
+    template <class Function>
+    static void ForEachPiece(size_t size, Function function)
+    {
+        constexpr size_t kMost = 1 << 30;
+        for (size_t begin = 0; begin < size; begin += kMost)
+            function(begin, uint32_t(std::min(size - begin, kMost)));
+    }
+
+private:
+    template <class T>
+    void WriteItem(const T& item)
+    {
+        if constexpr (kIsPayloadByte<T>)
+            Record(uint32_t(item));
+        else
+            Record(item);
+    }
+    void Write(const void* data, size_t size, uint32_t alignment)
+    {
+        if (size > m_Stream.GetFlushThreshold())
+            Stream(data, size);
+        else if (size > 0)
+            memcpy(m_Stream.GetWriteSpace(uint32_t(size), alignment), data, size);
+    }
+
+    ThreadedStreamBuffer& m_Stream;
+};
+
+/// The same operations, but they fill in what they are given. Arrays are copied, since waiting for more gives back what
+/// has been read; they last as long as the reader. Blocks are read where they lie.
+class GfxPayloadReader
+{
+public:
+    explicit GfxPayloadReader(ThreadedStreamBuffer& stream) : m_Stream(stream) {}
+    GfxPayloadReader(const GfxPayloadReader&) = delete;
+    ~GfxPayloadReader()
+    {
+        for (void* copy : m_LargeCopies)
+            FreeWithLabel(copy, kMemTempAlloc);
+    }
+
+    template <class... T>
+    void operator()(T&... items)
+    {
+        (ReadItem(items), ...);
+    }
+    template <class... T>
+    void Record(T&... fields)
+    {
+        auto* record = static_cast<const uint8_t*>(
+            m_Stream.GetReadData(GetPayloadRecordSize<T...>(), std::max({kPayloadAlignment<T>...})));
+        VisitPayloadRecord([&](auto& field, uint32_t place)
+                           { memcpy(static_cast<void*>(&field), record + place, sizeof(field)); },
+                           fields...);
+    }
+    template <class T>
+    void Array(const T*& data, size_t count, uint32_t alignment = kPayloadAlignment<T>)
+    {
+        data = static_cast<const T*>(ReadCopy(count * sizeof(T), alignment));
+    }
+    template <class T>
+    void List(dynamic_array<T>& list)
+    {
+        size_t count;
+        const T* elements;
+        ReadItem(count);
+        Array(elements, count);
+        list.assign(elements, elements + count);
+    }
+    template <class T, class... Fill>
+    void Bytes(const T*& data, size_t size, Fill...)
+    {
+        data = static_cast<const T*>(ReadCopy(size, 4));
+    }
+    template <class T, class... Fill>
+    void Block(const T*& data, size_t size, Fill...)
+    {
+        m_Stream.ReleaseRead(); // it may need the room
+        data = static_cast<const T*>(size > m_Stream.GetFlushThreshold() ? ReadCopy(size, 4)
+                                     : size > 0                          ? m_Stream.GetReadData(uint32_t(size))
+                                                                         : nullptr);
+        m_HasBlock = true;
+    }
+    template <class T>
+    void Upload(const T*& data, size_t size, bool isKept)
+    {
+        if (isKept)
+            ReadItem(data);
+        else
+            Block(data, size);
+    }
+    void Stream(const void*& data, size_t size)
+    {
+        void* const copy = Allocate(size);
+        GfxPayloadWriter::ForEachPiece(size, [&](size_t begin, uint32_t piece)
+                                       { m_Stream.ReadStreamingData(static_cast<char*>(copy) + begin, piece); });
+        data = copy;
+    }
+
+    bool HasBlock() const { return m_HasBlock; }
+
+private:
+    template <class T>
+    void ReadItem(T& item)
+    {
+        if constexpr (kIsPayloadByte<T>)
+        {
+            uint32_t value;
+            Record(value);
+            item = T(value);
+        }
+        else
+            Record(item);
+    }
+    const void* ReadCopy(size_t size, uint32_t alignment)
+    {
+        const void* data = nullptr;
+        if (size > m_Stream.GetFlushThreshold())
+            Stream(data, size);
+        else if (size > 0)
+            data = memcpy(Allocate(size), m_Stream.GetReadData(uint32_t(size), alignment), size);
+        return data;
+    }
+    void* Allocate(size_t size)
+    {
+        if (size > sizeof(m_Copies) - m_CopiesSize)
+            return m_LargeCopies.emplace_back(AllocateWithLabel(size, 16, kMemTempAlloc));
+        void* const place = m_Copies + m_CopiesSize;
+        m_CopiesSize = std::min((m_CopiesSize + size + 15) & ~size_t(15), sizeof(m_Copies));
+        return place;
+    }
+
+    ThreadedStreamBuffer& m_Stream;
+    bool m_HasBlock = false;
+    size_t m_CopiesSize = 0;
+    dynamic_array<void*> m_LargeCopies{kMemTempAlloc};
+    alignas(16) uint8_t m_Copies[2000];
+};
+
+template <class Command, class Payload>
+concept HasGfxPayload = requires(Command& command, Payload& payload)
+{
+    command.VisitPayload(payload);
+};
+
+template <GfxCommandID ID>
+void WriteGfxCommand(ThreadedStreamBuffer& stream, GfxCommand<ID>& command)
+{
+    GfxPayloadWriter payload(stream);
+    payload(ID);
+    if constexpr (HasGfxPayload<GfxCommand<ID>, GfxPayloadWriter>)
+        command.VisitPayload(payload);
+}
+
 // --- Commands that only call an operation ---
 
 /// Arrays that are passed by reference.
 template <class T, size_t N>
 struct StoredArray
 {
+    StoredArray() = default;
     StoredArray(const T (&source)[N]) { std::copy_n(source, N, values); }
     T values[N];
 };
@@ -281,44 +559,32 @@ struct StoredArgument<const T (&)[N]>
     using Type = StoredArray<T, N>;
 };
 
-/// What std::tuple would be, if it could be copied as bytes.
-template <class... T>
-struct Arguments
-{
-    template <class Function, class... Before>
-    auto Pass(GfxDevice&, Function function, const Before&... before) const
-    {
-        return function(before...);
-    }
-};
-template <class First, class... Rest>
-struct Arguments<First, Rest...>
-{
-    Arguments(const First& inFirst, const Rest&... inRest) : first(inFirst), rest(inRest...) {}
-
-    template <class Function, class... Before>
-    auto Pass(GfxDevice& device, Function function, const Before&... before) const
-    {
-        return rest.Pass(device, function, before..., ForRealDevice(device, first));
-    }
-
-    First first;
-    [[no_unique_address]] Arguments<Rest...> rest;
-};
-
 template <auto Operation, class Type = decltype(Operation)>
 struct DeviceCall;
 template <auto Operation, class Result, class... Parameters>
 struct DeviceCall<Operation, Result (GfxDevice::*)(Parameters...)>
 {
-    explicit DeviceCall(Parameters... parameters) : arguments(parameters...) {}
+    DeviceCall() = default;
+    explicit DeviceCall(Parameters... parameters) requires(sizeof...(Parameters) > 0) : arguments(parameters...) {}
 
+    void VisitPayload(auto& payload) { std::apply(payload, arguments); }
     void Execute(GfxDevice& device) const
     {
-        arguments.Pass(device, [&](const auto&... passed) { (device.*Operation)(passed...); });
+        std::apply([&](const auto&... passed) { (device.*Operation)(ForRealDevice(device, passed)...); }, arguments);
     }
 
-    [[no_unique_address]] Arguments<typename StoredArgument<Parameters>::Type...> arguments;
+    std::tuple<typename StoredArgument<Parameters>::Type...> arguments;
+};
+
+template <auto Operation>
+struct DeviceRecordCall : DeviceCall<Operation>
+{
+    using DeviceCall<Operation>::DeviceCall;
+
+    void VisitPayload(auto& payload)
+    {
+        std::apply([&](auto&... fields) { payload.Record(fields...); }, this->arguments);
+    }
 };
 
 #define CALL(Name, number)                                                                                             \
@@ -330,124 +596,11 @@ struct DeviceCall<Operation, Result (GfxDevice::*)(Parameters...)>
 GFX_DEVICE_CALLS(CALL)
 #undef CALL
 
-// --- Writing and reading ---
-
-// Data stands behind the command in one piece, each array where its elements want to lie. When that would take more
-// than the stream allows, the arrays follow one by one in chunks instead.
-
-constexpr uint32_t kCommandDataAlignment = 16;
-
-/// Visits a command's data with its place in that piece.
-template <class Function>
-class CommandDataLayout
-{
-public:
-    explicit CommandDataLayout(Function function) : m_Function(function) {}
-
-    template <class T>
-    void operator()(const T*& data, size_t count)
-    {
-        // Bytes may be anything.
-        constexpr size_t kAlignment = std::is_void_v<T> || sizeof(Element<T>) == 1 ? 8 : alignof(Element<T>);
-        static_assert(kAlignment <= kCommandDataAlignment && std::is_trivially_copyable_v<Element<T>>);
-        if (!data || count == 0)
-        {
-            data = nullptr;
-            return;
-        }
-        m_Size = (m_Size + kAlignment - 1) & ~(kAlignment - 1);
-        const size_t size = count * sizeof(Element<T>);
-        const void* pointer = data;
-        m_Function(pointer, m_Size, size);
-        data = static_cast<const T*>(pointer);
-        m_Size += size;
-    }
-    size_t GetSize() const { return m_Size; }
-
-private:
-    template <class T>
-    using Element = std::conditional_t<std::is_void_v<T>, char, T>;
-
-    Function m_Function;
-    size_t m_Size = 0;
-};
-
-template <class Command>
-concept HasCommandData = requires(Command& command, CommandDataLayout<void (*)(const void*&, size_t, size_t)>& data)
-{
-    command.VisitData(data);
-};
-
-template <class Command, class Function>
-size_t VisitCommandData(Command& command, Function function)
-{
-    CommandDataLayout<Function> layout(function);
-    command.VisitData(layout);
-    return layout.GetSize();
-}
-template <class Command>
-size_t GetCommandDataSize(Command& command)
-{
-    return VisitCommandData(command, [](const void*&, size_t, size_t) {});
-}
-
-/// The stream counts in 32 bits.
-template <class Function>
-void ForEachStreamPiece(size_t size, Function function)
-{
-    constexpr size_t kMost = 1 << 30;
-    for (size_t done = 0; done < size; done += kMost)
-        function(done, uint32_t(std::min(size - done, kMost)));
-}
-
-template <GfxCommandID ID>
-void WriteGfxCommand(ThreadedStreamBuffer& stream, GfxCommand<ID>& command)
-{
-    stream.WriteValue(ID);
-    if constexpr (!std::is_empty_v<GfxCommand<ID>>)
-        stream.WriteValue(command);
-    if constexpr (HasCommandData<GfxCommand<ID>>)
-    {
-        const size_t size = GetCommandDataSize(command);
-        if (size > stream.GetFlushThreshold())
-        {
-            VisitCommandData(command,
-                             [&](const void*& data, size_t, size_t dataSize)
-                             {
-                                 ForEachStreamPiece(
-                                     dataSize, [&](size_t offset, uint32_t piece)
-                                     { stream.WriteStreamingData(static_cast<const char*>(data) + offset, piece); });
-                             });
-        }
-        else if (size > 0)
-        {
-            auto* place = static_cast<char*>(stream.GetWriteSpace(uint32_t(size), kCommandDataAlignment));
-            VisitCommandData(command, [&](const void*& data, size_t offset, size_t dataSize)
-                             { memcpy(place + offset, data, dataSize); });
-        }
-    }
-}
-
-/// Turns the command's pointers to the data. `buffer` takes what does not lie in the stream.
-template <class Command>
-void ReadGfxCommandData(ThreadedStreamBuffer& stream, Command& command, dynamic_array<uint8_t>& buffer)
-{
-    const size_t size = GetCommandDataSize(command);
-    if (size == 0)
-        return;
-    const char* place;
-    if (size > stream.GetFlushThreshold())
-    {
-        buffer.resize_uninitialized(size);
-        VisitCommandData(command,
-                         [&](const void*&, size_t offset, size_t dataSize)
-                         {
-                             ForEachStreamPiece(dataSize, [&](size_t done, uint32_t piece)
-                                                { stream.ReadStreamingData(buffer.data() + offset + done, piece); });
-                         });
-        place = reinterpret_cast<const char*>(buffer.data());
-    }
-    else
-        place = static_cast<const char*>(stream.GetReadData(uint32_t(size), kCommandDataAlignment));
-    VisitCommandData(command, [&](const void*& data, size_t offset, size_t) { data = place + offset; });
-}
+#define CALL(Name, number)                                                                                             \
+    template <>                                                                                                        \
+    struct GfxCommand<kGfxCmd_##Name> : DeviceRecordCall<&GfxDevice::Name>                                             \
+    {                                                                                                                  \
+        using DeviceRecordCall::DeviceRecordCall;                                                                      \
+    };
+GFX_DEVICE_RECORD_CALLS(CALL)
+#undef CALL

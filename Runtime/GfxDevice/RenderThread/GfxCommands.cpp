@@ -12,20 +12,57 @@
 
 void GfxCommand<kGfxCmd_EndBufferWrite>::Execute(GfxDevice& device) const
 {
-    if (!block)
+    if (block == kNoBlock)
     {
         device.EndBufferWrite(buffer, size);
         return;
     }
+    auto* const data = reinterpret_cast<void*>(block);
     const size_t bufferSize = buffer->GetDesc().size;
     if (offset > bufferSize || size > bufferSize - offset)
         LogError("Illegal offset/size in BeginBufferWrite()");
     else if (void* target = device.BeginBufferWrite(buffer, offset, size))
     {
-        memcpy(target, block, size);
+        memcpy(target, data, size);
         device.EndBufferWrite(buffer, size);
     }
-    FreeWithLabel(block, kMemTempJobAlloc);
+    FreeWithLabel(data, kMemTempJobAlloc);
+}
+
+void GfxCommand<kGfxCmd_UpdateBufferRanges>::WriteRanges(uint8_t* place) const
+{
+    uint8_t* contents = place + count * sizeof(uint32_t[2]);
+    for (const GfxBufferRange* range = ranges; range < ranges + count; ++range)
+    {
+        const uint32_t head[2] = {range->offset, range->size};
+        memcpy(place, head, sizeof(head));
+        place += sizeof(head);
+        memcpy(contents, range->data, range->size);
+        contents += range->size;
+    }
+}
+
+void GfxCommand<kGfxCmd_UpdateBufferRanges>::Execute(GfxDevice& device) const
+{
+    if (count <= 0)
+        return;
+    dynamic_array<GfxBufferRange> own(kMemTempAlloc);
+    const uint8_t* contents = data + count * sizeof(uint32_t[2]);
+    for (int32_t i = 0; i < count; ++i)
+    {
+        uint32_t head[2];
+        memcpy(head, data + i * sizeof(head), sizeof(head));
+        own.push_back({head[0], head[1], contents});
+        contents += head[1];
+    }
+    device.UpdateBufferRanges(buffer, own.data(), count, begin, end);
+}
+
+// Shaders
+
+void GfxCommand<kGfxCmd_CreateGpuProgram>::Execute(GfxDeviceWorker& worker) const
+{
+    worker.ProcessPendingRequests();
 }
 
 // Geometry that is drawn at once
@@ -45,7 +82,7 @@ void GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>::Execute(GfxDevice& device) cons
 void GfxCommand<kGfxCmd_DynamicVBODrawChunk>::Execute(GfxDevice& device) const
 {
     if (device.IsReadyToRender())
-        device.GetDynamicVBO().DrawChunk(vertexFormat);
+        device.GetDynamicVBO().DrawChunk(uint32_t(vertexFormat));
 }
 
 void GfxCommand<kGfxCmd_DynamicVBOReleaseBuffers>::Execute(GfxDevice& device) const
@@ -84,32 +121,39 @@ void GfxCommand<kGfxCmd_SetRenderTargets>::Execute(GfxDevice& device) const
 
 void GfxCommand<kGfxCmd_BeginRenderPass>::Execute(GfxDevice& device) const
 {
-    RenderPassSetup setup;
-    setup.depthAttachment = depthAttachment;
-    setup.attachments.assign(attachments, attachments + attachmentCount);
-    for (uint32_t i = 0; i < attachmentCount; ++i)
+    RenderPassSetup real = setup;
+    for (size_t i = 0; i < real.attachments.size(); ++i)
     {
-        RenderPassAttachment& attachment = setup.attachments[i];
+        RenderPassAttachment& attachment = real.attachments[i];
         attachment.surface = GetRealTarget(device, attachment.surface, surfaceResolves[i]);
         attachment.resolveSurface = ForRealDevice(device, attachment.resolveSurface);
     }
-    for (const FixedSubPass* subPass = subPasses; subPass < subPasses + subPassCount; ++subPass)
-    {
-        SubPass& real = setup.subPasses.emplace_back();
-        real.colors.assign(subPass->colors, subPass->colors + subPass->colorCount);
-        real.inputs.assign(subPass->inputs, subPass->inputs + subPass->inputCount);
-        real.shadingRate = subPass->shadingRate;
-        real.isDepthReadOnly = subPass->isDepthReadOnly;
-        real.isStencilReadOnly = subPass->isStencilReadOnly;
-    }
-    device.BeginRenderPass(setup);
+    device.BeginRenderPass(real);
+}
+
+void GfxCommand<kGfxCmd_SetBackBufferColorDepthSurface>::Execute(GfxDevice& device) const
+{
+    RenderSurfaceBase* const realColor = ForRealDevice(device, color);
+    RenderSurfaceBase* const realDepth = ForRealDevice(device, depth);
+    device.SetBackBufferColorDepthSurface(realColor, realDepth);
+
+    RenderSurfaceBase& backColor = *backBuffer.color->real;
+    RenderSurfaceBase* const previousResolve = backColor.resolveSurface;
+    device.CopyRenderSurfaceDesc(&backColor, realColor);
+    if (!backColor.resolveSurface)
+        backColor.resolveSurface = previousResolve;
+    device.CopyRenderSurfaceDesc(backBuffer.depth->real, realDepth);
+    backColor.isBackBuffer = backBuffer.depth->real->isBackBuffer = true;
 }
 
 // Frames and threads
 
 void GfxCommand<kGfxCmd_PresentFrame>::Execute(GfxDeviceWorker& worker) const
 {
-    worker.GetDevice().PresentFrameWithParam(parameter);
+    if (parameter == -1)
+        worker.GetDevice().PresentFrame();
+    else
+        worker.GetDevice().PresentFrameWithParam(parameter);
     if (isAwaited)
         worker.SignalPresent();
 }
@@ -170,11 +214,10 @@ void GfxCommand<kGfxCmd_DestroyComputeConstantBuffers>::Execute(GfxDevice& devic
 
 void GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>::Execute(GfxDevice& device) const
 {
-    dynamic_array<ConstantBuffer*> real(buffers, buffers + count, kMemTempAlloc);
+    ConstantBuffer* real[kMaxComputeConstantBuffers];
     for (uint32_t i = 0; i < count; ++i)
-        if (real[i] && bindings[i] >= 0)
-            real[i] = static_cast<ClientConstantBuffer*>(real[i])->real;
-    device.UpdateComputeConstantBuffers(count, real.data(), dirtyMask, size, source, offsets, sizes, bindings);
+        real[i] = buffers[i] && bindings[i] >= 0 ? static_cast<ClientConstantBuffer*>(buffers[i])->real : buffers[i];
+    device.UpdateComputeConstantBuffers(count, real, dirtyMask, size, source, offsets, sizes, bindings);
 }
 
 // Graphics jobs

@@ -1,12 +1,14 @@
 #pragma once
 
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/RenderThread/GfxCommand.h"
 #include "Runtime/Graphics/GraphicsFence.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
-#include <iterator>
+#include <array>
+#include <bit>
 
 // What each command says, save for those that only call an operation (see GfxCommand.h).
 
@@ -24,7 +26,12 @@ struct GfxCommand<kGfxCmd_ClearImpl>
     float depth;
     uint32_t stencil;
 
-    void VisitData(auto& data) { data(colors, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload(flags, count);
+        payload.Array(colors, count);
+        payload(mask, depth, stencil);
+    }
     void Execute(GfxDevice& device) const { device.ClearImpl(flags, count, colors, mask, depth, stencil); }
 };
 
@@ -34,6 +41,7 @@ struct CreateStateCommand
 {
     const State* record;
 
+    void VisitPayload(auto& payload) { payload(record); }
     void Execute(GfxDevice& device) const { ForRealDevice(device, record); }
 };
 template <>
@@ -63,16 +71,43 @@ struct GfxCommand<kGfxCmd_SetLateLatchData>
     const uint32_t* indices;
     uint32_t settings[3];
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(records, recordCount);
-        data(indices, indexCount);
+        payload(count);
+        if (count <= 0)
+            return;
+        payload(recordCount);
+        payload.Array(records, recordCount, 16);
+        payload(indexCount);
+        payload.Array(indices, indexCount);
+        payload(settings);
     }
     void Execute(GfxDevice& device) const
     {
         if (count > 0)
             device.SetLateLatchData(count, {records, recordCount}, {indices, indexCount}, settings);
     }
+};
+
+template <>
+struct GfxCommand<kGfxCmd_MarkLateLatchMatrixShaderPropertyID>
+{
+    uint32_t matrix;
+    uint32_t property;
+
+    void VisitPayload(auto& payload) { payload(property, matrix); }
+    void Execute(GfxDevice& device) const { device.MarkLateLatchMatrixShaderPropertyID(matrix, property); }
+};
+
+template <>
+struct GfxCommand<kGfxCmd_SetOpaqueDeviceValue>
+{
+    explicit GfxCommand(uint64_t value = 0) : halves(std::bit_cast<std::array<uint32_t, 2>>(value)) {}
+
+    void VisitPayload(auto& payload) { payload(halves); }
+    void Execute(GfxDevice& device) const { device.SetOpaqueDeviceValue(std::bit_cast<uint64_t>(halves)); }
+
+    std::array<uint32_t, 2> halves; // so that it lies at any multiple of four
 };
 
 // --- Shaders, and what they read ---
@@ -84,7 +119,11 @@ struct GfxCommand<kGfxCmd_SetTextures>
     int32_t count;
     const GfxTextureParam* textures;
 
-    void VisitData(auto& data) { data(textures, std::max(count, 0)); }
+    void VisitPayload(auto& payload)
+    {
+        payload(shaderType, count);
+        payload.Array(textures, std::max(count, 0));
+    }
     void Execute(GfxDevice& device) const { device.SetTextures(shaderType, count, textures); }
 };
 
@@ -95,17 +134,26 @@ struct GfxCommand<kGfxCmd_SetTexturesByID>
     uint32_t count;
     const uint64_t* entries;
 
-    void VisitData(auto& data) { data(entries, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload(shaderType, count);
+        payload.Array(entries, count, 4);
+    }
     void Execute(GfxDevice& device) const { device.SetTexturesByID(shaderType, count, entries); }
 };
 
 template <>
 struct GfxCommand<kGfxCmd_SetShaderPropertiesCopied>
 {
+    const ShaderPropertySheet* source; ///< for the writer
     size_t size;
-    const void* flattened;
+    const uint8_t* flattened;
 
-    void VisitData(auto& data) { data(flattened, size); }
+    void VisitPayload(auto& payload)
+    {
+        payload(size);
+        payload.Bytes(flattened, size, [this](uint8_t* place) { source->Flatten(place); });
+    }
     void Execute(GfxDevice& device) const
     {
         ShaderPropertySheet properties(kMemTempAlloc);
@@ -120,6 +168,7 @@ struct GfxCommand<kGfxCmd_SetShaderPropertiesShared>
 {
     const ShaderPropertySheet* properties;
 
+    void VisitPayload(auto& payload) { payload(properties); }
     void Execute(GfxDevice& device) const
     {
         device.SetShaderPropertiesShared(*properties);
@@ -132,19 +181,32 @@ struct GfxCommand<kGfxCmd_SetShadersMainThread>
 {
     GpuProgram* programs[kShaderTypeCount];
     const GpuProgramParameters* params[kShaderTypeCount];
-    uint32_t sizes[kShaderTypeCount];
     const uint8_t* images[kShaderTypeCount]; ///< the parameters' values
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
+        payload.Record(programs, params);
         for (uint32_t type = 0; type < kShaderTypeCount; ++type)
-            data(images[type], sizes[type]);
+        {
+            if (!programs[type])
+                continue;
+            uint32_t size = params[type]->GetImageSize();
+            payload(size);
+            payload.Bytes(images[type], size);
+        }
     }
     void Execute(GfxThreadableDevice& device) const
     {
         device.SetShadersThreadable(programs, params, images);
         device.ResetTransformChangedFlags();
     }
+};
+
+/// The worker knows of programs that other threads wait for.
+template <>
+struct GfxCommand<kGfxCmd_CreateGpuProgram>
+{
+    void Execute(GfxDeviceWorker& worker) const;
 };
 
 template <>
@@ -154,7 +216,12 @@ struct GfxCommand<kGfxCmd_UpdateConstantBuffer>
     const void* source;
     size_t size;
 
-    void VisitData(auto& data) { data(source, size); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(buffer, size);
+        if (size > 0)
+            payload.Block(source, size);
+    }
     void Execute(GfxDevice& device) const { device.UpdateConstantBuffer(buffer, source, size); }
 };
 
@@ -166,10 +233,12 @@ struct GfxCommand<kGfxCmd_SetConstantBuffers>
     const uint64_t* offsets;
     uint32_t value;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(buffers, count);
-        data(offsets, count);
+        payload(count);
+        payload.Array(buffers, count);
+        payload.Array(offsets, count);
+        payload(value);
     }
     void Execute(GfxDevice& device) const { device.SetConstantBuffers(count, buffers, offsets, value); }
 };
@@ -180,7 +249,11 @@ struct GfxCommand<kGfxCmd_SetConstantBufferRanges>
     size_t count;
     const uint64_t* ranges;
 
-    void VisitData(auto& data) { data(ranges, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload(count);
+        payload.Array(ranges, count);
+    }
     void Execute(GfxDevice& device) const { device.SetConstantBufferRanges(count, ranges); }
 };
 
@@ -194,11 +267,12 @@ struct GfxCommand<kGfxCmd_SubmitBufferUploads>
     ConstantBuffer* const* buffers;
     const size_t* sizes;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(blocks, count);
-        data(buffers, count);
-        data(sizes, count);
+        payload.Record(fence, count);
+        payload.Array(blocks, count);
+        payload.Array(buffers, count);
+        payload.Array(sizes, count);
     }
     void Execute(GfxDevice& device) const
     {
@@ -207,48 +281,59 @@ struct GfxCommand<kGfxCmd_SubmitBufferUploads>
     }
 };
 
-/// Data that the render thread reads later, where it lies, is not copied.
-void VisitUpload(auto& data, const void*& source, size_t size, uint32_t flags)
-{
-    if (!(flags & kUploadTakeOverData))
-        data(source, size);
-}
-
 // --- Buffers ---
 
 /// All of a buffer's contents. With kUploadTakeOverData the caller keeps them until they are no longer needed.
-template <void (GfxDevice::*Operation)(GfxBuffer*, const void*, uint32_t)>
-struct UpdateBufferCommand
+template <>
+struct GfxCommand<kGfxCmd_UpdateBuffer>
 {
     GfxBuffer* buffer;
     const void* source;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, buffer->GetDesc().size, flags); }
-    void Execute(GfxDevice& device) const { (device.*Operation)(buffer, source, flags); }
+    void VisitPayload(auto& payload)
+    {
+        bool hasData = source != nullptr;
+        payload(buffer, hasData, flags);
+        if (hasData)
+            payload.Upload(source, buffer->GetDesc().size, flags & kUploadTakeOverData);
+    }
+    void Execute(GfxDevice& device) const { device.UpdateBuffer(buffer, source, flags); }
 };
+
 template <>
-struct GfxCommand<kGfxCmd_UpdateBuffer> : UpdateBufferCommand<&GfxDevice::UpdateBuffer>
+struct GfxCommand<kGfxCmd_UpdateBufferImmediate>
 {
-};
-template <>
-struct GfxCommand<kGfxCmd_UpdateBufferImmediate> : UpdateBufferCommand<&GfxDevice::UpdateBufferImmediate>
-{
+    GfxBuffer* buffer;
+    const void* source;
+    uint32_t flags;
+
+    void VisitPayload(auto& payload)
+    {
+        uint32_t hasData = source != nullptr;
+        payload.Record(buffer, flags, hasData);
+        if (hasData)
+            payload.Upload(source, buffer->GetDesc().size, flags & kUploadTakeOverData);
+    }
+    void Execute(GfxDevice& device) const { device.UpdateBufferImmediate(buffer, source, flags); }
 };
 
 /// Ends a write that the client has begun, and takes over the block in which the data waits.
 template <>
 struct GfxCommand<kGfxCmd_EndBufferWrite>
 {
+    static constexpr uint64_t kNoBlock = ~uint64_t(0); ///< the data is where it belongs already
+
     GfxBuffer* buffer;
     size_t offset;
     size_t size;
-    void* block; ///< null: the data is where it belongs already
+    uint64_t block;
 
+    void VisitPayload(auto& payload) { payload.Record(buffer, offset, size, block); }
     void Execute(GfxDevice& device) const;
 };
 
-/// Takes over one block with the ranges and, behind them, their data.
+/// The data are the offset and the size of each range, then their contents.
 template <>
 struct GfxCommand<kGfxCmd_UpdateBufferRanges>
 {
@@ -256,13 +341,21 @@ struct GfxCommand<kGfxCmd_UpdateBufferRanges>
     int32_t count;
     size_t begin;
     size_t end;
-    GfxBufferRange* block;
+    const GfxBufferRange* ranges; ///< for the writer
+    size_t size;
+    const uint8_t* data;
 
-    void Execute(GfxDevice& device) const
+    void VisitPayload(auto& payload)
     {
-        device.UpdateBufferRanges(buffer, block, count, begin, end);
-        FreeWithLabel(block, kMemTempJobAlloc);
+        uint32_t flags = 0;
+        payload.Record(buffer, flags, count, begin, end);
+        if (count <= 0)
+            return;
+        payload(size);
+        payload.Block(data, size, [this](uint8_t* place) { WriteRanges(place); });
     }
+    void WriteRanges(uint8_t* place) const;
+    void Execute(GfxDevice& device) const;
 };
 
 template <>
@@ -271,10 +364,14 @@ struct GfxCommand<kGfxCmd_UpdateBufferData>
     GfxBufferID buffer;
     const void* source;
     size_t size;
-    uint32_t offset;
+    uint64_t offset;
 
-    void VisitData(auto& data) { data(source, size); }
-    void Execute(GfxDevice& device) const { device.UpdateBufferData(buffer, source, size, offset); }
+    void VisitPayload(auto& payload)
+    {
+        payload(buffer, size, offset);
+        payload.Block(source, size);
+    }
+    void Execute(GfxDevice& device) const { device.UpdateBufferData(buffer, source, size, uint32_t(offset)); }
 };
 
 template <>
@@ -285,9 +382,10 @@ struct GfxCommand<kGfxCmd_ReadBufferData>
     GfxBufferID buffer;
     void* destination;
     size_t size;
-    uint32_t offset;
+    uint64_t offset;
 
-    void Execute(GfxDevice& device) const { device.ReadBufferData(buffer, destination, size, offset); }
+    void VisitPayload(auto& payload) { payload(buffer, size, offset, destination); }
+    void Execute(GfxDevice& device) const { device.ReadBufferData(buffer, destination, size, uint32_t(offset)); }
 };
 
 template <>
@@ -295,14 +393,15 @@ struct GfxCommand<kGfxCmd_UpdateBufferWithFence>
 {
     JobFence fence;
     void* data;
-    GfxBufferID buffer;
+    uint64_t buffer;
     size_t size;
-    uint32_t offset;
+    uint64_t offset;
 
+    void VisitPayload(auto& payload) { payload(fence, data, buffer, size, offset); }
     void Execute(GfxDevice& device) const
     {
         JobFence own = fence;
-        device.UpdateBufferWithFence(own, data, buffer, size, offset);
+        device.UpdateBufferWithFence(own, data, GfxBufferID(buffer), size, uint32_t(offset));
     }
 };
 
@@ -321,11 +420,14 @@ struct DrawBuffersCommand
     uint32_t rangeCount;
     VertexDeclaration* declaration;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(streams, streamCount);
-        data(strides, streamCount);
-        data(ranges, rangeCount);
+        bool hasStrides = strides != nullptr;
+        payload.Record(indexBuffer, indexFormat, hasStrides, streamCount, rangeCount, declaration);
+        payload.Array(streams, streamCount);
+        if (hasStrides)
+            payload.Array(strides, streamCount);
+        payload.Array(ranges, rangeCount);
     }
     void Execute(GfxDevice& device) const
     {
@@ -355,10 +457,14 @@ struct DrawIndirectCommand
     GfxBufferID drawArguments;
     uint32_t drawArgumentsOffset;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(streams, streamCount);
-        data(strides, streamCount);
+        bool hasStrides = strides != nullptr;
+        payload.Record(indexBuffer, indexFormat, hasStrides, streamCount, declaration, topology, drawArguments,
+                       drawArgumentsOffset);
+        payload.Array(streams, streamCount);
+        if (hasStrides)
+            payload.Array(strides, streamCount);
     }
     void Execute(GfxDevice& device) const
     {
@@ -388,7 +494,12 @@ struct GfxCommand<kGfxCmd_DrawVertexStreams>
     VertexDeclaration* declaration;
     int32_t defaultStream;
 
-    void VisitData(auto& data) { data(ranges, rangeCount); }
+    void VisitPayload(auto& payload)
+    {
+        uint64_t reserved = 0;
+        payload.Record(indices, vertices, indexFormat, vertexStride, declaration, defaultStream, rangeCount, reserved);
+        payload.Array(ranges, rangeCount);
+    }
     void Execute(GfxDevice& device) const
     {
         device.DrawVertexStreams(indices, indexFormat, vertices, vertexStride, ranges, rangeCount, declaration,
@@ -403,7 +514,11 @@ struct GfxCommand<kGfxCmd_ScheduleGeometryJobs>
     const GeometryJobEntry* entries;
     uint32_t count;
 
-    void VisitData(auto& data) { data(entries, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(function, count);
+        payload.Array(entries, count);
+    }
     void Execute(GfxDevice& device) const { device.ScheduleGeometryJobs(function, entries, count); }
 };
 
@@ -412,6 +527,7 @@ struct GfxCommand<kGfxCmd_PutGeometryJobFence>
 {
     GeometryJobFence fence;
 
+    void VisitPayload(auto& payload) { payload(fence); }
     void Execute(GfxDevice& device) const
     {
         GeometryJobFence own = fence;
@@ -427,11 +543,18 @@ struct GfxCommand<kGfxCmd_ImmediateVertices>
     const ColorRGBAf* colors;
     int32_t count;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(positions, std::max(count, 0));
-        data(texCoords, std::max(count, 0));
-        data(colors, std::max(count, 0));
+        payload(count);
+        if (count <= 0)
+            return;
+        int32_t texCoordCount = texCoords ? count : 0;
+        int32_t colorCount = colors ? count : 0;
+        payload.Array(positions, count);
+        payload(texCoordCount);
+        payload.Array(texCoords, texCoordCount);
+        payload(colorCount);
+        payload.Array(colors, colorCount);
     }
     void Execute(GfxDevice& device) const
     {
@@ -445,17 +568,22 @@ template <>
 struct GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>
 {
     uint32_t vertexStride;
-    uint32_t vertexCount;
     uint32_t indexSize;
+    uint32_t vertexCount;
     uint32_t indexCount;
     GfxPrimitiveType mode;
     const void* vertices;
     const void* indices;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(vertices, size_t(vertexCount) * vertexStride);
-        data(indices, size_t(indexCount) * indexSize);
+        uint64_t reserved[8] = {};
+        bool reservedFlag = false;
+        payload.Record(reserved, vertexStride, indexSize, vertexCount, indexCount, mode, reservedFlag);
+        if (vertexCount > 0)
+            payload.Stream(vertices, size_t(vertexCount) * vertexStride);
+        if (indexCount > 0)
+            payload.Stream(indices, size_t(indexCount) * indexSize);
     }
     void Execute(GfxDevice& device) const;
 };
@@ -463,8 +591,9 @@ struct GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>
 template <>
 struct GfxCommand<kGfxCmd_DynamicVBODrawChunk>
 {
-    uint32_t vertexFormat;
+    uint64_t vertexFormat;
 
+    void VisitPayload(auto& payload) { payload(vertexFormat); }
     void Execute(GfxDevice& device) const;
 };
 
@@ -482,6 +611,7 @@ struct GfxCommand<kGfxCmd_AllocRenderSurface>
     ClientRenderSurface* surface;
     bool isColor;
 
+    void VisitPayload(auto& payload) { payload(surface, isColor); }
     void Execute(GfxDevice& device) const { surface->real = device.AllocRenderSurface(isColor); }
 };
 
@@ -490,6 +620,7 @@ struct GfxCommand<kGfxCmd_DeallocRenderSurface>
 {
     ClientRenderSurface* surface;
 
+    void VisitPayload(auto& payload) { payload(surface); }
     void Execute(GfxDevice& device) const
     {
         device.DeallocRenderSurface(surface->real);
@@ -510,31 +641,61 @@ inline RenderSurfaceBase* DescribeRealSurface(GfxDevice& device, ClientRenderSur
     return &real;
 }
 
-template <bool (GfxDevice::*Operation)(RenderSurfaceBase*, RenderSurfaceBase*, GraphicsFormat)>
+inline void MarkAsFailed(ClientRenderSurface* surface)
+{
+    surface->real->flags |= kSurfaceCreateFailed;
+    std::atomic_ref(surface->flags).fetch_or(kSurfaceCreateFailed); // the client may look at the others
+}
+
+template <bool (GfxDevice::*Operation)(RenderSurfaceBase*, GraphicsFormat)>
 struct CreateSurfaceCommand
+{
+    ClientRenderSurface* surface;
+    RenderSurfaceBase description;
+    GraphicsFormat format;
+
+    void VisitPayload(auto& payload) { payload.Record(format, surface, description); }
+    void Execute(GfxDevice& device) const
+    {
+        if (!(device.*Operation)(DescribeRealSurface(device, surface, description), format))
+            MarkAsFailed(surface);
+    }
+};
+template <>
+struct GfxCommand<kGfxCmd_CreateColorRenderSurfacePlatform>
+    : CreateSurfaceCommand<&GfxDevice::CreateColorRenderSurfacePlatform>
+{
+};
+template <>
+struct GfxCommand<kGfxCmd_CreateDepthRenderSurfacePlatform>
+    : CreateSurfaceCommand<&GfxDevice::CreateDepthRenderSurfacePlatform>
+{
+};
+
+template <bool (GfxDevice::*Operation)(RenderSurfaceBase*, RenderSurfaceBase*, GraphicsFormat)>
+struct CreateSurfaceFromCommand
 {
     ClientRenderSurface* surface;
     RenderSurfaceBase* source;
     RenderSurfaceBase description;
     GraphicsFormat format;
 
+    void VisitPayload(auto& payload) { payload.Record(surface, source, format, description); }
     void Execute(GfxDevice& device) const
     {
         RenderSurfaceBase* real = DescribeRealSurface(device, surface, description);
-        if ((device.*Operation)(real, ForRealDevice(device, source), format))
-            return;
-        real->flags |= kSurfaceCreateFailed;
-        std::atomic_ref(surface->flags).fetch_or(kSurfaceCreateFailed); // the client may look at the others
+        if (!(device.*Operation)(real, ForRealDevice(device, source), format))
+            MarkAsFailed(surface);
     }
 };
 template <>
 struct GfxCommand<kGfxCmd_CreateColorRenderSurfacePlatformFrom>
-    : CreateSurfaceCommand<&GfxDevice::CreateColorRenderSurfacePlatformFrom>
+    : CreateSurfaceFromCommand<&GfxDevice::CreateColorRenderSurfacePlatformFrom>
 {
 };
 template <>
 struct GfxCommand<kGfxCmd_CreateDepthRenderSurfacePlatformFrom>
-    : CreateSurfaceCommand<&GfxDevice::CreateDepthRenderSurfacePlatformFrom>
+    : CreateSurfaceFromCommand<&GfxDevice::CreateDepthRenderSurfacePlatformFrom>
 {
 };
 
@@ -545,6 +706,10 @@ struct GfxCommand<kGfxCmd_RegisterRenderSurfaceTexture>
     RenderSurfaceBase description;
     TextureID texture;
 
+    void VisitPayload(auto& payload)
+    {
+        payload(surface, texture, description); // the client may change its record meanwhile
+    }
     void Execute(GfxDevice& device) const
     {
         device.RegisterRenderSurfaceTexture(DescribeRealSurface(device, surface, description), texture);
@@ -556,6 +721,7 @@ struct GfxCommand<kGfxCmd_DiscardContents>
 {
     RenderSurfaceBase* surface;
 
+    void VisitPayload(auto& payload) { payload(surface); }
     void Execute(GfxDevice& device) const
     {
         RenderSurfaceHandle real = ForRealDevice(device, surface);
@@ -566,11 +732,19 @@ struct GfxCommand<kGfxCmd_DiscardContents>
 template <>
 struct GfxCommand<kGfxCmd_SetRenderTargets>
 {
+    GfxCommand() = default;
     explicit GfxCommand(const RenderTargetSetup& inSetup) : setup(inSetup)
     {
         for (uint32_t i = 0; i < setup.colorCount; ++i)
             colorResolves[i] = setup.color[i] ? setup.color[i]->resolveSurface : nullptr;
         depthResolve = setup.depth ? setup.depth->resolveSurface : nullptr;
+    }
+    void VisitPayload(auto& payload)
+    {
+        payload(setup);
+        for (uint32_t i = 0; i < setup.colorCount; ++i)
+            payload(colorResolves[i]);
+        payload(depthResolve);
     }
     void Execute(GfxDevice& device) const;
 
@@ -582,29 +756,23 @@ struct GfxCommand<kGfxCmd_SetRenderTargets>
 template <>
 struct GfxCommand<kGfxCmd_BeginRenderPass>
 {
-    struct FixedSubPass
-    {
-        uint32_t colorCount;
-        uint32_t inputCount;
-        uint32_t colors[kMaxSupportedRenderTargets];
-        uint32_t inputs[kMaxSupportedRenderTargets];
-        int32_t shadingRate;
-        bool isDepthReadOnly;
-        bool isStencilReadOnly;
-    };
-
-    uint32_t subPassCount;
-    const FixedSubPass* subPasses;
-    uint32_t attachmentCount;
-    const RenderPassAttachment* attachments;
+    RenderPassSetup setup;
     RenderSurfaceBase* const* surfaceResolves; ///< of each attachment's surface
-    int32_t depthAttachment;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(subPasses, subPassCount);
-        data(attachments, attachmentCount);
-        data(surfaceResolves, attachmentCount);
+        size_t subPassCount = setup.subPasses.size();
+        payload(subPassCount);
+        setup.subPasses.resize(subPassCount);
+        for (SubPass& subPass : setup.subPasses)
+        {
+            payload.List(subPass.inputs);
+            payload.List(subPass.colors);
+            payload(subPass.shadingRate, subPass.isDepthReadOnly, subPass.isStencilReadOnly);
+        }
+        payload.List(setup.attachments);
+        payload.Array(surfaceResolves, setup.attachments.size());
+        payload(setup.depthAttachment);
     }
     void Execute(GfxDevice& device) const;
 };
@@ -627,11 +795,10 @@ struct GfxCommand<kGfxCmd_SetBackBufferColorDepthSurface>
 {
     RenderSurfaceBase* color;
     RenderSurfaceBase* depth;
+    BackBufferRecords backBuffer;
 
-    void Execute(GfxDevice& device) const
-    {
-        device.SetBackBufferColorDepthSurface(ForRealDevice(device, color), ForRealDevice(device, depth));
-    }
+    void VisitPayload(auto& payload) { payload(color, depth, backBuffer.color, backBuffer.depth); }
+    void Execute(GfxDevice& device) const;
 };
 
 template <>
@@ -642,6 +809,7 @@ struct GfxCommand<kGfxCmd_SetGraphicsContext>
     uint64_t context;
     BackBufferRecords backBuffer;
 
+    void VisitPayload(auto& payload) { payload(context, backBuffer.color, backBuffer.depth); }
     void Execute(GfxDevice& device) const
     {
         device.SetGraphicsContext(context);
@@ -655,6 +823,7 @@ struct GfxCommand<kGfxCmd_SetActiveDisplayImpl>
     uint32_t display;
     BackBufferRecords backBuffer;
 
+    void VisitPayload(auto& payload) { payload(display, backBuffer.color, backBuffer.depth); }
     void Execute(GfxDevice& device) const
     {
         device.SetActiveDisplay(display);
@@ -665,6 +834,14 @@ struct GfxCommand<kGfxCmd_SetActiveDisplayImpl>
 // --- Textures ---
 
 /// With kUploadTakeOverData the caller keeps the data until it is no longer needed.
+void VisitTextureData(auto& payload, const void*& source, size_t& size, uint32_t flags, int32_t pieces = 1)
+{
+    if (flags & kUploadWithoutData)
+        size = 0;
+    else
+        payload.Upload(source, size * std::max(pieces, 0), flags & kUploadTakeOverData);
+}
+
 template <>
 struct GfxCommand<kGfxCmd_UploadTexture2D>
 {
@@ -678,7 +855,11 @@ struct GfxCommand<kGfxCmd_UploadTexture2D>
     int mipCount;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, size, flags); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, dimension, size, width, height, format, mipCount, flags);
+        VisitTextureData(payload, source, size, flags);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadTexture2D(texture, dimension, source, size, width, height, format, mipCount, flags);
@@ -699,7 +880,11 @@ struct GfxCommand<kGfxCmd_UploadTextureSubData2D>
     GraphicsFormat format;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, size, flags); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, size, mip, x, y, width, height, format, flags);
+        payload.Upload(source, size, flags & kUploadTakeOverData);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadTextureSubData2D(texture, source, size, mip, x, y, width, height, format, flags);
@@ -712,13 +897,17 @@ struct GfxCommand<kGfxCmd_UploadTextureCube>
     TextureID texture;
     const void* source;
     size_t size;
-    size_t faceSize;
+    uint32_t faceSize;
     int edge;
     GraphicsFormat format;
     int mipCount;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, size, flags); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, size, faceSize, edge, format, mipCount, flags);
+        VisitTextureData(payload, source, size, flags);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadTextureCube(texture, source, size, faceSize, edge, format, mipCount, flags);
@@ -738,7 +927,11 @@ struct GfxCommand<kGfxCmd_UploadTexture3D>
     int mipCount;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, size, flags); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, size, width, height, depth, format, mipCount, flags);
+        VisitTextureData(payload, source, size, flags);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadTexture3D(texture, source, size, width, height, depth, format, mipCount, flags);
@@ -758,7 +951,11 @@ struct GfxCommand<kGfxCmd_UploadTexture2DArray>
     int mipCount;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, sliceSize * std::max(slices, 0), flags); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, sliceSize, width, height, slices, format, mipCount, flags);
+        VisitTextureData(payload, source, sliceSize, flags, slices);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadTexture2DArray(texture, source, sliceSize, width, height, slices, format, mipCount, flags);
@@ -777,7 +974,12 @@ struct GfxCommand<kGfxCmd_UploadTextureCubeArray>
     int mipCount;
     uint32_t flags;
 
-    void VisitData(auto& data) { VisitUpload(data, source, faceSize * std::max(cubes, 0) * 6, flags); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, faceSize, edge, cubes, format, mipCount, flags);
+        size_t size = faceSize;
+        VisitTextureData(payload, source, size, flags, cubes * 6);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadTextureCubeArray(texture, source, faceSize, edge, cubes, format, mipCount, flags);
@@ -794,12 +996,12 @@ struct GfxCommand<kGfxCmd_GetSparseTextureTileSize>
     int height;
     GraphicsFormat format;
     int mipCount;
-    uint32_t* outWidth;
-    uint32_t* outHeight;
+    uint32_t* outSize; ///< width and height
 
+    void VisitPayload(auto& payload) { payload.Record(texture, width, height, format, mipCount, outSize); }
     void Execute(GfxDevice& device) const
     {
-        device.GetSparseTextureTileSize(texture, width, height, format, mipCount, *outWidth, *outHeight);
+        device.GetSparseTextureTileSize(texture, width, height, format, mipCount, outSize[0], outSize[1]);
     }
 };
 
@@ -814,7 +1016,12 @@ struct GfxCommand<kGfxCmd_UploadSparseTextureTile>
     int32_t size;
     int rowPitch;
 
-    void VisitData(auto& data) { data(source, std::max(size, 0)); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(texture, tileX, tileY, mip, size, rowPitch);
+        if (size > 0)
+            payload.Block(source, size);
+    }
     void Execute(GfxDevice& device) const
     {
         device.UploadSparseTextureTile(texture, tileX, tileY, mip, source, size, rowPitch);
@@ -842,9 +1049,11 @@ struct GfxCommand<kGfxCmd_FinishRendering>
 template <>
 struct GfxCommand<kGfxCmd_PresentFrame>
 {
-    int32_t parameter;
     bool isAwaited; ///< the first one since the main thread last waited
+    int32_t parameter;
+    uint32_t number;
 
+    void VisitPayload(auto& payload) { payload.Record(isAwaited, parameter, number); }
     void Execute(GfxDeviceWorker& worker) const;
 };
 
@@ -894,6 +1103,7 @@ struct GfxCommand<kGfxCmd_ReadbackImage>
     ImageReference* destination;
     bool* result;
 
+    void VisitPayload(auto& payload) { payload.Record(x0, y0, x1, y1, destination, result); }
     void Execute(GfxDevice& device) const { *result = device.ReadbackImage(x0, y0, x1, y1, *destination); }
 };
 
@@ -911,6 +1121,10 @@ struct GfxCommand<kGfxCmd_ReadPixels>
     int destinationY;
     bool* result;
 
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(destination, x, y, width, height, destinationX, destinationY, result);
+    }
     void Execute(GfxDevice& device) const
     {
         *result = device.ReadPixels(*destination, x, y, width, height, destinationX, destinationY);
@@ -922,6 +1136,7 @@ struct GfxCommand<kGfxCmd_CreateAsyncReadbackData>
 {
     ClientAsyncReadbackData* data;
 
+    void VisitPayload(auto& payload) { payload(data); }
     void Execute(GfxDevice& device) const { data->real = device.CreateAsyncReadbackData(); }
 };
 
@@ -930,6 +1145,7 @@ struct GfxCommand<kGfxCmd_DestroyAsyncReadbackData>
 {
     ClientAsyncReadbackData* data;
 
+    void VisitPayload(auto& payload) { payload(data); }
     void Execute(GfxDevice& device) const
     {
         device.DestroyAsyncReadbackData(data->real);
@@ -944,6 +1160,7 @@ struct GfxCommand<kGfxCmd_RequestAsyncReadback>
     uint32_t number;
     AsyncReadbackRequest request;
 
+    void VisitPayload(auto& payload) { payload(data, request, number); }
     void Execute(GfxDevice& device) const
     {
         device.RequestAsyncReadback(data->real, request);
@@ -958,6 +1175,7 @@ struct GfxCommand<kGfxCmd_UpdateAsyncReadback>
     uint32_t number;
     bool wait;
 
+    void VisitPayload(auto& payload) { payload(data, wait, number); }
     bool IsAwaited() const { return wait; }
     void Execute(GfxDevice& device) const
     {
@@ -977,10 +1195,11 @@ struct GfxCommand<kGfxCmd_CreateComputeProgram>
     size_t codeSize;
     const void* code;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(name, nameSize);
-        data(code, codeSize);
+        payload.Record(program, nameSize, codeSize);
+        payload.Bytes(name, nameSize);
+        payload.Block(code, codeSize);
     }
     void Execute(GfxDevice& device) const { program->real = device.CreateComputeProgram(code, codeSize, name); }
 };
@@ -990,6 +1209,7 @@ struct GfxCommand<kGfxCmd_DestroyComputeProgram>
 {
     ClientComputeProgram* program;
 
+    void VisitPayload(auto& payload) { payload(program); }
     void Execute(GfxDevice& device) const
     {
         device.DestroyComputeProgram(program->real);
@@ -1009,6 +1229,7 @@ struct GfxCommand<kGfxCmd_ResolveComputeProgramResources>
     bool flag;
     bool* result;
 
+    void VisitPayload(auto& payload) { payload.Record(program, resources, out, count, flag, result); }
     void Execute(GfxDevice& device) const
     {
         *result = device.ResolveComputeProgramResources(ForRealDevice(device, program), resources, out, count, flag);
@@ -1021,7 +1242,11 @@ struct GfxCommand<kGfxCmd_CreateComputeConstantBuffers>
     uint32_t count;
     ClientConstantBuffer* const* buffers;
 
-    void VisitData(auto& data) { data(buffers, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload(count);
+        payload.Array(buffers, count);
+    }
     void Execute(GfxDevice& device) const;
 };
 
@@ -1031,29 +1256,35 @@ struct GfxCommand<kGfxCmd_DestroyComputeConstantBuffers>
     uint32_t count;
     ClientConstantBuffer* const* buffers; ///< some may be null
 
-    void VisitData(auto& data) { data(buffers, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload(count);
+        payload.Array(buffers, count);
+    }
     void Execute(GfxDevice& device) const;
 };
+
+constexpr uint32_t kMaxComputeConstantBuffers = 16;
 
 template <>
 struct GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>
 {
     uint32_t count;
-    ConstantBuffer* const* buffers; ///< the client's records where the binding is not negative
     uint32_t dirtyMask;
+    ConstantBuffer* buffers[kMaxComputeConstantBuffers]; ///< the client's records where the binding is not negative
+    uint32_t offsets[kMaxComputeConstantBuffers];
+    uint32_t sizes[kMaxComputeConstantBuffers];
+    int32_t bindings[kMaxComputeConstantBuffers];
     size_t size;
     const void* source;
-    const uint32_t* offsets;
-    const uint32_t* sizes;
-    const int32_t* bindings;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
-        data(buffers, count);
-        data(source, size);
-        data(offsets, count);
-        data(sizes, count);
-        data(bindings, count);
+        payload(count, dirtyMask);
+        for (uint32_t i = 0; i < count; ++i)
+            payload(buffers[i], offsets[i], sizes[i], bindings[i]);
+        payload(size);
+        payload.Block(source, size);
     }
     void Execute(GfxDevice& device) const;
 };
@@ -1063,20 +1294,19 @@ struct GfxCommand<kGfxCmd_UpdateComputeResources>
 {
     ComputeResourceBindings bindings;
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
+        const auto visit = [&payload](uint32_t& count, auto&... arrays)
+        {
+            payload(count);
+            (payload.Array(arrays, count, 4), ...);
+        };
         auto& [textures, samplers, buffers, writes] = bindings;
-        for (const uint32_t** array : {&textures.textures, &textures.kinds, &textures.bindings, &textures.samplers})
-            data(*array, textures.count);
-        data(samplers.samplers, samplers.count);
-        data(samplers.bindings, samplers.count);
-        data(buffers.buffers, buffers.count);
-        data(buffers.bindings, buffers.count);
-        data(buffers.offsets, buffers.count);
-        for (const uint32_t** array : {&writes.resources, &writes.mips, &writes.slices, &writes.bindings})
-            data(*array, writes.count);
-        data(writes.flags, writes.count);
-        data(writes.offsets, writes.count);
+        visit(textures.count, textures.textures, textures.kinds, textures.bindings, textures.samplers);
+        visit(samplers.count, samplers.samplers, samplers.bindings);
+        visit(buffers.count, buffers.buffers, buffers.bindings, buffers.offsets);
+        visit(writes.count, writes.resources, writes.mips, writes.slices, writes.flags, writes.bindings,
+              writes.offsets);
     }
     void Execute(GfxDevice& device) const { device.UpdateComputeResources(bindings); }
 };
@@ -1088,10 +1318,14 @@ template <auto Operation, class Object>
 struct SetNameCommand
 {
     Object object;
-    size_t nameSize;
+    uint32_t nameSize;
     const char* name;
 
-    void VisitData(auto& data) { data(name, nameSize); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(object, nameSize);
+        payload.Bytes(name, nameSize);
+    }
     void Execute(GfxDevice& device) const { (device.*Operation)(ForRealDevice(device, object), name); }
 };
 template <>
@@ -1111,15 +1345,23 @@ struct GfxCommand<kGfxCmd_SetGpuProgramName> : SetNameCommand<&GfxDevice::SetGpu
 {
 };
 
-/// Destination 2 is a file.
+constexpr uint32_t kCaptureToFile = 2;
+
 template <void (GfxDevice::*Operation)(uint32_t, const char*)>
 struct CaptureCommand
 {
     uint32_t destination;
-    size_t pathSize;
+    uint32_t pathSize;
     const char* path;
 
-    void VisitData(auto& data) { data(path, pathSize); }
+    void VisitPayload(auto& payload)
+    {
+        payload(destination);
+        if (destination != kCaptureToFile)
+            return;
+        payload(pathSize);
+        payload.Bytes(path, pathSize);
+    }
     void Execute(GfxDevice& device) const { (device.*Operation)(destination, path); }
 };
 template <>
@@ -1137,7 +1379,9 @@ template <>
 struct GfxCommand<kGfxCmd_BeginProfileEvent>
 {
     ProfilerMarker* marker;
+    uint32_t value; ///< for no device
 
+    void VisitPayload(auto& payload) { payload(marker, value); }
     void Execute(GfxDevice& device) const { device.BeginProfileEvent(marker, 0); }
     void Execute(GfxDeviceWorker& worker) const;
 };
@@ -1146,6 +1390,7 @@ struct GfxCommand<kGfxCmd_EndProfileEvent>
 {
     ProfilerMarker* marker;
 
+    void VisitPayload(auto& payload) { payload(marker); }
     void Execute(GfxDevice& device) const { device.EndProfileEvent(marker); }
     void Execute(GfxDeviceWorker& worker) const;
 };
@@ -1156,6 +1401,11 @@ struct GfxCommand<kGfxCmd_InvokeWithDevice>
     DeviceCallback callback;
     void* userData;
 
+    void VisitPayload(auto& payload)
+    {
+        size_t count = 1;
+        payload(count, callback, userData);
+    }
     void Execute(GfxDevice& device) const { callback(&device, 1, userData); }
 };
 
@@ -1165,7 +1415,11 @@ struct GfxCommand<kGfxCmd_InvokeFrameCallbacks>
     size_t count;
     const DeviceCallback* callbacks;
 
-    void VisitData(auto& data) { data(callbacks, count); }
+    void VisitPayload(auto& payload)
+    {
+        payload(count);
+        payload.Array(callbacks, count);
+    }
     void Execute(GfxDevice& device) const
     {
         for (size_t i = 0; i < count; ++i)
@@ -1182,10 +1436,13 @@ struct GfxCommand<kGfxCmd_InsertCustomMarkerCallback>
     const void* source;
     uint64_t size; ///< 0: the plug-in gets the caller's own pointer
 
-    void VisitData(auto& data)
+    void VisitPayload(auto& payload)
     {
+        payload(callback, eventID, flags, size);
         if (size > 0)
-            data(source, size);
+            payload.Bytes(source, size);
+        else
+            payload(source);
     }
     void Execute(GfxDevice& device) const
     {
@@ -1199,6 +1456,7 @@ struct GfxCommand<kGfxCmd_InsertCustomMarkerCallbackAndData>
     PluginDataCallback callback;
     PluginMarkerData record;
 
+    void VisitPayload(auto& payload) { payload(callback, record); }
     void Execute(GfxDevice& device) const
     {
         PluginMarkerData real = record;
@@ -1213,6 +1471,7 @@ struct GfxCommand<kGfxCmd_IssuePluginCustomTextureUpdate>
     PluginDataCallback callback;
     PluginTextureUpdate record;
 
+    void VisitPayload(auto& payload) { payload(callback, record); }
     void Execute(GfxDevice& device) const
     {
         PluginTextureUpdate own = record;
@@ -1228,6 +1487,7 @@ struct GfxCommand<kGfxCmd_CreateGPUFence>
     uint32_t stage;
     uint32_t type;
 
+    void VisitPayload(auto& payload) { payload(fence, stage, type); }
     void Execute(GfxDevice& device) const
     {
         device.CreateGPUFence(fence, stage, type);
@@ -1240,6 +1500,7 @@ struct GfxCommand<kGfxCmd_WaitOnGPUFence>
     GraphicsFence* fence;
     uint32_t stage;
 
+    void VisitPayload(auto& payload) { payload(fence, stage); }
     void Execute(GfxDevice& device) const
     {
         device.WaitOnGPUFence(fence, stage);
@@ -1261,7 +1522,11 @@ struct GfxCommand<kGfxCmd_ExecuteDeviceJobs>
     bool isSRGBWrite;
     BuiltinShaderParams params;
 
-    void VisitData(auto& data) { data(jobs, std::max(count, 0)); }
+    void VisitPayload(auto& payload)
+    {
+        payload.Record(count, function, sharedData, fence, params, isSRGBWrite);
+        payload.Array(jobs, std::max(count, 0));
+    }
     void Execute(GfxDevice& device) const;
 };
 
@@ -1271,6 +1536,7 @@ struct GfxCommand<kGfxCmd_RunCommandQueue>
 {
     ThreadedStreamBuffer* queue;
 
+    void VisitPayload(auto& payload) { payload(queue); }
     void Execute(GfxDeviceWorker& worker) const;
 };
 
@@ -1282,5 +1548,6 @@ struct GfxCommand<kGfxCmd_ReleaseClientDevice>
 
     GfxDeviceClient* client;
 
+    void VisitPayload(auto& payload) { payload(client); }
     void Execute(GfxDeviceWorker& worker) const;
 };

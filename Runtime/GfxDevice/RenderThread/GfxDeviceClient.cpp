@@ -255,10 +255,7 @@ void GfxDeviceClient::SetShaderPropertiesCopied(const ShaderPropertySheet& prope
         m_RealDevice.SetShaderPropertiesCopied(properties);
         return;
     }
-    dynamic_array<uint8_t> flattened(kMemTempAlloc);
-    flattened.resize_uninitialized(properties.GetFlattenedSize());
-    properties.Flatten(flattened.data());
-    Record<kGfxCmd_SetShaderPropertiesCopied>(flattened.size(), flattened.data());
+    WriteCommand<kGfxCmd_SetShaderPropertiesCopied>(&properties, properties.GetFlattenedSize());
 }
 
 void GfxDeviceClient::SetShaderPropertiesShared(const ShaderPropertySheet& properties)
@@ -274,7 +271,18 @@ GpuProgram* GfxDeviceClient::CreateGpuProgram(uint32_t programType, const dynami
 {
     if (!m_Threaded || IsRealGfxDeviceThread())
         return m_RealDevice.CreateGpuProgram(programType, code, output);
-    return m_DeviceWorker->CreateGpuProgram(programType, code, output);
+    GfxDeviceWorker::GpuProgramRequest request;
+    request.programType = programType;
+    request.code = &code;
+    request.output = &output;
+    m_DeviceWorker->QueueCreateGpuProgram(request);
+    if (GetGfxDeviceThreadLocal() == this) // others must not write to the queue, and need not
+    {
+        WriteCommand<kGfxCmd_CreateGpuProgram>();
+        SubmitCommands();
+    }
+    request.done.WaitForSignal();
+    return request.result;
 }
 
 void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[kShaderTypeCount],
@@ -309,15 +317,17 @@ void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[k
             continue;
         command.programs[type] = const_cast<GpuProgram*>(programs[type]);
         command.params[type] = params[type];
-        const size_t begin = m_ShaderPropertyScratch.size();
+        const size_t end = m_ShaderPropertyScratch.size() + params[type]->GetImageSize();
         params[type]->PrepareValues(sources, m_ShaderPropertyScratch);
-        command.sizes[type] = uint32_t(m_ShaderPropertyScratch.size() - begin);
+        m_ShaderPropertyScratch.resize(end, 0);
     }
     const uint8_t* image = m_ShaderPropertyScratch.data();
     for (uint32_t type = 0; type < kShaderTypeCount; ++type)
     {
-        command.images[type] = programs[type] ? image : nullptr;
-        image += command.sizes[type];
+        if (!programs[type])
+            continue;
+        command.images[type] = image;
+        image += params[type]->GetImageSize();
     }
     if (m_Serialize)
         WriteGfxCommand(*m_CommandQueue, command);
@@ -356,7 +366,7 @@ void GfxDeviceClient::PresentFrameWithParam(int32_t parameter)
         m_RealDevice.PresentFrameWithParam(parameter);
         return;
     }
-    WriteCommand<kGfxCmd_PresentFrame>(parameter, !m_PresentPending);
+    WriteCommand<kGfxCmd_PresentFrame>(!m_PresentPending, parameter, ++m_PresentCount);
     SubmitCommands();
     m_PresentPending = true;
 }

@@ -205,7 +205,7 @@ public:
     void SetLateLatchData(int32_t count, std::span<const LateLatchRecord> records, std::span<const uint32_t> indices,
                           const uint32_t (&settings)[3]) override
     {
-        RecordAndSubmit<kGfxCmd_SetLateLatchData>(count, records.size(), records.data(), indices.size(), indices.data(),
+        RecordAndSubmit<kGfxCmd_SetLateLatchData>(std::max(count, 0), records.size(), records.data(), indices.size(), indices.data(),
                                                   settings[0], settings[1], settings[2]);
     }
     void MarkLateLatchMatrixShaderPropertyID(uint32_t matrix, uint32_t property) override
@@ -414,7 +414,7 @@ public:
     void ImmediateVertices(const Vector3f* positions, const Vector3f* texCoords, const ColorRGBAf* colors,
                            int32_t count) override
     {
-        RecordAndSubmit<kGfxCmd_ImmediateVertices>(positions, texCoords, colors, count);
+        RecordAndSubmit<kGfxCmd_ImmediateVertices>(positions, texCoords, colors, std::max(count, 0));
     }
     void ImmediateBegin(GfxPrimitiveType mode, uint32_t vertexFormat) override
     {
@@ -510,14 +510,8 @@ public:
     {
         RecordAndSubmit<kGfxCmd_DeallocRenderSurface>(static_cast<ClientRenderSurface*>(surface));
     }
-    bool CreateColorRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format) override
-    {
-        return CreateColorRenderSurfacePlatformFrom(surface, nullptr, format);
-    }
-    bool CreateDepthRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format) override
-    {
-        return CreateDepthRenderSurfacePlatformFrom(surface, nullptr, format);
-    }
+    bool CreateColorRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format) override;
+    bool CreateDepthRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format) override;
     bool CreateColorRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
                                               GraphicsFormat format) override;
     bool CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
@@ -587,34 +581,29 @@ public:
     void UploadTexture2D(TextureID texture, TextureDimension dimension, const void* data, size_t size, int width,
                          int height, GraphicsFormat format, int mipCount, uint32_t flags) override
     {
-        LeaveOutData(data, size, flags);
         RecordAndSubmit<kGfxCmd_UploadTexture2D>(texture, dimension, data, size, width, height, format, mipCount,
                                                  flags);
     }
     void UploadTextureCube(TextureID texture, const void* data, size_t size, size_t faceSize, int edge,
                            GraphicsFormat format, int mipCount, uint32_t flags) override
     {
-        LeaveOutData(data, size, flags);
-        RecordAndSubmit<kGfxCmd_UploadTextureCube>(texture, data, size, faceSize, edge, format, mipCount, flags);
+        RecordAndSubmit<kGfxCmd_UploadTextureCube>(texture, data, size, uint32_t(faceSize), edge, format, mipCount,
+                                                  flags);
     }
     void UploadTexture3D(TextureID texture, const void* data, size_t size, int width, int height, int depth,
                          GraphicsFormat format, int mipCount, uint32_t flags) override
     {
-        LeaveOutData(data, size, flags);
         RecordAndSubmit<kGfxCmd_UploadTexture3D>(texture, data, size, width, height, depth, format, mipCount, flags);
     }
     void UploadTexture2DArray(TextureID texture, const void* data, size_t sliceSize, int width, int height, int slices,
                               GraphicsFormat format, int mipCount, uint32_t flags) override
     {
-        LeaveOutData(data, sliceSize, flags);
         RecordAndSubmit<kGfxCmd_UploadTexture2DArray>(texture, data, sliceSize, width, height, slices, format, mipCount,
                                                       flags);
     }
     void UploadTextureCubeArray(TextureID texture, const void* data, size_t faceSize, int edge, int cubes,
                                 GraphicsFormat format, int mipCount, uint32_t flags) override
     {
-        size_t dataSize = faceSize;
-        LeaveOutData(data, dataSize, flags);
         RecordAndSubmit<kGfxCmd_UploadTextureCubeArray>(texture, data, faceSize, edge, cubes, format, mipCount, flags);
     }
     void DeleteTexture(TextureID texture) override;
@@ -642,9 +631,10 @@ public:
     void GetSparseTextureTileSize(TextureID texture, int width, int height, GraphicsFormat format, int mipCount,
                                   uint32_t& outWidth, uint32_t& outHeight) override
     {
-        outWidth = outHeight = 1;
-        RecordAndWait<kGfxCmd_GetSparseTextureTileSize>(texture, width, height, format, mipCount, &outWidth,
-                                                        &outHeight);
+        uint32_t size[2] = {1, 1};
+        RecordAndWait<kGfxCmd_GetSparseTextureTileSize>(texture, width, height, format, mipCount, size);
+        outWidth = size[0];
+        outHeight = size[1];
     }
     void UploadSparseTextureTile(TextureID texture, int tileX, int tileY, int mip, const void* data, int32_t size,
                                  int rowPitch) override
@@ -769,23 +759,26 @@ public:
 
     // Names, native access, plug-ins
 
-    void BeginProfileEvent(ProfilerMarker* marker, uint32_t) override { Record<kGfxCmd_BeginProfileEvent>(marker); }
+    void BeginProfileEvent(ProfilerMarker* marker, uint32_t value) override
+    {
+        Record<kGfxCmd_BeginProfileEvent>(marker, value);
+    }
     void EndProfileEvent(ProfilerMarker* marker) override { RecordAndSubmit<kGfxCmd_EndProfileEvent>(marker); }
     void SetTextureName(TextureID texture, const char* name) override
     {
-        Record<kGfxCmd_SetTextureName>(texture, strlen(name) + 1, name);
+        Record<kGfxCmd_SetTextureName>(texture, uint32_t(strlen(name) + 1), name);
     }
     void SetRenderSurfaceName(RenderSurfaceBase* surface, const char* name) override
     {
-        Record<kGfxCmd_SetRenderSurfaceName>(surface, strlen(name) + 1, name);
+        Record<kGfxCmd_SetRenderSurfaceName>(surface, uint32_t(strlen(name) + 1), name);
     }
     void SetBufferName(GfxBuffer* buffer, const char* name) override
     {
-        Record<kGfxCmd_SetBufferName>(buffer, strlen(name) + 1, name);
+        Record<kGfxCmd_SetBufferName>(buffer, uint32_t(strlen(name) + 1), name);
     }
     void SetGpuProgramName(GpuProgram* program, const char* name) override
     {
-        RecordAndSubmit<kGfxCmd_SetGpuProgramName>(program, strlen(name) + 1, name);
+        RecordAndSubmit<kGfxCmd_SetGpuProgramName>(program, uint32_t(strlen(name) + 1), name);
     }
     // While the caller owns the device, nothing is pending.
     void* GetNativeGfxDevice() override;
@@ -867,8 +860,8 @@ private:
     static void ResetSurface(ClientRenderSurface& surface, bool isColor);
     template <GfxCommandID ID, class State>
     const State* CreateState(StateCache<State>& cache, const decltype(State::sourceState)& description);
-    template <GfxCommandID ID>
-    bool CreateSurface(RenderSurfaceBase* surface, RenderSurfaceBase* source, GraphicsFormat format);
+    template <GfxCommandID ID, class... Source>
+    bool CreateSurface(RenderSurfaceBase* surface, GraphicsFormat format, Source... source);
     /// For the render thread, even while the client owns the real device.
     template <GfxCommandID ID, class... Arguments>
     void WriteCommand(Arguments&&... arguments)
@@ -894,9 +887,8 @@ private:
     template <GfxCommandID ID>
     void RecordCapture(uint32_t destination, const char* outputPath)
     {
-        constexpr uint32_t kFile = 2;
-        if (destination == kFile)
-            RecordAndSubmit<ID>(destination, strlen(outputPath) + 1, outputPath);
+        if (destination == kCaptureToFile)
+            RecordAndSubmit<ID>(destination, uint32_t(strlen(outputPath) + 1), outputPath);
         else
             RecordAndSubmit<ID>(destination);
     }
@@ -909,14 +901,6 @@ private:
         void* const answer = function();
         ReleaseThreadOwnership();
         return answer;
-    }
-    static void LeaveOutData(const void*& data, size_t& size, uint32_t flags)
-    {
-        if (flags & kUploadWithoutData)
-        {
-            data = nullptr;
-            size = 0;
-        }
     }
     static void DropStagedWrite(GfxBuffer::StagedWrite& write);
     uint32_t GetTargetSize(uint16_t RenderSurfaceBase::*size, float scale);
@@ -953,6 +937,7 @@ private:
 
     dynamic_array<uint8_t> m_ShaderPropertyScratch{kMemGfxThread}; // the parameters' values of one draw
     uint32_t m_CurrentCPUFence = 0; // the last one; in a graphics job the main client's next one
+    uint32_t m_PresentCount = 0;
     bool m_PresentPending = false;  // nobody has waited for it
     bool m_HasUnfinishedJobs = false;
     uint64_t m_RealDeviceFrameWord = 0;

@@ -25,24 +25,34 @@ RenderSurfaceBase* GfxDeviceClient::AllocRenderSurface(bool isColor)
     return surface;
 }
 
-template <GfxCommandID ID>
-bool GfxDeviceClient::CreateSurface(RenderSurfaceBase* surface, RenderSurfaceBase* source, GraphicsFormat format)
+template <GfxCommandID ID, class... Source>
+bool GfxDeviceClient::CreateSurface(RenderSurfaceBase* surface, GraphicsFormat format, Source... source)
 {
     m_RealDevice.EnsureRenderSurfaceTextureID(surface);
-    RecordAndSubmit<ID>(static_cast<ClientRenderSurface*>(surface), source, *surface, format);
+    RecordAndSubmit<ID>(static_cast<ClientRenderSurface*>(surface), source..., *surface, format);
     return m_Serialize || !(surface->flags & kSurfaceCreateFailed);
+}
+
+bool GfxDeviceClient::CreateColorRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format)
+{
+    return CreateSurface<kGfxCmd_CreateColorRenderSurfacePlatform>(surface, format);
+}
+
+bool GfxDeviceClient::CreateDepthRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format)
+{
+    return CreateSurface<kGfxCmd_CreateDepthRenderSurfacePlatform>(surface, format);
 }
 
 bool GfxDeviceClient::CreateColorRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
                                                            GraphicsFormat format)
 {
-    return CreateSurface<kGfxCmd_CreateColorRenderSurfacePlatformFrom>(surface, source, format);
+    return CreateSurface<kGfxCmd_CreateColorRenderSurfacePlatformFrom>(surface, format, source);
 }
 
 bool GfxDeviceClient::CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
                                                            GraphicsFormat format)
 {
-    return CreateSurface<kGfxCmd_CreateDepthRenderSurfacePlatformFrom>(surface, source, format);
+    return CreateSurface<kGfxCmd_CreateDepthRenderSurfacePlatformFrom>(surface, format, source);
 }
 
 bool GfxDeviceClient::CreateRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface, uint32_t view)
@@ -93,7 +103,7 @@ void GfxDeviceClient::GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSur
 
 void GfxDeviceClient::SetBackBufferColorDepthSurface(RenderSurfaceBase* color, RenderSurfaceBase* depth)
 {
-    RecordAndSubmit<kGfxCmd_SetBackBufferColorDepthSurface>(color, depth);
+    RecordAndSubmit<kGfxCmd_SetBackBufferColorDepthSurface>(color, depth, GetBackBufferRecords());
     RenderSurfaceBase* const previousResolve = m_BackBufferColor->resolveSurface;
     CopyDescription(*m_BackBufferColor, *color);
     if (!m_BackBufferColor->resolveSurface)
@@ -197,24 +207,10 @@ void GfxDeviceClient::BeginRenderPassImpl(const RenderPassSetup& setup)
     if (!GetGraphicsCaps().m_HasNativeRenderPass)
         return GfxDevice::BeginRenderPassImpl(setup); // with changes of the targets
 
-    dynamic_array<GfxCommand<kGfxCmd_BeginRenderPass>::FixedSubPass> subPasses(kMemTempAlloc);
-    for (const SubPass& subPass : setup.subPasses)
-    {
-        auto& fixed = subPasses.emplace_back();
-        fixed.colorCount = uint32_t(subPass.colors.size());
-        fixed.inputCount = uint32_t(subPass.inputs.size());
-        std::copy(subPass.colors.begin(), subPass.colors.end(), fixed.colors);
-        std::copy(subPass.inputs.begin(), subPass.inputs.end(), fixed.inputs);
-        fixed.shadingRate = subPass.shadingRate;
-        fixed.isDepthReadOnly = subPass.isDepthReadOnly;
-        fixed.isStencilReadOnly = subPass.isStencilReadOnly;
-    }
     dynamic_array<RenderSurfaceBase*> resolves(kMemTempAlloc);
     for (const RenderPassAttachment& attachment : setup.attachments)
         resolves.push_back(attachment.surface->resolveSurface);
-    RecordAndSubmit<kGfxCmd_BeginRenderPass>(uint32_t(subPasses.size()), subPasses.data(),
-                                             uint32_t(setup.attachments.size()), setup.attachments.data(),
-                                             resolves.data(), setup.depthAttachment);
+    RecordAndSubmit<kGfxCmd_BeginRenderPass>(setup, resolves.data());
 }
 
 void GfxDeviceClient::NextSubPassImpl()
@@ -257,20 +253,11 @@ void GfxDeviceClient::UpdateBufferRanges(GfxBuffer* buffer, const GfxBufferRange
 {
     if (!m_Serialize)
         return m_RealDevice.UpdateBufferRanges(buffer, ranges, count, begin, end);
-    if (count <= 0)
-        return;
-    size_t size = count * sizeof(GfxBufferRange);
+    count = std::max(count, 0);
+    size_t size = count * sizeof(uint32_t[2]);
     for (int32_t i = 0; i < count; ++i)
         size += ranges[i].size;
-    auto* block = static_cast<GfxBufferRange*>(AllocateWithLabel(size, 16, kMemTempJobAlloc));
-    auto* data = reinterpret_cast<uint8_t*>(block + count);
-    for (int32_t i = 0; i < count; ++i)
-    {
-        memcpy(data, ranges[i].data, ranges[i].size);
-        block[i] = {ranges[i].offset, ranges[i].size, data};
-        data += ranges[i].size;
-    }
-    RecordAndSubmit<kGfxCmd_UpdateBufferRanges>(buffer, count, begin, end, block);
+    RecordAndSubmit<kGfxCmd_UpdateBufferRanges>(buffer, count, begin, end, ranges, size);
 }
 
 void* GfxDeviceClient::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
@@ -296,11 +283,14 @@ void GfxDeviceClient::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
     const GfxBuffer::StagedWrite write = std::exchange(buffer->stagedWrite, {});
     if (write.isMapped && m_RealDevice.EndBufferWriteThreadable(buffer, bytesWritten))
         return;
-    if (write.data && bytesWritten == 0)
-        FreeWithLabel(write.data, kMemTempJobAlloc);
+    if (!write.data)
+        RecordAndSubmit<kGfxCmd_EndBufferWrite>(buffer, write.offset, bytesWritten,
+                                                GfxCommand<kGfxCmd_EndBufferWrite>::kNoBlock);
+    else if (bytesWritten > 0)
+        RecordAndSubmit<kGfxCmd_EndBufferWrite>(buffer, write.offset, std::min(bytesWritten, write.size),
+                                                uint64_t(write.data));
     else
-        RecordAndSubmit<kGfxCmd_EndBufferWrite>(
-            buffer, write.offset, write.data ? std::min(bytesWritten, write.size) : bytesWritten, write.data);
+        FreeWithLabel(write.data, kMemTempJobAlloc);
 }
 
 void GfxDeviceClient::DropStagedWrite(GfxBuffer::StagedWrite& write)
@@ -368,7 +358,14 @@ void GfxDeviceClient::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffe
                                                    size_t dataSize, const void* data, const uint32_t* offsets,
                                                    const uint32_t* sizes, const int32_t* bindings)
 {
-    if (count > 0)
-        RecordAndSubmit<kGfxCmd_UpdateComputeConstantBuffers>(count, buffers, dirtyMask, dataSize, data, offsets, sizes,
-                                                              bindings);
+    if (count == 0)
+        return;
+    GfxCommand<kGfxCmd_UpdateComputeConstantBuffers> command = {count, dirtyMask};
+    std::copy_n(buffers, count, command.buffers);
+    std::copy_n(offsets, count, command.offsets);
+    std::copy_n(sizes, count, command.sizes);
+    std::copy_n(bindings, count, command.bindings);
+    command.size = dataSize;
+    command.source = data;
+    RecordAndSubmit<kGfxCmd_UpdateComputeConstantBuffers>(command);
 }

@@ -36,7 +36,7 @@ void* GfxDeviceWorker::ThreadEntry(void* userData)
     SetGfxDeviceThreadLocal(&worker.m_Device);
     s_CurrentGfxDeviceWorker = &worker;
     worker.m_Device.MakeContextCurrent(true);
-    worker.m_CommandQueue.SetReaderWaitHook(&OnCommandWait);
+    worker.m_CommandQueue.SetReaderWaitHook(&RenderThreadStreamWaitHook);
     if (worker.m_Device.GetCommandQueueFlags(worker.m_CommandQueue) & kCommandQueueSignalsPresent)
         worker.SignalPresent();
     worker.RunCommands(worker.m_CommandQueue);
@@ -58,7 +58,7 @@ void GfxDeviceWorker::AcquireDevice()
 }
 
 /// Waiting for commands is no work.
-void GfxDeviceWorker::OnCommandWait(bool beginWait)
+void GfxDeviceWorker::RenderThreadStreamWaitHook(bool beginWait)
 {
     if (FrameTimingManager* timing = s_CurrentGfxDeviceWorker->m_Device.GetFrameTiming())
         timing->OnRenderThreadWait(beginWait);
@@ -85,18 +85,17 @@ bool GfxDeviceWorker::Run(GfxDeviceWorker& worker, ThreadedStreamBuffer& queue)
             worker.m_CompletionSemaphore.Signal();
     };
 
-    if constexpr (std::is_empty_v<Command>)
-        execute(Command());
-    else if constexpr (HasCommandData<Command>)
+    Command command{};
+    if constexpr (HasGfxPayload<Command, GfxPayloadReader>)
     {
-        Command command = queue.ReadValue<Command>();
-        dynamic_array<uint8_t> buffer(kMemTempAlloc);
-        ReadGfxCommandData(queue, command, buffer);
+        GfxPayloadReader payload(queue);
+        command.VisitPayload(payload);
         execute(command);
-        queue.ReleaseRead(); // there may have been a lot
+        if (payload.HasBlock()) // it may have been a lot
+            queue.ReleaseRead();
     }
     else
-        execute(queue.ReadValue<Command>());
+        execute(command);
     return !requires
     {
         Command::kEndsQueue;
@@ -174,30 +173,14 @@ void GfxDeviceWorker::WaitOnCPUFence(uint32_t fence)
 
 // Programs that other threads want
 
-struct GfxDeviceWorker::GpuProgramRequest : AtomicNode
+void GfxDeviceWorker::QueueCreateGpuProgram(GpuProgramRequest& request)
 {
-    uint32_t programType;
-    const dynamic_array<uint8_t>* code;
-    GpuProgramCreationRecord* output;
-    GpuProgram* result = nullptr;
-    Semaphore done;
-};
-
-GpuProgram* GfxDeviceWorker::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                              GpuProgramCreationRecord& output)
-{
-    GpuProgramRequest request;
-    request.programType = programType;
-    request.code = &code;
-    request.output = &output;
     m_PendingRequests.Push(&request);
 
     // The owner of the device looks before it falls asleep. It may have looked a moment ago.
     if (ThreadedStreamBuffer* queue = m_ActiveQueue)
         ThreadedBufferSignalReader(*queue, true);
     GetAsyncUploadManager().SignalUploadSemaphore();
-    request.done.WaitForSignal();
-    return request.result;
 }
 
 void GfxDeviceWorker::ProcessPendingRequests()

@@ -45,10 +45,17 @@ public:
     bool HasCPUFencePassed(uint32_t fence) const { return int32_t(fence - m_CompletedCPUFence) <= 0; }
     void WaitOnCPUFence(uint32_t fence);
 
-    /// Has the thread that owns the real device make a program, as soon as it can, and waits for it. From any thread
-    /// but that one.
-    GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                 GpuProgramCreationRecord& output);
+    /// Lives on the stack of who waits for `done`.
+    struct GpuProgramRequest : AtomicNode
+    {
+        uint32_t programType;
+        const dynamic_array<uint8_t>* code;
+        GpuProgramCreationRecord* output;
+        GpuProgram* result = nullptr;
+        Semaphore done;
+    };
+    /// Has the thread that owns the real device make a program, as soon as it can. From any thread but that one.
+    void QueueCreateGpuProgram(GpuProgramRequest& request);
 
     // For the commands, on the render thread
 
@@ -57,17 +64,15 @@ public:
     void SignalPresent() { m_PresentSemaphore.Signal(); }
     void SignalCPUFence();
     void AcquireDevice();
+    void ProcessPendingRequests();
 
     /// Every queue has this as its poll hook, so that programs are made while the render thread waits for commands.
     static void OnQueueWait(ThreadedStreamBuffer&);
 
 private:
-    struct GpuProgramRequest;
-
     static void* ThreadEntry(void* worker);
     static void OnAsyncUploadWait(void* worker);
-    static void OnCommandWait(bool beginWait);
-    void ProcessPendingRequests();
+    static void RenderThreadStreamWaitHook(bool beginWait);
     /// False at the end of the queue.
     bool RunCommand(ThreadedStreamBuffer& queue);
     [[noreturn]] void CommandNotHandled(uint32_t id);
@@ -86,5 +91,5 @@ private:
     std::atomic<uint32_t> m_CompletedCPUFence{0};
 
     std::atomic<ThreadedStreamBuffer*> m_ActiveQueue{nullptr}; // the one being read
-    AtomicStack m_PendingRequests;                             // they live on the stacks of those who wait for them
+    AtomicStack m_PendingRequests;                             // for programs
 };

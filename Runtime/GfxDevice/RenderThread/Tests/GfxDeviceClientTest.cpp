@@ -105,7 +105,7 @@ void UseDevice(GfxDevice& device, int round)
     device.DestroyRenderSurface(failing);
 
     device.UploadTexture2D(TextureID(1), kTexDim2D, large.data(), 4000, 4, 5, kFormatRGBA8_UNorm, 6, 0);
-    device.UploadTexture2D(TextureID(2), kTexDim2D, large.data(), 4000, 4, 5, kFormatRGBA8_UNorm, 6,
+    device.UploadTexture2D(TextureID(2), kTexDim2D, nullptr, 0, 4, 5, kFormatRGBA8_UNorm, 6,
                            kUploadWithoutData);
     static const std::string s_Kept(100, 'k');
     device.UploadTexture2D(TextureID(3), kTexDim2D, s_Kept.data(), 100, 4, 5, kFormatRGBA8_UNorm, 6,
