@@ -408,8 +408,9 @@ bool GfxDeviceClient::HandleDeviceReset()
 
 void GfxDeviceClient::InvokeWithDevice(void* userData, DeviceCallback callback)
 {
-    if (m_Serialize)
-        callback(this, 0, userData);
+    if (!m_Serialize)
+        return GfxDevice::InvokeWithDevice(userData, callback);
+    callback(this, 0, userData);
     RecordAndSubmit<kGfxCmd_InvokeWithDevice>(callback, userData);
 }
 

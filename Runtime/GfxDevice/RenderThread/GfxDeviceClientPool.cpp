@@ -32,6 +32,8 @@ GfxDeviceClient& GfxDeviceClientPool::AcquireClientDevice(GfxDeviceClient& mainC
 
 void GfxDeviceClientPool::ReleaseClientDevice(GfxDeviceClient& client)
 {
+    if (CurrentThread::IsMainThread()) // it cannot know whether the commands have been carried out
+        return;
     client.ResetCommandQueue();
     Mutex::AutoLock lock(m_Mutex);
     GfxDeviceClient** place = std::find(m_LiveClients.begin(), m_LiveClients.end(), &client);

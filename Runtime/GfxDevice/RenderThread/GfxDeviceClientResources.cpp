@@ -275,6 +275,7 @@ void* GfxDeviceClient::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t
     if (size == 0 && offset < bufferSize)
         size = bufferSize - offset;
     write = {AllocateWithLabel(size, 32, kMemTempJobAlloc), offset, size};
+    SubmitCommands(); // while the caller writes
     return write.data;
 }
 
@@ -360,6 +361,11 @@ void GfxDeviceClient::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffe
 {
     if (count == 0)
         return;
+    if (count > kMaxComputeConstantBuffers)
+    {
+        LogError("A compute program cannot have more than %u constant buffers", kMaxComputeConstantBuffers);
+        return;
+    }
     GfxCommand<kGfxCmd_UpdateComputeConstantBuffers> command = {count, dirtyMask};
     std::copy_n(buffers, count, command.buffers);
     std::copy_n(offsets, count, command.offsets);
