@@ -10,8 +10,8 @@
 #include <algorithm>
 #include <tuple>
 
-// The commands through which the client device speaks to the render thread. In the stream stands a command's number, then
-// what its VisitPayload names, in that order: it serves the writer and the reader, so that they cannot disagree.
+// The commands through which the client device speaks to the render thread. In the stream stands a command's number,
+// then what its VisitPayload names, in that order: it serves the writer and the reader, so that they cannot disagree.
 //
 //     template <>
 //     struct GfxCommand<kGfxCmd_SetTextures>

@@ -205,8 +205,8 @@ public:
     void SetLateLatchData(int32_t count, std::span<const LateLatchRecord> records, std::span<const uint32_t> indices,
                           const uint32_t (&settings)[3]) override
     {
-        RecordAndSubmit<kGfxCmd_SetLateLatchData>(std::max(count, 0), records.size(), records.data(), indices.size(), indices.data(),
-                                                  settings[0], settings[1], settings[2]);
+        RecordAndSubmit<kGfxCmd_SetLateLatchData>(std::max(count, 0), records.size(), records.data(), indices.size(),
+                                                  indices.data(), settings[0], settings[1], settings[2]);
     }
     void MarkLateLatchMatrixShaderPropertyID(uint32_t matrix, uint32_t property) override
     {
@@ -588,7 +588,7 @@ public:
                            GraphicsFormat format, int mipCount, uint32_t flags) override
     {
         RecordAndSubmit<kGfxCmd_UploadTextureCube>(texture, data, size, uint32_t(faceSize), edge, format, mipCount,
-                                                  flags);
+                                                   flags);
     }
     void UploadTexture3D(TextureID texture, const void* data, size_t size, int width, int height, int depth,
                          GraphicsFormat format, int mipCount, uint32_t flags) override
@@ -938,7 +938,7 @@ private:
     dynamic_array<uint8_t> m_ShaderPropertyScratch{kMemGfxThread}; // the parameters' values of one draw
     uint32_t m_CurrentCPUFence = 0; // the last one; in a graphics job the main client's next one
     uint32_t m_PresentCount = 0;
-    bool m_PresentPending = false;  // nobody has waited for it
+    bool m_PresentPending = false; // nobody has waited for it
     bool m_HasUnfinishedJobs = false;
     uint64_t m_RealDeviceFrameWord = 0;
 };

@@ -105,8 +105,7 @@ void UseDevice(GfxDevice& device, int round)
     device.DestroyRenderSurface(failing);
 
     device.UploadTexture2D(TextureID(1), kTexDim2D, large.data(), 4000, 4, 5, kFormatRGBA8_UNorm, 6, 0);
-    device.UploadTexture2D(TextureID(2), kTexDim2D, nullptr, 0, 4, 5, kFormatRGBA8_UNorm, 6,
-                           kUploadWithoutData);
+    device.UploadTexture2D(TextureID(2), kTexDim2D, nullptr, 0, 4, 5, kFormatRGBA8_UNorm, 6, kUploadWithoutData);
     static const std::string s_Kept(100, 'k');
     device.UploadTexture2D(TextureID(3), kTexDim2D, s_Kept.data(), 100, 4, 5, kFormatRGBA8_UNorm, 6,
                            kUploadTakeOverData);
@@ -135,6 +134,147 @@ void UseDevice(GfxDevice& device, int round)
     EXPECT_EQ(program, nullptr);
     device.FinishRendering(); // the shaders' programs go
 }
+
+/// Every argument has a value of its own.
+void CallTheRest(GfxDevice& device)
+{
+    const uint32_t words[4] = {31, 32, 33, 34};
+    const uint64_t longs[2] = {41, 42};
+    Matrix4x4f matrix;
+    matrix.SetTranslate(Vector3f(1, 2, 3));
+    const RectInt rect(1, 2, 3, 4);
+    GfxBufferDesc desc;
+    desc.size = 7;
+    GfxBuffer* buffer = device.CreateBuffer(desc);
+    GfxBuffer* const streams[2] = {nullptr, buffer};
+    const DrawBuffersRange draws[2] = {{}, {kPrimitiveLines, 1, 2, 3, 4, 5, 6, 7}};
+    auto* const declaration = reinterpret_cast<VertexDeclaration*>(1);
+    ConstantBuffer* const constants[2] = {nullptr, reinterpret_cast<ConstantBuffer*>(1)};
+    const GfxBufferID id = GfxBufferID(51), other = GfxBufferID(52);
+    const TextureID texture = TextureID(61), target = TextureID(62);
+    RenderSurfaceDesc surfaceDesc;
+    surfaceDesc.textureID = TextureID(71);
+    RenderSurfaceHandle color = device.CreateRenderColorSurfaceFromDesc(surfaceDesc);
+    surfaceDesc.textureID = TextureID(72);
+    RenderSurfaceHandle depth = device.CreateRenderDepthSurfaceFromDesc(surfaceDesc);
+
+    device.RenderTargetBarrier();
+    device.SetUserBackfaceMode(true);
+    device.SetForceCullMode(kCullFront);
+    device.SetWireframe(true);
+    device.SetOddNegativeScale(true);
+    device.SetStencilState(device.CreateStencilState({}), 5);
+    device.SetDeviceStateValue({1, 2, 3, 4});
+    device.ClearDeviceStateValue();
+    device.SetGlobalDepthBias(1, 2);
+    device.SetScissorRect(rect);
+    device.DisableScissor();
+    device.SetStereoTarget(2);
+    device.SetStereoMatrix(1, 0, matrix);
+    device.SetStereoViewport(1, rect);
+    device.SetStereoConstantBuffers(1, 2, 3, 4);
+    device.SetStereoActiveEye(1);
+    device.SetStereoActiveEye(kStereoActiveEyeBoth);
+    device.SaveStereoConstants();
+    device.RestoreStereoConstants();
+    device.SetSinglePassStereo(kSinglePassStereoInstancing);
+    device.SetInstanceMultiplier(2); // as it is
+    device.SetInstanceMultiplier(4);
+    device.SetFoveatedRenderingMode(3);
+    device.UnmarkLateLatchMatrix(4);
+    device.SetPerRendererParams(1, 2, 3);
+    device.SetOpaqueDeviceValue(5ULL << 32 | 6);
+    device.SetExecutionQueue(1);
+    device.SetDrawFlag(2);
+    device.ResetDrawState(3);
+    device.SetSwapInterval(4);
+    device.FrameAsyncHook();
+
+    device.SetTexturesByID(kShaderFragment, 2, longs);
+    TextureSamplerDesc sampler;
+    sampler.anisoLevel = 9;
+    device.SetTextureParams(texture, sampler);
+    device.SetConstantBuffers(2, constants, longs, 8);
+    device.SetConstantBufferRanges(2, longs);
+    void* blocks[2];
+    const size_t sizes[2] = {4, 6};
+    device.AllocateBufferUploadMemory(blocks, sizes, 2);
+    memcpy(blocks[0], "four", 4);
+    memcpy(blocks[1], "sixsix", 6);
+    JobFence fence;
+    device.SubmitBufferUploads(fence, blocks, constants, sizes, 2);
+    device.UpdateBufferImmediate(buffer, "content", 2);
+    device.UpdateBufferData(id, "data", 4, 9);
+    void* const jobData = AllocateWithLabel(5, 16, kMemTempJobAlloc);
+    memcpy(jobData, "later", 5);
+    device.UpdateBufferWithFence(fence, jobData, id, 5, 8);
+    device.ReadBufferData(id, blocks, 3, 4);
+    device.SetBufferCounterValue(id, 1);
+    device.CopyBufferCounter(id, other, 2);
+    device.CopyBuffer(id, other);
+    device.SetRandomWriteTargetTexture(1, texture);
+    device.SetRandomWriteTargetBuffer(2, id);
+    device.ClearRandomWriteTargets();
+
+    device.DrawBuffersWithArgsByID(id, 2, streams, words, 2, draws, 2, declaration);
+    device.DrawBuffersIndirect(buffer, 2, streams, nullptr, 2, declaration, kPrimitiveLines, id, 4);
+    device.DrawBuffersIndirectByID(id, 2, streams, words, 2, declaration, kPrimitiveLines, other, 4);
+    device.DrawVertexStreams({nullptr, true, 2}, 4, {nullptr, true, 1}, 12, draws, 2, declaration, 1);
+    device.DrawProcedural(kPrimitiveLines, 1, 2);
+    device.DrawProceduralIndirect(kPrimitiveLines, id, 2);
+    device.DrawProceduralIndexed(kPrimitiveLines, id, 2, 3, 4);
+    device.DrawProceduralIndexedIndirect(kPrimitiveLines, id, other, 3);
+    device.ImmediateBegin(kPrimitiveLines, 6);
+    device.ImmediateNormal(1, 2, 3);
+    device.ImmediateColor(1, 2, 3, 4);
+    device.ImmediateTexCoordAll(4, 5, 6);
+    device.ImmediateTexCoord(1, 7, 8, 9);
+    device.ImmediateVertex(3, 2, 1);
+    device.ImmediateEnd();
+
+    device.SetColorSurfaceFlag(color, true);
+    device.SetDepthSurfaceFlag(depth, true);
+    device.SetColorSurfaceParams(color, 1, 2, true, 3);
+    device.SetDepthSurfaceParams(depth, 1, 2, 3, true, 4);
+    device.ScaleRenderSurface(color, 0.5F, 0.25F);
+    device.SetRenderSurfaceFlags(color, 8);
+    device.RegisterRenderSurfaceTexture(color, texture);
+    device.ReleaseRenderSurfaceView(texture, color);
+    device.ResolveDepthSurface(depth, color);
+    device.GrabIntoRenderTexture(color, nullptr, 1, 2, 3, 4);
+    device.GenerateMips(color);
+    device.SetBackBufferColorDepthSurface(color, depth);
+    EXPECT_EQ(device.GetBackBufferColorSurface()->textureID, 71u);
+    device.SetGraphicsContext(7);
+
+    device.RegisterNativeTexture(texture, buffer, 1);
+    device.UpdateNativeTexture(texture, buffer, kTexDim3D, kFormatRGBA8_UNorm, 1, 2, 3, 4, 5, 6);
+    const std::string pixels(600, 'p');
+    device.UploadTextureSubData2D(texture, "part", 4, 1, 2, 3, 4, 5, kFormatRGBA8_UNorm, 0);
+    device.UploadTextureCube(texture, pixels.data(), 600, 100, 5, kFormatRGBA8_UNorm, 2, 0);
+    device.UploadTexture3D(texture, pixels.data(), 500, 1, 2, 3, kFormatRGBA8_UNorm, 4, 0);
+    device.UploadTexture2DArray(texture, pixels.data(), 100, 1, 2, 4, kFormatRGBA8_UNorm, 3, 0);
+    device.UploadTextureCubeArray(texture, pixels.data(), 50, 1, 2, kFormatRGBA8_UNorm, 3, 0);
+    device.UploadSparseTextureTile(texture, 1, 2, 3, "tile", 4, 5);
+    device.SetTextureName(texture, "");
+    device.CopyTexture(texture, target);
+    device.CopyTextureSlice(texture, 1, 2, 3, target, 4, 5, 6);
+    device.DeleteTexture(texture);
+    uint32_t width = 0, height = 0;
+    device.GetSparseTextureTileSize(texture, 8, 8, kFormatRGBA8_UNorm, 1, width, height);
+    EXPECT_EQ(width * height, 1u);
+
+    device.BeginFrameCapture(1, "unused");
+    device.EndFrameCapture();
+    device.BeginFrameCapture(2, "file");
+    ComputeProgramHandle program = device.CreateComputeProgram("code", 4, "kernel");
+    device.DispatchComputeProgramIndirect(program, id, 4);
+    device.DestroyComputeProgram(program);
+    device.DestroyRenderSurface(color);
+    device.DestroyRenderSurface(depth);
+    device.DeleteBuffer(buffer);
+    device.FinishRendering();
+}
 } // namespace
 
 TEST(GfxDeviceClientTest, CallsArriveAsTheyWereMade)
@@ -156,6 +296,8 @@ TEST(GfxDeviceClientTest, CallsArriveAsTheyWereMade)
             if (isBorrowed)
                 system.client->AcquireThreadOwnership();
             UseDevice(*system.client, round);
+            if (round < 2)
+                CallTheRest(*system.client);
             if (isBorrowed)
                 system.client->ReleaseThreadOwnership();
             calls += system.Finish();
@@ -165,7 +307,9 @@ TEST(GfxDeviceClientTest, CallsArriveAsTheyWereMade)
         EXPECT_EQ(calls, expected);
         EXPECT_EQ(log.TakeText(), "");
     }
-    EXPECT_NE(expected.find("SetRenderTargets 5 0 6 1 2\nResolveColorSurface 5 6\n"), std::string::npos) << expected;
+    for (const char* part : {"SetRenderTargets 5 0 6 1 2\nResolveColorSurface 5 6\n", "ResolveDepthSurface 72 71\n",
+                             "GrabIntoRenderTexture 71 -1 1 2 3 4\n", "CopyTextureSlice 61 1 2 3 62 4 5 6\n"})
+        EXPECT_NE(expected.find(part), std::string::npos) << part;
 }
 
 TEST(GfxDeviceClientTest, RenderPassesReachDevicesThatHaveThem)

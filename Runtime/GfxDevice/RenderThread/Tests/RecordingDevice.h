@@ -223,7 +223,144 @@ public:
         Write("DispatchComputeProgram", static_cast<NumberedProgram*>(program)->number, x, y, z);
     }
 
+    // The others, with their arguments as they come
+
+#define RECORD(Name, Parameters, ...)                                                                                  \
+    void Name Parameters override                                                                                      \
+    {                                                                                                                  \
+        Write(#Name __VA_OPT__(, ) __VA_ARGS__);                                                                       \
+    }
+#define RECORD_1(Name, A) RECORD(Name, (A a), a)
+#define RECORD_2(Name, A, B) RECORD(Name, (A a, B b), a, b)
+#define RECORD_3(Name, A, B, C) RECORD(Name, (A a, B b, C c), a, b, c)
+#define RECORD_4(Name, A, B, C, D) RECORD(Name, (A a, B b, C c, D d), a, b, c, d)
+#define RECORD_5(Name, A, B, C, D, E) RECORD(Name, (A a, B b, C c, D d, E e), a, b, c, d, e)
+#define RECORD_6(Name, A, B, C, D, E, F) RECORD(Name, (A a, B b, C c, D d, E e, F f), a, b, c, d, e, f)
+    RECORD(RenderTargetBarrier, ())
+    RECORD(ClearDeviceStateValue, ())
+    RECORD(SaveStereoConstants, ())
+    RECORD(RestoreStereoConstants, ())
+    RECORD(DisableScissor, ())
+    RECORD(ImmediateEnd, ())
+    RECORD(ClearRandomWriteTargets, ())
+    RECORD(FrameAsyncHook, ())
+    RECORD(EndFrameCapture, ())
+    RECORD_1(SetUserBackfaceMode, bool)
+    RECORD_1(SetForceCullMode, CullMode)
+    RECORD_1(SetWireframe, bool)
+    RECORD_1(SetOddNegativeScale, bool)
+    RECORD_1(SetScissorRect, const RectInt&)
+    RECORD_1(SetStereoTarget, uint32_t)
+    RECORD_1(SetStereoActiveEye, uint32_t)
+    RECORD_1(SetSinglePassStereo, SinglePassStereo)
+    RECORD_1(SetInstanceMultiplier, uint32_t)
+    RECORD_1(SetFoveatedRenderingMode, uint32_t)
+    RECORD_1(UnmarkLateLatchMatrix, uint32_t)
+    RECORD_1(SetOpaqueDeviceValue, uint64_t)
+    RECORD_1(SetGraphicsContext, uint64_t)
+    RECORD_1(SetExecutionQueue, uint32_t)
+    RECORD_1(SetDrawFlag, uint32_t)
+    RECORD_1(ResetDrawState, uint32_t)
+    RECORD_1(SetSwapInterval, uint32_t)
+    RECORD_1(DeleteTexture, TextureID)
+    RECORD_1(GenerateMips, RenderSurfaceBase*)
+    RECORD_2(SetStencilState, const DeviceStencilState*, int32_t)
+    RECORD(SetTextureParams, (TextureID a, const TextureSamplerDesc& b), a, b.anisoLevel)
+    RECORD_2(SetStereoViewport, uint32_t, const RectInt&)
+    RECORD_2(SetGlobalDepthBias, float, float)
+    RECORD_2(SetBufferCounterValue, GfxBufferID, uint32_t)
+    RECORD_2(CopyBuffer, GfxBufferID, GfxBufferID)
+    RECORD_2(CopyTexture, TextureID, TextureID)
+    RECORD_2(SetRandomWriteTargetTexture, int32_t, TextureID)
+    RECORD_2(SetRandomWriteTargetBuffer, int32_t, GfxBufferID)
+    RECORD_2(ImmediateBegin, GfxPrimitiveType, uint32_t)
+    RECORD_2(ResolveDepthSurface, RenderSurfaceHandle, RenderSurfaceHandle)
+    RECORD_2(SetColorSurfaceFlag, RenderSurfaceBase*, bool)
+    RECORD_2(SetDepthSurfaceFlag, RenderSurfaceBase*, bool)
+    RECORD_2(SetRenderSurfaceFlags, RenderSurfaceBase*, uint32_t)
+    RECORD_2(ReleaseRenderSurfaceView, TextureID, RenderSurfaceBase*)
+    RECORD_2(RegisterRenderSurfaceTexture, RenderSurfaceBase*, TextureID)
+    RECORD_2(SetBackBufferColorDepthSurface, RenderSurfaceBase*, RenderSurfaceBase*)
+    RECORD_3(SetStereoMatrix, uint32_t, uint32_t, const Matrix4x4f&)
+    RECORD_3(SetPerRendererParams, uint32_t, uint32_t, uint32_t)
+    RECORD_3(CopyBufferCounter, GfxBufferID, GfxBufferID, uint32_t)
+    RECORD_3(ScaleRenderSurface, RenderSurfaceBase*, float, float)
+    RECORD_3(RegisterNativeTexture, TextureID, void*, uint32_t)
+    RECORD_3(DrawProcedural, GfxPrimitiveType, uint32_t, uint32_t)
+    RECORD_3(DrawProceduralIndirect, GfxPrimitiveType, GfxBufferID, uint32_t)
+    RECORD_3(ImmediateVertex, float, float, float)
+    RECORD_3(ImmediateNormal, float, float, float)
+    RECORD_3(ImmediateTexCoordAll, float, float, float)
+    RECORD_4(ImmediateTexCoord, uint32_t, float, float, float)
+    RECORD_4(ImmediateColor, float, float, float, float)
+    RECORD_4(SetStereoConstantBuffers, uint32_t, uint32_t, uint32_t, uint64_t)
+    RECORD_4(DrawProceduralIndexedIndirect, GfxPrimitiveType, GfxBufferID, GfxBufferID, uint32_t)
+    RECORD_5(DrawProceduralIndexed, GfxPrimitiveType, GfxBufferID, uint32_t, uint32_t, uint32_t)
+    RECORD_5(SetColorSurfaceParams, RenderSurfaceBase*, uint32_t, uint32_t, bool, float)
+    RECORD_6(SetDepthSurfaceParams, RenderSurfaceBase*, uint8_t, uint32_t, uint32_t, bool, float)
+    RECORD_6(GrabIntoRenderTexture, RenderSurfaceHandle, RenderSurfaceHandle, int, int, int, int)
+    RECORD(CopyTextureSlice, (TextureID a, int b, int c, int d, TextureID e, int f, int g, int h), a, b, c, d, e, f, g,
+           h)
+    RECORD(UpdateNativeTexture,
+           (TextureID a, void* b, TextureDimension c, GraphicsFormat d, uint32_t e, uint32_t f, uint32_t g, uint32_t h,
+            uint32_t i, uint32_t j),
+           a, b, c, d, e, f, g, h, i, j)
+    RECORD(SetTexturesByID, (ShaderType a, uint32_t b, const uint64_t* c), a, b, c[b - 1])
+    RECORD(SetConstantBuffers, (size_t a, ConstantBuffer* const* b, const uint64_t* c, uint32_t d), a, b[a - 1],
+           c[a - 1], d)
+    RECORD(SetConstantBufferRanges, (size_t a, const uint64_t* b), a, b[a - 1])
+    RECORD(UpdateBufferImmediate, (GfxBuffer * a, const void* b, uint32_t c), Bytes(b, a->GetDesc().size), c)
+    RECORD(UpdateBufferData, (GfxBufferID a, const void* b, size_t c, uint32_t d), a, Bytes(b, c), d)
+    RECORD(ReadBufferData, (GfxBufferID a, void* b, size_t c, uint32_t d), a, b, c, d)
+    RECORD(DrawBuffersWithArgsByID,
+           (GfxBufferID a, uint8_t b, GfxBuffer* const* c, const uint32_t* d, uint16_t e, const DrawBuffersRange* f,
+            uint32_t g, VertexDeclaration* h),
+           a, b, c[e - 1], d[e - 1], f[g - 1], h)
+    RECORD(DrawBuffersIndirect,
+           (GfxBuffer * a, uint8_t b, GfxBuffer* const* c, const uint32_t* d, uint16_t e, VertexDeclaration* f,
+            GfxPrimitiveType g, GfxBufferID h, uint32_t i),
+           a, b, c[e - 1], d == nullptr, f, g, h, i)
+    RECORD(DrawBuffersIndirectByID,
+           (GfxBufferID a, uint8_t b, GfxBuffer* const* c, const uint32_t* d, uint16_t e, VertexDeclaration* f,
+            GfxPrimitiveType g, GfxBufferID h, uint32_t i),
+           a, b, c[e - 1], d[e - 1], f, g, h, i)
+    RECORD(DrawVertexStreams,
+           (const GeometryBufferReference& a, uint32_t b, const GeometryBufferReference& c, uint32_t d,
+            const DrawBuffersRange* e, size_t f, VertexDeclaration* g, int32_t h),
+           a, b, c, d, e[f - 1], g, h)
+    RECORD(UploadTextureCube,
+           (TextureID a, const void* b, size_t c, size_t d, int e, GraphicsFormat f, int g, uint32_t h), a, Bytes(b, c),
+           d, e, f, g, h)
+    RECORD(UploadTexture3D,
+           (TextureID a, const void* b, size_t c, int d, int e, int f, GraphicsFormat g, int h, uint32_t i), a,
+           Bytes(b, c), d, e, f, g, h, i)
+    RECORD(UploadTexture2DArray,
+           (TextureID a, const void* b, size_t c, int d, int e, int f, GraphicsFormat g, int h, uint32_t i), a,
+           Bytes(b, c* f), d, e, f, g, h, i)
+    RECORD(UploadTextureCubeArray,
+           (TextureID a, const void* b, size_t c, int d, int e, GraphicsFormat f, int g, uint32_t h), a,
+           Bytes(b, c* e * 6), d, e, f, g, h)
+    RECORD(UploadSparseTextureTile, (TextureID a, int b, int c, int d, const void* e, int32_t f, int g), a, b, c, d,
+           Bytes(e, f), g)
+    RECORD(BeginFrameCapture, (uint32_t a, const char* b), a, std::string(b ? b : "nowhere"))
+    RECORD(SetTextureName, (TextureID a, const char* b), a, std::string(b))
+    RECORD(DispatchComputeProgramIndirect, (ComputeProgramHandle a, GfxBufferID b, uint32_t c),
+           static_cast<NumberedProgram*>(a)->number, b, c)
+#undef RECORD_1
+#undef RECORD_2
+#undef RECORD_3
+#undef RECORD_4
+#undef RECORD_5
+#undef RECORD_6
+#undef RECORD
+
 protected:
+    void UploadTextureSubData2DImpl(TextureID a, const void* b, size_t c, int d, int e, int f, int g, int h,
+                                    GraphicsFormat i, uint32_t j) override
+    {
+        Write("UploadTextureSubData2D", a, Bytes(b, c), d, e, f, g, h, i, j);
+    }
+
     class RecordingVBO final : public DynamicVBO
     {
     public:
@@ -279,10 +416,25 @@ private:
         const std::string bytes(static_cast<const char*>(data), size);
         return size < 30 ? bytes : std::to_string(std::hash<std::string>()(bytes));
     }
+    void Print(uint8_t value)
+    {
+        m_Calls << int(value);
+    }
+    void Print(const GeometryBufferReference& reference)
+    {
+        m_Calls << reference.kind;
+    }
     template <class T>
     void Print(const T& value)
     {
-        m_Calls << value;
+        if constexpr (std::is_convertible_v<T, const RenderSurfaceBase*>)
+            m_Calls << (value ? int(value->textureID) : -1) << (value && value->isClientRecord ? "!" : "");
+        else if constexpr (std::is_pointer_v<T>)
+            m_Calls << (value ? "something" : "nothing");
+        else if constexpr (requires { m_Calls << value; })
+            m_Calls << value;
+        else
+            m_Calls << Bytes(&value, sizeof(value));
     }
 
     std::ostringstream m_Calls;
