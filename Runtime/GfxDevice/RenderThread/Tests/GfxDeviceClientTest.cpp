@@ -264,10 +264,30 @@ void CallTheRest(GfxDevice& device)
     device.GetSparseTextureTileSize(texture, 8, 8, kFormatRGBA8_UNorm, 1, width, height);
     EXPECT_EQ(width * height, 1u);
 
+    device.IssuePluginEvent(9);
+    device.ExecutePluginCallback([](int32_t) {}, 8);
+    const PluginDataCallback callback = [](int32_t, void*) {};
+    char data[6] = "plug!";
+    device.InsertCustomMarkerCallback(callback, 1, 2, data, 5);
+    device.InsertCustomMarkerImpl(callback, 3, data, 0);
+    PluginMarkerData markerData = {1, color, {2, 3}};
+    device.InsertCustomMarkerCallbackAndData(callback, markerData);
+    PluginTextureUpdate update = {{1, 2, 3, 4, 5, 6}};
+    device.IssuePluginCustomTextureUpdate(callback, update);
+    static ProfilerMarker s_Marker("GfxDeviceClientTest", kProfilerRender);
+    device.BeginProfileEvent(&s_Marker, 0);
+    device.EndProfileEvent(&s_Marker);
+    auto* gpuFence = NewWithLabel<GraphicsFence>(kMemGfxDevice, kMemGfxDevice);
+    device.CreateGPUFence(gpuFence, 1, 2);
+    device.WaitOnGPUFence(gpuFence, 3);
+    gpuFence->Release();
+
     device.BeginFrameCapture(1, "unused");
     device.EndFrameCapture();
     device.BeginFrameCapture(2, "file");
     ComputeProgramHandle program = device.CreateComputeProgram("code", 4, "kernel");
+    EXPECT_TRUE(device.ResolveComputeProgramResources(program, words, nullptr, 3, true));
+    EXPECT_FALSE(device.ResolveComputeProgramResources(program, words, nullptr, 4, true));
     device.DispatchComputeProgramIndirect(program, id, 4);
     device.DestroyComputeProgram(program);
     device.DestroyRenderSurface(color);
@@ -394,6 +414,30 @@ TEST(GfxDeviceClientTest, StagesBufferWrites)
     device.DeleteBuffer(buffer);
     EXPECT_EQ(system.Finish(), "BeginBufferWrite 0 24\nEndBufferWrite yyyyyyyyyyyyyyyyyyyyyyyy\n"
                                "BeginBufferWrite 4 3\nEndBufferWrite abc\n");
+}
+
+TEST(GfxDeviceClientTest, ReadBacksTellOfTheNewestRequest)
+{
+    for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
+    {
+        RenderThreadSystem system(mode);
+        GfxDevice& device = *system.client;
+        AsyncReadbackData* data = device.CreateAsyncReadbackData();
+        EXPECT_EQ(data->status, kAsyncReadbackFailed);
+        AsyncReadbackRequest request = {};
+        for (request.width = 1; request.width < 3; ++request.width)
+        {
+            device.RequestAsyncReadback(data, request);
+            device.UpdateAsyncReadback(data, false);
+            EXPECT_EQ(data->status, kAsyncReadbackPending);
+            device.UpdateAsyncReadback(data, true);
+            EXPECT_EQ(data->status, kAsyncReadbackDone);
+            device.UpdateAsyncReadback(data, true); // nothing more to know
+        }
+        EXPECT_EQ(system.Finish(), "RequestAsyncReadback 1\nUpdateAsyncReadback 0\nUpdateAsyncReadback 1\n"
+                                   "RequestAsyncReadback 2\nUpdateAsyncReadback 0\nUpdateAsyncReadback 1\n");
+        device.DestroyAsyncReadbackData(data);
+    }
 }
 
 TEST(GfxDeviceClientTest, WaitsForTheRenderThread)

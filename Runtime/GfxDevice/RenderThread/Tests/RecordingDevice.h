@@ -223,6 +223,46 @@ public:
         Write("DispatchComputeProgram", static_cast<NumberedProgram*>(program)->number, x, y, z);
     }
 
+    // Read-backs that take their time: `wait` ends them.
+
+    void RequestAsyncReadback(AsyncReadbackData* data, const AsyncReadbackRequest& request) override
+    {
+        Write("RequestAsyncReadback", request.width);
+        data->status = kAsyncReadbackPending;
+    }
+    void UpdateAsyncReadback(AsyncReadbackData* data, bool wait) override
+    {
+        Write("UpdateAsyncReadback", wait);
+        if (wait)
+            data->status = kAsyncReadbackDone;
+    }
+
+    // Plug-ins, and fences on the GPU
+
+    uint64_t InsertCustomMarkerCallback(PluginDataCallback callback, uint32_t eventID, uint32_t flags, void* data,
+                                        uint64_t size) override
+    {
+        Write("InsertCustomMarkerCallback", callback, eventID, flags, size > 0 ? Bytes(data, size) : "its own", size);
+        return 0;
+    }
+    uint64_t InsertCustomMarkerCallbackAndData(PluginDataCallback callback, PluginMarkerData& record) override
+    {
+        Write("InsertCustomMarkerCallbackAndData", callback, record.word, record.surface, record.reserved[1]);
+        return 0;
+    }
+    int32_t IssuePluginEvent(int32_t eventID) override
+    {
+        Write("IssuePluginEvent", eventID);
+        return eventID;
+    }
+    bool ResolveComputeProgramResources(ComputeProgramHandle program, const void* resources, void* out, int64_t count,
+                                        bool flag) override
+    {
+        Write("ResolveComputeProgramResources", static_cast<NumberedProgram*>(program)->number, resources, out, count,
+              flag);
+        return count == 3;
+    }
+
     // The others, with their arguments as they come
 
 #define RECORD(Name, Parameters, ...)                                                                                  \
@@ -343,6 +383,12 @@ public:
     RECORD(UploadSparseTextureTile, (TextureID a, int b, int c, int d, const void* e, int32_t f, int g), a, b, c, d,
            Bytes(e, f), g)
     RECORD(BeginFrameCapture, (uint32_t a, const char* b), a, std::string(b ? b : "nowhere"))
+    RECORD(IssuePluginCustomTextureUpdate, (PluginDataCallback a, PluginTextureUpdate & b), a, b.words[5])
+    RECORD_2(ExecutePluginCallback, PluginCallback, int32_t)
+    RECORD_2(BeginProfileEvent, ProfilerMarker*, uint32_t)
+    RECORD_1(EndProfileEvent, ProfilerMarker*)
+    RECORD_3(CreateGPUFence, GraphicsFence*, uint32_t, uint32_t)
+    RECORD_2(WaitOnGPUFence, GraphicsFence*, uint32_t)
     RECORD(SetTextureName, (TextureID a, const char* b), a, std::string(b))
     RECORD(DispatchComputeProgramIndirect, (ComputeProgramHandle a, GfxBufferID b, uint32_t c),
            static_cast<NumberedProgram*>(a)->number, b, c)
