@@ -313,6 +313,7 @@ public:
     template <class... T>
     void Record(const T&... fields)
     {
+        static_assert((std::is_trivially_copyable_v<T> && ...));
         constexpr uint32_t kSize = GetPayloadRecordSize<T...>();
         auto* record = static_cast<uint8_t*>(m_Stream.GetWriteSpace(kSize, std::max({kPayloadAlignment<T>...})));
         if constexpr (kSize != (sizeof(T) + ...))
