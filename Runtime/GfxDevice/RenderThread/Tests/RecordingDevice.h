@@ -383,7 +383,7 @@ public:
     RECORD(UploadSparseTextureTile, (TextureID a, int b, int c, int d, const void* e, int32_t f, int g), a, b, c, d,
            Bytes(e, f), g)
     RECORD(BeginFrameCapture, (uint32_t a, const char* b), a, std::string(b ? b : "nowhere"))
-    RECORD(IssuePluginCustomTextureUpdate, (PluginDataCallback a, PluginTextureUpdate & b), a, b.words[5])
+    RECORD(IssuePluginCustomTextureUpdate, (PluginDataCallback a, PluginTextureUpdate& b), a, b.words[5])
     RECORD_2(ExecutePluginCallback, PluginCallback, int32_t)
     RECORD_2(BeginProfileEvent, ProfilerMarker*, uint32_t)
     RECORD_1(EndProfileEvent, ProfilerMarker*)
