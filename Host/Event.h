@@ -66,6 +66,9 @@ enum PenButton : uint32_t
     kPenUpperSide = 4,
 };
 
+/// Of text that an input method has made, and of keys that macOS does not know.
+constexpr uint16_t kNoKeyCode = 0xFFFF;
+
 /// Something the user did.
 struct Event
 {

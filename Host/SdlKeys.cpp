@@ -1,7 +1,5 @@
 #include "Host/SdlKeys.h"
 
-#include "Host/Event.h"
-
 namespace
 {
 struct Key

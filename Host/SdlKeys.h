@@ -1,13 +1,12 @@
 #pragma once
 
+#include "Host/Event.h"
+
 #include <SDL2/SDL_keyboard.h>
-#include <cstdint>
 #include <string>
 
 namespace Host
 {
-constexpr uint16_t kNoKeyCode = 0xFFFF;
-
 /// The macOS virtual key code of a key's place on the keyboard.
 uint16_t GetKeyCode(SDL_Scancode scancode);
 SDL_Scancode GetScancode(uint16_t keyCode);

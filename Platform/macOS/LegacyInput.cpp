@@ -198,13 +198,12 @@ static void AddScrollDelta(InputManager& input, const Host::Event& event)
 
 static void AppendInputString(InputManager& input, const std::u16string& characters)
 {
-    core::string text;
+    dynamic_array<uint16_t> units(kMemTempAlloc);
     for (const char16_t character : characters)
-    {
-        const uint16_t unit = NormalizeInputCharacter(character);
-        if (core::ConvertUTF16ToUTF8String(&unit, 1, text))
-            input.AppendInputString(text);
-    }
+        units.push_back(NormalizeInputCharacter(character));
+    core::string text(kMemTempAlloc);
+    if (core::ConvertUTF16ToUTF8String(units.data(), units.size(), text))
+        input.AppendInputString(text);
 }
 
 void SendEventToInputManager(const Host::Event& event)

@@ -6,6 +6,8 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Input/GUIEventManager.h"
 
+#include <utility>
+
 void PlayerWindowView::Draw()
 {
     PlayerAppDelegate* delegate = PlayerAppDelegate::Get();
@@ -27,21 +29,25 @@ void PlayerWindowView::LiveResizeChanged(bool isResizing)
     GetScreenManager().SetCursorLockSuspended(isResizing, kWindowIsBeingDragged);
 }
 
-/// A key that types something gives two events: one with the key, one with the character.
-static void QueueKeyEvent(InputEvent event)
+/// A key that types something gives an event with the key, and then one with each character. What an input method has
+/// made comes without a key, and may be long.
+static void QueueKeyEvent(InputEvent event, const std::u16string& characters)
 {
     GUIEventManager& queue = GetGUIEventManager();
-    const uint16_t character = event.character;
-    const bool isTyping = event.type == InputEvent::kKeyDown && !(event.modifiers & InputEvent::kCommand);
-    if (character == 0 || event.keyCode == 0)
-        return queue.QueueEvent(event);
-    event.character = 0;
-    queue.QueueEvent(event);
+    const uint16_t first = std::exchange(event.character, 0);
+    const bool isTyping = first != 0 && (event.keyCode == 0 || !(event.modifiers & InputEvent::kCommand));
+    if (event.keyCode != 0 || !isTyping)
+        queue.QueueEvent(event);
     if (!isTyping)
         return;
-    event.character = character;
     event.keyCode = 0;
+    event.character = first;
     queue.QueueEvent(event);
+    for (size_t i = 1; i < characters.size(); ++i)
+    {
+        event.character = characters[i];
+        queue.QueueEvent(event);
+    }
 }
 
 void PlayerWindowView::HandleEvent(const Host::Event& event)
@@ -54,5 +60,5 @@ void PlayerWindowView::HandleEvent(const Host::Event& event)
     if (PlayerAppDelegate* delegate = PlayerAppDelegate::Get())
         delegate->DidSendEvent(event);
     if (event.type == Host::kKeyDown || event.type == Host::kKeyUp)
-        QueueKeyEvent(CreateInputEventFromEvent(event, this, false));
+        QueueKeyEvent(CreateInputEventFromEvent(event, this, false), event.characters);
 }

@@ -93,12 +93,13 @@ TEST_F(InputEventTest, TellsTheInputManagerWhatTheUserDid)
     SendEventToInputManager({.type = Host::kKeyDown, .keyCode = 0, .characters = u"a"});
     SendEventToInputManager({.type = Host::kKeyDown, .keyCode = 0x24, .characters = u"\r"});
     SendEventToInputManager({.type = Host::kKeyUp, .keyCode = 0, .characters = u"a"});
+    SendEventToInputManager({.type = Host::kKeyDown, .keyCode = Host::kNoKeyCode, .characters = u"\U0001F56F"});
     EXPECT_TRUE(input.GetKeyUp('a'));
-    EXPECT_EQ(input.GetInputString(), "a\n");
+    EXPECT_EQ(input.GetInputString(), "a\n\xF0\x9F\x95\xAF");
     input.SetTextFieldInput(true);
     SendEventToInputManager({.type = Host::kKeyDown, .keyCode = 0x0B, .characters = u"b"});
     EXPECT_FALSE(input.GetKeyDown('b')) << "it goes into the text field";
-    EXPECT_EQ(input.GetInputString(), "a\nb");
+    EXPECT_TRUE(input.GetInputString().ends_with("b"));
 }
 
 TEST(ScreenCoordinates, RoundToTheNextPixel)

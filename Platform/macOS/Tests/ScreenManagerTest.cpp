@@ -3,6 +3,7 @@
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/CapturedLog.h"
@@ -138,6 +139,22 @@ TEST_F(ScreenManagerTest, FollowsTheWindowAndRemembersIt)
     desktop.window->onChange(WindowChange::CloseRequested);
     EXPECT_TRUE(input.ShouldQuit());
     EXPECT_TRUE(desktop.window) << "scripts may refuse";
+}
+
+TEST_F(ScreenManagerTest, TheGUIGetsKeysAndWhatTheyType)
+{
+    Apply(1000, 600, kWindowed);
+    GUIEventManager& queue = GetGUIEventManager();
+    queue.Clear();
+    desktop.Send({.type = Host::kKeyDown, .keyCode = 0, .characters = u"a"});
+    desktop.Send({.type = Host::kKeyDown, .modifierFlags = Host::kCommandFlag, .keyCode = 0, .characters = u"a"});
+    desktop.Send({.type = Host::kKeyUp, .keyCode = 0, .characters = u"a"});
+    desktop.Send({.type = Host::kKeyDown, .keyCode = Host::kNoKeyCode, .characters = u"\u4F60\u597D"});
+    std::string events;
+    for (InputEvent event; queue.PopEvent(event);)
+        events += std::to_string(event.type) + ":" + std::to_string(event.keyCode) + "," +
+                  std::to_string(event.character) + " ";
+    EXPECT_EQ(events, "4:97,0 4:0,97 4:97,0 5:97,0 4:0,20320 4:0,22909 ");
 }
 
 TEST_F(ScreenManagerTest, OffersEachResolutionThatTheDisplayShows)
