@@ -1,11 +1,18 @@
 #include "Platform/macOS/ChosenRenderer.h"
 
+#include "Host/SystemInformation.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 
 #include <algorithm>
 
 static GfxDeviceType s_ChosenRenderer = kGfxDeviceNull;
+
+static bool IsAvailable(int32_t renderer)
+{
+    return renderer == kGfxDeviceOpenGLCore ||
+           (renderer == kGfxDeviceMetal && !Host::SystemInformation::Get().GetMetalDevices().empty());
+}
 
 static GfxDeviceType FindRenderer()
 {
@@ -14,12 +21,11 @@ static GfxDeviceType FindRenderer()
         return kGfxDeviceNull;
 
     const dynamic_array<int32_t>& inBuild = settings->m_GraphicsAPIs;
-    if (std::find(inBuild.begin(), inBuild.end(), int32_t(g_ForcedGfxDeviceType)) != inBuild.end())
+    const bool isForcedInBuild = std::find(inBuild.begin(), inBuild.end(), g_ForcedGfxDeviceType) != inBuild.end();
+    if (isForcedInBuild && IsAvailable(g_ForcedGfxDeviceType))
         return g_ForcedGfxDeviceType;
-
-    // The machines that the player runs on have no Metal.
-    const bool hasOpenGLCore = std::find(inBuild.begin(), inBuild.end(), kGfxDeviceOpenGLCore) != inBuild.end();
-    return hasOpenGLCore ? kGfxDeviceOpenGLCore : kGfxDeviceNull;
+    const auto* first = std::find_if(inBuild.begin(), inBuild.end(), &IsAvailable);
+    return first != inBuild.end() ? GfxDeviceType(*first) : kGfxDeviceNull;
 }
 
 void ChooseRenderer()

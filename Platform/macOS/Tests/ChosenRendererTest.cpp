@@ -1,7 +1,9 @@
 #include "Platform/macOS/ChosenRenderer.h"
 
+#include "Platform/macOS/GraphicsDeviceSelector.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +26,7 @@ TEST(ChosenRenderer, IsWhatTheBuildAndTheMachineHave)
         {kGfxDeviceNone, {21, 16}, kGfxDeviceNull},
         {kGfxDeviceNone, {}, kGfxDeviceNull},
         {kGfxDeviceNull, {17}, kGfxDeviceNull},
-        {kGfxDeviceMetal, {17, 16}, kGfxDeviceMetal},
+        {kGfxDeviceMetal, {17, 16}, kGfxDeviceOpenGLCore}, // this machine has none
         {kGfxDeviceOpenGLCore, {16}, kGfxDeviceNull},
         {kGfxDeviceMetal, {17}, kGfxDeviceOpenGLCore},
     };
@@ -36,4 +38,35 @@ TEST(ChosenRenderer, IsWhatTheBuildAndTheMachineHave)
         EXPECT_EQ(GetChosenRenderer(), test.chosen);
     }
     g_ForcedGfxDeviceType = kGfxDeviceNone;
+}
+
+TEST(GraphicsDeviceSelector, FindsTheChosenCardByItsName)
+{
+    ObjectSystem objects;
+    FakeSystemInformation machine;
+    machine.metalDevices = {"Radeon", "Iris", "Radeon"};
+    BuildSettings& build = *MakeObject<BuildSettings>();
+    SetManagerPtrInContext(kBuildSettings, &build);
+    build.m_GraphicsAPIs = {kGfxDeviceMetal, kGfxDeviceOpenGLCore};
+    ChooseRenderer();
+    EXPECT_EQ(GetChosenRenderer(), kGfxDeviceMetal);
+
+    GraphicsDeviceSelector selector;
+    const struct
+    {
+        int32_t index;
+        const char* name;
+        int32_t selected;
+    } cases[] = {{0, "Radeon", 0}, {1, "Radeon", 2}, {-1, "Iris", 1}, {9, "Arc", -1}, {2, "Radeon", 2}};
+    for (const auto& test : cases)
+    {
+        selector.SelectDevice(test.index, test.name);
+        EXPECT_EQ(selector.GetSelectedDeviceIndex(), test.selected) << test.index << test.name;
+    }
+
+    build.m_GraphicsAPIs = {kGfxDeviceOpenGLCore};
+    ChooseRenderer();
+    selector.SelectDevice(1, "Iris");
+    EXPECT_EQ(selector.GetSelectedDeviceIndex(), 2);
+    EXPECT_TRUE(selector.GetDeviceNames().empty());
 }
