@@ -45,7 +45,9 @@ void OnAuthenticated(const Host::GameDialog* dialog, const std::string& error)
 {
     if (dialog)
     {
-        s_IsSigningIn = ShowGameCenterDialog(*dialog);
+        const bool isShown = ShowGameCenterDialog(*dialog);
+        if (std::exchange(s_IsSigningIn, isShown))
+            GameCenterDialogClosed(); // the new one has taken its place
         return;
     }
     if (std::exchange(s_IsSigningIn, false))

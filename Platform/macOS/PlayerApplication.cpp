@@ -23,7 +23,7 @@ void RunPlayerApplication(int argumentCount, const char* const* arguments)
     }
     PlayerAppDelegate delegate(argumentCount, arguments);
     // The desktop starts an application with the address that it shall open.
-    if (argumentCount > 1 && strstr(arguments[1], "://"))
+    if (argumentCount > 1 && arguments[1][0] != '-' && strstr(arguments[1], "://"))
         delegate.OpenURL(arguments[1]);
     PlayerApplication(delegate).Run();
 }

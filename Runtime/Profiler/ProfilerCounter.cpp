@@ -1,6 +1,6 @@
 #include "Runtime/Profiler/ProfilerCounter.h"
 
-#include "Host/SystemInformation.h"
+#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
@@ -12,13 +12,12 @@ namespace
 {
 uint64_t GetProcessMemory(uint64_t* value)
 {
-    return *value = Host::SystemInformation::Get().GetProcessFootprint().value_or(0);
+    return *value = GetProcessPhysicalFootprint();
 }
 
 uint64_t GetMachineMemory(uint64_t* value)
 {
-    constexpr uint64_t kMiB = 1024 * 1024;
-    return *value = Host::SystemInformation::Get().GetUsedMemory().value_or(0) / kMiB * kMiB;
+    return *value = GetUsedSystemMemoryMB() << 20;
 }
 
 uint64_t GetScriptMemory(uint64_t* value)

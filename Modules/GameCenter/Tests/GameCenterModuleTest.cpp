@@ -48,6 +48,7 @@ TEST_F(GameCenterModuleTest, PlayersSignInAndSeeEachOther)
     Run("Authenticate");
     const Host::GameDialog dialog;
     kit.onAuthenticate(&dialog, "");
+    kit.onAuthenticate(&dialog, ""); // the player has come back to it
     EXPECT_EQ(kit.shownDialog->kind, Host::GameDialog::kSignIn);
     EXPECT_FALSE(IsApplicationFocused());
     kit.onAuthenticate(nullptr, "no network");
