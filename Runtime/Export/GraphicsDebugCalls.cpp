@@ -54,6 +54,10 @@ const CoreInternalCalls s_Calls(
         BindInternalCall("QuarnEngine.Experimental.Rendering.GraphicsDeviceSettings::set_graphicsJobsSyncPoint",
                          [](GraphicsJobsSyncPoint point) { GetGfxDevice()->SetGraphicsJobsSyncPoint(point); });
 
+        BindInternalCall("QuarnEngine.Graphics::GetPreserveFramebufferAlpha",
+                         [] { return GetPlayerSettings().preserveFramebufferAlpha; });
+        BindInternalCall("QuarnEngine.Graphics::GetMinOpenGLESVersion",
+                         [] { return GetPlayerSettings().GetPlayerMinOpenGLESVersion(); });
         BindInternalCall("QuarnEngineInternal.MemorylessManager::GetFramebufferDepthMemorylessMode",
                          [] { return GetPlayerSettings().framebufferDepthMemorylessMode; });
         BindInternalCall<&SetFramebufferDepthMemorylessMode>(

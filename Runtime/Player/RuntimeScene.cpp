@@ -88,13 +88,6 @@ void RuntimeScene::DetachAllRoots()
         DetachTransformFromScene(*m_Roots.GetFirst());
 }
 
-void RuntimeScene::TakeRootsOf(RuntimeScene& scene)
-{
-    for (Transform& root : scene.m_Roots)
-        root.m_Scene = this;
-    m_Roots.Append(scene.m_Roots);
-}
-
 void NotifyGameObjectSceneChanged(GameObject& gameObject, RuntimeScene* newScene, RuntimeScene* oldScene)
 {
     if (newScene != oldScene)

@@ -75,8 +75,6 @@ public:
     /// The other takes its place in the order.
     void ReplaceRootTransform(Transform& replaced, Transform& replacement);
     void DetachAllRoots(); ///< without destroying them
-    /// All roots of the other scene move behind those of this one.
-    void TakeRootsOf(RuntimeScene& scene);
 
     // --- Occlusion, render, lightmap and navigation settings ---
 

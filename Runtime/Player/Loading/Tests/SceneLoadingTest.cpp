@@ -1,9 +1,11 @@
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -100,4 +102,29 @@ TEST_F(SceneLoadingTest, ScenesReplaceEachOtherOrJoin)
     EXPECT_NE(log.GetText().find("Unloading the last loaded scene Assets/Menu.quarn(build index: 0)"),
               std::string::npos);
     EXPECT_NE(log.GetText().find("Scene with build index: 3 couldn't be loaded"), std::string::npos);
+}
+
+TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
+{
+    PlayerSceneManager& scenes = GetSceneManager();
+    LoadSceneOperation* menu = scenes.LoadSceneAsyncByNameOrIndex("Menu", -1, {});
+    LoadSceneOperation* cave = scenes.LoadSceneAsyncByNameOrIndex("", 2, {});
+    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    menu->Release();
+    cave->Release();
+    EXPECT_EQ(GetScenes(), "Cave ");
+    EXPECT_EQ(TakeTrace(), "unloaded: active:Menu unloaded:Menu active:Cave ");
+
+    RuntimeScene* attic = scenes.CreateScene(0);
+    attic->SetName("Attic");
+    for (const char* name : {"trunk", "lamp"})
+        PlayerSceneManager::MoveRootToScene(
+            *CreateActiveGameObjectWithComponents(name, {"Transform"})->GetTransform(), *attic);
+    scenes.MergeScenes(*attic, *scenes.GetActiveScene());
+    std::string roots;
+    for (const Transform& root : scenes.GetActiveScene()->GetRoots())
+        roots += std::string(root.GetGameObject().GetName()) + " ";
+    EXPECT_EQ(roots, "cave trunk lamp ");
+    EXPECT_EQ(GetScenes(), "Cave ");
+    EXPECT_EQ(TakeTrace(), "unloaded:Attic ");
 }
