@@ -15,6 +15,8 @@
 using namespace Host;
 using testing::HasSubstr;
 
+#ifndef ENGINE_SANITIZER // which handles signals itself
+
 static void AddLevel(const char* reportFile)
 {
     const int file = open(reportFile, O_WRONLY | O_APPEND);
@@ -60,7 +62,6 @@ static int Crash(const TemporaryFolder& folder, Function function)
     return WIFSIGNALED(status) ? WTERMSIG(status) : 0;
 }
 
-#ifndef ENGINE_SANITIZER // which handles signals itself
 TEST(CrashReporter, TellsTheNextRun)
 {
     const TemporaryFolder folder;
@@ -106,6 +107,7 @@ TEST(CrashReporter, TellsTheNextRun)
     EXPECT_EQ(Crash(folder, [] { raise(SIGSEGV); }), SIGSEGV);
     EXPECT_TRUE(CrashReporter(folder / "reports").HasPendingReport());
 }
+
 #endif
 
 TEST(CrashReport, SurvivesDamage)
