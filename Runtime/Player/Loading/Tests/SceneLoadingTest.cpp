@@ -118,8 +118,8 @@ TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
     RuntimeScene* attic = scenes.CreateScene(0);
     attic->SetName("Attic");
     for (const char* name : {"trunk", "lamp"})
-        PlayerSceneManager::MoveRootToScene(
-            *CreateActiveGameObjectWithComponents(name, {"Transform"})->GetTransform(), *attic);
+        PlayerSceneManager::MoveRootToScene(*CreateActiveGameObjectWithComponents(name, {"Transform"})->GetTransform(),
+                                            *attic);
     scenes.MergeScenes(*attic, *scenes.GetActiveScene());
     std::string roots;
     for (const Transform& root : scenes.GetActiveScene()->GetRoots())
