@@ -18,7 +18,7 @@ BootConfigParameter<uint32_t> s_WorkerBlockSize("memorysetup-allocator-temp-init
 class ManagedTempStack
 {
 public:
-    ~ManagedTempStack() { FreeBlocksFrom(0); }
+    ~ManagedTempStack() { Clear(); }
 
     void* Allocate(size_t size, size_t alignment);
 
@@ -32,7 +32,8 @@ public:
 
     /// Gives back the blocks that nobody has needed since the last call.
     void Trim();
-    void FreeBlocksFrom(size_t first);
+    /// Gives back everything.
+    void Clear();
 
 private:
     struct Block
@@ -42,6 +43,7 @@ private:
     };
 
     bool AddBlock(size_t size, size_t alignment);
+    void FreeBlocksFrom(size_t first);
 
     dynamic_array<Block> m_Blocks{kMemUtility};
     size_t m_Block = 0;        // the one being filled; those after it are empty
@@ -61,8 +63,8 @@ const InitializeCleanupRecord s_Record(
     nullptr,
     [](void*)
     {
-        t_Stacks.inScopes.FreeBlocksFrom(0);
-        t_Stacks.outside.FreeBlocksFrom(0);
+        t_Stacks.inScopes.Clear();
+        t_Stacks.outside.Clear();
     },
     -1000000);
 
@@ -116,8 +118,13 @@ void ManagedTempStack::FreeBlocksFrom(size_t first)
         FreeWithLabel(m_Blocks.back().memory, kMemUtility);
         m_Blocks.pop_back();
     }
-    if (first == 0)
-        m_Blocks.clear_dealloc();
+}
+
+void ManagedTempStack::Clear()
+{
+    FreeBlocksFrom(0);
+    m_Blocks.clear_dealloc();
+    m_Block = m_Used = m_HighestBlock = 0;
 }
 } // namespace
 

@@ -68,7 +68,11 @@ bool TLSAllocator::ObtainRange(uint64_t size, StackAllocator::Range& range)
         }
     if (!range.start)
         range.start = static_cast<char*>(m_Region.Allocate(range.reservedSize));
-    return range.start && blockAllocator.CommitMemory(range.start, range.committedSize) != 0;
+    if (range.start && blockAllocator.CommitMemory(range.start, range.committedSize) != 0)
+        return true;
+    if (range.start)
+        ReleaseRange(range);
+    return false;
 }
 
 void TLSAllocator::ReleaseRange(const StackAllocator::Range& range)

@@ -41,6 +41,8 @@ bool VirtualBlockAllocator::EnsureChunks(uint64_t address, uint64_t size)
 
 void* VirtualBlockAllocator::ReserveMemoryBlock(uint64_t size, uint32_t owner)
 {
+    if ((owner & kIdentifierMask) == 0)
+        return nullptr;
     ReadWriteLock::AutoReadLock lock(m_Lock);
     Stavlex_ErrorState error = {};
     const Stavlex_PageAllocation pages = Stavlex_Memory_AllocatePages(

@@ -32,8 +32,8 @@ public:
     static constexpr uint64_t RoundToRegionSize(uint64_t size) { return (size + kRegionSize - 1) & ~(kRegionSize - 1); }
     uint64_t RoundToPageSize(uint64_t size) const { return (size + m_PageSize - 1) & ~(m_PageSize - 1); }
 
-    /// Aligned to a region; null when there is none. `size` is a multiple of the region size. The memory must be
-    /// committed before use.
+    /// Aligned to a region; null when there is none, or for an owner without an identifier. `size` is a multiple of the
+    /// region size. The memory must be committed before use.
     void* ReserveMemoryBlock(uint64_t size, uint32_t owner);
     void ReleaseMemoryBlock(void* block, uint64_t size);
 

@@ -14,7 +14,7 @@ constexpr uint32_t kMaxCallback = 128;
 ///     frameEnded.Invoke();
 ///
 /// Callbacks run in the order of their registration. Inside one, the list may be changed: what is added runs in the
-/// same pass, what is removed does not run any more. One thread at a time.
+/// same pass, what is removed does not run any more. It may also be invoked again. One thread at a time.
 ///
 /// All zero is the empty list, so that it works before its own constructor would have run.
 template <class... Arguments>
@@ -44,7 +44,7 @@ public:
 
     void Invoke(Arguments... arguments)
     {
-        m_Invoking = this;
+        ++m_InvocationDepth;
         for (uint32_t i = 0; i < m_Count; ++i)
         {
             const Entry entry = m_Entries[i];
@@ -55,9 +55,8 @@ public:
             else
                 reinterpret_cast<Callback>(entry.callback)(arguments...);
         }
-        if (m_NeedsCompaction)
+        if (--m_InvocationDepth == 0 && m_NeedsCompaction)
             Compact();
-        m_Invoking = nullptr;
     }
 
     uint32_t GetCount() const { return m_Count; }
@@ -92,7 +91,7 @@ private:
         if (index == m_Count)
             return;
         m_Entries[index] = {};
-        if (m_Invoking)
+        if (m_InvocationDepth > 0)
             m_NeedsCompaction = true;
         else
             Compact();
@@ -110,6 +109,6 @@ private:
 
     Entry m_Entries[kMaxCallback];
     uint32_t m_Count;
-    const void* m_Invoking;
+    uint32_t m_InvocationDepth;
     bool m_NeedsCompaction;
 };

@@ -141,7 +141,7 @@ AsyncUploadManager::StartResult AsyncUploadManager::AllocateBuffer(AsyncUploadRe
 {
     const AsyncUploadInfo& info = request.info;
     const uint64_t size = uint64_t(info.size) + info.extraSize;
-    const uint64_t capacity = RingBufferAllocator::CapacityFor(size);
+    const uint64_t capacity = RingAllocator::CapacityFor(size);
     if (size > UINT32_MAX)
         return kCannotStart;
     if (!m_Buffer || (m_Buffer->IsEmpty() && m_Buffer->GetCapacity() < capacity))
@@ -151,7 +151,7 @@ AsyncUploadManager::StartResult AsyncUploadManager::AllocateBuffer(AsyncUploadRe
         if (length < info.size || length - info.size < request.command.offset)
             return kCannotStart;
         m_Buffer.reset();
-        m_Buffer = std::make_unique<RingBufferAllocator>(std::max(capacity, GetBufferSize()), kMemManager);
+        m_Buffer = std::make_unique<RingAllocator>(std::max(capacity, GetBufferSize()), kMemManager);
     }
     request.info.buffer = m_Buffer->Allocate(size);
     if (request.info.buffer)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Allocator/RingBufferAllocator.h"
+#include "Runtime/Allocator/RingAllocator.h"
 #include "Runtime/Core/CallbackArray.h"
 #include "Runtime/Core/IntrusiveQueue.h"
 #include "Runtime/Files/AsyncReadCommand.h"
@@ -121,7 +121,7 @@ private:
     void Finish(AsyncUploadRequest& request);
 
     Mutex m_Mutex; // guards what follows; never held while a callback runs
-    std::unique_ptr<RingBufferAllocator> m_Buffer;
+    std::unique_ptr<RingAllocator> m_Buffer;
     std::optional<AsyncUploadSettings> m_Settings; // from the last update: nothing starts before the first
     dynamic_array<AsyncUploadRequest*> m_Requests{kMemManager};
     Queue m_Unused;

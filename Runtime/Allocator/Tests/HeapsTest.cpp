@@ -1,5 +1,7 @@
 #include "Runtime/Allocator/DebugAllocator.h"
 #include "Runtime/Allocator/DualThreadAllocator.h"
+#include "Runtime/Allocator/LowLevelMemory.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Allocator/SystemAllocator.h"
 #include "Tests/Support/CapturedLog.h"
 
@@ -15,6 +17,14 @@ constexpr uint64_t kMiB = 1 << 20;
 
 struct HeapsTest : testing::Test
 {
+    /// What the allocators took for themselves is back.
+    ~HeapsTest() override
+    {
+        blocks.reset();
+        EXPECT_EQ(GetLowLevelAllocatedBytes(), bytesBefore);
+    }
+
+    const uint64_t bytesBefore = GetLowLevelAllocatedBytes();
     std::unique_ptr<VirtualBlockAllocator> blocks = std::make_unique<VirtualBlockAllocator>();
 };
 } // namespace
@@ -68,6 +78,21 @@ TEST_F(HeapsTest, AHeapGrowsByPoolsAndGivesThemBack)
     heap.Deallocate(next);
     heap.Deallocate(moved);
     EXPECT_EQ(heap.GetAllocatedMemorySize(), 0u);
+}
+
+TEST_F(HeapsTest, AnAllocatorTooManyHasNoMemory)
+{
+    CapturedLog log;
+    std::vector<uint32_t> identifiers;
+    TlsfHeapAllocator some(kMiB, TlsfHeapAllocator::kAnyThread, *blocks, "Some");
+    while (const uint32_t identifier = MemoryManager::RegisterAllocator(some))
+        identifiers.push_back(identifier);
+    TlsfHeapAllocator tooMany(kMiB, TlsfHeapAllocator::kAnyThread, *blocks, "TooMany");
+    EXPECT_EQ(tooMany.Allocate(100, 16), nullptr);
+    for (const uint32_t identifier : identifiers)
+        MemoryManager::UnregisterAllocator(identifier);
+    const char* const message = "More than 2048 Allocators are registered. Reduce allocator count\n";
+    EXPECT_EQ(log.GetText(), std::string(message) + message);
 }
 
 TEST_F(HeapsTest, BucketsRoundStrangeSettingsAndEndWhenTheyAreFull)

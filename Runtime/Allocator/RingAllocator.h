@@ -6,13 +6,13 @@
 
 /// Hands out stretches of one block, round and round: for data that is freed about in the order in which it was
 /// allocated. What is freed early becomes free with its elders. Its owner locks it.
-class RingBufferAllocator
+class RingAllocator
 {
 public:
-    RingBufferAllocator(uint64_t capacity, MemLabelId label);
-    ~RingBufferAllocator();
-    RingBufferAllocator(const RingBufferAllocator&) = delete;
-    RingBufferAllocator& operator=(const RingBufferAllocator&) = delete;
+    RingAllocator(uint64_t capacity, MemLabelId label);
+    ~RingAllocator();
+    RingAllocator(const RingAllocator&) = delete;
+    RingAllocator& operator=(const RingAllocator&) = delete;
 
     /// Aligned to 16. Null when there is no room in one piece.
     void* Allocate(uint64_t size);

@@ -1,20 +1,20 @@
-#include "Runtime/Allocator/RingBufferAllocator.h"
+#include "Runtime/Allocator/RingAllocator.h"
 
 #include "Runtime/Allocator/Allocate.h"
 
-RingBufferAllocator::RingBufferAllocator(uint64_t capacity, MemLabelId label)
+RingAllocator::RingAllocator(uint64_t capacity, MemLabelId label)
     : m_Memory(static_cast<char*>(AllocateWithLabel(capacity, alignof(Block), label, kMemoryFailureExpected)))
     , m_Capacity(m_Memory ? capacity : 0)
     , m_Label(label)
 {
 }
 
-RingBufferAllocator::~RingBufferAllocator()
+RingAllocator::~RingAllocator()
 {
     FreeWithLabel(m_Memory, m_Label);
 }
 
-void* RingBufferAllocator::Allocate(uint64_t size)
+void* RingAllocator::Allocate(uint64_t size)
 {
     size = CapacityFor(size);
     if (!m_IsWrapped && size > m_Capacity - m_End && size <= m_First)
@@ -33,7 +33,7 @@ void* RingBufferAllocator::Allocate(uint64_t size)
     return block + 1;
 }
 
-void RingBufferAllocator::Free(void* pointer)
+void RingAllocator::Free(void* pointer)
 {
     (static_cast<Block*>(pointer) - 1)->isFree = true;
     while (m_BlockCount > 0 && At(m_First)->isFree)
