@@ -40,12 +40,25 @@ void* CallocateWithLabel(uint64_t count, uint64_t elementSize, uint64_t alignmen
 
 #ifndef ENGINE_SANITIZER
 
+// Functions of their own, and called last: so the quick way before them need not save a register.
+
+[[gnu::noinline]] static void* AllocateFromManager(uint64_t size, uint64_t alignment, MemLabelId label,
+                                                   uint32_t options, const char* file, int line)
+{
+    return GetMemoryManager().Allocate(size, alignment, label, options, file, line);
+}
+
+[[gnu::noinline]] static void FreeToManager(void* pointer, MemLabelId label)
+{
+    GetMemoryManager().Deallocate(pointer, label);
+}
+
 void* AllocateWithLabel(uint64_t size, uint64_t alignment, MemLabelId label, uint32_t options, const char* file,
                         int line)
 {
-    if (void* block = AllocateFromThread(size, alignment, label))
+    if (void* block = AllocateFromThread(size, alignment, label)) [[likely]]
         return block;
-    return GetMemoryManager().Allocate(size, alignment, label, options, file, line);
+    return AllocateFromManager(size, alignment, label, options, file, line);
 }
 
 void* ReallocateWithLabel(void* pointer, uint64_t newSize, uint64_t alignment, MemLabelId label, uint32_t options,
@@ -56,8 +69,8 @@ void* ReallocateWithLabel(void* pointer, uint64_t newSize, uint64_t alignment, M
 
 void FreeWithLabel(void* pointer, MemLabelId label, const char*, int)
 {
-    if (!FreeToThread(pointer, label))
-        GetMemoryManager().Deallocate(pointer, label);
+    if (!FreeToThread(pointer, label)) [[unlikely]]
+        FreeToManager(pointer, label);
 }
 
 #else // A sanitizer knows the C library's blocks, and sees who misuses them.

@@ -116,7 +116,7 @@ bool BucketAllocator::Grow(uint32_t index, int32_t knownSubsections)
         m_IsExhausted = true;
         return false;
     }
-    *reinterpret_cast<uint32_t*>(subsection) = GetBucketSize(index);
+    *GetSizeWord(subsection) = GetBucketSize(index);
     const uint64_t stride = GetStride(index);
     const uint32_t chainLength = GetChainLength(stride);
     uint64_t count = (kSubsectionSize - kSubsectionHeader) / stride;

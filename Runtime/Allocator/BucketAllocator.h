@@ -45,9 +45,10 @@ public:
     uint64_t GetPtrSize(const void* pointer) const override { return Contains(pointer) ? GetElementSize(pointer) : 0; }
 
     /// What the element's subsection says. It never changes.
-    static uint32_t GetElementSize(const void* element)
+    static uint32_t GetElementSize(const void* element) { return uint32_t(*GetSizeWord(element)); }
+    static uint64_t* GetSizeWord(const void* element)
     {
-        return *reinterpret_cast<const uint32_t*>(reinterpret_cast<uint64_t>(element) & ~(kSubsectionSize - 1));
+        return reinterpret_cast<uint64_t*>(reinterpret_cast<uint64_t>(element) & ~(kSubsectionSize - 1));
     }
 
     /// The address space of all elements.

@@ -136,6 +136,8 @@ void MemoryManager::Deallocate(void* pointer, MemLabelId label)
 {
     if (!pointer)
         return;
+    if (ThreadCache* cache = ThreadCache::Get(label); cache && !label.IsTemporary() && cache->PutAfterOthers(pointer))
+        return;
     if (label == kMemNewDelete)
         if (const AllocatorBase* owner = GetAllocatorContainingPtr(pointer))
             m_NewDeleteBytes.fetch_sub(owner->GetPtrSize(pointer), std::memory_order_relaxed);

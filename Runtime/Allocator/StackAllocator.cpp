@@ -32,14 +32,27 @@ bool StackAllocator::CommitUpTo(uint64_t size)
     return committed != 0;
 }
 
-/// Makes room for a block behind what is in use.
-bool StackAllocator::CommitFor(const char* end, uint64_t gap, uint64_t size)
+void* StackAllocator::Allocate(uint64_t size, uint64_t alignment)
 {
-    const uint64_t limit = m_Range.reservedSize;
+    if (void* block = AllocateFromCommitted(size, alignment))
+        return block;
+    const char* const end = GetEnd();
+    const uint64_t gap = GetGap(end, alignment), limit = m_Range.reservedSize;
     if (gap <= limit && size <= limit && CommitUpTo(uint64_t(end - m_Range.start) + gap + size))
-        return true;
+        return AllocateFromCommitted(size, alignment);
     ++m_OverflowCount;
-    return false;
+    return nullptr;
+}
+
+bool StackAllocator::TryDeallocate(void* pointer)
+{
+    if (!pointer || TryDeallocateNewest(pointer))
+        return true;
+    if (!IsLive(pointer))
+        return false;
+    GetHeader(pointer).isFree = true; // its memory comes back once all above it is free
+    SubtractAllocatedBytes(GetHeader(pointer).size);
+    return true;
 }
 
 void StackAllocator::Deallocate(void* pointer)

@@ -22,12 +22,14 @@ public:
     void Reset(const Range& range);
     const Range& GetRange() const { return m_Range; }
 
-    void* Allocate(uint64_t size, uint64_t alignment) override
+    void* Allocate(uint64_t size, uint64_t alignment) override;
+    /// Null also when more memory would have to be committed.
+    void* AllocateFromCommitted(uint64_t size, uint64_t alignment)
     {
-        char* const end = m_Top ? m_Top + GetHeader(m_Top).size : m_Range.start;
-        const uint64_t gap = (-reinterpret_cast<uint64_t>(end) & (alignment - 1)) + alignment;
+        char* const end = GetEnd();
+        const uint64_t gap = GetGap(end, alignment);
         const uint64_t room = uint64_t(m_Range.start + m_Range.committedSize - end);
-        if ((gap > room || size > room - gap) && !CommitFor(end, gap, size))
+        if (gap > room || size > room - gap) [[unlikely]]
             return nullptr;
         char* const block = end + gap;
         GetHeader(block) = {m_Top, uint32_t(size), false};
@@ -38,15 +40,16 @@ public:
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
     /// Warns of a block that is not its own.
     void Deallocate(void* pointer) override;
-    bool TryDeallocate(void* pointer) override
+    bool TryDeallocate(void* pointer) override;
+    /// False, and nothing changed, for any but the newest block.
+    bool TryDeallocateNewest(void* pointer)
     {
-        if (!pointer)
-            return true;
-        if (pointer != m_Top && !IsLive(pointer))
+        if (!pointer || pointer != m_Top) [[unlikely]]
             return false;
         Header& header = GetHeader(pointer);
-        header.isFree = true;
+        header.isFree = true; // so that another free is noticed
         SubtractAllocatedBytes(header.size);
+        m_Top = header.previous;
         while (m_Top && GetHeader(m_Top).isFree)
             m_Top = GetHeader(m_Top).previous;
         return true;
@@ -90,7 +93,12 @@ private:
     {
         return Contains(pointer) && pointer <= m_Top && !GetHeader(pointer).isFree;
     }
-    bool CommitFor(const char* end, uint64_t gap, uint64_t size);
+    char* GetEnd() const { return m_Top ? m_Top + GetHeader(m_Top).size : m_Range.start; }
+    /// Between the end and the next block, with its header.
+    static uint64_t GetGap(const char* end, uint64_t alignment)
+    {
+        return (-reinterpret_cast<uint64_t>(end) & (alignment - 1)) + alignment;
+    }
     bool CommitUpTo(uint64_t size);
 
     char* m_Top = nullptr;

@@ -5,8 +5,8 @@
 
 #include <utility>
 
-thread_local constinit ThreadCache* ThreadCache::s_ThisThread = nullptr;
-constinit uint8_t ThreadCache::s_IndexOfLabel[kMemLabelCount] = {};
+thread_local constinit char* ThreadCache::s_ThisThread = nullptr;
+constinit uint16_t ThreadCache::s_OffsetOfLabel[kMemLabelCount] = {};
 
 constinit ThreadCache::Source ThreadCache::s_Sources[kSourceLimit] = {};
 constinit uint32_t ThreadCache::s_SourceCount = 0;
@@ -38,7 +38,8 @@ void ThreadCache::MakeForThisThread(const VirtualBlockAllocator& blockAllocator)
         for (uint32_t bin = 1; bin < kBinCount; ++bin)
             cache.m_Bins[bin].room = std::max(kBytesPerBin / GetBinSize(bin), kFewestBlocks);
     }
-    s_ThisThread = caches;
+    static_assert(kSourceLimit * sizeof(ThreadCache) <= UINT16_MAX);
+    s_ThisThread = reinterpret_cast<char*>(caches);
 
     // The key's destructor runs after those of thread_local objects, which still free memory.
     static const pthread_key_t s_ThreadEnd = []
@@ -59,11 +60,12 @@ void ThreadCache::EndThread(void* caches)
 
 void ThreadCache::EmptyForThisThread()
 {
-    if (!s_ThisThread)
+    ThreadCache* const caches = reinterpret_cast<ThreadCache*>(s_ThisThread);
+    if (!caches)
         return;
     for (uint32_t i = 1; i <= s_SourceCount; ++i)
-        for (Bin& bin : s_ThisThread[i].m_Bins)
-            s_ThisThread[i].Empty(bin);
+        for (Bin& bin : caches[i].m_Bins)
+            caches[i].Empty(bin);
 }
 
 uint64_t ThreadCache::CountBytes(const FreeBlock* blocks) const
@@ -87,8 +89,18 @@ void* ThreadCache::Refill(uint64_t size)
     if (m_Source.takenBytes)
         m_Source.takenBytes->fetch_add(CountBytes(blocks), std::memory_order_relaxed);
     for (FreeBlock* block = blocks->next; block;)
-        Put(std::exchange(block, block->next));
+        PutAfterOthers(std::exchange(block, block->next));
     return blocks;
+}
+
+bool ThreadCache::PutAfterOthers(void* pointer)
+{
+    const uint64_t size = GetSizeOfOwn(pointer);
+    if (size < kSmallestSize || size > kLargestSize)
+        return false;
+    if (Bin& bin = m_Bins[GetBinOf(size)]; bin.room == 0)
+        Empty(bin);
+    return Put(pointer);
 }
 
 void ThreadCache::Empty(Bin& bin)

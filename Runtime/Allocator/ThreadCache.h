@@ -22,8 +22,8 @@ public:
     /// The calling thread's cache for a label. Null in a thread that has none yet, see MakeForThisThread.
     static ThreadCache* Get(MemLabelId label)
     {
-        ThreadCache* caches = s_ThisThread;
-        return caches ? caches + s_IndexOfLabel[label.identifier] : nullptr;
+        char* caches = s_ThisThread;
+        return caches ? reinterpret_cast<ThreadCache*>(caches + s_OffsetOfLabel[label.identifier]) : nullptr;
     }
 
     /// Aligned to 16. Null when the cache has no such block.
@@ -40,8 +40,8 @@ public:
         return block;
     }
 
-    /// False for a block that the thread must not keep: a large one, or one that belongs to other threads or
-    /// allocators.
+    /// False for a block that the thread must not keep: a large one, one that belongs to other threads or allocators,
+    /// or one too many.
     bool Put(void* pointer)
     {
         const uint64_t size = GetSizeOfOwn(pointer);
@@ -49,7 +49,7 @@ public:
             return false;
         Bin& bin = m_Bins[GetBinOf(size)];
         if (bin.room == 0) [[unlikely]]
-            Empty(bin);
+            return false;
         bin.first = FreeBlock::At(pointer, bin.first);
         --bin.room;
         return true;
@@ -59,6 +59,9 @@ public:
     /// or there is no memory.
     void* Refill(uint64_t size);
 
+    /// As Put. When there are too many of the block's size, the others go back first.
+    bool PutAfterOthers(void* pointer);
+
     // --- For the memory manager ---
 
     /// Threads may cache the allocator's blocks from now on. Returns the number that stands for these caches, or 0 when
@@ -66,7 +69,10 @@ public:
     static uint32_t AddAllocator(DualThreadAllocator& allocator, std::atomic<uint64_t>* takenBytes = nullptr);
 
     /// Where a label's blocks are cached; 0 stands for nowhere.
-    static void SetIndexOfLabel(MemLabelId label, uint32_t index) { s_IndexOfLabel[label.identifier] = uint8_t(index); }
+    static void SetIndexOfLabel(MemLabelId label, uint32_t index)
+    {
+        s_OffsetOfLabel[label.identifier] = uint16_t(index * sizeof(ThreadCache));
+    }
 
     static void MakeForThisThread(const VirtualBlockAllocator& blockAllocator);
     static void EmptyForThisThread();
@@ -117,22 +123,26 @@ private:
         return uint64_t(32 + step % 32) << (5 + step / 32);
     }
 
-    /// 0 for a block that is not for this cache.
+    /// 0 for a block that is not for this cache. The size lies at the start of an element's subsection, or directly
+    /// before a heap's block. Nobody could predict a branch between the two, so there is none.
     uint64_t GetSizeOfOwn(const void* pointer) const
     {
-        if (uint64_t(static_cast<const char*>(pointer) - m_BucketRange.start) < m_BucketRange.size)
-            return BucketAllocator::GetElementSize(pointer);
-        if ((m_BlockAllocator->GetRegistryWord(pointer) & VirtualBlockAllocator::kOwnerMask) == m_HeapWord)
-            return tlsf_block_size(pointer);
-        return 0;
+        const uint64_t fromHeap = m_BucketRange.Contains(pointer) ? 0 : ~uint64_t(0); // a mask
+        const uint32_t owner = m_BlockAllocator->GetRegistryWord(pointer) & VirtualBlockAllocator::kOwnerMask;
+        if (((owner ^ m_HeapWord) & fromHeap) != 0) [[unlikely]]
+            return 0;
+        const char* const ofElement = reinterpret_cast<const char*>(BucketAllocator::GetSizeWord(pointer));
+        const char* const ofBlock = reinterpret_cast<const char*>(tlsf_size_word(pointer));
+        const char* const word = ofElement + (uint64_t(ofBlock - ofElement) & fromHeap);
+        return reinterpret_cast<const std::atomic<uint64_t>*>(word)->load(std::memory_order_relaxed) & ~kTlsfFlags;
     }
     uint64_t CountBytes(const FreeBlock* blocks) const;
     void Empty(Bin& bin);
     static void EndThread(void* caches);
 
-    static thread_local constinit ThreadCache* s_ThisThread; // an array, whose first element never has a block
-    static uint8_t s_IndexOfLabel[kMemLabelCount];
-    static Source s_Sources[kSourceLimit]; // caches of source i have index i + 1
+    static thread_local constinit char* s_ThisThread; // an array of caches, whose first never has a block
+    static uint16_t s_OffsetOfLabel[kMemLabelCount];  // in that array
+    static Source s_Sources[kSourceLimit];            // caches of source i have index i + 1
     static uint32_t s_SourceCount;
 
     BucketAllocator::Range m_BucketRange;

@@ -16,7 +16,7 @@ inline void* AllocateFromThread(uint64_t size, uint64_t alignment, MemLabelId la
         return cache ? cache->Take(size) : nullptr;
     }
     StackAllocator* stack = label == kMemTempAlloc ? TLSAllocator::GetThreadAllocator() : nullptr;
-    return stack ? stack->Allocate(size + (size == 0), 16) : nullptr;
+    return stack ? stack->AllocateFromCommitted(size + (size == 0), 16) : nullptr;
 }
 
 /// False for a block that is not for this thread to keep.
@@ -28,5 +28,5 @@ inline bool FreeToThread(void* pointer, MemLabelId label)
         return cache && cache->Put(pointer);
     }
     StackAllocator* stack = label == kMemTempAlloc ? TLSAllocator::GetThreadAllocator() : nullptr;
-    return stack && stack->TryDeallocate(pointer);
+    return stack && stack->TryDeallocateNewest(pointer);
 }

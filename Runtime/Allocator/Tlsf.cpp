@@ -23,6 +23,7 @@ struct Block
 {
     static constexpr uint64_t kIsFree = 1;
     static constexpr uint64_t kIsPreviousFree = 2;
+    static_assert((kIsFree | kIsPreviousFree) == kTlsfFlags);
     static constexpr uint64_t kHeaderSize = 8;
     static constexpr uint64_t kUserOffset = 16;
 
@@ -39,8 +40,8 @@ struct Block
 
     uint64_t Word() const { return sizeAndFlags.load(std::memory_order_relaxed); }
     void SetWord(uint64_t word) { sizeAndFlags.store(word, std::memory_order_relaxed); }
-    uint64_t Size() const { return Word() & ~(kIsFree | kIsPreviousFree); }
-    void SetSize(uint64_t size) { SetWord(size | (Word() & (kIsFree | kIsPreviousFree))); }
+    uint64_t Size() const { return Word() & ~kTlsfFlags; }
+    void SetSize(uint64_t size) { SetWord(size | (Word() & kTlsfFlags)); }
     bool Is(uint64_t flag) const { return (Word() & flag) != 0; }
     void Set(uint64_t flag, bool isSet) { SetWord(isSet ? Word() | flag : Word() & ~flag); }
 
@@ -285,11 +286,6 @@ void tlsf_free(tlsf_control* control, void* pointer)
     }
     block->MarkFree();
     control->Insert(block);
-}
-
-size_t tlsf_block_size(const void* pointer)
-{
-    return pointer ? Block::From(pointer)->Size() : 0;
 }
 
 void* tlsf_resize(tlsf_control* control, void* pointer, size_t alignment, size_t size)

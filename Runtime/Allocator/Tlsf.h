@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -28,8 +29,19 @@ bool tlsf_is_pool_free(const void* memory);
 
 void* tlsf_memalign(tlsf_control* control, size_t alignment, size_t size);
 void tlsf_free(tlsf_control* control, void* pointer);
+
+/// Where a block's size is written, with flags in its lowest bits.
+inline const std::atomic<uint64_t>* tlsf_size_word(const void* pointer)
+{
+    return static_cast<const std::atomic<uint64_t>*>(pointer) - 1;
+}
+inline constexpr uint64_t kTlsfFlags = 3;
+
 /// How many bytes the block has: at least those asked for. 0 for a null pointer.
-size_t tlsf_block_size(const void* pointer);
+inline size_t tlsf_block_size(const void* pointer)
+{
+    return pointer ? tlsf_size_word(pointer)->load(std::memory_order_relaxed) & ~kTlsfFlags : 0;
+}
 
 /// Resizes a block where it lies. Null, and nothing changed, when it would have to move. Size 0 frees.
 void* tlsf_resize(tlsf_control* control, void* pointer, size_t alignment, size_t size);
