@@ -315,6 +315,7 @@ template <class Key, class Value, class Hash, class Equal>
 inline auto hash_table<Key, Value, Hash, Equal>::Find(LookupKey key, uint32_t hash) const -> iterator
 {
     const uint32_t place = FirstPlace(hash);
+    __builtin_prefetch(EntryAt(place)); // mostly the one: it comes from memory together with the tags
     for (uint32_t matches = MatchPath(place, GetTag(hash)); matches != 0; matches &= matches - 1)
     {
         const uint32_t match = place + std::countr_zero(matches);

@@ -370,7 +370,7 @@ bool AnimationCurveTpl<T>::ExtractRange(AnimationCurveTpl& result, float start, 
     const auto [first, last] = TimeRange();
     start = std::clamp(start, first, last);
     end = std::clamp(end, first, last);
-    if (std::abs(start - end) <= kSameTime)
+    if (!(end - start > kSameTime))
         return false;
 
     const auto findNearest = [this](float time)

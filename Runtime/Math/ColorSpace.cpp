@@ -95,8 +95,10 @@ void LinearToSRGB8x4(const ColorRGBx4& linear, Float4 alpha, ColorRGBA32 (&out)[
 {
     for (int i = 0; i < 4; ++i)
     {
-        const uint8_t a = uint8_t(std::clamp(alpha[i], 0.0F, 1.0F) * 255 + 0.5F);
-        out[i] = ColorRGBA32(LinearToSRGB8(linear.r[i]), LinearToSRGB8(linear.g[i]), LinearToSRGB8(linear.b[i]), a);
+        out[i] = ColorRGBA32(ColorRGBAf(0, 0, 0, alpha[i]));
+        out[i].r = LinearToSRGB8(linear.r[i]);
+        out[i].g = LinearToSRGB8(linear.g[i]);
+        out[i].b = LinearToSRGB8(linear.b[i]);
     }
 }
 

@@ -176,6 +176,7 @@ TEST(AnimationCurveTest, KeysAndRangesLeaveTheShapeAsItIs)
         curve.AddKeyWithTangents(i, i * i);
     EXPECT_EQ(curve.InsertKeyKeepingShape(1.000001F), -1);
     EXPECT_FALSE(curve.ExtractRange(range, 1, 1.0005F));
+    EXPECT_FALSE(curve.ExtractRange(range, 2, 1));
     EXPECT_TRUE(curve.ExtractRange(range, 1.5F, 2.5F));
     ASSERT_EQ(range.GetKeyCount(), 3u);
     EXPECT_EQ(range.GetKey(1).time, 0.5F);
