@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <iterator>
+#include <utility>
 
 namespace
 {
@@ -83,6 +84,8 @@ void FrameTimingManager::SetFrameScaleInfo(uint32_t syncValue, float scaleX, flo
 
 void FrameTimingManager::UpdateFrame()
 {
+    const uint64_t now = Now();
+    const uint64_t lastFrameClose = std::exchange(m_LastFrameClose, now);
     const PlayerSettings* settings = GetPlayerSettingsPtr();
     const bool isWanted = (settings && settings->enableFrameTimingStats) || s_ListenedCounters > 0;
     if (isWanted != m_Enabled)
@@ -91,23 +94,22 @@ void FrameTimingManager::UpdateFrame()
         return;
 
     const uint32_t n = m_FrameCount;
-    const uint64_t now = Now();
     FrameTiming& closed = GetFrame(n);
-    closed.frameStartTicks = m_LastFrameClose;
-    closed.cpuTotalMs = (now - m_LastFrameClose) / 1e6;
-    m_LastFrameClose = now;
+    closed.frameStartTicks = lastFrameClose;
+    closed.cpuTotalMs = (now - lastFrameClose) / 1e6;
     const double wait = double(m_PresentWaitTime.Take() + m_FrameRateWaitTime.Take());
-    closed.cpuMainMs = (m_PlayerLoopTime.Take() - wait) / 1e6;
+    closed.cpuMainMs = std::max(m_PlayerLoopTime.Take() - wait, 0.0) / 1e6; // the first loop has begun unmeasured
     closed.cpuPresentWaitMs = wait / 1e6;
     closed.scaleX = m_ScaleX;
     closed.scaleY = m_ScaleY;
     closed.syncValue = uint32_t(m_SyncValue);
 
     // The GPU's times are those of three frames ago.
+    const uint64_t gpuTime = m_GpuTime.Take();
     if (n >= 3)
     {
         FrameTiming& measured = GetFrame(n - 3);
-        if (const uint64_t gpuTime = m_GpuTime.Take())
+        if (gpuTime != 0)
         {
             measured.gpuCompleteTicks = std::max(measured.firstSubmitTicks + gpuTime, measured.presentTicks);
             measured.gpuMs = gpuTime / 1e6;

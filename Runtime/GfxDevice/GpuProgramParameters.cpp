@@ -37,36 +37,31 @@ void UsedPropertyList::Add(FastPropertyName name)
 
 // Adding
 
-template <class Parameter>
-void GpuProgramParameters::AddValue(const Parameter& parameter, int32_t cbIndex, UsedPropertyList* usedProperties)
+void GpuProgramParameters::AddValue(const ValueParameter& value, int32_t cbIndex, int32_t structIndex,
+                                    UsedPropertyList* usedProperties)
 {
-    ValueList& list = cbIndex < 0 ? m_ValueParams : m_ConstantBuffers[cbIndex].values;
-    list.values.push_back(parameter);
+    if (structIndex != -1)
+        m_ConstantBuffers[cbIndex].structs[structIndex].members.push_back(
+            {value.name, value.index, value.type, value.rows, value.cols});
+    else
+        (cbIndex < 0 ? m_ValueParams : m_ConstantBuffers[cbIndex].values).values.push_back(value);
     if (usedProperties)
-        usedProperties->Add(parameter.name);
+        usedProperties->Add(value.name);
 }
 
 void GpuProgramParameters::AddVectorParam(const char* name, int32_t index, int32_t arraySize, uint32_t type,
                                           uint8_t dimension, int32_t cbIndex, int32_t structIndex,
                                           UsedPropertyList* usedProperties)
 {
-    AddMatrixParam(name, index, arraySize, type, 1, dimension, cbIndex, structIndex, 0, usedProperties);
+    AddValue({FastPropertyName(name), index, arraySize, type, 1, dimension, 0}, cbIndex, structIndex, usedProperties);
 }
 
 void GpuProgramParameters::AddMatrixParam(const char* name, int32_t index, int32_t arraySize, uint32_t type,
                                           uint8_t rows, uint8_t cols, int32_t cbIndex, int32_t structIndex,
                                           uint8_t flags, UsedPropertyList* usedProperties)
 {
-    const FastPropertyName id(name);
-    if (structIndex != -1)
-    {
-        m_ConstantBuffers[cbIndex].structs[structIndex].members.push_back({id, index, type, rows, cols});
-        if (usedProperties)
-            usedProperties->Add(id);
-        return;
-    }
     uint32_t perDraw;
-    if (flags & kValueIsMatrix && BuiltinShaderParamNames::FindPerDrawMatrix(name, &perDraw))
+    if (structIndex == -1 && BuiltinShaderParamNames::FindPerDrawMatrix(name, &perDraw))
     {
         PerDrawMatrixBinding& binding = m_PerDrawMatrices[perDraw];
         binding.index = index;
@@ -82,7 +77,7 @@ void GpuProgramParameters::AddMatrixParam(const char* name, int32_t index, int32
         if (perDraw == kShaderPerDrawObjectToWorld || perDraw == kShaderPerDrawWorldToObject)
             return; // new in every draw
     }
-    AddValue(ValueParameter{id, index, arraySize, type, rows, cols, flags}, cbIndex, usedProperties);
+    AddValue({FastPropertyName(name), index, arraySize, type, rows, cols, flags}, cbIndex, structIndex, usedProperties);
 }
 
 void GpuProgramParameters::AddTextureParam(const char* name, int32_t index, int32_t samplerIndex, bool multiSampled,

@@ -189,8 +189,7 @@ public:
     uint32_t m_BuiltinMatrixMask = 0;
 
 private:
-    template <class Parameter>
-    void AddValue(const Parameter& parameter, int32_t cbIndex, UsedPropertyList* usedProperties);
+    void AddValue(const ValueParameter& value, int32_t cbIndex, int32_t structIndex, UsedPropertyList* usedProperties);
 
     uint32_t m_ImageSize = 0;
 };

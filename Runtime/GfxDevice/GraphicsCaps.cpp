@@ -330,9 +330,23 @@ void GraphicsCaps::ReleaseStrings()
 
 core::string CheckGraphicsRequirements(const GraphicsCaps& caps)
 {
-    // Provisional: the OpenGL device brings its version, and the least that it must be.
-    if (!caps.m_SupportsLinearRendering && GetGfxDeviceRendererType() != kGfxDeviceNull &&
-        GetActiveColorSpace() == kLinearColorSpace)
-        return core::Format("Your GPU (%s) or driver doesn't support linear rendering", caps.m_RendererString.c_str());
-    return core::string();
+    const char* const gpu = caps.m_RendererString.c_str();
+    const GfxDeviceType renderer = GetGfxDeviceRendererType();
+    if (!caps.m_SupportsLinearRendering && renderer != kGfxDeviceNull && GetActiveColorSpace() == kLinearColorSpace)
+        return core::Format("Your GPU (%s) or driver doesn't support linear rendering", gpu);
+
+    const bool isES = renderer == kGfxDeviceOpenGLES2 || renderer == kGfxDeviceOpenGLES3;
+    if (!isES && renderer != kGfxDeviceOpenGLCore)
+        return core::string();
+    constexpr int kLeastVersions[] = {0, 20, 30, 31, 31, 32}; // of ES, by level
+    const auto& [level, major, minor] = caps.m_OpenGL;
+    const int least = isES ? kLeastVersions[level < std::size(kLeastVersions) ? level : 0] : 32;
+    const int version = major * 10 + minor;
+    if (version >= least)
+        return core::string();
+    if (isES && level == 2 && version == 0)
+        return core::Format("Your GPU (%s) or driver doesn't support OpenGL ES 3", gpu);
+    const char* const api = isES ? "OpenGL ES" : "OpenGL";
+    return core::Format("%s %i.%i is required. Your GPU (%s) or %s drivers only supports OpenGL %i.%i", api, least / 10,
+                        least % 10, gpu, api, major, minor);
 }

@@ -102,7 +102,14 @@ struct GraphicsCaps
     bool m_UVStartsAtBottom = false;
     bool m_UsesReversedZBuffer = false; ///< near things have the greater depth
     bool m_IsGLES = false;
-    uint32_t m_ApplicationVisible = 0; ///< whether the window can be seen. The application keeps it up to date.
+
+    /// Of an OpenGL device.
+    struct
+    {
+        uint32_t level = 0; ///< 1 to 5: ES 2.0, 3.0, 3.1, 3.1 with extensions, 3.2. 6 to 13: Core 3.2 to 4.5
+        int32_t majorVersion = 0;
+        int32_t minorVersion = 0;
+    } m_OpenGL;
 
     // Limits
     uint32_t m_MaxTextureUnits = 8;
@@ -123,7 +130,7 @@ struct GraphicsCaps
     uint32_t m_MaxComputeWorkGroupSizeZ = 0;
     uint32_t m_ComputeSubGroupSize = 1;
     uint32_t m_MinConstantBufferOffsetAlignment = 0;
-    int32_t m_MaxVSyncCount = 4;
+    int32_t m_MaxVSyncCount = 4; ///< 0 while the window cannot be seen: the application keeps it up to date
     int32_t m_MaxAsyncPSOJobCount = -1; ///< pipelines that are built at once. Negative: not known
 
     // Textures and render textures
@@ -148,6 +155,7 @@ struct GraphicsCaps
     // Drawing
     bool m_HasSeparatedRenderTargetsBlend = false;
     bool m_Has32BitIndexBuffer = true;
+    bool m_HasAppendBuffers = false; ///< buffers can be written behind what is still being read
     bool m_HasHardwareQuadTopology = false;
     bool m_HasShadows = true;
     bool m_HasRawShadowDepthSampling = true;

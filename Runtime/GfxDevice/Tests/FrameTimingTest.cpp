@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
+#include "Stavlex/Timer.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
@@ -174,7 +175,16 @@ TEST_F(FrameTimingTest, KeepsTheLast32CompleteFrames)
             EXPECT_GT(frame.firstSubmitTicks, frame.frameStartTicks);
         }
 
-        // Off and on again, everything begins anew.
+        // Off and on again, everything begins anew, and no frame contains the time between.
+        settings.enableFrameTimingStats = false;
+        RunFrame();
+        const uint64_t offSince = Stavlex_Timer_GetHighPrecisionTimerTicks();
+        RunFrame();
+        settings.enableFrameTimingStats = true;
+        for (int frame = 0; frame < 5; ++frame)
+            RunFrame();
+        EXPECT_EQ(timing.GetLatestTimings(1, timings.data()), 1u);
+        EXPECT_GT(timings[0].frameStartTicks, offSince);
         settings.enableFrameTimingStats = false;
         RunFrame();
         EXPECT_EQ(timing.GetLatestTimings(100, timings.data()), 0u);

@@ -1,4 +1,5 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 
 #include <gtest/gtest.h>
 
@@ -61,6 +62,40 @@ TEST_F(GraphicsCapsTest, ChoosesDepthAndDefaultFormats)
     EXPECT_EQ(GetGraphicsFormatForRenderTextureFormat(kRenderTextureFormatBGRA32, true), kFormatBGRA8_SRGB);
     EXPECT_EQ(GetGraphicsFormatForRenderTextureFormat(kRenderTextureFormatR8, true), kFormatR8_UNorm);
     EXPECT_EQ(m_Caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil), kFormatD24_UNorm_S8_UInt);
+}
+
+TEST_F(GraphicsCapsTest, TellsWhyADeviceIsNotGoodEnough)
+{
+    struct Device : NullGfxDevice
+    {
+        explicit Device(GfxDeviceType type) : NullGfxDevice(kMemGfxDevice) { m_Renderer = type; }
+    };
+    const struct
+    {
+        GfxDeviceType renderer;
+        uint32_t level;
+        int32_t major, minor;
+        const char* reason;
+    } cases[] = {
+        {kGfxDeviceNull, 0, 0, 0, ""},
+        {kGfxDeviceMetal, 0, 0, 0, ""},
+        {kGfxDeviceOpenGLCore, 6, 3, 2, ""},
+        {kGfxDeviceOpenGLCore, 6, 3, 1,
+         "OpenGL 3.2 is required. Your GPU (GPU) or OpenGL drivers only supports OpenGL 3.1"},
+        {kGfxDeviceOpenGLES2, 1, 2, 0, ""},
+        {kGfxDeviceOpenGLES3, 2, 0, 0, "Your GPU (GPU) or driver doesn't support OpenGL ES 3"},
+        {kGfxDeviceOpenGLES3, 4, 3, 0,
+         "OpenGL ES 3.1 is required. Your GPU (GPU) or OpenGL ES drivers only supports OpenGL 3.0"},
+    };
+    m_Caps.m_RendererString = "GPU";
+    for (const auto& [renderer, level, major, minor, reason] : cases)
+    {
+        Device device(renderer);
+        SetGfxDevice(&device);
+        m_Caps.m_OpenGL = {level, major, minor};
+        EXPECT_EQ(CheckGraphicsRequirements(m_Caps), reason);
+        SetGfxDevice(nullptr);
+    }
 }
 
 TEST_F(GraphicsCapsTest, RatesShaderCapabilities)
