@@ -4,6 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/DynamicVBO.h"
 #include "Runtime/Threads/AtomicStack.h"
 
 #include <utility>
@@ -123,7 +124,9 @@ void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDe
     {
         if (buffer.writePointer) // somebody else ends the write
             return static_cast<uint8_t*>(buffer.writePointer);
-        const GeometryJobTarget target = {buffer.buffer, 0, size};
+        const DynamicVBO::Range range = DynamicVBO::Resolve(device, buffer);
+        const bool hasRoom = size <= range.end - range.begin;
+        const GeometryJobTarget target = {hasRoom ? range.buffer : nullptr, range.begin, size};
         void* const pointer = Map(device, target);
         mapped = pointer ? target : GeometryJobTarget();
         return static_cast<uint8_t*>(pointer);

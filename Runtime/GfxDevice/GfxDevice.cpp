@@ -22,6 +22,14 @@
 #include <algorithm>
 #include <cstring>
 
+namespace
+{
+ProfilerMarker s_ScheduleGeometryJobs("ScheduleGeometryJobs", kProfilerRender);
+ProfilerMarker s_PutGeometryJobFence("PutGeometryJobFence", kProfilerRender);
+ProfilerMarker s_PutAllGeometryJobFence("PutAllGeometryJobFence", kProfilerRender);
+ProfilerMarker s_WaitForRenderJobs("WaitForRenderJobs", kProfilerRender);
+} // namespace
+
 GfxDevice::GfxDevice(MemLabelId label) : m_MemLabel(label)
 {
     m_StereoState.SetDevice(this);
@@ -41,6 +49,8 @@ void GfxDevice::ReleaseSharedResources()
 {
     DeleteWithLabel(m_Immediate, m_MemLabel);
     m_Immediate = nullptr;
+    if (m_DynamicVBO)
+        m_DynamicVBO->ReleaseBuffers();
     for (GfxBuffer** buffer :
          {&m_DefaultVertexBuffers[0], &m_DefaultVertexBuffers[1], &m_QuadIndexBuffers[0], &m_QuadIndexBuffers[1]})
         DeleteOwnBuffer(*buffer);
@@ -367,15 +377,33 @@ void GfxDevice::UnregisterBufferStats(const GfxBuffer& buffer)
     m_BufferMemory -= buffer.GetDesc().size;
 }
 
-// Provisional: geometry that lives for one draw has no buffers yet, here and in the next two.
-uint64_t GfxDevice::AllocateTransientGeometry(uint32_t, uint64_t, uint32_t)
+uint64_t GfxDevice::AllocateTransientGeometry(uint32_t kind, uint64_t count, uint32_t stride)
 {
-    return 0;
+    return GetDynamicVBO().Allocate(kind, count, stride).begin;
 }
 
-void GfxDevice::DrawVertexStreams(const GeometryBufferReference&, uint32_t, const GeometryBufferReference&, uint32_t,
-                                  const DrawBuffersRange*, size_t, VertexDeclaration*, int32_t)
+void GfxDevice::DrawVertexStreams(const GeometryBufferReference& indices, uint32_t indexFormat,
+                                  const GeometryBufferReference& vertices, uint32_t vertexStride,
+                                  const DrawBuffersRange* ranges, size_t rangeCount, VertexDeclaration* declaration,
+                                  int32_t defaultStream)
 {
+    const DynamicVBO::Range vertexRange = DynamicVBO::Resolve(*this, vertices);
+    const DynamicVBO::Range indexRange = DynamicVBO::Resolve(*this, indices);
+    if (!vertexRange.buffer || vertexStride == 0)
+        return;
+    dynamic_array<DrawBuffersRange> moved(ranges, ranges + rangeCount, kMemTempAlloc);
+    for (DrawBuffersRange& range : moved)
+    {
+        range.firstIndexByte += indexRange.begin;
+        (indexRange.buffer ? range.baseVertex : range.firstVertex) += vertexRange.begin / vertexStride;
+    }
+    GfxBuffer* streams[2] = {vertexRange.buffer};
+    uint32_t strides[2] = {vertexStride};
+    uint16_t streamCount = 1;
+    if (defaultStream >= 0 && (streams[1] = GetDefaultVertexBuffer(defaultStream)))
+        strides[streamCount++] = streams[1]->GetDesc().stride;
+    DrawBuffersWithArgs(indexRange.buffer, uint8_t(indexFormat), streams, strides, streamCount, moved.data(),
+                        uint32_t(rangeCount), declaration);
 }
 
 DynamicVBO& GfxDevice::GetDynamicVBO()
@@ -391,6 +419,7 @@ DynamicVBO& GfxDevice::GetDynamicVBO()
 
 void GfxDevice::ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count)
 {
+    const ProfilerMarker::AutoSample sample(s_ScheduleGeometryJobs);
     for (uint32_t i = 0; i < count; ++i)
         GeometryJobTasks::ScheduleJobs(*this, function, entries[i]);
 }
@@ -398,17 +427,20 @@ void GfxDevice::ScheduleGeometryJobs(JobFunction function, const GeometryJobEntr
 void GfxDevice::ScheduleGeometryJobsWithFence(const GeometryJobDesc& jobs, const GeometryBufferReference& vertices,
                                               const GeometryBufferReference& indices)
 {
+    const ProfilerMarker::AutoSample sample(s_ScheduleGeometryJobs);
     GeometryJobTasks::ScheduleSharedJobs(*this, jobs, vertices, indices);
 }
 
 void GfxDevice::PutGeometryJobFence(GeometryJobFence& fence)
 {
+    const ProfilerMarker::AutoSample sample(s_PutGeometryJobFence);
     GeometryJobTasks::PutFence(*this, fence);
     fence = {};
 }
 
 void GfxDevice::PutAllGeometryJobFences()
 {
+    const ProfilerMarker::AutoSample sample(s_PutAllGeometryJobFence);
     GeometryJobTasks::PutAllFences(*this);
 }
 
@@ -429,6 +461,7 @@ void GfxDevice::SyncPendingRenderJobs()
 
 void GfxDevice::WaitForRenderJobs()
 {
+    const ProfilerMarker::AutoSample sample(s_WaitForRenderJobs);
     SyncPendingRenderJobs();
     // Provisional: there are no graphics fences to process.
     InvokeRenderJobsDoneCallbacks();
@@ -502,18 +535,6 @@ void GfxDevice::ReleaseSharedByteArray(SharedByteArray* data)
 void GfxDevice::ReleaseSharedObject(SharedObject* object)
 {
     object->Release();
-}
-
-// Provisional: the compute shaders that move meshes by bones and blend shapes are not run yet, here and in the next
-// one.
-void GfxDevice::SkinOnGPU(const SkinningDispatch&)
-{
-    LogError("Skinning on the GPU is not available");
-}
-
-void GfxDevice::ApplyBlendShapes(const BlendShapeDispatch&)
-{
-    LogError("Blend shapes on the GPU are not available");
 }
 
 void GfxDevice::UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones)
@@ -664,9 +685,9 @@ void GfxDevice::ImmediateVertices(const Vector3f* positions, const Vector3f* tex
     }
 }
 
-void GfxDevice::ImmediateBegin(GfxPrimitiveType mode, uint32_t vertexFormat)
+void GfxDevice::ImmediateBegin(GfxPrimitiveType mode, uint32_t channels)
 {
-    m_Immediate->Begin(mode, vertexFormat);
+    m_Immediate->Begin(mode, channels);
 }
 
 void GfxDevice::ImmediateEnd()

@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/GfxStates.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
+#include "Runtime/GfxDevice/VertexDeclarationCache.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Threads/CurrentThread.h"
@@ -26,7 +27,6 @@ class SharedByteArray;
 class SharedMeshData;
 class SharedObject;
 class ShaderPropertySheet;
-class VertexDeclaration;
 struct AsyncUploadHandle;
 struct AsyncUploadSettings;
 struct BlendShapeDispatch;
@@ -40,7 +40,6 @@ struct RendererData;
 struct SkinningDispatch;
 struct TextureSamplerDesc;
 struct TextureUploadDesc;
-struct VertexChannelsLayout;
 
 enum GfxClearFlags : uint32_t
 {
@@ -176,6 +175,12 @@ public:
     void RegisterFrameCallback(DeviceCallback callback) { m_FrameCallbacks.push_back(callback); }
     void RegisterRenderJobsDoneCallback(DeviceCallback callback) { m_RenderJobsDoneCallbacks.push_back(callback); }
 
+    /// What draws are told about vertices of this format. Each of the four caches keeps the formats of its own callers:
+    /// 0 meshes, 1 batches, 2 sprites.
+    VertexDeclaration* GetVertexDeclaration(const VertexFormat& format, uint32_t cache)
+    {
+        return m_VertexDeclarationCaches[cache].Find(*this, format);
+    }
     /// The buffer for geometry that is written and drawn at once.
     DynamicVBO& GetDynamicVBO();
     FrameTimingManager* GetFrameTiming() const { return m_FrameTiming; }
@@ -343,9 +348,10 @@ public:
     virtual void EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) = 0;
     virtual void DeleteBuffer(GfxBuffer* buffer) = 0;
     virtual void DrawBuffers(const BatchedDraws& draws) {}
-    virtual VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelsLayout& layout) { return nullptr; }
+    /// Made on first use, and kept as long as the device lives.
+    virtual VertexDeclaration* GetVertexDeclarationForLayout(const VertexFormat& format) { return nullptr; }
     virtual GfxBuffer* GetDefaultVertexBuffer(uint32_t index) { return m_DefaultVertexBuffers[index]; }
-    /// Without strides those of the buffers hold; an index format of 0 is the buffer's own.
+    /// Without strides those of the buffers hold. The index format is the size of an index; 0 is the buffer's own.
     virtual void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                                      const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
                                      uint32_t rangeCount, VertexDeclaration* declaration)
@@ -366,8 +372,10 @@ public:
                                          GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset)
     {
     }
+    /// Room in the device's own buffer of this kind, kGfxBufferVertex or kGfxBufferIndex. A GeometryBufferReference
+    /// without a buffer names it, until the next allocation.
     virtual uint64_t AllocateTransientGeometry(uint32_t kind, uint64_t count, uint32_t stride);
-    /// `defaultStream` is the number of a default vertex buffer to add, or -1.
+    /// `defaultStream` is the number of a default vertex buffer to add, or -1. The ranges begin where the geometry does.
     virtual void DrawVertexStreams(const GeometryBufferReference& indices, uint32_t indexFormat,
                                    const GeometryBufferReference& vertices, uint32_t vertexStride,
                                    const DrawBuffersRange* ranges, size_t rangeCount, VertexDeclaration* declaration,
@@ -595,7 +603,8 @@ public:
     /// Texture coordinates and colours may be null.
     virtual void ImmediateVertices(const Vector3f* positions, const Vector3f* texCoords, const ColorRGBAf* colors,
                                    int32_t count);
-    virtual void ImmediateBegin(GfxPrimitiveType mode, uint32_t vertexFormat);
+    /// `channels` are the ShaderChannel bits that the shader reads.
+    virtual void ImmediateBegin(GfxPrimitiveType mode, uint32_t channels);
     virtual void ImmediateEnd();
 
     // Reading back, and preparing draws
@@ -821,6 +830,7 @@ protected:
 
     GfxBuffer* m_DefaultVertexBuffers[2] = {};
     GfxBuffer* m_QuadIndexBuffers[2] = {}; ///< with 16 and with 32 bits
+    VertexDeclarationCache m_VertexDeclarationCaches[4];
     GfxDeviceImmediate* m_Immediate;
     DynamicVBO* m_DynamicVBO = nullptr;
     FrameTimingManager* m_FrameTiming = nullptr;

@@ -28,13 +28,13 @@ uint32_t GetPrimitiveCount(GfxPrimitiveType mode, uint32_t vertexCount)
 }
 } // namespace
 
-void GfxDeviceImmediate::Begin(GfxPrimitiveType mode, uint32_t vertexFormat)
+void GfxDeviceImmediate::Begin(GfxPrimitiveType mode, uint32_t channels)
 {
     if (m_IsOpen)
         return;
     m_IsOpen = true;
     m_Mode = mode;
-    m_VertexFormat = vertexFormat;
+    m_Channels = channels;
     Reset();
     GetChunk();
 }
@@ -84,7 +84,19 @@ void GfxDeviceImmediate::DrawChunk()
     DynamicVBO& vbo = m_Device.GetDynamicVBO();
     vbo.ReleaseChunk(m_VertexCount, 0);
     if (hasShader && GetPrimitiveCount(m_Mode, m_VertexCount) != 0)
-        vbo.DrawChunk(m_VertexFormat);
+    {
+        static constexpr VertexFormat kFormat = {{{0, 0, kVertexFloat, 3},
+                                                  {0, 12, kVertexFloat, 3},
+                                                  {},
+                                                  {0, 24, kVertexFloat, 4},
+                                                  {0, 40, kVertexFloat, 3},
+                                                  {0, 52, kVertexFloat, 3},
+                                                  {0, 64, kVertexFloat, 3},
+                                                  {0, 76, kVertexFloat, 3}}};
+        bool usesDefaultStream;
+        VertexDeclaration* declaration = kFormat.GetVertexDeclaration(m_Device, m_Channels, usesDefaultStream);
+        vbo.DrawChunk(declaration, usesDefaultStream);
+    }
     m_Vertices = nullptr;
     m_VertexCount = 0;
 }

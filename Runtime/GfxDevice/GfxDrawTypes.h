@@ -27,14 +27,14 @@ struct DrawBuffersRange
 };
 static_assert(sizeof(DrawBuffersRange) == 32);
 
-/// A buffer, or the calling thread's own for geometry that lives for one draw.
+/// A buffer with geometry. With a kind and not resolved, what GfxDevice::AllocateTransientGeometry has found last.
 struct GeometryBufferReference
 {
     GfxBuffer* buffer = nullptr;
     bool isResolved = false;
     uint32_t kind = 0; ///< kGfxBufferVertex or kGfxBufferIndex
     void* mapping = nullptr;
-    void* writePointer = nullptr;
+    void* writePointer = nullptr; ///< when somebody else writes to the buffer already
 };
 
 /// A texture and a sampler in the places where a program looks for them. -1 leaves one out.

@@ -15,9 +15,11 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -29,6 +31,10 @@ int32_t g_MaxAsyncPSOJobCount = -1;
 
 namespace
 {
+ProfilerMarker s_Initialize("Initialize Gfx Device", kProfilerRender);
+ProfilerMarker s_CreateRealGfxDevice("CreateRealGfxDevice", kProfilerRender);
+ProfilerMarker s_EndGraphicsJobs("EndGraphicsJobs", kProfilerRender);
+
 BootConfigParameter<bool> s_ForceDirect("force-gfx-direct", false);
 BootConfigParameter<bool> s_ForceNonThreaded("force-gfx-st", false);
 BootConfigParameter<bool> s_ForceThreaded("force-gfx-mt", false);
@@ -233,6 +239,7 @@ void ApplyGraphicsJobsSyncOption(GfxDevice& device)
 
 GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type)
 {
+    const ProfilerMarker::AutoSample sample(s_CreateRealGfxDevice);
     SetRealGfxDeviceThread(CurrentThread::GetID());
     // Provisional: there are no OpenGL and Metal devices yet.
     return type == kGfxDeviceNull ? CreateNullGfxDevice() : nullptr;
@@ -240,6 +247,7 @@ GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type)
 
 GfxDevice* InitializeGfxDevice()
 {
+    const ProfilerMarker::AutoSample sample(s_Initialize);
     g_GfxThreadingMode = GetGfxThreadingMode();
     GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
     g_GfxDeviceStats.CreateProfilerCounters();
@@ -250,6 +258,7 @@ GfxDevice* InitializeGfxDevice()
     ApplyGraphicsJobsSyncOption(*device);
     SetGfxDevice(device);
     GetGraphicsCaps().FinishInitialization();
+    GetScalableBufferManager(); // tells the device at what scale it draws
 
     RenderTargetSetup backBuffer;
     backBuffer.colorCount = 1;
@@ -302,6 +311,7 @@ void DestroyRealGfxDevice()
 
 void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
 {
+    const ProfilerMarker::AutoSample sample(s_EndGraphicsJobs);
     GfxDevice* device = GetGfxDevice();
     if (device && (moment == kGraphicsJobsSyncAlways || moment == device->GetGraphicsJobsSyncPoint()))
         device->WaitForRenderJobs();

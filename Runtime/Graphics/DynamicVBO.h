@@ -1,8 +1,10 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 
 class GfxDevice;
+class VertexDeclaration;
 
 /// A device's buffers for geometry that is written and drawn at once:
 ///
@@ -12,9 +14,11 @@ class GfxDevice;
 ///     {
 ///         ... // write to chunk.vertices
 ///         vbo.ReleaseChunk(vertexCount, 0);
-///         vbo.DrawChunk(declaration);
+///         vbo.DrawChunk(declaration, usesDefaultStream);
 ///     }
-// Provisional: has no buffers, so that there is no room for anyone.
+///
+/// Quads become triangles on devices that have none. The buffers are used again and again: an allocation holds until
+/// the next one of its kind.
 class DynamicVBO
 {
 public:
@@ -25,20 +29,51 @@ public:
     };
 
     explicit DynamicVBO(GfxDevice& device) : m_Device(device) {}
+    DynamicVBO(const DynamicVBO&) = delete;
     virtual ~DynamicVBO() = default;
 
     /// Strides and index sizes are in bytes. False when there is no room.
     virtual bool GetChunk(uint32_t vertexStride, uint32_t vertexCount, uint32_t indexSize, uint32_t indexCount,
-                          GfxPrimitiveType mode, Chunk& chunk)
-    {
-        return false;
-    }
+                          GfxPrimitiveType mode, Chunk& chunk);
     /// Tells how much was written.
-    virtual void ReleaseChunk(uint32_t vertexCount, uint32_t indexCount) {}
-    virtual void DrawChunk(uint32_t vertexFormat) {}
-    /// Gives back memory that is not in use.
-    virtual void ReleaseBuffers() {}
+    virtual void ReleaseChunk(uint32_t vertexCount, uint32_t indexCount);
+    /// With the first default vertex buffer as a second stream, if the declaration reads from it.
+    virtual void DrawChunk(VertexDeclaration* declaration, bool usesDefaultStream);
+    /// Gives back all memory.
+    virtual void ReleaseBuffers();
+
+    // For whoever writes the geometry otherwise: GfxDevice::AllocateTransientGeometry leads here.
+
+    struct Range
+    {
+        GfxBuffer* buffer = nullptr; ///< null when there was no room
+        uint32_t begin = 0;          ///< in bytes
+        uint32_t end = 0;
+    };
+    /// Begins at a multiple of the stride. Of kGfxBufferVertex or kGfxBufferIndex.
+    const Range& Allocate(uint32_t kind, uint64_t count, uint32_t stride);
+    /// What a reference means to the device.
+    static Range Resolve(GfxDevice& device, const GeometryBufferReference& reference);
 
 protected:
     GfxDevice& m_Device;
+
+private:
+    void* Map(uint32_t kind, uint32_t count, uint32_t stride);
+    void ConvertQuads();
+    void DrawQuadsWithoutIndices(GfxBuffer* const* streams, const uint32_t* strides, uint16_t streamCount,
+                                 VertexDeclaration* declaration);
+
+    Range m_Vertices;
+    Range m_Indices;
+
+    // The chunk
+    uint32_t m_VertexStride = 0;
+    uint32_t m_VertexCount = 0;
+    uint32_t m_IndexSize = 0;
+    uint32_t m_IndexCount = 0;
+    GfxPrimitiveType m_Mode = kPrimitiveInvalid;
+    bool m_HasIndices = false;
+    bool m_ConvertsQuads = false;
+    dynamic_array<uint16_t> m_QuadIndices{kMemTempAlloc};
 };

@@ -34,13 +34,13 @@ void ClientDynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
     m_IndexData.clear_dealloc();
 }
 
-void ClientDynamicVBO::DrawChunk(uint32_t vertexFormat)
+void ClientDynamicVBO::DrawChunk(VertexDeclaration* declaration, bool usesDefaultStream)
 {
     if (!m_IsRecorded)
-        return GetRealGfxDevice()->GetDynamicVBO().DrawChunk(vertexFormat);
+        return GetRealGfxDevice()->GetDynamicVBO().DrawChunk(declaration, usesDefaultStream);
     m_Client.BeforeDrawCall();
     if (m_VertexCount > 0)
-        m_Client.RecordAndSubmit<kGfxCmd_DynamicVBODrawChunk>(vertexFormat);
+        m_Client.RecordAndSubmit<kGfxCmd_DynamicVBODrawChunk>(declaration, usesDefaultStream);
 }
 
 void ClientDynamicVBO::ReleaseBuffers()

@@ -14,7 +14,7 @@ public:
     bool GetChunk(uint32_t vertexStride, uint32_t vertexCount, uint32_t indexSize, uint32_t indexCount,
                   GfxPrimitiveType mode, Chunk& chunk) override;
     void ReleaseChunk(uint32_t vertexCount, uint32_t indexCount) override;
-    void DrawChunk(uint32_t vertexFormat) override;
+    void DrawChunk(VertexDeclaration* declaration, bool usesDefaultStream) override;
     void ReleaseBuffers() override;
 
 private:

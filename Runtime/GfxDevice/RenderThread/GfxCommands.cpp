@@ -82,7 +82,7 @@ void GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>::Execute(GfxDevice& device) cons
 void GfxCommand<kGfxCmd_DynamicVBODrawChunk>::Execute(GfxDevice& device) const
 {
     if (device.IsReadyToRender())
-        device.GetDynamicVBO().DrawChunk(uint32_t(vertexFormat));
+        device.GetDynamicVBO().DrawChunk(declaration, usesDefaultStream);
 }
 
 void GfxCommand<kGfxCmd_DynamicVBOReleaseBuffers>::Execute(GfxDevice& device) const

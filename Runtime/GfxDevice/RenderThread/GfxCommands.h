@@ -591,9 +591,10 @@ struct GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>
 template <>
 struct GfxCommand<kGfxCmd_DynamicVBODrawChunk>
 {
-    uint64_t vertexFormat;
+    VertexDeclaration* declaration;
+    bool usesDefaultStream;
 
-    void VisitPayload(auto& payload) { payload(vertexFormat); }
+    void VisitPayload(auto& payload) { payload(declaration, usesDefaultStream); }
     void Execute(GfxDevice& device) const;
 };
 

@@ -335,9 +335,9 @@ public:
 
     void BeforeDrawCall() override {} // the real device gets ready itself
     void DrawBuffers(const BatchedDraws& draws) override { RecordAndSubmit<kGfxCmd_DrawBuffers>(draws); }
-    VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelsLayout& layout) override
+    VertexDeclaration* GetVertexDeclarationForLayout(const VertexFormat& format) override
     {
-        return m_RealDevice.GetVertexDeclarationForLayout(layout);
+        return m_RealDevice.GetVertexDeclarationForLayout(format);
     }
     GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override { return m_RealDevice.GetDefaultVertexBuffer(index); }
     void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
@@ -416,9 +416,9 @@ public:
     {
         RecordAndSubmit<kGfxCmd_ImmediateVertices>(positions, texCoords, colors, std::max(count, 0));
     }
-    void ImmediateBegin(GfxPrimitiveType mode, uint32_t vertexFormat) override
+    void ImmediateBegin(GfxPrimitiveType mode, uint32_t channels) override
     {
-        RecordAndSubmit<kGfxCmd_ImmediateBegin>(mode, vertexFormat);
+        RecordAndSubmit<kGfxCmd_ImmediateBegin>(mode, channels);
     }
     void ImmediateEnd() override { RecordAndSubmit<kGfxCmd_ImmediateEnd>(); }
 

@@ -1,3 +1,4 @@
+#include "Runtime/GfxDevice/GpuSkinning.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
@@ -268,6 +269,59 @@ TEST_F(GfxDeviceTest, LeavesOutLevelsThatNobodyWants)
     caps.m_MaxAnisoLevel = 8;
     SanitizeSamplerFlags(flags);
     EXPECT_EQ(flags, 3 << 9 | 8);
+}
+
+TEST(VertexFormatTest, AsksTheDeviceOnceForWhatAPassReads)
+{
+    struct Device : NullGfxDevice
+    {
+        Device() : NullGfxDevice(kMemGfxDevice) {}
+        VertexDeclaration* GetVertexDeclarationForLayout(const VertexFormat& format) override
+        {
+            formats.push_back(format);
+            return reinterpret_cast<VertexDeclaration*>(formats.size());
+        }
+        std::vector<VertexFormat> formats;
+    } device;
+    VertexFormat format;
+    format.channels[kChannelPosition] = {0, 0, kVertexFloat, 3};
+    format.channels[kChannelTexCoord0 + 1] = {1, 4, kVertexFloat16, 2};
+    constexpr uint32_t kPosition = 1 << kChannelPosition;
+    const struct
+    {
+        uint32_t channels;
+        bool usesDefaultStream;
+        size_t declaration;
+    } cases[] = {{kPosition, false, 1},
+                 {kPosition | 1 << kChannelColor, true, 2},
+                 {kPosition | 1 << (kChannelTexCoord0 + 3), false, 3},
+                 {kPosition | 1 << kChannelTexCoord0, true, 4},
+                 {kPosition, false, 1},
+                 {kPosition | 1 << kChannelNormal, true, 5}, // the device's second is not known any more
+                 {kPosition, false, 1},
+                 {kPosition | 1 << kChannelColor, true, 6}};
+    for (const auto& [channels, usesDefaultStream, declaration] : cases)
+    {
+        bool uses;
+        EXPECT_EQ(size_t(format.GetVertexDeclaration(device, channels, uses)), declaration) << channels;
+        EXPECT_EQ(uses, usesDefaultStream) << channels;
+    }
+    EXPECT_EQ(device.formats[1].channels[kChannelColor], (ChannelInfo{2, 4, kVertexUNorm8, 4}));
+    EXPECT_EQ(device.formats[2].channels[kChannelTexCoord0 + 3], format.channels[kChannelTexCoord0 + 1]);
+}
+
+TEST(GpuSkinningTest, ChoosesKernels)
+{
+    const struct
+    {
+        uint32_t bones, channels;
+        int32_t skinning, blendShapes;
+    } cases[] = {{1, 1, 4, 0}, {2, 3, 9, 1}, {4, 7, 15, 2}, {255, 5, 2, 0}, {3, 1, -1, 0}, {4, 9, -1, -1}, {4, 6, -1, -1}};
+    for (const auto& [bones, channels, skinning, blendShapes] : cases)
+    {
+        EXPECT_EQ(GetSkinningKernel(bones, channels), skinning) << bones;
+        EXPECT_EQ(GetBlendShapeKernel(channels), blendShapes) << channels;
+    }
 }
 
 TEST(ResourceIDTableTest, KeepsAnEntryForEachNumber)

@@ -76,7 +76,7 @@ void UseDevice(GfxDevice& device, int round)
     memcpy(chunk.vertices, "ver1ver2ver3", 12);
     memcpy(chunk.indices, "i", 1);
     vbo.ReleaseChunk(3, 1);
-    vbo.DrawChunk(6);
+    vbo.DrawChunk(nullptr, true);
 
     RenderSurfaceDesc surfaceDesc;
     surfaceDesc.textureID = TextureID(5);

@@ -425,7 +425,10 @@ protected:
         {
             m_Recorder.Write("Chunk", m_Vertices.substr(0, vertexCount * m_Stride), indexCount, m_Indices[0]);
         }
-        void DrawChunk(uint32_t vertexFormat) override { m_Recorder.Write("DrawChunk", vertexFormat); }
+        void DrawChunk(VertexDeclaration*, bool usesDefaultStream) override
+        {
+            m_Recorder.Write("DrawChunk", usesDefaultStream);
+        }
 
     private:
         RecordingDevice& m_Recorder;

@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+
+#include <cstring>
+#include <utility>
+#include <vector>
+
+/// A graphics device with buffers in plain memory. It keeps what it is told to draw as the x of each vertex, in the
+/// order of the indices; positions come first in the first stream.
+///
+///     DrawRecorder device;
+///     ...
+///     EXPECT_EQ(device.TakeDraws(), (std::vector<DrawRecorder::Draw>{{kPrimitiveTriangles, {0, 1, 2}}}));
+class DrawRecorder final : public NullGfxDevice
+{
+public:
+    struct Draw
+    {
+        GfxPrimitiveType topology;
+        std::vector<float> x;
+        uint32_t instanceCount = 0;
+        bool operator==(const Draw&) const = default;
+    };
+
+    DrawRecorder() : NullGfxDevice(kMemGfxDevice)
+    {
+        SetRealGfxDevice(this);
+        SetGfxDevice(this);
+        CreateDefaultVertexBuffers();
+    }
+    ~DrawRecorder() override
+    {
+        ReleaseSharedResources();
+        SetGfxDevice(nullptr);
+        SetRealGfxDevice(nullptr);
+    }
+
+    std::vector<Draw> TakeDraws() { return std::exchange(m_Draws, {}); }
+
+    GfxBuffer* CreateBuffer(const GfxBufferDesc& desc) override { return NewWithLabel<Buffer>(kMemGfxDevice, desc); }
+    void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override
+    {
+        NullGfxDevice::UpdateBuffer(buffer, data, flags);
+        if (data)
+            memcpy(GetBytes(buffer), data, buffer->GetDesc().size);
+    }
+    void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t) override { return GetBytes(buffer) + offset; }
+    bool IsShaderActive(ShaderType type) override { return type == kShaderVertex; }
+
+    void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t, GfxBuffer* const* streams, const uint32_t* strides,
+                             uint16_t, const DrawBuffersRange* ranges, uint32_t rangeCount, VertexDeclaration*) override
+    {
+        const uint32_t stride = strides ? strides[0] : streams[0]->GetDesc().stride;
+        for (const DrawBuffersRange* range = ranges; range < ranges + rangeCount; ++range)
+        {
+            Draw& draw = m_Draws.emplace_back(Draw{range->topology, {}, range->instanceCount});
+            const auto* indices =
+                indexBuffer ? reinterpret_cast<const uint16_t*>(GetBytes(indexBuffer) + range->firstIndexByte) : nullptr;
+            for (uint32_t i = 0; i < (indices ? range->indexCount : range->vertexCount); ++i)
+            {
+                const uint32_t vertex = indices ? indices[i] + range->baseVertex : range->firstVertex + i;
+                memcpy(&draw.x.emplace_back(), GetBytes(streams[0]) + size_t(vertex) * stride, sizeof(float));
+            }
+        }
+    }
+
+private:
+    struct Buffer final : GfxBuffer
+    {
+        explicit Buffer(const GfxBufferDesc& desc) : GfxBuffer(desc), bytes(desc.size) {}
+        std::vector<uint8_t> bytes;
+    };
+    static uint8_t* GetBytes(GfxBuffer* buffer) { return static_cast<Buffer*>(buffer)->bytes.data(); }
+
+    std::vector<Draw> m_Draws;
+};
