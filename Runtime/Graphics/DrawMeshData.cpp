@@ -1,0 +1,45 @@
+#include "Runtime/Graphics/DrawMeshData.h"
+
+#include "Runtime/GfxDevice/GfxDevice.h"
+
+#include <algorithm>
+
+DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels)
+    : m_Device(device), m_IndexBuffer(mesh.indexBuffer), m_StreamCount(mesh.streamCount)
+{
+    std::copy_n(mesh.streams, mesh.streamCount, m_Streams);
+    bool usesDefaultStream;
+    m_Declaration = mesh.geometry->format.GetVertexDeclaration(device, channels, usesDefaultStream);
+    if (usesDefaultStream)
+        m_Streams[m_StreamCount++] = device.GetDefaultVertexBuffer(0);
+}
+
+void DrawVertexBuffers::Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const
+{
+    m_Device.DrawBuffersWithArgs(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, ranges, rangeCount,
+                                 m_Declaration);
+}
+
+void DrawVertexBuffers::DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const
+{
+    m_Device.DrawBuffersIndirect(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, m_Declaration, topology,
+                                 arguments, argumentsOffset);
+}
+
+bool IsTessellationActive(GfxDevice& device)
+{
+    return device.IsShaderActive(kShaderHull) || device.IsShaderActive(kShaderDomain);
+}
+
+DrawBuffersRange GetDrawRange(const SubMesh& subMesh, bool isTessellated)
+{
+    DrawBuffersRange range;
+    const bool asTriangles = subMesh.topology == (isTessellated ? kPrimitiveTriangleStrip : kPrimitiveQuads);
+    range.topology = asTriangles ? kPrimitiveTriangles : subMesh.topology;
+    range.firstIndexByte = asTriangles ? subMesh.triangleFirstIndexByte : subMesh.firstIndexByte;
+    range.indexCount = asTriangles ? subMesh.triangleIndexCount : subMesh.indexCount;
+    range.baseVertex = subMesh.baseVertex;
+    range.firstVertex = subMesh.firstVertex;
+    range.vertexCount = subMesh.vertexCount;
+    return range;
+}

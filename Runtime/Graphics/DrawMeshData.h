@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Runtime/Graphics/SharedMeshData.h"
+
+/// What the draws of a mesh need: its geometry and the device's buffers with it.
+///
+///     const bool isTessellated = IsTessellationActive(device);
+///     const DrawBuffersRange range = GetDrawRange(mesh.geometry->subMeshes[0], isTessellated);
+///     DrawVertexBuffers(device, mesh, channelsOfThePass).Draw(&range, 1);
+struct DrawMeshData
+{
+    static constexpr uint32_t kMaxStreams = 8;
+
+    SharedMeshData* geometry = nullptr;
+    GfxBuffer* indexBuffer = nullptr;
+    GfxBuffer* streams[kMaxStreams] = {};
+    uint16_t streamCount = 0;
+};
+
+/// A mesh's buffers for one pass, with the default vertices for what the mesh lacks.
+class DrawVertexBuffers
+{
+public:
+    DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels);
+
+    void Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const;
+    void DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const;
+
+private:
+    GfxDevice& m_Device;
+    GfxBuffer* const m_IndexBuffer;
+    GfxBuffer* m_Streams[DrawMeshData::kMaxStreams + 1];
+    uint16_t m_StreamCount;
+    VertexDeclaration* m_Declaration;
+};
+
+/// Whether the shaders that are set make their triangles of patches.
+bool IsTessellationActive(GfxDevice& device);
+
+/// Strips can't be patches, and quads can't be anything else.
+DrawBuffersRange GetDrawRange(const SubMesh& subMesh, bool isTessellated);
