@@ -3,6 +3,16 @@
 #include "Runtime/Math/Matrix4x4f.h"
 
 #include <algorithm>
+#include <cmath>
+
+AABB TransformAABB(const AABB& box, const Matrix4x4f& matrix)
+{
+    Vector3f extent = Vector3f::kZero;
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            extent[row] += std::abs(matrix.Get(row, column)) * box.GetExtent()[column];
+    return AABB(matrix.MultiplyPoint3(box.GetCenter()), extent);
+}
 
 AABB CalculateBoundsOfTransformedPoints(const Matrix4x4f& matrix, const Vector3f* points, size_t count)
 {

@@ -50,5 +50,8 @@ public:
 
 inline constexpr AABB AABB::kZero(Vector3f::kZero, Vector3f::kZero);
 
+/// The box around the moved box.
+AABB TransformAABB(const AABB& box, const Matrix4x4f& matrix);
+
 /// The box around the points, each moved by the matrix. Empty without points.
 AABB CalculateBoundsOfTransformedPoints(const Matrix4x4f& matrix, const Vector3f* points, size_t count);

@@ -1,5 +1,6 @@
 #include "Runtime/GfxDevice/InstancedAttributeLayout.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Graphics/InstanceProbeRecord.h"
 
 #include <gtest/gtest.h>
 
@@ -25,4 +26,22 @@ TEST(InstancedAttributeLayoutTest, FindsPropertiesThatLieTogether)
         EXPECT_EQ(stream.GetGroupMask(), layout.GetGroupMask());
         EXPECT_NE(stream.Hash(), layout.Hash());
     }
+}
+
+TEST(InstanceProbeRecordTest, KeepsTheSheetAndWhatIsGiven)
+{
+    auto* sheet = NewWithLabel<ShaderPropertySheet>(kMemRenderer, kMemRenderer);
+    const Vector4f light[4] = {Vector4f(1, 1, 1, 1), Vector4f(2, 2, 2, 2), Vector4f(3, 3, 3, 3), Vector4f(4, 4, 4, 4)};
+    {
+        InstanceProbeRecord record(*sheet, nullptr, light, nullptr, 2, 0);
+        sheet->Release(); // the record's is the last reference
+        InstanceProbeRecord& same = record;
+        record = same;
+        const InstanceProbeRecord copy = record;
+        EXPECT_EQ(copy.GetSheet()->GetRefCount(), 2);
+        EXPECT_EQ(copy.GetLight()[6], light[3]);
+        EXPECT_EQ(copy.GetOcclusionChannel(), 2);
+        EXPECT_EQ(copy.GetSplitGroups(), 0x1014u);
+    }
+    EXPECT_EQ(InstanceProbeRecord().GetSplitGroups(), 0x1004u);
 }

@@ -1,0 +1,267 @@
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
+
+#include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/Core/MemoryPool.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace
+{
+constexpr uint32_t kLargestRenderer =
+    std::max({sizeof(InstancedMeshIntermediateRenderer), sizeof(IndirectMeshIntermediateRenderer),
+              sizeof(InstancedProceduralMeshIntermediateRenderer)});
+
+/// A frame may make thousands.
+struct RendererPool : MemoryPool
+{
+    explicit RendererPool(MemLabelId label) : MemoryPool(label, kLargestRenderer, 64 * kLargestRenderer, 16) {}
+};
+LazyStaticObject<RendererPool> s_Pool(kMemRenderer, "Rendering", "MeshIntermediateRenderers");
+} // namespace
+
+void* MeshBoundIntermediateRenderer::operator new(size_t size)
+{
+    return s_Pool->Allocate(size);
+}
+
+void MeshBoundIntermediateRenderer::operator delete(void* memory)
+{
+    s_Pool->Deallocate(memory);
+}
+
+// What they have in common
+
+MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh,
+                                                             uint32_t subMesh)
+    : IntermediateRenderer(params, bounds), m_Mesh(&mesh), m_SubMesh(subMesh)
+{
+    mesh.AddUser(*this);
+}
+
+RenderNode* MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock& memory) const
+{
+    const SharedMeshData* geometry = m_Mesh ? m_Mesh->GetDrawData().geometry : nullptr;
+    if (!geometry || geometry->subMeshes.empty())
+        return nullptr;
+    auto* data = static_cast<DrawData*>(memory.Allocate(sizeof(DrawData)));
+    if (!data)
+        return nullptr;
+    *data = {m_Mesh->GetDrawData(), std::min(m_SubMesh, uint32_t(geometry->subMeshes.size()) - 1)};
+    geometry->AddRef();
+
+    RenderNode* node = IntermediateRenderer::AddAsRenderNode(queue, memory);
+    node->meshID = uint32_t(m_Mesh->GetInstanceID());
+    node->drawData = data;
+    node->cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.geometry->Release(); };
+    FillNode(*node, *data);
+    return node;
+}
+
+namespace
+{
+FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
+FastPropertyName s_BaseCommand("quarn_BaseCommandID");
+FastPropertyName s_DrawArguments("quarn_IndirectDrawArgs");
+
+/// For draws whose instances are the shader's own affair.
+void PrepareDraw(GfxDevice& device, const RenderNode& node)
+{
+    device.SetOddNegativeScale(false);
+    ShaderPropertySheet sheet(kMemTempAlloc);
+    sheet.SetFloat(s_BaseInstance, 0);
+    device.SetShaderPropertiesCopied(sheet);
+    if (node.properties)
+        device.SetShaderPropertiesShared(*node.properties);
+}
+
+} // namespace
+
+// Instances with properties
+
+namespace
+{
+/// One value of each instance, next to each other.
+template <class T>
+dynamic_array<T> GatherColumn(const InstanceColumns& instances, int32_t offset, uint32_t count)
+{
+    dynamic_array<T> values(kMemTempAlloc);
+    values.resize_uninitialized(count);
+    const auto* source = static_cast<const uint8_t*>(instances.data) + offset;
+    for (uint32_t i = 0; i < count; ++i)
+        memcpy(&values[i], source + size_t(i) * instances.stride, sizeof(T));
+    return values;
+}
+
+AABB CalculateBounds(const AABB& mesh, const dynamic_array<Matrix4x4f>& places)
+{
+    Vector3f min = Vector3f::kInfinity, max = -Vector3f::kInfinity;
+    for (const Matrix4x4f& place : places)
+    {
+        const AABB bounds = TransformAABB(mesh, place);
+        for (int axis = 0; axis < 3; ++axis)
+        {
+            min[axis] = std::min(min[axis], bounds.GetMin()[axis]);
+            max[axis] = std::max(max[axis], bounds.GetMax()[axis]);
+        }
+    }
+    return AABB((min + max) * 0.5F, (max - min) * 0.5F);
+}
+
+/// What the sheet has already stays.
+void AddLightProbes(ShaderPropertySheet& sheet, const dynamic_array<Matrix4x4f>& places)
+{
+    constexpr uint32_t kVectorCount = SphericalHarmonicsL2::kShaderVectorCount + 1; // and the occlusion
+    const LightProbeContext context;
+    dynamic_array<Vector4f> vectors[kVectorCount];
+    for (const Matrix4x4f& place : places)
+    {
+        SphericalHarmonicsL2 probe;
+        Vector4f light[SphericalHarmonicsL2::kShaderVectorCount], occlusion;
+        context.GetInterpolatedProbe(place.GetPosition(), probe, occlusion);
+        probe.GetShaderConstants(light);
+        for (uint32_t i = 0; i < kVectorCount; ++i)
+            vectors[i].push_back(i < std::size(light) ? light[i] : occlusion);
+    }
+    for (uint32_t i = 0; i < kVectorCount; ++i)
+    {
+        const uint32_t index = i + 1 < kVectorCount ? kShaderVecSHAr + i : uint32_t(kShaderVecProbesOcclusion);
+        const FastPropertyName name(FastPropertyName::kVectorKind | index);
+        uint32_t count;
+        if (!sheet.Find(name, kShaderPropVector, count))
+            sheet.SetArray(name, kShaderPropVector, vectors[i].data(), uint32_t(places.size()));
+    }
+}
+} // namespace
+
+InstancedMeshIntermediateRenderer* InstancedMeshIntermediateRenderer::Create(const RenderParams& params, Mesh& mesh,
+                                                                             uint32_t subMesh,
+                                                                             const InstanceColumns& instances,
+                                                                             uint32_t count)
+{
+    constexpr uint32_t kMostInstances = 1048575; // that an array of a sheet can hold
+    if (count == 0)
+        return nullptr;
+    if (count > kMostInstances)
+        LogWarning("Clamp count to %llu", static_cast<unsigned long long>(kMostInstances));
+    count = std::min(count, kMostInstances);
+
+    const dynamic_array<Matrix4x4f> places = GatherColumn<Matrix4x4f>(instances, instances.objectToWorld, count);
+    auto* sheet = NewWithLabel<ShaderPropertySheet>(kMemRenderer, kMemRenderer);
+    if (params.properties)
+        sheet->CopyPropertiesFrom(*params.properties);
+    static const FastPropertyName s_ObjectToWorld("quarn_ObjectToWorldArray");
+    static const FastPropertyName s_PreviousObjectToWorld("quarn_PrevObjectToWorldArray");
+    static const FastPropertyName s_RenderingLayer("quarn_RenderingLayer");
+    sheet->SetArray(s_ObjectToWorld, kShaderPropMatrix, places.data(), count);
+    if (instances.previousObjectToWorld >= 0)
+        sheet->SetArray(s_PreviousObjectToWorld, kShaderPropMatrix,
+                        GatherColumn<Matrix4x4f>(instances, instances.previousObjectToWorld, count).data(), count);
+    if (instances.renderingLayer >= 0)
+        sheet->SetArray(s_RenderingLayer, kShaderPropFloat,
+                        GatherColumn<float>(instances, instances.renderingLayer, count).data(), count);
+    if (instances.samplesLightProbes && params.lightProbeUsage == kLightProbesBlend)
+        AddLightProbes(*sheet, places);
+
+    const bool hasBounds = params.worldBounds != AABB::kZero;
+    const AABB bounds = hasBounds ? params.worldBounds : CalculateBounds(mesh.GetLocalBounds(), places);
+    auto* renderer = new InstancedMeshIntermediateRenderer(params, bounds, mesh, subMesh);
+    renderer->m_InstanceProperties = sheet;
+    return renderer;
+}
+
+InstancedMeshIntermediateRenderer::~InstancedMeshIntermediateRenderer()
+{
+    m_InstanceProperties->Release();
+}
+
+void InstancedMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
+{
+    // Provisional: the draws of instances, which read these arrays, are missing.
+    if (node.properties)
+        node.properties->Release();
+    node.properties = m_InstanceProperties;
+    m_InstanceProperties->AddRef();
+}
+
+// Draws with arguments from a buffer
+
+IndirectMeshIntermediateRenderer* IndirectMeshIntermediateRenderer::Create(const RenderParams& params, Mesh& mesh,
+                                                                           uint32_t subMesh, GfxBufferID arguments,
+                                                                           uint32_t argumentsOffset,
+                                                                           uint32_t firstCommand, uint32_t commandCount)
+{
+    if (arguments == kNoGfxBufferID)
+        return nullptr;
+    auto* renderer = new IndirectMeshIntermediateRenderer(params, params.worldBounds, mesh, subMesh);
+    renderer->m_Arguments = arguments;
+    renderer->m_ArgumentsOffset = argumentsOffset;
+    renderer->m_FirstCommand = firstCommand;
+    renderer->m_CommandCount = commandCount;
+    return renderer;
+}
+
+void IndirectMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData& data) const
+{
+    data.arguments = m_Arguments;
+    data.argumentsOffset = m_ArgumentsOffset;
+    data.firstCommand = m_FirstCommand;
+    data.commandCount = m_CommandCount;
+    node.draw = [](const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
+    {
+        if (!GetGraphicsCaps().m_HasIndirectArgumentsBuffer)
+        {
+            LogError("Indirect argument buffers are not supported.");
+            return;
+        }
+        constexpr uint32_t kCommandSize = 5 * sizeof(uint32_t);
+        GfxDevice& device = *GetGfxDevice();
+        const RenderNode& drawn = queue.GetNode(item.node);
+        const auto& draw = *static_cast<const DrawData*>(drawn.drawData);
+        PrepareDraw(device, drawn);
+        const DrawVertexBuffers buffers(device, draw.mesh, channels);
+        const GfxPrimitiveType topology =
+            GetDrawRange(draw.mesh.geometry->subMeshes[draw.subMesh], IsTessellationActive(device)).topology;
+        ShaderPropertySheet sheet(kMemTempAlloc);
+        sheet.SetBuffer(s_DrawArguments, draw.arguments);
+        for (uint32_t i = 0; i < draw.commandCount; ++i)
+        {
+            sheet.SetInt(s_BaseCommand, int32_t(draw.firstCommand + i));
+            device.SetShaderPropertiesCopied(sheet);
+            buffers.DrawIndirect(topology, draw.arguments, draw.argumentsOffset + i * kCommandSize);
+        }
+    };
+}
+
+// Draws of so many instances
+
+InstancedProceduralMeshIntermediateRenderer*
+InstancedProceduralMeshIntermediateRenderer::Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
+                                                    uint32_t instanceCount)
+{
+    auto* renderer = new InstancedProceduralMeshIntermediateRenderer(params, params.worldBounds, mesh, subMesh);
+    renderer->m_InstanceCount = instanceCount;
+    return renderer;
+}
+
+void InstancedProceduralMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData& data) const
+{
+    data.instanceCount = m_InstanceCount;
+    node.draw = [](const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
+    {
+        GfxDevice& device = *GetGfxDevice();
+        const RenderNode& drawn = queue.GetNode(item.node);
+        const auto& draw = *static_cast<const DrawData*>(drawn.drawData);
+        PrepareDraw(device, drawn);
+        DrawBuffersRange range =
+            GetDrawRange(draw.mesh.geometry->subMeshes[draw.subMesh], IsTessellationActive(device));
+        range.instanceCount = draw.instanceCount;
+        DrawVertexBuffers(device, draw.mesh, channels).Draw(&range, 1);
+    };
+}

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Graphics/IntermediateRenderer.h"
+#include "Runtime/Graphics/Mesh.h"
+
+// Meshes that scripts draw many times without a component. Whoever draws makes a renderer for the frame, and deletes it
+// afterwards:
+//
+//     auto* renderer = InstancedMeshIntermediateRenderer::Create(params, mesh, 0, instances, count);
+
+/// Where the data of each instance lies. -1: it has no such value.
+struct InstanceColumns
+{
+    const void* data;
+    uint32_t stride = sizeof(Matrix4x4f);
+    int32_t objectToWorld = 0;
+    int32_t previousObjectToWorld = -1;
+    int32_t renderingLayer = -1;
+    /// Each instance gets the light at its own place, if the usage is to blend light probes.
+    bool samplesLightProbes = false;
+};
+
+/// What the three have in common: without the mesh there is nothing to draw.
+class MeshBoundIntermediateRenderer : public IntermediateRenderer, private MeshUser
+{
+public:
+    static void* operator new(size_t size);
+    static void operator delete(void* memory);
+
+    RenderNode* AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock& memory) const override;
+
+protected:
+    MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh, uint32_t subMesh);
+
+    /// Of the node.
+    struct DrawData
+    {
+        DrawMeshData mesh; // first, as batches expect it
+        uint32_t subMesh;
+        uint32_t instanceCount;
+        GfxBufferID arguments;
+        uint32_t argumentsOffset;
+        uint32_t firstCommand;
+        uint32_t commandCount;
+    };
+
+private:
+    virtual void FillNode(RenderNode& node, DrawData& data) const = 0;
+    void OnMeshDestroyed() override { m_Mesh = nullptr; }
+
+    Mesh* m_Mesh;
+    const uint32_t m_SubMesh;
+};
+
+/// With the place and other properties of each instance.
+class InstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
+{
+public:
+    /// Null without instances.
+    static InstancedMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
+                                                     const InstanceColumns& instances, uint32_t count);
+    ~InstancedMeshIntermediateRenderer() override;
+    /// An array for each property that the instances have of their own.
+    const ShaderPropertySheet& GetInstanceProperties() const { return *m_InstanceProperties; }
+
+private:
+    using MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer;
+    void FillNode(RenderNode& node, DrawData& data) const override;
+
+    ShaderPropertySheet* m_InstanceProperties = nullptr;
+};
+
+/// With draw arguments that the device itself may have written: five words for each command.
+class IndirectMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
+{
+public:
+    /// Null without a buffer. The offset is that of the first command, in bytes.
+    static IndirectMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
+                                                    GfxBufferID arguments, uint32_t argumentsOffset,
+                                                    uint32_t firstCommand = 0, uint32_t commandCount = 1);
+private:
+    using MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer;
+    void FillNode(RenderNode& node, DrawData& data) const override;
+
+    GfxBufferID m_Arguments = kNoGfxBufferID;
+    uint32_t m_ArgumentsOffset = 0;
+    uint32_t m_FirstCommand = 0;
+    uint32_t m_CommandCount = 0;
+};
+
+/// With nothing but a number: the shader finds the places itself.
+class InstancedProceduralMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
+{
+public:
+    static InstancedProceduralMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
+                                                               uint32_t instanceCount);
+private:
+    using MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer;
+    void FillNode(RenderNode& node, DrawData& data) const override;
+
+    uint32_t m_InstanceCount = 0;
+};
