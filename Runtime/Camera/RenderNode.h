@@ -34,15 +34,15 @@ struct RenderNode
     static constexpr uint16_t kNoDisplayParams = 0xFFFF;
 
     Matrix4x4f worldMatrix = Matrix4x4f::identity;
-    uint32_t transformType = 0;                  ///< bit 2: mirrored
-    uint16_t displayParams = kNoDisplayParams;   ///< what an XR display knows of the renderer
-    uint16_t staticBatchSubMeshCount = 0;        ///< 0: the mesh is the renderer's own
-    uint32_t meshID = 0;                         ///< the same for all who share a mesh
-    uint32_t rendererFlags = 0;                  ///< the renderer's settings of probes and shadows
-    ShaderPropertySheet* properties = nullptr;   ///< of this renderer alone. May be null.
-    void* drawData = nullptr;                    ///< for the functions; of meshes a DrawMeshData
+    uint32_t transformType = 0;                ///< bit 2: mirrored
+    uint16_t displayParams = kNoDisplayParams; ///< what an XR display knows of the renderer
+    uint16_t staticBatchSubMeshCount = 0;      ///< 0: the mesh is the renderer's own
+    uint32_t meshID = 0;                       ///< the same for all who share a mesh
+    uint32_t rendererFlags = 0;                ///< the renderer's settings of probes and shadows
+    ShaderPropertySheet* properties = nullptr; ///< of this renderer alone. May be null.
+    void* drawData = nullptr;                  ///< for the functions; of meshes a DrawMeshData
     DrawFunction draw = nullptr;
-    DrawBatchFunction drawBatch = nullptr;       ///< null: each item is drawn by itself
+    DrawBatchFunction drawBatch = nullptr; ///< null: each item is drawn by itself
     CleanupFunction cleanup = nullptr;
 };
 

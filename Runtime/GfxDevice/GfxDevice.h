@@ -375,7 +375,8 @@ public:
     /// Room in the device's own buffer of this kind, kGfxBufferVertex or kGfxBufferIndex. A GeometryBufferReference
     /// without a buffer names it, until the next allocation.
     virtual uint64_t AllocateTransientGeometry(uint32_t kind, uint64_t count, uint32_t stride);
-    /// `defaultStream` is the number of a default vertex buffer to add, or -1. The ranges begin where the geometry does.
+    /// `defaultStream` is the number of a default vertex buffer to add, or -1. The ranges begin where the geometry
+    /// does.
     virtual void DrawVertexStreams(const GeometryBufferReference& indices, uint32_t indexFormat,
                                    const GeometryBufferReference& vertices, uint32_t vertexStride,
                                    const DrawBuffersRange* ranges, size_t rangeCount, VertexDeclaration* declaration,

@@ -48,7 +48,7 @@ private:
     Vertex m_Current;
     Vertex m_ChunkEnd[2]; // the last vertices of a full chunk, which itself may not be readable
     GfxPrimitiveType m_Mode = kPrimitiveTriangles;
-    uint32_t m_Channels = 0; // that the shader reads
+    uint32_t m_Channels = 0;      // that the shader reads
     Vertex* m_Vertices = nullptr; // of the chunk; null when there was no room
     uint32_t m_VertexCount = 0;
     bool m_IsOpen = false;

@@ -130,7 +130,7 @@ struct GraphicsCaps
     uint32_t m_MaxComputeWorkGroupSizeZ = 0;
     uint32_t m_ComputeSubGroupSize = 1;
     uint32_t m_MinConstantBufferOffsetAlignment = 0;
-    int32_t m_MaxVSyncCount = 4; ///< 0 while the window cannot be seen: the application keeps it up to date
+    int32_t m_MaxVSyncCount = 4;        ///< 0 while the window cannot be seen: the application keeps it up to date
     int32_t m_MaxAsyncPSOJobCount = -1; ///< pipelines that are built at once. Negative: not known
 
     // Textures and render textures

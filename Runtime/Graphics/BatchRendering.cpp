@@ -388,10 +388,9 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
             const uint32_t joinIndices = isDynamic && next.subMesh->topology == kPrimitiveTriangleStrip ? 3 : 0;
             indexCount += next.subMesh->indexCount + joinIndices;
             vertexCount += next.subMesh->vertexCount;
-            const bool joins = isStatic
-                                   ? CanJoinStaticBatch(first, next, channels) && indexCount <= kMostStaticIndices
-                                   : CanJoinDynamicBatch(first, next, channels) && indexCount <= kMostDynamicIndices &&
-                                         vertexCount <= kMostDynamicVertices;
+            const bool joins = isStatic ? CanJoinStaticBatch(first, next, channels) && indexCount <= kMostStaticIndices
+                                        : CanJoinDynamicBatch(first, next, channels) &&
+                                              indexCount <= kMostDynamicIndices && vertexCount <= kMostDynamicVertices;
             if (!joins)
                 break;
             parts.push_back(next);

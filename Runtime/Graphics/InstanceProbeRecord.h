@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
-/// What the instances of one draw have in common, when scripts draw a mesh many times: their sheet, which holds an array
-/// for each property that differs, and the light probe, as far as there is one for all of them.
+/// What the instances of one draw have in common, when scripts draw a mesh many times: their sheet, which holds an
+/// array for each property that differs, and the light probe, as far as there is one for all of them.
 ///
 ///     InstanceProbeRecord record(sheet, firstOrder, nullptr, nullptr, 0, renderingLayer);
 class InstanceProbeRecord

@@ -79,6 +79,7 @@ public:
     static IndirectMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
                                                     GfxBufferID arguments, uint32_t argumentsOffset,
                                                     uint32_t firstCommand = 0, uint32_t commandCount = 1);
+
 private:
     using MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer;
     void FillNode(RenderNode& node, DrawData& data) const override;
@@ -95,6 +96,7 @@ class InstancedProceduralMeshIntermediateRenderer final : public MeshBoundInterm
 public:
     static InstancedProceduralMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
                                                                uint32_t instanceCount);
+
 private:
     using MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer;
     void FillNode(RenderNode& node, DrawData& data) const override;

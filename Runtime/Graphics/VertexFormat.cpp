@@ -27,8 +27,8 @@ uint32_t VertexFormat::GetStreamCount() const
     return count;
 }
 
-VertexDeclaration* VertexFormat::GetVertexDeclaration(GfxDevice& device, uint32_t requiredMask,
-                                                      bool& usesDefaultStream, uint32_t cache) const
+VertexDeclaration* VertexFormat::GetVertexDeclaration(GfxDevice& device, uint32_t requiredMask, bool& usesDefaultStream,
+                                                      uint32_t cache) const
 {
     const auto getDefault = [stream = uint8_t(GetStreamCount())](uint32_t channel) -> ChannelInfo
     {

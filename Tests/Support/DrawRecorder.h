@@ -55,8 +55,9 @@ public:
         for (const DrawBuffersRange* range = ranges; range < ranges + rangeCount; ++range)
         {
             Draw& draw = m_Draws.emplace_back(Draw{range->topology, {}, range->instanceCount});
-            const auto* indices =
-                indexBuffer ? reinterpret_cast<const uint16_t*>(GetBytes(indexBuffer) + range->firstIndexByte) : nullptr;
+            const auto* indices = indexBuffer
+                                      ? reinterpret_cast<const uint16_t*>(GetBytes(indexBuffer) + range->firstIndexByte)
+                                      : nullptr;
             for (uint32_t i = 0; i < (indices ? range->indexCount : range->vertexCount); ++i)
             {
                 const uint32_t vertex = indices ? indices[i] + range->baseVertex : range->firstVertex + i;

@@ -316,7 +316,8 @@ TEST(GpuSkinningTest, ChoosesKernels)
     {
         uint32_t bones, channels;
         int32_t skinning, blendShapes;
-    } cases[] = {{1, 1, 4, 0}, {2, 3, 9, 1}, {4, 7, 15, 2}, {255, 5, 2, 0}, {3, 1, -1, 0}, {4, 9, -1, -1}, {4, 6, -1, -1}};
+    } cases[] = {{1, 1, 4, 0},  {2, 3, 9, 1},   {4, 7, 15, 2}, {255, 5, 2, 0},
+                 {3, 1, -1, 0}, {4, 9, -1, -1}, {4, 6, -1, -1}};
     for (const auto& [bones, channels, skinning, blendShapes] : cases)
     {
         EXPECT_EQ(GetSkinningKernel(bones, channels), skinning) << bones;

@@ -1,5 +1,5 @@
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
 

@@ -1,7 +1,7 @@
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
-#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -123,8 +123,10 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
         const char* name;
         ShaderPropertyType type;
         uint32_t count;
-    } expected[] = {{"quarn_ObjectToWorldArray", kShaderPropMatrix, 2}, {"quarn_RenderingLayer", kShaderPropFloat, 2},
-                    {"quarn_SHAr", kShaderPropVector, 1},               {"quarn_SHC", kShaderPropVector, 2},
+    } expected[] = {{"quarn_ObjectToWorldArray", kShaderPropMatrix, 2},
+                    {"quarn_RenderingLayer", kShaderPropFloat, 2},
+                    {"quarn_SHAr", kShaderPropVector, 1},
+                    {"quarn_SHC", kShaderPropVector, 2},
                     {"quarn_ProbesOcclusion", kShaderPropVector, 2}};
     for (const auto& [name, type, count] : expected)
     {
