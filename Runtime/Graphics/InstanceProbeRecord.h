@@ -39,10 +39,11 @@ public:
 
     InstanceProbeRecord& operator=(const InstanceProbeRecord& other)
     {
-        if (other.m_Sheet)
-            other.m_Sheet->AddRef(); // before the old one goes, which may be the same
+        const ShaderPropertySheet* const sheet = other.m_Sheet;
+        if (sheet)
+            sheet->AddRef(); // before the old one goes, which may be the same
         Release();
-        m_Sheet = other.m_Sheet;
+        m_Sheet = sheet;
         std::copy_n(other.m_Vectors, 8, m_Vectors);
         m_OcclusionChannel = other.m_OcclusionChannel;
         m_RenderingLayer = other.m_RenderingLayer;
