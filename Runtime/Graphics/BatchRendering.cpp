@@ -325,8 +325,8 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
         indexCount += batch->shares[i].indexCount;
     }
 
-    const GeometryBufferReference vertices = {nullptr, kGfxBufferVertex};
-    const GeometryBufferReference indices = {nullptr, kGfxBufferIndex};
+    const GeometryBufferReference vertices = {nullptr, false, kGfxBufferVertex};
+    const GeometryBufferReference indices = {nullptr, false, kGfxBufferIndex};
     const uint32_t stride = batch->stride;
     bool usesDefaultStream;
     VertexDeclaration* declaration = batch->format.GetVertexDeclaration(device, channels, usesDefaultStream, 1);
