@@ -19,8 +19,10 @@ bool StartDisplayServer()
         _exit(1);
     }
     close(display[1]);
-    char number[16] = {}; // and a line end, which may come later
-    const bool isStarted = read(display[0], number, sizeof(number) - 1) > 0;
+    // A line, which may come in pieces. The server ends when nobody reads the last one.
+    std::string number;
+    for (char character; !number.ends_with('\n') && read(display[0], &character, 1) == 1;)
+        number += character;
     close(display[0]);
-    return isStarted && setenv("DISPLAY", (":" + std::to_string(atoi(number))).c_str(), 1) == 0;
+    return number.ends_with('\n') && setenv("DISPLAY", (":" + std::to_string(atoi(number.c_str()))).c_str(), 1) == 0;
 }
