@@ -20,7 +20,8 @@ static constexpr uint32_t kDefaultStackSize = 512 * 1024;
 static constexpr int32_t kHighPriority = 4;
 static constexpr float kWaitSliceMilliseconds = 16;
 
-static ProfilerMarker s_Perform("Application.Preload Assets", kProfilerLoading);
+static ProfilerMarker s_PreloadAssets("Application.Preload Assets", kProfilerLoading);
+static ProfilerMarker s_Perform("Loading.Perform [Preloading assets]", kProfilerLoading);
 static ProfilerMarker s_WaitForIntegration("Application.Wait for Integration", kProfilerLoading);
 static ProfilerMarker s_UpdatePreloading("UpdatePreloading", kProfilerLoading);
 static ProfilerMarker s_IntegrateStep("Preload Single Step", kProfilerLoading);
@@ -79,6 +80,7 @@ void PreloadManager::StartThread()
         if (m_PreloadQueue.empty() || m_Thread.IsRunning())
             return;
     }
+    m_Thread.WaitForExit(false); // while stopping, it may have ended with work left to do
     const uint32_t stackSize = s_StackSize.Get();
     m_Thread.SetTempAllocatorSize(s_TempAllocatorSize.Get());
     m_Thread.Run(&ThreadLoop, this, stackSize != 0 ? stackSize : kDefaultStackSize);
@@ -118,6 +120,7 @@ PreloadManagerOperation* PreloadManager::TakeNextOperation()
 
 void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
 {
+    s_PreloadAssets.BeginSample();
     operation.m_StartTime = GetTimeSinceStartup();
     if (!operation.MayPerformDuringPendingIntegration())
         while (m_PendingIntegrationCount != 0)
@@ -127,6 +130,7 @@ void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
         operation.Perform();
     }
     operation.m_PerformTime = GetTimeSinceStartup() - operation.m_StartTime;
+    s_PreloadAssets.EndSample();
 
     const bool mayContinue = operation.MayContinueBeforeIntegration(); // the operation may be gone right after this
     operation.m_Status.store(PreloadManagerOperation::kPerformed, std::memory_order_release);
@@ -174,9 +178,14 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
 
     const double sliceStart = GetTimeSinceStartup();
     s_IntegrateTimeSliced.BeginSample();
+    operation->Retain();
     const bool isFinished = operation->IntegrateTimeSliced(budgetMilliseconds);
     s_IntegrateTimeSliced.EndSample();
     operation->m_TimeSlicedTime += GetTimeSinceStartup() - sliceStart;
+    const bool isThrough = operation->m_Status == PreloadManagerOperation::kDone; // what awoke has waited for it
+    operation->Release();
+    if (isThrough)
+        return true;
     if (!isFinished || !isPerformed || (mode == kWithinFrame && !operation->GetAllowSceneActivation()))
         return false;
 
@@ -262,16 +271,18 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
 void PreloadManager::Stop()
 {
     ProfilerMarker::AutoSample sample(s_Stop);
-    m_Thread.SignalQuit();
-    m_Queued.Signal();
     const auto hasWork = [&]
     {
         Mutex::AutoLock lock(m_QueueMutex);
         return !m_IntegrationQueue.empty();
     };
     while (m_Thread.IsRunning() || hasWork())
+    {
+        m_Thread.SignalQuit(); // each time: who awakes may wait for loading, which starts the thread again
+        m_Queued.Signal();
         if (!IntegrateStep(kStopping, float(INT32_MAX)))
             Thread::Sleep(0.001);
+    }
     m_Thread.WaitForExit(true);
     while (m_Queued.TryWaitForSignal())
     {

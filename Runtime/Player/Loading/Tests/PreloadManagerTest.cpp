@@ -20,6 +20,7 @@ public:
         bool mayPerformDuringIntegration = true;
         bool mayContinue = true;
         std::function<void()> perform;
+        std::function<void()> slice; ///< once
         std::function<void()> integrate;
     };
 
@@ -35,6 +36,12 @@ public:
         Note("p");
         if (m_Options.perform)
             m_Options.perform();
+    }
+    bool IntegrateTimeSliced(float) override
+    {
+        if (const auto slice = std::exchange(m_Options.slice, nullptr))
+            slice();
+        return true;
     }
     void IntegrateMainThread() override
     {
@@ -135,6 +142,20 @@ TEST_F(PreloadManagerTest, AnIntegrationMayWaitForOthers)
     EXPECT_EQ(Step::TakeTrace(), "pouter pinner iinner iouter ");
 }
 
+TEST_F(PreloadManagerTest, ObjectsThatAwakeMayWaitForTheirOwnOperation)
+{
+    const auto wait = [&]
+    {
+        Add("inner");
+        manager.WaitForAllAsyncOperationsToComplete();
+        EXPECT_FALSE(manager.IsLoadingOrQueued());
+    };
+    Add("outer", {.slice = wait});
+    manager.WaitForAllAsyncOperationsToComplete();
+    EXPECT_EQ(Step::s_LivingCount, 0);
+    EXPECT_NE(Step::TakeTrace().find("iouter "), std::string::npos);
+}
+
 TEST_F(PreloadManagerTest, StopFinishesWhatHasBegun)
 {
     Semaphore stopping;
@@ -153,7 +174,15 @@ TEST_F(PreloadManagerTest, StopFinishesWhatHasBegun)
     EXPECT_EQ(Step::TakeTrace(), "pbusy ibusy ");
     EXPECT_EQ(Step::s_LivingCount, 0); // the other one is dropped
 
-    Add("again");
-    manager.WaitForAllAsyncOperationsToComplete();
-    EXPECT_EQ(Step::TakeTrace(), "pagain iagain ");
+    Add("again", {.perform = [&] { signal.Signal(); },
+                  .integrate =
+                      [&]
+                  {
+                      Add("last"); // in a scene that awakes while the player quits
+                      manager.WaitForAllAsyncOperationsToComplete();
+                  }});
+    manager.UpdatePreloading();
+    signal.WaitForSignal();
+    manager.Stop();
+    EXPECT_EQ(Step::TakeTrace(), "pagain plast ilast iagain ");
 }
