@@ -2,12 +2,12 @@
 
 #include "Modules/ContentLoad/ContentFileRecord.h"
 #include "Modules/ContentLoad/FileStreamReader.h"
-#include "Modules/ContentLoad/LoadedObjectRecords.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -333,7 +333,7 @@ void ContentFileLoader::QueueObjects()
     AwakeFromLoadQueue queue;
     for (Object* object : m_Request.record.objects)
         if (object)
-            (m_Request.record.scene && !IsLoadTrackedType(object->GetType()) ? m_Request.sceneObjects : queue)
+            (m_Request.record.scene && !IsEarlyIntegratedAssetType(object->GetType()) ? m_Request.sceneObjects : queue)
                 .Add(*object);
     queue.ForEach([&](Object& object) { m_Request.objects.push_back(&object); });
 }

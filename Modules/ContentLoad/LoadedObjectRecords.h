@@ -3,7 +3,6 @@
 #include "Runtime/Threads/ChainedRingBuffer.h"
 
 class Object;
-struct NativeTypeRecord;
 
 /// What the loading of a content file tells of the objects it has read, so that the receiving thread can upload their
 /// streamed data, or look them up again.
@@ -20,9 +19,6 @@ struct LoadedObjectRecords
     ChainedRingBuffer uploads;   ///< of Upload
     ChainedRingBuffer instances; ///< of InstanceID
 };
-
-/// Materials, sprites, animation clips, textures of all kinds, audio clips and meshes.
-bool IsLoadTrackedType(const NativeTypeRecord& type);
 
 /// Notes the object, in one of the rings or in none. When that ring is at its limit the object is left out.
 void RecordLoadedObject(const Object& object, LoadedObjectRecords& records);

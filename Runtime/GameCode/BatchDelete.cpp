@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Threads/Thread.h"
 
@@ -10,6 +11,9 @@
 
 namespace
 {
+ProfilerMarker s_Commit("BatchDeleteObjects", kProfilerLoading);
+ProfilerMarker s_Destroy("BatchDeleteObjectsThread", kProfilerLoading);
+
 struct Group
 {
     uint64_t count; // 0 ends the thread
@@ -18,6 +22,7 @@ struct Group
 
 void Destroy(Object* const* objects, size_t count)
 {
+    ProfilerMarker::AutoSample sample(s_Destroy);
     for (size_t i = 0; i < count; ++i)
         if (objects[i])
             DeleteUnregisteredObject(objects[i]);
@@ -93,6 +98,7 @@ void BatchDelete::Commit()
 {
     if (m_Count == 0)
         return;
+    ProfilerMarker::AutoSample sample(s_Commit);
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
         for (size_t i = 0; i < m_Count; ++i)

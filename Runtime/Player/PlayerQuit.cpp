@@ -66,11 +66,11 @@ bool PlayerCleanup(bool force)
         return false;
     }
     GlobalCallbacks::Get().playerCleanup.Invoke();
-    ShutdownPlayerLoop();
     DestroyPreloadManager();
     PlayerPrefs::Sync();
     CleanupEngine();
     CleanupPersistentManager();
+    ShutdownPlayerLoop(); // scripts may have set one to the last
     CleanupScriptingRuntime();
     NativeLeakDetection::CheckForLeaks();
     DestroyJobSystem();

@@ -55,7 +55,7 @@ void Advance(double secondsInPhase)
     if (s_State.stage == kSplashScreenFinished || secondsInPhase < s_State.phaseDuration)
         return;
     if (s_State.stage == kSplashScreenFadesOut)
-        EnterStage(kSplashScreenFinished);
+        CancelSplashScreen();
     else if (!ShowLogo(s_State.logo + 1))
         return BeginSplashScreenFade();
     s_State.phaseStart = GetTimeSinceStartup();
@@ -104,6 +104,7 @@ void BeginSplashScreenFade()
 void CancelSplashScreen()
 {
     EnterStage(kSplashScreenFinished);
+    s_State.isForScripts = false;
 }
 
 bool IsSplashScreenFinished()

@@ -16,6 +16,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Transform/Transform.h"
@@ -54,6 +55,24 @@ void RemoveAssetGCRoot(int32_t instanceID)
 
 namespace
 {
+using Sample = ProfilerMarker::AutoSample;
+ProfilerMarker s_Collect("GarbageCollectAssetsProfile", kProfilerLoading);
+ProfilerMarker s_FindObjects("GC.FindLiveObjects", kProfilerLoading);
+ProfilerMarker s_MarkRoots("GC.MarkSceneRootsAndReduceLiveObjects", kProfilerLoading);
+ProfilerMarker s_MarkAll("GC.MarkDependencies", kProfilerLoading);
+ProfilerMarker s_FollowNative("GC.MarkNormalDependencies", kProfilerLoading);
+ProfilerMarker s_FollowScripts("GC.MarkStaticDependencies", kProfilerLoading);
+ProfilerMarker s_FollowReferences("GarbageCollectWorker", kProfilerLoading);
+ProfilerMarker s_DeleteUnused("GC.DeleteUnusedAssets", kProfilerLoading);
+ProfilerMarker s_OnDestroy("ScriptableObject.OnDestroy", kProfilerLoading);
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {
+    {"GC.MarkExternalDependencies", kProfilerLoading},
+    {"GC.BuildLiveObjectMaps", kProfilerLoading},
+    {"MarkBehavior", kProfilerLoading},
+    {"MarkObjectDependencies", kProfilerLoading},
+};
+
 /// Calls work(begin, end) for parts of a range, on all job workers.
 template <class Work>
 void RunInParallel(size_t count, Work work)
@@ -135,6 +154,7 @@ private:
 
 void AssetMarker::FindObjects()
 {
+    const Sample sample(s_FindObjects);
     dynamic_array<Object*> all(kMemTempAlloc);
     Object::FindObjectsOfType(Object::GetClassType(), all, false);
     struct Finding
@@ -191,6 +211,7 @@ AssetMarker::Role AssetMarker::GetRole(Object& object)
 
 void AssetMarker::MarkRoots()
 {
+    const Sample sample(s_MarkRoots);
     dynamic_array<int32_t> roots(kMemTempAlloc);
     for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
         if (const Object* manager = GetManagerFromContext(ManagerSlot(slot)))
@@ -210,6 +231,7 @@ void AssetMarker::MarkRoots()
 
 void AssetMarker::MarkAll()
 {
+    const Sample sample(s_MarkAll);
     do
         FollowNativeReferences();
     while (FollowScriptReferences());
@@ -217,6 +239,7 @@ void AssetMarker::MarkAll()
 
 void AssetMarker::FollowNativeReferences()
 {
+    const Sample sample(s_FollowNative);
     while (!m_Wave.empty())
     {
         m_NextWaveSize = 0;
@@ -227,6 +250,7 @@ void AssetMarker::FollowNativeReferences()
 
 void AssetMarker::FollowReferences(size_t begin, size_t end)
 {
+    const Sample sample(s_FollowReferences);
     PPtrRemapTransfer transfer(0, *this, false);
     for (size_t i = begin; i < end; ++i)
     {
@@ -287,6 +311,7 @@ bool AssetMarker::FollowScriptReferences()
 {
     if (!IsScriptingRuntimeRunning())
         return false;
+    const Sample sample(s_FollowScripts);
 
     dynamic_array<ScriptingObjectPtr> roots(kMemTempAlloc);
     for (const uint32_t index : m_Scripts)
@@ -331,9 +356,13 @@ void AssetMarker::CollectUnused(dynamic_array<int32_t>& instanceIDs) const
 /// Scripts of assets hear of their end, and may destroy others.
 void DeleteUnused(const dynamic_array<int32_t>& instanceIDs)
 {
+    const Sample sample(s_DeleteUnused);
     for (const int32_t instanceID : instanceIDs)
         if (MonoBehaviour* asset = dynamic_object_cast<MonoBehaviour>(Object::FindLoaded(instanceID)))
+        {
+            const Sample sampleOfScript(s_OnDestroy);
             asset->WillDestroyComponent();
+        }
     DeleteObjectsByInstanceID(instanceIDs.data(), instanceIDs.size());
 }
 
@@ -345,6 +374,7 @@ size_t CountObjects()
 
 void UnloadUnusedAssets()
 {
+    const Sample sample(s_Collect);
     Mutex::AutoLock lock(s_CollectionMutex);
     const size_t countBefore = CountObjects();
     double times[5] = {GetTimeSinceStartup()};

@@ -1,6 +1,7 @@
 #include "Modules/ContentLoad/LoadedObjectRecords.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Player/Loading/AssetTypes.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
@@ -30,9 +31,9 @@ struct LoadedObjectRecordsTest : testing::Test, ObjectSystem
 
 TEST_F(LoadedObjectRecordsTest, HoldObjectsWithDataOfTheirOwn)
 {
-    EXPECT_TRUE(IsLoadTrackedType(Sprite::GetClassType()));
-    EXPECT_TRUE(IsLoadTrackedType(StreamedAudioClip::GetClassType()));
-    EXPECT_FALSE(IsLoadTrackedType(Notebook::GetClassType()));
+    EXPECT_TRUE(IsEarlyIntegratedAssetType(Sprite::GetClassType()));
+    EXPECT_TRUE(IsEarlyIntegratedAssetType(StreamedAudioClip::GetClassType()));
+    EXPECT_FALSE(IsEarlyIntegratedAssetType(Notebook::GetClassType()));
 
     // There is room for one: 4 bytes, and no growth.
     LoadedObjectRecords records = {{16, 16, kMemDefault}, {4, 4, kMemDefault}};

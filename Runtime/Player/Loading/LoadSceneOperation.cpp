@@ -1,11 +1,11 @@
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
 
 #include "Runtime/BaseClasses/GameManager.h"
-#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Player/Loading/SceneReplacement.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/PreloadData.h"
@@ -13,7 +13,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
-#include <algorithm>
+#include <utility>
 
 static ProfilerMarker s_Perform("LoadSceneOperation", kProfilerLoading);
 static ProfilerMarker s_Integrate("Application.LoadLevelAsync Integrate", kProfilerLoading);
@@ -49,18 +49,6 @@ void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
         instanceIDs.push_back(asset.GetInstanceID());
     if (const AssetBundleModuleInterface* bundles = GetAssetBundleModuleInterface())
         bundles->CollectSceneLoadSet(preloadData->GetDependencies(), instanceIDs);
-}
-
-/// Assets that lie in the scene's own file awake before it, a few at a time.
-static bool IsAsset(const NativeTypeRecord& type)
-{
-    return std::ranges::any_of(
-        std::initializer_list<const char*>{"Material", "Sprite", "AnimationClip", "Texture", "AudioClip", "Mesh"},
-        [&](const char* className)
-        {
-            const NativeTypeRecord* assetType = TypeRegistry::FindTypeByName(className);
-            return assetType && type.IsDerivedFrom(*assetType);
-        });
 }
 
 /// Those of an asset bundle stay open as long as the bundle is loaded.
@@ -117,7 +105,7 @@ void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_
         const NativeTypeRecord* type = persistentManager.GetTypeOfStoredObject(m_SceneFile, pathIDs[i]);
         if (!type)
             continue;
-        if (!IsAsset(*type))
+        if (!IsEarlyIntegratedAssetType(*type))
             sceneObjects.push_back(instanceIDs[i]);
         if (IsPlainAssetType(*type))
             others.push_back(instanceIDs[i]);

@@ -1,11 +1,9 @@
 #include "Runtime/Player/Loading/PreloadObjectsOperation.h"
 
 #include "Runtime/BaseClasses/Object.h"
-#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
-
-#include <algorithm>
 
 static constexpr size_t kFirstQueueCapacity = 1024 * sizeof(int32_t);
 static constexpr size_t kQueueLimit = 0xFFFFFFFF;
@@ -27,18 +25,7 @@ void PreloadObjectsOperation::QueueForIntegration(int32_t instanceID)
     m_IntegrationQueue.CommitWrite(size);
 }
 
-/// They cost the main thread the most, so that it begins with them early.
 // Provisional: objects whose data is still on its way to the graphics device are not held back.
-static bool IsLargeAsset(const Object& object)
-{
-    return std::ranges::any_of(std::initializer_list<const char*>{"Texture", "AudioClip", "Mesh", "AnimationClip"},
-                               [&](const char* className)
-                               {
-                                   const NativeTypeRecord* type = TypeRegistry::FindTypeByName(className);
-                                   return type && object.IsDerivedFrom(*type);
-                               });
-}
-
 void PreloadObjectsOperation::SetUpProgress(LoadProgress& progress, size_t objectCount)
 {
     progress.progress = GetProgressAddress();
@@ -46,7 +33,7 @@ void PreloadObjectsOperation::SetUpProgress(LoadProgress& progress, size_t objec
     progress.total = float(objectCount);
     progress.listeners.push_back({[](Object& object, void* self)
                                   {
-                                      if (IsLargeAsset(object))
+                                      if (IsLargeAssetType(object.GetType())) // begins with them early
                                           static_cast<PreloadObjectsOperation*>(self)->QueueForIntegration(
                                               object.GetInstanceID());
                                   },

@@ -1,0 +1,26 @@
+#include "Runtime/Player/Loading/AssetTypes.h"
+
+#include "Runtime/BaseClasses/NativeTypeRecord.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <string_view>
+
+/// The classes go by their names, since the modules of some may be missing.
+static bool IsDerivedFromAny(const NativeTypeRecord& type, std::initializer_list<std::string_view> classNames)
+{
+    for (const NativeTypeRecord* base = &type; base; base = base->base)
+        if (std::ranges::find(classNames, base->className) != classNames.end())
+            return true;
+    return false;
+}
+
+bool IsEarlyIntegratedAssetType(const NativeTypeRecord& type)
+{
+    return IsLargeAssetType(type) || IsDerivedFromAny(type, {"Material", "Sprite"});
+}
+
+bool IsLargeAssetType(const NativeTypeRecord& type)
+{
+    return IsDerivedFromAny(type, {"Texture", "AudioClip", "Mesh", "AnimationClip"});
+}
