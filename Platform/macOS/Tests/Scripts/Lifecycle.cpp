@@ -16,6 +16,14 @@ struct Startup
     static void Report() { puts("before the first scene"); }
 };
 
+/// As who has changed the player loop does in the end.
+void RestorePlayerLoop()
+{
+    static InternalCall<Array<void*>*()> s_GetDefault("QuarnEngine.LowLevel.PlayerLoop::GetDefaultPlayerLoopInternal");
+    static InternalCall<void(Array<void*>*)> s_Set("QuarnEngine.LowLevel.PlayerLoop::SetPlayerLoopInternal");
+    s_Set(s_GetDefault());
+}
+
 /// Lives in the first scene.
 struct Witness : MonoBehaviour
 {
@@ -31,7 +39,11 @@ struct Witness : MonoBehaviour
     void OnApplicationFocus(bool focused) { printf("OnApplicationFocus %d\n", focused); }
     void OnApplicationQuit() { puts("OnApplicationQuit"); }
     void OnDisable() { puts("OnDisable"); }
-    void OnDestroy() { puts("OnDestroy"); }
+    void OnDestroy()
+    {
+        puts("OnDestroy");
+        RestorePlayerLoop();
+    }
 
 private:
     int m_Frame = 0;
