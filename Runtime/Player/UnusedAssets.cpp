@@ -3,7 +3,6 @@
 #include "Runtime/BaseClasses/AssetReference.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/WeakReferencesAttribute.h"
-#include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/BatchDelete.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -24,6 +23,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 
 static const TypeAttributeSet s_WeakReferenceTypes(WeakReferencesAttribute::GetKind());
 static Mutex s_CollectionMutex;
@@ -98,6 +98,52 @@ void RunInParallel(size_t count, Work work)
     SyncFence(fence);
 }
 
+/// From instance IDs to indices. Many threads may fill it at once, each ID once.
+class InstanceIDTable
+{
+public:
+    void SetCapacity(size_t count)
+    {
+        m_Entries.resize_uninitialized(std::bit_ceil(count + count / 2 + 1));
+        RunInParallel(m_Entries.size(), [this](size_t begin, size_t end)
+                      { std::fill(m_Entries.begin() + begin, m_Entries.begin() + end, 0); });
+    }
+
+    void Insert(int32_t instanceID, uint32_t index)
+    {
+        const uint64_t entry = uint64_t(index + 1) << 32 | uint32_t(instanceID);
+        for (size_t place = GetPlace(instanceID);; ++place)
+        {
+            uint64_t empty = 0;
+            std::atomic_ref slot(m_Entries[place & (m_Entries.size() - 1)]);
+            if (slot.compare_exchange_strong(empty, entry, std::memory_order_relaxed))
+                return;
+        }
+    }
+
+    static constexpr uint32_t kNone = ~0u;
+    uint32_t Find(int32_t instanceID) const
+    {
+        for (size_t place = GetPlace(instanceID);; ++place)
+        {
+            const uint64_t entry = m_Entries[place & (m_Entries.size() - 1)];
+            if (entry == 0 || uint32_t(entry) == uint32_t(instanceID))
+                return uint32_t(entry >> 32) - 1;
+        }
+    }
+
+private:
+    /// Instance IDs are even, and mostly follow one another: eight neighbours share a cache line, and the lines lie
+    /// scattered, so that one who is missing is missed soon.
+    static size_t GetPlace(int32_t instanceID)
+    {
+        const uint32_t number = uint32_t(instanceID) / 2;
+        return size_t(number / 8 * 0x9E3779B1u) * 8 + number % 8;
+    }
+
+    dynamic_array<uint64_t> m_Entries{kMemUtility}; // the index, from 1, and the ID; 0 is free
+};
+
 /// One collection: finds out which objects are live, starting from those that nobody may take away.
 ///
 /// Native references are followed in waves, each on all job workers. Scripts are asked in between: which native objects
@@ -111,8 +157,6 @@ public:
     void MarkAll();
     void CollectUnused(dynamic_array<int32_t>& instanceIDs) const;
 
-    size_t GetObjectCount() const { return m_Objects.size(); }
-
 private:
     enum Role
     {
@@ -122,32 +166,28 @@ private:
     };
     static Role GetRole(Object& object);
 
-    /// True for the first who reaches the object.
-    bool Mark(int32_t instanceID, uint32_t& index)
+    bool IsLive(int32_t instanceID) const
     {
-        const auto found = m_Indices.find(instanceID);
-        if (found == m_Indices.end())
-            return false;
-        index = found->second;
-        return !std::atomic_ref(m_IsLive[index]).exchange(1, std::memory_order_relaxed);
+        const uint32_t index = m_Indices.Find(instanceID);
+        return index != InstanceIDTable::kNone && m_IsLive[index];
     }
-    void MarkRoot(int32_t instanceID)
+    void FollowLater(uint32_t index) { m_NextWave[m_NextWaveSize.fetch_add(1, std::memory_order_relaxed)] = index; }
+    void BeginNextWave()
     {
-        uint32_t index;
-        if (Mark(instanceID, index))
-            m_Wave.push_back(index);
+        m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
+        m_NextWaveSize = 0;
     }
 
     void FollowNativeReferences();
     void FollowReferences(size_t begin, size_t end);
-    bool FollowScriptReferences();
+    void FollowScriptReferences();
     int32_t Remap(int32_t instanceID, uint32_t) override; // on a job worker
 
     dynamic_array<Object*> m_Objects{kMemUtility};
-    dynamic_array<uint8_t> m_IsLive{kMemUtility};   // by the same index
-    dynamic_array<uint32_t> m_Scripts{kMemUtility}; // the script components and scripted assets among them
-    core::hash_map<int32_t, uint32_t> m_Indices{kMemUtility};
-    dynamic_array<uint32_t> m_Wave{kMemUtility}; // live, and to be followed next
+    dynamic_array<uint8_t> m_IsLive{kMemUtility}; // by the same index
+    InstanceIDTable m_Indices;
+    dynamic_array<MonoBehaviour*> m_Scripts{kMemUtility}; // components and assets
+    dynamic_array<uint32_t> m_Wave{kMemUtility};          // live, and to be followed now
     dynamic_array<uint32_t> m_NextWave{kMemUtility};
     std::atomic<uint32_t> m_NextWaveSize{0};
 };
@@ -155,41 +195,28 @@ private:
 void AssetMarker::FindObjects()
 {
     const Sample sample(s_FindObjects);
-    dynamic_array<Object*> all(kMemTempAlloc);
-    Object::FindObjectsOfType(Object::GetClassType(), all, false);
-    struct Finding
-    {
-        int32_t instanceID;
-        Role role;
-        bool isScript;
-    };
-    dynamic_array<Finding> findings(kMemTempAlloc);
-    findings.resize_uninitialized(all.size());
-    RunInParallel(all.size(),
-                  [&](size_t begin, size_t end)
+    m_Objects.reserve(Object::CountObjectsOfType(Object::GetClassType()));
+    Object::FindObjectsOfType(Object::GetClassType(), m_Objects, false);
+    m_Indices.SetCapacity(m_Objects.size());
+    m_IsLive.resize_uninitialized(m_Objects.size());
+    m_NextWave.resize_uninitialized(m_Objects.size()); // each object is reached first once
+    RunInParallel(m_Objects.size(),
+                  [this](size_t begin, size_t end)
                   {
                       for (size_t i = begin; i < end; ++i)
-                          findings[i] = {all[i]->GetInstanceID(), GetRole(*all[i]), all[i]->Is<MonoBehaviour>()};
+                      {
+                          const Role role = GetRole(*m_Objects[i]);
+                          m_IsLive[i] = role != kUnusedUnlessReached;
+                          m_Indices.Insert(m_Objects[i]->GetInstanceID(), uint32_t(i));
+                          if (role == kRoot)
+                              FollowLater(uint32_t(i));
+                      }
                   });
 
-    m_Objects.reserve(all.size());
-    m_IsLive.reserve(all.size());
-    m_Indices.reserve(all.size());
-    for (size_t i = 0; i < all.size(); ++i)
-    {
-        const auto [instanceID, role, isScript] = findings[i];
-        if (role == kUntouched)
-            continue;
-        const uint32_t index = uint32_t(m_Objects.size());
-        m_Objects.push_back(all[i]);
-        m_IsLive.push_back(role == kRoot);
-        m_Indices.insert(instanceID, index);
-        if (role == kRoot)
-            m_Wave.push_back(index);
-        if (isScript)
-            m_Scripts.push_back(index);
-    }
-    m_NextWave.resize_uninitialized(m_Objects.size()); // each object is reached first once
+    dynamic_array<Object*> scripts(kMemTempAlloc);
+    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), scripts, false);
+    for (Object* script : scripts)
+        m_Scripts.push_back(static_cast<MonoBehaviour*>(script));
 }
 
 AssetMarker::Role AssetMarker::GetRole(Object& object)
@@ -226,25 +253,26 @@ void AssetMarker::MarkRoots()
     }
     s_RootCallbacks.Invoke(roots);
     for (const int32_t instanceID : roots)
-        MarkRoot(instanceID);
+        Remap(instanceID, 0);
 }
 
 void AssetMarker::MarkAll()
 {
     const Sample sample(s_MarkAll);
     do
+    {
         FollowNativeReferences();
-    while (FollowScriptReferences());
+        FollowScriptReferences();
+    } while (m_NextWaveSize != 0);
 }
 
 void AssetMarker::FollowNativeReferences()
 {
     const Sample sample(s_FollowNative);
-    while (!m_Wave.empty())
+    while (m_NextWaveSize != 0)
     {
-        m_NextWaveSize = 0;
+        BeginNextWave();
         RunInParallel(m_Wave.size(), [this](size_t begin, size_t end) { FollowReferences(begin, end); });
-        m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
     }
 }
 
@@ -271,9 +299,9 @@ void AssetMarker::FollowReferences(size_t begin, size_t end)
 
 int32_t AssetMarker::Remap(int32_t instanceID, uint32_t)
 {
-    uint32_t index;
-    if (Mark(instanceID, index))
-        m_NextWave[m_NextWaveSize.fetch_add(1, std::memory_order_relaxed)] = index;
+    const uint32_t index = m_Indices.Find(instanceID);
+    if (index != InstanceIDTable::kNone && !std::atomic_ref(m_IsLive[index]).exchange(1, std::memory_order_relaxed))
+        FollowLater(index);
     return instanceID;
 }
 
@@ -306,26 +334,23 @@ void* ReallocatePages(void* block, size_t size, void*)
     return header ? header + 1 : nullptr;
 }
 
-/// True when scripts reach further native objects.
-bool AssetMarker::FollowScriptReferences()
+void AssetMarker::FollowScriptReferences()
 {
     if (!IsScriptingRuntimeRunning())
-        return false;
+        return;
     const Sample sample(s_FollowScripts);
 
     dynamic_array<ScriptingObjectPtr> roots(kMemTempAlloc);
-    for (const uint32_t index : m_Scripts)
+    for (MonoBehaviour* script : m_Scripts)
     {
-        if (!m_IsLive[index])
+        if (!IsLive(script->GetInstanceID()))
             continue;
-        auto& behaviour = *static_cast<MonoBehaviour*>(m_Objects[index]);
-        if (const ScriptingObjectPtr instance = behaviour.GetScriptHost().GetInstance())
+        if (const ScriptingObjectPtr instance = script->GetScriptHost().GetInstance())
             roots.push_back(instance);
-        for (const Coroutine& coroutine : behaviour.GetCoroutines())
+        for (const Coroutine& coroutine : script->GetCoroutines())
             roots.push_back(coroutine.GetEnumerator());
     }
 
-    m_NextWaveSize = 0;
     const auto markReached = [](ScriptingObjectPtr* objects, int count, void* self)
     {
         for (int i = 0; i < count; ++i)
@@ -341,9 +366,6 @@ bool AssetMarker::FollowScriptReferences()
     scripting_quarn_liveness_finalize(state);
     scripting_start_gc_world();
     scripting_quarn_liveness_free_struct(state);
-
-    m_Wave.assign(m_NextWave.begin(), m_NextWave.begin() + m_NextWaveSize);
-    return !m_Wave.empty();
 }
 
 void AssetMarker::CollectUnused(dynamic_array<int32_t>& instanceIDs) const
