@@ -76,16 +76,21 @@ void LoadSceneOperation::Perform()
                  return type && type->IsDerivedFrom(GlobalGameManager::GetClassType());
              });
 
+    const core::string& sharedAssets = m_Scene.GetSharedAssetsPath();
+    dynamic_array<int64_t> sharedPathIDs(kMemTempAlloc);
+    if (!sharedAssets.empty())
+        persistentManager.GetAllFileIDs(sharedAssets, sharedPathIDs);
+
     LoadProgress progress;
-    SetUpProgress(progress, preloadList.size() + pathIDs.size());
+    SetUpProgress(progress, preloadList.size() + sharedPathIDs.size() + pathIDs.size());
     persistentManager.LoadObjectsThreaded(preloadList.data(), preloadList.size(), progress, false, false);
-    if (!m_Scene.GetSharedAssetsPath().empty())
-        persistentManager.LoadFileCompletelyThreaded(m_Scene.GetSharedAssetsPath(), nullptr, nullptr, 0, progress);
+    if (!sharedAssets.empty())
+        persistentManager.LoadFileCompletelyThreaded(sharedAssets, &sharedPathIDs, nullptr, 0, progress);
     QueueRemainingObjects();
     LoadSceneObjects(progress, pathIDs);
 
     CloseFile(m_SceneFile);
-    CloseFile(m_Scene.GetSharedAssetsPath());
+    CloseFile(sharedAssets);
     SetProgress(0.9f);
 }
 
