@@ -116,6 +116,19 @@ bool IsSplashScreenFinished()
     return s_State.stage == kSplashScreenFinished;
 }
 
+ColorRGBAf GetSplashScreenBackgroundColor()
+{
+    constexpr int32_t kLightLogos = 1;
+    constexpr float kEnough = 0.5f; // from the logos' own brightness
+    const SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
+    const auto& [r, g, b, a] = settings.m_SplashScreenBackgroundColor;
+    const bool isDarkened = settings.m_SplashScreenLogoStyle == kLightLogos;
+    const float distance = isDarkened ? std::max({r, g, b}) : 1 - std::min({r, g, b});
+    const float share = distance > kEnough ? (1 - kEnough / distance) * settings.GetOverlayOpacity() : 0;
+    const auto mix = [&](float channel) { return channel * (1 - share) + (isDarkened ? 0 : share); };
+    return {mix(r), mix(g), mix(b), 1};
+}
+
 bool DrawSplashScreen(bool clearScreen)
 {
     ProfilerMarker::AutoSample sample(s_Render);
@@ -130,7 +143,7 @@ bool DrawSplashScreen(bool clearScreen)
         device.BeginFrame();
     if (clearScreen)
     {
-        const ColorRGBAf& color = GetPlayerSettings().splashScreen.m_SplashScreenBackgroundColor;
+        const ColorRGBAf color = GetSplashScreenBackgroundColor();
         const bool isLinear = GetActiveColorSpace() == kLinearColorSpace;
         device.Clear(kGfxClearAll, isLinear ? GammaToLinearSpace(color) : color, 1, 0);
     }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Math/ColorRGBAf.h"
+
 #include <cstdint>
 
 // What the player shows while its first scene loads: the logos of the player settings, one after another, before a
@@ -31,6 +33,9 @@ void CancelSplashScreen();
 
 /// Also true when the project has none.
 bool IsSplashScreenFinished();
+
+/// The project's colour, made darker or lighter for the logos to stand out, as far as the project wants it.
+ColorRGBAf GetSplashScreenBackgroundColor();
 
 /// False when this frame shows nothing.
 bool DrawSplashScreen(bool clearScreen);

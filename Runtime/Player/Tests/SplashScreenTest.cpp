@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <utility>
 #include <vector>
 
@@ -65,4 +66,24 @@ TEST_F(SplashScreenTest, NeedsNoLogos)
     EXPECT_EQ(GoTo(0.5f), Stages({1})); // the engine's own
     GetPlayerSettings().splashScreen.m_ShowQuarnSplashLogo = false;
     EXPECT_EQ(GoTo(0), Stages({1, 2}));
+}
+
+TEST_F(SplashScreenTest, BackgroundsLetLogosStandOut)
+{
+    SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
+    const auto getBackground = [&](ColorRGBAf color, int32_t logoStyle, float opacity)
+    {
+        settings.m_SplashScreenBackgroundColor = color;
+        settings.m_SplashScreenLogoStyle = logoStyle;
+        settings.m_SplashScreenOverlayOpacity = opacity;
+        const ColorRGBAf background = GetSplashScreenBackgroundColor();
+        EXPECT_EQ(background.a, 1);
+        return std::vector<int>{int(std::lround(background.r * 100)), int(std::lround(background.g * 100)),
+                                int(std::lround(background.b * 100))};
+    };
+    EXPECT_EQ(getBackground({0.2f, 0.2f, 0.2f, 0}, 0, 1), std::vector({50, 50, 50}));
+    EXPECT_EQ(getBackground({0.2f, 0.6f, 1, 1}, 0, 0.5f), std::vector({35, 68, 100}));
+    EXPECT_EQ(getBackground({0.2f, 0.6f, 1, 1}, 1, 1), std::vector({10, 30, 50}));
+    EXPECT_EQ(getBackground({0.2f, 0.3f, 0.4f, 1}, 1, 1), std::vector({20, 30, 40}));
+    EXPECT_EQ(getBackground({0.2f, 0.6f, 1, 1}, 1, -1), std::vector({20, 60, 100}));
 }
