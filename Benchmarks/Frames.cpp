@@ -1,4 +1,6 @@
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Tests/Support/GameBundle.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>
@@ -24,3 +26,16 @@ static void PlayFrame(benchmark::State& state)
     }
 }
 BENCHMARK(PlayFrame)->Arg(0)->Arg(10'000)->ArgName("scripts")->Iterations(1)->UseManualTime();
+
+/// What the player loop itself costs: all its systems are there, and none has anything to do.
+static void RunEmptyPlayerLoop(benchmark::State& state)
+{
+    ScriptingSystem system;
+    for (auto _ : state)
+    {
+        BeginPlayerLoopFrame();
+        PlayerLoop();
+    }
+    ShutdownPlayerLoop();
+}
+BENCHMARK(RunEmptyPlayerLoop);

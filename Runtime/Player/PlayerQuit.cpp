@@ -66,11 +66,12 @@ bool PlayerCleanup(bool force)
         return false;
     }
     GlobalCallbacks::Get().playerCleanup.Invoke();
-    DestroyPreloadManager();
     PlayerPrefs::Sync();
     CleanupEngine();
     CleanupPersistentManager();
-    ShutdownPlayerLoop(); // scripts may have set one to the last
+    // Scripts may have used these to the last.
+    ShutdownPlayerLoop();
+    DestroyPreloadManager();
     CleanupScriptingRuntime();
     NativeLeakDetection::CheckForLeaks();
     DestroyJobSystem();

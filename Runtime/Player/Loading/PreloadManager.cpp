@@ -144,6 +144,13 @@ void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
 
 // --- The main thread ---
 
+void PreloadManager::SetThreadPriority(int32_t priority)
+{
+    m_Priority = priority;
+    if (!m_IsWaiting)
+        m_Thread.SetPriority(priority);
+}
+
 /// What the thread waits for when the operation's last part is through. Earlier when that part itself waits for
 /// loading: the thread would stand still for ever.
 void PreloadManager::LetThreadGoOn(Integration& integration)
@@ -248,8 +255,8 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
     for (Integration* integration = m_Integrating; integration; integration = integration->outer)
         LetThreadGoOn(*integration);
 
-    const int32_t priority = GetThreadPriority();
-    SetThreadPriority(kHighPriority);
+    const bool wasWaiting = std::exchange(m_IsWaiting, true);
+    m_Thread.SetPriority(kHighPriority);
     double sliceStart = GetTimeSinceStartup();
     while (IsLoadingOrQueued())
     {
@@ -265,7 +272,8 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
         if (!isThrough)
             m_Performed.WaitForSignal(1);
     }
-    SetThreadPriority(priority);
+    m_IsWaiting = wasWaiting;
+    SetThreadPriority(m_Priority); // scripts that awoke may have chosen another
 }
 
 void PreloadManager::Stop()
@@ -292,6 +300,7 @@ void PreloadManager::Stop()
     for (PreloadManagerOperation* operation : std::exchange(m_PreloadQueue, {}))
     {
         operation->ClearCompletionCallback();
+        operation->ReleaseScriptingObject(); // which holds the operation in turn
         operation->Release();
     }
 }

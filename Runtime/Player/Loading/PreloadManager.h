@@ -36,8 +36,8 @@ public:
     void Stop();
 
     /// Also says how much of a frame loading may take.
-    int32_t GetThreadPriority() const { return m_Thread.GetPriority(); }
-    void SetThreadPriority(int32_t priority) { m_Thread.SetPriority(priority); }
+    int32_t GetThreadPriority() const { return m_Priority; }
+    void SetThreadPriority(int32_t priority);
 
 private:
     enum Mode
@@ -73,6 +73,8 @@ private:
     Semaphore m_NonePending; // to the thread: the count below may be 0
     std::atomic<int32_t> m_PendingIntegrationCount{0};
     Integration* m_Integrating = nullptr; // the innermost
+    int32_t m_Priority = Thread::kNormalPriority;
+    bool m_IsWaiting = false; // the thread has a high priority then
     Thread m_Thread;
 };
 

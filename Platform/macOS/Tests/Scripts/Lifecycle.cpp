@@ -43,6 +43,7 @@ struct Witness : MonoBehaviour
     {
         puts("OnDestroy");
         RestorePlayerLoop();
+        Resources::UnloadUnusedAssets();
     }
 
 private:

@@ -137,9 +137,11 @@ TEST_F(PreloadManagerTest, AnIntegrationMayWaitForOthers)
                   {
                       Add("inner", {.mayPerformDuringIntegration = false});
                       manager.WaitForAllAsyncOperationsToComplete();
+                      manager.SetThreadPriority(1);
                   }});
     manager.WaitForAllAsyncOperationsToComplete();
     EXPECT_EQ(Step::TakeTrace(), "pouter pinner iinner iouter ");
+    EXPECT_EQ(manager.GetThreadPriority(), 1);
 }
 
 TEST_F(PreloadManagerTest, ObjectsThatAwakeMayWaitForTheirOwnOperation)
