@@ -1,8 +1,12 @@
+#include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <benchmark/benchmark.h>
+#include <cmath>
 #include <cstdlib>
 
 /// A game with so many empty scripts, in a process of its own. The time is that of a frame.
@@ -39,3 +43,24 @@ static void RunEmptyPlayerLoop(benchmark::State& state)
     ShutdownPlayerLoop();
 }
 BENCHMARK(RunEmptyPlayerLoop);
+
+/// Sixty frames a second, and the share of them that come more than 0.2 ms early or late.
+static void HoldFramesBack(benchmark::State& state)
+{
+    constexpr double kTolerance = 0.0002;
+    GameObjectSystem system;
+    SetTargetFrameRate(60);
+    GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
+    double last = GetTimeSinceStartup();
+    int missed = 0;
+    for (auto _ : state)
+    {
+        GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
+        const double now = GetTimeSinceStartup();
+        missed += std::abs(now - last - 1.0 / GetTargetFrameRate()) > kTolerance;
+        last = now;
+    }
+    state.counters["missed"] = benchmark::Counter(missed, benchmark::Counter::kAvgIterations);
+    SetTargetFrameRate(-1);
+}
+BENCHMARK(HoldFramesBack)->Iterations(300)->UseRealTime()->Unit(benchmark::kMillisecond);

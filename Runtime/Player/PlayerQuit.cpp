@@ -66,10 +66,11 @@ bool PlayerCleanup(bool force)
         return false;
     }
     GlobalCallbacks::Get().playerCleanup.Invoke();
+    DestroyPreloadManager();
     PlayerPrefs::Sync();
     CleanupEngine();
     CleanupPersistentManager();
-    // Scripts may have used these to the last.
+    // Scripts may have used these to the last. The preload manager comes back when it is asked for.
     ShutdownPlayerLoop();
     DestroyPreloadManager();
     CleanupScriptingRuntime();
