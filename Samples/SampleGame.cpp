@@ -29,7 +29,6 @@ DataFolder MakeSampleGame()
     constexpr int kBeforeFirstScene = 3;
     DataFolder data;
     data.assemblies.push_back({"QuarnEngine.AssetBundleModule.dll", 2});
-    data.bootConfig = {{"force-gfx-direct", ""}};
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;
