@@ -1,6 +1,7 @@
 #include "Runtime/Player/EngineScope.h"
 
 #include "Platform/macOS/MacLocalFileSystem.h"
+#include "Platform/macOS/NativeStackTrace.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
@@ -19,6 +20,7 @@ void EngineStartupScopeBegin()
     CurrentThread::SetMainThread();
     GetMemoryManager().InitializeTempAllocator();
     SetFileSystem(NewWithLabel<VirtualFileSystem>(kMemFile, NewWithLabel<MacLocalFileSystem>(kMemFile)));
+    InitializeNativeStackTraces();
     InitializeCleanupRecord::InitializeAll();
 }
 
@@ -30,6 +32,7 @@ void EngineShutdownScopeEnd()
     VirtualFileSystem* fileSystem = GetFileSystem();
     SetFileSystem(nullptr);
     DeleteWithLabel(fileSystem, kMemFile);
+    CleanupNativeStackTraces();
     GetMemoryManager().PrintStatistics();
     GetMemoryManager().FrameMaintenance(true);
     CloseLogFile();
