@@ -13,6 +13,8 @@ Host::Desktop& Host::Desktop::Get()
 
 bool Host::Desktop::Connect()
 {
+    if (s_Override)
+        return true;
     if (!s_Connected)
         s_Connected = SdlDesktop::Connect().release(); // for as long as the process lives
     return s_Connected;

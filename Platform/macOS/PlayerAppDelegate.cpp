@@ -147,6 +147,8 @@ void PlayerAppDelegate::UpdatePlayer()
         GlobalCallbacks::Get().pausedTick.Invoke();
     else
         RunFrame();
+    if (GetInputManager().ShouldQuit()) // the window of a paused game may be closed, too
+        PlayerQuitAndExit();
     m_IsUpdating = false;
 }
 
@@ -161,8 +163,6 @@ void PlayerAppDelegate::RunFrame()
     UpdateMousePosition();
     PlayerLoop();
     GetScreenManager().UpdateCursorLock();
-    if (GetInputManager().ShouldQuit())
-        PlayerQuitAndExit();
 }
 
 // --- What the user does ---

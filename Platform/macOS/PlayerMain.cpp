@@ -59,7 +59,7 @@ int PlayerMain(int argumentCount, const char** arguments)
         PrintfConsole("Bad command line arguments: -nographics requires -batchmode\n");
         exit(1);
     }
-    if (IsHeadless() || HasBootConfigKey("headless"))
+    if (IsHeadless())
         g_ForcedGfxDeviceType = kGfxDeviceNull;
 
     if (isBatchMode)

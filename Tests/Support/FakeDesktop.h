@@ -3,6 +3,7 @@
 #include "Host/Window.h"
 
 #include <algorithm>
+#include <utility>
 
 class FakeDesktop;
 

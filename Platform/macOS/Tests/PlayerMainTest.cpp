@@ -1,7 +1,12 @@
+#include "Platform/macOS/PlayerMain.h"
+
+#include "Host/Paths.h"
 #include "Tests/Support/DisplayServer.h"
+#include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 
+#include <deque>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -112,6 +117,39 @@ TEST_F(PlayerMainTest, RunsAGameInAWindow)
                                   "800x600 mode 3\n"
                                   "320x200 mode 1\n"
                                   "640x400 mode 3\n"));
+}
+
+TEST_F(PlayerMainTest, PausesWhileTheUserIsElsewhere)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a process of its own
+    data.bootConfig.erase("headless");
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Witness"), data.AddScript("PauseWitness", "Game"), {});
+    GameData::WriteDataFolder(contents + "/Resources/Data", data);
+
+    const auto play = [this]
+    {
+        setenv("HOME", folder.GetPath().c_str(), 1);
+        Host::OverrideExecutablePath(contents + "/MacOS/Game");
+        FakeDesktop desktop;
+        desktop.AddScreen({0, 0, 1440, 900});
+        // A paused player looks around twice a second.
+        using enum Host::WindowChange;
+        std::deque<std::optional<Host::WindowChange>> changes = {FocusLost,     {}, {}, FocusWon, FocusLost, {},
+                                                                 CloseRequested};
+        const auto user = Host::RunLoop::GetMain().AddTimer(0.4,
+                                                            [&]
+                                                            {
+                                                                if (changes.empty())
+                                                                    return;
+                                                                if (changes.front())
+                                                                    desktop.window->onChange(*changes.front());
+                                                                changes.pop_front();
+                                                            });
+        const char* arguments[] = {"Game", "-logfile", "-"};
+        PlayerMain(3, arguments);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "\n1 frames in the pause\n1 frames before the end\n");
 }
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)

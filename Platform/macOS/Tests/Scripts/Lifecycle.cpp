@@ -80,6 +80,22 @@ private:
     }
 };
 
+/// Says how much of the game has gone on while it was paused.
+struct PauseWitness : MonoBehaviour
+{
+    void Update() { ++m_Frames; }
+    void OnApplicationPause(bool isPaused)
+    {
+        if (!isPaused)
+            fprintf(stderr, "%d frames in the pause\n", m_Frames);
+        m_Frames = 0;
+    }
+    void OnApplicationQuit() { fprintf(stderr, "%d frames before the end\n", m_Frames); }
+
+private:
+    int m_Frames = 0;
+};
+
 struct Declarations
 {
     Declarations()
@@ -100,6 +116,10 @@ struct Declarations
             .Method("OnApplicationQuit", &Witness::OnApplicationQuit)
             .Method("OnDisable", &Witness::OnDisable)
             .Method("OnDestroy", &Witness::OnDestroy);
+        Class<PauseWitness, MonoBehaviour>("Game.PauseWitness")
+            .Method("Update", &PauseWitness::Update)
+            .Method("OnApplicationPause", &PauseWitness::OnApplicationPause)
+            .Method("OnApplicationQuit", &PauseWitness::OnApplicationQuit);
         Class<WindowWitness, MonoBehaviour>("Game.WindowWitness").Method("Start", &WindowWitness::Start);
     }
 } s_Declarations;
