@@ -4,6 +4,7 @@
 #include "Host/ScriptingRuntime/Exception.h"
 #include "Host/ScriptingRuntime/Text.h"
 
+#include <algorithm>
 #include <cstring>
 
 /// Sets what only the runtime sets.
@@ -150,17 +151,27 @@ std::string TrenoxString::Utf8() const
 
 TrenoxString* TrenoxString::New(std::string_view utf8)
 {
-    return New(Scripting::ToUtf16(utf8));
+    if (!Scripting::IsAscii(utf8))
+        return New(Scripting::ToUtf16(utf8));
+    TrenoxString* string = NewOfLength(utf8.size());
+    std::copy(utf8.begin(), utf8.end(), string->m_Characters);
+    return string;
 }
 
 TrenoxString* TrenoxString::New(std::u16string_view text)
 {
-    if (text.size() > INT32_MAX / 2)
+    TrenoxString* string = NewOfLength(text.size());
+    memcpy(string->m_Characters, text.data(), text.size() * sizeof(char16_t));
+    return string;
+}
+
+TrenoxString* TrenoxString::NewOfLength(size_t length)
+{
+    if (length > INT32_MAX / 2)
         throw std::bad_alloc();
     static const TrenoxClass* const s_Class = Scripting::ClassOf<TrenoxString>();
-    size_t size = sizeof(TrenoxObject) + sizeof(int32_t) + (text.size() + 1) * sizeof(char16_t);
+    size_t size = sizeof(TrenoxObject) + sizeof(int32_t) + (length + 1) * sizeof(char16_t);
     auto* string = new (Scripting::AllocateOfClass(s_Class, size, false)) TrenoxString;
-    string->m_Length = text.size();
-    memcpy(string->m_Characters, text.data(), text.size() * sizeof(char16_t));
+    string->m_Length = length;
     return string;
 }

@@ -46,6 +46,8 @@ struct TrenoxString : TrenoxObject
     static TrenoxString* New(std::u16string_view text);
 
 private:
+    static TrenoxString* NewOfLength(size_t length);
+
     int32_t m_Length;
     char16_t m_Characters[1]; // and a terminator after the last one
 };

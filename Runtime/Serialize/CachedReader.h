@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 
@@ -22,21 +23,31 @@ public:
     uint64_t End();
 
     template <class T>
-    void Read(T& value)
+    [[gnu::always_inline]] void Read(T& value)
     {
-        Read(&value, sizeof(T));
-    }
-    void Read(void* destination, uint64_t size)
-    {
-        if (size <= uint64_t(m_CacheEnd - m_Position) && m_Position <= m_CacheEnd)
+        if (m_CacheEnd - m_Position >= ptrdiff_t(sizeof(T)))
         {
-            memcpy(destination, m_Position, size);
-            m_Position += size;
+            memcpy(&value, m_Position, sizeof(T));
+            m_Position += sizeof(T);
         }
         else
         {
-            UpdateReadCache(destination, size);
+            UpdateReadCache(&value, sizeof(T));
         }
+    }
+    void Read(void* destination, uint64_t size)
+    {
+        if (!ReadWithinBlock(destination, size))
+            UpdateReadCache(destination, size);
+    }
+    /// False, and nothing is read, when not all of it lies in the present block.
+    bool ReadWithinBlock(void* destination, uint64_t size)
+    {
+        if (size > uint64_t(m_CacheEnd - m_Position) || m_Position > m_CacheEnd)
+            return false;
+        memcpy(destination, m_Position, size);
+        m_Position += size;
+        return true;
     }
 
     void Skip(uint64_t size) { SetPosition(GetPosition() + size); }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <cstring>
 
@@ -13,9 +14,17 @@ public:
     bool CompleteWriting();
 
     template <class T>
-    void Write(const T& value)
+    [[gnu::always_inline]] void Write(const T& value)
     {
-        Write(&value, sizeof(T));
+        if (m_CacheEnd - m_Position >= ptrdiff_t(sizeof(T)))
+        {
+            memcpy(m_Position, &value, sizeof(T));
+            m_Position += sizeof(T);
+        }
+        else
+        {
+            UpdateWriteCache(&value, sizeof(T));
+        }
     }
     void Write(const void* data, uint64_t size)
     {

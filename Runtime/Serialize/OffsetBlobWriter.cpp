@@ -1,5 +1,6 @@
 #include "Runtime/Serialize/OffsetBlobWriter.h"
 
+#include <algorithm>
 #include <cstring>
 
 static uint64_t RoundUp(uint64_t value, uint64_t alignment)
@@ -10,7 +11,6 @@ static uint64_t RoundUp(uint64_t value, uint64_t alignment)
 OffsetBlobWriter::OffsetBlobWriter(dynamic_array<uint8_t>& blob, uint64_t flags, int32_t targetPlatform)
     : TransferBase(flags)
     , m_Blob(blob)
-    , m_Blocks(kMemTempAlloc)
     , m_OffsetSize(targetPlatform == -2 || targetPlatform == 19 || targetPlatform == 24 ? 8 : 4)
 {
     m_Blocks.reserve(15);
@@ -19,7 +19,7 @@ OffsetBlobWriter::OffsetBlobWriter(dynamic_array<uint8_t>& blob, uint64_t flags,
 void OffsetBlobWriter::AllocateBlock(uint64_t size, uint64_t alignment)
 {
     const uint64_t offset = RoundUp(m_Blob.size(), alignment);
-    m_Blocks.push_back({offset, 0});
+    m_Blocks.push_back({offset, size, 0});
     m_Blob.resize(offset + size, 0);
     m_IsAllocationPending = false;
 }
@@ -62,16 +62,25 @@ void OffsetBlobWriter::Deduplicate(const OffsetInfo& info, uint64_t alignment)
 {
     if (!m_ReduceCopy || info.target == OffsetInfo::kNull || info.target == 0)
         return;
+    // Equal distances mean the same only as long as they stay within the structure.
+    const auto leadsOut = [&](const SharedTarget& shared)
+    { return shared.slot >= info.target && shared.target < info.target; };
+    if (std::any_of(m_SharedTargets.begin(), m_SharedTargets.end(), leadsOut))
+        return;
+
     const uint64_t size = m_Blob.size() - info.target;
     const uint8_t* blob = m_Blob.data();
-    // The earlier copy must not reach into what is cut off.
     for (uint64_t candidate = 0; candidate + size <= info.sizeBefore; candidate += alignment)
     {
-        if (memcmp(blob + candidate, blob + info.target, size) == 0)
-        {
-            StoreOffset(info.slot, int64_t(candidate - info.slot));
-            m_Blob.resize(info.sizeBefore, 0);
-            return;
-        }
+        const auto isBeingFilled = [&](const Block& block)
+        { return candidate < block.offset + block.size && block.offset < candidate + size; };
+        if (memcmp(blob + candidate, blob + info.target, size) != 0 ||
+            std::any_of(m_Blocks.begin(), m_Blocks.end(), isBeingFilled))
+            continue;
+        StoreOffset(info.slot, int64_t(candidate - info.slot));
+        m_Blob.resize(info.sizeBefore, 0);
+        erase_if(m_SharedTargets, [&](const SharedTarget& shared) { return shared.slot >= info.sizeBefore; });
+        m_SharedTargets.push_back({info.slot, candidate});
+        return;
     }
 }

@@ -78,7 +78,15 @@ private:
     struct Block
     {
         uint64_t offset;
+        uint64_t size;
         uint64_t used;
+    };
+
+    /// A pointer that leads back to an earlier structure.
+    struct SharedTarget
+    {
+        uint64_t slot;
+        uint64_t target;
     };
 
     void AlignBlock(uint64_t alignment);
@@ -86,7 +94,8 @@ private:
     void StoreOffset(uint64_t slot, int64_t distance);
 
     dynamic_array<uint8_t>& m_Blob;
-    dynamic_array<Block> m_Blocks;
+    dynamic_array<Block> m_Blocks{kMemTempAlloc}; // which are being filled
+    dynamic_array<SharedTarget> m_SharedTargets{kMemTempAlloc};
     uint64_t m_OffsetSize;
     bool m_IsAllocationPending = true; // the next structure starts a block
     bool m_ReduceCopy = false;

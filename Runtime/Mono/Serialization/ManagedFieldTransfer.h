@@ -34,10 +34,8 @@ private:
     static constexpr bool kIsTypeTree = TransferFunction::kIsTypeTree;
     static constexpr bool kIsJSON = TransferFunction::kIsJSON;
 
-    template <class T>
-    static constexpr bool kIsStoredAsItLies = !std::is_same_v<T, Matrix4x4f> && !std::is_same_v<T, PropertyName>;
-
     void TransferFields(const TransferCommand* command, const TransferCommand* end, const ManagedValueOwner& owner);
+    bool TransferRun(const TransferCommand& first, const ManagedValueOwner& owner);
     void TransferChildren(const TransferCommand& command, const ManagedValueOwner& owner)
     {
         TransferFields(&command + 1, &command + 1 + command.childCount, owner);
@@ -90,6 +88,12 @@ void ManagedFieldTransfer<TransferFunction>::TransferFields(const TransferComman
                                                             const ManagedValueOwner& owner)
 {
     for (; command != end; command += 1 + command->childCount)
+    {
+        if (command->runLength > 1 && TransferRun(*command, owner))
+        {
+            command += command->runLength - 1;
+            continue;
+        }
         switch (command->type)
         {
 #define ENGINE_VALUE_CASE(name, scriptClass, Native, metaFlags)                                                        \
@@ -123,6 +127,20 @@ void ManagedFieldTransfer<TransferFunction>::TransferFields(const TransferComman
             TransferCallback(*command, owner);
             break;
         }
+    }
+}
+
+/// Several fields at once. False when they have to be transferred one by one.
+template <class TransferFunction>
+inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCommand& first,
+                                                                const ManagedValueOwner& owner)
+{
+    void* values = owner.GetFieldAddress(first.fieldOffset);
+    if constexpr (kIsStreamedRead)
+        return m_Transfer.GetReader().ReadWithinBlock(values, first.runSize);
+    if constexpr (kIsStreamedWrite)
+        m_Transfer.GetWriter().Write(values, first.runSize);
+    return kIsStreamedWrite;
 }
 
 /// Who looks for engine objects in a living object passes by the fields that cannot hold any.

@@ -20,3 +20,9 @@
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector4f.h"
 #include "Runtime/Math/int2_storage.h"
+
+#include <type_traits>
+
+/// Whether a value has the same bytes in an object and in a stream.
+template <class T>
+constexpr bool kIsStoredAsItLies = !std::is_same_v<T, Matrix4x4f> && !std::is_same_v<T, PropertyName>;

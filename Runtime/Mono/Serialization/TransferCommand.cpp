@@ -347,7 +347,11 @@ bool ClassCommandsBuilder::FindType(ScriptingClassPtr scriptClass, TransferComma
     const ScriptingClassPtr guiStyle = m_GUIStyle;
 #define ENGINE_TEST_VALUE(name, expectedClass, Native, metaFlags)                                                      \
     if (scriptClass == expectedClass)                                                                                  \
-        return found(ScriptFieldType::k##name, metaFlags, sizeof(Native));
+    {                                                                                                                  \
+        if (kIsStoredAsItLies<Native> && sizeof(Native) % 4 == 0 && command.form == ScriptFieldForm::kSingle)          \
+            command.runSize = sizeof(Native);                                                                          \
+        return found(ScriptFieldType::k##name, metaFlags, sizeof(Native));                                             \
+    }
 #define ENGINE_TEST_WRAPPED(name, expectedClass, Native)                                                               \
     if (scriptClass == expectedClass)                                                                                  \
         return found(ScriptFieldType::k##name, kMetaNone, 16);
@@ -400,12 +404,35 @@ void CopyReferences(const TransferCommand* command, const TransferCommand* end, 
         }
     }
 }
+
+/// Joins fields that follow each other in the object just as they do in a stream.
+void JoinRuns(TransferCommand* command, TransferCommand* end)
+{
+    for (TransferCommand* run = nullptr; command != end; command += 1 + command->childCount)
+    {
+        JoinRuns(command + 1, command + 1 + command->childCount);
+        if (command->runSize == 0)
+        {
+            run = nullptr;
+        }
+        else if (run && run->fieldOffset + run->runSize == command->fieldOffset && run->runLength < UINT16_MAX)
+        {
+            run->runSize += command->runSize;
+            ++run->runLength;
+        }
+        else
+        {
+            run = command;
+        }
+    }
+}
 } // namespace
 
 void BuildClassCommandSet(ScriptingClassPtr scriptClass, ClassCommandSet& set, TransferCommandProblems& problems)
 {
     ClassCommandsBuilder(set.fields, problems).AddClass(scriptClass, 0, nullptr);
     CopyReferences(set.fields.begin(), set.fields.end(), set.references);
+    JoinRuns(set.fields.begin(), set.fields.end());
     set.fields.shrink_to_fit();
     set.references.shrink_to_fit();
 }

@@ -77,11 +77,13 @@ struct TransferCommand
     bool isValueType = false;          ///< the value, or an element, lies in place
     bool hasManagedReferences = false; ///< somewhere inside the elements
     bool isAfterDeserialize = false;   ///< of callbacks
+    uint16_t runLength = 1;            ///< commands, from this one on, whose values make one run of bytes
     uint32_t metaFlags = kMetaNone;
     uint32_t fieldOffset = 0;
     uint32_t childCount = 0; ///< commands that follow and belong to this one, those of all levels together
     uint32_t size = 0;       ///< in bytes: of an element, or of a whole fixed buffer
     uint32_t storedSize = 0; ///< the least that a value, or an element, takes in a stream
+    uint32_t runSize = 0;    ///< of the run, which is the same in the object and in a stream. 0: none
     const char* fieldName = nullptr;
     const char* className = nullptr;        ///< of valueClass
     ScriptingClassPtr valueClass = nullptr; ///< of the value, or of an element
