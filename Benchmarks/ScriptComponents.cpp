@@ -2,9 +2,11 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/Serialization/ScriptObjectJSON.h"
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
+#include "Runtime/Serialize/RunningTypeTree.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -15,6 +17,7 @@
 #include <cereal/types/array.hpp>
 #include <cereal/types/string.hpp>
 #include <cereal/types/vector.hpp>
+#include <rapidjson/document.h>
 #include <sstream>
 
 namespace
@@ -102,6 +105,67 @@ void ReadScripts(benchmark::State& state)
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(ReadScripts)->Arg(1000)->ArgName("scripts");
+
+/// As from a file of the other byte order, or of an older version of the script.
+void ReadScriptsOfOtherLayout(benchmark::State& state)
+{
+    Travellers travellers(state.range(0));
+    ScriptHost& example = travellers.scripts[0]->GetScriptHost();
+    const dynamic_array<uint8_t> bytes = WriteFields(example);
+    TypeTree layout;
+    GenerateTypeTreeForManagedObject(example.GetInstance(), 0, layout);
+    for (auto _ : state)
+    {
+        for (MonoBehaviour* script : travellers.scripts)
+        {
+            MemoryCacheReader source(bytes.data(), bytes.size());
+            SafeBinaryRead read(0, layout.Root(), 0);
+            read.GetReader().InitRead(source, 0, bytes.size());
+            read.BeginTransfer("Base", "Traveller");
+            TransferFields(script->GetScriptHost(), read);
+            read.EndTransfer();
+            read.GetReader().End();
+        }
+        state.PauseTiming();
+        scripting_gc_collect(0);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ReadScriptsOfOtherLayout)->Arg(1000)->ArgName("scripts");
+
+void ReadScriptsFromJSON(benchmark::State& state)
+{
+    Travellers travellers(state.range(0));
+    const core::string text = ToJson(travellers.scripts[0]->GetScriptHost().GetInstance(), false);
+    for (auto _ : state)
+    {
+        ScriptingExceptionPtr exception = nullptr;
+        for (MonoBehaviour* script : travellers.scripts)
+            FromJson(text, script->GetScriptHost().GetInstance(), nullptr, exception);
+        state.PauseTiming();
+        scripting_gc_collect(0);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ReadScriptsFromJSON)->Arg(1000)->ArgName("scripts");
+
+/// The text alone: nothing is filled.
+void ReadScriptsFromJSON_RapidJSON(benchmark::State& state)
+{
+    Travellers travellers(1);
+    const core::string text = ToJson(travellers.scripts[0]->GetScriptHost().GetInstance(), false);
+    for (auto _ : state)
+        for (int64_t i = 0; i < state.range(0); ++i)
+        {
+            rapidjson::Document document;
+            document.Parse<rapidjson::kParseFullPrecisionFlag>(text.c_str());
+            benchmark::DoNotOptimize(document);
+        }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(ReadScriptsFromJSON_RapidJSON)->Arg(1000)->ArgName("scripts");
 
 struct Traveller
 {

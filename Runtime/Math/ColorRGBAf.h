@@ -7,6 +7,7 @@ class ColorRGBAf
 {
 public:
     static const char* GetTypeString() { return "ColorRGBA"; }
+    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -10,6 +10,7 @@ class Quaternionf
 {
 public:
     static const char* GetTypeString() { return "Quaternionf"; }
+    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -7,6 +7,7 @@ class Vector4f
 {
 public:
     static const char* GetTypeString() { return "Vector4f"; }
+    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -6,6 +6,7 @@
 struct int2_storage
 {
     static const char* GetTypeString() { return "int2_storage"; }
+    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
 
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -62,6 +62,7 @@ struct JSONRead::Document
         uint32_t metaFlags;
         int32_t version = kUnknownVersion;
         int16_t requestedVersion = 1;
+        uint32_t readInOrder = 0; // so many members, from the first one on
     };
 
     core::string text; // strings of the document stay in it
@@ -89,13 +90,24 @@ int64_t Truncate(double value)
     return value < -kLimit ? INT64_MIN : int64_t(value);
 }
 
-const JSONValue* FindMember(const JSONValue& object, const char* name, const char* typeName)
+template <class Field>
+const JSONValue* FindMember(Field& parent, const char* name)
 {
+    const JSONValue& object = *parent.value;
+    if (parent.readInOrder < object.MemberCount()) // most texts have them in the order in which they are wanted
+    {
+        const auto& next = object.MemberBegin()[parent.readInOrder];
+        if (TextOf(next.name) == name)
+        {
+            ++parent.readInOrder;
+            return &next.value;
+        }
+    }
     const JSONValue::ConstMemberIterator found = object.FindMember(name);
     if (found != object.MemberEnd())
         return &found->value;
     for (const auto& member : object.GetObject())
-        if (IsOldFieldName(typeName, name, member.name.GetString()))
+        if (IsOldFieldName(parent.typeName, name, member.name.GetString()))
             return &member.value;
     return nullptr;
 }
@@ -132,10 +144,10 @@ size_t JSONRead::GetErrorOffset() const
 bool JSONRead::BeginField(const char* name, const char* typeName, uint32_t metaFlags)
 {
     m_DidRead = false;
-    const Document::Field& parent = m_Document->Top();
+    Document::Field& parent = m_Document->Top();
     if (((metaFlags & kMetaNotInJSON) && HasFlag(kTransferSkipNamesInJSON)) || !parent.value->IsObject())
         return false;
-    const JSONValue* value = FindMember(*parent.value, name, parent.typeName);
+    const JSONValue* value = FindMember(parent, name);
     if (!value)
         return false;
     m_Document->open.push_back({value, typeName, parent.metaFlags | metaFlags});

@@ -19,6 +19,14 @@ bool IsSameName(const char* a, const char* b)
     return strcmp(a, b) == 0;
 }
 
+/// Among a node and its later siblings.
+TypeTreeIterator FindName(TypeTreeIterator node, const char* name)
+{
+    while (node && !IsSameName(node.Name(), name))
+        node = node.Next();
+    return node;
+}
+
 uint64_t Aligned(uint64_t position)
 {
     return (position + 3) & ~uint64_t(3);
@@ -77,7 +85,7 @@ SafeBinaryRead::Match SafeBinaryRead::BeginTransfer(const char* name, const char
     if (converter)
         *converter = lookup.converter;
 
-    const TypeTreeIterator child = lookup.child;
+    const TypeTreeIterator child = Top().node.At(lookup.child);
     uint64_t position = MoveCursor(child);
     const bool isElement = Top().node.IsArray() && child != Top().node.Children() && !m_Arrays.empty();
     if (isElement)
@@ -90,24 +98,24 @@ SafeBinaryRead::Match SafeBinaryRead::BeginTransfer(const char* name, const char
 const SafeBinaryRead::Lookup& SafeBinaryRead::LookUp(const char* name, const char* typeName, bool acceptOtherType)
 {
     const Field& parent = Top();
+    const TypeTreeNode* parentNode = &parent.node.GetNode();
     const uint64_t key = reinterpret_cast<uintptr_t>(name) + (uint64_t(parent.node.GetIndex()) << 32);
     Lookup(&pair)[2] = m_Lookups[(key * 0x9E3779B97F4A7C15) >> (64 - kLookupBits)];
     for (const Lookup& lookup : pair)
         // The name is compared, since routines may write several names into one buffer.
-        if (lookup.name == name && lookup.typeName == typeName && lookup.parent == parent.node &&
-            lookup.acceptOtherType == acceptOtherType && lookup.child && IsSameName(lookup.child.Name(), name))
+        if (lookup.child && lookup.name == name && lookup.typeName == typeName && lookup.parent == parentNode &&
+            lookup.acceptOtherType == acceptOtherType && IsSameName(parent.node.At(lookup.child).Name(), name))
             return lookup;
 
-    const TypeTreeIterator first = parent.node.Children();
-    TypeTreeIterator child = first;
-    while (child && !IsSameName(child.Name(), name))
-        child = child.Next();
+    TypeTreeIterator child = FindName(parent.cursor, name); // most routines ask in stored order
     if (!child)
-        for (child = first; child && !IsOldFieldName(parent.typeName, name, child.Name());)
+        child = FindName(parent.node.Children(), name);
+    if (!child)
+        for (child = parent.node.Children(); child && !IsOldFieldName(parent.typeName, name, child.Name());)
             child = child.Next();
 
     Lookup& lookup = pair[pair[0].child ? 1 : 0];
-    lookup = {name, typeName, parent.node, child, nullptr, kNotFound, acceptOtherType};
+    lookup = {name, typeName, parentNode, child.GetIndex(), nullptr, kNotFound, acceptOtherType};
     if (!child)
         return lookup;
     if (!acceptOtherType && !IsSameName(child.Type(), typeName))
@@ -126,7 +134,7 @@ const SafeBinaryRead::Lookup& SafeBinaryRead::LookUp(const char* name, const cha
     return lookup;
 }
 
-/// Where a child of the open field lies. Most routines ask in stored order: then it is right behind the last one.
+/// Where a child of the open field lies.
 uint64_t SafeBinaryRead::MoveCursor(TypeTreeIterator child)
 {
     Field& parent = Top();

@@ -43,7 +43,9 @@ public:
         const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, acceptOtherType);
         if (match == kNotFound)
             return;
-        if (match != kOtherType)
+        if (match == kFoundAsBlock && !SerializeTraits<T>::kIsBasic && IsPlainData<T>())
+            ReadPlainData(&data, 1);
+        else if (match != kOtherType)
             SerializeTraits<T>::Transfer(data, *this);
         else if (converter)
             converter(&data, *this);
@@ -150,10 +152,10 @@ private:
     /// Which stored field a routine means, and how its type fits. Kept, since arrays ask the same for each element.
     struct Lookup
     {
-        const char* name = nullptr;
+        const char* name;
         const char* typeName;
-        TypeTreeIterator parent;
-        TypeTreeIterator child;
+        const TypeTreeNode* parent;
+        size_t child = 0; // its index in the tree; 0: none
         Converter converter;
         Match match;
         bool acceptOtherType;
@@ -176,9 +178,14 @@ private:
     bool ReadCount(TypeTreeIterator array, int32_t& count);
     bool CheckStoredCount(int32_t count, uint64_t smallestElement);
     void PlaceElement(uint64_t position);
-    /// All elements at once, from where the reader stands. For basic types.
+    /// Whether the present field lies there as it would in memory, but for the byte order.
     template <class T>
-    void ReadNumbers(dynamic_array<T>& array, int32_t count);
+    bool IsPlainData()
+    {
+        return kIsPlainData<T> && Top().node->m_ByteSize == sizeof(T);
+    }
+    template <class T>
+    void ReadPlainData(T* values, size_t count);
 
     CachedReader m_Reader;
     TypeTreeIterator m_Root;
@@ -207,15 +214,18 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
 
     if (match == kFoundAsBlock)
     {
-        if (SerializeTraits<T>::kIsBasic && elementSize == sizeof(T))
-            ReadNumbers(array, count);
-        else
-            // The first element stays open, and moves along.
-            for (const uint64_t first = Top().position; count > 0 && !m_Reader.IsOutOfBounds(); --count)
+        if constexpr (kIsPlainData<T>)
+            if (IsPlainData<T>())
             {
-                PlaceElement(first + array.size() * elementSize);
-                SerializeTraits<T>::Transfer(array.emplace_back(), *this);
+                array.resize_uninitialized(count);
+                ReadPlainData(array.data(), count);
             }
+        // The first element stays open, and moves along.
+        for (const uint64_t first = Top().position; array.size() < size_t(count) && !m_Reader.IsOutOfBounds();)
+        {
+            PlaceElement(first + array.size() * elementSize);
+            SerializeTraits<T>::Transfer(array.emplace_back(), *this);
+        }
         EndTransfer();
     }
     else if (match != kNotFound)
@@ -229,16 +239,18 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
 }
 
 template <class T>
-void SafeBinaryRead::ReadNumbers(dynamic_array<T>& array, int32_t count)
+void SafeBinaryRead::ReadPlainData(T* values, size_t count)
 {
-    if constexpr (SerializeTraits<T>::kIsBasic)
+    if constexpr (kIsPlainData<T>)
     {
-        array.resize_uninitialized(count);
-        m_Reader.Read(array.data(), count * sizeof(T));
-        for (T& element : array)
+        using Number = std::conditional_t<SerializeTraits<T>::kIsBasic, T, uint32_t>;
+        m_Reader.SetPosition(Top().position);
+        m_Reader.Read(values, count * sizeof(T));
+        Number* numbers = reinterpret_cast<Number*>(values);
+        for (size_t i = 0; i < count * sizeof(T) / sizeof(Number); ++i)
             if constexpr (std::is_same_v<T, bool>)
-                element = reinterpret_cast<uint8_t&>(element) != 0;
+                numbers[i] = reinterpret_cast<uint8_t&>(numbers[i]) != 0;
             else if (HasFlag(kTransferSwapBytes))
-                element = SwapBytes(element);
+                numbers[i] = SwapBytes(numbers[i]);
     }
 }

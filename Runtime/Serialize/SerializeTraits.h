@@ -79,6 +79,14 @@ struct SerializeTraits<core::string>
     }
 };
 
+/// Whether values lie in a stream as they do in memory, so that many can be read at once: numbers, and types that say
+/// so by having the constant.
+template <class T>
+constexpr bool kIsPlainData = SerializeTraits<T>::kIsBasic || requires
+{
+    T::kHoldsOnlyWords;
+};
+
 template <class T>
 struct SerializeTraits<dynamic_array<T>>
 {

@@ -85,9 +85,8 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
         return false;
     }
     const bool isOldEngine = version >= 17 && IsOldEngine(engineVersion);
-    m_Types.resize(typeCount);
-    for (SerializedType& type : m_Types)
-        if (!ReadType(input, version, isOldEngine, false, type))
+    for (uint32_t i = 0; i < typeCount; ++i) // a count may lie: the list grows with what is there
+        if (!ReadType(input, version, isOldEngine, false, m_Types.emplace_back()))
             return false;
     if (version >= 7 && version <= 13)
         input.Read<uint32_t>();
@@ -105,9 +104,10 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
         }
     }
 
-    m_Externals.resize(input.ReadCount(version >= 5 ? sizeof(GUID) : 1));
-    for (FileIdentifier& external : m_Externals)
+    const uint32_t externalCount = input.ReadCount(version >= 5 ? sizeof(GUID) : 1);
+    for (uint32_t i = 0; i < externalCount && !input.HasFailed(); ++i)
     {
+        FileIdentifier& external = m_Externals.emplace_back();
         if (version >= 6)
             input.ReadString();
         if (version >= 5)
@@ -121,9 +121,9 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
 
     if (version >= 20)
     {
-        m_ReferenceTypes.resize(input.ReadCount(kSmallestType));
-        for (SerializedType& type : m_ReferenceTypes)
-            if (!ReadType(input, version, false, true, type))
+        const uint32_t referenceTypeCount = input.ReadCount(kSmallestType);
+        for (uint32_t i = 0; i < referenceTypeCount; ++i)
+            if (!ReadType(input, version, false, true, m_ReferenceTypes.emplace_back()))
             {
                 LogError("Unable to load reference type information from this file.");
                 return false;

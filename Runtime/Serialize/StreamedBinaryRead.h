@@ -56,7 +56,7 @@ void StreamedBinaryRead::TransferArray(dynamic_array<T>& array)
     if (!m_Reader.CheckCount(count, kSmallestSize<T>))
         return;
 
-    if constexpr (SerializeTraits<T>::kIsBasic && !std::is_same_v<T, bool>)
+    if constexpr (kIsPlainData<T> && !std::is_same_v<T, bool>)
     {
         array.resize_uninitialized(count);
         m_Reader.Read(array.data(), count * sizeof(T));

@@ -32,7 +32,7 @@ public:
     void TransferArray(dynamic_array<T>& array)
     {
         m_Writer.Write(int32_t(array.size()));
-        if constexpr (SerializeTraits<T>::kIsBasic)
+        if constexpr (kIsPlainData<T>)
             m_Writer.Write(array.data(), array.size() * sizeof(T));
         else
             for (T& element : array)

@@ -62,6 +62,7 @@ public:
     explicit operator bool() const { return m_Data != nullptr; }
     bool operator==(const TypeTreeIterator&) const = default;
     size_t GetIndex() const { return m_Index; }
+    TypeTreeIterator At(size_t index) const { return TypeTreeIterator(m_Data, index); } ///< in the same tree
 
     TypeTreeNode& GetNode() const { return m_Data->m_Nodes[m_Index]; }
     TypeTreeNode* operator->() const { return &GetNode(); }

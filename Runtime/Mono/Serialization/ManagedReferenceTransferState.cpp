@@ -67,9 +67,9 @@ void ManagedReferenceTransferState::ResolveFixups()
         if (fixup == m_Fixups.begin() || fixup->id != fixup[-1].id)
         {
             ids.push_back(fixup->id);
-            object = m_Registry->GetObject(fixup->id);
             const bool isNull =
                 fixup->id == kNullRefId || std::binary_search(m_NullIds.begin(), m_NullIds.end(), fixup->id);
+            object = isNull ? nullptr : m_Registry->GetObject(fixup->id);
             if (!object && !isNull)
                 SubmitLogFormat(kError | kNoStackTrace, 0, __FILE__, __LINE__,
                                 "The serialized array of [SerializeReference] objects is missing entry for Refid %lld",

@@ -1,6 +1,7 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Files/StreamedResource.h"
+#include "Runtime/Math/Vector3f.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
@@ -9,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 namespace
@@ -228,6 +230,28 @@ TEST(Transfer, ReadsOlderLayouts)
     EXPECT_TRUE(read.flag);
     EXPECT_TRUE(read.isOldVersion);
     EXPECT_FALSE(transfer.GetReader().IsOutOfBounds());
+}
+
+TEST(Transfer, ReadsVectorsOfTheOtherByteOrder)
+{
+    using Path = std::pair<Vector3f, dynamic_array<Vector3f>>;
+    Path written({1, 2, 3}, {{4, 5, 6}, {7, 8, 9}});
+    dynamic_array<uint8_t> data = Write(written);
+    TypeTree tree;
+    TypeTreeGenerator generator(tree, 0);
+    generator.Transfer(written, "Base");
+
+    for (const uint64_t flags : {uint64_t(0), uint64_t(kTransferSwapBytes)})
+    {
+        TinyBlocks source(data, 16);
+        SafeBinaryRead transfer(flags, tree.Root(), 0);
+        transfer.GetReader().InitRead(source, 0, data.size());
+        Path read;
+        transfer.Transfer(read, "Base");
+        EXPECT_EQ(read, written);
+        for (size_t i = 0; i < data.size(); i += 4) // there is nothing but numbers of 4 bytes
+            std::reverse(&data[i], &data[i] + 4);
+    }
 }
 
 namespace
