@@ -59,7 +59,8 @@ uint32_t TypeTreeIterator::StoreText(core::string_ref text)
 
     constexpr size_t kMostSearched = 64 * 1024; // far more than a type has; a damaged file may have any amount
     dynamic_array<char>& buffer = m_Data->m_StringBuffer;
-    for (size_t position = 0; position < std::min(buffer.size(), kMostSearched); position += strlen(&buffer[position]) + 1)
+    for (size_t position = 0; position < std::min(buffer.size(), kMostSearched);
+         position += strlen(&buffer[position]) + 1)
         if (text == core::string_ref(&buffer[position]))
             return uint32_t(position);
 
