@@ -88,7 +88,9 @@ void ScriptHost::SetScriptByInstanceID(int32_t scriptID, ScriptingObjectPtr exis
     const MonoScript* script = dynamic_object_cast<MonoScript>(object);
     const bool canUse = CanUseScript(script);
     m_ScriptID = canUse ? scriptID : 0;
-    Rebuild(canUse ? script : nullptr, canUse && script ? script->GetClass() : nullptr, existing);
+    const ScriptingClassPtr scriptClass = canUse && script ? script->GetClass() : nullptr;
+    const bool fits = existing && scripting_object_get_class(existing) == scriptClass;
+    Rebuild(canUse ? script : nullptr, scriptClass, fits ? existing : nullptr);
 }
 
 MonoScript* FindUsableScriptForClass(ScriptingClassPtr scriptClass)

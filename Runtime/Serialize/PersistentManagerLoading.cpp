@@ -29,6 +29,15 @@ ProfilerMarker s_LoadFileCompletely("Loading.LoadFileCompletely", kProfilerLoadi
 ProfilerMarker s_LockManager("Loading.LockPersistentManager", kProfilerLoading);
 ProfilerMarker s_Integrate("IntegrateAllThreadedObjects", kProfilerLoading);
 ProfilerMarker s_TakeOne("Loading.RegisterAndAwakeAssetsTimeSliced", kProfilerLoading);
+ProfilerMarker s_Stalled("Loading.LoadFromActivationQueue stalled [wait for loading operation to finish]",
+                         kProfilerLoading);
+
+/// Tools look for them by name, and must find them. They have no samples.
+[[maybe_unused]] ProfilerMarker s_FurtherMarkers[] = {{"Loading.MakeObjectPersistent", kProfilerLoading},
+                                                      {"Loading.IDRemapping", kProfilerLoading},
+                                                      {"Loading.WriteFile", kProfilerLoading},
+                                                      {"Loading.FindInThreadedActivationQueue", kProfilerLoading},
+                                                      {"LoadObjectsThreaded", kProfilerLoading}};
 
 /// A stored object that is still to be read. Files are read from front to back.
 struct PendingObject
@@ -439,7 +448,10 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     // The parts of a hierarchy know each other by plain links: none awakes before a loading thread has read them all.
     const Object* waiting = FindInThreadedActivationQueue(instanceID);
     if (waiting && (waiting->Is<GameObject>() || waiting->Is<Component>()))
+    {
+        Sample sampleOfWait(s_Stalled);
         Mutex::AutoLock lock(m_Mutex);
+    }
     if (Object* object = TakeCompleted(instanceID))
     {
         AwakeObjectFromLoad(*object, kAwakeFromFile);

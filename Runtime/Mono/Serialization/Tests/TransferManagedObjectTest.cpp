@@ -7,6 +7,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
@@ -135,14 +136,18 @@ struct ScriptObjectOwner : Object
         transfer.EndTransfer();
     }
 
-    /// Returns how many were read.
+    /// Returns how many bytes were read.
+    uint64_t Read(CacheReaderBase& source)
+    {
+        StreamedBinaryRead transfer(0);
+        transfer.GetReader().InitRead(source, 0, source.GetFileLength());
+        TransferInstance(transfer);
+        return transfer.GetReader().End();
+    }
     uint64_t ReadBytes(const std::string& bytes)
     {
         MemoryCacheReader source(bytes.data(), bytes.size());
-        StreamedBinaryRead transfer(0);
-        transfer.GetReader().InitRead(source, 0, bytes.size());
-        TransferInstance(transfer);
-        return transfer.GetReader().End();
+        return Read(source);
     }
     std::string Summary() const
     {
@@ -200,6 +205,19 @@ TEST_F(TransferManagedObjectTest, EveryKindOfFieldIsReadWrittenAndDescribed)
     ReadStored(owner, stored); // into what is there
     EXPECT_TRUE(WriteStored(owner) == StoredBytes(stored));
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TransferManagedObjectTest, FieldsMayLieAcrossBlocksOfTheFile)
+{
+    const std::string bytes = StoredBytes(Store(GameData::AllFields()));
+    folder.Write("fields", bytes);
+    for (const uint64_t blockSize : {4, 20, 64})
+    {
+        FileBlockCacheReader source(kMemTempAlloc, "fields", blockSize, false);
+        ScriptObjectOwner owner("Game.StoredFields");
+        EXPECT_EQ(owner.Read(source), bytes.size());
+        EXPECT_TRUE(WriteStored(owner) == bytes);
+    }
 }
 
 TEST_F(TransferManagedObjectTest, OtherLayoutsAreConverted)
