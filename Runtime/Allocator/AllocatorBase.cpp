@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
 
 #include <bit>
 #include <cstring>
@@ -35,6 +36,11 @@ void AllocatorBase::FrameMaintenance(bool)
     ++m_FrameHistogram[std::min(int(std::bit_width(peak / 1024)), kHistogramSize - 1)];
     m_PeakBytes = std::max<uint64_t>(m_PeakBytes, peak);
     m_FramePeakBytes = GetAllocatedMemorySize();
+}
+
+void AllocatorBase::WarnOfWrongDeallocation() const
+{
+    LogWarning("Calling Deallocate on pointer, that can not be deallocated by allocator %s", m_Name);
 }
 
 void AllocatorBase::PrintStatistics(int indent)

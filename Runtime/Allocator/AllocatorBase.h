@@ -47,6 +47,9 @@ public:
     virtual void FrameMaintenance(bool isFinal);
     virtual void PrintStatistics(int indent);
 
+    /// Of a block that is not in use, or not the allocator's own. Not to be called with a lock held.
+    void WarnOfWrongDeallocation() const;
+
 protected:
     // Counters have one writer at a time: the thread that owns the allocator, or who holds its lock. Others may read.
 

@@ -83,8 +83,18 @@ bool DualThreadAllocator::TryDeallocate(void* pointer)
     else if (CurrentThread::IsMainThread())
         m_MainHeap.Deallocate(pointer);
     else
-        m_DeferredFrees.Push(new (pointer) AtomicNode);
+        DeferFree(pointer);
     return true;
+}
+
+/// The second word of a block that waits leads to the allocator: who frees the block again is noticed.
+void DualThreadAllocator::DeferFree(void* pointer)
+{
+    FreeBlock* const mark = reinterpret_cast<FreeBlock*>(this);
+    if (static_cast<const FreeBlock*>(pointer)->next == mark)
+        WarnOfWrongDeallocation();
+    else
+        m_DeferredFrees.Push(FreeBlock::At(pointer, mark));
 }
 
 void DualThreadAllocator::ProcessDeferredFrees()
@@ -93,6 +103,7 @@ void DualThreadAllocator::ProcessDeferredFrees()
     for (AtomicNode* block = m_DeferredFrees.PopAll(); block; ++count)
     {
         AtomicNode* next = block->GetNext();
+        static_cast<FreeBlock*>(block)->next = nullptr;
         m_MainHeap.Deallocate(block);
         block = next;
     }

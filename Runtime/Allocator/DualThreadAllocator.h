@@ -42,6 +42,7 @@ public:
     void PrintStatistics(int indent) override;
 
 private:
+    void DeferFree(void* pointer);
     void ProcessDeferredFrees();
 
     BucketAllocator& m_BucketAllocator;

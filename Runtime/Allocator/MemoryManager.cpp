@@ -136,7 +136,7 @@ void MemoryManager::Deallocate(void* pointer, MemLabelId label)
 {
     if (!pointer)
         return;
-    if (ThreadCache* cache = ThreadCache::Get(label); cache && !label.IsTemporary() && cache->PutAfterOthers(pointer))
+    if (ThreadCache* cache = ThreadCache::Get(label); cache && !label.IsTemporary() && cache->PutWithCare(pointer))
         return;
     if (label == kMemNewDelete)
         if (const AllocatorBase* owner = GetAllocatorContainingPtr(pointer))

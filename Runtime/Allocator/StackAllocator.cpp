@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/Console.h"
-#include "Runtime/Logging/LogEntry.h"
 
 #include <cstring>
 
@@ -58,7 +57,7 @@ bool StackAllocator::TryDeallocate(void* pointer)
 void StackAllocator::Deallocate(void* pointer)
 {
     if (!TryDeallocate(pointer))
-        LogWarning("Calling Deallocate on pointer, that can not be deallocated by allocator %s", GetName());
+        WarnOfWrongDeallocation();
 }
 
 void* StackAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t alignment)

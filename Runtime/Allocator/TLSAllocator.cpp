@@ -172,7 +172,7 @@ void TLSAllocator::Deallocate(void* pointer)
     if (s_ThreadAllocator)
         s_ThreadAllocator->Deallocate(pointer);
     else
-        LogWarning("Calling Deallocate on pointer, that can not be deallocated by allocator %s", GetName());
+        WarnOfWrongDeallocation();
 }
 
 bool TLSAllocator::Contains(const void* pointer) const

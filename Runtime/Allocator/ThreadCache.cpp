@@ -89,24 +89,38 @@ void* ThreadCache::Refill(uint64_t size)
     if (m_Source.takenBytes)
         m_Source.takenBytes->fetch_add(CountBytes(blocks), std::memory_order_relaxed);
     for (FreeBlock* block = blocks->next; block;)
-        PutAfterOthers(std::exchange(block, block->next));
+        PutWithCare(std::exchange(block, block->next));
     return blocks;
 }
 
-bool ThreadCache::PutAfterOthers(void* pointer)
+bool ThreadCache::PutWithCare(void* pointer)
 {
     const uint64_t size = GetSizeOfOwn(pointer);
-    if (size < kSmallestSize || size > kLargestSize)
+    if (!IsCachedSize(size))
         return false;
-    if (Bin& bin = m_Bins[GetBinOf(size)]; bin.room == 0)
+    Bin& bin = m_Bins[GetBinOf(size)];
+    if (IsMarked(pointer))
+    {
+        for (const FreeBlock* block = bin.first; block; block = block->next)
+            if (block == pointer)
+            {
+                m_Source.allocator->WarnOfWrongDeallocation();
+                return true;
+            }
+        static_cast<FreeBlock*>(pointer)->SetNext(nullptr); // the block's owner had written just this
+    }
+    if (bin.room == 0)
         Empty(bin);
     return Put(pointer);
 }
 
 void ThreadCache::Empty(Bin& bin)
 {
-    for (const FreeBlock* block = bin.first; block; block = block->next)
+    for (FreeBlock* block = bin.first; block; block = block->next)
+    {
+        block->SetNext(nullptr);
         ++bin.room;
+    }
     if (m_Source.takenBytes)
         m_Source.takenBytes->fetch_sub(CountBytes(bin.first), std::memory_order_relaxed);
     if (bin.first)

@@ -37,20 +37,22 @@ public:
             return nullptr;
         bin.first = block->next;
         ++bin.room;
+        block->SetNext(nullptr);
         return block;
     }
 
     /// False for a block that the thread must not keep: a large one, one that belongs to other threads or allocators,
-    /// or one too many.
+    /// one too many, or one that seems to be here already.
     bool Put(void* pointer)
     {
         const uint64_t size = GetSizeOfOwn(pointer);
-        if (size < kSmallestSize || size > kLargestSize)
+        if (!IsCachedSize(size) || IsMarked(pointer)) [[unlikely]]
             return false;
         Bin& bin = m_Bins[GetBinOf(size)];
         if (bin.room == 0) [[unlikely]]
             return false;
         bin.first = FreeBlock::At(pointer, bin.first);
+        bin.first->SetNext(GetMark());
         --bin.room;
         return true;
     }
@@ -59,8 +61,9 @@ public:
     /// or there is no memory.
     void* Refill(uint64_t size);
 
-    /// As Put. When there are too many of the block's size, the others go back first.
-    bool PutAfterOthers(void* pointer);
+    /// As Put, with what takes longer. When there are too many of the block's size, the others go back first. Warns of
+    /// a block that is here already.
+    bool PutWithCare(void* pointer);
 
     // --- For the memory manager ---
 
@@ -123,8 +126,19 @@ private:
         return uint64_t(32 + step % 32) << (5 + step / 32);
     }
 
-    /// 0 for a block that is not for this cache. The size lies at the start of an element's subsection, or directly
-    /// before a heap's block. Nobody could predict a branch between the two, so there is none.
+    static bool IsCachedSize(uint64_t size)
+    {
+        return size >= kSmallestSize && size <= kLargestSize && (size & kTlsfIsFree) == 0;
+    }
+
+    // The first word of a cached block leads to the cache: who frees the block again is noticed.
+
+    AtomicNode* GetMark() { return reinterpret_cast<AtomicNode*>(this); }
+    bool IsMarked(const void* pointer) { return static_cast<const FreeBlock*>(pointer)->GetNext() == GetMark(); }
+
+    /// 0 for a block that is not for this cache; kTlsfIsFree is set for one that the heap has back. The size lies at
+    /// the start of an element's subsection, or directly before a heap's block. Nobody could predict a branch between
+    /// the two, so there is none.
     uint64_t GetSizeOfOwn(const void* pointer) const
     {
         const uint64_t fromHeap = m_BucketRange.Contains(pointer) ? 0 : ~uint64_t(0); // a mask
@@ -134,7 +148,8 @@ private:
         const char* const ofElement = reinterpret_cast<const char*>(BucketAllocator::GetSizeWord(pointer));
         const char* const ofBlock = reinterpret_cast<const char*>(tlsf_size_word(pointer));
         const char* const word = ofElement + (uint64_t(ofBlock - ofElement) & fromHeap);
-        return reinterpret_cast<const std::atomic<uint64_t>*>(word)->load(std::memory_order_relaxed) & ~kTlsfFlags;
+        return reinterpret_cast<const std::atomic<uint64_t>*>(word)->load(std::memory_order_relaxed) &
+               ~kTlsfIsPreviousFree;
     }
     uint64_t CountBytes(const FreeBlock* blocks) const;
     void Empty(Bin& bin);

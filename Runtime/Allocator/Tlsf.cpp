@@ -21,9 +21,6 @@ constexpr uint64_t kBlockLimit = uint64_t(1) << 32;
 /// field means something only while this block is free.
 struct Block
 {
-    static constexpr uint64_t kIsFree = 1;
-    static constexpr uint64_t kIsPreviousFree = 2;
-    static_assert((kIsFree | kIsPreviousFree) == kTlsfFlags);
     static constexpr uint64_t kHeaderSize = 8;
     static constexpr uint64_t kUserOffset = 16;
 
@@ -49,14 +46,14 @@ struct Block
 
     void MarkFree()
     {
-        Set(kIsFree, true);
+        Set(kTlsfIsFree, true);
         Next()->previousPhysical = this;
-        Next()->Set(kIsPreviousFree, true);
+        Next()->Set(kTlsfIsPreviousFree, true);
     }
     void MarkUsed()
     {
-        Set(kIsFree, false);
-        Next()->Set(kIsPreviousFree, false);
+        Set(kTlsfIsFree, false);
+        Next()->Set(kTlsfIsPreviousFree, false);
     }
 
     /// Cuts the block after `size` bytes and returns the rest, which is nobody's yet.
@@ -163,7 +160,7 @@ struct tlsf_control
         if (block->Size() < size + sizeof(Block))
             return;
         Block* rest = block->Split(size);
-        if (rest->Next()->Is(Block::kIsFree))
+        if (rest->Next()->Is(kTlsfIsFree))
         {
             Remove(rest->Next());
             rest->Absorb(rest->Next());
@@ -226,7 +223,7 @@ void tlsf_remove_pool(tlsf_control* control, void* memory)
 bool tlsf_is_pool_free(const void* memory)
 {
     Block* block = GetFirstBlock(memory);
-    return block->Is(Block::kIsFree) && block->Next()->Size() == 0;
+    return block->Is(kTlsfIsFree) && block->Next()->Size() == 0;
 }
 
 /// How much to cut off in front of the block, so that what follows is aligned: nothing, or a block of its own.
@@ -272,14 +269,15 @@ void tlsf_free(tlsf_control* control, void* pointer)
     if (!pointer)
         return;
     Block* block = Block::From(pointer);
-    if (block->Is(Block::kIsPreviousFree))
+    block->Set(kTlsfIsFree, true); // also for tlsf_is_free, when the block becomes a part of another one
+    if (block->Is(kTlsfIsPreviousFree))
     {
         Block* previous = block->previousPhysical;
         control->Remove(previous);
         previous->Absorb(block);
         block = previous;
     }
-    if (block->Next()->Is(Block::kIsFree))
+    if (block->Next()->Is(kTlsfIsFree))
     {
         control->Remove(block->Next());
         block->Absorb(block->Next());
@@ -305,7 +303,7 @@ void* tlsf_resize(tlsf_control* control, void* pointer, size_t alignment, size_t
     if (adjusted > block->Size())
     {
         Block* next = block->Next();
-        if (!next->Is(Block::kIsFree) || block->Size() + next->Size() + Block::kHeaderSize < adjusted)
+        if (!next->Is(kTlsfIsFree) || block->Size() + next->Size() + Block::kHeaderSize < adjusted)
             return nullptr;
         control->Remove(next);
         block->Absorb(next);

@@ -30,12 +30,20 @@ bool tlsf_is_pool_free(const void* memory);
 void* tlsf_memalign(tlsf_control* control, size_t alignment, size_t size);
 void tlsf_free(tlsf_control* control, void* pointer);
 
-/// Where a block's size is written, with flags in its lowest bits.
+/// Where a block's size is written, a multiple of 8, with flags in its lowest bits.
 inline const std::atomic<uint64_t>* tlsf_size_word(const void* pointer)
 {
     return static_cast<const std::atomic<uint64_t>*>(pointer) - 1;
 }
-inline constexpr uint64_t kTlsfFlags = 3;
+inline constexpr uint64_t kTlsfIsFree = 1;
+inline constexpr uint64_t kTlsfIsPreviousFree = 2;
+inline constexpr uint64_t kTlsfFlags = kTlsfIsFree | kTlsfIsPreviousFree;
+
+/// Whether a block has been freed. Only reliable until its memory is used again.
+inline bool tlsf_is_free(const void* pointer)
+{
+    return (tlsf_size_word(pointer)->load(std::memory_order_relaxed) & kTlsfIsFree) != 0;
+}
 
 /// How many bytes the block has: at least those asked for. 0 for a null pointer.
 inline size_t tlsf_block_size(const void* pointer)

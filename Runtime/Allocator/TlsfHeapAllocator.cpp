@@ -198,8 +198,12 @@ void TlsfHeapAllocator::FreeLarge(LargeBlock& block)
 
 void TlsfHeapAllocator::Deallocate(void* pointer)
 {
-    AutoLock lock(*this);
-    Free(pointer);
+    {
+        AutoLock lock(*this);
+        if (IsLarge(pointer) || !tlsf_is_free(pointer))
+            return Free(pointer);
+    }
+    WarnOfWrongDeallocation();
 }
 
 void TlsfHeapAllocator::DeallocateChain(FreeBlock* first)

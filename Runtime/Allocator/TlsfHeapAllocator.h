@@ -34,6 +34,7 @@ public:
 
     void* Allocate(uint64_t size, uint64_t alignment) override;
     void* Reallocate(void* pointer, uint64_t newSize, uint64_t alignment) override;
+    /// Warns of a block that is free already.
     void Deallocate(void* pointer) override;
     bool Contains(const void* pointer) const override
     {

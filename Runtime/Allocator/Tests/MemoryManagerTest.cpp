@@ -174,6 +174,40 @@ TEST(MemoryManager, ResizesTemporaryMemoryOnceItIsEmpty)
     EXPECT_EQ(manager.GetTempAllocatorSize(), kUsual);
 }
 
+TEST(MemoryManager, ReportsBlocksThatAreFreedTwice)
+{
+    void* const keepsThePool = Allocate(40000, 16, kMemTexture);
+    CapturedLog log;
+    for (const uint64_t size : {20, 1000, 100000})
+    {
+        void* block = Allocate(size, 16, kMemTexture);
+        Free(block, kMemTexture);
+        Free(block, kMemTexture);
+        void* const others[] = {Allocate(size, 16, kMemTexture), Allocate(size, 16, kMemTexture)};
+        EXPECT_NE(others[0], others[1]);
+        for (void* other : others)
+            Free(other, kMemTexture);
+    }
+    void* block = Allocate(5000, 16, kMemTexture);
+    Free(block, kMemTexture);
+    ThreadCache::EmptyForThisThread();
+    Free(block, kMemTexture);
+    void* ofMainThread = Allocate(6000, 16, kMemTexture);
+    std::thread(
+        [&]
+        {
+            Free(ofMainThread, kMemTexture);
+            Free(ofMainThread, kMemTexture);
+        })
+        .join();
+    GetMemoryManager().FrameMaintenance(false);
+    Free(keepsThePool, kMemTexture);
+
+    const std::string warning = "Calling Deallocate on pointer, that can not be deallocated by allocator ALLOC_GFX";
+    EXPECT_EQ(log.GetText(),
+              warning + "\n" + warning + "\n" + warning + "_MAIN\n" + warning + "_MAIN\n" + warning + "\n");
+}
+
 TEST(MemoryManager, ReportsWhatItCannotServe)
 {
     CapturedLog log;
