@@ -162,8 +162,9 @@ TrenoxDomain* trenox_domain_get()
 
 const TrenoxAssembly* trenox_domain_assembly_open(TrenoxDomain*, const char* name)
 {
-    // The player's list may name an assembly whose classes all live in others; it is then an empty one.
-    return &FindOrAddImage(name)->assembly;
+    // All classes of the engine's main assembly live in its modules.
+    TrenoxImage* image = name == std::string_view("QuarnEngine.dll") ? FindOrAddImage(name) : FindImage(name);
+    return image ? &image->assembly : nullptr;
 }
 
 TrenoxImage* trenox_assembly_get_image(const TrenoxAssembly* assembly)

@@ -112,9 +112,10 @@ void* MemoryManager::Allocate(uint64_t size, uint64_t alignment, MemLabelId labe
     }
     void* block = row.allocator->Allocate(size, alignment);
     if (!block)
-        return AllocateFromFallbacks(size, alignment, label, options, file, line);
+        block = AllocateFromFallbacks(size, alignment, label, options, file, line);
     if (label == kMemNewDelete)
-        m_NewDeleteBytes.fetch_add(row.allocator->GetPtrSize(block), std::memory_order_relaxed);
+        if (const AllocatorBase* owner = GetAllocatorContainingPtr(block))
+            m_NewDeleteBytes.fetch_add(owner->GetPtrSize(block), std::memory_order_relaxed);
     return block;
 }
 
@@ -267,6 +268,7 @@ void MemoryManager::PrintStatistics()
         m_Allocators[i]->PrintStatistics(0);
 
     ThreadCache::EmptyForThisThread();
+    FrameMaintenance(false); // gives back what other threads have freed of this one's memory
     ForEachAllocator(
         [](const AllocatorBase& allocator)
         {

@@ -42,6 +42,8 @@ struct ObjectRegistry
 
     std::atomic<bool> hasRegisteredElsewhere{false};
     core::hash_map<int32_t, Object*> registeredElsewhere{kMemBaseObject};
+
+    core::hash_map<int32_t, uint32_t> executionRestrictions{kMemBaseObject};
 };
 
 ObjectRegistry* s_Registry;
@@ -58,7 +60,6 @@ ObjectLookupHook s_LookupHook;
 void* s_LookupHookUserData;
 
 uint32_t s_ExecutionRestrictions;
-core::hash_map<int32_t, uint32_t> s_ObjectExecutionRestrictions;
 
 void Enter(Object* object)
 {
@@ -476,16 +477,16 @@ uint32_t SetExecutionRestrictions(uint32_t restrictions)
 
 uint32_t GetObjectExecutionRestrictions(int32_t instanceID)
 {
-    const auto found = s_ObjectExecutionRestrictions.find(instanceID);
-    return found != s_ObjectExecutionRestrictions.end() ? found->second : 0;
+    const auto found = s_Registry->executionRestrictions.find(instanceID);
+    return found != s_Registry->executionRestrictions.end() ? found->second : 0;
 }
 
 uint32_t SetObjectExecutionRestrictions(int32_t instanceID, uint32_t restrictions)
 {
     const uint32_t previous = GetObjectExecutionRestrictions(instanceID);
     if (restrictions != 0)
-        s_ObjectExecutionRestrictions[instanceID] = restrictions;
+        s_Registry->executionRestrictions[instanceID] = restrictions;
     else
-        s_ObjectExecutionRestrictions.erase(instanceID);
+        s_Registry->executionRestrictions.erase(instanceID);
     return previous;
 }

@@ -8,6 +8,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/VirtualFileSystem.h"
+#include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
@@ -181,7 +182,10 @@ void MonoManager::LoadAssemblies()
             name.empty() ? nullptr : trenox_domain_assembly_open(scripting_domain_get(), name.c_str());
         m_AssemblyImages[i] = assembly ? trenox_assembly_get_image(assembly) : nullptr;
         if (!m_AssemblyImages[i])
+        {
+            PrintfConsole("There is no script assembly '%s', which 'ScriptingAssemblies.json' lists.\n", name.c_str());
             continue;
+        }
         m_AssemblyIndices.insert(name, int32_t(i));
         m_AssemblyIndices.insert(core::string(DeletePathNameExtension(GetLastPathNameComponent(name))), int32_t(i));
     }

@@ -14,30 +14,41 @@ void RegisterModule_RuntimeInitializeOnLoad()
     ModuleCallbacks::Get().AddModule(module);
 }
 
-static bool ReadDataFile(const char* name, core::string& text)
+/// Hands a data file over to be read, or tells on the console what is wrong with it.
+template <class Read>
+static void ReadDataFile(const char* name, Read read)
 {
-    if (ReadTextFile(text, name))
-        return true;
-    PrintfConsole("RuntimeInitializeOnLoadManagerInitializer: Failed reading '%s'\n", name);
-    return false;
+    core::string text;
+    if (!ReadTextFile(text, name))
+    {
+        PrintfConsole("RuntimeInitializeOnLoadManagerInitializer: Failed reading '%s'\n", name);
+        return;
+    }
+    JSONRead transfer(text);
+    if (const char* error = transfer.GetErrorText())
+        PrintfConsole("RuntimeInitializeOnLoadManagerInitializer: '%s' is damaged at byte %zu: %s\n", name,
+                      transfer.GetErrorOffset(), error);
+    read(transfer, name);
 }
 
 void RuntimeInitializeOnLoadManagerInitializer::ReadDataFiles()
 {
-    core::string text;
-    if (ReadDataFile("RuntimeInitializeOnLoads.json", text))
-    {
-        dynamic_array<RuntimeInitializeOnLoadCall> calls;
-        JSONRead(text).Transfer(calls, "root");
-        RuntimeInitializeOnLoadManager::RegisterMethods(calls);
-    }
-    if (ReadDataFile("ScriptingAssemblies.json", text))
-    {
-        dynamic_array<core::string> names;
-        dynamic_array<int32_t> types;
-        JSONRead transfer(text);
-        transfer.Transfer(names, "names");
-        transfer.Transfer(types, "types");
-        SetScriptingAssemblies(names, types);
-    }
+    ReadDataFile("RuntimeInitializeOnLoads.json",
+                 [](JSONRead& transfer, const char*)
+                 {
+                     dynamic_array<RuntimeInitializeOnLoadCall> calls;
+                     transfer.Transfer(calls, "root");
+                     RuntimeInitializeOnLoadManager::RegisterMethods(calls);
+                 });
+    ReadDataFile("ScriptingAssemblies.json",
+                 [](JSONRead& transfer, const char* name)
+                 {
+                     dynamic_array<core::string> names;
+                     dynamic_array<int32_t> types;
+                     transfer.Transfer(names, "names");
+                     transfer.Transfer(types, "types");
+                     if (names.empty())
+                         PrintfConsole("RuntimeInitializeOnLoadManagerInitializer: '%s' lists no assemblies\n", name);
+                     SetScriptingAssemblies(names, types);
+                 });
 }

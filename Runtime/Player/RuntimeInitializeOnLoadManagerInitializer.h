@@ -3,6 +3,6 @@
 /// Reads the build's lists of script assemblies and of the script methods that run while the player starts.
 namespace RuntimeInitializeOnLoadManagerInitializer
 {
-/// Once, when the engine starts: before scripts are there. A missing file is told on the console.
+/// Once, when the engine starts: before scripts are there. A missing or damaged file is told on the console.
 void ReadDataFiles();
 } // namespace RuntimeInitializeOnLoadManagerInitializer

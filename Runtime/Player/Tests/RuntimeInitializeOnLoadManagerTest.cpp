@@ -14,7 +14,7 @@
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TemporaryFolder.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <deque>
 
@@ -153,5 +153,12 @@ TEST(RuntimeInitializeOnLoadManager, CallsWhatTheBuildLists)
     }
     RuntimeInitializeOnLoadManager::ExecuteInitializeOnLoad(kInitializeBeforeAwake);
     EXPECT_EQ(TakeCalled(), "Type1 ");
+
+    folder.Write("RuntimeInitializeOnLoads.json", "{}");
+    folder.Write("ScriptingAssemblies.json", "{\"names\": [\"Game.dll\"");
+    testing::internal::CaptureStdout();
+    RuntimeInitializeOnLoadManagerInitializer::ReadDataFiles();
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+                testing::HasSubstr("'ScriptingAssemblies.json' is damaged at byte 21"));
     SetFileSystem(nullptr);
 }
