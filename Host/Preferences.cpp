@@ -115,7 +115,7 @@ bool Host::Preferences::Synchronize()
     // The file itself is replaced, so processes take turns by locking its folder.
     const Descriptor turn(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (turn < 0 || flock(turn, LOCK_EX) != 0)
-        return false;
+        return m_Changes.empty();
 
     // What this process knows stands in for a damaged file.
     PropertyMap values =
@@ -129,7 +129,10 @@ bool Host::Preferences::Synchronize()
     const std::string unfinished = m_File + ".new";
     if (!m_Changes.empty() &&
         !(WriteDurably(unfinished, EncodePropertyList(values)) && rename(unfinished.c_str(), m_File.c_str()) == 0))
+    {
+        unlink(unfinished.c_str());
         return false;
+    }
     m_Changes.clear();
     m_Values = std::move(values);
     return true;

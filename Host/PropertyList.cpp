@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 #include <memory>
 #include <plist/plist.h>
 
@@ -86,7 +86,9 @@ const std::string& Host::GetString(const PropertyMap& properties, std::string_vi
 std::optional<Host::PropertyMap> Host::ReadPropertyList(const std::string& path)
 {
     std::ifstream file(path, std::ios::binary);
-    const Node root = Parse(std::string(std::istreambuf_iterator<char>(file), {}));
+    std::ostringstream text;
+    text << file.rdbuf(); // fails quietly when the file cannot be read
+    const Node root = Parse(text.str());
     if (!root || plist_get_node_type(root.get()) != PLIST_DICT)
         return std::nullopt;
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 
 using Host::Property;
 
@@ -96,6 +97,13 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     homeless.Set("a", int64_t(1));
     EXPECT_FALSE(homeless.Synchronize());
     EXPECT_EQ(homeless.Get("a"), Property(int64_t(1)));
+
+    // A file that cannot be replaced: what was written beside it goes.
+    std::filesystem::create_directory(folder / "q.plist");
+    Host::Preferences blocked(folder / "q.plist");
+    blocked.Set("a", int64_t(1));
+    EXPECT_FALSE(blocked.Synchronize());
+    EXPECT_FALSE(std::filesystem::exists(folder / "q.plist.new"));
 }
 
 TEST(Bundle, IsDescribedByItsPropertyList)

@@ -2,6 +2,7 @@
 
 #include "Host/Preferences.h"
 #include "Runtime/Core/UnicodeConversion.h"
+#include "Runtime/Logging/Console.h"
 
 #include <algorithm>
 
@@ -91,5 +92,6 @@ void PlayerPrefs::DeleteAll()
 
 void PlayerPrefs::Sync()
 {
-    Host::Preferences::GetStandard().Synchronize();
+    if (!Host::Preferences::GetStandard().Synchronize())
+        PrintfConsole("The preferences could not be saved.\n");
 }

@@ -171,6 +171,7 @@ private:
     void SetSelfActive(bool active);
     void BringHierarchyIntoLine(DeactivateOperation operation);
     void ActivateAwakeRecursively(DeactivateOperation operation, AwakeFromLoadQueue& queue);
+    void TellComponentsOfActivation(bool isActive, DeactivateOperation operation, AwakeFromLoadQueue& queue);
     void SetSelfActiveRecursively(bool active);
 
     dynamic_array<ComponentPair> m_Components;

@@ -108,39 +108,64 @@ void GameObject::BringHierarchyIntoLine(DeactivateOperation operation)
 /// Children come first, so that components go to sleep before those of their ancestors.
 void GameObject::ActivateAwakeRecursively(DeactivateOperation operation, AwakeFromLoadQueue& queue)
 {
-    if (IsActivating())
+    struct Level
     {
-        LogErrorObject(GetInstanceID(), "GameObject is already being activated or deactivated.");
-        return;
-    }
-    const uint8_t wasActive = m_IsActiveCached;
-    m_IsActiveCached = kUnknown;
-    const bool isActive = IsActive();
-    const uint32_t outerState = m_ActivationState;
-
-    m_ActivationState = isActive ? kActivatingChildren : kDeactivatingChildren;
-    // Scripts of children may replace the transform by one of another class.
-    for (uint32_t i = 0; GetTransform() && i < GetTransform()->GetChildCount(); ++i)
-        if (GameObject* child = GetTransform()->GetChild(i).GetGameObjectPtr())
-            child->ActivateAwakeRecursively(operation, queue);
-
-    if (wasActive != uint8_t(isActive))
+        GameObject* gameObject;
+        uint32_t outerState; // it may be being destroyed
+        uint32_t nextChild;
+        bool isActive;
+        bool hasChanged;
+    };
+    dynamic_array<Level> levels(kMemTempAlloc); // hierarchies may be deeper than the stack
+    const auto enter = [&levels](GameObject& gameObject)
     {
-        m_ActivationState = isActive ? kActivatingComponents : kDeactivatingComponents;
-        for (size_t i = 0; i < m_Components.size(); ++i) // they may add others
+        if (gameObject.IsActivating())
         {
-            Component& component = *m_Components[i].component;
-            if (isActive)
-            {
-                component.SetGameObjectInternal(this);
-                queue.Add(component);
-            }
-            else
-            {
-                component.Deactivate(operation);
-            }
+            LogErrorObject(gameObject.GetInstanceID(), "GameObject is already being activated or deactivated.");
+            return;
         }
-        UpdateActiveListMembership();
+        const uint8_t wasActive = gameObject.m_IsActiveCached;
+        gameObject.m_IsActiveCached = kUnknown;
+        const bool isActive = gameObject.IsActive();
+        levels.push_back({&gameObject, gameObject.m_ActivationState, 0, isActive, wasActive != uint8_t(isActive)});
+        gameObject.m_ActivationState = isActive ? kActivatingChildren : kDeactivatingChildren;
+    };
+
+    enter(*this);
+    while (!levels.empty())
+    {
+        Level& level = levels.back();
+        GameObject& gameObject = *level.gameObject;
+        // Scripts of children may replace the transform by one of another class.
+        const Transform* transform = gameObject.GetTransform();
+        if (transform && level.nextChild < transform->GetChildCount())
+        {
+            if (GameObject* child = transform->GetChild(level.nextChild++).GetGameObjectPtr())
+                enter(*child);
+            continue;
+        }
+        if (level.hasChanged)
+            gameObject.TellComponentsOfActivation(level.isActive, operation, queue);
+        gameObject.m_ActivationState = level.outerState;
+        levels.pop_back();
     }
-    m_ActivationState = outerState; // it may be being destroyed
+}
+
+void GameObject::TellComponentsOfActivation(bool isActive, DeactivateOperation operation, AwakeFromLoadQueue& queue)
+{
+    m_ActivationState = isActive ? kActivatingComponents : kDeactivatingComponents;
+    for (size_t i = 0; i < m_Components.size(); ++i) // they may add others
+    {
+        Component& component = *m_Components[i].component;
+        if (isActive)
+        {
+            component.SetGameObjectInternal(this);
+            queue.Add(component);
+        }
+        else
+        {
+            component.Deactivate(operation);
+        }
+    }
+    UpdateActiveListMembership();
 }

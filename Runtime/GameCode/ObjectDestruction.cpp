@@ -192,17 +192,40 @@ void DestroyObjectDelayed(Object* object, float seconds)
                                         kRunFixedFrameRate | kRunDynamicFrameRate | kRunOnClearAll, seconds);
 }
 
-/// Calls `visit` for all descendants, parents first. It may move them about: who is new is visited by the next walk.
+/// Calls `visit` for all descendants, parents first, save for those below one for which it answers false. It may move
+/// them about: who is new is visited by the next walk.
 template <class Visit>
 static void ForEachDescendant(Transform& transform, Visit visit)
 {
-    for (uint32_t i = 0; i < transform.GetChildCount();)
+    struct Place
     {
-        Transform& child = transform.GetChild(i);
-        if (visit(child))
-            ForEachDescendant(child, visit);
-        if (i < transform.GetChildCount() && &transform.GetChild(i) == &child)
-            ++i;
+        Transform* parent;
+        uint32_t index;
+    };
+    dynamic_array<Place> places(kMemTempAlloc); // hierarchies may be deeper than the stack
+    places.push_back({&transform, 0});
+    while (!places.empty())
+    {
+        const Place place = places.back();
+        Transform* visited = place.parent;
+        if (place.index < place.parent->GetChildCount())
+        {
+            visited = &place.parent->GetChild(place.index);
+            if (visit(*visited))
+            {
+                places.push_back({visited, 0});
+                continue;
+            }
+        }
+        else
+        {
+            places.pop_back();
+            if (places.empty())
+                return;
+        }
+        Place& next = places.back();
+        if (next.index < next.parent->GetChildCount() && &next.parent->GetChild(next.index) == visited)
+            ++next.index;
     }
 }
 
@@ -256,18 +279,25 @@ static void AddToBatch(Object& object, BatchDelete& batch)
 /// The deepest first.
 static void AddHierarchyToBatch(GameObject& gameObject, BatchDelete& batch)
 {
-    if (Transform* transform = gameObject.GetTransform())
+    // Each parent stands before its last child, and that before the first: backwards it is the order that is wanted.
+    dynamic_array<Object*> hierarchy(kMemTempAlloc), waiting(kMemTempAlloc);
+    waiting.push_back(&gameObject);
+    while (!waiting.empty())
     {
-        const dynamic_array<Transform*> children = transform->TakeChildrenForDestruction();
-        for (Transform* child : children)
-            if (GameObject* childObject = child->GetGameObjectPtr())
-                AddHierarchyToBatch(*childObject, batch);
-            else
-                AddToBatch(*child, batch);
+        hierarchy.push_back(waiting.back());
+        waiting.pop_back();
+        const GameObject* parent = dynamic_object_cast<GameObject>(hierarchy.back());
+        if (Transform* transform = parent ? parent->GetTransform() : nullptr)
+            for (Transform* child : transform->TakeChildrenForDestruction())
+                waiting.push_back(child->GetGameObjectPtr() ? static_cast<Object*>(child->GetGameObjectPtr()) : child);
     }
-    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-        AddToBatch(gameObject.GetComponentPtrAtIndex(i), batch);
-    AddToBatch(gameObject, batch);
+    for (size_t i = hierarchy.size(); i-- > 0;)
+    {
+        if (const GameObject* parent = dynamic_object_cast<GameObject>(hierarchy[i]))
+            for (size_t component = 0; component < parent->GetComponentCount(); ++component)
+                AddToBatch(parent->GetComponentPtrAtIndex(component), batch);
+        AddToBatch(*hierarchy[i], batch);
+    }
 }
 
 static void DestroyGameObject(GameObject& gameObject)
