@@ -2,9 +2,9 @@
 
 #include <cstdlib>
 #include <fstream>
-#include <sstream>
 #include <memory>
 #include <plist/plist.h>
+#include <sstream>
 
 namespace
 {
