@@ -62,6 +62,15 @@ Host::Property FromNode(plist_t node)
     }
 }
 
+/// The library ends the process over a key with a zero in it, unless it is a text like any other.
+std::string GetKey(plist_t value)
+{
+    const Node key = Parse(Encode(plist_dict_item_get_key(value)));
+    uint64_t length = 0;
+    const char* text = key ? plist_get_string_ptr(key.get(), &length) : nullptr;
+    return text ? std::string(text, length) : std::string();
+}
+
 struct MakeNode
 {
     plist_t operator()(int64_t value) const { return plist_new_uint(value); }
@@ -95,13 +104,9 @@ std::optional<Host::PropertyMap> Host::ReadPropertyList(const std::string& path)
     PropertyMap properties;
     plist_dict_iter position = nullptr;
     plist_dict_new_iter(root.get(), &position);
-    char* key = nullptr;
     plist_t value = nullptr;
-    while (plist_dict_next_item(root.get(), position, &key, &value), value)
-    {
-        properties.emplace(key, FromNode(value));
-        free(key);
-    }
+    while (plist_dict_next_item(root.get(), position, nullptr, &value), value)
+        properties.emplace(GetKey(value), FromNode(value));
     free(position);
     return properties;
 }
@@ -110,6 +115,7 @@ std::string Host::EncodePropertyList(const PropertyMap& properties)
 {
     const Node root(plist_new_dict(), plist_free);
     for (const auto& [key, value] : properties)
-        plist_dict_set_item(root.get(), key.c_str(), std::visit(MakeNode(), value));
+        if (const plist_t node = std::visit(MakeNode(), value)) // none for what a damaged file has held
+            plist_dict_set_item(root.get(), key.c_str(), node);
     return Encode(root.get());
 }

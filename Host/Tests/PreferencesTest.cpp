@@ -91,6 +91,11 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     ASSERT_TRUE(preferences.Synchronize());
     EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
 
+    std::string zeroInName = Host::EncodePropertyList({{"name", int64_t(1)}});
+    zeroInName[zeroInName.find("name") + 1] = 0;
+    folder.Write("p.plist", zeroInName);
+    EXPECT_EQ(Host::Preferences(file).Get("n"), Property(int64_t(1)));
+
     // A folder that cannot be made: nothing is lost, the next call may succeed.
     folder.Write("file", "");
     Host::Preferences homeless(folder / "file/p.plist");
