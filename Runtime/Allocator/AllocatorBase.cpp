@@ -30,6 +30,16 @@ bool AllocatorBase::TryDeallocate(void* pointer)
     return true;
 }
 
+void* AllocatorBase::MoveBlock(void* pointer, uint64_t size, uint64_t newSize, uint64_t alignment)
+{
+    void* moved = Allocate(newSize, alignment);
+    if (!moved)
+        return nullptr;
+    memcpy(moved, pointer, std::min(size, newSize));
+    Deallocate(pointer);
+    return moved;
+}
+
 void AllocatorBase::FrameMaintenance(bool)
 {
     const uint64_t peak = m_FramePeakBytes;

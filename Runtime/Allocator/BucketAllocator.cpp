@@ -4,7 +4,6 @@
 #include "Runtime/Logging/Console.h"
 
 #include <bit>
-#include <cstring>
 
 BucketAllocator::BucketAllocator(const char* name, uint32_t granularity, uint32_t bucketCount, uint32_t blockSize,
                                  uint32_t blockCount, VirtualBlockAllocator& blockAllocator)
@@ -143,12 +142,7 @@ void* BucketAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t alig
     const uint64_t size = GetElementSize(pointer);
     if (newSize <= size && alignment <= kAlignment)
         return pointer;
-    void* moved = Allocate(newSize, alignment);
-    if (!moved)
-        return nullptr;
-    memcpy(moved, pointer, std::min(size, newSize));
-    Deallocate(pointer);
-    return moved;
+    return MoveBlock(pointer, size, newSize, alignment);
 }
 
 uint64_t BucketAllocator::GetAllocatedMemorySize() const

@@ -2,7 +2,6 @@
 
 #include "Stavlex/Memory.h"
 
-#include <cstring>
 
 static uint64_t GetSystemPageSize()
 {
@@ -63,12 +62,7 @@ void DebugAllocator::Deallocate(void* pointer)
 
 void* DebugAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t alignment)
 {
-    void* moved = Allocate(newSize, alignment);
-    if (!moved || !pointer)
-        return moved;
-    memcpy(moved, pointer, std::min(GetPtrSize(pointer), newSize));
-    Deallocate(pointer);
-    return moved;
+    return pointer ? MoveBlock(pointer, GetPtrSize(pointer), newSize, alignment) : Allocate(newSize, alignment);
 }
 
 bool DebugAllocator::Contains(const void* pointer) const

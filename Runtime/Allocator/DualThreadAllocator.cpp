@@ -2,7 +2,6 @@
 
 #include "Runtime/Logging/Console.h"
 
-#include <cstring>
 #include <utility>
 
 DualThreadAllocator::DualThreadAllocator(const char* name, BucketAllocator& bucketAllocator,
@@ -129,13 +128,7 @@ void* DualThreadAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t 
     {
         return heap.Reallocate(pointer, newSize, alignment);
     }
-
-    void* moved = Allocate(newSize, alignment);
-    if (!moved)
-        return nullptr;
-    memcpy(moved, pointer, std::min(size, newSize));
-    Deallocate(pointer);
-    return moved;
+    return MoveBlock(pointer, size, newSize, alignment);
 }
 
 uint64_t DualThreadAllocator::GetPtrSize(const void* pointer) const

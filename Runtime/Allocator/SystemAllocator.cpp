@@ -3,7 +3,6 @@
 #include "Runtime/Allocator/LowLevelMemory.h"
 #include "Runtime/Logging/LogEntry.h"
 
-#include <cstring>
 
 void* SystemAllocator::Allocate(uint64_t size, uint64_t alignment)
 {
@@ -52,12 +51,7 @@ void* SystemAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t alig
         LogError("Unregistering memory that was not allocated using this allocator.");
         return nullptr;
     }
-    void* moved = Allocate(newSize, alignment);
-    if (!moved)
-        return nullptr;
-    memcpy(moved, pointer, std::min(GetPtrSize(pointer), newSize));
-    Deallocate(pointer);
-    return moved;
+    return MoveBlock(pointer, GetPtrSize(pointer), newSize, alignment);
 }
 
 bool SystemAllocator::Contains(const void* pointer) const

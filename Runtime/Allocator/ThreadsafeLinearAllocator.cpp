@@ -7,7 +7,6 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <bit>
-#include <cstring>
 #include <utility>
 
 static ProfilerMarker s_Grow("JobAlloc.Grow", kProfilerMemory);
@@ -240,12 +239,7 @@ void* ThreadsafeLinearAllocator::Reallocate(void* pointer, uint64_t newSize, uin
     const uint64_t size = GetPtrSize(pointer);
     if (newSize <= size && (reinterpret_cast<uint64_t>(pointer) & (alignment - 1)) == 0)
         return pointer;
-    void* moved = Allocate(newSize, alignment);
-    if (!moved)
-        return nullptr;
-    memcpy(moved, pointer, std::min(size, newSize));
-    Deallocate(pointer);
-    return moved;
+    return MoveBlock(pointer, size, newSize, alignment);
 }
 
 uint64_t ThreadsafeLinearAllocator::GetBusySlots() const

@@ -8,7 +8,6 @@
 #include "Runtime/Threads/ProcessorPause.h"
 
 #include <bit>
-#include <cstring>
 #include <utility>
 
 TlsfHeapAllocator::TlsfHeapAllocator(uint64_t poolSize, Threads threads, VirtualBlockAllocator& blockAllocator,
@@ -247,12 +246,7 @@ void* TlsfHeapAllocator::Reallocate(void* pointer, uint64_t newSize, uint64_t al
         AddAllocatedBytes(tlsf_block_size(pointer) - oldSize);
         return pointer;
     }
-    void* moved = Allocate(newSize, alignment);
-    if (!moved)
-        return nullptr;
-    memcpy(moved, pointer, std::min(oldSize, newSize));
-    Deallocate(pointer);
-    return moved;
+    return MoveBlock(pointer, oldSize, newSize, alignment);
 }
 
 uint64_t TlsfHeapAllocator::GetPtrSize(const void* pointer) const

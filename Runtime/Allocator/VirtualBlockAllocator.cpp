@@ -4,7 +4,6 @@
 #include "Stavlex/Memory.h"
 
 #include <algorithm>
-#include <cstring>
 
 static uint64_t GetSystemPageSize()
 {
