@@ -2,7 +2,6 @@
 
 #include "Stavlex/Memory.h"
 
-
 static uint64_t GetSystemPageSize()
 {
     Stavlex_PageSizeInfo info;

@@ -3,7 +3,6 @@
 #include "Runtime/Allocator/LowLevelMemory.h"
 #include "Runtime/Logging/LogEntry.h"
 
-
 void* SystemAllocator::Allocate(uint64_t size, uint64_t alignment)
 {
     char* memory = static_cast<char*>(LowLevelAllocate(size + alignment, alignment));
