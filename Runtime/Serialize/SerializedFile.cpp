@@ -142,7 +142,6 @@ SerializedFileLoadError SerializedFile::ReadHeader()
     StoredInput input(metadata.begin(), metadata.end(), m_SwapBytes);
     if (!ReadMetadata(header.version, header.dataOffset, dataEnd, input))
         return kSerializedFileUnknownError;
-    ReplaceTypes();
     return kSerializedFileNoError;
 }
 

@@ -129,19 +129,20 @@ public:
 
 private:
     struct Header;
+    class TypeIndex;
 
     SerializedFileLoadError ReadHeader();
     bool ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_t dataEnd, StoredInput& input);
     bool ReadType(StoredInput& input, uint32_t version, bool isOldEngine, bool isReference, SerializedType& type);
-    bool ReadObjects(StoredInput& input, uint32_t version, uint64_t dataOffset, uint64_t dataEnd);
+    bool ReadObjects(StoredInput& input, uint32_t version, uint64_t dataOffset, uint64_t dataEnd, TypeIndex& types);
     bool MapOldObjectType(uint32_t version, int16_t classID, ObjectInfo& object, bool isStripped,
-                          int16_t& scriptTypeIndex);
-    bool ExtractScript(const ObjectInfo& object, const TypeTree& typeTree, int16_t& scriptTypeIndex);
+                          int16_t& scriptTypeIndex, TypeIndex& types);
+    bool ExtractScript(const ObjectInfo& object, const TypeTree& typeTree, int16_t& scriptTypeIndex, TypeIndex& types);
     bool CheckEngineVersion(core::string_ref engineVersion) const;
     bool CheckIndices() const;
-    void ReplaceTypes();
+    void ReplaceTypes(TypeIndex& types);
     uint32_t FindOrAddType(const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex,
-                           uint32_t sourceIndex);
+                           uint32_t sourceIndex, TypeIndex& types);
     bool IsBuiltInTerrain(const SerializedType& type) const;
 
     const ObjectInfo* Find(int64_t pathID) const;

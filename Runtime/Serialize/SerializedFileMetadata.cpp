@@ -13,6 +13,9 @@
 #include "Runtime/Serialize/TransferFlags.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
+#include <tuple>
 
 namespace
 {
@@ -58,7 +61,111 @@ bool IsOldEngine(core::string_ref engineVersion)
     ParseVersionNumber(version, core::string(engineVersion).c_str());
     return version < VersionNumber{2018, 3, 0, VersionNumber::kAlpha, 1};
 }
+
+/// Where the reference to the script lies in a script component. -1 when that depends on the object.
+int64_t FindScriptOffset(const TypeTree& typeTree)
+{
+    int64_t offset = 0;
+    for (TypeTreeIterator field = typeTree.Root().Children(); field; field = field.Next())
+    {
+        if (strcmp(field.Name(), "m_Script") == 0)
+            return offset;
+        if (field->m_ByteSize < 0)
+            return -1;
+        offset += field->m_ByteSize;
+        if (field->m_MetaFlag & kMetaAligned)
+            offset = (offset + 3) & ~int64_t(3);
+    }
+    return -1;
+}
 } // namespace
+
+/// Finds what objects ask of the types while the file is opened. A damaged file may have as many types as objects, so
+/// nothing here walks through a list for each object; ordered containers, since a file can choose keys that collide.
+class SerializedFile::TypeIndex
+{
+public:
+    explicit TypeIndex(dynamic_array<SerializedType>& types) : m_Types(types) {}
+
+    /// The first type that was stored under the class ID, or else the first of all.
+    uint32_t FindStored(int32_t classID)
+    {
+        if (m_ByClassID.empty())
+            for (uint32_t i = 0; i < m_Types.size(); ++i)
+                m_ByClassID.try_emplace(m_Types[i].persistentTypeID, i);
+        const auto found = m_ByClassID.find(classID);
+        return found != m_ByClassID.end() ? found->second : 0;
+    }
+
+    /// The first type of this kind, with the tree of the source unless that is of the same class. -1: none.
+    int64_t Find(const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex,
+                 const SerializedType& source)
+    {
+        if (m_ByKind.empty()) // few files ask
+            for (uint32_t i = 0; i < m_Types.size(); ++i)
+                Insert(i);
+        const uintptr_t tree = source.nativeType == nativeType ? kAnyTree : TreeOf(source);
+        const auto found = m_ByKind.lower_bound({nativeType, isStripped, scriptTypeIndex, tree, 0});
+        if (found == m_ByKind.end())
+            return -1;
+        const auto& [foundType, foundStripped, foundScript, foundTree, index] = *found;
+        const bool isSame = foundType == nativeType && foundStripped == isStripped && foundScript == scriptTypeIndex &&
+                            foundTree == tree;
+        return isSame ? int64_t(index) : -1;
+    }
+
+    void Add(SerializedType type)
+    {
+        m_Types.push_back(std::move(type));
+        Insert(uint32_t(m_Types.size() - 1));
+    }
+
+    /// For all that `Find` looks at.
+    void Change(uint32_t index, const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex)
+    {
+        const bool isIndexed = !m_ByKind.empty();
+        SerializedType& type = m_Types[index];
+        if (isIndexed)
+            for (const uintptr_t tree : {kAnyTree, TreeOf(type)})
+                m_ByKind.erase({type.nativeType, type.isStripped, type.scriptTypeIndex, tree, index});
+        type.nativeType = nativeType;
+        type.isStripped = isStripped;
+        type.scriptTypeIndex = scriptTypeIndex;
+        if (isIndexed)
+            Insert(index);
+    }
+
+    int64_t GetScriptOffset(const TypeTree& typeTree)
+    {
+        const auto [found, isNew] = m_ScriptOffsets.try_emplace(&typeTree.GetData());
+        if (isNew)
+            found->second = FindScriptOffset(typeTree);
+        return found->second;
+    }
+
+    /// By file and path ID.
+    std::map<std::pair<int32_t, int64_t>, int16_t> scripts;
+
+private:
+    using Kind = std::tuple<const NativeTypeRecord*, bool, int16_t, uintptr_t, uint32_t>;
+    static constexpr uintptr_t kAnyTree = 1;
+
+    static uintptr_t TreeOf(const SerializedType& type)
+    {
+        return type.typeTree ? reinterpret_cast<uintptr_t>(&type.typeTree->GetData()) : 0;
+    }
+    void Insert(uint32_t index)
+    {
+        const SerializedType& type = m_Types[index];
+        for (const uintptr_t tree : {kAnyTree, TreeOf(type)})
+            m_ByKind.insert({type.nativeType, type.isStripped, type.scriptTypeIndex, tree, index});
+    }
+
+    dynamic_array<SerializedType>& m_Types;
+    std::map<int32_t, uint32_t> m_ByClassID;
+    std::set<Kind> m_ByKind; // empty until somebody asks
+    std::map<const TypeTreeShareableData*, int64_t> m_ScriptOffsets;
+};
 
 bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_t dataEnd, StoredInput& input)
 {
@@ -91,7 +198,8 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
     if (version >= 7 && version <= 13)
         input.Read<uint32_t>();
 
-    if (!ReadObjects(input, version, dataOffset, dataEnd) || !CheckEngineVersion(engineVersion))
+    TypeIndex types(m_Types);
+    if (!ReadObjects(input, version, dataOffset, dataEnd, types) || !CheckEngineVersion(engineVersion))
         return false;
 
     if (version >= 11)
@@ -131,7 +239,10 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
     }
     if (version >= 5)
         input.ReadString();
-    return input.IsComplete() && CheckIndices();
+    if (!input.IsComplete() || !CheckIndices())
+        return false;
+    ReplaceTypes(types);
+    return true;
 }
 
 bool SerializedFile::ReadType(StoredInput& input, uint32_t version, bool isOldEngine, bool isReference,
@@ -176,7 +287,8 @@ bool SerializedFile::ReadType(StoredInput& input, uint32_t version, bool isOldEn
     return !input.HasFailed();
 }
 
-bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t dataOffset, uint64_t dataEnd)
+bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t dataOffset, uint64_t dataEnd,
+                                 TypeIndex& types)
 {
     constexpr uint64_t kSmallestRecord = 16;
 
@@ -201,7 +313,7 @@ bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t 
             return false;
         object.byteStart = dataOffset + byteStart;
 
-        if (version <= 15 && !MapOldObjectType(version, classID, object, isStripped, scriptTypeIndex))
+        if (version <= 15 && !MapOldObjectType(version, classID, object, isStripped, scriptTypeIndex, types))
             return false;
         if (object.typeIndex >= m_Types.size())
             return false;
@@ -210,11 +322,10 @@ bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t 
         {
             // What newer files say of the type, old ones say of each object.
             hasObject.resize(m_Types.size());
-            SerializedType& type = m_Types[object.typeIndex];
+            const SerializedType& type = m_Types[object.typeIndex];
             if (!hasObject[object.typeIndex])
             {
-                type.isStripped = isStripped;
-                type.scriptTypeIndex = scriptTypeIndex;
+                types.Change(object.typeIndex, type.nativeType, isStripped, scriptTypeIndex);
                 hasObject[object.typeIndex] = true;
             }
             else if (type.isStripped != isStripped)
@@ -224,7 +335,7 @@ bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t 
             }
             else if (type.scriptTypeIndex != scriptTypeIndex)
             {
-                object.typeIndex = FindOrAddType(type.nativeType, isStripped, scriptTypeIndex, object.typeIndex);
+                object.typeIndex = FindOrAddType(type.nativeType, isStripped, scriptTypeIndex, object.typeIndex, types);
                 hasObject.resize(m_Types.size());
                 hasObject[object.typeIndex] = true;
             }
@@ -240,23 +351,21 @@ bool SerializedFile::ReadObjects(StoredInput& input, uint32_t version, uint64_t 
 
 /// Old records name the type by its class ID, and the object's class beside it; the two may differ.
 bool SerializedFile::MapOldObjectType(uint32_t version, int16_t classID, ObjectInfo& object, bool isStripped,
-                                      int16_t& scriptTypeIndex)
+                                      int16_t& scriptTypeIndex, TypeIndex& types)
 {
-    const int32_t typeKey = int32_t(object.typeIndex);
-    const SerializedType* named = std::find_if(
-        m_Types.begin(), m_Types.end(), [&](const SerializedType& type) { return type.persistentTypeID == typeKey; });
-    object.typeIndex = named != m_Types.end() ? uint32_t(named - m_Types.begin()) : 0;
+    object.typeIndex = types.FindStored(int32_t(object.typeIndex));
 
     const NativeTypeRecord* typeOfObject = FindNativeType(classID);
     const NativeTypeRecord* storedType = m_Types[object.typeIndex].nativeType;
     if (!storedType)
     {
-        m_Types[object.typeIndex].nativeType = typeOfObject;
+        const SerializedType& type = m_Types[object.typeIndex];
+        types.Change(object.typeIndex, typeOfObject, type.isStripped, type.scriptTypeIndex);
         m_Types[object.typeIndex].mayCheckLayout = false;
     }
     else if (storedType->persistentTypeID != classID)
     {
-        object.typeIndex = FindOrAddType(typeOfObject, isStripped, scriptTypeIndex, object.typeIndex);
+        object.typeIndex = FindOrAddType(typeOfObject, isStripped, scriptTypeIndex, object.typeIndex, types);
         m_Types[object.typeIndex].mayCheckLayout = false;
     }
 
@@ -264,38 +373,31 @@ bool SerializedFile::MapOldObjectType(uint32_t version, int16_t classID, ObjectI
     const bool isScripted = type.nativeType && type.nativeType->persistentTypeID == kMonoBehaviourID;
     if (version > 10 || !isScripted || !type.typeTree)
         return true;
-    if (ExtractScript(object, *type.typeTree, scriptTypeIndex))
+    if (ExtractScript(object, *type.typeTree, scriptTypeIndex, types))
         return true;
     LogError("Script extraction failure");
     return false;
 }
 
 /// The oldest files name an object's script only within the object.
-bool SerializedFile::ExtractScript(const ObjectInfo& object, const TypeTree& typeTree, int16_t& scriptTypeIndex)
+bool SerializedFile::ExtractScript(const ObjectInfo& object, const TypeTree& typeTree, int16_t& scriptTypeIndex,
+                                   TypeIndex& types)
 {
-    uint64_t offset = 0;
-    TypeTreeIterator field = typeTree.Root().Children();
-    for (; field && strcmp(field.Name(), "m_Script") != 0; field = field.Next())
-    {
-        if (field->m_ByteSize < 0)
-            return false;
-        offset += field->m_ByteSize;
-        if (field->m_MetaFlag & kMetaAligned)
-            offset = (offset + 3) & ~uint64_t(3);
-    }
+    const int64_t offset = types.GetScriptOffset(typeTree);
     int32_t reference[2];
-    if (!field || offset + sizeof(reference) > object.byteSize ||
+    if (offset < 0 || offset + sizeof(reference) > object.byteSize ||
         !m_Reader->DirectRead(reference, m_BaseOffset + object.byteStart + offset, sizeof(reference)))
         return false;
     if (m_SwapBytes)
         for (int32_t& word : reference)
             word = SwapBytes(word);
 
-    const LocalSerializedObjectIdentifier script = {reference[0], reference[1]};
-    const LocalSerializedObjectIdentifier* known = std::find(m_ScriptTypes.begin(), m_ScriptTypes.end(), script);
-    scriptTypeIndex = int16_t(known - m_ScriptTypes.begin());
-    if (known == m_ScriptTypes.end())
-        m_ScriptTypes.push_back(script);
+    const auto [known, isNew] = types.scripts.try_emplace({reference[0], reference[1]}, int16_t(m_ScriptTypes.size()));
+    if (isNew && m_ScriptTypes.size() > INT16_MAX)
+        return false;
+    if (isNew)
+        m_ScriptTypes.push_back({reference[0], reference[1]});
+    scriptTypeIndex = known->second;
     return true;
 }
 
@@ -329,7 +431,7 @@ bool SerializedFile::CheckIndices() const
 }
 
 /// Leads objects of classes that are gone to those that took over.
-void SerializedFile::ReplaceTypes()
+void SerializedFile::ReplaceTypes(TypeIndex& types)
 {
     const uint32_t typeCount = uint32_t(m_Types.size());
     dynamic_array<uint32_t> successors(kMemTempAlloc);
@@ -342,7 +444,7 @@ void SerializedFile::ReplaceTypes()
             replacement = ReplacedClassIDs::FindReplacement(type.nativeType->persistentTypeID);
         else if (IsBuiltInTerrain(type))
             replacement = TypeRegistry::FindTypeByPersistentTypeID(kTerrainID);
-        successors.push_back(replacement ? FindOrAddType(replacement, type.isStripped, -1, i) : i);
+        successors.push_back(replacement ? FindOrAddType(replacement, type.isStripped, -1, i, types) : i);
     }
     for (ObjectInfo& object : m_Objects)
         object.typeIndex = successors[object.typeIndex];
@@ -365,32 +467,21 @@ bool SerializedFile::IsBuiltInTerrain(const SerializedType& type) const
 
 /// A type like the source, but for these.
 uint32_t SerializedFile::FindOrAddType(const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex,
-                                       uint32_t sourceIndex)
+                                       uint32_t sourceIndex, TypeIndex& types)
 {
-    const auto isOfSource = [&](const SerializedType& type)
-    {
-        const SerializedType& source = m_Types[sourceIndex];
-        const TypeTree *tree = type.typeTree.get(), *sourceTree = source.typeTree.get();
-        return source.nativeType == nativeType ||
-               (tree && sourceTree ? &tree->GetData() == &sourceTree->GetData() : tree == sourceTree);
-    };
-    for (uint32_t i = 0; i < m_Types.size(); ++i)
-    {
-        const SerializedType& type = m_Types[i];
-        if (type.nativeType == nativeType && type.isStripped == isStripped && type.scriptTypeIndex == scriptTypeIndex &&
-            isOfSource(type))
-            return i;
-    }
+    const SerializedType& source = m_Types[sourceIndex];
+    const int64_t found = types.Find(nativeType, isStripped, scriptTypeIndex, source);
+    if (found >= 0)
+        return uint32_t(found);
 
     SerializedType added;
     added.nativeType = nativeType;
     added.persistentTypeID = nativeType ? nativeType->persistentTypeID : -1;
     added.isStripped = isStripped;
     added.scriptTypeIndex = scriptTypeIndex;
-    const SerializedType& source = m_Types[sourceIndex];
     added.typeHash = source.typeHash;
     if (source.typeTree)
         added.typeTree = std::make_unique<TypeTree>(*source.typeTree);
-    m_Types.push_back(std::move(added));
+    types.Add(std::move(added));
     return uint32_t(m_Types.size() - 1);
 }

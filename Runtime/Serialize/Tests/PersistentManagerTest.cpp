@@ -4,8 +4,11 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Serialize/SerializedFile.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/ByteWriter.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -258,6 +261,72 @@ TEST_F(PersistentManagerTest, SurvivesDamagedFiles)
             }
         }
     }
+}
+
+SerializedFileLoadError Open(SerializedFile& file, const std::string& bytes)
+{
+    return file.InitializeRead(
+        {.path = "test", .reader = std::make_unique<MemoryCacheReader>(bytes.data(), bytes.size())});
+}
+
+// Each object looks for its type, and for one of another class: minutes, were they to walk through them all.
+TEST_F(PersistentManagerTest, OpensOldFilesOfManyTypesQuickly)
+{
+    constexpr int kCount = 300000, kCard = 5161, kUnknownClass = 30000;
+    GameData::ByteWriter metadata;
+    metadata.Text(GameData::kEngineVersion);
+    metadata.U32(2); // the platform
+    metadata.U8(0);  // no type trees
+    metadata.U32(kCount + 1);
+    for (int i = 0; i <= kCount; ++i)
+    {
+        metadata.U32(i < kCount ? 1000000 + i : kCard);
+        metadata.Raw(std::string(16, '\0'));
+    }
+    metadata.U32(kCount);
+    for (int i = 0; i < kCount; ++i)
+    {
+        metadata.Align();
+        metadata.U64(i + 1);
+        metadata.U64(0); // no data
+        metadata.U32(kCard);
+        metadata.U16(kUnknownClass);
+        metadata.U16(-1);
+        metadata.U8(1); // stripped
+    }
+    metadata.U32(0);
+    metadata.U32(0);
+    metadata.U8(0);
+
+    GameData::ByteWriter bytes(GameData::ByteOrder::Big);
+    const size_t size = 20 + metadata.Size();
+    for (const size_t word : {metadata.Size(), size, size_t(15), size, size_t(0)})
+        bytes.U32(word);
+    bytes.Raw(metadata.Bytes());
+
+    SerializedFile file(kMemSerialization);
+    ASSERT_EQ(Open(file, bytes.Bytes()), kSerializedFileNoError);
+    EXPECT_EQ(file.GetTypes().size(), kCount + 2u);
+    EXPECT_EQ(file.GetObjects().size(), size_t(kCount));
+    for (const ObjectInfo& object : file.GetObjects())
+        ASSERT_EQ(object.typeIndex, kCount + 1u);
+}
+
+TEST_F(PersistentManagerTest, FindsScriptsInsideTheObjectsOfTheOldestFiles)
+{
+    GameData::SerializedFile stored;
+    stored.formatVersion = 9;
+    const int32_t scripts[] = {7, 8, 7};
+    for (const int32_t script : scripts)
+        stored.Add(
+            {.classID = 114,
+             .className = "MonoBehaviour",
+             .fields = {GameData::Int("before", 5), GameData::Int("m_Script", 1), GameData::Int("path", script)}});
+    const std::string bytes = stored.Bytes();
+    SerializedFile file(kMemSerialization);
+    ASSERT_EQ(Open(file, bytes), kSerializedFileNoError);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(file.GetScriptOfObject(i + 1), (LocalSerializedObjectIdentifier{1, scripts[i]}));
 }
 
 struct ScriptLoadingTest : testing::Test, ScriptingSystem
