@@ -1,7 +1,7 @@
 # The front door: every target sets up what is missing, builds, and runs.
 PRESET ?= dev
 
-.PHONY: play window test build setup
+.PHONY: play window test bench build setup
 
 play: build
 	tools/play build/$(PRESET)

@@ -21,7 +21,7 @@ namespace
 {
 constexpr int kFolderAttempts = 100;
 
-/// Keeps the memory file system as long as it is there.
+/// Keeps the memory file system alive for as long as the folder exists.
 class FolderInMemory final : public BundleFolder
 {
 public:

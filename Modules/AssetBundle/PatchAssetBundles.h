@@ -5,7 +5,7 @@
 
 class AssetBundle;
 
-/// Replaces loaded bundles by newer ones while the game runs: the file with the same index takes the place of each.
-/// What was loaded is loaded anew, and everybody who refers to it then refers to the new object. One that has another
-/// class now is lost, which the log tells. Main thread only.
+/// Replaces loaded bundles by newer ones while the game runs: `paths[i]` takes the place of `bundles[i]`. Objects that
+/// were loaded are loaded anew, and all references to them lead to the new ones. An object whose class has changed is
+/// lost, and the log says so. Main thread only.
 void PatchAssetBundles(const dynamic_array<AssetBundle*>& bundles, const dynamic_array<core::string>& paths);

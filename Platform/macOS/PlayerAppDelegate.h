@@ -25,7 +25,7 @@ public:
     void OpenURL(const std::string& url);
     void ToggleFullscreen();
 
-    /// A frame.
+    /// Runs a frame, or only a tick while the player is paused. Does nothing when called during a frame.
     void UpdatePlayer();
     void DidSendEvent(const Host::Event& event);
 

@@ -37,7 +37,7 @@ DispatchSystem* CreateDispatchSystemHandle();
 /// From any thread; from another than the main thread, it goes at the end of the frame.
 void DestroyDispatchSystemHandle(DispatchSystem* system);
 
-/// Who doesn't ask for a class in so many frames stops tracking it.
+/// A system that hasn't asked about a class for this many frames stops tracking it.
 int32_t GetMaxDispatchHistoryFramesCount(const DispatchSystem* system);
 void SetMaxDispatchHistoryFramesCount(DispatchSystem* system, int32_t count);
 

@@ -40,10 +40,10 @@ public:
     core::string GetScriptClassName() const { return m_Host.GetScriptClassName(); }
     bool IsDestroying() const { return m_IsDestroying; }
 
-    /// For one that was just made by code.
+    /// For a behaviour that code has just made, not one that was loaded.
     void ResetAndAwake(bool awake);
 
-    /// For an asset that leaves the memory, but not its file: its script hears OnDisable, and no OnDestroy. False when
+    /// For an asset that is unloaded but stays in its file: its script gets OnDisable, but no OnDestroy. False when
     /// the script has destroyed it.
     bool PrepareForUnload();
 

@@ -19,7 +19,7 @@ enum MakeUnpersistentMode
     kDestroyFromFile = 1, ///< the file no longer serves the object
 };
 
-/// Tells how far a batch of loads has come, and who was loaded.
+/// Tells how far a batch of loads has come, and which objects it has loaded.
 struct LoadProgress
 {
     using Callback = void (*)(Object& object, void* userData);
@@ -44,8 +44,8 @@ enum LoadFileOptions : uint32_t
     kLoadReferencedObjects = 2,  ///< what the objects refer to in other files is loaded, too
 };
 
-/// Owns every serialized file, and ties each stored object to its instance ID: by them objects in memory refer to each
-/// other, loaded or not.
+/// Owns every serialized file, and gives each stored object an instance ID: the number by which objects in memory refer
+/// to it, whether it is loaded or not.
 ///
 /// Loading has two halves. A loading thread makes objects and reads them; they wait in a queue where nobody else sees
 /// them. The main thread then integrates them: they become findable, and awake. The calls named "Threaded" do the first

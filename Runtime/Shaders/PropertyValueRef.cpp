@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-/// A buffer that is not there does not hide the next source's.
+/// False when a buffer is missing: then the next source is asked.
 static bool HasItsBuffers(const PropertyValueRef& value, ShaderPropertyType type)
 {
     if (type == kShaderPropConstantBuffer)

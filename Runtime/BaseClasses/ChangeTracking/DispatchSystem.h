@@ -26,6 +26,7 @@ struct TypeTracking
     TransformChangeSystemHandle transformSystems[kTransformTrackingTypeCount] = {-1, -1, -1}; // -1: not tracked
 };
 
+/// What one script follows. ObjectDispatcher.h tells how it is used.
 struct DispatchSystem
 {
     TypeTracking* Find(ScriptingClassPtr scriptClass);
