@@ -50,6 +50,17 @@ void RegisterAllowNameConversionInDerivedTypes(const char* className, const char
         RegisterAllowNameConversion(record->className, oldName, newName);
 }
 
+const char* FindOldFieldName(const char* typeName, const char* fieldName, const char* previous)
+{
+    if (!typeName)
+        return nullptr;
+    const OldName* next =
+        std::upper_bound(s_OldNames.begin(), s_OldNames.end(), OldName{typeName, fieldName, previous});
+    const bool isOfField =
+        next != s_OldNames.end() && strcmp(next->typeName, typeName) == 0 && strcmp(next->fieldName, fieldName) == 0;
+    return isOfField ? next->oldName : nullptr;
+}
+
 bool IsOldFieldName(const char* typeName, const char* fieldName, const char* storedName)
 {
     return typeName &&

@@ -103,13 +103,14 @@ const JSONValue* FindMember(Field& parent, const char* name)
             return &next.value;
         }
     }
-    const JSONValue::ConstMemberIterator found = object.FindMember(name);
-    if (found != object.MemberEnd())
-        return &found->value;
-    for (const auto& member : object.GetObject())
-        if (IsOldFieldName(parent.typeName, name, member.name.GetString()))
-            return &member.value;
-    return nullptr;
+    JSONValue::ConstMemberIterator found = object.FindMember(name);
+    for (const char* old = ""; found == object.MemberEnd(); found = object.FindMember(old))
+    {
+        old = FindOldFieldName(parent.typeName, name, old);
+        if (!old)
+            return nullptr;
+    }
+    return &found->value;
 }
 } // namespace
 

@@ -154,6 +154,12 @@ TEST(JSONRead, KeepsFieldsWithoutAMember)
     EXPECT_EQ(settings.names.size(), 2u);
     transfer.Transfer(settings, "w");
     EXPECT_FALSE(transfer.DidReadLastField());
+
+    // Of several old names, the order of the text does not decide.
+    RegisterAllowNameConversion("Settings", "amount", "added");
+    JSONRead both(R"({"v":{"count":3,"amount":4}})");
+    both.Transfer(settings, "v");
+    EXPECT_EQ(settings.added, 4);
 }
 
 TEST(JSONRead, RefusesDamagedTextHoweverDeep)
