@@ -1,4 +1,5 @@
 #include "Runtime/Core/BootConfigParameter.h"
+#include "Tests/Support/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -54,16 +55,14 @@ TEST(BootConfig, ReadsFilesOfAnySize)
 {
     for (const size_t size : {1998, 1999, 50000})
     {
-        char path[] = "/tmp/BootConfigXXXXXX";
-        FILE* file = fdopen(mkstemp(path), "w");
+        const TemporaryFolder folder;
         const std::string value(size - 2, 'v');
-        fprintf(file, "a=%s", value.c_str());
-        fclose(file);
+        const std::string path = folder.Write("boot.config", "a=" + value);
         BootConfigData data;
-        EXPECT_TRUE(data.LoadFile(nullptr, 0, path));
+        EXPECT_TRUE(data.LoadFile(nullptr, 0, path.c_str()));
         EXPECT_EQ(data.GetValue("a"), value);
-        remove(path);
-        EXPECT_FALSE(data.LoadFile(nullptr, 0, path));
+        remove(path.c_str());
+        EXPECT_FALSE(data.LoadFile(nullptr, 0, path.c_str()));
         EXPECT_TRUE(data.HasKey("a"));
     }
 }

@@ -1,35 +1,24 @@
 #include "Runtime/Files/AsyncReadManager.h"
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Files/LocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <vector>
 
 namespace
 {
-class AsyncReadManagerTest : public testing::Test
+class AsyncReadManagerTest : public testing::Test, protected TemporaryFileSystem
 {
 protected:
     AsyncReadManagerTest()
     {
-        char folder[] = "/tmp/AsyncReadManager.XXXXXX";
-        m_Folder = mkdtemp(folder);
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder);
         InitializeAsyncReadManager();
         WriteBytesToFile("0123456789", 10, "digits");
     }
-    ~AsyncReadManagerTest() override
-    {
-        CleanupAsyncReadManager();
-        DeleteFileOrDirectory(m_Folder);
-        SetFileSystem(nullptr);
-    }
+    ~AsyncReadManagerTest() override { CleanupAsyncReadManager(); }
 
     static ReadStatus Wait(AsyncReadCommand& command)
     {
@@ -42,9 +31,6 @@ protected:
         GetAsyncReadManager().Request(command);
         return Wait(command);
     }
-
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    core::string m_Folder;
 };
 
 /// Keeps the reading thread busy until it is released.

@@ -2,10 +2,9 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Files/LocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/TemporaryFolder.h"
+#include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -17,16 +16,14 @@ namespace
 {
 constexpr uint64_t kFileSize = 3 << 20;
 
-struct AsyncUploadManagerTest : testing::Test
+struct AsyncUploadManagerTest : testing::Test, TemporaryFileSystem
 {
     AsyncUploadManagerTest()
     {
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder.GetPath());
         m_Bytes.resize(kFileSize);
         for (size_t i = 0; i < m_Bytes.size(); ++i)
             m_Bytes[i] = char(i * 31 >> 3);
-        m_Folder.Write("data", m_Bytes);
+        WriteBytesToFile(m_Bytes.data(), m_Bytes.size(), "data");
         InitializeAsyncReadManager();
         InitializeAsyncUploadManager();
     }
@@ -34,11 +31,8 @@ struct AsyncUploadManagerTest : testing::Test
     {
         CleanupAsyncUploadManager();
         CleanupAsyncReadManager();
-        SetFileSystem(nullptr);
     }
 
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    TemporaryFolder m_Folder;
     std::string m_Bytes;
 };
 

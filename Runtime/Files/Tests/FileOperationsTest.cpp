@@ -1,10 +1,9 @@
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/FileWrapper.h"
-#include "Runtime/Files/LocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gmock/gmock.h>
 
@@ -16,22 +15,9 @@ using testing::ElementsAre;
 
 namespace
 {
-class FileOperationsTest : public testing::Test
+class FileOperationsTest : public testing::Test, protected TemporaryFileSystem
 {
 protected:
-    FileOperationsTest()
-    {
-        char folder[] = "/tmp/FileOperations.XXXXXX";
-        m_Folder = mkdtemp(folder);
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder);
-    }
-    ~FileOperationsTest() override
-    {
-        DeleteFileOrDirectory(m_Folder);
-        SetFileSystem(nullptr);
-    }
-
     static bool Write(core::string_ref path, core::string_ref text)
     {
         return WriteBytesToFile(text.data(), text.size(), path);
@@ -41,9 +27,6 @@ protected:
         core::string text;
         return ReadTextFile(text, path) ? text : "failed";
     }
-
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    core::string m_Folder;
 };
 } // namespace
 

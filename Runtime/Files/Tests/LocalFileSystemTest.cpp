@@ -1,7 +1,7 @@
 #include "Runtime/Files/LocalFileSystem.h"
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/File.h"
 #include "Runtime/Files/VirtualFileSystem.h"
+#include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -11,21 +11,8 @@
 
 namespace
 {
-struct LocalFileSystemTest : testing::Test
+struct LocalFileSystemTest : testing::Test, TemporaryFileSystem
 {
-    LocalFileSystemTest()
-    {
-        char folder[] = "/tmp/FilesTest.XXXXXX";
-        m_Folder = mkdtemp(folder);
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder);
-    }
-    ~LocalFileSystemTest()
-    {
-        FileSystemEntry(m_Folder).Delete(true);
-        SetFileSystem(nullptr);
-    }
-
     core::string Path(const char* name) { return m_FileSystem.ToAbsolutePath(name); }
     void Write(const char* name, core::string_ref text, FileMode mode = kFileModeWrite)
     {
@@ -43,9 +30,6 @@ struct LocalFileSystemTest : testing::Test
         file.Read(sizeof(buffer), buffer, count);
         return core::string(buffer, count);
     }
-
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    core::string m_Folder;
 };
 } // namespace
 

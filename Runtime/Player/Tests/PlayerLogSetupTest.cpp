@@ -1,11 +1,10 @@
 #include "Runtime/Player/PlayerLogSetup.h"
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Files/LocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogFile.h"
+#include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>
 
@@ -18,23 +17,14 @@ using core::string_ref;
 namespace
 {
 // A home and a data folder of its own. What opens a log does so in a child process, since that redirects its output.
-class PlayerLogSetupTest : public testing::Test
+class PlayerLogSetupTest : public testing::Test, protected TemporaryFileSystem
 {
 protected:
     PlayerLogSetupTest()
     {
-        char folder[] = "/tmp/PlayerLog.XXXXXX";
-        m_Folder = mkdtemp(folder);
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder);
-        setenv("HOME", folder, 1);
+        setenv("HOME", m_Folder.c_str(), 1);
         CreateDirectory("Data");
         WriteText("Data/boot.config", "");
-    }
-    ~PlayerLogSetupTest() override
-    {
-        DeleteFileOrDirectory(m_Folder);
-        SetFileSystem(nullptr);
     }
 
     static void WriteText(string_ref path, string_ref text) { WriteBytesToFile(text.data(), text.size(), path); }
@@ -57,9 +47,6 @@ protected:
         PrintfConsole("logged\n");
         exit(0);
     }
-
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    string m_Folder;
 };
 
 using PlayerLogSetupDeathTest = PlayerLogSetupTest;

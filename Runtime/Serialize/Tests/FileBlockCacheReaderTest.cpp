@@ -1,43 +1,30 @@
 #include "Runtime/Serialize/FileBlockCacheReader.h"
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/Files/LocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Serialize/CachedReader.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <random>
 #include <vector>
 
 namespace
 {
-class FileBlockCacheReaderTest : public testing::Test
+class FileBlockCacheReaderTest : public testing::Test, protected TemporaryFileSystem
 {
 protected:
     FileBlockCacheReaderTest()
     {
-        char folder[] = "/tmp/FileBlockCacheReader.XXXXXX";
-        m_Folder = mkdtemp(folder);
-        SetFileSystem(&m_FileSystem);
-        m_FileSystem.SetCurrentDirectory(m_Folder);
         InitializeAsyncReadManager();
         for (uint8_t& byte : m_Bytes)
             byte = uint8_t(m_Random());
         WriteBytesToFile(m_Bytes.data(), m_Bytes.size(), "data");
     }
-    ~FileBlockCacheReaderTest() override
-    {
-        CleanupAsyncReadManager();
-        DeleteFileOrDirectory(m_Folder);
-        SetFileSystem(nullptr);
-    }
+    ~FileBlockCacheReaderTest() override { CleanupAsyncReadManager(); }
 
-    VirtualFileSystem m_FileSystem{NewWithLabel<LocalFileSystem>(kMemFile)};
-    core::string m_Folder;
     std::minstd_rand m_Random;
     std::vector<uint8_t> m_Bytes = std::vector<uint8_t>(100000);
 };
