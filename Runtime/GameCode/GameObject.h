@@ -20,7 +20,7 @@ inline MessageIdentifier kOnDidAddComponent("OnDidAddComponent", 0, "Component")
 inline MessageIdentifier kOnDidRemoveComponent("OnDidRemoveComponent", 0, "Component");
 inline MessageIdentifier kOnDidReorderComponents("OnDidReorderComponents");
 
-/// Looks for components compare this number, and never touch the components themselves.
+/// A component and the number of its class, by which components are found without reading their own memory.
 struct ComponentPair
 {
     ComponentPair() = default;
@@ -112,7 +112,7 @@ public:
     /// What cameras of the same scene see.
     uint64_t GetSceneCullingMask() const;
 
-    /// Everything but the components, for which there is room then.
+    /// Copies everything but the components, and reserves room for as many.
     static void CopyFieldsForClone(const GameObject& source, GameObject& destination);
 
     // --- Activity ---
@@ -126,7 +126,7 @@ public:
     void Deactivate(DeactivateOperation operation = kNormalDeactivate);
     void SetActive(bool active);
     void SetActiveRecursively(bool active);
-    /// The transform has another parent.
+    /// To be called when the transform has got another parent.
     void ReevaluateActiveState();
 
     bool IsActivating() const { return m_ActivationState & kActivatingMask; }
@@ -140,7 +140,7 @@ public:
 
     // --- Messages ---
 
-    /// Every component gets the message whose class answers it. A receiver may destroy the game object.
+    /// Every component whose class answers the message gets it. A receiver may destroy the game object.
     void SendMessage(const MessageIdentifier& message, MessageArgument argument);
     bool WillHandleMessage(const MessageIdentifier& message) const;
 

@@ -7,7 +7,7 @@
 //     ...
 //     EngineShutdownScopeEnd();
 //
-// A scope that is open is not opened again, nor is one closed twice.
+// Opening it while it is open does nothing, nor does closing it while it is closed.
 
 /// The calling thread becomes the main thread.
 void EngineStartupScopeBegin();

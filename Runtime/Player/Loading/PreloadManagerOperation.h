@@ -34,7 +34,7 @@ public:
 
     virtual bool MustCompleteNextFrame() const { return false; } ///< then all loading is finished at once
     virtual bool TracksPendingIntegration() const { return false; }
-    /// False: it is not performed between the Perform and the end of an operation that tracks its integration.
+    /// False: it waits while an operation that tracks its integration has been performed and is not done.
     virtual bool MayPerformDuringPendingIntegration() const { return true; }
     /// False: the loading thread does nothing else until this operation is integrated.
     virtual bool MayContinueBeforeIntegration() const { return true; }

@@ -22,7 +22,7 @@ void BeginPlayerLoopFrame();
 /// Runs everything else.
 void PlayerLoop();
 
-/// Lets go of what scripts have put into the loop, while scripts are still there. Another frame would begin anew.
+/// Drops the loops that scripts have set. Call it before the scripts themselves are unloaded.
 void ShutdownPlayerLoop();
 
 // --- The frame that runs ---
@@ -36,7 +36,7 @@ bool WillCurrentFrameRender();
 
 // --- What becomes of the rendered image ---
 
-/// Unset once the first frame has been shown.
+/// Cleared once the first frame has been shown.
 inline bool s_PresentAfterDrawPending = true;
 inline bool GetPresentAfterDrawPending()
 {
@@ -47,7 +47,7 @@ inline void SetPresentAfterDrawPending(bool pending)
     s_PresentAfterDrawPending = pending;
 }
 
-/// A frame is drawn, and not yet shown.
+/// Set while a frame is drawn but not yet shown.
 inline bool s_FrameAwaitingPresent = true;
 inline bool GetFrameAwaitingPresent()
 {
