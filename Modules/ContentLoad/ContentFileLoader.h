@@ -9,7 +9,7 @@ struct ManagedHostAttribute;
 
 /// Reads a content file: makes all its objects, and fills each as soon as the blocks with its data have come.
 ///
-/// All this happens in jobs, of which none waits. One at a time works on the file, whenever there is news. Only what
+/// All this happens in jobs that never wait. One at a time works on the file, when there is work to do. Only what
 /// does not fit into the memory for blocks is read by a background job, which may wait for the disk.
 class ContentFileLoader
 {

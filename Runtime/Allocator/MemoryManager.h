@@ -65,8 +65,8 @@ public:
     static void ReportOverflow(uint32_t options);
     void ReportOutOfMemory(uint64_t size, uint64_t alignment, MemLabelId label, const char* file, int line) const;
 
-    /// All allocators' statistics, and how much is in use. At the end of a game that is nothing, but for what the
-    /// static objects of other libraries have from operator new.
+    /// Prints the statistics of all allocators, and how much memory is in use. At the end of a game only static objects
+    /// of other libraries still hold some, which they got from operator new.
     void PrintStatistics();
 
     uint64_t GetTotalAllocatedMemory() const;

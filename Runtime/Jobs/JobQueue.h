@@ -55,8 +55,8 @@ public:
 
     // Jobs that are released together: see JobBatchDispatcher.
 
-    /// The job waits for the next KickBatchedJobs, by whomever, or until somebody waits for it or depends on it. That
-    /// it also depends on the one batched before releases that one.
+    /// The job is held back until any thread calls KickBatchedJobs, waits for the job, or makes another depend on it.
+    /// It depends on `previous`, the job batched before it, and so releases that one.
     JobFence CreateBatchedJob(const JobDescription& job, const JobFence& previous, const JobFence& dependsOn);
     void KickBatchedJobs(); ///< of all dispatchers
 

@@ -2,15 +2,15 @@
 
 #include <cstdint>
 
-// When script objects that nobody uses any more are looked for. A runtime that can do so in small steps gets the time
-// that frames have left. Main thread only.
+// Decides when the scripting runtime collects script objects that nobody uses any more. A runtime that can collect in
+// small steps gets the time that frames have left. Main thread only, unless a comment says otherwise.
 
 /// 0 turns the collector off. The other modes are the runtime's own.
 void SetGarbageCollectorMode(int32_t mode);
 int32_t GetGarbageCollectorMode();
 
-/// While one is open nothing is collected, so that native memory may hold the only reference to a script object. A mode
-/// that is set meanwhile counts from the end of the last one. From any thread.
+/// While one of these exists nothing is collected, so that native memory may hold the only reference to a script
+/// object. A mode that is set meanwhile takes effect when the last one is gone. From any thread.
 class GarbageCollectorPause
 {
 public:
@@ -24,7 +24,7 @@ bool IsGarbageCollectorIncremental();
 /// False when there was nothing left to do, or the runtime knows no small steps; true when the time was up first.
 bool CollectIncrementalFor(int64_t nanoseconds);
 
-/// The same, beginning a new search.
+/// The same, but begins a new collection.
 bool GarbageCollectorCollectIncremental(int64_t nanoseconds);
 
 /// For frames that don't wait: as long as the runtime's own time slice.
