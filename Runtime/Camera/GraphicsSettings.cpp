@@ -2,10 +2,13 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderPlatform.h"
 #include "Runtime/Shaders/ShaderVariantCollection.h"
 
 // Provisional: the managers of rendering, halos and flares begin and end with this class, once they exist.
@@ -219,4 +222,21 @@ Object* GraphicsSettings::GetSettingsForRenderPipeline(core::string_ref name) co
 {
     const auto found = m_SRPDefaultSettings.find(name);
     return found == m_SRPDefaultSettings.end() ? nullptr : static_cast<Object*>(found->second);
+}
+
+void GraphicsSettings::SelectPlatformShaderDefines()
+{
+    const uint32_t platform = GetShaderPlatform(GetRealGfxDevice()->GetRenderer());
+    for (const PlatformShaderDefines& defines : m_ShaderDefinesPerShaderCompiler)
+        if (uint32_t(defines.shaderPlatform) == platform)
+        {
+            m_SelectedPlatformDefines = defines;
+            return;
+        }
+}
+
+bool GraphicsSettings::HasShaderDefine(int32_t tier, int32_t define) const
+{
+    return uint32_t(tier) < kGraphicsTierCount && uint32_t(define) < 64 &&
+           (m_SelectedPlatformDefines.defines[tier] >> define & 1) != 0;
 }

@@ -99,6 +99,14 @@ public:
     void RegisterRenderPipeline(core::string_ref name, const Object* settings);
     void UnregisterRenderPipeline(core::string_ref name);
     Object* GetSettingsForRenderPipeline(core::string_ref name) const;
+    /// Whether render pipelines may draw in batches.
+    static bool GetUseSRPBatching() { return s_UseSRPBatching; }
+    static void SetUseSRPBatching(bool use) { s_UseSRPBatching = use; }
+
+    /// From here on the defines are those of the device's shaders.
+    void SelectPlatformShaderDefines();
+    /// Tiers count from 0, defines from 0 to 63. False for others.
+    bool HasShaderDefine(int32_t tier, int32_t define) const;
 
     BuiltinShaderSettings m_Deferred;
     BuiltinShaderSettings m_DeferredReflections;
@@ -131,6 +139,8 @@ public:
     bool m_DisableBuiltinCustomRenderTextureUpdate = false;
 
 private:
+    static inline bool s_UseSRPBatching = false;
+
     BuiltinShaderSettings& FindBuiltinShaderSettings(int32_t type);
     void ReportChange();
     template <class T>
@@ -141,6 +151,8 @@ private:
         field = value;
         ReportChange();
     }
+
+    PlatformShaderDefines m_SelectedPlatformDefines;
 };
 
 /// Null until the global managers are loaded.

@@ -1,7 +1,10 @@
+#include "Platform/macOS/MetalFrameCapture.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Lighting/EnlightenRuntimeManager.h"
+#include "Runtime/Lighting/GIDebugVisualisation.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 namespace
@@ -14,9 +17,6 @@ void SetFramebufferDepthMemorylessMode(int32_t mode)
     settings.framebufferDepthMemorylessMode = mode;
     ReportObjectChanged(&settings);
 }
-
-// Provisional: the graphics device does not have them yet.
-uint64_t s_DeviceDebugSettings;
 
 /// Tools beside the game, which look at what the device draws. Only the device itself may know one.
 void BindCaptures()
@@ -33,9 +33,9 @@ void BindCaptures()
                              "QuarnEngine.Internal.InternalHDROutputFaking::SetEnabled"})
         BindInternalCall(name, [](bool enabled) {});
 
-    // Provisional: no device knows a destination. That of Metal will.
-    BindInternalCall("QuarnEngine.Apple.FrameCapture::IsDestinationSupportedImpl",
-                     [](int32_t destination) { return false; });
+    BindInternalCall(
+        "QuarnEngine.Apple.FrameCapture::IsDestinationSupportedImpl", [](int32_t destination)
+        { return GetGfxDevice()->GetRenderer() == kGfxDeviceMetal && IsCaptureDestinationSupported(destination); });
     BindInternalCall("QuarnEngine.Apple.FrameCapture::BeginCaptureImpl",
                      [](uint32_t destination, const core::string& path)
                      { GetGfxDevice()->BeginFrameCapture(destination, path.c_str()); });
@@ -43,6 +43,54 @@ void BindCaptures()
     BindInternalCall("QuarnEngine.Apple.FrameCapture::CaptureNextFrameImpl",
                      [](uint32_t destination, const core::string& path)
                      { GetGfxDevice()->CaptureNextFrame(destination, path.c_str()); });
+}
+
+/// A call that does nothing, and answers 0, without the visualisation.
+template <auto kFunction, class... A>
+void BindGICall(const char* name)
+{
+    BindInternalCall(name,
+                     [](A... arguments)
+                     {
+                         using Result = decltype(kFunction(std::declval<GIDebugVisualisation&>(), arguments...));
+                         GIDebugVisualisation* visualisation = GetGIDebugVisualisationPtr();
+                         return visualisation ? kFunction(*visualisation, arguments...) : Result();
+                     });
+}
+
+void ResetRuntimeInputTextures()
+{
+    if (EnlightenRuntimeManager* manager = GetEnlightenRuntimeManager())
+    {
+        manager->ReleaseAllAlbedoData();
+        manager->UpdateAllMaterials();
+    }
+    if (GIDebugVisualisation* visualisation = GetGIDebugVisualisationPtr())
+        visualisation->ResetDebugTexture();
+}
+
+void BindGIDebugVisualisation()
+{
+#define GI "QuarnEngineInternal.GIDebugVisualisation::"
+    BindInternalCall<&ResetRuntimeInputTextures>(GI "ResetRuntimeInputTextures");
+    static constexpr auto kPlay = [](GIDebugVisualisation& visualisation, bool isOn)
+    {
+        visualisation.SetCycleMode(isOn);
+        visualisation.isPaused = false;
+    };
+    BindGICall<[](GIDebugVisualisation& visualisation) { kPlay(visualisation, true); }>(GI "PlayCycleMode");
+    BindGICall<[](GIDebugVisualisation& visualisation) { kPlay(visualisation, false); }>(GI "StopCycleMode");
+    BindGICall<[](GIDebugVisualisation& visualisation) { visualisation.isPaused = true; }>(GI "PauseCycleMode");
+    BindGICall<[](GIDebugVisualisation& visualisation, int32_t count) { visualisation.CycleSkipSystems(count); },
+               int32_t>(GI "CycleSkipSystems");
+    BindGICall<[](GIDebugVisualisation& visualisation, int32_t count) { visualisation.CycleSkipInstances(count); },
+               int32_t>(GI "CycleSkipInstances");
+    BindGICall<[](GIDebugVisualisation& visualisation) { return visualisation.GetCycleMode(); }>(GI "get_cycleMode");
+    BindGICall<[](GIDebugVisualisation& visualisation) { return visualisation.isPaused; }>(GI "get_pauseCycleMode");
+    BindGICall<[](GIDebugVisualisation& visualisation) { return visualisation.textureType; }>(GI "get_texType");
+    BindGICall<[](GIDebugVisualisation& visualisation, int32_t type) { visualisation.textureType = type; }, int32_t>(
+        GI "set_texType");
+#undef GI
 }
 
 const CoreInternalCalls s_Calls(
@@ -64,24 +112,10 @@ const CoreInternalCalls s_Calls(
             "QuarnEngineInternal.MemorylessManager::SetFramebufferDepthMemorylessMode");
 
         BindInternalCall("QuarnEngineInternal.GraphicsDeviceDebug::get_settings_Injected",
-                         [](uint64_t& settings) { settings = s_DeviceDebugSettings; });
+                         [](uint64_t& settings) { settings = GetGfxDevice()->GetOpaqueDeviceValue(); });
         BindInternalCall("QuarnEngineInternal.GraphicsDeviceDebug::set_settings_Injected",
-                         [](const uint64_t& settings) { s_DeviceDebugSettings = settings; });
+                         [](const uint64_t& settings) { GetGfxDevice()->SetOpaqueDeviceValue(settings); });
 
-        // Provisional: there is no real-time global illumination whose steps these could show. Without it they do
-        // nothing, and answer 0.
-        const auto doNothing = [] {};
-        const auto ignoreNumber = [](int32_t) {};
-        const auto answerNo = [] { return false; };
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::ResetRuntimeInputTextures", doNothing);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::PlayCycleMode", doNothing);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::PauseCycleMode", doNothing);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::StopCycleMode", doNothing);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::CycleSkipSystems", ignoreNumber);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::CycleSkipInstances", ignoreNumber);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::get_cycleMode", answerNo);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::get_pauseCycleMode", answerNo);
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::get_texType", [] { return 0; });
-        BindInternalCall("QuarnEngineInternal.GIDebugVisualisation::set_texType", ignoreNumber);
+        BindGIDebugVisualisation();
     });
 } // namespace

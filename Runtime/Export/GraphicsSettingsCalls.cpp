@@ -21,9 +21,6 @@
 
 namespace
 {
-// Provisional: no render pipeline draws in batches, so that the flag is only kept.
-bool s_UseRenderPipelineBatching = false;
-
 void BindFields()
 {
     BIND_PROPERTY("transparencySortMode", m_TransparencySortMode, SetTransparencySortMode);
@@ -42,9 +39,8 @@ void BindFields()
     BIND_FIELD("cameraRelativeShadowCulling", m_CameraRelativeShadowCulling);
     BIND_GETTER("videoShadersIncludeMode", m_VideoShadersIncludeMode);
 
-    BindInternalCall(SETTINGS "get_useScriptableRenderPipelineBatching", [] { return s_UseRenderPipelineBatching; });
-    BindInternalCall(SETTINGS "set_useScriptableRenderPipelineBatching",
-                     [](bool use) { s_UseRenderPipelineBatching = use; });
+    BindInternalCall<&GraphicsSettings::GetUseSRPBatching>(SETTINGS "get_useScriptableRenderPipelineBatching");
+    BindInternalCall<&GraphicsSettings::SetUseSRPBatching>(SETTINGS "set_useScriptableRenderPipelineBatching");
 }
 
 void BindShaders()
@@ -58,8 +54,8 @@ void BindShaders()
                      { return GetGraphicsSettings().GetBuiltinShaderSettings(type).m_Shader; });
     BindInternalCall(SETTINGS "SetCustomShader",
                      [](int32_t type, const Shader* shader) { GetGraphicsSettings().SetCustomShader(type, shader); });
-    // Provisional: devices don't say yet for which platform's shaders they are.
-    BindInternalCall(SETTINGS "HasShaderDefine", [](int32_t tier, int32_t define) { return false; });
+    BindInternalCall(SETTINGS "HasShaderDefine",
+                     [](int32_t tier, int32_t define) { return GetGraphicsSettings().HasShaderDefine(tier, define); });
 }
 
 // --- Render pipelines. Their assets are scriptable objects. ---

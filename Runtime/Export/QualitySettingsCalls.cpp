@@ -1,5 +1,7 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -16,9 +18,6 @@
 
 namespace
 {
-// Provisional: no graphics device lets frames wait, so that the limit is only kept.
-int32_t s_MaxQueuedFrames = -1;
-
 void BindShadows()
 {
     BIND_PROPERTY("shadows", shadows, SetShadows);
@@ -56,9 +55,9 @@ void BindRendering()
     for (const char* name : {QUALITY "get_desiredColorSpace", QUALITY "get_activeColorSpace"})
         BindInternalCall(name, [] { return GetPlayerSettings().GetDesiredColorSpace(); });
 
-    BindInternalCall(QUALITY "get_maxQueuedFrames", [] { return s_MaxQueuedFrames; });
+    BindInternalCall(QUALITY "get_maxQueuedFrames", [] { return GetGfxDevice()->GetMaxPendingFrames(); });
     BindInternalCall(QUALITY "set_maxQueuedFrames",
-                     [](int32_t count) { s_MaxQueuedFrames = std::clamp(count, -1, 10); });
+                     [](int32_t count) { GetGfxDevice()->SetMaxPendingFrames(uint32_t(std::clamp(count, -1, 10))); });
 
     BIND_PROPERTY("lodBias", lodBias, SetLODBias);
     BIND_PROPERTY("maximumLODLevel", maximumLODLevel, SetMaximumLODLevel);

@@ -14,6 +14,8 @@
 #include "Runtime/Player/Loading/ResourceRequestOperation.h"
 #include "Runtime/Player/Loading/UnloadOperations.h"
 #include "Runtime/Player/ResourceManager.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 
 #include <algorithm>
 
@@ -134,7 +136,6 @@ void InstanceIDsToValidArray(const int32_t* instanceIDs, int32_t count, uint8_t*
         areValid[i] = DoesObjectWithInstanceIDExist(instanceIDs[i]);
 }
 
-// Provisional: scripts find no shaders by their names.
 const CoreInternalCalls s_Calls(
     []
     {
@@ -149,6 +150,8 @@ const CoreInternalCalls s_Calls(
         BindInternalCall(
             "QuarnEngine.ResourcesAPIInternal::FindObjectsOfTypeAll", [](ScriptingObjectPtr type)
             { return FindObjectsOfTypeForScripting(type, kFindEverything, false, kSortObjectsByInstanceID); });
+        BindInternalCall("QuarnEngine.ResourcesAPIInternal::FindShaderByName",
+                         [](const core::string& name) { return GetShaderNameRegistry().FindShader(name); });
         BindInternalCall<&GetBuiltinResource>("QuarnEngine.Resources::GetBuiltinResource");
         BindInternalCall<&UnloadAsset>("QuarnEngine.ResourcesAPIInternal::UnloadAsset");
         BindInternalCall<&UnloadAsset>("QuarnEngine.Resources::UnloadAssetImplResourceManager");

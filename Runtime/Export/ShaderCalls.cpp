@@ -1,7 +1,7 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Shaders/FastPropertyName.h"
 
-// Provisional: shaders have no data yet. Their properties have numbers, which scripts look up when they start.
+// Scripts look up the numbers of shader properties when they start.
 static const CoreInternalCalls s_Calls(
     []
     {

@@ -1,7 +1,9 @@
 #include "Platform/macOS/SystemInfo.h"
+#include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/TextureDimension.h"
 #include "Runtime/Graphics/TextureFormat.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
@@ -209,9 +211,8 @@ void BindDrawingCalls()
     BindInternalCall<&SupportsShadows>("QuarnEngine.SystemInfo::SupportsShadows");
     BindInternalCall("QuarnEngine.SystemInfo::SupportsRawShadowDepthSampling",
                      [] { return SupportsShadows() && GetGraphicsCaps().m_HasRawShadowDepthSampling; });
-    // Provisional: instanced draws, and the shader for motion vectors, are missing.
-    BindInternalCall("QuarnEngine.SystemInfo::SupportsInstancing", [] { return false; });
-    BindInternalCall("QuarnEngine.SystemInfo::SupportsMotionVectors", [] { return false; });
+    BindInternalCall<&IsGPUInstancingEnabled>("QuarnEngine.SystemInfo::SupportsInstancing");
+    BindInternalCall<&SupportsMotionVectors>("QuarnEngine.SystemInfo::SupportsMotionVectors");
 
     BindCaps<&GraphicsCaps::m_MaxRenderTargets>("QuarnEngine.SystemInfo::SupportedRenderTargetCount");
     BindCaps<&GraphicsCaps::m_MaxRandomWriteTargets>("QuarnEngine.SystemInfo::SupportedRandomWriteTargetCount");

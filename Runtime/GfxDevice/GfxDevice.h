@@ -190,6 +190,7 @@ public:
     uint32_t GetStereoActiveEye() const { return m_StereoActiveEye; }
     uint32_t GetSinglePassStereo() const { return m_SinglePassStereo; }
     int32_t GetMaxPendingFrames() const { return m_MaxPendingFrames; }
+    uint64_t GetOpaqueDeviceValue() const { return m_OpaqueDeviceValue; }
     uint32_t GetActiveDisplay() const { return m_ActiveDisplay; }
     GraphicsJobsSyncPoint GetGraphicsJobsSyncPoint() const { return m_GraphicsJobsSyncPoint; }
     void SetGraphicsJobsSyncPoint(GraphicsJobsSyncPoint point) { m_GraphicsJobsSyncPoint = point; }
@@ -749,6 +750,7 @@ public:
     virtual GraphicsJobsSyncPoint GetDefaultGraphicsJobsSyncPoint() { return kGraphicsJobsSyncAfterScriptUpdate; }
     virtual bool DeviceCompletesGeometryJobFences() { return false; }
     virtual void HandOverGeometryJobFence(const JobFence& fence, uint32_t) {}
+    /// What scripts set to debug a device.
     virtual void SetOpaqueDeviceValue(uint64_t value) { m_OpaqueDeviceValue = value; }
     virtual RenderSurfaceBase* CreateSurfaceHandle() { return nullptr; }
     virtual void SetSurfaceHandle(RenderSurfaceBase** handle, RenderSurfaceBase* real, uint32_t) { *handle = real; }

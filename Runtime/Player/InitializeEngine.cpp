@@ -7,6 +7,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/AsyncReadManager.h"
@@ -64,6 +65,8 @@ bool InitializeEngineGraphics()
     TypeRegistry::CallPostInitializeClass();
     GetMessageHandler().ResolveCallbacks();
     GetBuiltinResourceManager().RegisterResources();
+    if (GraphicsSettings* settings = GetGraphicsSettingsPtr())
+        settings->SelectPlatformShaderDefines();
     s_AreGraphicsInitialized = true;
     GetGfxDevice()->SetSRGBWrite(GetActiveColorSpace() == kLinearColorSpace);
     GlobalCallbacks::Get().gfxDeviceReady.Invoke();

@@ -10,4 +10,7 @@ class Shader : public NamedObject
 
 public:
     using NamedObject::NamedObject;
+
+    /// Whether the device can run it, rather than the error shader in its place.
+    bool IsSupported() const { return false; }
 };

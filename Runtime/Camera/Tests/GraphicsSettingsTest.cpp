@@ -1,5 +1,6 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 
+#include "Tests/Support/DrawRecorder.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
@@ -57,4 +58,16 @@ TEST_F(GraphicsSettingsTest, KeepsSettingsForPipelinesAndFeatures)
     graphics.SetShaderMode(kLensFlare, 2);
     EXPECT_EQ(graphics.m_Deferred.m_Mode, 0);
     EXPECT_EQ(graphics.m_LensFlare.m_Mode, 2);
+}
+
+TEST_F(GraphicsSettingsTest, KnowsTheDefinesOfTheDevicesShaders)
+{
+    DrawRecorder device;
+    constexpr int32_t kMetalShaders = 14, kOtherShaders = 26;
+    graphics.m_ShaderDefinesPerShaderCompiler = {{kMetalShaders, {~0ULL, ~0ULL, ~0ULL}},
+                                                 {kOtherShaders, {0, 1ULL << 40, 0}}};
+    EXPECT_FALSE(graphics.HasShaderDefine(1, 40));
+    graphics.SelectPlatformShaderDefines();
+    EXPECT_TRUE(graphics.HasShaderDefine(1, 40));
+    EXPECT_FALSE(graphics.HasShaderDefine(0, 40) || graphics.HasShaderDefine(1, 8) || graphics.HasShaderDefine(3, 0));
 }

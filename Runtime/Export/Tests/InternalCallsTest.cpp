@@ -279,9 +279,13 @@ TEST_F(InternalCallsTest, ScriptsAskWhatTheDeviceCanDo)
 {
     GraphicsCaps& caps = GetGraphicsCaps();
     const GraphicsCaps before = caps;
-    DeleteWithLabel(CreateNullGfxDevice(), kMemGfxDevice);
+    GfxDevice* device = CreateNullGfxDevice();
+    SetGfxDevice(device);
     caps.m_HasMultiSampledRenderTextures = true;
     caps.m_FormatCaps[kFormatRGBA8_UNorm] |= 1 << kUsageMSAA2x | 1 << kUsageMSAA4x;
     Check("CheckGraphicsDevice");
+    EXPECT_EQ(device->GetOpaqueDeviceValue(), 7ULL << 32 | 1);
+    SetGfxDevice(nullptr);
+    DeleteWithLabel(device, kMemGfxDevice);
     caps = before;
 }

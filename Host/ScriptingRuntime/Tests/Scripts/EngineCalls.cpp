@@ -679,6 +679,18 @@ void CheckGraphicsDevice()
     Expect(s_GetSamples(texture) == 1);
 
     ExpectThrows<System::InvalidOperationException>([] { s_GetPaperWhite(0); });
+
+    static InternalCall<int32_t()> s_GetQueuedFrames("QuarnEngine.QualitySettings::get_maxQueuedFrames");
+    static InternalCall<void(int32_t)> s_SetQueuedFrames("QuarnEngine.QualitySettings::set_maxQueuedFrames");
+    for (const auto& [wanted, stored] : {std::pair{25, 10}, {-5, -1}, {3, 3}})
+    {
+        s_SetQueuedFrames(wanted);
+        Expect(s_GetQueuedFrames() == stored);
+    }
+    static InternalCall<void(const uint64_t*)> s_SetDebugSettings(
+        "QuarnEngineInternal.GraphicsDeviceDebug::set_settings_Injected");
+    constexpr uint64_t kSettings = 7ULL << 32 | 1;
+    s_SetDebugSettings(&kSettings);
 }
 
 GameObject* s_Doomed = nullptr;
