@@ -3,6 +3,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogFile.h"
 #include "Runtime/Logging/LogType.h"
+#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Threads/CurrentThread.h"
 
@@ -37,6 +38,41 @@ ScriptingArrayPtr GetCrashReports()
     return report ? scripting_array_new(report, 0) : nullptr;
 }
 
+/// The console is a part of the immediate-mode GUI.
+void BindDeveloperConsole()
+{
+    BindInternalCall("QuarnEngine.Debug::ClearDeveloperConsole",
+                     []
+                     {
+                         if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+                             gui->ClearDeveloperConsole();
+                     });
+    BindInternalCall("QuarnEngine.Debug::get_developerConsoleEnabled",
+                     []
+                     {
+                         IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
+                         return gui && gui->IsDeveloperConsoleEnabled();
+                     });
+    BindInternalCall("QuarnEngine.Debug::set_developerConsoleEnabled",
+                     [](bool isEnabled)
+                     {
+                         if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+                             gui->SetDeveloperConsoleEnabled(isEnabled);
+                     });
+    BindInternalCall("QuarnEngine.Debug::get_developerConsoleVisible",
+                     []
+                     {
+                         IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
+                         return gui && gui->IsDeveloperConsoleVisible();
+                     });
+    BindInternalCall("QuarnEngine.Debug::set_developerConsoleVisible",
+                     [](bool isVisible)
+                     {
+                         if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+                             gui->SetDeveloperConsoleVisible(isVisible);
+                     });
+}
+
 const CoreInternalCalls s_Calls(
     []
     {
@@ -57,12 +93,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall<&OpenConsoleFile>("QuarnEngine.Debug::OpenConsoleFile");
         BindInternalCall<&GetDiagnosticSwitches>("QuarnEngine.Debug::get_diagnosticSwitches");
 
-        // Provisional: the console belongs to the immediate-mode GUI, which is missing.
-        BindInternalCall("QuarnEngine.Debug::ClearDeveloperConsole", [] {});
-        BindInternalCall("QuarnEngine.Debug::get_developerConsoleEnabled", [] { return false; });
-        BindInternalCall("QuarnEngine.Debug::set_developerConsoleEnabled", [](bool enabled) {});
-        BindInternalCall("QuarnEngine.Debug::get_developerConsoleVisible", [] { return false; });
-        BindInternalCall("QuarnEngine.Debug::set_developerConsoleVisible", [](bool visible) {});
+        BindDeveloperConsole();
 
         // The player keeps no crash reports for scripts.
         BindInternalCall<&GetCrashReports>("QuarnEngine.CrashReport::GetReports");

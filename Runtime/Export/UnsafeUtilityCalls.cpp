@@ -3,7 +3,9 @@
 #include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/DSPGraphModuleInterface.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/ScriptingException.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 
@@ -23,7 +25,30 @@ enum ScriptAllocator : int32_t
     kAudioKernel = 5
 };
 
-void* Malloc(int64_t size, int32_t alignment, ScriptAllocator allocator)
+void* AllocateAudioKernelMemory(uint64_t size, ScriptingExceptionPtr* exception)
+{
+    DSPGraphModuleInterface* audioGraph = GetDSPGraphModuleInterface();
+    if (!audioGraph)
+    {
+        LogError("DSPGraph module is not loaded");
+        return nullptr;
+    }
+    void* memory = audioGraph->AllocateKernelMemory(size);
+    if (!memory)
+        *exception = CreateInvalidOperationException("Invalid context for allocating audio kernel memory");
+    return memory;
+}
+
+void FreeAudioKernelMemory(void* memory, ScriptingExceptionPtr* exception)
+{
+    DSPGraphModuleInterface* audioGraph = GetDSPGraphModuleInterface();
+    if (!audioGraph)
+        LogError("DSPGraph module is no longer loaded");
+    else if (!audioGraph->FreeKernelMemory(memory))
+        *exception = CreateInvalidOperationException("Invalid context for freeing audio kernel memory");
+}
+
+void* Malloc(int64_t size, int32_t alignment, ScriptAllocator allocator, ScriptingExceptionPtr* exception)
 {
     const uint64_t usedAlignment = alignment < 1 ? 16 : uint64_t(alignment);
     switch (allocator)
@@ -35,21 +60,19 @@ void* Malloc(int64_t size, int32_t alignment, ScriptAllocator allocator)
     case kPersistent:
         return AllocateWithLabel(uint64_t(size), usedAlignment, kMemNativeArray);
     case kAudioKernel:
-        // Provisional: there is no audio graph yet, whose memory this would be.
-        LogError("DSPGraph module is not loaded");
-        return nullptr;
+        return AllocateAudioKernelMemory(uint64_t(size), exception);
     }
     return nullptr;
 }
 
-void Free(void* block, ScriptAllocator allocator)
+void Free(void* block, ScriptAllocator allocator, ScriptingExceptionPtr* exception)
 {
     if (allocator == kTempJob)
         FreeWithLabel(block, kMemTempJobAlloc);
     else if (allocator == kPersistent)
         FreeWithLabel(block, kMemNativeArray);
     else if (allocator == kAudioKernel)
-        LogError("DSPGraph module is no longer loaded");
+        FreeAudioKernelMemory(block, exception);
 }
 
 int32_t GetLeakCategory(ScriptAllocator allocator)
@@ -57,19 +80,20 @@ int32_t GetLeakCategory(ScriptAllocator allocator)
     return allocator == kTempJob ? NativeLeakDetection::kTempJob : NativeLeakDetection::kPersistent;
 }
 
-void* MallocTracked(int64_t size, int32_t alignment, ScriptAllocator allocator, int32_t)
+void* MallocTracked(int64_t size, int32_t alignment, ScriptAllocator allocator, int32_t,
+                    ScriptingExceptionPtr* exception)
 {
-    void* block = Malloc(size, alignment, allocator);
+    void* block = Malloc(size, alignment, allocator, exception);
     if (allocator == kTempJob || allocator == kPersistent)
         NativeLeakDetection::Record(block, GetLeakCategory(allocator));
     return block;
 }
 
-void FreeTracked(void* block, ScriptAllocator allocator)
+void FreeTracked(void* block, ScriptAllocator allocator, ScriptingExceptionPtr* exception)
 {
     if (allocator == kTempJob || allocator == kPersistent)
         NativeLeakDetection::Erase(block, GetLeakCategory(allocator));
-    Free(block, allocator);
+    Free(block, allocator, exception);
 }
 
 /// Pointers may be null where there is nothing to copy.

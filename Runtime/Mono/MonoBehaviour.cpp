@@ -3,17 +3,23 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/AnimationPropertyBindingTable.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Mono/ScriptMethodCall.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -128,6 +134,7 @@ void MonoBehaviour::ResetAndAwake(bool awake)
 void MonoBehaviour::MainThreadCleanup()
 {
     UnlinkFromLists();
+    ReleaseAudioFilter();
     StopAllCoroutines();
     m_Host.ReleaseInstance();
 }
@@ -217,8 +224,14 @@ void MonoBehaviour::AddToManager()
     RegisterInLists();
     if (!m_DidAwake && (!CallAwake() || !GetEnabled()))
         return;
-    if (GetGameObject().IsActive() && Call(kScriptOnEnableInternal) && GetGameObject().IsActive())
-        Call(kScriptOnEnable);
+    if (GetGameObject().IsActive() && !Call(kScriptOnEnableInternal))
+        return;
+    if (GetGameObject().IsActive() && !Call(kScriptOnEnable))
+        return;
+    if (!IsAddedToManager()) // OnEnable may have switched the script off
+        return;
+    AddImageEffect();
+    BypassAudioFilter(false);
 }
 
 void MonoBehaviour::RegisterInLists()
@@ -230,10 +243,19 @@ void MonoBehaviour::RegisterInLists()
         GetFixedBehaviourManager().AddBehaviour(m_FixedUpdateNode, order);
     if (m_Host.GetMethod(kScriptLateUpdate))
         GetLateBehaviourManager().AddBehaviour(m_LateUpdateNode, order);
-    // Provisional: cameras, sounds and windows don't call scripts yet (OnRenderObject, OnRenderImage,
-    // OnAudioFilterRead).
-    if (m_Host.GetMethod(kScriptOnGUI))
+    if (m_Host.GetMethod(kScriptOnRenderObject))
+        GetRenderManager().GetOnRenderObjectCallbacks().PushBack(m_RenderObjectNode);
+    if (!m_Host.GetMethod(kScriptOnGUI))
+        return;
+    if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+    {
+        m_GUIDisplayMask = gui->GetGUITargetDisplayMask(GetScriptClass());
+        gui->AddGUIObject(m_GUINode);
+    }
+    else
+    {
         PrintfConsole("OnGUI function detected on MonoBehaviour, but not called, because IMGUI module is stripped.\n");
+    }
 }
 
 void MonoBehaviour::UnlinkFromLists()
@@ -241,13 +263,19 @@ void MonoBehaviour::UnlinkFromLists()
     m_UpdateNode.Unlink();
     m_FixedUpdateNode.Unlink();
     m_LateUpdateNode.Unlink();
+    m_RenderObjectNode.Unlink();
+    m_GUINode.Unlink();
 }
 
 void MonoBehaviour::RemoveFromManager()
 {
     UnlinkFromLists();
-    if (m_Host.HasInstance() && CanRun() && m_DidAwake)
-        CallOnDisable();
+    if (!m_Host.HasInstance())
+        return;
+    RemoveImageEffect();
+    if (CanRun() && m_DidAwake && !CallOnDisable())
+        return;
+    BypassAudioFilter(true);
 }
 
 void MonoBehaviour::Deactivate(DeactivateOperation operation)
@@ -316,6 +344,103 @@ void MonoBehaviour::CallUpdateMethod(ScriptMessage message)
     if (method && (IsAddedToManager() || GetGameObject().IsActive())) // who is added is active
         m_Host.Invoke(method);
 }
+
+// --- Methods that cameras, the immediate-mode GUI and the sound call ---
+
+void MonoBehaviour::CallOnRenderObject()
+{
+    if (!m_Host.HasInstance() || !StartOnce())
+        return;
+    const ScriptingMethodPtr method = m_Host.GetMethod(kScriptOnRenderObject);
+    if (method && GetGameObject().IsActive())
+        m_Host.Invoke(method);
+}
+
+static bool HasAttribute(ScriptingMethodPtr method, ScriptingClassPtr attribute)
+{
+    return attribute && scripting_method_has_attribute(method, attribute);
+}
+
+void MonoBehaviour::AddImageEffect()
+{
+    const ScriptingMethodPtr method = m_Host.GetMethod(kScriptOnRenderImage);
+    Camera* camera = method ? GetGameObject().GetComponent<Camera>() : nullptr;
+    if (!camera)
+        return;
+    const CoreScriptingClasses& classes = GetCoreScriptingClasses();
+    camera->AddImageFilter(
+        {.component = this,
+         .callback = &RenderImageEffect,
+         .transformsToLDR = HasAttribute(method, classes.ImageEffectTransformsToLDR),
+         .usesCommandBuffer = HasAttribute(method, classes.ImageEffectUsesCommandBuffer),
+         .queue = HasAttribute(method, classes.ImageEffectOpaque)       ? ImageFilter::kAfterOpaqueGeometry
+                  : HasAttribute(method, classes.ImageEffectAfterScale) ? ImageFilter::kAfterScaling
+                                                                        : ImageFilter::kNormal});
+}
+
+void MonoBehaviour::RemoveImageEffect()
+{
+    if (!m_Host.GetMethod(kScriptOnRenderImage))
+        return;
+    if (Camera* camera = GetGameObject().GetComponent<Camera>())
+        camera->RemoveImageFilter({.component = this, .callback = &RenderImageEffect});
+}
+
+void MonoBehaviour::RenderImageEffect(Object& object, RenderTexture* source, RenderTexture* destination)
+{
+    MonoBehaviour& behaviour = static_cast<MonoBehaviour&>(object);
+    if (!behaviour.CanRun() || !behaviour.m_Host.HasInstance() || !behaviour.StartOnce())
+        return;
+    const ScriptingMethodPtr method = behaviour.m_Host.GetMethod(kScriptOnRenderImage);
+    if (!method)
+        return;
+    ScriptingInvocation invocation(behaviour.m_Host.GetInstance(), method);
+    invocation.contextInstanceID = behaviour.GetInstanceID();
+    invocation.AddObject(GetOrCreateScriptingWrapper(source));
+    invocation.AddObject(GetOrCreateScriptingWrapper(destination));
+    invocation.Invoke();
+}
+
+ObjectGUIState& MonoBehaviour::GetGUIState()
+{
+    if (!m_GUIState)
+        m_GUIState = std::make_unique<ObjectGUIState>();
+    return *m_GUIState;
+}
+
+bool MonoBehaviour::CallOnGUI(int32_t display, int32_t layoutType, int32_t skinMode)
+{
+    IMGUIModuleInterface* gui = GetIMGUIModuleInterface();
+    const ScriptingMethodPtr method = m_Host.GetMethod(kScriptOnGUI);
+    if (!gui || !method || !m_Host.HasInstance() || !StartOnce())
+        return false;
+    return gui->DoOnGUI(display, GetGUIState(), layoutType, skinMode, method, GetInstanceID());
+}
+
+AudioFilterDSP* MonoBehaviour::GetAudioFilterDSP(Object& sourceOrListener)
+{
+    AudioModuleInterface* audio = GetAudioModuleInterface();
+    if (!audio)
+        return nullptr;
+    if (!m_AudioFilter && m_Host.GetMethod(kScriptOnAudioFilterRead) && GetEnabled() && GetGameObject().IsActive())
+        m_AudioFilter = audio->CreateCustomFilter(*this);
+    return m_AudioFilter ? audio->GetCustomFilterDSP(*m_AudioFilter, sourceOrListener) : nullptr;
+}
+
+void MonoBehaviour::BypassAudioFilter(bool isBypassed)
+{
+    if (AudioModuleInterface* audio = GetAudioModuleInterface())
+        audio->SetCustomFilterBypass(*this, isBypassed);
+}
+
+void MonoBehaviour::ReleaseAudioFilter()
+{
+    if (AudioModuleInterface* audio = GetAudioModuleInterface())
+        audio->DestroyCustomFilter(m_AudioFilter);
+    m_AudioFilter = nullptr;
+}
+
+// --- Coroutines ---
 
 void MonoBehaviour::StopAllCoroutines()
 {

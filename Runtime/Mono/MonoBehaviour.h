@@ -1,8 +1,13 @@
 #pragma once
 
+#include "Runtime/GUI/ObjectGUIState.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Mono/Coroutine.h"
 #include "Runtime/Mono/ScriptHost.h"
+
+class AudioCustomFilter;
+class AudioFilterDSP;
+class RenderTexture;
 
 /// A script on a game object. It decides when the script's methods run: Awake, OnEnable, Start, the updates, OnDisable,
 /// OnDestroy, and those that answer messages of the engine. The same class carries scriptable objects, which have no
@@ -55,6 +60,18 @@ public:
     IntrusiveList<Coroutine>& GetCoroutines() { return m_Coroutines; } ///< running, the oldest first
     void StopAllCoroutines();
 
+    // For cameras, the immediate-mode GUI and the sound, which call some methods of scripts themselves. The first two
+    // start the script if it has not started.
+    void CallOnRenderObject();
+    bool CallOnGUI(int32_t display, int32_t layoutType, int32_t skinMode); ///< true: the event is used up
+    ObjectGUIState& GetGUIState();
+    uint32_t GetGUIDisplayMask() const { return m_GUIDisplayMask; }
+    /// The script's OnAudioFilterRead for a source or listener next to it; null when it has none or is off.
+    AudioFilterDSP* GetAudioFilterDSP(Object& sourceOrListener);
+
+    /// Adds the script's OnRenderImage to the camera next to it, if there are both. For cameras, when they come later.
+    void AddImageEffect();
+
     static void InitializeClass();
     static void RegisterAnimationBinding(); ///< clips can switch scripts on and off
 
@@ -72,6 +89,10 @@ private:
     void CallUpdateMethod(ScriptMessage message);
     void RegisterInLists();
     void UnlinkFromLists();
+    void RemoveImageEffect();
+    static void RenderImageEffect(Object& behaviour, RenderTexture* source, RenderTexture* destination);
+    void BypassAudioFilter(bool isBypassed);
+    void ReleaseAudioFilter();
     static int32_t DelayedStartCall(Object* object, void* userData);
     static void HandleMessage(Object* receiver, int32_t messageID, MessageArgument& argument);
     static bool CanHandleMessage(Object* receiver, int32_t messageID, MessageArgument& argument);
@@ -82,6 +103,11 @@ private:
     BehaviourListNode m_UpdateNode{this};
     BehaviourListNode m_FixedUpdateNode{this};
     BehaviourListNode m_LateUpdateNode{this};
+    ListNode<MonoBehaviour> m_RenderObjectNode{this};
+    ListNode<MonoBehaviour> m_GUINode{this};
+    std::unique_ptr<ObjectGUIState> m_GUIState; // made when it is first asked for
+    AudioCustomFilter* m_AudioFilter = nullptr; // the audio module's, made when it is first asked for
+    uint32_t m_GUIDisplayMask = 1;
     bool m_DidAwake = false;
     bool m_DidStart = false;
     bool m_IsDestroying = false;

@@ -4,6 +4,8 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/SpriteRenderer.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
@@ -122,7 +124,21 @@ void RectTransform::ResetAfterReplacement()
 
 void RectTransform::ResetFromComponents()
 {
-    // Provisional: there are no sprite renderers yet, whose sprite would give size and pivot.
+    const SpriteRenderer* renderer = GetGameObject().GetComponent<SpriteRenderer>();
+    if (!renderer)
+        return;
+    const Sprite* sprite = renderer->GetSprite();
+    if (!sprite)
+    {
+        SetSizeDelta(Vector2f(1, 1));
+        return;
+    }
+    const Vector2f size = sprite->GetRect().GetSize() / sprite->GetPixelsToUnits();
+    SetSizeDelta(size);
+    if (size.x == 0 || size.y == 0)
+        return;
+    const Vector3f corner = sprite->GetBounds().GetMin();
+    SetPivot(Vector2f(-corner.x / size.x, -corner.y / size.y));
 }
 
 void RectTransform::AwakeFromLoad(AwakeFromLoadMode mode)

@@ -3,10 +3,12 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/BatchAllocator.h"
 #include "Runtime/Allocator/ManagedTempMemory.h"
+#include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Jobs/ScriptJobs/JobReflectionData.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/DSPGraphModuleInterface.h"
 #include "Runtime/Mono/KrallCompilerService.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
@@ -145,6 +147,15 @@ void ExecuteScriptJob(ScriptJobData& data, void* compiled, int32_t jobIndex, voi
     invocation.Invoke();
 }
 
+void FreeAudioKernelMemory(void* memory)
+{
+    DSPGraphModuleInterface* audioGraph = GetDSPGraphModuleInterface();
+    if (!audioGraph)
+        LogError("DSPGraph module is no longer loaded");
+    else if (!audioGraph->FreeKernelMemory(memory))
+        LogError("Invalid context for freeing audio kernel memory");
+}
+
 /// Frees what the script handed over for the time of the job.
 void FreeOwnedBuffers(const JobStructLayout& layout, void* jobStruct)
 {
@@ -160,14 +171,15 @@ void FreeOwnedBuffers(const JobStructLayout& layout, void* jobStruct)
         switch (At<int32_t>(jobStruct, owned.allocatorLabel))
         {
         case kTempJob:
+            NativeLeakDetection::Erase(buffer, NativeLeakDetection::kTempJob);
             FreeWithLabel(buffer, kMemTempJobAlloc);
             break;
         case kPersistent:
+            NativeLeakDetection::Erase(buffer, NativeLeakDetection::kPersistent);
             FreeWithLabel(buffer, kMemNativeArray);
             break;
         case kAudioKernel:
-            // Provisional: there is no audio graph yet, to which the memory would go back.
-            LogError("DSPGraph module is no longer loaded");
+            FreeAudioKernelMemory(buffer);
             break;
         }
     }

@@ -1,11 +1,16 @@
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -135,6 +140,98 @@ TEST_F(MonoBehaviourTest, StartsThoughItWasDisabledForAMoment)
     GetTimeManager().Update(0);
     GetDelayedCallManager().Update(kRunStartupFrame);
     EXPECT_EQ(TakeTrace(), "stubborn.Awake stubborn.OnEnable stubborn.OnDisable stubborn.OnEnable stubborn.Start ");
+}
+
+REGISTER_NATIVE_CLASS(Camera, "Test")
+
+namespace
+{
+struct FakeGUI final : IMGUIModuleInterface
+{
+    FakeGUI() { SetIMGUIModuleInterface(this); }
+    ~FakeGUI() { SetIMGUIModuleInterface(nullptr); }
+
+    bool DoOnGUI(int32_t display, ObjectGUIState&, int32_t, int32_t, ScriptingMethodPtr, int32_t) override
+    {
+        return display == 3;
+    }
+    void AddGUIObject(ListNode<MonoBehaviour>& node) override { scripts.PushFront(node); }
+    uint32_t GetGUITargetDisplayMask(ScriptingClassPtr) override { return 8; }
+    void ClearDeveloperConsole() override {}
+    void SetDeveloperConsoleEnabled(bool) override {}
+    bool IsDeveloperConsoleEnabled() override { return false; }
+    void SetDeveloperConsoleVisible(bool) override {}
+    bool IsDeveloperConsoleVisible() override { return false; }
+
+    IntrusiveList<MonoBehaviour> scripts;
+};
+
+struct FakeSound final : AudioModuleInterface
+{
+    FakeSound() { SetAudioModuleInterface(this); }
+    ~FakeSound() { SetAudioModuleInterface(nullptr); }
+
+    void SetPaused(bool) override {}
+    void PlayerQuits() override {}
+    void ScenesAreReplaced() override {}
+    bool HasDevice() override { return true; }
+    AudioCustomFilter* CreateCustomFilter(MonoBehaviour&) override
+    {
+        ++filters;
+        return reinterpret_cast<AudioCustomFilter*>(this);
+    }
+    void DestroyCustomFilter(AudioCustomFilter* filter) override { filters -= filter != nullptr; }
+    AudioFilterDSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object&) override
+    {
+        return reinterpret_cast<AudioFilterDSP*>(&filter);
+    }
+    void SetCustomFilterBypass(MonoBehaviour&, bool bypassed) override { isBypassed = bypassed; }
+
+    int filters = 0;
+    bool isBypassed = true;
+};
+} // namespace
+
+TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
+{
+    FakeGUI gui;
+    FakeSound sound;
+    GameObject& gameObject = *CreateActiveGameObjectWithComponents("painter", {"Transform", "Camera"});
+    const Camera& camera = *gameObject.GetComponent<Camera>();
+    const ScriptingClassPtr painterClass = FindGameClass("Game.Painter");
+    MonoBehaviour& painter = static_cast<MonoBehaviour&>(
+        *gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), painterClass));
+    const auto count = [&](const char* field)
+    {
+        int32_t value = -1;
+        scripting_field_get_value(painter.GetScriptHost().GetInstance(),
+                                  scripting_class_get_field_from_name(painterClass, field), &value);
+        return value;
+    };
+
+    for (MonoBehaviour& script : GetRenderManager().GetOnRenderObjectCallbacks())
+        script.CallOnRenderObject();
+    EXPECT_EQ(count("renderedObjects"), 1);
+    ASSERT_EQ(camera.GetImageFilters().size(), 1u);
+    const ImageFilter& filter = camera.GetImageFilters()[0];
+    EXPECT_EQ(filter.queue, ImageFilter::kAfterScaling);
+    EXPECT_FALSE(filter.transformsToLDR);
+    filter.callback(*filter.component, nullptr, nullptr);
+    EXPECT_EQ(count("renderedImages"), 1);
+    EXPECT_EQ(gui.scripts.GetFirst(), &painter);
+    EXPECT_EQ(painter.GetGUIDisplayMask(), 8u);
+    EXPECT_TRUE(painter.CallOnGUI(3, 0, 0));
+    EXPECT_NE(painter.GetAudioFilterDSP(gameObject), nullptr);
+    EXPECT_FALSE(sound.isBypassed);
+
+    painter.SetEnabled(false);
+    EXPECT_TRUE(GetRenderManager().GetOnRenderObjectCallbacks().IsEmpty());
+    EXPECT_TRUE(camera.GetImageFilters().empty());
+    EXPECT_TRUE(gui.scripts.IsEmpty());
+    EXPECT_TRUE(sound.isBypassed);
+    DestroyObjectImmediate(&gameObject);
+    EXPECT_EQ(sound.filters, 0);
+    EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_F(MonoBehaviourTest, IsSwitchedByAnimations)

@@ -26,6 +26,10 @@ struct FakeAudio : AudioModuleInterface
     void ScenesAreReplaced() override {}
     void PlayerQuits() override {}
     bool HasDevice() override { return true; }
+    AudioCustomFilter* CreateCustomFilter(MonoBehaviour&) override { return nullptr; }
+    void DestroyCustomFilter(AudioCustomFilter*) override {}
+    AudioFilterDSP* GetCustomFilterDSP(AudioCustomFilter&, Object&) override { return nullptr; }
+    void SetCustomFilterBypass(MonoBehaviour&, bool) override {}
 };
 
 void OnPauseChanged(bool paused)

@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/SpriteRenderer.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
@@ -59,6 +60,31 @@ void RectListener::Transfer(TransferFunction& transfer)
 IMPLEMENT_OBJECT_TRANSFER(RectListener)
 REGISTER_NATIVE_CLASS(RectListener, "Test", {.initialize = &RectListener::InitializeClass})
 
+/// 64 × 32 pixels, standing on its pivot.
+class BannerSprite : public Sprite
+{
+    DECLARE_NATIVE_CLASS(BannerSprite, Sprite, 5412)
+
+public:
+    BannerSprite(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)
+    {
+        m_Rect = Rectf(0, 0, 64, 32);
+        m_Bounds = AABB(Vector3f(0, 0.16F, 0), Vector3f(0.32F, 0.16F, 0));
+    }
+};
+class BannerRenderer : public SpriteRenderer
+{
+    DECLARE_NATIVE_CLASS(BannerRenderer, SpriteRenderer, 5413)
+
+public:
+    using SpriteRenderer::SpriteRenderer;
+    void SetSprite(Sprite* sprite) { m_Sprite = sprite; }
+};
+REGISTER_NATIVE_CLASS(Sprite, "Test")
+REGISTER_NATIVE_CLASS(BannerSprite, "Test")
+REGISTER_NATIVE_CLASS(SpriteRenderer, "Test")
+REGISTER_NATIVE_CLASS(BannerRenderer, "Test")
+
 struct RectTransformTest : testing::Test, TransformSystem
 {
     RectTransformTest() { s_Heard.clear(); }
@@ -99,6 +125,19 @@ TEST_F(RectTransformTest, FollowsItsParent)
     EXPECT_FALSE(parent.SetPivot(Vector2f(0.5F, std::nextafter(0.5F, 1.0F))));
     EXPECT_TRUE(parent.SetPivot(Vector2f(0.5F, 0.500001F)));
     EXPECT_FALSE(child.SetAnchorMin(Vector2f(-0.0F, 0)));
+}
+
+TEST_F(RectTransformTest, TakesTheSizeOfItsSprite)
+{
+    RectTransform& rect = AddRect("banner");
+    BannerRenderer& renderer = *MakeObject<BannerRenderer>();
+    rect.GetGameObject().AppendComponent(renderer);
+    rect.ResetFromComponents();
+    EXPECT_EQ(rect.GetSizeDelta(), Vector2f(1, 1));
+    renderer.SetSprite(MakeObject<BannerSprite>());
+    rect.ResetFromComponents();
+    EXPECT_EQ(rect.GetSizeDelta(), Vector2f(0.64F, 0.32F));
+    EXPECT_EQ(rect.GetPivot(), Vector2f(0.5F, 0));
 }
 
 TEST_F(RectTransformTest, LearnsWhereItWasMoved)

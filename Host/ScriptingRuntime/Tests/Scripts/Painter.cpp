@@ -1,0 +1,39 @@
+#include "Host/ScriptingRuntime/Script.h"
+
+using namespace QuarnEngine;
+
+namespace
+{
+constexpr char kCoreModule[] = "QuarnEngine.CoreModule.dll";
+
+struct RenderTexture : Object
+{
+};
+struct ImageEffectAfterScale : System::Attribute
+{
+};
+
+/// Has the methods that cameras, the immediate-mode GUI and the sound call.
+struct Painter : MonoBehaviour
+{
+    void OnRenderObject() { ++renderedObjects; }
+    void OnRenderImage(RenderTexture* source, RenderTexture* destination) { ++renderedImages; }
+    void OnGUI() {}
+    void OnAudioFilterRead(System::Array<float>* samples, int32_t channels) {}
+
+    int32_t renderedObjects = 0;
+    int32_t renderedImages = 0;
+};
+
+const Class<RenderTexture, Object> s_RenderTexture("QuarnEngine.RenderTexture", kCoreModule);
+const Class<ImageEffectAfterScale, System::Attribute> s_ImageEffectAfterScale("QuarnEngine.ImageEffectAfterScale",
+                                                                             kCoreModule);
+const auto s_Painter = Class<Painter, MonoBehaviour>("Game.Painter")
+                           .Field("renderedObjects", &Painter::renderedObjects)
+                           .Field("renderedImages", &Painter::renderedImages)
+                           .Method("OnRenderObject", &Painter::OnRenderObject)
+                           .Method("OnRenderImage", &Painter::OnRenderImage)
+                           .With<ImageEffectAfterScale>()
+                           .Method("OnGUI", &Painter::OnGUI)
+                           .Method("OnAudioFilterRead", &Painter::OnAudioFilterRead);
+} // namespace

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Runtime/Core/IntrusiveList.h"
+
+class MonoBehaviour;
+
+/// Has the cameras render, once a frame.
+// Provisional: there are no cameras.
+class RenderManager
+{
+public:
+    /// The scripts with an OnRenderObject, which is called after each camera.
+    IntrusiveList<MonoBehaviour>& GetOnRenderObjectCallbacks() { return m_OnRenderObjectCallbacks; }
+
+private:
+    IntrusiveList<MonoBehaviour> m_OnRenderObjectCallbacks;
+};
+
+inline RenderManager& GetRenderManager()
+{
+    static RenderManager s_RenderManager;
+    return s_RenderManager;
+}
