@@ -368,14 +368,13 @@ void MonoBehaviour::AddImageEffect()
     if (!camera)
         return;
     const CoreScriptingClasses& classes = GetCoreScriptingClasses();
-    camera->AddImageFilter(
-        {.component = this,
-         .callback = &RenderImageEffect,
-         .transformsToLDR = HasAttribute(method, classes.ImageEffectTransformsToLDR),
-         .usesCommandBuffer = HasAttribute(method, classes.ImageEffectUsesCommandBuffer),
-         .queue = HasAttribute(method, classes.ImageEffectOpaque)       ? ImageFilter::kAfterOpaqueGeometry
-                  : HasAttribute(method, classes.ImageEffectAfterScale) ? ImageFilter::kAfterScaling
-                                                                        : ImageFilter::kNormal});
+    camera->AddImageFilter({.component = this,
+                            .callback = &RenderImageEffect,
+                            .transformsToLDR = HasAttribute(method, classes.ImageEffectTransformsToLDR),
+                            .usesCommandBuffer = HasAttribute(method, classes.ImageEffectUsesCommandBuffer),
+                            .queue = HasAttribute(method, classes.ImageEffectOpaque) ? ImageFilter::kAfterOpaqueGeometry
+                                     : HasAttribute(method, classes.ImageEffectAfterScale) ? ImageFilter::kAfterScaling
+                                                                                           : ImageFilter::kNormal});
 }
 
 void MonoBehaviour::RemoveImageEffect()

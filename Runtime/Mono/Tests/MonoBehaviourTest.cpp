@@ -199,8 +199,8 @@ TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
     GameObject& gameObject = *CreateActiveGameObjectWithComponents("painter", {"Transform", "Camera"});
     const Camera& camera = *gameObject.GetComponent<Camera>();
     const ScriptingClassPtr painterClass = FindGameClass("Game.Painter");
-    MonoBehaviour& painter = static_cast<MonoBehaviour&>(
-        *gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), painterClass));
+    MonoBehaviour& painter =
+        static_cast<MonoBehaviour&>(*gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), painterClass));
     const auto count = [&](const char* field)
     {
         int32_t value = -1;

@@ -27,7 +27,7 @@ struct Painter : MonoBehaviour
 
 const Class<RenderTexture, Object> s_RenderTexture("QuarnEngine.RenderTexture", kCoreModule);
 const Class<ImageEffectAfterScale, System::Attribute> s_ImageEffectAfterScale("QuarnEngine.ImageEffectAfterScale",
-                                                                             kCoreModule);
+                                                                              kCoreModule);
 const auto s_Painter = Class<Painter, MonoBehaviour>("Game.Painter")
                            .Field("renderedObjects", &Painter::renderedObjects)
                            .Field("renderedImages", &Painter::renderedImages)
