@@ -6,7 +6,10 @@ namespace
 {
 constexpr char kCoreModule[] = "QuarnEngine.CoreModule.dll";
 
-struct RenderTexture : Object
+struct Texture : Object
+{
+};
+struct RenderTexture : Texture
 {
 };
 struct ImageEffectAfterScale : System::Attribute
@@ -25,7 +28,8 @@ struct Painter : MonoBehaviour
     int32_t renderedImages = 0;
 };
 
-const Class<RenderTexture, Object> s_RenderTexture("QuarnEngine.RenderTexture", kCoreModule);
+const Class<Texture, Object> s_Texture("QuarnEngine.Texture", kCoreModule);
+const Class<RenderTexture, Texture> s_RenderTexture("QuarnEngine.RenderTexture", kCoreModule);
 const Class<ImageEffectAfterScale, System::Attribute> s_ImageEffectAfterScale("QuarnEngine.ImageEffectAfterScale",
                                                                               kCoreModule);
 const auto s_Painter = Class<Painter, MonoBehaviour>("Game.Painter")
