@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectManager.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
+#include "Runtime/GameCode/Primitives.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoScriptManager.h"
@@ -244,6 +245,7 @@ void BindMessage(const char* nameOfGameObject, const char* nameOfComponent)
 
 void BindGameObject()
 {
+    BindInternalCall<&CreatePrimitive>("QuarnEngine.GameObject::CreatePrimitive");
     BindInternalCall("QuarnEngine.GameObject::Internal_CreateGameObject",
                      [](ScriptingObjectPtr self, const core::string* name)
                      { CreateGameObjectForScript(self, name ? name->c_str() : "New Game Object", {"Transform"}); });

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 class CollisionMesh;
+class Component;
 class Matrix4x4f;
 class Mesh;
 
@@ -28,6 +29,8 @@ public:
                                              const Matrix4x4f& transform, uint32_t transformType) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;
     virtual void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) = 0;
+
+    virtual void SetCapsuleColliderHeight(Component& collider, float height) = 0;
 
 protected:
     ~PhysicsModuleInterface() = default;

@@ -10,4 +10,7 @@ class Material : public NamedObject
 
 public:
     using NamedObject::NamedObject;
+
+    /// Of objects that nobody gave one. Null when there is no shader for it.
+    static Material* GetDefaultMaterial() { return nullptr; }
 };

@@ -24,6 +24,7 @@ struct FakePhysics final : PhysicsModuleInterface
     }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override { log += " -convex"; }
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override { log += " -triangles"; }
+    void SetCapsuleColliderHeight(Component&, float) override {}
 
     std::string TakeLog() { return std::exchange(log, ""); }
 

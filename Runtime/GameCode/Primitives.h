@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+class GameObject;
+
+/// The shapes that scripts make with one call. Their numbers.
+enum PrimitiveType : int32_t
+{
+    kPrimitiveSphere,
+    kPrimitiveCapsule,
+    kPrimitiveCylinder,
+    kPrimitiveCube,
+    kPrimitivePlane,
+    kPrimitiveQuad,
+};
+
+/// An active game object with a built-in mesh, a collider around it and the default material. Null for another number.
+/// Main thread only.
+GameObject* CreatePrimitive(PrimitiveType type);
