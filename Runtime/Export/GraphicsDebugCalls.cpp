@@ -101,6 +101,10 @@ const CoreInternalCalls s_Calls(
                          [] { return GetGfxDevice()->GetGraphicsJobsSyncPoint(); });
         BindInternalCall("QuarnEngine.Experimental.Rendering.GraphicsDeviceSettings::set_graphicsJobsSyncPoint",
                          [](GraphicsJobsSyncPoint point) { GetGfxDevice()->SetGraphicsJobsSyncPoint(point); });
+        BindInternalCall("QuarnEngine.Experimental.Rendering.GraphicsDeviceSettings::get_waitForPresentSyncPoint",
+                         [] { return GetGfxDevice()->GetPresentWaitPoint(); });
+        BindInternalCall("QuarnEngine.Experimental.Rendering.GraphicsDeviceSettings::set_waitForPresentSyncPoint",
+                         [](PresentWaitPoint point) { GetGfxDevice()->SetPresentWaitPoint(point); });
 
         BindInternalCall("QuarnEngine.Graphics::GetPreserveFramebufferAlpha",
                          [] { return GetPlayerSettings().preserveFramebufferAlpha; });

@@ -202,6 +202,7 @@ public:
     void ResetTransformChangedFlags() { m_TransformChangedFlags = 0; }
     bool UsesPreparedShaderParams() const { return m_UsesPreparedShaderParams; }
     PresentWaitPoint GetPresentWaitPoint() const { return m_PresentWaitPoint; }
+    void SetPresentWaitPoint(PresentWaitPoint point) { m_PresentWaitPoint = point; }
     /// Turns a camera's projection into the one that shaders use on this device.
     void ConvertToDeviceProjection(Matrix4x4f& projection);
 
