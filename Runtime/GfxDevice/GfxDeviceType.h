@@ -13,6 +13,7 @@ enum GfxDeviceType : uint32_t
     kGfxDeviceMetal = 16,
     kGfxDeviceOpenGLCore = 17,
     kGfxDeviceDirect3D12 = 18,
+    kGfxDeviceVulkan = 21,
     kGfxDeviceNVN = 22,
     kGfxDeviceTypeCount = 28,
     kGfxDeviceNone = 0xFFFFFFFF ///< as is everything from kGfxDeviceTypeCount on

@@ -47,6 +47,13 @@ public:
     virtual ~ConstantBuffer() = default;
 };
 
+/// Stands for the buffer that a device has for every program with a constant buffer of this name and size. There is no
+/// object behind it.
+inline ConstantBuffer* GetNamedConstantBuffer(uint32_t nameID, uint32_t size)
+{
+    return reinterpret_cast<ConstantBuffer*>(uintptr_t(size) << 32 | nameID);
+}
+
 /// What a compute program reads and writes beside its constants. Each group has parallel arrays of `count` elements.
 struct ComputeResourceBindings
 {
@@ -83,8 +90,7 @@ struct ComputeResourceBindings
     } randomWrites;
 };
 
-/// A program and its fixed state, to be made ready before it is drawn with.
-// Provisional: nobody asks for that yet.
+/// What a device needs to know to make a program ready before it is drawn with. It gives the words their meaning.
 struct GpuProgramWarmupRecord
 {
     uint64_t words[33];
