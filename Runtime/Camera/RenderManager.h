@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/IntrusiveList.h"
 
+class Camera;
 class MonoBehaviour;
 
 /// Has the cameras render, once a frame.
@@ -9,6 +10,9 @@ class MonoBehaviour;
 class RenderManager
 {
 public:
+    /// The one that is rendering, or null.
+    Camera* GetCurrentCamera() const { return nullptr; }
+
     /// The scripts with an OnRenderObject, which is called after each camera.
     IntrusiveList<MonoBehaviour>& GetOnRenderObjectCallbacks() { return m_OnRenderObjectCallbacks; }
 

@@ -22,20 +22,25 @@ struct RenderBatch
     bool allowsDynamicBatching;
 };
 
+/// What a renderer tells of itself.
+struct RendererData
+{
+    static constexpr uint16_t kNoLateLatchIndex = 0xFFFF;
+
+    Matrix4x4f worldMatrix = Matrix4x4f::identity;
+    uint32_t transformType = 0;                  ///< bit 2: mirrored
+    uint16_t lateLatchIndex = kNoLateLatchIndex; ///< see XRRenderInterface
+};
+
 /// A renderer that a camera sees in this frame, with all that it takes to draw it.
 // Provisional: culling makes none yet. Materials, lighting and fading are missing, and so are batches of instances.
-struct RenderNode
+struct RenderNode : RendererData
 {
     // `channels` are the ShaderChannel bits that the pass reads.
     using DrawFunction = void (*)(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
     using DrawBatchFunction = void (*)(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels);
     using CleanupFunction = void (*)(RenderNode& node);
 
-    static constexpr uint16_t kNoDisplayParams = 0xFFFF;
-
-    Matrix4x4f worldMatrix = Matrix4x4f::identity;
-    uint32_t transformType = 0;                ///< bit 2: mirrored
-    uint16_t displayParams = kNoDisplayParams; ///< what an XR display knows of the renderer
     uint16_t staticBatchSubMeshCount = 0;      ///< 0: the mesh is the renderer's own
     uint32_t meshID = 0;                       ///< the same for all who share a mesh
     uint32_t rendererFlags = 0;                ///< the renderer's settings of probes and shadows

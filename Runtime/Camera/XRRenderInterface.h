@@ -2,12 +2,18 @@
 
 #include "Runtime/Modules/ModuleInterfaces.h"
 
+#include <cstdint>
+
 /// The XR display, for the render loops.
 class XRRenderInterface
 {
 public:
-    /// Whether there is a display that shows the frames.
-    virtual bool IsActive() const = 0;
+    /// Whether the display's driver moves what is drawn at the last moment, to where the head is by then.
+    virtual bool IsLateLatchingEnabled() const = 0;
+
+    // Of a renderer's late-latch index
+    virtual uint32_t GetLateLatchKind(uint32_t index) const = 0;
+    virtual uint32_t GetLateLatchSlot(uint32_t index) const = 0;
 
 protected:
     ~XRRenderInterface() = default;

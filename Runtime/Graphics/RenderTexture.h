@@ -10,4 +10,10 @@ class RenderTexture : public Texture
 
 public:
     using Texture::Texture;
+
+    /// Has the device draw into a part of the texture from now on; without one, into the back buffer. -1 is no face.
+    static void SetActive(RenderTexture* texture, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice,
+                          uint32_t flags);
+    /// They are made again when somebody uses them.
+    static void ReleaseAll(bool onlySRGBCapable) { SetActive(nullptr, 0, -1, 0, 0); }
 };

@@ -11,7 +11,27 @@ namespace
 int32_t s_GlobalMipmapLimit = 0;
 core::hash_map<core::string, int32_t> s_MipmapLimitGroups(kMemTexture);
 AnisotropicFiltering s_AnisotropicFiltering = kAnisotropicFilteringEnable;
+core::hash_map<uint32_t, Texture*> s_TextureIDRegistry(kMemTexture);
 } // namespace
+
+void Texture::RegisterTextureID(TextureID id)
+{
+    m_TexID = id;
+    s_TextureIDRegistry[id] = this;
+}
+
+void Texture::MainThreadCleanup()
+{
+    s_TextureIDRegistry.erase(m_TexID);
+    m_TexID = kNoTextureID;
+    NamedObject::MainThreadCleanup();
+}
+
+Texture* Texture::FindTextureByID(TextureID id)
+{
+    const auto texture = s_TextureIDRegistry.find(id);
+    return texture == s_TextureIDRegistry.end() ? nullptr : texture->second;
+}
 
 void Texture::SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
                                      const dynamic_array<MipmapLimitSettings>& settings)

@@ -3,6 +3,8 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Graphics/TextureDimension.h"
 
 struct MipmapLimitSettings;
 
@@ -22,6 +24,16 @@ class Texture : public NamedObject
 public:
     using NamedObject::NamedObject;
 
+    void MainThreadCleanup() override;
+
+    /// The one that the graphics device knows by this number, or null. Main thread only.
+    static Texture* FindTextureByID(TextureID id);
+    TextureID GetTextureID() const { return m_TexID; }
+    virtual TextureDimension GetDimension() const { return kTexDim2D; }
+
+    /// Uploads the textures anew. `onlySRGBCapable`: those that look different in another colour space.
+    static void ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable) {}
+
     /// How many of the largest mipmaps are left out, for textures without a group and for each group. `settings` has an
     /// entry for each name.
     static void SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
@@ -33,4 +45,11 @@ public:
 
     static void SetAnisotropicFiltering(AnisotropicFiltering mode);
     static AnisotropicFiltering GetAnisotropicFiltering();
+
+protected:
+    /// Once the device has it.
+    void RegisterTextureID(TextureID id);
+
+private:
+    TextureID m_TexID = kNoTextureID;
 };

@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
+#include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -96,6 +97,17 @@ void ShaderPropertySheet::SetValue(FastPropertyName name, ShaderPropertyType typ
 {
     const int32_t index = FindIndex(name, type);
     memcpy(GetValue(index >= 0 ? index : AddProperty(name, type, 1), type), value, kElementSizes[type]);
+}
+
+void ShaderPropertySheet::SetTexture(FastPropertyName name, const Texture* texture)
+{
+    TexturePropertyBinding binding;
+    if (texture)
+    {
+        binding.textureID = texture->GetTextureID();
+        binding.dimension = texture->GetDimension();
+    }
+    SetTextureBinding(name, binding);
 }
 
 void ShaderPropertySheet::SetArray(FastPropertyName name, ShaderPropertyType type, const void* data, uint32_t count)

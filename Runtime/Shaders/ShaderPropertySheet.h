@@ -8,6 +8,7 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Shaders/FastPropertyName.h"
 
+class Texture;
 struct SphericalHarmonicsL2;
 
 /// The kinds of values, in the order in which a sheet keeps them.
@@ -73,6 +74,8 @@ public:
     void SetInt(FastPropertyName name, int32_t value) { SetValue(name, kShaderPropInt, &value); }
     void SetVector(FastPropertyName name, const Vector4f& value) { SetValue(name, kShaderPropVector, &value); }
     void SetMatrix(FastPropertyName name, const Matrix4x4f& value) { SetValue(name, kShaderPropMatrix, &value); }
+    /// Null for none.
+    void SetTexture(FastPropertyName name, const Texture* texture);
     void SetTextureBinding(FastPropertyName name, const TexturePropertyBinding& value)
     {
         SetValue(name, kShaderPropTexture, &value);
