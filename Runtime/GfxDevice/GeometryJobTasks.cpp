@@ -92,8 +92,8 @@ bool GeometryJobFence::IsPending() const
 void GeometryJobTasks::ScheduleJobs(GfxDevice& device, JobFunction function, const GeometryJobEntry& entry)
 {
     GeometryJobRecord& record = Schedule(device, entry.fence);
-    *entry.userData = {Map(device, entry.vertices), Map(device, entry.indices), entry.vertices.size,
-                       entry.indices.size};
+    *entry.userData = {Map(device, entry.vertices), Map(device, entry.indices), uint32_t(entry.vertices.size),
+                       uint32_t(entry.indices.size)};
     record.vertices = entry.userData->vertices ? entry.vertices : GeometryJobTarget();
     record.indices = entry.userData->indices ? entry.indices : GeometryJobTarget();
     ScheduleJob(record.jobs, function, entry.userData);

@@ -34,8 +34,8 @@ GeometryJobFence CreateGeometryJobFence();
 struct GeometryJobTarget
 {
     GfxBuffer* buffer = nullptr; ///< null: none
-    uint32_t offset = 0;
-    uint32_t size = 0;
+    size_t offset = 0;
+    size_t size = 0;
 };
 
 /// What a job's own data begins with, so that it learns where to write. The pointers may be null: then there is nothing
@@ -56,6 +56,7 @@ struct GeometryJobEntry
     GeometryJobTarget vertices;
     GeometryJobTarget indices;
 };
+static_assert(sizeof(GeometryJobEntry) == 72);
 
 /// A job's share of buffers that several jobs fill together. The device sets the pointers, as above.
 struct GeometryJobShare

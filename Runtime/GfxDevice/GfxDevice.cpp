@@ -1,15 +1,22 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 
+#include "Platform/OpenGL/GfxDeviceGLES.h"
+#include "Platform/macOS/Metal/GfxDeviceMetal.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/XRRenderInterface.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDeviceImmediate.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/Graphics/GraphicsFence.h"
 #include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Jobs/JobSystem.h"
@@ -32,7 +39,7 @@ ProfilerMarker s_WaitForRenderJobs("WaitForRenderJobs", kProfilerRender);
 
 GfxDevice::GfxDevice(MemLabelId label) : m_MemLabel(label)
 {
-    m_StereoState.SetDevice(this);
+    m_StereoState.Init(nullptr, *this);
     m_Immediate = NewWithLabel<GfxDeviceImmediate>(m_MemLabel, *this);
 }
 
@@ -75,6 +82,13 @@ void GfxDevice::InvalidateState()
         m_Immediate->Reset();
 }
 
+void GfxDevice::SetCapsWord(uint32_t tier)
+{
+    constexpr uint32_t kLastTier = 2;
+    if (!GetRenderManager().GetCurrentCamera())
+        GetGraphicsCaps().m_ActiveTier = int32_t(std::min(tier, kLastTier));
+}
+
 uint64_t GfxDevice::GetBackBufferColorSurfaceHandle()
 {
     return m_BackBufferColor ? reinterpret_cast<uintptr_t>(m_BackBufferColor->resolveSurface) : 0;
@@ -97,11 +111,15 @@ bool GfxDevice::SetInvertProjectionMatrix(bool invert)
     return true;
 }
 
-void GfxDevice::SetWorldMatrixAndType(const Matrix4x4f& matrix, uint32_t transformType, const RendererData*)
+void GfxDevice::SetWorldMatrixAndType(const Matrix4x4f& matrix, uint32_t transformType, const RendererData* renderer)
 {
     SetWorldMatrix(matrix);
     SetOddNegativeScale((transformType & 4) != 0);
-    // Provisional: without an XR display, nobody has parameters for single renderers.
+    const XRRenderInterface* xr = GetXRRenderInterface();
+    if (!renderer || renderer->lateLatchIndex == RendererData::kNoLateLatchIndex || !xr || !xr->IsLateLatchingEnabled())
+        return;
+    const uint32_t index = renderer->lateLatchIndex;
+    SetPerRendererParams(index, xr->GetLateLatchKind(index), xr->GetLateLatchSlot(index));
 }
 
 void GfxDevice::SetWorldMatrix(const Matrix4x4f& matrix)
@@ -119,6 +137,15 @@ void GfxDevice::SetViewMatrix(const Matrix4x4f& matrix)
     m_TransformDirty = true;
     m_TransformChangedFlags |= 1;
     GfxDevice::UpdateViewProjectionMatrix();
+    MirrorToEyes(kStereoView, matrix);
+}
+
+void GfxDevice::MirrorToEyes(uint32_t kind, const Matrix4x4f& matrix)
+{
+    if (!m_StereoState.GetMirrorToEyes())
+        return;
+    SetStereoMatrix(kStereoEyeLeft, kind, matrix);
+    SetStereoMatrix(kStereoEyeRight, kind, matrix);
 }
 
 void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
@@ -129,6 +156,7 @@ void GfxDevice::SetProjectionMatrix(const Matrix4x4f& matrix)
     m_BuiltinParams.SetMatrix(kShaderMatMatrixProjection, projection);
     m_TransformDirty = true;
     m_TransformChangedFlags |= 2;
+    MirrorToEyes(kStereoProjection, matrix);
 }
 
 void GfxDevice::ConvertToDeviceProjection(Matrix4x4f& projection)
@@ -172,8 +200,14 @@ bool GfxDevice::CalculateDeviceProjectionMatrix(Matrix4x4f& matrix, bool isNativ
     return reversedZ;
 }
 
+void GfxDevice::SetStereoTarget(uint32_t eye)
+{
+    m_StereoState.UpdateViewProjection(eye, false);
+}
+
 void GfxDevice::SetStereoMatrix(uint32_t eye, uint32_t kind, const Matrix4x4f& matrix)
 {
+    m_StereoState.StoreEyeMatrix(eye, kind, matrix, true);
     m_StereoState.SetStereoMatrix(eye, kind, matrix);
 }
 
@@ -184,12 +218,21 @@ void GfxDevice::GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& out)
 
 void GfxDevice::SetStereoViewport(uint32_t eye, const RectInt& rect)
 {
-    m_StereoState.SetEyeViewport(eye, rect);
+    m_StereoState.SetEyeViewport(eye, rect, false);
 }
 
 void GfxDevice::SetStereoScissor(const RectInt (&rects)[2])
 {
-    m_StereoState.SetEyeScissorRects(rects);
+    m_StereoState.SetScissorRects(rects);
+}
+
+void GfxDevice::SetSinglePassStereo(SinglePassStereo mode)
+{
+    if (mode == m_SinglePassStereo)
+        return;
+    m_StereoState.SetSinglePassStereo(mode);
+    m_SinglePassStereo = mode;
+    m_TransformDirty = true;
 }
 
 void GfxDevice::SetStereoActiveEye(uint32_t eyes)
@@ -232,16 +275,26 @@ void GfxDevice::CopyBuiltinParamsFrom(GfxDevice& other)
 
 // Programs and constant buffers
 
-GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>&, GpuProgramCreationRecord&)
+GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                        GpuProgramCreationRecord& output)
 {
-    // Provisional: only the OpenGL and the Metal device make programs, each of its own types.
+    constexpr uint32_t kLastOpenGLType = 8, kMetalVertexType = 23;
     const auto isOneOf = [programType](std::initializer_list<uint32_t> types)
     { return std::find(types.begin(), types.end(), programType) != types.end(); };
     if (!isOneOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 31}))
+    {
         LogError(
             "GpuProgram creation error: shader program type is unrecognised. You might have a precompiled shader asset "
             "from an old Quarn version.");
-    return nullptr;
+        return nullptr;
+    }
+    if (ShouldSkipGpuProgramType(programType, m_Renderer, GetGraphicsCaps()))
+        return nullptr;
+    if (programType <= kLastOpenGLType)
+        return CreateGpuProgramGLES(code, output);
+    if (programType == kMetalVertexType && code.empty())
+        return NewWithLabel<GpuProgram>(kMemGfxDevice); // a stage that is there, and does nothing
+    return CreateGpuProgramMetal(programType, code, output);
 }
 
 void GfxDevice::DestroyGpuProgram(GpuProgram* program)
@@ -463,7 +516,7 @@ void GfxDevice::WaitForRenderJobs()
 {
     const ProfilerMarker::AutoSample sample(s_WaitForRenderJobs);
     SyncPendingRenderJobs();
-    // Provisional: there are no graphics fences to process.
+    GPUFencePool::ProcessPending();
     InvokeRenderJobsDoneCallbacks();
 }
 

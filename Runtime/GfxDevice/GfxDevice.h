@@ -188,7 +188,8 @@ public:
     bool IsClientDevice() const { return m_IsClientDevice; }
     bool IsInsideFrame() const { return m_InsideFrame; }
     uint32_t GetStereoActiveEye() const { return m_StereoActiveEye; }
-    uint32_t GetSinglePassStereo() const { return m_SinglePassStereo; }
+    SinglePassStereo GetSinglePassStereo() const { return m_SinglePassStereo; }
+    uint32_t GetInstanceMultiplier() const { return m_InstanceMultiplier; }
     int32_t GetMaxPendingFrames() const { return m_MaxPendingFrames; }
     uint64_t GetOpaqueDeviceValue() const { return m_OpaqueDeviceValue; }
     uint32_t GetActiveDisplay() const { return m_ActiveDisplay; }
@@ -214,7 +215,8 @@ public:
     virtual void AfterPluginRender() { InvalidateState(); }
     virtual bool GetDeviceFlag() { return false; }
     virtual uint32_t GetDeviceCapsWord() { return 0; }
-    virtual void SetCapsWord(uint32_t value) { m_CapsWord = value; }
+    /// Which of the project's tier settings hold, 0 to 2. Ignored while a camera renders.
+    virtual void SetCapsWord(uint32_t tier);
     virtual bool CanSetMaxPendingFramesDirectly(uint32_t) { return false; }
     /// How many frames the main thread may be ahead.
     virtual void SetMaxPendingFrames(uint32_t count) { m_MaxPendingFrames = int32_t(count); }
@@ -266,15 +268,17 @@ public:
     virtual void SetViewMatrix(const Matrix4x4f& matrix);
     virtual void SetProjectionMatrix(const Matrix4x4f& matrix);
     virtual void UpdateViewProjectionMatrix();
-    virtual void SetStereoTarget(uint32_t) {}
+    /// Works out an eye's view and projection together.
+    virtual void SetStereoTarget(uint32_t eye);
     virtual void SetStereoMatrix(uint32_t eye, uint32_t kind, const Matrix4x4f& matrix);
     virtual void GetStereoMatrix(uint32_t eye, uint32_t kind, Matrix4x4f& out);
     virtual void SetStereoViewport(uint32_t eye, const RectInt& rect);
     virtual void SetStereoScissor(const RectInt (&rects)[2]);
-    virtual void SetStereoConstantBuffers(uint32_t, uint32_t, uint32_t, uint64_t) {}
+    /// Names of constant buffers: of a shader's one for each eye, and of the one that stands for both without stereo.
+    virtual void SetStereoConstantBuffers(uint32_t left, uint32_t right, uint32_t mono, uint64_t size) {}
     virtual void SetStereoActiveEye(uint32_t eyes);
-    virtual void SaveStereoConstants() {}
-    virtual void RestoreStereoConstants() {}
+    virtual void SaveStereoConstants() { m_StereoState.PushStereoGlobals(); }
+    virtual void RestoreStereoConstants() { m_StereoState.PopStereoGlobals(); }
     virtual const Matrix4x4f& GetWorldViewMatrix();
     virtual const Matrix4x4f& GetWorldMatrix() { return m_WorldMatrix; }
     virtual const Matrix4x4f& GetViewMatrix() { return m_BuiltinParams.matrices[kShaderMatMatrixV]; }
@@ -716,7 +720,7 @@ public:
 
     // Stereo modes
 
-    virtual void SetSinglePassStereo(SinglePassStereo mode) { m_SinglePassStereo = mode; }
+    virtual void SetSinglePassStereo(SinglePassStereo mode);
     virtual void SetLateLatchData(int32_t count, std::span<const LateLatchRecord> records,
                                   std::span<const uint32_t> indices, const uint32_t (&settings)[3])
     {
@@ -785,6 +789,7 @@ protected:
     bool IsValidRenderPass(const RenderPassSetup& setup);
     void SyncPendingRenderJobs();
     void DeleteOwnBuffer(GfxBuffer*& buffer);
+    void MirrorToEyes(uint32_t kind, const Matrix4x4f& matrix);
     template <class Index>
     GfxBuffer* CreateQuadIndexBuffer(uint32_t quadCount, const char* name);
     void BeginEmulatedSubPass(uint32_t index);
@@ -831,6 +836,7 @@ protected:
     RenderSurfaceBase* m_BackBufferDepth = nullptr;
     int32_t m_CurrentSubPass = -1;
     RenderPassSetup m_CurrentRenderPass;
+    TextureID m_ReadOnlyDepthTextureID = kNoTextureID; ///< how shaders read the depth that is drawn with, if otherwise
 
     GfxBuffer* m_DefaultVertexBuffers[2] = {};
     GfxBuffer* m_QuadIndexBuffers[2] = {}; ///< with 16 and with 32 bits
@@ -847,7 +853,6 @@ protected:
     dynamic_array<DeviceCallback> m_RenderJobsDoneCallbacks;
     dynamic_array<TextureID> m_OwnedTextureIDs; ///< freed with the device
 
-    uint32_t m_CapsWord = 0;
     uint32_t m_DeviceStateWord = 0;
     uint64_t m_OpaqueDeviceValue = 0;
 };

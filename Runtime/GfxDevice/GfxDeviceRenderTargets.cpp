@@ -3,7 +3,9 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/Graphics/MipChain.h"
+#include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
 #include <cstring>
@@ -201,6 +203,12 @@ void GfxDevice::SetRenderTargets(const RenderTargetSetup& setup)
 namespace
 {
 constexpr uint32_t kMaxSubPasses = 8;
+
+/// As shaders call the attachments that they read.
+FastPropertyName s_FBInputProperties[kMaxSupportedRenderTargets] = {
+    FastPropertyName("_QuarnFBInput0"), FastPropertyName("_QuarnFBInput1"), FastPropertyName("_QuarnFBInput2"),
+    FastPropertyName("_QuarnFBInput3"), FastPropertyName("_QuarnFBInput4"), FastPropertyName("_QuarnFBInput5"),
+    FastPropertyName("_QuarnFBInput6"), FastPropertyName("_QuarnFBInput7")};
 
 bool Contains(const dynamic_array<uint32_t>& indices, uint32_t index)
 {
@@ -473,8 +481,7 @@ void GfxDevice::BeginEmulatedSubPass(uint32_t index)
 
     // All subpasses share the depth.
     const bool clearsDepth = depth && index == 0 && depth->loadAction == kGfxLoadClear;
-    const float clearDepth = clearsDepth ? depth->clearDepth : 1.0F;
-    const uint32_t clearStencil = clearsDepth ? depth->clearStencil : 0;
+    const auto [clearDepth, clearStencil] = clearsDepth ? depth->clearDepthStencil : DepthStencilValue{1.0F, 0};
     uint32_t flags = 0;
     if (clearMask)
         flags |= kGfxClearColor;
@@ -485,8 +492,13 @@ void GfxDevice::BeginEmulatedSubPass(uint32_t index)
     else if (flags)
         Clear(flags, clearMask ? clearColors[0] : ColorRGBAf::kClear, clearDepth, clearStencil);
 
-    // Provisional: input attachments are not bound as the shaders' "_QuarnFBInput0" to "_QuarnFBInput7", since textures
-    // cannot be found by their number yet.
+    for (uint32_t i = 0; i < subPass.inputs.size(); ++i)
+    {
+        const uint32_t input = subPass.inputs[i];
+        const bool hasOwnTexture = int32_t(input) == pass.depthAttachment && m_ReadOnlyDepthTextureID != kNoTextureID;
+        const TextureID id = hasOwnTexture ? m_ReadOnlyDepthTextureID : pass.attachments[input].surface->textureID;
+        GetGlobalShaderProperties().sheet.SetTexture(s_FBInputProperties[i], Texture::FindTextureByID(id));
+    }
 }
 
 void GfxDevice::EndRenderPassImpl()
@@ -495,11 +507,12 @@ void GfxDevice::EndRenderPassImpl()
     {
         if (attachment.storeAction != kGfxStoreResolve && attachment.storeAction != kGfxStoreAndResolve)
             continue;
-        if (!attachment.resolveSurface)
+        RenderSurfaceHandle surface = attachment.surface;
+        if (!surface->resolveSurface)
             LogError("Error: Attempting to resolve render surface with no resolve target specified.");
-        else if (attachment.surface->samples <= 1)
+        else if (surface->samples <= 1)
             LogError("Error: Attempting to resolve a render surface that isn't antialiased.");
         else
-            ResolveColorSurface(attachment.surface, attachment.resolveSurface);
+            ResolveColorSurface(surface, surface->resolveSurface);
     }
 }

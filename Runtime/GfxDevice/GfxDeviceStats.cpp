@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
@@ -14,7 +15,7 @@ namespace
 {
 uint64_t GetVisibleSkinnedMeshes(uint64_t* value)
 {
-    return *value = 0; // Provisional: there are no skinned meshes.
+    return *value = GetVisibleSkinnedMeshRendererCount();
 }
 uint64_t GetUsedBuffers(uint64_t* value)
 {

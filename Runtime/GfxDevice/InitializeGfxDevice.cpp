@@ -1,7 +1,9 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 
 #include "Host/SystemInformation.h"
+#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/macOS/ChosenRenderer.h"
+#include "Platform/macOS/Metal/GfxDeviceMetal.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -16,6 +18,8 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
@@ -126,8 +130,7 @@ void ParseGraphicsCommandLine()
 GfxDeviceType GetPlatformDefaultGfxDeviceType()
 {
     ChooseRenderer();
-    const GfxDeviceType chosen = GetChosenRenderer();
-    return chosen == kGfxDeviceOpenGLCore ? kGfxDeviceNull : chosen; // Provisional: there is no OpenGL device yet.
+    return GetChosenRenderer();
 }
 
 GfxThreadingMode GetGfxThreadingMode()
@@ -241,8 +244,19 @@ GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type)
 {
     const ProfilerMarker::AutoSample sample(s_CreateRealGfxDevice);
     SetRealGfxDeviceThread(CurrentThread::GetID());
-    // Provisional: there are no OpenGL and Metal devices yet.
-    return type == kGfxDeviceNull ? CreateNullGfxDevice() : nullptr;
+    switch (type)
+    {
+    case kGfxDeviceNull:
+        return CreateNullGfxDevice();
+    case kGfxDeviceOpenGLES2:
+    case kGfxDeviceOpenGLES3:
+    case kGfxDeviceOpenGLCore:
+        return CreateGLESGfxDevice(type);
+    case kGfxDeviceMetal:
+        return CreateMetalGfxDevice();
+    default:
+        return nullptr;
+    }
 }
 
 GfxDevice* InitializeGfxDevice()
@@ -258,13 +272,10 @@ GfxDevice* InitializeGfxDevice()
     ApplyGraphicsJobsSyncOption(*device);
     SetGfxDevice(device);
     GetGraphicsCaps().FinishInitialization();
+    if (GetGraphicsCaps().m_HasGPUFence)
+        GPUFencePool::Create();
     GetScalableBufferManager(); // tells the device at what scale it draws
-
-    RenderTargetSetup backBuffer;
-    backBuffer.colorCount = 1;
-    backBuffer.color[0] = device->GetBackBufferColorSurface();
-    backBuffer.depth = device->GetBackBufferDepthSurface();
-    device->SetRenderTargets(backBuffer);
+    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
     return device;
 }
 
@@ -301,6 +312,7 @@ void DestroyGfxDevice()
     }
     GetGraphicsCaps().ReleaseStrings();
     s_TextureResources.Clear();
+    GPUFencePool::Destroy();
 }
 
 void DestroyRealGfxDevice()
@@ -314,5 +326,8 @@ void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
     const ProfilerMarker::AutoSample sample(s_EndGraphicsJobs);
     GfxDevice* device = GetGfxDevice();
     if (device && (moment == kGraphicsJobsSyncAlways || moment == device->GetGraphicsJobsSyncPoint()))
+    {
         device->WaitForRenderJobs();
+        GPUFencePool::ProcessPending();
+    }
 }

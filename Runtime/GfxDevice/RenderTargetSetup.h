@@ -21,19 +21,27 @@ struct RenderTargetSetup
     GfxStoreAction depthStoreAction = kGfxStore;
 };
 
+struct DepthStencilValue
+{
+    float depth;
+    uint32_t stencil;
+};
+
 struct RenderPassAttachment
 {
     RenderSurfaceHandle surface = nullptr;
-    RenderSurfaceHandle resolveSurface = nullptr;
-    GfxLoadAction loadAction = kGfxLoad;
-    GfxStoreAction storeAction = kGfxStore;
-    ColorRGBAf clearColor = ColorRGBAf::kClear;
-    float clearDepth = 1.0F;
-    uint32_t clearStencil = 0;
-    int32_t mipLevel = 0;
-    int32_t cubeFace = 0;
-    int32_t depthSlice = 0;
+    uint32_t loadAction = kGfxLoad;   ///< a GfxLoadAction
+    uint32_t storeAction = kGfxStore; ///< a GfxStoreAction. Samples are resolved into the surface's resolve surface.
+    union
+    {
+        ColorRGBAf clearColor = ColorRGBAf::kClear;
+        DepthStencilValue clearDepthStencil; ///< of the depth attachment
+    };
+    int32_t depthSlice : 20 = 0;
+    int32_t mipLevel : 8 = 0;
+    int32_t cubeFace : 4 = 0;
 };
+static_assert(sizeof(RenderPassAttachment) == 40);
 
 /// Names attachments by their number.
 struct SubPass

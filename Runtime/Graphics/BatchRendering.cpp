@@ -89,7 +89,7 @@ void DrawStaticBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint32
         last->firstVertex = std::min(last->firstVertex, next.firstVertex);
         last->vertexCount = end - last->firstVertex;
     }
-    device.SetWorldMatrixAndType(parts[0].node->worldMatrix, 0, nullptr);
+    device.SetWorldMatrixAndType(parts[0].node->worldMatrix, 0, parts[0].node);
     DrawVertexBuffers(device, mesh, channels).Draw(ranges.data(), uint32_t(ranges.size()));
 }
 
@@ -120,7 +120,7 @@ bool CanBeMoved(const Part& part, uint32_t channels)
            subMesh.indexCount + joinIndices <= kMostMeshIndices && subMesh.vertexCount <= kMostMeshVertices &&
            subMesh.vertexCount * std::popcount(channels) <= kMostMeshChannelValues &&
            HasMovableVertices(*part.mesh->geometry, channels) &&
-           (!xr || !xr->IsActive() || part.node->displayParams == RenderNode::kNoDisplayParams);
+           (!xr || !xr->IsLateLatchingEnabled() || part.node->lateLatchIndex == RendererData::kNoLateLatchIndex);
 }
 
 bool CanJoinDynamicBatch(const Part& first, const Part& next, uint32_t channels)
@@ -401,7 +401,7 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
             DrawDynamicBatch(device, parts, channels);
         else
         {
-            device.SetWorldMatrixAndType(first.node->worldMatrix, first.node->transformType, nullptr);
+            device.SetWorldMatrixAndType(first.node->worldMatrix, first.node->transformType, first.node);
             first.node->draw(queue, *first.item, channels);
         }
     }

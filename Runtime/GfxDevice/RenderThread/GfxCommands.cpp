@@ -123,11 +123,7 @@ void GfxCommand<kGfxCmd_BeginRenderPass>::Execute(GfxDevice& device) const
 {
     RenderPassSetup real = setup;
     for (size_t i = 0; i < real.attachments.size(); ++i)
-    {
-        RenderPassAttachment& attachment = real.attachments[i];
-        attachment.surface = GetRealTarget(device, attachment.surface, surfaceResolves[i]);
-        attachment.resolveSurface = ForRealDevice(device, attachment.resolveSurface);
-    }
+        real.attachments[i].surface = GetRealTarget(device, setup.attachments[i].surface, surfaceResolves[i]);
     device.BeginRenderPass(real);
 }
 

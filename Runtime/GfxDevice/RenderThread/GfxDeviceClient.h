@@ -159,17 +159,17 @@ public:
     }
     void SetStereoTarget(uint32_t target) override
     {
-        GfxDevice::SetStereoTarget(target);
+        m_StereoState.UpdateViewProjection(target, m_Serialize);
         Record<kGfxCmd_SetStereoTarget>(target);
     }
     void SetStereoMatrix(uint32_t eye, uint32_t kind, const Matrix4x4f& matrix) override
     {
-        GfxDevice::SetStereoMatrix(eye, kind, matrix);
+        m_StereoState.StoreEyeMatrix(eye, kind, matrix, m_Serialize);
         Record<kGfxCmd_SetStereoMatrix>(eye, kind, matrix);
     }
     void SetStereoViewport(uint32_t eye, const RectInt& rect) override
     {
-        GfxDevice::SetStereoViewport(eye, rect);
+        m_StereoState.SetEyeViewport(eye, rect, m_Serialize);
         Record<kGfxCmd_SetStereoViewport>(eye, rect);
     }
     void SetStereoScissor(const RectInt (&rects)[2]) override { Record<kGfxCmd_SetStereoScissor>(rects); }
@@ -246,7 +246,10 @@ public:
     void SetShaderPropertiesShared(const ShaderPropertySheet& properties) override;
     void CreateGpuProgramParams(const GpuProgramWarmupRecord& record) override
     {
-        RecordAndSubmit<kGfxCmd_CreateGpuProgramParams>(record);
+        if (m_Serialize && IsRealGfxDeviceThread())
+            m_RealDevice.CreateGpuProgramParams(record);
+        else
+            RecordAndSubmit<kGfxCmd_CreateGpuProgramParams>(record);
     }
     GpuProgram* CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                  GpuProgramCreationRecord& output) override;
@@ -259,7 +262,13 @@ public:
     {
         RecordAndSubmit<kGfxCmd_DestroySubProgram>(subProgram);
     }
-    void DestroyGpuProgram(GpuProgram* program) override { RecordAndSubmit<kGfxCmd_DestroyGpuProgram>(program); }
+    void DestroyGpuProgram(GpuProgram* program) override
+    {
+        if (m_Serialize && IsRealGfxDeviceThread())
+            m_RealDevice.DestroyGpuProgram(program);
+        else
+            RecordAndSubmit<kGfxCmd_DestroyGpuProgram>(program);
+    }
     void UpdateConstantBuffer(ConstantBuffer* buffer, const void* data, size_t size) override
     {
         RecordAndSubmit<kGfxCmd_UpdateConstantBuffer>(buffer, data, data ? size : 0);

@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <cmath>
@@ -146,10 +147,14 @@ void GfxDeviceClient::SetRenderTargetsImpl(const RenderTargetSetup& setup)
     if (color && depth && !color->isBackBuffer && !depth->isBackBuffer &&
         (color->width != depth->width || color->height != depth->height))
     {
-        // Provisional: textures cannot be found by their number yet, so they have no names here.
+        const auto getName = [](const RenderSurfaceBase& surface)
+        {
+            const Texture* texture = Texture::FindTextureByID(surface.textureID);
+            return texture ? texture->GetName() : "null";
+        };
         LogError("Dimensions of color surface (\"%s\") do not match dimensions of depth surface (\"%s\"): (%u, %u) != "
                  "(%u, %u)",
-                 "null", "null", color->width, color->height, depth->width, depth->height);
+                 getName(*color), getName(*depth), color->width, color->height, depth->width, depth->height);
     }
     RecordAndSubmit<kGfxCmd_SetRenderTargets>(setup);
 }

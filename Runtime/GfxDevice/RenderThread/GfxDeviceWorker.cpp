@@ -1,5 +1,6 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceWorker.h"
 
+#include "Platform/macOS/Metal/AutoreleaseScope.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
@@ -37,8 +38,6 @@ void* GfxDeviceWorker::ThreadEntry(void* userData)
     s_CurrentGfxDeviceWorker = &worker;
     worker.m_Device.MakeContextCurrent(true);
     worker.m_CommandQueue.SetReaderWaitHook(&RenderThreadStreamWaitHook);
-    if (worker.m_Device.GetCommandQueueFlags(worker.m_CommandQueue) & kCommandQueueSignalsPresent)
-        worker.SignalPresent();
     worker.RunCommands(worker.m_CommandQueue);
     return nullptr;
 }
@@ -145,10 +144,20 @@ void GfxDeviceWorker::CommandNotHandled(uint32_t id)
 void GfxDeviceWorker::RunCommands(ThreadedStreamBuffer& queue)
 {
     constexpr uint32_t kCommandsBetweenReleases = 64;
+    const uint32_t flags = m_Device.GetCommandQueueFlags(queue);
+    const bool isMain = &queue == &m_CommandQueue;
+    if (isMain && flags & kCommandQueueSignalsPresent)
+        SignalPresent();
     ThreadedStreamBuffer* const previous = m_ActiveQueue.exchange(&queue);
-    for (uint32_t count = 1; RunCommand(queue); ++count)
+    const auto runCommand = [&]
     {
-        if (count % kCommandsBetweenReleases == 0)
+        return flags & kCommandQueueNeedsAutorelease
+                   ? RunInAutoreleaseScope(*this, &GfxDeviceWorker::RunCommand, queue)
+                   : RunCommand(queue);
+    };
+    for (uint32_t count = 1; runCommand(); ++count)
+    {
+        if (count % kCommandsBetweenReleases == 0 && (isMain || flags & kCommandQueueReleasesOften))
             queue.ReleaseRead();
         ProcessPendingRequests();
     }

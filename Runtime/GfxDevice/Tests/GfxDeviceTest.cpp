@@ -1,3 +1,6 @@
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/XRRenderInterface.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GpuSkinning.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
@@ -5,6 +8,8 @@
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>
@@ -30,6 +35,10 @@ public:
     void ClearImpl(uint32_t flags, uint32_t count, const ColorRGBAf* colors, uint32_t mask, float, uint32_t) override
     {
         m_Calls << "ClearImpl " << flags << " mask " << mask << " last " << colors[count - 1].r << "\n";
+    }
+    void SetPerRendererParams(uint32_t a, uint32_t b, uint32_t c) override
+    {
+        m_Calls << "Late latch " << a << " " << b << " " << c << "\n";
     }
     void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override
     {
@@ -68,6 +77,8 @@ private:
 class GfxDeviceTest : public testing::Test
 {
 protected:
+    static void SetUpTestSuite() { InitializeCleanupRecord::InitializeAll(); } // names of shader properties
+
     GfxDeviceTest()
     {
         GetGraphicsCaps() = GraphicsCaps();
@@ -134,14 +145,38 @@ TEST_F(GfxDeviceTest, KeepsTransformsInTheDevicesConvention)
     EXPECT_NEAR(project(1, 4).y, -1, 1e-5F); // still upside down
 }
 
+TEST_F(GfxDeviceTest, TellsTheDisplayOfRenderersThatItMoves)
+{
+    struct Display final : XRRenderInterface
+    {
+        bool IsLateLatchingEnabled() const override { return isEnabled; }
+        uint32_t GetLateLatchKind(uint32_t index) const override { return index + 10; }
+        uint32_t GetLateLatchSlot(uint32_t index) const override { return index + 20; }
+        bool isEnabled = true;
+    } display;
+    SetXRRenderInterface(&display);
+    RendererData renderer;
+    m_Device.SetWorldMatrixAndType(renderer.worldMatrix, 0, &renderer);
+    renderer.lateLatchIndex = 3;
+    m_Device.SetWorldMatrixAndType(renderer.worldMatrix, 0, &renderer);
+    m_Device.SetWorldMatrixAndType(renderer.worldMatrix, 0, nullptr);
+    display.isEnabled = false;
+    m_Device.SetWorldMatrixAndType(renderer.worldMatrix, 0, &renderer);
+    SetXRRenderInterface(nullptr);
+    EXPECT_EQ(m_Device.TakeCalls(), "Late latch 3 13 23\n");
+}
+
 TEST_F(GfxDeviceTest, DrawsRenderPassesWithPlainTargets)
 {
     const auto color = [](float red) { return ColorRGBAf(red, 0, 0, 0); };
     RenderPassSetup pass;
-    pass.attachments = {{MakeSurface(true, 4), MakeSurface(true), kGfxLoadClear, kGfxStoreResolve, color(0.1F)},
-                        {MakeSurface(true, 4), nullptr, kGfxLoadClear, kGfxStore, color(0.2F)},
-                        {MakeSurface(true, 4), nullptr, kGfxLoad, kGfxStoreAndResolve, color(0.3F)},
-                        {MakeSurface(false, 4), nullptr, kGfxLoadClear, kGfxStoreDontCare, color(0), 0.5F}};
+    const RenderSurfaceHandle resolved = MakeSurface(true, 4);
+    resolved->resolveSurface = MakeSurface(true);
+    pass.attachments = {{resolved, kGfxLoadClear, kGfxStoreResolve, {color(0.1F)}},
+                        {MakeSurface(true, 4), kGfxLoadClear, kGfxStore, {color(0.2F)}},
+                        {MakeSurface(true, 4), kGfxLoad, kGfxStoreAndResolve, {color(0.3F)}},
+                        {MakeSurface(false, 4), kGfxLoadClear, kGfxStoreDontCare, {}}};
+    pass.attachments[3].clearDepthStencil = {0.5F, 0};
     pass.depthAttachment = 3;
     pass.subPasses.resize(3);
     pass.subPasses[0].colors = {0};
@@ -149,10 +184,27 @@ TEST_F(GfxDeviceTest, DrawsRenderPassesWithPlainTargets)
     pass.subPasses[1].inputs = {0};
     pass.subPasses[2].colors = {0, 1};
 
+    struct InputTexture : Texture
+    {
+        InputTexture() : Texture(kMemTexture, kCreateObjectDefault) {}
+        using Texture::RegisterTextureID;
+    } input;
+    input.RegisterTextureID(resolved->textureID);
+    const auto getInput = []
+    {
+        uint32_t count;
+        const void* binding =
+            GetGlobalShaderProperties().sheet.Find(FastPropertyName("_QuarnFBInput0"), kShaderPropTexture, count);
+        return binding ? static_cast<const TexturePropertyBinding*>(binding)->textureID : kNoTextureID;
+    };
+
     m_Device.BeginRenderPass(pass);
+    EXPECT_EQ(getInput(), kNoTextureID);
     m_Device.NextSubPass();
+    EXPECT_EQ(getInput(), resolved->textureID);
     m_Device.NextSubPass();
     EXPECT_EQ(m_Log.TakeText(), "");
+    input.MainThreadCleanup();
     m_Device.NextSubPass();
     m_Device.EndRenderPass();
     m_Device.EndRenderPass();
