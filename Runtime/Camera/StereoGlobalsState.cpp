@@ -120,7 +120,7 @@ void StereoGlobalsState::SetStereoMatrix(uint32_t eye, uint32_t kind, const Matr
     const StereoGlobalsBuffer buffer = isMono ? kStereoGlobalsMono : kStereoGlobalsLeftRight;
     StereoGlobalsBlock& block = isMono ? m_MonoGlobals : m_StereoGlobals;
     const uint32_t i = GetEyeIndex(eye);
-    const auto write = [&](Matrix4x4f (&pair)[2], uint32_t offset, const Matrix4x4f& value)
+    const auto write = [&](Matrix4x4f(&pair)[2], uint32_t offset, const Matrix4x4f& value)
     {
         pair[i] = value;
         m_Writer->WriteMatrix(buffer, offset, value);

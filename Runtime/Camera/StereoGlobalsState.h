@@ -44,7 +44,7 @@ static_assert(sizeof(StereoGlobalsBlock) == 1088);
 
 enum StereoGlobalsBuffer : uint32_t
 {
-    kStereoGlobalsMono,    ///< "QuarnStereoGlobals"
+    kStereoGlobalsMono,     ///< "QuarnStereoGlobals"
     kStereoGlobalsLeftRight ///< "QuarnStereoGlobals_LeftRight"
 };
 

@@ -63,8 +63,8 @@ struct BatchedDraws
     const VertexStreamSetup* streamSetups;
     const uint8_t* rows; ///< constants, a row for each batch
     uint64_t reserved[2];
-    /// Of the rows, the instances' numbers, the batch's own buffer, three of each instance, and the instances' data. Six
-    /// bits for the vertex stage, then six for the fragment stage: the binding and 1, or 0.
+    /// Of the rows, the instances' numbers, the batch's own buffer, three of each instance, and the instances' data.
+    /// Six bits for the vertex stage, then six for the fragment stage: the binding and 1, or 0.
     uint64_t bindings[7];
     uint32_t rowStride;
     uint32_t rowSize;

@@ -8,7 +8,7 @@ enum CommandQueueFlags : uint32_t
 {
     kCommandQueueNeedsAutorelease = 1, ///< each command leaves objects to the system: see RunInAutoreleaseScope
     kCommandQueueReleasesOften = 2,    ///< a graphics job's queue gives back its memory while it is being read
-    kCommandQueueSignalsPresent = 4 ///< the main thread need not wait for the first frame to be shown
+    kCommandQueueSignalsPresent = 4    ///< the main thread need not wait for the first frame to be shown
 };
 
 /// A device that really draws, or would. The render thread's worker needs a few operations more than others.

@@ -151,9 +151,8 @@ void GfxDeviceWorker::RunCommands(ThreadedStreamBuffer& queue)
     ThreadedStreamBuffer* const previous = m_ActiveQueue.exchange(&queue);
     const auto runCommand = [&]
     {
-        return flags & kCommandQueueNeedsAutorelease
-                   ? RunInAutoreleaseScope(*this, &GfxDeviceWorker::RunCommand, queue)
-                   : RunCommand(queue);
+        return flags & kCommandQueueNeedsAutorelease ? RunInAutoreleaseScope(*this, &GfxDeviceWorker::RunCommand, queue)
+                                                     : RunCommand(queue);
     };
     for (uint32_t count = 1; runCommand(); ++count)
     {
