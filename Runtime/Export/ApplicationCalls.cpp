@@ -7,6 +7,7 @@
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/VersionNumber.h"
+#include "Runtime/Export/AdvertisingIdentifierRequest.h"
 #include "Runtime/Export/AsyncOperationWrapper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
@@ -28,6 +29,7 @@
 #include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <cctype>
 
@@ -172,9 +174,10 @@ void BindIdentity()
 
     BindInternalCall<&OpenURL>("QuarnEngine.Application::OpenURL");
 
-    // What this player answers on every machine. It knows no advertising identifier, and never calls back with one.
-    BindInternalCall("QuarnEngine.Application::RequestAdvertisingIdentifierAsync",
-                     [](ScriptingObjectPtr callback) { return false; });
+    BindInternalCall("QuarnEngine.Application::RequestAdvertisingIdentifierAsync", [](ScriptingObjectPtr callback)
+                     { return AdvertisingIdentifierRequest::Get().Request(callback, GetTimeSinceStartup()); });
+
+    // What this player answers on every machine.
     BindInternalCall<&GetRuntimePlatform>("QuarnEngine.Application::get_platform");
     BindInternalCall("QuarnEngine.Application::get_installerName", [] { return ""; });
     BindInternalCall("QuarnEngine.Application::get_installMode", [] { return 0; });

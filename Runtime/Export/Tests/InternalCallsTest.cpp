@@ -2,6 +2,7 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Export/AdvertisingIdentifierRequest.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -97,6 +98,20 @@ TEST_F(InternalCallsTest, ScriptsWriteToTheLog)
     EXPECT_EQ(log.TakeText(), "Profiler is not supported in this build\n");
     Check("CheckLog");
     EXPECT_EQ(log.GetText(), "plain\na warning\nInvalidOperationException: thrown\n");
+}
+
+TEST_F(InternalCallsTest, AdvertisingIdentifiersComeWhenTheyAreKnown)
+{
+    AdvertisingIdentifierRequest request;
+    const ScriptingObjectPtr reader = scripting_object_new(FindGameClass("Game.IdentifierReader"));
+    const int32_t& answers = GetScriptingObjectData<int32_t>(reader);
+    EXPECT_FALSE(request.Request(reader, 0) || request.Request(reader, 5));
+    EXPECT_EQ(answers, 0);
+    request.SetResult({.identifier = "abc", .isTrackingEnabled = true}, 10);
+    EXPECT_EQ(answers, 2);
+    EXPECT_TRUE(request.Request(reader, 130));
+    EXPECT_FALSE(request.Request(reader, 131)); // too old
+    EXPECT_EQ(answers, 3);
 }
 
 TEST_F(InternalCallsTest, ScriptsEndThePlayer)

@@ -135,6 +135,16 @@ struct Note : ScriptableObject
     void Awake() { isAwake = true; }
 };
 
+/// Wants to know what advertisers know the user by.
+struct IdentifierReader : System::Delegate
+{
+    int32_t answers = 0;
+    void Invoke(String* identifier, bool isTrackingEnabled, String* error)
+    {
+        answers += identifier->Utf8() == "abc" && isTrackingEnabled && error->Length() == 0;
+    }
+};
+
 void CheckTransforms()
 {
     auto* house = New<GameObject>("House");
@@ -756,6 +766,8 @@ const auto s_Hermit = Class<Hermit, MonoBehaviour>("Game.Hermit")
                           .With<DisallowMultipleComponent>()
                           .With<RequireComponent>(&TypeOf<Listener>, &TypeOf<Transform>);
 const auto s_OldHermit = Class<OldHermit, Hermit>("Game.OldHermit").With<DefaultExecutionOrder>(7);
+const auto s_IdentifierReader =
+    Class<IdentifierReader, System::Delegate>("Game.IdentifierReader").Method("Invoke", &IdentifierReader::Invoke);
 const auto s_Note = Class<Note, ScriptableObject>("Game.Note").Method("Awake", &Note::Awake);
 
 } // namespace
