@@ -9,14 +9,10 @@
 
 namespace
 {
-/// Common names are one copy each, so that most names are told apart by their pointers.
-bool IsSameName(const char* a, const char* b)
+/// Most names differ in their first letter, or are the same common copy.
+inline bool IsSameName(const char* a, const char* b)
 {
-    if (a == b)
-        return true;
-    if (!a || !b || (IsCommonTypeTreeString(a) && IsCommonTypeTreeString(b)))
-        return false;
-    return strcmp(a, b) == 0;
+    return a == b || (a && b && *a == *b && strcmp(a, b) == 0);
 }
 
 /// Among a node and its later siblings.
@@ -39,7 +35,18 @@ bool IsBlock(const TypeTreeNode& node)
 
 bool IsManagedReferenceName(const char* typeName)
 {
-    return strcmp(typeName, "managedReference") == 0 || strcmp(typeName, "managedRefArrayItem") == 0;
+    return *typeName == 'm' &&
+           (strcmp(typeName, "managedReference") == 0 || strcmp(typeName, "managedRefArrayItem") == 0);
+}
+
+SafeBinaryRead::Match MatchType(TypeTreeIterator stored, const char* typeName, bool acceptOtherType)
+{
+    if (!acceptOtherType && !IsSameName(stored.Type(), typeName))
+        return SafeBinaryRead::kOtherType;
+    // An id in place of the object, or the other way round.
+    if (typeName && IsManagedReferenceName(typeName) != bool(stored->m_TypeFlags & kTypeTreeManagedReference))
+        return SafeBinaryRead::kOtherType;
+    return IsBlock(stored.GetNode()) ? SafeBinaryRead::kFoundAsBlock : SafeBinaryRead::kFound;
 }
 } // namespace
 
@@ -50,92 +57,20 @@ SafeBinaryRead::SafeBinaryRead(uint64_t flags, TypeTreeIterator storedRoot, uint
     m_Arrays.reserve(64);
 }
 
-SafeBinaryRead::Field& SafeBinaryRead::Push(TypeTreeIterator node, const char* typeName, uint64_t position)
-{
-    Field& field = m_Fields.emplace_back();
-    field.node = node;
-    field.typeName = typeName;
-    field.position = position;
-    field.cursor = node.Children();
-    field.cursorPosition = position;
-    field.requestedVersion = 1;
-    field.isStructElement = false;
-    return field;
-}
-
-SafeBinaryRead::Match SafeBinaryRead::BeginTransfer(const char* name, const char* typeName, Converter* converter,
-                                                    bool acceptOtherType)
-{
-    if (converter)
-        *converter = nullptr;
-    m_DidRead = false;
-
-    if (m_Fields.empty())
-    {
-        if (!IsSameName(m_Root.Name(), name))
-            LogError("SafeBinaryRead::BeginTransfer name mismatch, name='%s' oldBaseTypeName='%s'", name,
-                     m_Root.Name());
-        Push(m_Root, typeName, m_RootPosition);
-        return kFound;
-    }
-
-    const Lookup& lookup = LookUp(name, typeName, acceptOtherType);
-    if (lookup.match == kNotFound)
-        return kNotFound;
-    if (converter)
-        *converter = lookup.converter;
-
-    const TypeTreeIterator child = Top().node.At(lookup.child);
-    uint64_t position = MoveCursor(child);
-    const bool isElement = Top().node.IsArray() && child != Top().node.Children() && !m_Arrays.empty();
-    if (isElement)
-        position = GetElementPosition(child, position);
-    Push(child, typeName, position).isStructElement = isElement && !IsBlock(child.GetNode()) && !child.IsArray();
-    return lookup.match;
-}
-
-/// Finds the stored field that the routine means, among those in the open one.
-const SafeBinaryRead::Lookup& SafeBinaryRead::LookUp(const char* name, const char* typeName, bool acceptOtherType)
+inline TypeTreeIterator SafeBinaryRead::FindField(const char* name)
 {
     const Field& parent = Top();
-    const TypeTreeNode* parentNode = &parent.node.GetNode();
-    const uint64_t key = reinterpret_cast<uintptr_t>(name) + (uint64_t(parent.node.GetIndex()) << 32);
-    Lookup(&pair)[2] = m_Lookups[(key * 0x9E3779B97F4A7C15) >> (64 - kLookupBits)];
-    for (const Lookup& lookup : pair)
-        // The name is compared, since routines may write several names into one buffer.
-        if (lookup.child && lookup.name == name && lookup.typeName == typeName && lookup.parent == parentNode &&
-            lookup.acceptOtherType == acceptOtherType && IsSameName(parent.node.At(lookup.child).Name(), name))
-            return lookup;
-
     TypeTreeIterator child = FindName(parent.cursor, name); // most routines ask in stored order
     if (!child)
         child = FindName(parent.node.Children(), name);
     if (!child)
         for (child = parent.node.Children(); child && !IsOldFieldName(parent.typeName, name, child.Name());)
             child = child.Next();
-
-    Lookup& lookup = pair[pair[0].child ? 1 : 0];
-    lookup = {name, typeName, parentNode, child.GetIndex(), nullptr, kNotFound, acceptOtherType};
-    if (!child)
-        return lookup;
-    if (!acceptOtherType && !IsSameName(child.Type(), typeName))
-    {
-        lookup.match = kOtherType;
-        lookup.converter = typeName ? FindConverter(child.Type(), typeName) : nullptr;
-    }
-    else if (typeName && IsManagedReferenceName(typeName) != bool(child->m_TypeFlags & kTypeTreeManagedReference))
-    {
-        lookup.match = kOtherType;
-    }
-    else
-    {
-        lookup.match = IsBlock(child.GetNode()) ? kFoundAsBlock : kFound;
-    }
-    return lookup;
+    return child;
 }
 
 /// Where a child of the open field lies.
-uint64_t SafeBinaryRead::MoveCursor(TypeTreeIterator child)
+inline uint64_t SafeBinaryRead::MoveCursor(TypeTreeIterator child)
 {
     Field& parent = Top();
     if (parent.cursor.GetIndex() > child.GetIndex())
@@ -152,6 +87,41 @@ uint64_t SafeBinaryRead::MoveCursor(TypeTreeIterator child)
             SkipField(parent.cursor, parent.cursorPosition, stopMask);
     }
     return parent.cursorPosition;
+}
+
+/// Finds the stored field that a routine means, among those in the open one.
+SafeBinaryRead::StoredField SafeBinaryRead::Find(const char* name, const char* typeName, bool acceptOtherType)
+{
+    m_DidRead = false;
+    if (m_Fields.empty())
+    {
+        if (!IsSameName(m_Root.Name(), name))
+            LogError("SafeBinaryRead::BeginTransfer name mismatch, name='%s' oldBaseTypeName='%s'", name,
+                     m_Root.Name());
+        return {m_Root, m_RootPosition, kFound, false};
+    }
+
+    const TypeTreeIterator child = FindField(name);
+    if (!child)
+        return {};
+    uint64_t position = MoveCursor(child);
+    const bool isElement = Top().node.IsArray() && child != Top().node.Children() && !m_Arrays.empty();
+    if (isElement)
+        position = GetElementPosition(child, position);
+    return {child, position, MatchType(child, typeName, acceptOtherType),
+            isElement && !IsBlock(child.GetNode()) && !child.IsArray()};
+}
+
+void SafeBinaryRead::Open(const StoredField& stored, const char* typeName)
+{
+    Field& field = m_Fields.emplace_back();
+    field.node = stored.node;
+    field.typeName = typeName;
+    field.position = stored.position;
+    field.cursor = stored.node.Children();
+    field.cursorPosition = stored.position;
+    field.requestedVersion = 1;
+    field.isStructElement = stored.isStructElement;
 }
 
 void SafeBinaryRead::EndTransfer()

@@ -39,18 +39,27 @@ public:
     template <class T>
     void Transfer(T& data, const char* name, uint32_t metaFlags = kMetaNone, bool acceptOtherType = kTakesAnyType<T>)
     {
-        Converter converter;
-        const Match match = BeginTransfer(name, SerializeTraits<T>::GetTypeString(), &converter, acceptOtherType);
-        if (match == kNotFound)
+        const char* typeName = SerializeTraits<T>::GetTypeString();
+        const StoredField stored = Find(name, typeName, acceptOtherType);
+        if (stored.match == kNotFound)
             return;
-        if (match == kFoundAsBlock && !SerializeTraits<T>::kIsBasic && IsPlainData<T>())
-            ReadPlainData(&data, 1);
-        else if (match != kOtherType)
-            SerializeTraits<T>::Transfer(data, *this);
-        else if (converter)
-            converter(&data, *this);
-        EndTransfer();
-        m_DidRead = match != kOtherType || converter;
+        bool didRead = true;
+        if (IsPlainData<T>(stored))
+        {
+            ReadPlainData(&data, 1, stored.position);
+        }
+        else
+        {
+            Open(stored, typeName);
+            if (stored.match != kOtherType)
+                SerializeTraits<T>::Transfer(data, *this);
+            else if (const Converter converter = FindConverter(stored.node.Type(), typeName))
+                converter(&data, *this);
+            else
+                didRead = false;
+            EndTransfer();
+        }
+        m_DidRead = didRead;
     }
 
     template <class T>
@@ -75,8 +84,13 @@ public:
 
     /// Opens a field. With `acceptOtherType` the stored type does not matter. The type name must last until the end of
     /// the transfer.
-    Match BeginTransfer(const char* name, const char* typeName, Converter* converter = nullptr,
-                        bool acceptOtherType = false);
+    Match BeginTransfer(const char* name, const char* typeName, bool acceptOtherType = false)
+    {
+        const StoredField stored = Find(name, typeName, acceptOtherType);
+        if (stored.match != kNotFound)
+            Open(stored, typeName);
+        return stored.match;
+    }
     void EndTransfer();
 
     /// Opens a sequence and tells how many elements were stored. False when there is none.
@@ -88,7 +102,7 @@ public:
     /// Opens a value that lies at a position and was stored by a type of its own. The present field stays as it is.
     void BeginStoredType(TypeTreeIterator root, const char* typeName, uint64_t position)
     {
-        Push(root, typeName, position);
+        Open({root, position, kFound, false}, typeName);
     }
 
     /// The file that the object lies in, if any: it describes the script objects that others refer to.
@@ -126,6 +140,15 @@ public:
     static void CleanupConverters();
 
 private:
+    /// Where a field lies, and how its type fits the one that the routine asked for.
+    struct StoredField
+    {
+        TypeTreeIterator node;
+        uint64_t position = 0;
+        Match match = kNotFound;
+        bool isStructElement = false; // of the innermost open array, and not of fixed size
+    };
+
     /// An open field.
     struct Field
     {
@@ -135,7 +158,7 @@ private:
         TypeTreeIterator cursor; // the child found last, where the next search begins
         uint64_t cursorPosition;
         int16_t requestedVersion;
-        bool isStructElement; // of the innermost open array, and not of fixed size
+        bool isStructElement;
     };
 
     /// An open sequence. The last element is kept, and which of its fields was read last: the next element lies behind
@@ -149,18 +172,6 @@ private:
         uint64_t lastChildPosition = 0;
     };
 
-    /// Which stored field a routine means, and how its type fits. Kept, since arrays ask the same for each element.
-    struct Lookup
-    {
-        const char* name;
-        const char* typeName;
-        const TypeTreeNode* parent;
-        size_t child = 0; // its index in the tree; 0: none
-        Converter converter;
-        Match match;
-        bool acceptOtherType;
-    };
-
     /// A type says so by having the constant.
     template <class T>
     static constexpr bool kTakesAnyType = requires
@@ -170,22 +181,25 @@ private:
 
     Field& Top() { return m_Fields.back(); }
     int16_t GetStoredVersion() { return int16_t(Top().node->m_Version); }
-    Field& Push(TypeTreeIterator node, const char* typeName, uint64_t position);
-    const Lookup& LookUp(const char* name, const char* typeName, bool acceptOtherType);
+    StoredField Find(const char* name, const char* typeName, bool acceptOtherType);
+    void Open(const StoredField& stored, const char* typeName);
+    TypeTreeIterator FindField(const char* name);
     uint64_t MoveCursor(TypeTreeIterator child);
     uint64_t GetElementPosition(TypeTreeIterator element, uint64_t firstPosition);
     void SkipChildren(TypeTreeIterator field, TypeTreeIterator child, uint64_t& position);
     bool ReadCount(TypeTreeIterator array, int32_t& count);
     bool CheckStoredCount(int32_t count, uint64_t smallestElement);
     void PlaceElement(uint64_t position);
-    /// Whether the present field lies there as it would in memory, but for the byte order.
+    /// Whether the field lies there as it would in memory, but for the byte order.
     template <class T>
-    bool IsPlainData()
+    static bool IsPlainData(const StoredField& stored)
     {
-        return kIsPlainData<T> && Top().node->m_ByteSize == sizeof(T);
+        if (SerializeTraits<T>::kIsBasic)
+            return stored.match != kOtherType;
+        return kIsPlainData<T> && stored.match == kFoundAsBlock && stored.node->m_ByteSize == sizeof(T);
     }
     template <class T>
-    void ReadPlainData(T* values, size_t count);
+    void ReadPlainData(T* values, size_t count, uint64_t position);
 
     CachedReader m_Reader;
     TypeTreeIterator m_Root;
@@ -193,8 +207,6 @@ private:
     const SerializedFile* m_File = nullptr;
     dynamic_array<Field> m_Fields{kMemTempAlloc};
     dynamic_array<Array> m_Arrays{kMemTempAlloc};
-    static constexpr int kLookupBits = 5;
-    Lookup m_Lookups[1 << kLookupBits][2]; // by hash
     bool m_DidRead = false;
 };
 
@@ -207,7 +219,7 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
     array.clear();
 
     const Match match =
-        count > 0 ? BeginTransfer("data", SerializeTraits<T>::GetTypeString(), nullptr, kTakesAnyType<T>) : kNotFound;
+        count > 0 ? BeginTransfer("data", SerializeTraits<T>::GetTypeString(), kTakesAnyType<T>) : kNotFound;
     const int32_t elementSize = match == kFoundAsBlock ? Top().node->m_ByteSize : 0;
     if (match != kNotFound && !CheckStoredCount(count, std::max(elementSize, 1)))
         count = 0;
@@ -215,10 +227,10 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
     if (match == kFoundAsBlock)
     {
         if constexpr (kIsPlainData<T>)
-            if (IsPlainData<T>())
+            if (elementSize == sizeof(T))
             {
                 array.resize_uninitialized(count);
-                ReadPlainData(array.data(), count);
+                ReadPlainData(array.data(), count, Top().position);
             }
         // The first element stays open, and moves along.
         for (const uint64_t first = Top().position; array.size() < size_t(count) && !m_Reader.IsOutOfBounds();)
@@ -239,12 +251,12 @@ void SafeBinaryRead::TransferArray(dynamic_array<T>& array)
 }
 
 template <class T>
-void SafeBinaryRead::ReadPlainData(T* values, size_t count)
+void SafeBinaryRead::ReadPlainData(T* values, size_t count, uint64_t position)
 {
     if constexpr (kIsPlainData<T>)
     {
         using Number = std::conditional_t<SerializeTraits<T>::kIsBasic, T, uint32_t>;
-        m_Reader.SetPosition(Top().position);
+        m_Reader.SetPosition(position);
         m_Reader.Read(values, count * sizeof(T));
         Number* numbers = reinterpret_cast<Number*>(values);
         for (size_t i = 0; i < count * sizeof(T) / sizeof(Number); ++i)

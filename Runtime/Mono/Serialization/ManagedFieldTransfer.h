@@ -502,7 +502,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
 template <class TransferFunction>
 bool ManagedFieldTransfer<TransferFunction>::BeginStoredObject(const char* name, const TransferCommand& command)
 {
-    const auto match = m_Transfer.BeginTransfer(name, command.className, nullptr, true);
+    const auto match = m_Transfer.BeginTransfer(name, command.className, true);
     if (match == TransferFunction::kOtherType)
         m_Transfer.EndTransfer();
     return match > TransferFunction::kNotFound;
@@ -552,7 +552,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferJSONElements(const Transfer
 
 // --- Fields marked [SerializeReference] ---
 
-/// Stored in their place.
+/// What such a field holds in the file: the id of the object.
 struct StoredManagedReference
 {
     static const char* GetTypeString() { return "managedReference"; }

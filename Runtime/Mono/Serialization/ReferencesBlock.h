@@ -317,7 +317,7 @@ inline bool CheckStoredObjectLayout(TypeTreeIterator objects)
 
 inline void TransferReferencesBlock(SafeBinaryRead& transfer, ManagedReferenceTransferState& references)
 {
-    if (!transfer.BeginTransfer("references", "ManagedReferencesRegistry", nullptr, true))
+    if (!transfer.BeginTransfer("references", "ManagedReferencesRegistry", true))
         return;
     int32_t version = kReferencesBlockVersion;
     uint64_t position = transfer.GetFieldPosition();
@@ -328,7 +328,7 @@ inline void TransferReferencesBlock(SafeBinaryRead& transfer, ManagedReferenceTr
     if (CheckReferencesBlockVersion(version))
     {
         bool isThere = version < kReferencesBlockVersion;
-        if (!isThere && transfer.BeginTransfer("RefIds", "vector", nullptr, true))
+        if (!isThere && transfer.BeginTransfer("RefIds", "vector", true))
         {
             isThere = CheckStoredObjectLayout(transfer.GetStoredNode());
             position = transfer.GetFieldPosition();
