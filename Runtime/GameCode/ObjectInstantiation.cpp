@@ -9,8 +9,8 @@
 #include "Runtime/Mono/ScriptHost.h"
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
-#include "Runtime/Serialize/CacheReaderBase.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
+#include "Runtime/Serialize/MemoryCacheWriter.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/StreamedBinaryRead.h"
 #include "Runtime/Serialize/StreamedBinaryWrite.h"
@@ -23,26 +23,12 @@
 namespace
 {
 /// Takes the data of one object after the other on its way to the clone, in the same memory.
-class MemoryStream final : public CacheWriterBase
+class MemoryStream final : public MemoryCacheWriter
 {
 public:
-    const void* GetData() const { return m_Data.data(); }
+    MemoryStream() : MemoryCacheWriter(m_Data) {}
 
-    bool CompleteWriting(uint64_t) override { return true; }
-    void LockCacheBlock(uint64_t, uint8_t*& start, uint8_t*& end) override
-    {
-        start = m_Data.begin();
-        end = m_Data.end();
-    }
-    void UnlockCacheBlock(uint64_t) override {}
-    void ExtendCacheBlock(uint64_t block, uint8_t*& start, uint8_t*& end, uint64_t extraSize) override
-    {
-        m_Data.reserve(m_Data.size() + extraSize, false);
-        m_Data.resize_uninitialized(m_Data.capacity());
-        LockCacheBlock(block, start, end);
-    }
-    uint64_t GetCacheSize() const override { return 256; }
-    core::string GetPathName() const override { return core::string("MemoryStream"); }
+    bool CompleteWriting(uint64_t) override { return true; } // the next object needs the room again
 
 private:
     dynamic_array<uint8_t> m_Data{kMemTempAlloc};
@@ -206,7 +192,7 @@ void ObjectCloner::CopyData()
         write.GetWriter().CompleteWriting();
 
         const uint64_t size = write.GetWriter().GetPosition();
-        MemoryCacheReader data(stream.GetData(), size);
+        MemoryCacheReader data(stream.GetAddressOfMemory(), size);
         StreamedBinaryRead read(kTransferWithoutHierarchy | kTransferWithoutCallbacks);
         read.GetReader().InitRead(data, 0, size);
         pair.clone->VirtualTransferStreamedRead(read);

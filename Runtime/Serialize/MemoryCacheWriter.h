@@ -4,7 +4,7 @@
 #include "Runtime/Serialize/CacheReaderBase.h"
 
 /// Writes into an array that grows: one block holds everything.
-class MemoryCacheWriter final : public CacheWriterBase
+class MemoryCacheWriter : public CacheWriterBase
 {
 public:
     explicit MemoryCacheWriter(dynamic_array<uint8_t>& data) : m_Data(data) {}
