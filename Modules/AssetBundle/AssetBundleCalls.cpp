@@ -72,7 +72,7 @@ AssetBundleLoadFromAsyncOperation* FromFile(const core::string& path, uint32_t c
     return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, path, offset, crc);
 }
 
-/// Null without any bytes.
+/// Returns null for an empty array.
 AssetBundleLoadFromAsyncOperation* FromMemory(ScriptingArrayPtr array, uint32_t crc)
 {
     const uint32_t size = GetScriptingArrayLength(array);

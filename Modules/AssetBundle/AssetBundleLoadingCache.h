@@ -20,6 +20,6 @@ void SetMaxBlocksPerFile(uint32_t count);
 /// For one serialized file of a bundle. Used, and destroyed, under the persistent manager's lock.
 std::unique_ptr<CacheReaderBase> CreateReader(core::string_ref path);
 
-/// When the module ends.
+/// Called when the module ends.
 void Destroy();
 } // namespace AssetBundleLoadingCache

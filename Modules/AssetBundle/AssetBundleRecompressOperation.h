@@ -14,7 +14,7 @@
 class AssetBundleRecompressOperation final : public AsyncOperation, private ArchiveStorageConverter::Listener
 {
 public:
-    /// Laid out as in scripts.
+    /// Scripts pass this struct as it lies in memory.
     struct Settings
     {
         uint32_t compression = kArchiveLZ4; ///< or kArchiveStored

@@ -28,7 +28,7 @@ public:
     ~ReplacedObjects();
 
     const core::string& GetBundleName(size_t bundle) const { return m_BundleNames[bundle]; }
-    /// The bundle has no successor.
+    /// Forgets a bundle that has no successor.
     void Drop(size_t bundle);
     void LoadAgain() const;
 

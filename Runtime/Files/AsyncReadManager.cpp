@@ -133,7 +133,7 @@ void* AsyncReadManager::ThreadLoop(void* userData)
     return nullptr;
 }
 
-/// False when there was none.
+/// Returns false when no command waits.
 bool AsyncReadManager::ProcessNextCommand()
 {
     AsyncReadCommand* command;

@@ -83,7 +83,7 @@ public:
     /// Waits for reads and jobs that are under way, and drops the rest. The reading thread and the jobs still run.
     ~AsyncUploadManager();
 
-    // From any thread.
+    // Any thread may call these.
     AsyncUploadHandle QueueUpload(const AsyncUploadSource& source, const AsyncUploadCallbacks& callbacks);
     bool IsDone(const AsyncUploadHandle& handle) const;
     /// Before a file is replaced or its archive goes. One that is being read stays open, which is an error.

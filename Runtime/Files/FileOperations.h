@@ -35,7 +35,7 @@ bool CreateDirectoryRecursive(core::string_ref path);
 bool EnsureDirectoryExists(core::string_ref path, bool recursive);
 bool EnsureFileExists(core::string_ref path);
 
-/// Folders go with all they hold.
+/// Deletes a folder with all that it holds.
 bool DeleteFileOrDirectory(core::string_ref path);
 bool DeleteIfExists(core::string_ref path, bool recursive);
 

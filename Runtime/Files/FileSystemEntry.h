@@ -81,7 +81,7 @@ public:
     /// Advisory, without waiting. `lockedFile` takes over the open file, which ends the lock when it closes.
     bool Lock(FileLockOperation operation, File* lockedFile = nullptr);
 
-    // Written by the backend.
+    // The file system that holds the file fills these in.
     FileSystemHandler* handler = nullptr;
     FileAccessor* accessor = nullptr;
     void* openHandle = nullptr;

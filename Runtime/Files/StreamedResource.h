@@ -5,7 +5,7 @@
 // Where the bulk data of an object lies: a stretch of a resource file. Without a path the object has none. The path can
 // be opened as it stands: reading puts the folder of the object's file in front.
 
-/// Of a texture or a mesh.
+/// Where the data of a texture or a mesh lies.
 struct StreamingInfo
 {
     uint64_t offset = 0;
@@ -46,7 +46,7 @@ struct SerializeTraits<FileSize> : BasicSerializeTraits<FileSize>
     static const char* GetTypeString() { return CommonTypeTreeString("FileSize"); }
 };
 
-/// Of an audio or a video clip.
+/// Where the data of an audio or a video clip lies.
 struct StreamedResource
 {
     core::string m_Source;

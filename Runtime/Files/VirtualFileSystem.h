@@ -71,6 +71,6 @@ private:
     core::string m_CurrentDirectory;
 };
 
-/// Null outside the engine scope.
+/// Returns null while the engine does not run.
 VirtualFileSystem* GetFileSystem();
 void SetFileSystem(VirtualFileSystem* fileSystem);

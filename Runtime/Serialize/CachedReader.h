@@ -53,7 +53,7 @@ public:
     void Skip(uint64_t size) { SetPosition(GetPosition() + size); }
     void Align() { m_Position = m_CacheStart + ((m_Position - m_CacheStart + 3) & ~uint64_t(3)); }
 
-    /// Absolute, in the source.
+    /// Positions count from the start of the source, not of the window.
     uint64_t GetPosition() const { return m_BlockStart + (m_Position - m_CacheStart); }
     void SetPosition(uint64_t position)
     {

@@ -49,7 +49,7 @@ public:
     {
         WriteBytes(&data, sizeof(T));
     }
-    /// Null is fine.
+    /// The pointer may be null.
     template <class T>
     void TransferOffsetPtr(T* data)
     {
@@ -71,7 +71,7 @@ public:
     void AllocateBlock(uint64_t size, uint64_t alignment);
     void PopBlock() { m_Blocks.pop_back(); }
     OffsetInfo WriteOffset(bool isNonNull, uint64_t alignment);
-    /// Once the target is complete.
+    /// Called once the target is complete.
     void Deduplicate(const OffsetInfo& info, uint64_t alignment);
 
 private:

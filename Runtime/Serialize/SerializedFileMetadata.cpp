@@ -120,7 +120,7 @@ public:
         Insert(uint32_t(m_Types.size() - 1));
     }
 
-    /// For all that `Find` looks at.
+    /// Changes the kind of a type so that `Find` knows of it.
     void Change(uint32_t index, const NativeTypeRecord* nativeType, bool isStripped, int16_t scriptTypeIndex)
     {
         const bool isIndexed = !m_ByKind.empty();
@@ -143,7 +143,7 @@ public:
         return found->second;
     }
 
-    /// By file and path ID.
+    /// The script types by file and path ID.
     std::map<std::pair<int32_t, int64_t>, int16_t> scripts;
 
 private:

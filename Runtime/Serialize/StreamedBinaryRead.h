@@ -40,7 +40,7 @@ public:
     void TransferArray(dynamic_array<T>& array);
 
     void TransferTypelessData(uint32_t& size, const char* name, uint32_t metaFlags = kMetaNone);
-    /// Null skips the bytes.
+    /// Skips the bytes when `data` is null.
     void TransferTypelessDataData(uint32_t size, void* data);
 
 private:

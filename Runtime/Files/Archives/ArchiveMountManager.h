@@ -63,7 +63,7 @@ public:
 
     /// The handle is valid at once. An empty name stands for the namespace's own folder.
     uint64_t MountAsync(uint64_t namespaceID, core::string_ref archivePath, core::string_ref name);
-    /// The handle is invalid at once.
+    /// The handle becomes invalid at once, before the archive is gone.
     JobFence UnmountAsync(uint64_t handle);
 
     const Mount* Get(uint64_t handle) const; ///< null for an invalid one

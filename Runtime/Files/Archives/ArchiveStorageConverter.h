@@ -25,7 +25,7 @@ public:
     {
         /// The archive's blocks are known. Calls Begin. The answer false ends the conversion, here and below.
         virtual bool HeaderReady(ArchiveStorageConverter& converter) = 0;
-        /// So are its files.
+        /// The archive's files are known. The answer false ends the conversion.
         virtual bool DirectoryReady(const dynamic_array<ArchiveNode>& nodes) = 0;
 
     protected:

@@ -18,7 +18,7 @@ core::string CreateFolderIfMissing(core::string_ref path);
 /// Deletes a folder that holds no others, with its files.
 bool DeleteFolderIfNoSubfolders(core::string_ref folder);
 
-/// Refuses to replace anything.
+/// Fails when there is something at the new place.
 bool MoveCacheFile(core::string_ref from, core::string_ref to);
 /// Replaces a folder, unless it is in use. Makes the folders above it.
 bool MoveCacheFolderReplacing(core::string_ref from, core::string_ref to);

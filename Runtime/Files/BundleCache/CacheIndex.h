@@ -54,7 +54,7 @@ public:
             Remove(found->second);
     }
 
-    /// Returns the one behind it.
+    /// Returns the entry behind the removed one.
     const_iterator Remove(const_iterator entry)
     {
         m_UsedBytes -= entry->size;

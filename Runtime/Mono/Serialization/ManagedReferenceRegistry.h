@@ -38,7 +38,7 @@ public:
     ScriptingObjectPtr GetObject(RefId id);
     /// kNoRefId when the object has none.
     RefId GetRefId(ScriptingObjectPtr object);
-    /// In ascending order.
+    /// Returns all ids in ascending order.
     dynamic_array<RefId> GetRefIds();
 
     ReferenceIDGenerator& GetIDGenerator() { return m_IDGenerator; }
