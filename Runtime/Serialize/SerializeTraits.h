@@ -118,11 +118,10 @@ struct SerializeTraits<std::pair<First, Second>>
     }
 };
 
-/// Stored as an array of pairs, without padding behind it.
-template <class Key, class Value, class Hash, class Equal>
-struct SerializeTraits<core::hash_map<Key, Value, Hash, Equal>>
+/// Maps of every kind are stored as an array of pairs, without padding behind it.
+template <class Map, class Key, class Value>
+struct MapSerializeTraits
 {
-    using Map = core::hash_map<Key, Value, Hash, Equal>;
     static constexpr bool kIsBasic = false;
     static constexpr bool kMayHoldReferences =
         SerializeTraits<Key>::kMayHoldReferences || SerializeTraits<Value>::kMayHoldReferences;
@@ -133,7 +132,7 @@ struct SerializeTraits<core::hash_map<Key, Value, Hash, Equal>>
     {
         dynamic_array<std::pair<Key, Value>> entries(kMemTempAlloc);
         if constexpr (!TransferFunction::kIsReading)
-            for (auto& [key, value] : data)
+            for (const auto& [key, value] : data)
                 entries.emplace_back(key, value);
         transfer.TransferArray(entries);
         if constexpr (TransferFunction::kIsReading || TransferFunction::kIsRemapping)
@@ -143,4 +142,10 @@ struct SerializeTraits<core::hash_map<Key, Value, Hash, Equal>>
                 data.insert(std::move(entry));
         }
     }
+};
+
+template <class Key, class Value, class Hash, class Equal>
+struct SerializeTraits<core::hash_map<Key, Value, Hash, Equal>>
+    : MapSerializeTraits<core::hash_map<Key, Value, Hash, Equal>, Key, Value>
+{
 };
