@@ -2,10 +2,12 @@
 
 #include "Host/Application.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Threads/Mutex.h"
 
@@ -91,10 +93,25 @@ ScriptingStringPtr ToScriptingStringOrNull(const std::string& text)
     return text.empty() ? nullptr : scripting_string_new({text.data(), text.size()});
 }
 
-// Provisional: there are no textures yet that could hold the image.
-ScriptingObjectPtr CreateGameCenterTexture(const Host::GameImage&)
+ScriptingObjectPtr CreateGameCenterTexture(const Host::GameImage& image)
 {
-    return nullptr;
+    constexpr int kPlaceholderSize = 76;
+    const size_t count = image.pixels.size() / sizeof(ColorRGBA32);
+    Texture2D* texture = Texture2D::Create();
+    if (count == 0)
+        texture->InitTexture(kPlaceholderSize, kPlaceholderSize, kTextureFormatARGB32);
+    else if (texture->InitTexture(image.width, image.height, kTextureFormatARGB32))
+    {
+        dynamic_array<ColorRGBA32> colors; // a texture begins with the lowest row
+        for (size_t row = count / image.width; row-- > 0;)
+        {
+            const auto* first = reinterpret_cast<const ColorRGBA32*>(image.pixels.data()) + row * image.width;
+            colors.insert(colors.end(), first, first + image.width);
+        }
+        texture->SetPixels32(colors.data(), colors.size());
+    }
+    texture->Apply();
+    return GetOrCreateScriptingWrapper(texture);
 }
 
 // --- Dialogs ---

@@ -1,6 +1,6 @@
 #include "Modules/LegacyInput/InputCalls.h"
 
-#include "Platform/macOS/Joysticks.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Input/InputManager.h"

@@ -14,12 +14,6 @@ using Host::CrashReport;
 using Host::CrashReportField;
 using Host::CrashReportWriter;
 
-CrashReporterState& GetCrashReporterState()
-{
-    static CrashReporterState& s_State = *new CrashReporterState; // a crash may come at the very end
-    return s_State;
-}
-
 static Host::CrashReporter& GetCrashReporter()
 {
     static Host::CrashReporter& s_Reporter = []() -> Host::CrashReporter&
@@ -33,7 +27,7 @@ static Host::CrashReporter& GetCrashReporter()
 
 // --- The crash. Nothing may be allocated here, and no lock taken. ---
 
-static void WriteLogMessage(CrashReportWriter& report, const CrashLogMessage& message)
+static void WriteLogMessage(CrashReportWriter& report, const CrashReportLogMessage& message)
 {
     report.AddMessage(CrashReportField::kLogMessage,
                       [&](CrashReportWriter& writer)

@@ -1,31 +1,12 @@
 #pragma once
 
-#include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Core/String.h"
+#include "Modules/CrashReporting/CrashReporterState.h"
 
-#include <map>
 #include <optional>
+#include <utility>
 
-// What a crash of the player leaves behind for the next run, which may report it.
-
-struct CrashLogMessage
-{
-    core::string text;
-    uint64_t timeStamp = 0;
-    uint32_t frameCount = 0;
-    int16_t type = 0; ///< of LogType
-};
-
-/// What the game has to say when it crashes.
-// Provisional: nobody fills it. That is up to the service that sends crash reports, which is missing.
-struct CrashReporterState
-{
-    dynamic_array<CrashLogMessage> log; ///< a ring: the oldest message makes way for the next
-    uint32_t nextMessage = 0;
-    bool hasWrapped = false; ///< all of the ring is in use
-    std::map<core::string, core::string> metadata;
-};
-CrashReporterState& GetCrashReporterState();
+// What a crash of the player leaves behind for the next run, which may report it: the crash itself, and what the
+// CrashReporterState held.
 
 struct NativeCrashReport
 {
@@ -51,7 +32,7 @@ struct NativeCrashReport
     core::string signalCode;
     uint64_t address = 0;
     dynamic_array<Thread> threads;
-    dynamic_array<CrashLogMessage> log;
+    dynamic_array<CrashReportLogMessage> log;
     dynamic_array<std::pair<core::string, core::string>> metadata;
 };
 

@@ -6,20 +6,24 @@
 
 class Texture2D;
 
+// What the pointer looks like over the game. A cursor is made once for each texture, and kept. Main thread only.
+
 enum CursorMode : int32_t
 {
-    kCursorAuto,          ///< drawn by the system where it can
-    kCursorForceSoftware, ///< drawn by the player
+    kCursorAuto,          ///< drawn by the system
+    kCursorForceSoftware, ///< drawn by the player, while the system's is invisible
 };
 
-/// The hotspot counts from the texture's upper left corner. Without a texture it is the default cursor again.
-inline void SetCursor(Texture2D* texture, Vector2f hotspot, CursorMode mode)
-{
-    // Provisional: as below.
-}
+/// The hotspot counts from the texture's upper left corner, and may lie outside. Without a texture it is the default
+/// cursor again.
+void SetCursor(Texture2D* texture, Vector2f hotspot, CursorMode mode);
 
 /// What the cursor looks like unless scripts say otherwise. Without a texture it is the system's arrow.
-inline void SetDefaultCursor(Texture2D* texture, Vector2f hotspot)
-{
-    // Provisional: textures have no pixels yet, so the cursor stays the arrow.
-}
+void SetDefaultCursor(Texture2D* texture, Vector2f hotspot);
+
+/// What the player has to draw. Null while the system does it.
+Texture2D* GetSoftwareCursorTexture();
+Vector2f GetCurrentCursorHotspot();
+
+/// Before the desktop goes.
+void ReleaseCursorRegistry();

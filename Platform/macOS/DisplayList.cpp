@@ -1,8 +1,7 @@
 #include "Platform/macOS/DisplayList.h"
 
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
-#include "Runtime/GfxDevice/GetGfxDevice.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
@@ -104,13 +103,8 @@ bool ActivateDisplay(int32_t index)
     if (index == GetMainDisplayIndex())
         return true;
 
-    GfxDevice& device = *GetRealGfxDevice();
-    const bool isOurs = IsRealGfxDeviceThread();
-    if (!isOurs)
-        GetGfxDevice()->AcquireThreadOwnership();
-    s_Displays[index].isActive = device.SetActiveDisplay(uint32_t(index));
-    if (!isOurs)
-        GetGfxDevice()->ReleaseThreadOwnership();
+    const ScopedDeviceOwnership ownership;
+    s_Displays[index].isActive = GetRealGfxDevice()->SetActiveDisplay(uint32_t(index));
     return true;
 }
 

@@ -94,12 +94,20 @@ void SetPenFields(InputEvent& result, const Host::Event& event)
 void SetScrollFields(InputEvent& result, const Host::Event& event)
 {
     constexpr float kNothing = 1e-6F;
-    const double unit = event.hasPreciseScrollingDeltas ? kPointsPerLine : 1;
-    result.delta = Vector2f(float(-event.scrollingDelta.x / unit), float(-event.scrollingDelta.y / unit));
+    const Vector2f scrolled = GetScrollDelta(event, kScrollLines);
+    result.delta = Vector2f(-scrolled.x, -scrolled.y);
     if (std::abs(result.delta.x) <= kNothing && std::abs(result.delta.y) <= kNothing)
         result.type = InputEvent::kIgnore;
 }
 } // namespace
+
+Vector2f GetScrollDelta(const Host::Event& event, ScrollUnit unit)
+{
+    const double fromPoints = unit == kScrollLines ? 1 / kPointsPerLine : 1;
+    const double fromLines = unit == kScrollPoints ? kPointsPerLine : 1;
+    const double factor = event.hasPreciseScrollingDeltas ? fromPoints : fromLines;
+    return Vector2f(float(event.scrollingDelta.x * factor), float(event.scrollingDelta.y * factor));
+}
 
 InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View* view, bool ignoreClicksAbove)
 {

@@ -13,3 +13,11 @@ class View;
 ///
 /// `ignoreClicksAbove`: a click on the title bar is none. Main thread only.
 InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View* view, bool ignoreClicksAbove);
+
+/// How far the user scrolls with this event, as the input-system package wants it: in lines, or in points.
+enum ScrollUnit
+{
+    kScrollLines,
+    kScrollPoints,
+};
+Vector2f GetScrollDelta(const Host::Event& event, ScrollUnit unit);

@@ -14,7 +14,9 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Input/GUIEventManager.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/InputSystemEvents.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -143,10 +145,13 @@ void PlayerAppDelegate::UpdatePlayer()
     ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
     screenManager.ApplyPendingRequests();
     screenManager.UpdateSurfaces();
-    if (GetPlayerPauseState() == kPlayerPaused)
-        GlobalCallbacks::Get().pausedTick.Invoke();
-    else
-        RunFrame();
+    if (UpdateFirstScene())
+    {
+        if (GetPlayerPauseState() == kPlayerPaused)
+            GlobalCallbacks::Get().pausedTick.Invoke();
+        else
+            RunFrame();
+    }
     if (GetInputManager().ShouldQuit()) // the window of a paused game may be closed, too
         PlayerQuitAndExit();
     m_IsUpdating = false;
@@ -161,6 +166,8 @@ void PlayerAppDelegate::RunFrame()
     BeginPlayerLoopFrame();
     UpdateMouseDelta();
     UpdateMousePosition();
+    if (isActive)
+        PollJoysticks();
     PlayerLoop();
     GetScreenManager().UpdateCursorLock();
 }
@@ -171,6 +178,7 @@ void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
 {
     if (!m_DidStart)
         return;
+    QueueInputSystemEvent(event);
     const bool isKey = event.type == Host::kKeyDown || event.type == Host::kKeyUp;
     if (!isKey)
         GetGUIEventManager().QueueEvent(CreateInputEventFromEvent(event, nullptr, false));

@@ -5,8 +5,8 @@
 /// Starts the player once the application runs, and then drives it: a timer runs a frame in every pass of the main run
 /// loop. Without the user's attention the player pauses, unless it may run in the background.
 ///
-/// What the user does in the window comes by here, on its way to the input manager and the immediate-mode GUI.
-// Provisional: joysticks and the input-system package, which would get every event, are missing.
+/// What the user does in the window comes by here, on its way to the input manager, the input-system package and the
+/// immediate-mode GUI.
 class PlayerAppDelegate final : public Host::ApplicationDelegate
 {
 public:

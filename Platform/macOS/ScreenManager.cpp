@@ -2,7 +2,9 @@
 
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/LowerResBlitTexture.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <utility>
@@ -75,6 +77,19 @@ void ScreenManager::SetSize(int32_t width, int32_t height, int32_t fullscreenMod
     constexpr int32_t kBytesPerPixel[] = {4, 4, 4};
     g_GfxDeviceStats.SetScreenParams(width, height, kBytesPerPixel);
     GlobalCallbacks::Get().screenSizeChanged.Invoke(width, height, fullscreenMode != kExclusiveFullscreen);
+}
+
+LowerResBlitTexture& ScreenManager::GetLowerResBlitTexture()
+{
+    if (!m_LowerResBlitTexture)
+        m_LowerResBlitTexture = LowerResBlitTexture::Create();
+    return *m_LowerResBlitTexture;
+}
+
+void ScreenManager::ReleaseLowerResBlitTexture()
+{
+    if (GfxDevice* device = GetUncheckedGfxDevice(); device && m_LowerResBlitTexture)
+        device->DeleteTexture(m_LowerResBlitTexture->GetTextureID());
 }
 
 void ScreenManager::SetupBatchModeResolution()

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+class LowerResBlitTexture;
+
 /// In frames a second, as a fraction: {0, 1} when it is unknown or does not matter.
 struct RefreshRate
 {
@@ -93,6 +95,9 @@ public:
     /// Makes the surfaces that are drawn into anew.
     virtual void ReapplyResolution();
 
+    /// Through it an image that is smaller than the window gets there. Made on first use.
+    LowerResBlitTexture& GetLowerResBlitTexture();
+
     HDROutputSettings& GetHDROutputSettings() { return m_HDROutputSettings; }
     /// The surfaces are made anew for it.
     void RequestHDRMode(bool enable) { m_Request.hdrMode = enable; }
@@ -159,6 +164,9 @@ protected:
     /// Tells everybody.
     void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
 
+    /// What the graphics device has of the texture, if there is one.
+    void ReleaseLowerResBlitTexture();
+
 private:
     static constexpr int32_t kNotRequested = -1;
     struct ResolutionRequest
@@ -189,6 +197,7 @@ private:
     int32_t m_ScreenOrientation = 1;
     int32_t m_RequestedOrientation = 0;
     HDROutputSettings m_HDROutputSettings;
+    LowerResBlitTexture* m_LowerResBlitTexture = nullptr; // goes with all other objects
 };
 
 /// Null before the engine starts and after it has stopped.

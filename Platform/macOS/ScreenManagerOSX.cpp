@@ -1,6 +1,8 @@
 #include "Platform/macOS/ScreenManagerOSX.h"
 
+#include "Runtime/Input/InputSystemEvents.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <algorithm>
 #include <tuple>
@@ -110,7 +112,10 @@ void ScreenManagerOSX::ApplyCursorLock(int32_t state)
     if (state == kCursorLocked)
     {
         constexpr int32_t kDeltasOfWarp = 2;
-        desktop.WarpMouse(GetCursorLockPoint());
+        const Host::Point middle = GetCursorLockPoint();
+        desktop.WarpMouse(middle);
+        if (GetPlayerSettings().UsesInputSystemPackage())
+            NotifyInputSystemOfMouseWarp(float(middle.x), float(middle.y));
         m_SuppressedMouseDeltas = kDeltasOfWarp;
     }
     desktop.SetMouseCaptured(state == kCursorLocked);

@@ -5,15 +5,20 @@
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/TrenoxFunctions.h"
+#include "Runtime/Player/AsyncOperation.h"
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/EngineScope.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerQuit.h"
 #include "Runtime/Player/PlayerStartup.h"
@@ -23,6 +28,7 @@
 
 #include <cstdlib>
 #include <optional>
+#include <utility>
 
 static void ExitUnless(bool succeeded, const char* message)
 {
@@ -97,8 +103,64 @@ void PlayerStartEngine(int argumentCount, const char* const* arguments)
         InitLegacyInput();
 }
 
+// --- The first scene ---
+
+static AsyncOperation* s_FirstSceneOperation; // it loads behind the splash screen
+
+static void ForgetFirstSceneOperation()
+{
+    if (AsyncOperation* operation = std::exchange(s_FirstSceneOperation, nullptr))
+        operation->Release();
+}
+
+static void StartFirstScene(bool batchMode)
+{
+    if (!batchMode && GetPlayerSettings().splashScreen.GetShowSplashScreen())
+    {
+        s_FirstSceneOperation = PlayerStartFirstScene(true);
+        if (!s_FirstSceneOperation)
+            return; // somebody else begins the game
+        GlobalCallbacks::Get().playerCleanup.Register(&ForgetFirstSceneOperation); // the player may end before
+        s_FirstSceneOperation->SetAllowSceneActivation(false);
+        return BeginSplashScreen(false);
+    }
+    CancelSplashScreen();
+    PlayerStartFirstScene(false);
+    SendInitialPauseAndFocus();
+}
+
+static void ShowSplashScreenFrame()
+{
+    constexpr int32_t kNoCopy = -1;
+    GfxDevice& device = *GetGfxDevice();
+    DrawSplashScreen(true);
+    device.PresentFrameWithParam(kNoCopy);
+    device.PutAllGeometryJobFences();
+    SetFrameAwaitingPresent(false);
+}
+
+bool UpdateFirstScene()
+{
+    if (!s_FirstSceneOperation)
+        return true;
+    GetPreloadManager().UpdatePreloading();
+    if (GetSplashScreenStage() < kSplashScreenFadesOut)
+    {
+        ShowSplashScreenFrame();
+        return false;
+    }
+    s_FirstSceneOperation->SetAllowSceneActivation(true);
+    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    ForgetFirstSceneOperation();
+    SendInitialPauseAndFocus();
+    return true;
+}
+
+// --- Screen and graphics ---
+
 void PlayerInitScreenAndGraphics(bool batchMode)
 {
+    StartHIDInput();
     if (!batchMode)
         ReadScreenOptions();
     ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n");
@@ -112,11 +174,9 @@ void PlayerInitScreenAndGraphics(bool batchMode)
         if (const std::optional<int32_t> isReady = GetNumberArgument("screen-retina-ready"))
             PlayerPrefs::SetInt("Screenmanager Is Retina Ready", *isReady);
         ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
+        GetScreenManager().GetLowerResBlitTexture();
     }
-    // Provisional: joysticks and the images of the splash screen, behind which the first scene would load, are missing.
-    CancelSplashScreen();
-    PlayerStartFirstScene(false);
-    SendInitialPauseAndFocus();
+    StartFirstScene(batchMode);
 }
 
 void PlayerQuitAndExit()

@@ -9,5 +9,9 @@ void PlayerStartEngine(int argumentCount, const char* const* arguments);
 /// Starts the graphics and the first scene, after PlayerStartEngine. Without a window in batch mode.
 void PlayerInitScreenAndGraphics(bool batchMode);
 
+/// In each pass of the main loop, before the frame. False while there is only the splash screen to see: the first scene
+/// loads behind it, and there are no frames yet.
+bool UpdateFirstScene();
+
 /// Ends the process with the exit code that scripts have asked for. Returns only when scripts refuse to quit.
 void PlayerQuitAndExit();

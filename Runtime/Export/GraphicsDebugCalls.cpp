@@ -1,4 +1,4 @@
-#include "Platform/macOS/MetalFrameCapture.h"
+#include "Platform/Metal/MetalFrameCapture.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"

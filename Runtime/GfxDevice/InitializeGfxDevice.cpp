@@ -3,7 +3,7 @@
 #include "Host/SystemInformation.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/macOS/ChosenRenderer.h"
-#include "Platform/macOS/Metal/GfxDeviceMetal.h"
+#include "Platform/Metal/GfxDeviceMetal.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"

@@ -1,10 +1,13 @@
 #include "Runtime/Graphics/Texture.h"
 
+#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
+
+REGISTER_ABSTRACT_CLASS(Texture, "Core")
 
 namespace
 {

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Graphics/TextureDimension.h"
 
+class ImageReference;
 struct MipmapLimitSettings;
 
 enum AnisotropicFiltering : int32_t
@@ -30,6 +31,10 @@ public:
     static Texture* FindTextureByID(TextureID id);
     TextureID GetTextureID() const { return m_TexID; }
     virtual TextureDimension GetDimension() const { return kTexDim2D; }
+    virtual int GetDataWidth() const { return 0; } ///< of the largest mipmap
+    virtual int GetDataHeight() const { return 0; }
+    /// Copies the pixels into an image, as far as it reaches. False when they are not in memory.
+    virtual bool ExtractImage(ImageReference& image) const { return false; }
 
     /// Uploads the textures anew. `onlySRGBCapable`: those that look different in another colour space.
     static void ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable) {}

@@ -1,6 +1,6 @@
 #include "Runtime/Input/VirtualJoysticks.h"
 
-#include "Platform/macOS/Joysticks.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 

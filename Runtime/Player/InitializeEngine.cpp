@@ -1,6 +1,7 @@
 #include "Runtime/Player/InitializeEngine.h"
 
 #include "Host/SystemInformation.h"
+#include "Platform/macOS/Cursor.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
@@ -101,6 +102,7 @@ void CleanupEngine()
     CleanupAsyncReadManager();
     CleanupEngineGraphics();
     StopBatchDeleteThread();
+    ReleaseCursorRegistry();
     DeleteWithLabel(GetScreenManagerPtr(), kMemGfxDevice);
     SetScreenManager(nullptr);
     ShutdownJobSystem();

@@ -35,6 +35,12 @@ public:
     bool isResizable;
 };
 
+struct FakeCursor final : Host::Cursor
+{
+    explicit FakeCursor(const Host::CursorImage& image) : image(image) {}
+    Host::CursorImage image;
+};
+
 /// Shows the engine these screens while it lives. A test is the user:
 ///
 ///     FakeDesktop desktop;
@@ -73,6 +79,11 @@ public:
     void WarpMouse(Host::Point location) override { mouse = location; }
     void SetMouseCaptured(bool isCaptured) override { isMouseCaptured = isCaptured; }
     void SetCursorVisible(bool isVisible) override { isCursorVisible = isVisible; }
+    void SetCursor(const Host::Cursor* shown) override { cursor = static_cast<const FakeCursor*>(shown); }
+    std::unique_ptr<Host::Cursor> MakeCursor(const Host::CursorImage& image) override
+    {
+        return std::make_unique<FakeCursor>(image);
+    }
     std::string GetClipboardText() const override { return clipboard; }
     void SetClipboardText(const std::string& text) override { clipboard = text; }
 
@@ -81,6 +92,7 @@ public:
     Host::Point mouse;
     bool isMouseCaptured = false;
     bool isCursorVisible = true;
+    const FakeCursor* cursor = nullptr;
     bool isSleepAllowed = true;
     std::string clipboard;
 };

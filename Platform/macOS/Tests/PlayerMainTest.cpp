@@ -108,6 +108,7 @@ TEST_F(PlayerMainTest, RunsAGameInAWindow)
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
     data.bootConfig.erase("headless");
+    data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = true; // the game loads behind it
     const GameData::ObjectRef script = data.AddScript("WindowWitness", "Game");
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Witness"), script, {});

@@ -1,8 +1,10 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 
+#include "Platform/macOS/Cursor.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -155,6 +157,48 @@ TEST_F(ScreenManagerTest, TheGUIGetsKeysAndWhatTheyType)
         events += std::to_string(event.type) + ":" + std::to_string(event.keyCode) + "," +
                   std::to_string(event.character) + " ";
     EXPECT_EQ(events, "4:97,0 4:0,97 4:97,0 5:97,0 4:0,20320 4:0,22909 ");
+}
+
+TEST_F(ScreenManagerTest, CursorsHoldTheirHotspotWhereverItIs)
+{
+    Texture2D* texture = Texture2D::Create();
+    ASSERT_TRUE(texture->InitTexture(2, 2, kTextureFormatRGBA32));
+    const ColorRGBA32 colors[] = {{1, 0, 0, 0}, {2, 0, 0, 0}, {3, 0, 0, 0}, {4, 0, 0, 0}};
+    texture->SetPixels32(colors, 4);
+
+    const struct
+    {
+        Vector2f hotspot;
+        std::string image; // the red of each pixel, from the top
+        int32_t x, y;
+    } kCases[] = {
+        {{1, 0}, "34/12/", 1, 0},
+        {{-1, -1.5F}, "000/034/012/", 0, 0},
+        {{3, 2}, "3400/1200/0000/", 3, 2},
+    };
+    for (const auto& test : kCases)
+    {
+        SetCursor(texture, test.hotspot, kCursorAuto);
+        ASSERT_TRUE(desktop.cursor);
+        const Host::CursorImage& image = desktop.cursor->image;
+        std::string reds;
+        for (int32_t i = 0; i < image.width * image.height; ++i)
+            reds += std::to_string(image.pixels[i * 4]) + (i % image.width == image.width - 1 ? "/" : "");
+        EXPECT_EQ(reds, test.image);
+        EXPECT_EQ(image.hotSpotX, test.x);
+        EXPECT_EQ(image.hotSpotY, test.y);
+    }
+
+    const FakeCursor* known = desktop.cursor;
+    SetDefaultCursor(nullptr, {0, 0});
+    EXPECT_FALSE(desktop.cursor);
+    SetCursor(texture, {3, 2}, kCursorAuto);
+    EXPECT_EQ(desktop.cursor, known);
+    SetCursor(texture, {3, 2}, kCursorForceSoftware);
+    EXPECT_EQ(GetSoftwareCursorTexture(), texture);
+    SetCursor(texture, {3, 2}, kCursorAuto);
+    EXPECT_FALSE(GetSoftwareCursorTexture());
+    ReleaseCursorRegistry();
 }
 
 TEST_F(ScreenManagerTest, OffersEachResolutionThatTheDisplayShows)

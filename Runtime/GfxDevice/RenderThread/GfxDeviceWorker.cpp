@@ -1,6 +1,6 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceWorker.h"
 
-#include "Platform/macOS/Metal/AutoreleaseScope.h"
+#include "Platform/Metal/AutoreleaseScope.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"

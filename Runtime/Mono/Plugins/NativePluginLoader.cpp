@@ -4,8 +4,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/StringCompare.h"
-#include "Runtime/GfxDevice/GetGfxDevice.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
@@ -49,27 +48,6 @@ struct PluginPaths
     std::map<core::string, core::string, std::less<>> byName; // entries stay, and stay where they are
 };
 LazyStaticObject<PluginPaths> s_Paths(kMemManager, "Managers", "NativePluginPaths");
-
-/// Gives the calling thread what it needs for drawing, if it is one that may have it.
-class ScopedDeviceOwnership
-{
-public:
-    ScopedDeviceOwnership()
-        : m_Device(CurrentThread::IsMainThread() && !IsRealGfxDeviceThread() ? GetGfxDeviceThreadLocal() : nullptr)
-    {
-        if (m_Device)
-            m_Device->AcquireThreadOwnership();
-    }
-    ScopedDeviceOwnership(const ScopedDeviceOwnership&) = delete;
-    ~ScopedDeviceOwnership()
-    {
-        if (m_Device)
-            m_Device->ReleaseThreadOwnership();
-    }
-
-private:
-    GfxDevice* m_Device;
-};
 
 bool IsOpenGL(GfxDeviceType renderer)
 {

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Runtime/Graphics/Texture.h"
+
+/// The back buffer as a texture, when it is smaller than the window.
+// Provisional: nobody draws it into the window.
+class LowerResBlitTexture final : public Texture
+{
+    DECLARE_NATIVE_CLASS(LowerResBlitTexture, Texture, 1480428607)
+
+public:
+    using Texture::Texture;
+
+    static LowerResBlitTexture* Create();
+};
