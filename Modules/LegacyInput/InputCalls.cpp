@@ -1,8 +1,8 @@
 #include "Modules/LegacyInput/InputCalls.h"
 
-#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
 #include "Runtime/Input/VirtualJoysticks.h"

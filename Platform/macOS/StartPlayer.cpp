@@ -119,7 +119,7 @@ static void StartFirstScene(bool batchMode)
     {
         s_FirstSceneOperation = PlayerStartFirstScene(true);
         if (!s_FirstSceneOperation)
-            return; // somebody else begins the game
+            return;                                                                // somebody else begins the game
         GlobalCallbacks::Get().playerCleanup.Register(&ForgetFirstSceneOperation); // the player may end before
         s_FirstSceneOperation->SetAllowSceneActivation(false);
         return BeginSplashScreen(false);

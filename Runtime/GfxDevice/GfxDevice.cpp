@@ -1,7 +1,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 
-#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
+#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Camera/XRRenderInterface.h"

@@ -1,9 +1,9 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 
 #include "Host/SystemInformation.h"
+#include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/macOS/ChosenRenderer.h"
-#include "Platform/Metal/GfxDeviceMetal.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"

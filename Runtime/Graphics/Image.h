@@ -10,7 +10,11 @@ class ImageReference
 public:
     ImageReference() = default;
     ImageReference(int width, int height, int rowBytes, GraphicsFormat format, void* pixels)
-        : m_Format(format), m_Width(width), m_Height(height), m_RowBytes(rowBytes), m_Pixels(static_cast<uint8_t*>(pixels))
+        : m_Format(format)
+        , m_Width(width)
+        , m_Height(height)
+        , m_RowBytes(rowBytes)
+        , m_Pixels(static_cast<uint8_t*>(pixels))
     {
     }
 

@@ -11,8 +11,8 @@
 ///     if (texture->InitTexture(width, height, kTextureFormatRGBA32))
 ///         texture->SetPixels32(colors, count);
 ///     texture->Apply();
-// Provisional: no file holds one: references to such an object lead nowhere. Its pixels have 32 bits, and stay where they
-// are: the graphics device does not get them.
+// Provisional: no file holds one: references to such an object lead nowhere. Its pixels have 32 bits, and stay where
+// they are: the graphics device does not get them.
 class Texture2D : public Texture
 {
     DECLARE_NATIVE_CLASS(Texture2D, Texture, 28)

@@ -1,7 +1,7 @@
 #include "Runtime/Input/VirtualJoysticks.h"
 
-#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
