@@ -23,6 +23,7 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     fs::create_symlink(build / "lib/QuarnPlayer.dylib", contents + "/Frameworks/QuarnPlayer.dylib");
     fs::create_symlink(scriptLibrary, contents + "/Frameworks/GameAssembly.dylib");
     data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
+    data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = false; // it takes its time
 }
 
 int GameBundle::Play(const std::string& arguments, const std::function<void(const fs::path&)>& change)

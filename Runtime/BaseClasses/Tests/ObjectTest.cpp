@@ -19,9 +19,9 @@ public:
     using NamedObject::NamedObject;
 };
 
-class Texture : public Asset
+class Painting : public Asset
 {
-    DECLARE_NATIVE_CLASS(Texture, Asset, 5002)
+    DECLARE_NATIVE_CLASS(Painting, Asset, 5002)
 public:
     using Asset::Asset;
 };
@@ -34,7 +34,7 @@ public:
 };
 
 // A class may be registered before its base.
-REGISTER_NATIVE_CLASS(Texture, "Test")
+REGISTER_NATIVE_CLASS(Painting, "Test")
 REGISTER_NATIVE_CLASS(WeatherManager, "Test")
 REGISTER_NATIVE_CLASS(Asset, "Test")
 
@@ -47,33 +47,33 @@ TEST_F(ObjectTest, ClassesWithTheirDescendantsAreRangesOfIndices)
 {
     EXPECT_EQ(Object::GetClassType().runtimeTypeIndex, 0u);
     EXPECT_EQ(Asset::GetClassType().descendantCount, 2u);
-    EXPECT_EQ(Texture::GetClassType().runtimeTypeIndex, Asset::GetClassType().runtimeTypeIndex + 1);
-    EXPECT_TRUE(Texture::GetClassType().IsDerivedFrom(NamedObject::GetClassType()));
-    EXPECT_TRUE(Texture::GetClassType().IsDerivedFrom(Texture::GetClassType()));
-    EXPECT_FALSE(Asset::GetClassType().IsDerivedFrom(Texture::GetClassType()));
+    EXPECT_EQ(Painting::GetClassType().runtimeTypeIndex, Asset::GetClassType().runtimeTypeIndex + 1);
+    EXPECT_TRUE(Painting::GetClassType().IsDerivedFrom(NamedObject::GetClassType()));
+    EXPECT_TRUE(Painting::GetClassType().IsDerivedFrom(Painting::GetClassType()));
+    EXPECT_FALSE(Asset::GetClassType().IsDerivedFrom(Painting::GetClassType()));
     EXPECT_FALSE(WeatherManager::GetClassType().IsDerivedFrom(EditorExtension::GetClassType()));
 
     dynamic_array<const NativeTypeRecord*> derived;
     TypeRegistry::FindAllDerivedClasses(Asset::GetClassType(), derived, true);
-    EXPECT_EQ(derived, (dynamic_array<const NativeTypeRecord*>{&Asset::GetClassType(), &Texture::GetClassType()}));
-    EXPECT_FALSE(TypeRegistry::FindTypeByName("texture"));
-    EXPECT_EQ(TypeRegistry::FindTypeByName("texture", true), &Texture::GetClassType());
+    EXPECT_EQ(derived, (dynamic_array<const NativeTypeRecord*>{&Asset::GetClassType(), &Painting::GetClassType()}));
+    EXPECT_FALSE(TypeRegistry::FindTypeByName("painting"));
+    EXPECT_EQ(TypeRegistry::FindTypeByName("painting", true), &Painting::GetClassType());
     EXPECT_FALSE(TypeRegistry::GetOrCreateUnregisteredType(9)->IsDerivedFrom(Object::GetClassType()));
 }
 
 TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
 {
-    Texture* texture = MakeObject<Texture>();
-    texture->SetName("Brick");
+    Painting* painting = MakeObject<Painting>();
+    painting->SetName("Brick");
     Asset* asset = MakeObject<Asset>();
-    EXPECT_EQ(asset->GetInstanceID(), texture->GetInstanceID() - 2);
-    EXPECT_EQ(Object::IDToPointer(texture->GetInstanceID()), texture);
-    EXPECT_FALSE(Object::Produce(Texture::GetClassType(), Asset::GetClassType(), 0, kMemBaseObject, {}));
+    EXPECT_EQ(asset->GetInstanceID(), painting->GetInstanceID() - 2);
+    EXPECT_EQ(Object::IDToPointer(painting->GetInstanceID()), painting);
+    EXPECT_FALSE(Object::Produce(Painting::GetClassType(), Asset::GetClassType(), 0, kMemBaseObject, {}));
     EXPECT_FALSE(Object::Produce(Object::GetClassType(), NamedObject::GetClassType(), 0, kMemBaseObject, {}));
 
     dynamic_array<Object*> found;
     Object::FindObjectsOfType(NamedObject::GetClassType(), found, true);
-    EXPECT_EQ(found, (dynamic_array<Object*>{asset, texture}));
+    EXPECT_EQ(found, (dynamic_array<Object*>{asset, painting}));
 
     // A callback that removes the next one, and itself.
     static int calls;
@@ -87,10 +87,10 @@ TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
         sender->RemoveEvent(reinterpret_cast<Object::EventCallback>(self), self);
     };
     const Object::EventCallback callback = first;
-    texture->AddEvent(second, nullptr);
-    texture->AddEvent(callback, reinterpret_cast<void*>(callback));
-    const int32_t id = texture->GetInstanceID();
-    DeleteObjectInternal(texture);
+    painting->AddEvent(second, nullptr);
+    painting->AddEvent(callback, reinterpret_cast<void*>(callback));
+    const int32_t id = painting->GetInstanceID();
+    DeleteObjectInternal(painting);
     EXPECT_EQ(calls, 1);
     EXPECT_FALSE(Object::IDToPointer(id));
     DeleteObjectInternal(asset);

@@ -27,7 +27,7 @@ StoredObject DefaultPlayerSettings()
                        Reference("defaultCursor", "Texture2D", {}),
                        Vector2("cursorHotspot", {0, 0}),
                        Color("m_SplashScreenBackgroundColor", {31 / 255.0f, 31 / 255.0f, 32 / 255.0f, 1}),
-                       Bool("m_ShowQuarnSplashScreen", false),
+                       Bool("m_ShowQuarnSplashScreen", true),
                        Bool("m_ShowQuarnSplashLogo", true).Align(),
                        Float("m_SplashScreenOverlayOpacity", 1),
                        Int("m_SplashScreenAnimation", 1),
