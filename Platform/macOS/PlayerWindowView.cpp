@@ -1,12 +1,47 @@
 #include "Platform/macOS/PlayerWindowView.h"
 
+#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Input/GUIEventManager.h"
 
 #include <utility>
+
+PlayerWindowView::PlayerWindowView()
+{
+    if (GetChosenRenderer() != kGfxDeviceMetal)
+        return;
+    const ScopedDeviceOwnership ownership;
+    InitMetalSurface(m_MetalSurface, m_MetalLayer);
+    SetActiveMetalSurface(m_MetalSurface);
+    UpdateMetalSurface(m_MetalSurface);
+}
+
+PlayerWindowView::~PlayerWindowView()
+{
+    if (m_MetalSurface.layer)
+        ReleaseMetalSurface(m_MetalSurface);
+    SetContext(nullptr);
+}
+
+void PlayerWindowView::SetContext(GraphicsContextHandle context)
+{
+    if (m_Context)
+        DestroyGraphicsContext(m_Context);
+    m_Context = context;
+    if (m_Context)
+        m_Context->view = this;
+}
+
+void PlayerWindowView::SetDrawableSize(int32_t width, int32_t height)
+{
+    if (!m_MetalSurface.layer)
+        return;
+    m_MetalSurface.size = {double(width), double(height)};
+    UpdateMetalSurface(m_MetalSurface);
+}
 
 void PlayerWindowView::Draw()
 {
@@ -20,8 +55,21 @@ void PlayerWindowView::Draw()
 
 void PlayerWindowView::SizeChanged()
 {
-    if (ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get())
-        screenManager->SetTargetModeFromWindow(ScreenManagerOSXStandalone::kOnlySizeChanged);
+    ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get();
+    if (!screenManager)
+        return;
+    if (m_MetalSurface.layer)
+    {
+        const double scale = GetBackingScaleFactor(screenManager->GetDisplayID(), GetWindow(), false);
+        const Host::Size size = {GetSize().width * scale, GetSize().height * scale};
+        m_MetalLayer.contentsScale = scale;
+        if (m_MetalLayer.drawableSize != size)
+        {
+            const ScopedDeviceOwnership ownership;
+            m_MetalLayer.drawableSize = size;
+        }
+    }
+    screenManager->SetTargetModeFromWindow(ScreenManagerOSXStandalone::kOnlySizeChanged);
 }
 
 void PlayerWindowView::LiveResizeChanged(bool isResizing)

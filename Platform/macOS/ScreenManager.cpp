@@ -1,5 +1,6 @@
 #include "Platform/macOS/ScreenManager.h"
 
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -74,9 +75,18 @@ void ScreenManager::SetSize(int32_t width, int32_t height, int32_t fullscreenMod
     m_Width = width;
     m_Height = height;
     m_FullscreenMode = fullscreenMode;
+}
+
+void ScreenManager::UpdateCameras()
+{
     constexpr int32_t kBytesPerPixel[] = {4, 4, 4};
-    g_GfxDeviceStats.SetScreenParams(width, height, kBytesPerPixel);
-    GlobalCallbacks::Get().screenSizeChanged.Invoke(width, height, fullscreenMode != kExclusiveFullscreen);
+    GetRenderManager().ResetCameraAspects();
+    g_GfxDeviceStats.SetScreenParams(m_Width, m_Height, kBytesPerPixel);
+}
+
+void ScreenManager::TellScreenSize()
+{
+    GlobalCallbacks::Get().screenSizeChanged.Invoke(m_Width, m_Height, m_FullscreenMode != kExclusiveFullscreen);
 }
 
 LowerResBlitTexture& ScreenManager::GetLowerResBlitTexture()
@@ -95,6 +105,8 @@ void ScreenManager::ReleaseLowerResBlitTexture()
 void ScreenManager::SetupBatchModeResolution()
 {
     SetSize(640, 480, kWindowed);
+    UpdateCameras();
+    TellScreenSize();
 }
 
 // --- Cursor ---

@@ -161,8 +161,9 @@ protected:
 
     bool ApplyResolutionRequest();
     int32_t GetWantedFullscreenMode() const; ///< the requested one, if any
-    /// Tells everybody.
     void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
+    void UpdateCameras(); ///< after that
+    void TellScreenSize(); ///< in the end
 
     /// What the graphics device has of the texture, if there is one.
     void ReleaseLowerResBlitTexture();

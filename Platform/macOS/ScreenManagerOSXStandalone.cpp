@@ -2,14 +2,18 @@
 
 #include "Host/Application.h"
 #include "Platform/macOS/ApplicationInfo.h"
+#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/ScreenPreferences.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
 #include <utility>
@@ -76,6 +80,11 @@ bool ScreenManagerOSXStandalone::SetResolutionImmediate(int32_t width, int32_t h
 void ScreenManagerOSXStandalone::ReapplyResolution()
 {
     SetTargetModeFromWindow(GetWantedFullscreenMode());
+    if (GetChosenRenderer() == kGfxDeviceMetal)
+        return ApplyQualityVSyncCount();
+    const ScopedDeviceOwnership ownership;
+    if (m_MainView && m_MainView->GetContext())
+        SetGraphicsContextSwapInterval(m_MainView->GetContext(), GetQualitySettings().GetCurrent().vSyncCount);
 }
 
 void ScreenManagerOSXStandalone::SetTargetModeFromWindow(int32_t mode)
@@ -89,6 +98,8 @@ void ScreenManagerOSXStandalone::OnWindowDisplayChanged(uint32_t display)
 {
     m_DisplayID = display;
     UpdateHDRDisplaySupport();
+    if (GetChosenRenderer() == kGfxDeviceMetal)
+        UpdateDisplayLinkDisplay();
 }
 
 bool ScreenManagerOSXStandalone::UpdateSurfaces()
@@ -98,10 +109,14 @@ bool ScreenManagerOSXStandalone::UpdateSurfaces()
     if (!std::exchange(m_AreSurfacesDirty, false))
         return true;
 
+    GfxDevice* device = GetUncheckedGfxDevice();
+    if (device)
+        device->InvalidateState();
     const bool isFullscreen = IsFullscreenMode(m_TargetMode);
     const Host::Size inWindow = GetWindowContentSizeInPixels(m_Window.get());
     const int32_t width = isFullscreen ? m_TargetWidth : int32_t(inWindow.width);
     const int32_t height = isFullscreen ? m_TargetHeight : int32_t(inWindow.height);
+    SetSize(width, height, m_TargetMode);
     SavePreferences(width, height);
 
     const Resolution desktop = GetDesktopResolution();
@@ -110,9 +125,53 @@ bool ScreenManagerOSXStandalone::UpdateSurfaces()
         isNative && isFullscreen && !IsRetinaReady() ? GetBackingScaleFactor(GetDisplayID(), m_Window.get(), true) : 1;
     m_RenderWidth = int32_t(width / scale);
     m_RenderHeight = int32_t(height / scale);
+
+    m_OffscreenBackBuffer.Release();
+    ReleaseLowerResBlitTexture();
+    if (device && !MakeSurfaces(inWindow))
+        return false;
+    UpdateCameras();
     SetShowCursor(GetShowCursor());
-    SetSize(width, height, m_TargetMode);
+    if (device && GetChosenRenderer() == kGfxDeviceOpenGLCore)
+    {
+        device->SetViewport({0, 0, width, height});
+        device->Clear(kGfxClearAll, {1, 1, 1, 1}, 1, 0);
+    }
+    TellScreenSize();
     return true;
+}
+
+/// What the device draws into. False when OpenGL has no context for it.
+bool ScreenManagerOSXStandalone::MakeSurfaces(Host::Size inWindow)
+{
+    if (!m_MainView)
+        return true;
+    if (GetChosenRenderer() == kGfxDeviceMetal)
+    {
+        m_MainView->SetDrawableSize(GetWidth(), GetHeight());
+        ApplyQualityVSyncCount();
+    }
+    if (GetChosenRenderer() != kGfxDeviceOpenGLCore)
+        return true;
+
+    const GraphicsContextHandle context =
+        CreateWindowGraphicsContext(GetRequestedGLContextLevel(), false, true,
+                                    GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatDepthStencil));
+    if (!context)
+        return false;
+    SetGraphicsContextSwapInterval(context, GetQualitySettings().GetCurrent().vSyncCount);
+    m_MainView->SetContext(context);
+    BindDefaultFramebuffer();
+    MakeGraphicsContextCurrent(context);
+    const bool hasWindowSize = GetWidth() == int32_t(inWindow.width) && GetHeight() == int32_t(inWindow.height);
+    if (IsFullscreen() && !hasWindowSize)
+        m_OffscreenBackBuffer.Create(GetWidth(), GetHeight());
+    return true;
+}
+
+void ScreenManagerOSXStandalone::BlitOffscreenBackBuffer() const
+{
+    m_OffscreenBackBuffer.Blit(GetWindowContentSizeInPixels(m_Window.get()));
 }
 
 void ScreenManagerOSXStandalone::SavePreferences(int32_t width, int32_t height)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/macOS/OffscreenBackBuffer.h"
 #include "Platform/macOS/PlayerWindow.h"
 #include "Platform/macOS/PlayerWindowView.h"
 #include "Platform/macOS/ScreenCoordinates.h"
@@ -14,7 +15,6 @@ class MoveWindowOperation;
 ///
 ///     screenManager.ApplyPendingRequests();
 ///     screenManager.UpdateSurfaces();
-// Provisional: only the null device can be used with it, which needs no surfaces.
 class ScreenManagerOSXStandalone final : public ScreenManagerOSX
 {
 public:
@@ -30,6 +30,9 @@ public:
     Resolution GetCurrentResolution() const override;
     /// False when the image cannot have its new size.
     bool UpdateSurfaces();
+
+    /// For the OpenGL device, before it shows a frame.
+    void BlitOffscreenBackBuffer() const;
 
     void SetShowCursor(bool show) override;
     void SetCursorInsideWindow(bool isInside) override;
@@ -73,12 +76,14 @@ private:
     void OpenWindow(Host::Size size, bool isFullscreen);
     void PlaceWindow(bool isFullscreen);
     void SavePreferences(int32_t width, int32_t height);
+    bool MakeSurfaces(Host::Size inWindow);
     void UpdateMoveWindowOperation();
     void MoveWindowToTargetDisplay(const Host::Screen& screen);
     void FinishMove();
 
     static inline ScreenManagerOSXStandalone* s_Instance = nullptr;
 
+    OffscreenBackBuffer m_OffscreenBackBuffer;
     std::unique_ptr<PlayerWindowView> m_MainView;
     std::unique_ptr<PlayerWindow> m_Window;
     std::unique_ptr<PlayerWindowDelegate> m_Delegate;

@@ -1,5 +1,7 @@
 #include "Platform/macOS/StartPlayer.h"
 
+#include "Platform/OpenGL/GraphicsContext.h"
+#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/PlayerPrefs.h"
@@ -184,6 +186,12 @@ void PlayerQuitAndExit()
     const int32_t exitCode = GetInputManager().GetExitCode(); // the clean-up forgets it
     if (!PlayerCleanup(false))
         return;
+    if (GetChosenRenderer() != kGfxDeviceMetal)
+    {
+        MakeGraphicsContextCurrent(GetMasterGraphicsContext());
+        if (IsMasterGraphicsContextCreated())
+            DestroyMasterGraphicsContext();
+    }
     EngineShutdownScopeEnd();
     exit(exitCode);
 }

@@ -13,6 +13,9 @@ public:
     /// The one that is rendering, or null.
     Camera* GetCurrentCamera() const { return nullptr; }
 
+    /// The screen has another size: cameras take its proportions, unless they have their own.
+    void ResetCameraAspects() {}
+
     /// The scripts with an OnRenderObject, which is called after each camera.
     IntrusiveList<MonoBehaviour>& GetOnRenderObjectCallbacks() { return m_OnRenderObjectCallbacks; }
 

@@ -14,6 +14,7 @@ enum SurfaceCreateFlags : uint32_t
     kSurfaceCreateFailed = 0x40, ///< set by the device: there is nothing behind the surface
     kSurfaceCreateAutoGenerateMips = 0x80,
     kSurfaceCreateDynamicallyScaled = 0x100, ///< see ScalableBufferManager
+    kSurfaceCreateBackBuffer = 0x800,        ///< stands for the window's own
     kSurfaceCreateMemoryless = 0x2000,       ///< only lives within a render pass
     kSurfaceCreateNeverResolve = 0x4000
 };

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Host/Geometry.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
+
+/// Takes the place of the window's framebuffer when the game's image has another size than the window. Only OpenGL
+/// needs it, whose device calls Blit before it shows a frame:
+///
+///     backBuffer.Create(1280, 720);
+///     ... the game is drawn ...
+///     backBuffer.Blit({2560, 1440});
+///
+/// Main thread only.
+class OffscreenBackBuffer
+{
+public:
+    OffscreenBackBuffer() = default;
+    OffscreenBackBuffer(const OffscreenBackBuffer&) = delete;
+    ~OffscreenBackBuffer() { Release(); }
+
+    void Create(int32_t width, int32_t height);
+    /// The device draws into the window again.
+    void Release();
+
+    /// Into the middle of the window, whose size is in pixels. Nothing happens without an image.
+    void Blit(Host::Size window) const;
+
+private:
+    RenderSurfaceHandle m_Color = nullptr;
+    RenderSurfaceHandle m_Depth = nullptr;
+    RenderSurfaceHandle m_WindowColor = nullptr; // the device's own, while these two stand for it
+    RenderSurfaceHandle m_WindowDepth = nullptr;
+};
