@@ -1,6 +1,8 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 
 #include "Platform/macOS/Cursor.h"
+#include "Platform/macOS/DisplayList.h"
+#include "Platform/macOS/GfxDisplayGLES.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -157,6 +159,24 @@ TEST_F(ScreenManagerTest, TheGUIGetsKeysAndWhatTheyType)
         events += std::to_string(event.type) + ":" + std::to_string(event.keyCode) + "," +
                   std::to_string(event.character) + " ";
     EXPECT_EQ(events, "4:97,0 4:0,97 4:97,0 5:97,0 4:0,20320 4:0,22909 ");
+}
+
+TEST_F(ScreenManagerTest, FurtherDisplaysHaveWindowsOfTheirOwn)
+{
+    desktop.AddScreen({2560, 400, 1024, 768});
+    Apply(1000, 600, kWindowed);
+    UpdateDisplayList();
+    {
+        GfxDisplayGLES display;
+        EXPECT_FALSE(display.Present());
+        EXPECT_TRUE(display.Initialize(*GetDisplayInfo(1), 1));
+        EXPECT_FALSE(display.Initialize(*GetDisplayInfo(1), 1)) << "it is there already";
+        EXPECT_EQ(desktop.window->rect, desktop.screens[1].frame);
+        EXPECT_FALSE(desktop.window->isTitled);
+        EXPECT_TRUE(screen->GetView(1));
+        EXPECT_TRUE(display.Present());
+    }
+    EXPECT_FALSE(screen->GetView(1));
 }
 
 TEST_F(ScreenManagerTest, CursorsHoldTheirHotspotWhereverItIs)
