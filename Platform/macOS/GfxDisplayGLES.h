@@ -7,7 +7,8 @@
 
 struct DisplayRecord;
 
-/// A further display that OpenGL draws for: a window without borders that covers it. The OpenGL device has one for each:
+/// A further display that OpenGL draws for: a window without borders that covers it. The OpenGL device has one for
+/// each:
 ///
 ///     GfxDisplayGLES display;
 ///     if (display.Initialize(*GetDisplayInfo(1), 1))

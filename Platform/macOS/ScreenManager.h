@@ -162,7 +162,7 @@ protected:
     bool ApplyResolutionRequest();
     int32_t GetWantedFullscreenMode() const; ///< the requested one, if any
     void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
-    void UpdateCameras(); ///< after that
+    void UpdateCameras();  ///< after that
     void TellScreenSize(); ///< in the end
 
     /// What the graphics device has of the texture, if there is one.
