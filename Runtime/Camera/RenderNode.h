@@ -6,6 +6,7 @@
 
 class RenderNodeQueue;
 class ShaderPropertySheet;
+struct InstancingLayout;
 
 /// A node's part that the render loop draws next.
 struct RenderItem
@@ -20,6 +21,7 @@ struct RenderBatch
     const RenderItem* items;
     uint32_t count;
     bool allowsDynamicBatching;
+    const InstancingLayout* instancing = nullptr; ///< of passes that draw many instances with one call
 };
 
 /// What a renderer tells of itself.
@@ -33,13 +35,16 @@ struct RendererData
 };
 
 /// A renderer that a camera sees in this frame, with all that it takes to draw it.
-// Provisional: culling makes none yet. Materials, lighting and fading are missing, and so are batches of instances.
+// Provisional: culling makes none yet. Materials, lighting and fading are missing.
 struct RenderNode : RendererData
 {
     // `channels` are the ShaderChannel bits that the pass reads.
     using DrawFunction = void (*)(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
     using DrawBatchFunction = void (*)(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels);
     using CleanupFunction = void (*)(RenderNode& node);
+
+    /// Light probes, and the volume of them that the renderer names by its instance ID.
+    void SetupLightingData(uint32_t lightProbeUsage, int32_t proxyVolume) {}
 
     uint16_t staticBatchSubMeshCount = 0;      ///< 0: the mesh is the renderer's own
     uint32_t meshID = 0;                       ///< the same for all who share a mesh

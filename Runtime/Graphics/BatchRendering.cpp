@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -372,6 +373,8 @@ uint32_t CopyIndicesWithVertexOffset(uint16_t* destination, const uint16_t* sour
 void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
 {
     GfxDevice& device = *GetGfxDevice();
+    if (batch.instancing)
+        return DrawInstancedRenderNodes(device, *batch.instancing, queue, batch, channels, &PrepareSubMeshDraw);
     channels = FillTexCoords(channels);
     dynamic_array<Part> parts(kMemTempAlloc);
     for (uint32_t i = 0; i < batch.count; i += uint32_t(parts.size()))

@@ -4,6 +4,20 @@
 
 #include <algorithm>
 
+void DrawMeshData::AddRef() const
+{
+    geometry->AddRef();
+    if (renderingData)
+        renderingData->AddRef();
+}
+
+void DrawMeshData::ReleaseSharedMeshData() const
+{
+    geometry->Release();
+    if (renderingData)
+        renderingData->Release();
+}
+
 DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels)
     : m_Device(device), m_IndexBuffer(mesh.indexBuffer), m_StreamCount(mesh.streamCount)
 {
@@ -42,4 +56,10 @@ DrawBuffersRange GetDrawRange(const SubMesh& subMesh, bool isTessellated)
     range.firstVertex = subMesh.firstVertex;
     range.vertexCount = subMesh.vertexCount;
     return range;
+}
+
+DrawBuffersRange PrepareSubMeshDraw(GfxDevice& device, const DrawMeshData& mesh, uint32_t subMesh)
+{
+    const dynamic_array<SubMesh>& subMeshes = mesh.geometry->subMeshes;
+    return GetDrawRange(subMeshes[std::min<size_t>(subMesh, subMeshes.size() - 1)], IsTessellationActive(device));
 }

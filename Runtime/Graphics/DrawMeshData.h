@@ -1,20 +1,25 @@
 #pragma once
 
 #include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Graphics/SharedMeshRenderingData.h"
 
 /// What the draws of a mesh need: its geometry and the device's buffers with it.
 ///
-///     const bool isTessellated = IsTessellationActive(device);
-///     const DrawBuffersRange range = GetDrawRange(mesh.geometry->subMeshes[0], isTessellated);
+///     const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, 0);
 ///     DrawVertexBuffers(device, mesh, channelsOfThePass).Draw(&range, 1);
 struct DrawMeshData
 {
     static constexpr uint32_t kMaxStreams = 8;
 
+    // Whoever draws later holds references: the mesh may change, or go.
+    void AddRef() const;
+    void ReleaseSharedMeshData() const;
+
     SharedMeshData* geometry = nullptr;
     GfxBuffer* indexBuffer = nullptr;
     GfxBuffer* streams[kMaxStreams] = {};
     uint16_t streamCount = 0;
+    SharedMeshRenderingData* renderingData = nullptr; ///< owns the mesh's own buffers. May be null.
 };
 
 /// A mesh's buffers for one pass, with the default vertices for what the mesh lacks.
@@ -39,3 +44,5 @@ bool IsTessellationActive(GfxDevice& device);
 
 /// Strips can't be patches, and quads can't be anything else.
 DrawBuffersRange GetDrawRange(const SubMesh& subMesh, bool isTessellated);
+/// For the shaders that are set. Numbers beyond the last part mean that one.
+DrawBuffersRange PrepareSubMeshDraw(GfxDevice& device, const DrawMeshData& mesh, uint32_t subMesh);

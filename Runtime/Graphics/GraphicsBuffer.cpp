@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/SharedMeshRenderingData.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -42,18 +43,45 @@ GraphicsBuffer::GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target,
     m_Buffer = GetGfxDevice()->CreateAndInitBuffer(desc, nullptr);
 }
 
+GraphicsBuffer::GraphicsBuffer(GfxBuffer& buffer, SharedMeshRenderingData* mesh)
+    : m_Count(buffer.GetDesc().size / std::max(buffer.GetDesc().stride, 1U))
+    , m_Stride(buffer.GetDesc().stride)
+    , m_Target(buffer.GetDesc().target)
+    , m_Mode(buffer.GetDesc().mode)
+    , m_BufferID(buffer.GetDesc().id)
+    , m_Buffer(&buffer)
+    , m_SharedMeshBuffers(mesh)
+    , m_IsExternal(!mesh)
+{
+}
+
+GraphicsBuffer GraphicsBuffer::WrapMeshBuffer(SharedMeshRenderingData& mesh, int32_t stream)
+{
+    return GraphicsBuffer(stream < 0 ? *mesh.indexBuffer : *mesh.vertexBuffers[stream], &mesh);
+}
+
 GraphicsBuffer::~GraphicsBuffer()
 {
+    if (m_SharedMeshBuffers)
+        m_SharedMeshBuffers->Release();
+    if (m_SharedMeshBuffers || m_IsExternal)
+        return;
     if (m_Buffer)
         GetGfxDevice()->DeleteBuffer(m_Buffer);
     FreeGfxResourceID(m_BufferID);
+}
+
+bool GraphicsBuffer::IsValid() const
+{
+    const bool isAbandoned = m_SharedMeshBuffers && m_SharedMeshBuffers->GetRefCount() == 1;
+    return m_Buffer && IsGraphicsBufferTargetSupported(m_Target) && !isAbandoned;
 }
 
 // Data
 
 void GraphicsBuffer::SetData(const void* source, size_t size, size_t offset)
 {
-    if (!source || size == 0 || !m_Buffer)
+    if (!source || size == 0 || m_BufferID == kNoGfxBufferID)
         return;
     if (m_Mode == kGfxBufferModeInPlace)
     {
@@ -66,7 +94,7 @@ void GraphicsBuffer::SetData(const void* source, size_t size, size_t offset)
 
 void GraphicsBuffer::GetData(void* destination, size_t size, size_t offset) const
 {
-    if (destination && size != 0 && m_Buffer)
+    if (destination && size != 0 && m_BufferID != kNoGfxBufferID)
         GetGfxDevice()->ReadBufferData(m_BufferID, destination, size, uint32_t(offset));
 }
 
@@ -119,7 +147,7 @@ size_t GraphicsBuffer::ValidateDataRange(uint64_t firstElement, uint64_t element
 
 void GraphicsBuffer::SetCounterValue(uint32_t value)
 {
-    if (m_Buffer && HasCounter())
+    if (m_BufferID != kNoGfxBufferID && HasCounter())
         GetGfxDevice()->SetBufferCounterValue(m_BufferID, value);
 }
 

@@ -3,6 +3,8 @@
 #include "Runtime/GfxDevice/GfxBuffer.h"
 #include "Runtime/Mono/ScriptingException.h"
 
+class SharedMeshRenderingData;
+
 /// A buffer of the graphics device as scripts hold it: a number of elements of one size.
 ///
 ///     GraphicsBuffer buffer(particleCount, sizeof(Particle), kGfxBufferStructured, kGfxBufferModeImmutable);
@@ -16,7 +18,13 @@ public:
     GraphicsBuffer(const GraphicsBuffer&) = delete;
     ~GraphicsBuffer();
 
-    bool IsValid() const { return m_Buffer != nullptr; }
+    /// One of a mesh's vertex buffers, or its index buffer for -1. Takes over the caller's reference; becomes invalid
+    /// once nobody else has one.
+    static GraphicsBuffer WrapMeshBuffer(SharedMeshRenderingData& mesh, int32_t stream);
+    /// A buffer that stays its owner's.
+    static GraphicsBuffer WrapExternalBuffer(GfxBuffer& buffer) { return GraphicsBuffer(buffer, nullptr); }
+
+    bool IsValid() const;
     uint64_t GetCount() const { return m_Count; }
     uint64_t GetStride() const { return m_Stride; }
     uint32_t GetTarget() const { return m_Target; }
@@ -47,12 +55,16 @@ public:
                              ScriptingExceptionPtr* exception) const;
 
 private:
+    GraphicsBuffer(GfxBuffer& buffer, SharedMeshRenderingData* mesh);
+
     const uint64_t m_Count;
     const uint64_t m_Stride;
     const uint32_t m_Target;
     const GfxBufferMode m_Mode;
     GfxBufferID m_BufferID = kNoGfxBufferID;
     GfxBuffer* m_Buffer = nullptr;
+    SharedMeshRenderingData* m_SharedMeshBuffers = nullptr;
+    const bool m_IsExternal = false;
 };
 
 /// Some kinds of buffers need compute shaders.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Math/Vector4f.h"
+#include "Runtime/Lighting/DefaultLightProbe.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
@@ -20,13 +20,16 @@ public:
     };
 
     /// Nothing is given.
-    InstanceProbeRecord() = default;
+    InstanceProbeRecord() { std::copy_n(kDefaultLightProbe, 8, m_Vectors); }
 
     /// The vectors may be null: 3, 4 and 1. Without occlusion the instances' own is read from one of its channels.
     InstanceProbeRecord(const ShaderPropertySheet& sheet, const Vector4f* firstOrder, const Vector4f* secondOrder,
                         const Vector4f* occlusion, int32_t occlusionChannel, uint32_t renderingLayer)
-        : m_Sheet(&sheet), m_OcclusionChannel(occlusion ? -1 : occlusionChannel), m_RenderingLayer(renderingLayer)
+        : InstanceProbeRecord()
     {
+        m_Sheet = &sheet;
+        m_OcclusionChannel = occlusion ? -1 : occlusionChannel;
+        m_RenderingLayer = renderingLayer;
         sheet.AddRef();
         m_SplitGroups |= (firstOrder ? 0 : 1 << 4) | (secondOrder ? 0 : 1 << 7);
         Take(firstOrder, 3, m_Vectors, kFirstOrder);
@@ -78,8 +81,7 @@ private:
     }
 
     const ShaderPropertySheet* m_Sheet = nullptr;
-    Vector4f m_Vectors[8] = {Vector4f::kZero, Vector4f::kZero, Vector4f::kZero, Vector4f::kZero,
-                             Vector4f::kZero, Vector4f::kZero, Vector4f::kZero, Vector4f::kZero};
+    Vector4f m_Vectors[8];
     int32_t m_OcclusionChannel = 0;
     uint32_t m_RenderingLayer = 0;
     uint32_t m_SplitGroups = 1 << 2 | 1 << 12; // sprites and lightmaps always are

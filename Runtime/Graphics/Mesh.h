@@ -34,6 +34,8 @@ public:
     void AddUser(MeshUser& user) { m_Users.PushBack(user.m_MeshNode); }
 
     const AABB& GetLocalBounds() const { return m_LocalBounds; }
+    /// Brings the device's buffers up to date.
+    void CreateMesh() {}
     /// Without geometry there is nothing to draw.
     const DrawMeshData& GetDrawData() const { return m_DrawData; }
 

@@ -5,6 +5,7 @@
 #include "Runtime/Core/MemoryPool.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
@@ -40,13 +41,18 @@ void MeshBoundIntermediateRenderer::operator delete(void* memory)
 
 MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh,
                                                              uint32_t subMesh)
-    : IntermediateRenderer(params, bounds), m_Mesh(&mesh), m_SubMesh(subMesh)
+    : IntermediateRenderer(params, bounds)
+    , m_Mesh(&mesh)
+    , m_SubMesh(subMesh)
+    , m_ProxyVolumeID(params.lightProbeProxyVolume)
 {
     mesh.AddUser(*this);
 }
 
 RenderNode* MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock& memory) const
 {
+    if (m_Mesh)
+        m_Mesh->CreateMesh();
     const SharedMeshData* geometry = m_Mesh ? m_Mesh->GetDrawData().geometry : nullptr;
     if (!geometry || geometry->subMeshes.empty())
         return nullptr;
@@ -54,12 +60,14 @@ RenderNode* MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queu
     if (!data)
         return nullptr;
     *data = {m_Mesh->GetDrawData(), std::min(m_SubMesh, uint32_t(geometry->subMeshes.size()) - 1)};
-    geometry->AddRef();
+    data->mesh.AddRef();
 
     RenderNode* node = IntermediateRenderer::AddAsRenderNode(queue, memory);
+    if (GetLightProbeUsage() != kLightProbesOff)
+        node->SetupLightingData(GetLightProbeUsage(), m_ProxyVolumeID);
     node->meshID = uint32_t(m_Mesh->GetInstanceID());
     node->drawData = data;
-    node->cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.geometry->Release(); };
+    node->cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.ReleaseSharedMeshData(); };
     FillNode(*node, *data);
     return node;
 }
@@ -183,11 +191,20 @@ InstancedMeshIntermediateRenderer::~InstancedMeshIntermediateRenderer()
 
 void InstancedMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
 {
-    // Provisional: the draws of instances, which read these arrays, are missing.
     if (node.properties)
         node.properties->Release();
     node.properties = m_InstanceProperties;
     m_InstanceProperties->AddRef();
+    node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // always a batch, even alone
+    node.drawBatch = [](const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
+    {
+        for (uint32_t i = 0; i < batch.count; ++i)
+        {
+            const RenderNode& drawn = queue.GetNode(batch.items[i].node);
+            const auto& draw = *static_cast<const DrawData*>(drawn.drawData);
+            DrawMeshInstancedFromPropertyArrays(*GetGfxDevice(), drawn, draw.mesh, draw.subMesh, channels);
+        }
+    };
 }
 
 // Draws with arguments from a buffer
@@ -226,8 +243,7 @@ void IndirectMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData& data
         const auto& draw = *static_cast<const DrawData*>(drawn.drawData);
         PrepareDraw(device, drawn);
         const DrawVertexBuffers buffers(device, draw.mesh, channels);
-        const GfxPrimitiveType topology =
-            GetDrawRange(draw.mesh.geometry->subMeshes[draw.subMesh], IsTessellationActive(device)).topology;
+        const GfxPrimitiveType topology = PrepareSubMeshDraw(device, draw.mesh, draw.subMesh).topology;
         ShaderPropertySheet sheet(kMemTempAlloc);
         sheet.SetBuffer(s_DrawArguments, draw.arguments);
         for (uint32_t i = 0; i < draw.commandCount; ++i)
@@ -259,8 +275,7 @@ void InstancedProceduralMeshIntermediateRenderer::FillNode(RenderNode& node, Dra
         const RenderNode& drawn = queue.GetNode(item.node);
         const auto& draw = *static_cast<const DrawData*>(drawn.drawData);
         PrepareDraw(device, drawn);
-        DrawBuffersRange range =
-            GetDrawRange(draw.mesh.geometry->subMeshes[draw.subMesh], IsTessellationActive(device));
+        DrawBuffersRange range = PrepareSubMeshDraw(device, draw.mesh, draw.subMesh);
         range.instanceCount = draw.instanceCount;
         DrawVertexBuffers(device, draw.mesh, channels).Draw(&range, 1);
     };

@@ -51,6 +51,7 @@ private:
 
     Mesh* m_Mesh;
     const uint32_t m_SubMesh;
+    const int32_t m_ProxyVolumeID;
 };
 
 /// With the place and other properties of each instance.

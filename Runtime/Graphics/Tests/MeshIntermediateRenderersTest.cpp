@@ -136,6 +136,10 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     }
 
     AddNode(*renderer);
+    const RenderItem item = {0, 0};
+    queue.GetNode(0).draw(queue, item, 1);
+    queue.GetNode(0).drawBatch(queue, {&item, 1, false}, 1);
+    EXPECT_EQ(device.calls.str(), "3 indices, 0 times\n3 indices, 0 times\n"); // one by one, so far
     queue.Clear();
     EXPECT_EQ(renderer->GetInstanceProperties().GetRefCount(), 1);
     EXPECT_EQ(own.GetRefCount(), 2); // the renderer has one

@@ -1,0 +1,33 @@
+#include "Runtime/Graphics/GraphicsBuffer.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Graphics/SharedMeshRenderingData.h"
+
+#include <gtest/gtest.h>
+
+TEST(GraphicsBufferTest, LeavesOthersBuffersToThem)
+{
+    GetGraphicsCaps() = GraphicsCaps();
+    NullGfxDevice device(kMemGfxDevice);
+    SetGfxDevice(&device);
+    GfxBufferDesc desc;
+    desc.size = 96;
+    desc.stride = 24;
+    desc.target = kGfxBufferVertex;
+    GfxBuffer* const vertices = device.CreateAndInitBuffer(desc, nullptr);
+    auto* mesh = NewWithLabel<SharedMeshRenderingData>(kMemGeometry, kMemGeometry);
+    mesh->vertexBuffers[1] = vertices;
+    {
+        mesh->AddRef();
+        const GraphicsBuffer ofMesh = GraphicsBuffer::WrapMeshBuffer(*mesh, 1);
+        const GraphicsBuffer external = GraphicsBuffer::WrapExternalBuffer(*vertices);
+        EXPECT_EQ(ofMesh.GetCount(), 4u);
+        EXPECT_TRUE(ofMesh.IsValid());
+        mesh->Release(); // the mesh has new buffers
+        EXPECT_FALSE(ofMesh.IsValid());
+        EXPECT_TRUE(external.IsValid());
+    }
+    EXPECT_EQ(device.GetBufferCount(), 1u);
+    device.DeleteBuffer(vertices);
+    SetGfxDevice(nullptr);
+}
