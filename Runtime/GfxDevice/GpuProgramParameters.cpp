@@ -148,7 +148,7 @@ void GpuProgramParameters::MakeReady()
     m_ImageSize += 4 + 16 * uint32_t(m_TextureParams.size());
     m_ImageSize += sizeof(kBufferListEnd);
     for (const BufferParameter& buffer : m_BufferParams)
-        m_ImageSize += 8 + 4 * buffer.arraySize;
+        m_ImageSize += 8 + 4 * buffer.GetElementCount();
     m_ImageSize += 4 + 8 * uint32_t(m_SamplerParams.size());
 }
 
@@ -181,27 +181,33 @@ void GpuProgramParameters::UpdateBuiltinMasks()
 namespace
 {
 using Parameters = GpuProgramParameters;
-constexpr uint32_t kMostElements = 0xFFFF;
+
+/// Writes where there is room for as much as the parameters ask for: see GetImageSize.
+struct ImageWriter
+{
+    uint8_t* end;
+};
 
 template <class T>
-void Append(dynamic_array<uint8_t>& image, const T& value)
+void Append(ImageWriter& image, const T& value)
 {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
-    image.insert(image.end(), bytes, bytes + sizeof(T));
+    memcpy(image.end, &value, sizeof(T));
+    image.end += sizeof(T);
 }
 
 /// Fills up with zeros.
-void AppendElements(dynamic_array<uint8_t>& image, uint32_t position, uint32_t flags, uint32_t elementSize,
+void AppendElements(ImageWriter& image, uint32_t position, uint32_t flags, uint32_t elementSize,
                     const PropertyValueRef& value, uint32_t count)
 {
-    count = std::min(count, kMostElements);
     Append(image, position | flags | count << 16);
-    const size_t begin = image.size();
-    image.resize(begin + count * elementSize, 0);
-    memcpy(image.data() + begin, value.data, std::min(count, value.count) * elementSize);
+    const size_t size = size_t(count) * elementSize;
+    const size_t given = size_t(std::min(count, value.count)) * elementSize;
+    memcpy(image.end, value.data, given);
+    memset(image.end + given, 0, size - given);
+    image.end += size;
 }
 
-void AppendValues(dynamic_array<uint8_t>& image, const Parameters::ValueList& list, const PropertyValueSources& sources)
+void AppendValues(ImageWriter& image, const Parameters::ValueList& list, const PropertyValueSources& sources)
 {
     const auto append = [&](uint32_t i, uint32_t flags, uint32_t elementSize, const PropertyValueRef& value)
     { AppendElements(image, i, flags, elementSize, value, list.values[i].GetElementCount()); };
@@ -233,7 +239,7 @@ void AppendValues(dynamic_array<uint8_t>& image, const Parameters::ValueList& li
 }
 
 /// Only those that the sheet has.
-void AppendValuesFromSheet(dynamic_array<uint8_t>& image, const Parameters::ValueList& list,
+void AppendValuesFromSheet(ImageWriter& image, const Parameters::ValueList& list,
                            const ShaderPropertySheet& sheet)
 {
     const auto append = [&](uint32_t begin, uint32_t end, ShaderPropertyType type, uint32_t flags, uint32_t elementSize)
@@ -260,13 +266,13 @@ struct ConstantBufferOverride
     ConstantBufferBinding binding;
 };
 
-void AppendTexture(dynamic_array<uint8_t>& image, const Parameters::TextureParameter& parameter,
+void AppendTexture(ImageWriter& image, const Parameters::TextureParameter& parameter,
                    const PropertyValueSources::Texture& texture)
 {
     Append(image, GfxTextureParam{parameter.index, parameter.samplerIndex, texture.dimension, texture.texture});
 }
 
-void AppendBuffers(dynamic_array<uint8_t>& image, const dynamic_array<Parameters::BufferParameter>& buffers,
+void AppendBuffers(ImageWriter& image, const dynamic_array<Parameters::BufferParameter>& buffers,
                    const PropertyValueSources& sources, bool withDefaults)
 {
     for (uint32_t i = 0; i < buffers.size(); ++i)
@@ -274,16 +280,16 @@ void AppendBuffers(dynamic_array<uint8_t>& image, const dynamic_array<Parameters
         const PropertyValueRef value = sources.Find(buffers[i].name, kShaderPropBuffer);
         if (buffers[i].name == s_InstanceData || (!withDefaults && value.source == PropertyValueRef::kNotFound))
             continue;
-        const uint32_t count = std::min(uint32_t(buffers[i].arraySize), value.count);
+        const uint32_t count = std::min(buffers[i].GetElementCount(), value.count);
         Append(image, i);
         Append(image, count);
-        const auto* handles = static_cast<const uint8_t*>(value.data);
-        image.insert(image.end(), handles, handles + count * sizeof(GfxBufferID));
+        memcpy(image.end, value.data, count * sizeof(GfxBufferID));
+        image.end += count * sizeof(GfxBufferID);
     }
     Append(image, Parameters::kBufferListEnd);
 }
 
-void AppendOverrides(dynamic_array<uint8_t>& image, const dynamic_array<ConstantBufferOverride>& overrides)
+void AppendOverrides(ImageWriter& image, const dynamic_array<ConstantBufferOverride>& overrides)
 {
     Append(image, uint32_t(overrides.size()));
     for (const ConstantBufferOverride& replaced : overrides)
@@ -302,9 +308,9 @@ bool FindOverride(const PropertyValueSources& sources, FastPropertyName name, ui
 }
 } // namespace
 
-void GpuProgramParameters::PrepareValues(const PropertyValueSources& sources, dynamic_array<uint8_t>& image) const
+uint8_t* GpuProgramParameters::PrepareValues(const PropertyValueSources& sources, uint8_t* place) const
 {
-    image.reserve(image.size() + m_ImageSize);
+    ImageWriter image = {place};
     dynamic_array<ConstantBufferOverride> overrides(kMemTempAlloc);
     AppendValues(image, m_ValueParams, sources);
     for (uint32_t i = 0; i < m_ConstantBuffers.size(); ++i)
@@ -323,12 +329,21 @@ void GpuProgramParameters::PrepareValues(const PropertyValueSources& sources, dy
     for (const uint64_t sampler : m_SamplerParams)
         Append(image, sampler);
     AppendOverrides(image, overrides);
+    return image.end;
 }
 
-void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& image,
+void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& outImage,
                                                   dynamic_array<uint8_t>* perMaterialImage,
                                                   uint64_t perMaterialTextures) const
 {
+    const auto makeRoom = [this](dynamic_array<uint8_t>& array)
+    {
+        const size_t size = array.size();
+        array.resize_uninitialized(size + m_ImageSize);
+        return ImageWriter{array.data() + size};
+    };
+    ImageWriter image = makeRoom(outImage);
+    ImageWriter materialImage = perMaterialImage ? makeRoom(*perMaterialImage) : ImageWriter();
     const PropertyValueSources sources = {&sheet, nullptr, nullptr};
     dynamic_array<ConstantBufferOverride> overrides(kMemTempAlloc);
     AppendValuesFromSheet(image, m_ValueParams, sheet);
@@ -337,14 +352,14 @@ void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& she
         const ConstantBufferParameter& buffer = m_ConstantBuffers[i];
         const bool isPerMaterial = perMaterialImage && buffer.name == s_PerMaterial;
         if (isPerMaterial)
-            AppendValuesFromSheet(*perMaterialImage, buffer.values, sheet);
+            AppendValuesFromSheet(materialImage, buffer.values, sheet);
         if (isPerMaterial || FindOverride(sources, buffer.name, i, overrides) || buffer.kind == kConstantBufferStereo)
             Append(image, kValueBlockEnd);
         else
             AppendValuesFromSheet(image, buffer.values, sheet);
     }
 
-    const size_t countPlace = image.size();
+    uint8_t* const countPlace = image.end;
     uint32_t textureCount = 0;
     Append(image, textureCount);
     for (uint32_t i = 0; i < m_TextureParams.size(); ++i)
@@ -354,13 +369,16 @@ void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& she
         if (texture.texture == kNoTextureID)
             continue;
         const bool isPerMaterial = perMaterialImage && i < 64 && (perMaterialTextures >> i & 1) != 0;
-        AppendTexture(isPerMaterial ? *perMaterialImage : image, m_TextureParams[i], texture);
+        AppendTexture(isPerMaterial ? materialImage : image, m_TextureParams[i], texture);
         textureCount += isPerMaterial ? 0 : 1;
     }
-    memcpy(image.data() + countPlace, &textureCount, sizeof(textureCount));
+    memcpy(countPlace, &textureCount, sizeof(textureCount));
     AppendBuffers(image, m_BufferParams, sources, false);
     Append(image, uint32_t(0)); // samplers come with the program
     AppendOverrides(image, overrides);
+    outImage.resize_uninitialized(image.end - outImage.data());
+    if (perMaterialImage)
+        perMaterialImage->resize_uninitialized(materialImage.end - perMaterialImage->data());
 }
 
 // Loading

@@ -6,6 +6,8 @@
 #include "Runtime/Shaders/PropertyValueRef.h"
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
+#include <algorithm>
+
 struct GpuProgramCreationRecord;
 struct GraphicsCaps;
 
@@ -44,6 +46,7 @@ public:
     static constexpr uint32_t kValueBlockEnd = 0xFFFF7FFF;
     static constexpr uint32_t kBufferListEnd = 0xFFFFFFFF;
     static constexpr uint32_t kIntegerBit = 1 << 15;
+    static constexpr int32_t kMostElements = 0xFFFF; ///< of one value
 
     enum ComponentType : uint32_t
     {
@@ -67,7 +70,7 @@ public:
         uint8_t cols;
         uint8_t flags;
 
-        uint32_t GetElementCount() const { return arraySize > 1 ? arraySize : 1; }
+        uint32_t GetElementCount() const { return std::clamp(arraySize, 1, kMostElements); }
     };
     struct StructMember
     {
@@ -130,6 +133,8 @@ public:
         int32_t index;
         int32_t arraySize;
         int32_t deviceWords[2]; ///< for the device that made the list
+
+        uint32_t GetElementCount() const { return std::clamp(arraySize, 0, kMostElements); }
     };
     /// Where the program wants one of the matrices that the device works out for each draw.
     struct PerDrawMatrixBinding
@@ -162,14 +167,15 @@ public:
     void MakeReady();
     void UpdateBuiltinMasks();
 
-    /// Appends the image for a draw. What no source has gets its default.
-    void PrepareValues(const PropertyValueSources& sources, dynamic_array<uint8_t>& image) const;
+    /// Writes the image for a draw, and returns its end. There must be room for GetImageSize(). What no source has gets
+    /// its default.
+    uint8_t* PrepareValues(const PropertyValueSources& sources, uint8_t* image) const;
 
     /// Appends an image with only what the sheet has.
     ///
     /// `perMaterialImage` may take what belongs to the material alone: the constant buffer "QuarnPerMaterial", and the
     /// textures whose bits are set.
-    void PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& image,
+    void PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& outImage,
                                 dynamic_array<uint8_t>* perMaterialImage = nullptr,
                                 uint64_t perMaterialTextures = 0) const;
 

@@ -321,6 +321,16 @@ void DestroyRealGfxDevice()
     SetRealGfxDevice(nullptr);
 }
 
+void ReloadGraphicsResources(uint32_t resources)
+{
+    if (resources & kGraphicsResourcesTextures)
+        Texture::ReloadAll(true, true, false, false);
+    if (resources & kGraphicsResourcesShaders)
+        LogError("Cannot reload shaders on this platform");
+    if (resources & kGraphicsResourcesRenderTextures)
+        RenderTexture::ReleaseAll(false);
+}
+
 void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
 {
     const ProfilerMarker::AutoSample sample(s_EndGraphicsJobs);

@@ -41,6 +41,15 @@ void EndGraphicsJobs(GraphicsJobsSyncPoint moment);
 
 // For the device code itself.
 
+enum GraphicsResources : uint32_t
+{
+    kGraphicsResourcesRenderTextures = 1,
+    kGraphicsResourcesShaders = 2, ///< cannot be done
+    kGraphicsResourcesTextures = 4
+};
+/// After a device has lost its memory: has these made again.
+void ReloadGraphicsResources(uint32_t resources);
+
 /// Null when there is no device of this type.
 GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type);
 void DestroyRealGfxDevice();

@@ -182,7 +182,14 @@ struct GfxCommand<kGfxCmd_SetShadersMainThread>
     GpuProgram* programs[kShaderTypeCount];
     const GpuProgramParameters* params[kShaderTypeCount];
     const uint8_t* images[kShaderTypeCount]; ///< the parameters' values
+    const PropertyValueSources* sources;     ///< for the writer
 
+    /// What the values leave of their room becomes 0.
+    void PrepareImage(uint32_t type, uint8_t* place) const
+    {
+        uint8_t* const end = params[type]->PrepareValues(*sources, place);
+        memset(end, 0, place + params[type]->GetImageSize() - end);
+    }
     void VisitPayload(auto& payload)
     {
         payload.Record(programs, params);
@@ -192,7 +199,7 @@ struct GfxCommand<kGfxCmd_SetShadersMainThread>
                 continue;
             uint32_t size = params[type]->GetImageSize();
             payload(size);
-            payload.Bytes(images[type], size);
+            payload.Bytes(images[type], size, [=, this](uint8_t* place) { PrepareImage(type, place); });
         }
     }
     void Execute(GfxThreadableDevice& device) const

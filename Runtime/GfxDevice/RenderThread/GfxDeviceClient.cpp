@@ -308,32 +308,36 @@ void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[k
         return;
     }
 
-    GfxCommand<kGfxCmd_SetShadersMainThread> command = {};
     const PropertyValueSources sources = {properties, globalProperties, &m_BuiltinParams};
-    m_ShaderPropertyScratch.clear();
+    GfxCommand<kGfxCmd_SetShadersMainThread> command = {};
+    command.sources = &sources;
+    size_t imageSize = 0;
     for (uint32_t type = 0; type < kShaderTypeCount; ++type)
     {
         if (!programs[type])
             continue;
         command.programs[type] = const_cast<GpuProgram*>(programs[type]);
         command.params[type] = params[type];
-        const size_t end = m_ShaderPropertyScratch.size() + params[type]->GetImageSize();
-        params[type]->PrepareValues(sources, m_ShaderPropertyScratch);
-        m_ShaderPropertyScratch.resize(end, 0);
+        imageSize += params[type]->GetImageSize();
     }
-    const uint8_t* image = m_ShaderPropertyScratch.data();
+    if (m_Serialize)
+    {
+        WriteGfxCommand(*m_CommandQueue, command); // the values are prepared in the queue itself
+        SubmitCommands();
+        return;
+    }
+    dynamic_array<uint8_t> images(kMemTempAlloc);
+    images.resize_uninitialized(imageSize);
+    uint8_t* image = images.data();
     for (uint32_t type = 0; type < kShaderTypeCount; ++type)
     {
         if (!programs[type])
             continue;
         command.images[type] = image;
+        command.PrepareImage(type, image);
         image += params[type]->GetImageSize();
     }
-    if (m_Serialize)
-        WriteGfxCommand(*m_CommandQueue, command);
-    else
-        command.Execute(m_RealDevice);
-    SubmitCommands();
+    command.Execute(m_RealDevice);
 }
 
 // Frames

@@ -944,7 +944,6 @@ private:
     int32_t m_ActiveColorCount = 1;
     ClientRenderSurface m_BackBuffer[2]; // colour and depth
 
-    dynamic_array<uint8_t> m_ShaderPropertyScratch{kMemGfxThread}; // the parameters' values of one draw
     uint32_t m_CurrentCPUFence = 0; // the last one; in a graphics job the main client's next one
     uint32_t m_PresentCount = 0;
     bool m_PresentPending = false; // nobody has waited for it

@@ -33,7 +33,8 @@ struct GpuProgramParametersTest : testing::Test
     {
         parameters.MakeReady();
         dynamic_array<uint8_t> image;
-        parameters.PrepareValues({&sheet, second, &builtin}, image);
+        image.resize(parameters.GetImageSize());
+        image.resize(parameters.PrepareValues({&sheet, second, &builtin}, image.data()) - image.data());
         EXPECT_LE(image.size(), parameters.GetImageSize());
         return ToWords(image);
     }
