@@ -13,6 +13,7 @@
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NativeResourceVersions.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
@@ -312,6 +313,10 @@ void DestroyGfxDevice()
     }
     GetGraphicsCaps().ReleaseStrings();
     s_TextureResources.Clear();
+    s_BufferResources.Clear();
+    s_PendingNativeLists.Clear();
+    s_VersionedTextureIDs.clear_dealloc();
+    s_DeletedTextureIDs.clear_dealloc();
     GPUFencePool::Destroy();
 }
 

@@ -7,6 +7,7 @@
 #include <cstring>
 
 ResourceIDTable s_TextureResources;
+ResourceIDTable s_BufferResources;
 
 bool ResourceIDTable::CheckRange(const char* operation, uint32_t id)
 {

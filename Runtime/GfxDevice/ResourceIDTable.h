@@ -34,6 +34,8 @@ private:
 
 /// The devices' textures by TextureID.
 extern ResourceIDTable s_TextureResources;
+/// Their buffers by GfxBufferID, for devices that don't hand out pointers.
+extern ResourceIDTable s_BufferResources;
 
 /// Exchanges two entries.
 void SwapTextureResources(TextureID a, TextureID b);

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GpuSkinning.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/GfxDevice/NativeResourceVersions.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
@@ -397,4 +398,37 @@ TEST(ResourceIDTableTest, KeepsAnEntryForEachNumber)
     FreeTextureID(texture);
     EXPECT_EQ(CreateTextureID(), texture);
     FreeTextureID(texture);
+}
+
+TEST(NativeResourceVersionsTest, KeepsWhatFramesInFlightShow)
+{
+    NativeResourceVersion versions[4];
+    dynamic_array<NativeResourceVersion*> stale(kMemTempAlloc);
+    const auto collect = [&](uint64_t completedFrame)
+    {
+        stale.clear();
+        CollectStaleNativeVersions(completedFrame, stale);
+        std::string indices;
+        for (NativeResourceVersion* version : stale)
+            indices += std::to_string(version - versions);
+        return indices;
+    };
+
+    // 0 to 2 are made in the frames 3 to 5 for one texture, 3 in frame 4 for another.
+    for (uint32_t i = 0; i < 3; ++i)
+        MergePendingNativeList(20, &versions[i], 3 + i);
+    MergePendingNativeList(21, &versions[3], 4);
+    EXPECT_EQ(collect(2), "");
+    EXPECT_EQ(collect(3), "0");
+
+    // The other one's goes between the two that are left.
+    EXPECT_EQ(TakePendingNativeList(20, 21, 4), &versions[3]);
+    EXPECT_EQ(s_PendingNativeLists.GetResource(21), 0u);
+    s_DeletedTextureIDs.insert(20);
+    EXPECT_EQ(collect(3), "");
+    EXPECT_EQ(collect(4), "31");
+    EXPECT_EQ(collect(5), "2");
+    EXPECT_EQ(s_PendingNativeLists.GetResource(20), 0u);
+    EXPECT_TRUE(s_DeletedTextureIDs.empty());
+    EXPECT_TRUE(s_VersionedTextureIDs.empty());
 }
