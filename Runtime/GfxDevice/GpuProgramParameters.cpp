@@ -239,8 +239,7 @@ void AppendValues(ImageWriter& image, const Parameters::ValueList& list, const P
 }
 
 /// Only those that the sheet has.
-void AppendValuesFromSheet(ImageWriter& image, const Parameters::ValueList& list,
-                           const ShaderPropertySheet& sheet)
+void AppendValuesFromSheet(ImageWriter& image, const Parameters::ValueList& list, const ShaderPropertySheet& sheet)
 {
     const auto append = [&](uint32_t begin, uint32_t end, ShaderPropertyType type, uint32_t flags, uint32_t elementSize)
     {
