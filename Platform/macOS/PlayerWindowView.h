@@ -7,6 +7,7 @@
 /// is typed also to the immediate-mode GUI.
 ///
 /// It has what the graphics device draws into: a layer and its surface with Metal, a context with OpenGL.
+// Provisional: the text that an input method is composing is not shown.
 class PlayerWindowView final : public Host::View
 {
 public:
