@@ -2,6 +2,7 @@
 
 #include "Runtime/Logging/LogEntry.h"
 
+#include <atomic>
 #include <cstdint>
 
 constexpr uint32_t kMaxCallback = 128;
@@ -14,7 +15,8 @@ constexpr uint32_t kMaxCallback = 128;
 ///     frameEnded.Invoke();
 ///
 /// Callbacks run in the order of their registration. Inside one, the list may be changed: what is added runs in the
-/// same pass, what is removed does not run any more. It may also be invoked again. One thread at a time.
+/// same pass, what is removed does not run any more. It may also be invoked again. Several threads may invoke the list
+/// at once as long as none changes it.
 ///
 /// All zero is the empty list, so that it works before its own constructor would have run.
 template <class... Arguments>
@@ -44,7 +46,8 @@ public:
 
     void Invoke(Arguments... arguments)
     {
-        ++m_InvocationDepth;
+        std::atomic_ref depth(m_InvocationDepth);
+        ++depth;
         for (uint32_t i = 0; i < m_Count; ++i)
         {
             const Entry entry = m_Entries[i];
@@ -55,7 +58,7 @@ public:
             else
                 reinterpret_cast<Callback>(entry.callback)(arguments...);
         }
-        if (--m_InvocationDepth == 0 && m_NeedsCompaction)
+        if (--depth == 0 && m_NeedsCompaction)
             Compact();
     }
 

@@ -31,14 +31,17 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
+#include <atomic>
 #include <cctype>
 
 namespace
 {
+std::atomic<bool> s_IsLogCallbackDefined = false;
+
 /// Hands each message to the scripts' own listeners, on the thread that logs it.
 void CallLogCallback(const LogEntry& entry, LogType logType, bool isMainThread)
 {
-    if (!GetMonoManager() || !IsScriptingRuntimeRunning())
+    if (!s_IsLogCallbackDefined || !GetMonoManager() || !IsScriptingRuntimeRunning())
         return;
     ScopedThreadAttach attach;
     ScriptingInvocation invocation(GetCoreScriptingClasses().Application_CallLogCallback);
@@ -53,13 +56,15 @@ void CallLogCallback(const LogEntry& entry, LogType logType, bool isMainThread)
         LogScriptingException(exception, 0);
 }
 
-void SetLogCallbackDefined(bool defined)
+/// Scripts may come and go while other threads log, the list of callbacks may not: it knows CallLogCallback from the
+/// start.
+void BindLogCallback()
 {
     auto& callbacks = GlobalCallbacks::Get().logEntrySubmitted;
-    if (!defined)
-        callbacks.Unregister(&CallLogCallback);
-    else if (!callbacks.IsRegistered(&CallLogCallback))
+    if (!callbacks.IsRegistered(&CallLogCallback))
         callbacks.Register(&CallLogCallback);
+    BindInternalCall("QuarnEngine.Application::SetLogCallbackDefined",
+                     [](bool defined) { s_IsLogCallbackDefined = defined; });
 }
 
 const char* GetBuildGUID()
@@ -186,7 +191,7 @@ void BindIdentity()
 
 void BindLog()
 {
-    BindInternalCall<&SetLogCallbackDefined>("QuarnEngine.Application::SetLogCallbackDefined");
+    BindLogCallback();
     BindInternalCall("QuarnEngine.Application::get_stackTraceLogType",
                      [] { return GetStackTraceLogType(kLogTypeLog); });
     BindInternalCall("QuarnEngine.Application::set_stackTraceLogType",

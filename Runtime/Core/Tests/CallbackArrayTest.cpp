@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 
 namespace
 {
@@ -48,4 +49,23 @@ TEST(CallbackArray, ReportsWhenItIsFull)
         s_Full.Register([] {});
     EXPECT_EQ(log.GetText(), "Callback registration failed. Increase kMaxCallback.\n");
     EXPECT_EQ(s_Full.GetCount(), kMaxCallback);
+}
+
+TEST(CallbackArray, SeveralThreadsMayInvokeIt)
+{
+    static constinit CallbackArray<std::atomic<int>&> s_Shared{};
+    const auto count = [](std::atomic<int>& calls) { ++calls; };
+    s_Shared.Register(count);
+    std::atomic<int> calls = 0;
+    const auto invoke = [&]
+    {
+        for (int i = 0; i < 10000; ++i)
+            s_Shared.Invoke(calls);
+    };
+    std::thread other(invoke);
+    invoke();
+    other.join();
+    EXPECT_EQ(calls, 20000);
+    s_Shared.Unregister(count);
+    EXPECT_EQ(s_Shared.GetCount(), 0u) << "nobody invokes it any more";
 }
