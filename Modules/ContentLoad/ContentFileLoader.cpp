@@ -2,12 +2,18 @@
 
 #include "Modules/ContentLoad/ContentFileRecord.h"
 #include "Modules/ContentLoad/FileStreamReader.h"
+#include "Runtime/Core/PathName.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/GlobalIlluminationInterface.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
+#include "Runtime/Player/Loading/SceneLighting.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -304,9 +310,14 @@ void ContentFileLoader::Finish()
     m_Request.success = m_HasObjects && m_ReadCount == m_Objects.size();
     m_Request.usesPersistentManager = m_References.UsesPersistentManager();
     if (m_Request.success)
+    {
         QueueObjects();
+        LoadLighting();
+    }
     else
+    {
         GiveUpObjects();
+    }
     CompleteManualJobFence(m_Loaded);
 
     // With this the loader may be gone.
@@ -325,8 +336,6 @@ void ContentFileLoader::GiveUpObjects()
 }
 
 /// Those of a scene awake together, save for the assets among them. The order of awakening is that of the classes.
-// Provisional: objects whose data is still on its way to the graphics device are not held back, and a scene's lighting
-// data is not read: there is neither yet.
 void ContentFileLoader::QueueObjects()
 {
     ProfilerMarker::AutoSample sample(s_AddToIntegrateQueue);
@@ -335,5 +344,30 @@ void ContentFileLoader::QueueObjects()
         if (object)
             (m_Request.record.scene && !IsEarlyIntegratedAssetType(object->GetType()) ? m_Request.sceneObjects : queue)
                 .Add(*object);
-    queue.ForEach([&](Object& object) { m_Request.objects.push_back(&object); });
+    dynamic_array<Object*> ready(kMemTempAlloc);
+    queue.ForEach(
+        [&](Object& object)
+        {
+            const AsyncUploadHandle upload = GetPendingUpload(object);
+            if (upload.request)
+                m_Request.uploads.push_back(upload);
+            (upload.request ? m_Request.objects : ready).push_back(&object);
+        });
+    m_Request.objects.insert(m_Request.objects.end(), ready.begin(), ready.end());
+}
+
+/// It lies beside the file, in the folder "GI".
+void ContentFileLoader::LoadLighting()
+{
+    const ContentFileRecord& record = m_Request.record;
+    GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
+    const LightmapSettings* lightmaps =
+        record.scene && illumination ? FindLightmapSettings(m_Request.sceneObjects) : nullptr;
+    if (!lightmaps)
+        return;
+    illumination->BeginLoading();
+    const core::string folder = AppendPathName(AppendPathName(DeleteLastPathNameComponent(record.path), "GI"),
+                                               DeletePathNameExtension(GetLastPathNameComponent(record.path)));
+    Object* lighting = record.FindObject(lightmaps->GetLightingSettings().GetInstanceID());
+    LoadSceneLighting(record.scene->GetHandle(), folder, *lightmaps, dynamic_object_cast<LightingSettings>(lighting));
 }

@@ -41,6 +41,7 @@ private:
 
     void Finish();
     void QueueObjects();
+    void LoadLighting();
     void GiveUpObjects();
 
     ContentLoadRequest& m_Request;

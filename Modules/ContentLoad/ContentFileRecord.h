@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Player/LoadSceneMode.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
@@ -84,7 +85,9 @@ struct ContentLoadRequest
     bool success = false;
     bool usesPersistentManager = false; ///< which has loaded objects, too
     dynamic_array<Object*> objects;     ///< to awake one by one, in this order; without success, to destroy
-    AwakeFromLoadQueue sceneObjects;    ///< to awake all at once
+    /// Of the first objects: the data that the graphics device must have before they awake.
+    dynamic_array<AsyncUploadHandle> uploads;
+    AwakeFromLoadQueue sceneObjects; ///< to awake all at once
 
     size_t integratedCount = 0; ///< of `objects`
 };

@@ -257,6 +257,9 @@ bool ContentLoadFrontend::IntegrateTimeSliced(ContentLoadRequest& request, doubl
     request.loader.reset();
     while (request.integratedCount < request.objects.size())
     {
+        if (request.integratedCount < request.uploads.size() &&
+            IsUploadPending(request.uploads[request.integratedCount]))
+            return false;
         if (request.success)
             IntegrateNext(request);
         else if (Object* object = request.objects[request.integratedCount++])

@@ -7,6 +7,8 @@
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/LowerResBlitTexture.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 
 #include <utility>
 
@@ -94,6 +96,20 @@ LowerResBlitTexture& ScreenManager::GetLowerResBlitTexture()
     if (!m_LowerResBlitTexture)
         m_LowerResBlitTexture = LowerResBlitTexture::Create();
     return *m_LowerResBlitTexture;
+}
+
+int32_t ScreenManager::PrepareLowerResBlit()
+{
+    constexpr uint32_t kNeverUnloaded = 61;
+    static const FastPropertyName s_MainTex("_MainTex");
+    LowerResBlitTexture& texture = GetLowerResBlitTexture();
+    texture.SetSize(GetWidth(), GetHeight());
+    if (Shader* shader = m_BlitMaterial ? nullptr : GetShaderNameRegistry().FindShader("Hidden/BlitCopy"))
+        m_BlitMaterial = Material::CreateMaterial(*shader, kNeverUnloaded);
+    if (!m_BlitMaterial)
+        return -1;
+    m_BlitMaterial->SetTexture(s_MainTex, &texture);
+    return int32_t(m_BlitMaterial->SetPass(0));
 }
 
 void ScreenManager::ReleaseLowerResBlitTexture()

@@ -7,6 +7,7 @@
 #include <cstdint>
 
 class LowerResBlitTexture;
+class Material;
 
 /// In frames a second, as a fraction: {0, 1} when it is unknown or does not matter.
 struct RefreshRate
@@ -97,6 +98,8 @@ public:
 
     /// Through it an image that is smaller than the window gets there. Made on first use.
     LowerResBlitTexture& GetLowerResBlitTexture();
+    /// Makes ready what copies that image into the window, for GfxDevice::PresentFrameWithParam. -1 when nothing can.
+    int32_t PrepareLowerResBlit();
 
     HDROutputSettings& GetHDROutputSettings() { return m_HDROutputSettings; }
     /// The surfaces are made anew for it.
@@ -198,7 +201,9 @@ private:
     int32_t m_ScreenOrientation = 1;
     int32_t m_RequestedOrientation = 0;
     HDROutputSettings m_HDROutputSettings;
-    LowerResBlitTexture* m_LowerResBlitTexture = nullptr; // goes with all other objects
+    // These two go with all other objects.
+    LowerResBlitTexture* m_LowerResBlitTexture = nullptr;
+    Material* m_BlitMaterial = nullptr;
 };
 
 /// Null before the engine starts and after it has stopped.

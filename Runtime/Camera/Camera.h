@@ -43,6 +43,10 @@ public:
     }
     const dynamic_array<ImageFilter>& GetImageFilters() const { return m_ImageFilters; }
 
+    /// Whether it has what it needs to render.
+    bool IsValidToRender() const { return true; }
+    int32_t GetTargetDisplay() const { return 0; }
+
     void AddToManager() override {}
     void RemoveFromManager() override {}
 

@@ -2,9 +2,12 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -129,6 +132,7 @@ void GraphicsSettings::ResetFromComponents()
         shader->m_Mode = 1;
     m_PreloadedShaders.clear();
     m_PreloadShadersBatchTimeLimit = -1;
+    m_WarmupCursor = 0;
     for (TierGraphicsSettings& tier : m_TierSettings)
         tier = {};
     m_TransparencySortMode = 0;
@@ -222,6 +226,39 @@ Object* GraphicsSettings::GetSettingsForRenderPipeline(core::string_ref name) co
 {
     const auto found = m_SRPDefaultSettings.find(name);
     return found == m_SRPDefaultSettings.end() ? nullptr : static_cast<Object*>(found->second);
+}
+
+void GraphicsSettings::InstallShaderWarmup()
+{
+    static constexpr auto kWarmUp = []
+    {
+        if (GraphicsSettings* settings = GetGraphicsSettingsPtr())
+            settings->WarmupPreloadedShaders();
+    };
+    CallbackArray<>& firstSceneStarting = GlobalCallbacks::Get().firstSceneStarting;
+    if (m_PreloadShadersBatchTimeLimit >= 0)
+        SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_GraphicsWarmupPreloadedShaders, kWarmUp);
+    else if (!firstSceneStarting.IsRegistered(kWarmUp))
+        firstSceneStarting.Register(kWarmUp);
+}
+
+/// One at least, however long it takes.
+void GraphicsSettings::WarmupPreloadedShaders()
+{
+    const double start = GetTimeSinceStartup();
+    const auto isOutOfTime = [&]
+    {
+        return m_PreloadShadersBatchTimeLimit > 0 &&
+               (GetTimeSinceStartup() - start) * 1000 >= m_PreloadShadersBatchTimeLimit;
+    };
+    while (m_WarmupCursor < m_PreloadedShaders.size())
+    {
+        if (ShaderVariantCollection* shaders = m_PreloadedShaders[m_WarmupCursor++])
+            shaders->WarmUp();
+        if (m_WarmupCursor < m_PreloadedShaders.size() && isOutOfTime())
+            return;
+    }
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_GraphicsWarmupPreloadedShaders, nullptr);
 }
 
 void GraphicsSettings::SelectPlatformShaderDefines()

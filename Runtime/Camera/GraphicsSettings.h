@@ -103,6 +103,9 @@ public:
     static bool GetUseSRPBatching() { return s_UseSRPBatching; }
     static void SetUseSRPBatching(bool use) { s_UseSRPBatching = use; }
 
+    /// Has the preloaded shaders made ready: at once when the first scene begins to load, or over the next frames.
+    void InstallShaderWarmup();
+
     /// From here on the defines are those of the device's shaders.
     void SelectPlatformShaderDefines();
     /// Tiers count from 0, defines from 0 to 63. False for others.
@@ -143,6 +146,7 @@ private:
 
     BuiltinShaderSettings& FindBuiltinShaderSettings(int32_t type);
     void ReportChange();
+    void WarmupPreloadedShaders();
     template <class T>
     void Set(T& field, const T& value)
     {
@@ -153,6 +157,7 @@ private:
     }
 
     PlatformShaderDefines m_SelectedPlatformDefines;
+    uint32_t m_WarmupCursor = 0; // the next of the preloaded shaders
 };
 
 /// Null until the global managers are loaded.

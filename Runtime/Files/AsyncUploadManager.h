@@ -4,6 +4,7 @@
 #include "Runtime/Core/CallbackArray.h"
 #include "Runtime/Core/IntrusiveQueue.h"
 #include "Runtime/Files/AsyncReadCommand.h"
+#include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/Threads/Mutex.h"
 #include "Stavlex/Semaphore.h"
 
@@ -50,15 +51,6 @@ struct AsyncUploadSource
     uint32_t extraSize = 0;
     void* buffer = nullptr;
     uint32_t readFlags = 0;
-};
-
-struct AsyncUploadRequest;
-
-/// Names an upload, also long after it is done.
-struct AsyncUploadHandle
-{
-    const AsyncUploadRequest* request = nullptr;
-    uint32_t version = 0;
 };
 
 struct AsyncUploadSettings

@@ -153,6 +153,8 @@ struct GraphicsCaps
     uint32_t m_CopyTextureSupport = 0;
 
     // Drawing
+    bool m_UsesLowerResBlitTexture =
+        false; ///< the screen is drawn into a texture, and copied into the window in the end
     bool m_HasSeparatedRenderTargetsBlend = false;
     bool m_Has32BitIndexBuffer = true;
     bool m_HasAppendBuffers = false; ///< buffers can be written behind what is still being read

@@ -12,4 +12,16 @@ public:
     using Texture::Texture;
 
     static LowerResBlitTexture* Create();
+
+    void SetSize(int width, int height)
+    {
+        m_Width = width;
+        m_Height = height;
+    }
+    int GetDataWidth() const override { return m_Width; }
+    int GetDataHeight() const override { return m_Height; }
+
+private:
+    int m_Width = 0;
+    int m_Height = 0;
 };

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Math/AABB.h"
 
@@ -30,8 +31,14 @@ public:
 
     void MainThreadCleanup() override;
 
+    /// What is kept for meshes to come.
+    static void ReleaseCachedData() {}
+
     /// Until the user dies.
     void AddUser(MeshUser& user) { m_Users.PushBack(user.m_MeshNode); }
+
+    /// Of the data that is on its way from the file to the graphics device.
+    const AsyncUploadHandle& GetUploadHandle() const { return m_UploadHandle; }
 
     const AABB& GetLocalBounds() const { return m_LocalBounds; }
     /// Brings the device's buffers up to date.
@@ -42,6 +49,7 @@ public:
 protected:
     AABB m_LocalBounds = AABB::kZero;
     DrawMeshData m_DrawData;
+    AsyncUploadHandle m_UploadHandle;
 
 private:
     IntrusiveList<MeshUser> m_Users;

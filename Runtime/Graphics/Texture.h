@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Graphics/TextureDimension.h"
 
@@ -36,6 +37,9 @@ public:
     /// Copies the pixels into an image, as far as it reaches. False when they are not in memory.
     virtual bool ExtractImage(ImageReference& image) const { return false; }
 
+    /// Of the data that is on its way from the file to the graphics device.
+    const AsyncUploadHandle& GetUploadHandle() const { return m_UploadHandle; }
+
     /// Uploads the textures anew. `onlySRGBCapable`: those that look different in another colour space.
     static void ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable) {}
 
@@ -54,6 +58,8 @@ public:
 protected:
     /// Once the device has it.
     void RegisterTextureID(TextureID id);
+
+    AsyncUploadHandle m_UploadHandle;
 
 private:
     TextureID m_TexID = kNoTextureID;

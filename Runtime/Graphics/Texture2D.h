@@ -39,9 +39,15 @@ private:
     int m_Height = 0;
 };
 
-/// Small and without any colour or opacity.
+// Small textures for shaders that have nothing else to read: black without any opacity, and white.
+//
 // Provisional: there are no built-in textures.
+
 inline Texture2D* GetBuiltinBlackTexture()
+{
+    return nullptr;
+}
+inline Texture2D* GetBuiltinWhiteTexture()
 {
     return nullptr;
 }

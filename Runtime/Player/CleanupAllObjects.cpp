@@ -4,10 +4,13 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Modules/TextRenderingModuleInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/InitializeEngine.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -90,8 +93,13 @@ void CleanupAllObjects()
     EndScripts();
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
+        if (TextRenderingModuleInterface* text = GetTextRenderingModuleInterface())
+            text->ClearCachedTexts();
         DestroyObjects([](const Object& object)
                        { return !object.Is<GameManager>() && !object.HasHideFlag(kHideFlagSurvivesScenes); });
+        if (RenderBufferManager* buffers = RenderBufferManager::Get())
+            buffers->Cleanup();
+        Shader::ClearDefaultShaders();
         callbacks.sceneObjectsDestroyed.Invoke();
         DestroyObjects([](const Object& object) { return !object.Is<GameManager>(); });
         DestroyManagers();

@@ -3,6 +3,8 @@
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Texture.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 void UploadToGraphicsDevice(uint32_t milliseconds)
@@ -20,4 +22,19 @@ void UploadToGraphicsDevice()
 {
     if (const QualitySettings* settings = GetQualitySettingsPtr())
         UploadToGraphicsDevice(settings->GetCurrent().asyncUploadTimeSlice);
+}
+
+bool IsUploadPending(const AsyncUploadHandle& upload)
+{
+    return upload.request && !GetAsyncUploadManager().IsDone(upload);
+}
+
+AsyncUploadHandle GetPendingUpload(Object& object)
+{
+    AsyncUploadHandle upload;
+    if (const auto* texture = dynamic_object_cast<Texture>(&object))
+        upload = texture->GetUploadHandle();
+    else if (const auto* mesh = dynamic_object_cast<Mesh>(&object))
+        upload = mesh->GetUploadHandle();
+    return IsUploadPending(upload) ? upload : AsyncUploadHandle();
 }

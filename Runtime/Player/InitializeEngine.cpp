@@ -9,6 +9,8 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/ImageEffects.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/AsyncReadManager.h"
@@ -17,14 +19,20 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/StaticVertexFormats.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Modules/VirtualTexturingModuleInterface.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/VariantLockTable.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 static bool s_AreGraphicsInitialized;
@@ -43,11 +51,17 @@ void InitializeEngine()
     InitializeAsyncUploadManager();
     GetMessageHandler().Initialize();
     InitializeManagerContext();
-    // Provisional: the pools of temporary render textures are missing.
+    RenderBufferManager::Initialize();
     ModuleCallbacks::Get().initialize.Invoke();
     SetScreenManager(NewWithLabel<ScreenManagerOSXStandalone>(kMemGfxDevice));
     TypeRegistry::CallInitializeClass();
     InstallPlayerLoopCallbacks();
+}
+
+/// They draw what belonged to the scenes.
+static void ForgetIntermediateRenderers()
+{
+    GetRendererScene().ClearIntermediateRenderers();
 }
 
 bool InitializeEngineGraphics()
@@ -61,13 +75,24 @@ bool InitializeEngineGraphics()
     PrintfConsole("Initialize engine version: %s\n", kEngineVersion);
     if (!InitializeGfxDevice())
         return false;
-    // Provisional: the shader system is missing, with its state for each thread, its loader and the error shader, and
-    // so are the vertex formats of meshes, the graphics tier, virtual texturing and the renderer scene.
+    CreateVariantLockTable();
+    Shader::SetGlobalMaximumLOD(INT32_MAX);
     TypeRegistry::CallPostInitializeClass();
     GetMessageHandler().ResolveCallbacks();
     GetBuiltinResourceManager().RegisterResources();
+    VirtualTexturingModuleInterface* virtualTexturing = GetVirtualTexturingModuleInterface();
+    if (virtualTexturing && GetPlayerSettingsPtr() && GetPlayerSettings().virtualTexturingSupportEnabled)
+        virtualTexturing->Initialize();
+    ResolveStaticVertexFormats();
+    Shader::LoadDefaultShaders();
     if (GraphicsSettings* settings = GetGraphicsSettingsPtr())
+    {
+        settings->InstallShaderWarmup();
         settings->SelectPlatformShaderDefines();
+    }
+    CallbackArray<>& sceneObjectsUnloaded = GlobalCallbacks::Get().sceneObjectsUnloaded;
+    if (!sceneObjectsUnloaded.IsRegistered(&ForgetIntermediateRenderers))
+        sceneObjectsUnloaded.Register(&ForgetIntermediateRenderers);
     s_AreGraphicsInitialized = true;
     GetGfxDevice()->SetSRGBWrite(GetActiveColorSpace() == kLinearColorSpace);
     GlobalCallbacks::Get().gfxDeviceReady.Invoke();
@@ -78,7 +103,10 @@ void CleanupEngineGraphics()
 {
     if (!s_AreGraphicsInitialized)
         return;
+    Shader::ReleaseErrorRuntimeShader();
+    ClearStaticVertexFormats();
     GetBuiltinResourceManager().DestroyLoadedResources();
+    DestroyVariantLockTable();
     DestroyGfxDevice();
     s_AreGraphicsInitialized = false;
 }
@@ -97,9 +125,13 @@ void CleanupEngine()
     GetMessageHandler().Cleanup();
     TypeRegistry::CallCleanupClass();
     ModuleCallbacks::Get().cleanup.Invoke();
+    ReleaseBlitResources();
     StopRenderThread();          // which uploads
     CleanupAsyncUploadManager(); // first: it waits for its reads
     CleanupAsyncReadManager();
+    Mesh::ReleaseCachedData();
+    RenderBufferManager::Get()->Cleanup();
+    RenderBufferManager::Shutdown();
     CleanupEngineGraphics();
     StopBatchDeleteThread();
     ReleaseCursorRegistry();

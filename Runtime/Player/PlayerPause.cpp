@@ -4,17 +4,16 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
-
-// Provisional: the director pauses too, and so does a VR device, which may also refuse, or want the player to go on in
-// the background. Both are missing.
 
 static MessageIdentifier kOnApplicationPause("OnApplicationPause", kMessageToScripts, "bool");
 static MessageIdentifier kOnApplicationFocus("OnApplicationFocus", kMessageToScripts, "bool");
@@ -24,6 +23,9 @@ static bool s_IsFocused = true;
 void SetPlayerPause(PlayerPauseState state, bool notify)
 {
     const PlayerPauseState previous = GetPlayerPauseState();
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    if (vrDevice && !vrDevice->AllowsPauseChange(previous, state))
+        return;
     if (state == previous || (state == kPlayerPausedByFocusLoss && previous == kPlayerPaused))
         return;
     if (!GetBuildSettingsPtr())
@@ -31,16 +33,22 @@ void SetPlayerPause(PlayerPauseState state, bool notify)
 
     if (AudioModuleInterface* audio = GetAudioModuleInterface())
         audio->SetPaused(state != kPlayerRunning);
+    GetDirectorManager().SetPaused(state != kPlayerRunning);
     GetTimeManager().ResetDeltaAfterPause();
     GetScreenManager().SetCursorLockSuspended(state != kPlayerRunning, kPlayerIsPaused);
     if (state == kPlayerRunning)
         GetInputManager().ResetInputAxes();
     SetPlayerPauseState(state);
-    if (!notify || state == kPlayerPausedByFocusLoss)
+    if (state == kPlayerPausedByFocusLoss)
         return;
     const bool isPaused = state == kPlayerPaused;
-    GlobalCallbacks::Get().pauseChanged.Invoke(isPaused);
-    BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(isPaused));
+    if (notify)
+    {
+        GlobalCallbacks::Get().pauseChanged.Invoke(isPaused);
+        BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(isPaused));
+    }
+    if (vrDevice)
+        vrDevice->SetPaused(isPaused);
 }
 
 void SetApplicationFocus(bool focused, bool force)
@@ -71,7 +79,12 @@ void SendInitialPauseAndFocus()
 
 bool ShouldRunInBackground()
 {
-    return GetRunInBackground();
+    if (!GetPlayerSettingsPtr())
+        return false;
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    XRSettingsInterface* xrSettings = GetXRSettingsInterface();
+    return (vrDevice && vrDevice->ShouldRunInBackground()) || (xrSettings && xrSettings->ShouldRunInBackground()) ||
+           GetRunInBackground();
 }
 
 bool GetRunInBackground()

@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -21,6 +22,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Shaders/TimeShaderParameters.h"
 
 static void RegisterBuiltinResourceFiles(core::string_ref contentsFolder)
 {
@@ -76,7 +78,7 @@ bool PlayerInitEngineGraphics()
         PrintfConsole("PlayerInitEngineGraphics: %s\n", error.c_str());
         return false;
     }
-    // Provisional: the shaders' time parameters, which begin here, are missing.
+    SetTimeShaderParameters(-1);
     GetGfxDevice()->SetSRGBWrite(GetActiveColorSpace() == kLinearColorSpace);
     GlobalCallbacks::Get().engineGraphicsInitialized.Invoke();
     return true;
@@ -86,8 +88,11 @@ AsyncOperation* PlayerStartFirstScene(bool async)
 {
     GetSceneManager().CreateStartupScene();
     GlobalCallbacks::Get().firstSceneStarting.Invoke();
-    // Provisional: an XR loader may take over here.
-    return PlayerLoadFirstScene(async);
+    XRStartupInterface* xrStartup = GetXRStartupInterface();
+    if (!xrStartup || !xrStartup->HandlesSplashScreen())
+        return PlayerLoadFirstScene(async);
+    xrStartup->BeginSplashScreen();
+    return nullptr;
 }
 
 /// The build has no scene: scripts choose one.

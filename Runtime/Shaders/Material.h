@@ -1,6 +1,11 @@
 #pragma once
 
 #include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Shaders/FastPropertyName.h"
+
+class Shader;
+class Texture;
 
 /// A shader with its properties.
 // Provisional: has no data, and is not registered: references to such an object lead nowhere.
@@ -13,4 +18,13 @@ public:
 
     /// Of objects that nobody gave one. Null when there is no shader for it.
     static Material* GetDefaultMaterial() { return nullptr; }
+    /// Of the engine's own. Null when the shader cannot be used.
+    static Material* CreateMaterial(Shader& shader, uint32_t hideFlags) { return nullptr; }
+
+    void SetTexture(FastPropertyName name, const Texture* texture) {}
+    void SetColor(FastPropertyName name, const ColorRGBAf& color) {}
+
+    /// What is drawn next is drawn by this pass. Gives the ShaderChannel bits of what it reads of each vertex.
+    static constexpr uint32_t kCannotBeSet = 0xFFFFFFFF;
+    uint32_t SetPass(int32_t pass) const { return kCannotBeSet; }
 };

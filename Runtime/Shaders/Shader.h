@@ -13,4 +13,15 @@ public:
 
     /// Whether the device can run it, rather than the error shader in its place.
     bool IsSupported() const { return false; }
+
+    /// Shaders run their best part up to this level of detail.
+    static void SetGlobalMaximumLOD(int32_t maximum) {}
+
+    // The engine's own: what stands in for a shader that is missing, broken, or still loading.
+    static void LoadDefaultShaders() {}
+    static void ClearDefaultShaders() {} ///< their objects are gone
+    static void ReleaseErrorRuntimeShader() {}
+
+    /// Shaders that have failed while something was drawn look for another part that works.
+    static void HandleShaderErrors() {}
 };

@@ -10,4 +10,7 @@ class ShaderVariantCollection : public NamedObject
 
 public:
     using NamedObject::NamedObject;
+
+    /// So that nothing has to wait for them when they are first used.
+    void WarmUp() {}
 };

@@ -4,8 +4,11 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Modules/GlobalIlluminationInterface.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
+#include "Runtime/Player/Loading/SceneLighting.h"
 #include "Runtime/Player/Loading/SceneReplacement.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/PreloadData.h"
@@ -64,6 +67,8 @@ void LoadSceneOperation::Perform()
 {
     ProfilerMarker::AutoSample sample(s_Perform);
     PersistentManager& persistentManager = *GetPersistentManager();
+    if (GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface())
+        illumination->BeginLoading();
     dynamic_array<int32_t> preloadList(kMemTempAlloc);
     CollectPreloadList(preloadList);
 
@@ -117,6 +122,22 @@ void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_
     }
     persistentManager.ExtractAwakeFromLoadQueueForIDs(sceneObjects.data(), sceneObjects.size(), m_LoadedObjects);
     QueueRemainingObjects();
+    LoadLighting();
+}
+
+void LoadSceneOperation::LoadLighting()
+{
+    GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
+    const LightmapSettings* lightmaps = illumination ? FindLightmapSettings(m_LoadedObjects) : nullptr;
+    if (!lightmaps)
+        return;
+    core::string folder;
+    illumination->GetGIDataFolder(m_Scene.GetHandle(), *lightmaps, folder);
+    const int32_t lightingID = lightmaps->GetLightingSettings().GetInstanceID();
+    Object* lighting = Object::IDToPointerThreadSafe(lightingID);
+    if (!lighting && lightingID != 0)
+        lighting = GetPersistentManager()->ReadObjectThreaded(lightingID);
+    LoadSceneLighting(m_Scene.GetHandle(), folder, *lightmaps, dynamic_object_cast<LightingSettings>(lighting));
 }
 
 // --- On the main thread ---

@@ -45,6 +45,7 @@ private:
     ~LoadSceneOperation() override;
 
     void CollectPreloadList(dynamic_array<int32_t>& instanceIDs);
+    void LoadLighting();
     void LoadSceneObjects(LoadProgress& progress, const dynamic_array<int64_t>& pathIDs);
 
     RuntimeScene& m_Scene;

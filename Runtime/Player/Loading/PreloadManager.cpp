@@ -290,6 +290,7 @@ void PreloadManager::Stop()
         m_Queued.Signal();
         if (!IntegrateStep(kStopping, float(INT32_MAX)))
             Thread::Sleep(0.001);
+        UploadToGraphicsDevice(1000);
     }
     m_Thread.WaitForExit(true);
     while (m_Queued.TryWaitForSignal())

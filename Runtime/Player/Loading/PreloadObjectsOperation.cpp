@@ -1,42 +1,65 @@
 #include "Runtime/Player/Loading/PreloadObjectsOperation.h"
 
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
-static constexpr size_t kFirstQueueCapacity = 1024 * sizeof(int32_t);
-static constexpr size_t kQueueLimit = 0xFFFFFFFF;
+#include <cstring>
+
+namespace
+{
+constexpr size_t kFirstQueueCapacity = 1024; // objects
+constexpr size_t kQueueLimit = 0xFFFFFFFF;
+
+template <class T>
+void Push(ChainedRingBuffer& queue, const T& item)
+{
+    size_t size = sizeof(item);
+    uint8_t* space = queue.GetWritePtr(size);
+    memcpy(space, &item, size);
+    queue.CommitWrite(size);
+}
+
+/// False when there is none. It stays in the queue.
+template <class T>
+bool Peek(ChainedRingBuffer& queue, T& item)
+{
+    size_t size = sizeof(item);
+    const uint8_t* bytes = queue.GetReadPtr(size);
+    memcpy(&item, bytes, size);
+    return size != 0;
+}
+} // namespace
 
 PreloadObjectsOperation::PreloadObjectsOperation(MemLabelId label)
     : PreloadManagerOperation(label)
     , m_InstanceIDs(label)
-    , m_IntegrationQueue(kFirstQueueCapacity, kQueueLimit, kMemSerialization)
+    , m_UploadQueue(kFirstQueueCapacity * sizeof(UploadingObject), kQueueLimit, kMemSerialization)
+    , m_IntegrationQueue(kFirstQueueCapacity * sizeof(int32_t), kQueueLimit, kMemSerialization)
 {
 }
 
 // --- On the loading thread ---
 
-void PreloadObjectsOperation::QueueForIntegration(int32_t instanceID)
+/// Begins with those that cost the main thread much, while others are still being read.
+void PreloadObjectsOperation::IntegrateEarly(Object& object)
 {
-    size_t size = sizeof(instanceID);
-    uint8_t* space = m_IntegrationQueue.GetWritePtr(size);
-    __builtin_memcpy(space, &instanceID, size);
-    m_IntegrationQueue.CommitWrite(size);
+    const int32_t instanceID = object.GetInstanceID();
+    if (const AsyncUploadHandle upload = GetPendingUpload(object); upload.request)
+        Push(m_UploadQueue, UploadingObject{upload, instanceID});
+    else if (IsLargeAssetType(object.GetType()))
+        Push(m_IntegrationQueue, instanceID);
 }
 
-// Provisional: objects whose data is still on its way to the graphics device are not held back.
 void PreloadObjectsOperation::SetUpProgress(LoadProgress& progress, size_t objectCount)
 {
     progress.progress = GetProgressAddress();
     progress.scale = 0.9f;
     progress.total = float(objectCount);
     progress.listeners.push_back({[](Object& object, void* self)
-                                  {
-                                      if (IsLargeAssetType(object.GetType())) // begins with them early
-                                          static_cast<PreloadObjectsOperation*>(self)->QueueForIntegration(
-                                              object.GetInstanceID());
-                                  },
+                                  { static_cast<PreloadObjectsOperation*>(self)->IntegrateEarly(object); },
                                   this});
 }
 
@@ -45,7 +68,7 @@ void PreloadObjectsOperation::QueueRemainingObjects()
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
     GetPersistentManager()->GetLoadingInstanceIDs(instanceIDs);
     for (const int32_t instanceID : instanceIDs)
-        QueueForIntegration(instanceID);
+        Push(m_IntegrationQueue, instanceID);
 }
 
 void PreloadObjectsOperation::Perform()
@@ -61,18 +84,30 @@ void PreloadObjectsOperation::Perform()
 
 // --- On the main thread ---
 
+/// An object whose data is still on its way to the graphics device holds up all others.
 bool PreloadObjectsOperation::IntegrateTimeSliced(float budgetMilliseconds)
 {
     const double end = GetTimeSinceStartup() + budgetMilliseconds / 1000;
     do
     {
-        size_t size = sizeof(int32_t);
-        const uint8_t* bytes = m_IntegrationQueue.GetReadPtr(size);
-        if (size == 0)
+        int32_t instanceID = 0;
+        UploadingObject uploading = {};
+        const bool isAnyReady = Peek(m_IntegrationQueue, instanceID); // first: it may be one that waits, too
+        if (Peek(m_UploadQueue, uploading))
+        {
+            if (IsUploadPending(uploading.upload))
+                return false;
+            instanceID = uploading.instanceID;
+            m_UploadQueue.CommitRead(sizeof(uploading));
+        }
+        else if (isAnyReady)
+        {
+            m_IntegrationQueue.CommitRead(sizeof(instanceID));
+        }
+        else
+        {
             return true;
-        int32_t instanceID;
-        __builtin_memcpy(&instanceID, bytes, sizeof(instanceID));
-        m_IntegrationQueue.CommitRead(sizeof(instanceID));
+        }
         GetPersistentManager()->LoadFromActivationQueue(instanceID); // it may be integrated already
     } while (GetTimeSinceStartup() < end);
     return false;

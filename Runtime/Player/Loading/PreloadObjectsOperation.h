@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
 #include "Runtime/Threads/ChainedRingBuffer.h"
 
@@ -28,9 +29,18 @@ protected:
     void QueueRemainingObjects();
 
 private:
-    void QueueForIntegration(int32_t instanceID);
+    struct UploadingObject
+    {
+        AsyncUploadHandle upload;
+        int32_t instanceID;
+    };
+
+    void IntegrateEarly(Object& object);
 
     dynamic_array<int32_t> m_InstanceIDs;
     bool m_KeepOrder = true;
-    ChainedRingBuffer m_IntegrationQueue; // instance IDs, from the loading thread to the main thread
+
+    // From the loading thread to the main thread. An object that waits for its upload may be in both.
+    ChainedRingBuffer m_UploadQueue;      // UploadingObject
+    ChainedRingBuffer m_IntegrationQueue; // instance IDs
 };

@@ -2,11 +2,13 @@
 
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
@@ -48,15 +50,24 @@ void ReplaceLoadedScenes()
         input->ResetInputAxes();
 }
 
-// Provisional: temporary textures, renderers, lights and physics don't hear of the new scene.
+static void AwakePhysicsManager()
+{
+    if (Object* physics = GetManagerFromContext(kPhysicsManager))
+        physics->AwakeFromLoad(kAwakeDefault);
+}
+
 static void CleanUpAfterLoad()
 {
     GlobalCallbacks::Get().sceneLoadCleanup.Invoke();
+    if (RenderBufferManager* buffers = RenderBufferManager::Get())
+        buffers->GarbageCollect(0);
     if (GfxDevice* device = GetUncheckedGfxDevice())
         device->InvalidateState();
     ClearLogStringOnceSet();
     if (IsScriptingRuntimeRunning())
         scripting_gc_collect(0);
+    UpdateAllRenderers();
+    AwakePhysicsManager();
     GetDelayedCallManager().Update(kAfterSceneLoad);
     if (QualitySettings* quality = GetQualitySettingsPtr())
         quality->ApplySettings();
@@ -97,5 +108,7 @@ void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, Load
     if (mode != kLoadSceneAdditive)
         NotifySceneLoaded(scene, mode);
     GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    if (mode == kLoadSceneFirst || mode == kLoadSceneRestart)
+        AwakePhysicsManager();
     GetSceneManager().FinishSceneIntegration(scene, mode);
 }

@@ -1,10 +1,19 @@
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 
+#include "Platform/macOS/DisplayList.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Input/SoftwareCursor.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Modules/XRDeviceInfoInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -16,18 +25,24 @@
 
 namespace
 {
-constexpr uint32_t kMainDisplay = 0;
-
 ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
 
-void SetBackBufferActive(GfxDevice& device)
+void SetBackBufferActive()
 {
-    RenderTargetSetup setup;
-    setup.colorCount = 1;
-    setup.color[0] = device.GetBackBufferColorSurface();
-    setup.depth = device.GetBackBufferDepthSurface();
-    setup.cubeFace = -1;
-    device.SetRenderTargets(setup);
+    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+}
+
+/// Whether a camera or a canvas has it for its target.
+bool IsFurtherDisplayInUse(int32_t display)
+{
+    if (!IsDisplayActive(display))
+        return false;
+    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
+        if (const Camera* camera = PPtr<Camera>(instanceID);
+            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
+            return true;
+    UIRenderingInterface* canvases = GetUIRenderingInterface();
+    return canvases && canvases->HasContentForDisplay(display);
 }
 
 /// Render pipelines of the game's own may draw the user interface themselves.
@@ -41,15 +56,31 @@ bool IsUIOverlayRenderedByScripts()
     return isRendered;
 }
 
-void RenderDisplayOverlays(GfxDevice& device, uint32_t display)
+void RenderDisplayOverlays(GfxDevice& device, int32_t display)
 {
     const bool isSRGBWrite = device.GetSRGBWrite();
     device.SetSRGBWrite(false);
     g_PlayerLoopHooks.renderImmediateGUI(display);
-    device.SetSRGBWrite(isSRGBWrite);
-    if (display == kMainDisplay)
+    if (display == GetMainDisplayIndex())
+    {
+        device.SetSRGBWrite(isSRGBWrite);
         UpdateSplashScreenFrame();
-    // Provisional: the software cursor is missing.
+        device.SetSRGBWrite(false);
+    }
+    DrawSoftwareCursor(display);
+    device.SetSRGBWrite(isSRGBWrite);
+}
+
+void RenderDisplay(GfxDevice& device, int32_t display)
+{
+    device.SetActiveDisplay(display);
+    GetRenderManager().RenderCameras(display);
+    if (!IsUIOverlayRenderedByScripts())
+    {
+        g_PlayerLoopHooks.renderCanvasOverlays(display);
+        g_PlayerLoopHooks.renderUIToolkitOverlays();
+    }
+    RenderDisplayOverlays(device, display);
 }
 
 void FinishDeviceFrame(GfxDevice& device)
@@ -65,10 +96,11 @@ void PresentFrame(GfxDevice& device)
     XRDeviceInfoInterface* xrDevice = GetXRDeviceInfoInterface();
     if (IsBatchmode() || (xrDevice && xrDevice->HandlesPresent()))
         return;
-    // Provisional: a device that draws into a texture needs it copied to the window, by the screen manager.
     constexpr int32_t kNoCopy = -1;
+    const int32_t copy =
+        GetGraphicsCaps().m_UsesLowerResBlitTexture ? GetScreenManager().PrepareLowerResBlit() : kNoCopy;
     device.SetInvertProjectionMatrix(false);
-    device.PresentFrameWithParam(kNoCopy);
+    device.PresentFrameWithParam(copy);
     SetFrameAwaitingPresent(false);
 }
 } // namespace
@@ -85,20 +117,20 @@ void PlayerRenderFrame()
         }
     }
     device.SetSRGBWrite(GetActiveColorSpace() == kLinearColorSpace);
-    SetBackBufferActive(device);
+    GetRenderManager().RenderOffscreenCameras();
+    SetBackBufferActive();
     if (!device.IsInsideFrame())
         device.BeginFrame();
 
-    // Provisional: there are no cameras, and no displays but the first.
-    if (!IsUIOverlayRenderedByScripts())
-    {
-        g_PlayerLoopHooks.renderCanvasOverlays(kMainDisplay);
-        g_PlayerLoopHooks.renderUIToolkitOverlays();
-    }
-    RenderDisplayOverlays(device, kMainDisplay);
+    RenderDisplay(device, GetMainDisplayIndex());
+    for (int32_t display = GetMainDisplayIndex() + 1; display < GetDisplayCount(); ++display)
+        if (IsFurtherDisplayInUse(display))
+            RenderDisplay(device, display);
 
     EndGraphicsJobs(kGraphicsJobsSyncEndOfFrame);
-    SetBackBufferActive(device);
+    SetBackBufferActive();
+    if (IsScriptableRenderPipelineActive())
+        ClearAllCameraIntermediateRenderers();
     SetFrameAwaitingPresent(true);
 }
 

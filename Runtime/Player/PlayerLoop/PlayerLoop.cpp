@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
@@ -129,6 +130,8 @@ void FreeScriptLoop(dynamic_array<NativePlayerLoopSystem>& loop)
 
 bool IsFrameToBeRendered()
 {
+    if (VRDeviceInterface* vrDevice = GetVRDeviceInterface(); vrDevice && vrDevice->HasEyeTexture())
+        return true;
     const int32_t interval = GetRenderFrameInterval();
     return interval <= 1 || (GetTimeManager().GetFrameCount() + 1) % interval == 0;
 }

@@ -1,14 +1,21 @@
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GameCode/BehaviourManager.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/CustomRenderTextureManager.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Lighting/LightProbeProxyVolume.h"
+#include "Runtime/Modules/ClusterRendererInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
@@ -20,11 +27,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
-
-// Provisional: these systems have no step yet, since what they would call is missing:
-// Initialization/UpdateCameraMotionVectors, EarlyUpdate/UpdateTextureStreamingManager,
-// RendererNotifyInvisible, PostLateUpdate/UpdateCustomRenderTextures, UpdateAllRenderers,
-// UpdateLightProbeProxyVolumes, ClearImmediateRenderers, ShaderHandleErrors.
+#include "Runtime/Shaders/Shader.h"
 
 namespace
 {
@@ -41,10 +44,15 @@ void CallScripts(ScriptingMethodPtr method)
 
 void WaitForLastPresentationAndUpdateTime()
 {
+    ClusterRendererInterface* cluster = GetClusterRendererInterface();
+    const bool isTimeOurs = !cluster || cluster->IsIdle() || cluster->SynchronizeFrame();
     TimeManager& time = GetTimeManager();
-    time.NotifyFramePhase(FramePhase::TimeUpdate);
+    if (isTimeOurs)
+        time.NotifyFramePhase(FramePhase::TimeUpdate);
     const bool isShown = !IsBatchmode() && WillCurrentFrameRender();
-    time.Update(isShown ? GetGfxDevice()->GetLastPresentationTime() : GetTimeSinceStartup());
+    const double now = isShown ? GetGfxDevice()->GetLastPresentationTime() : GetTimeSinceStartup();
+    if (isTimeOurs)
+        time.Update(now);
     GetRealGfxDevice()->GetFrameTiming()->UpdateFrame();
 }
 
@@ -93,8 +101,10 @@ void FinishFrameRendering()
 
 void FinishFrameWithoutWindow()
 {
-    GfxDevice* device = GetGfxDevice();
-    if (WillCurrentFrameRender() && IsBatchmode() && device->IsInsideFrame())
+    if (!WillCurrentFrameRender() || !IsBatchmode())
+        return;
+    GetRenderManager().DiscardCameraIntermediateRenderers();
+    if (GfxDevice* device = GetGfxDevice(); device->IsInsideFrame())
         device->EndFrame();
 }
 
@@ -114,6 +124,36 @@ void SendFramePostPresent()
 {
     if (WillCurrentFrameRender())
         g_PlayerLoopHooks.xrAfterPresent();
+}
+
+// --- What the cameras need ---
+
+void UpdateCameraMotionVectors()
+{
+    if (!GetRenderManager().AnyCameraNeedsMotionVectors())
+        return;
+    GetRendererUpdateManager().AdvanceFrameCount();
+    GetRenderManager().StorePreviousCameraMatrices();
+}
+
+void NotifyInvisibleRenderers()
+{
+    if (WillCurrentFrameRender())
+        GetRendererScene().NotifyInvisible();
+}
+
+void CleanupCachedData()
+{
+    constexpr uint32_t kUnusedFrames = 15;
+    if (RenderBufferManager* buffers = RenderBufferManager::Get())
+        buffers->GarbageCollect(kUnusedFrames);
+    g_PlayerLoopHooks.cleanupCachedText();
+}
+
+void UpdateCustomRenderTextures()
+{
+    if (WillCurrentFrameRender() && GetGfxDevice()->IsReadyToRender())
+        GetCustomRenderTextureManager().Update();
 }
 
 // --- Input ---
@@ -148,6 +188,7 @@ void InstallPlayerLoopCallbacks()
     set(System::TimeUpdate_WaitForLastPresentationAndUpdateTime, &WaitForLastPresentationAndUpdateTime);
 
     set(System::Initialization_ProfilerStartFrame, &StartFrame);
+    set(System::Initialization_UpdateCameraMotionVectors, &UpdateCameraMotionVectors);
     set(System::Initialization_AsyncUploadTimeSlicedUpdate, [] { UploadToGraphicsDevice(); });
 
     set(System::EarlyUpdate_ExecuteMainThreadJobs,
@@ -157,8 +198,10 @@ void InstallPlayerLoopCallbacks()
                 queue->ExecuteMainThreadTasks();
         });
     set(System::EarlyUpdate_PresentBeforeUpdate, &PresentBeforeUpdate);
-    set(System::EarlyUpdate_PlayerCleanupCachedData, [] { g_PlayerLoopHooks.cleanupCachedText(); });
+    set(System::EarlyUpdate_UpdateTextureStreamingManager, [] { GetTextureStreamingManager().Update(); });
     set(System::EarlyUpdate_UpdatePreloading, [] { GetPreloadManager().UpdatePreloading(); });
+    set(System::EarlyUpdate_RendererNotifyInvisible, &NotifyInvisibleRenderers);
+    set(System::EarlyUpdate_PlayerCleanupCachedData, &CleanupCachedData);
     set(System::EarlyUpdate_UpdateInputManager,
         [] { GetInputManager().ProcessInput(GetTimeManager().GetDeltaTime()); });
     set(System::EarlyUpdate_ScriptRunDelayedStartupFrame, &RunDelayedCalls<kRunStartupFrame>);
@@ -183,16 +226,21 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_PlayerUpdateCanvases, [] { UpdateCanvasesForRendering(false); });
     set(System::PostLateUpdate_EndGraphicsJobsAfterScriptLateUpdate,
         [] { EndGraphicsJobs(kGraphicsJobsSyncAfterScriptLateUpdate); });
+    set(System::PostLateUpdate_UpdateCustomRenderTextures, &UpdateCustomRenderTextures);
+    set(System::PostLateUpdate_UpdateAllRenderers, &UpdateAllRenderers);
+    set(System::PostLateUpdate_UpdateLightProbeProxyVolumes, [] { GetLightProbeProxyVolumeList().Update(); });
     set(System::PostLateUpdate_PlayerEmitCanvasGeometry, &EmitCanvasGeometry);
     set(System::PostLateUpdate_PlayerRenderUIEBatchModeOffscreen, &RenderOffscreenUI);
     set(System::PostLateUpdate_FinishFrameRendering, &FinishFrameRendering);
     set(System::PostLateUpdate_BatchModeUpdate, &FinishFrameWithoutWindow);
     set(System::PostLateUpdate_PlayerSendFrameComplete, &SendFrameComplete);
     set(System::PostLateUpdate_PresentAfterDraw, &PresentDrawnFrame);
+    set(System::PostLateUpdate_ClearImmediateRenderers, [] { GetRendererScene().ClearIntermediateRenderers(); });
     set(System::PostLateUpdate_PlayerSendFramePostPresent, &SendFramePostPresent);
     set(System::PostLateUpdate_GUIClearEvents, [] { GetGUIEventManager().Clear(); });
     set(System::PostLateUpdate_InputEndFrame, [] { GetInputManager().InputEndFrame(); });
     set(System::PostLateUpdate_TriggerEndOfFrameCallbacks, [] { EndOfFrameCallbacks::Get().Trigger(); });
+    set(System::PostLateUpdate_ShaderHandleErrors, &Shader::HandleShaderErrors);
     set(System::PostLateUpdate_ResetInputAxis, &ResetInputOfNewTextField);
     set(System::PostLateUpdate_MemoryFrameMaintenance, [] { GetMemoryManager().FrameMaintenance(false); });
     set(System::PostLateUpdate_ProfilerSynchronizeStats, &SynchronizeStats);

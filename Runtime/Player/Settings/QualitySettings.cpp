@@ -6,7 +6,10 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/LODGroupManager.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -123,15 +126,28 @@ void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveCh
     Texture::SetAnisotropicFiltering(AnisotropicFiltering(level.anisotropicTextures));
     Texture::SetMipmapLimitSettings(level.globalTextureMipmapLimit, m_TextureMipmapLimitGroupNames,
                                     level.textureMipmapLimitSettings);
-    // Provisional: the managers of level-of-detail groups and of texture streaming, which take the next values, are
-    // missing. A maximum level of detail below m_StrippedMaximumLODLevel is raised to it.
+    if (LODGroupManager* groups = GetLODGroupManagerPtr())
+    {
+        groups->lodBias = level.lodBias;
+        groups->maximumLODLevel = std::max(level.maximumLODLevel, m_StrippedMaximumLODLevel);
+        groups->SetEnableLODCrossFade(level.enableLODCrossFade);
+    }
+    TextureStreamingManager& streaming = GetTextureStreamingManager();
+    streaming.SetActive(level.streamingMipmapsActive);
+    streaming.SetMemoryBudget(level.streamingMipmapsMemoryBudget);
+    if (streaming.GetRenderersPerFrame() != level.streamingMipmapsRenderersPerFrame)
+        streaming.SetRenderersPerFrame(level.streamingMipmapsRenderersPerFrame);
 
     if (!applyExpensiveChanges || previousLevel == kNoPreviousLevel)
         return;
     const QualitySetting& previous = m_QualitySettings[previousLevel];
-    // Provisional: the VR device is missing, which must be told as well.
-    if (ScreenManager* screen = GetScreenManagerPtr(); screen && previous.antiAliasing != level.antiAliasing)
-        screen->ReapplyResolution();
+    if (previous.antiAliasing != level.antiAliasing)
+    {
+        if (ScreenManager* screen = GetScreenManagerPtr())
+            screen->ReapplyResolution();
+        if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
+            vrDevice->MarkEyeTexturesDirty();
+    }
     if (previous.vSyncCount != level.vSyncCount)
         ApplyVSyncCount();
 }

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Lighting/LightManager.h"
+#include "Runtime/Modules/ParticleSystemInterface.h"
+
+/// Before anything is culled or drawn: renderers and lights follow their game objects.
+inline void UpdateAllRenderers()
+{
+    if (ParticleSystemInterface* particles = GetParticleSystemInterface())
+        particles->PrepareRenderers();
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    GetLightManager().UpdateChangedTransforms();
+}

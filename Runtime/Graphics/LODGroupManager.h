@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+
+/// Chooses how detailed each object is drawn, by the part of the screen that it fills.
+// Provisional: there are no such groups.
+class LODGroupManager
+{
+public:
+    void SetEnableLODCrossFade(bool isEnabled) {}
+
+    float lodBias = 1;
+    int32_t maximumLODLevel = 0;
+};
+
+/// Null before the engine starts and after it has stopped.
+inline LODGroupManager* GetLODGroupManagerPtr()
+{
+    static LODGroupManager s_Manager;
+    return &s_Manager;
+}

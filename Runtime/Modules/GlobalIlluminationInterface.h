@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+#include "Runtime/Modules/ModuleInterfaces.h"
+
+#include <cstdint>
+
+class LightmapSettings;
+struct EnlightenSceneMapping;
+
+/// What the engine wants of real-time global illumination. Any thread that loads may call these.
+class GlobalIlluminationInterface
+{
+public:
+    virtual void BeginLoading() = 0;
+    /// Where the data lies that goes with these settings.
+    virtual void GetGIDataFolder(int32_t sceneHandle, const LightmapSettings& settings, core::string& folder) = 0;
+    virtual bool LoadSceneData(int32_t sceneHandle, core::string_ref folder, const EnlightenSceneMapping& mapping) = 0;
+    virtual void UpdateAllMaterials() = 0;
+    virtual void UpdateEnvironment() = 0;
+
+protected:
+    ~GlobalIlluminationInterface() = default;
+};
