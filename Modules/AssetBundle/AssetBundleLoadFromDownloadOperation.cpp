@@ -169,6 +169,7 @@ bool AssetBundleLoadFromDownloadOperation::ReceiveData(const void* bytes, size_t
     if (!m_Thread.IsRunning())
     {
         m_Thread.SetName("AssetBundleConverter");
+        m_Thread.SetPriority(GetPriority());
         m_Thread.Run(
             [](void* self) -> void*
             {
@@ -226,6 +227,12 @@ void AssetBundleLoadFromDownloadOperation::EndThread()
     m_IsComplete.store(true, std::memory_order_release);
     m_HasReceived.Release();
     m_Thread.WaitForExit(false);
+}
+
+void AssetBundleLoadFromDownloadOperation::SetPriority(int32_t priority)
+{
+    AssetBundleConvertingLoadOperation::SetPriority(priority);
+    m_Thread.SetPriority(priority);
 }
 
 void AssetBundleLoadFromDownloadOperation::FinishReceiving()

@@ -36,6 +36,9 @@ public:
     /// Instead: nothing more will come, and nothing is logged.
     void Cancel();
 
+    /// Also that of the thread.
+    void SetPriority(int32_t priority) override;
+
 private:
     ~AssetBundleLoadFromDownloadOperation() override;
 

@@ -2,6 +2,7 @@
 #include "Modules/AssetBundle/AssetBundleCalls.h"
 #include "Modules/AssetBundle/AssetBundleLoadingCache.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
+#include "Modules/AssetBundle/BundleArchive.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
@@ -14,6 +15,7 @@ namespace
 {
 class AssetBundleModule final : public AssetBundleModuleInterface
 {
+    const char* GetArchivePathPrefix() const override { return kArchivePathPrefix; }
     bool IsAssetBundle(const NativeTypeRecord& type) const override { return &type == &AssetBundle::GetClassType(); }
     bool FindScene(core::string_ref nameOrPath, SceneFilePaths& paths) const override
     {

@@ -46,8 +46,6 @@ std::unique_ptr<BundleFolder> CreateBundleFolderInMemory(core::string_ref name)
 
 // --- Mounting ---
 
-static constexpr char kArchiveRoot[] = "archive:/";
-
 namespace
 {
 /// Part of the virtual file system as long as it holds any archive.
@@ -87,7 +85,7 @@ public:
 private:
     Mutex m_Mutex; // mounting and unmounting are one step each
     dynamic_array<ArchiveStorage*> m_Storages;
-    ArchiveFileSystem m_Archives{kArchiveRoot};
+    ArchiveFileSystem m_Archives{kArchivePathPrefix};
 };
 } // namespace
 
@@ -102,10 +100,10 @@ static core::string GetArchiveFolderName(core::string_ref fileName)
 
 BundleArchive::BundleArchive(ArchiveStorage& storage) : m_Storage(storage)
 {
-    storage.mountPrefix = kArchiveRoot;
+    storage.mountPrefix = kArchivePathPrefix;
     if (!storage.GetNodes().empty())
         storage.mountPoint = GetArchiveFolderName(storage.GetNodes()[0].path);
-    m_MountPath = kArchiveRoot + storage.mountPoint;
+    m_MountPath = kArchivePathPrefix + storage.mountPoint;
 }
 
 BundleArchive::~BundleArchive()

@@ -26,6 +26,8 @@ private:
 /// A new folder in memory, whose name begins as asked. Null, with a line in the log, when there can be none.
 std::unique_ptr<BundleFolder> CreateBundleFolderInMemory(core::string_ref name);
 
+inline constexpr char kArchivePathPrefix[] = "archive:/";
+
 /// The archive that an asset bundle is read from. While it is mounted, its files are found in a folder below
 /// "archive:/", named after the first of them.
 ///

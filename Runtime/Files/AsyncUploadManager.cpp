@@ -140,10 +140,10 @@ AsyncUploadManager::StartResult AsyncUploadManager::StartRead(AsyncUploadRequest
 AsyncUploadManager::StartResult AsyncUploadManager::AllocateBuffer(AsyncUploadRequest& request)
 {
     const AsyncUploadInfo& info = request.info;
-    const uint64_t size = uint64_t(info.size) + info.extraSize;
-    const uint64_t capacity = RingAllocator::CapacityFor(size);
-    if (size > UINT32_MAX)
+    if (std::max(info.size, info.extraSize) > UINT32_MAX || info.size + info.extraSize > UINT32_MAX)
         return kCannotStart;
+    const uint64_t size = info.size + info.extraSize;
+    const uint64_t capacity = RingAllocator::CapacityFor(size);
     if (!m_Buffer || (m_Buffer->IsEmpty() && m_Buffer->GetCapacity() < capacity))
     {
         // A large buffer is made only for bytes that are there.

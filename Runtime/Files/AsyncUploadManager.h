@@ -18,9 +18,9 @@ struct AsyncUploadInfo
 {
     void* userData;
     void* buffer; ///< the bytes read
-    uint32_t size;
+    uint64_t size;
     void* extra; ///< behind them, for the caller's own use; null without an extra size
-    uint32_t extraSize;
+    uint64_t extraSize;
 };
 
 enum AsyncUploadResult : uint32_t
@@ -42,13 +42,14 @@ struct AsyncUploadCallbacks
     void* userData;
 };
 
-/// What to read and where to put it. Without a buffer the manager has one, which it takes back after the upload.
+/// What to read and where to put it. Without a buffer the manager has one, which it takes back after the upload. What
+/// takes 4 GiB or more fails.
 struct AsyncUploadSource
 {
     core::string_ref path;
     uint64_t offset = 0;
-    uint32_t size = 0; ///< 0: nothing is read, and the callbacks run all the same
-    uint32_t extraSize = 0;
+    uint64_t size = 0; ///< 0: nothing is read, and the callbacks run all the same
+    uint64_t extraSize = 0;
     void* buffer = nullptr;
     uint32_t readFlags = 0;
 };

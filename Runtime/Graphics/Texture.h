@@ -7,8 +7,14 @@
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Graphics/TextureDimension.h"
 
+#include <memory>
+
+class GfxDevice;
 class ImageReference;
+struct AsyncTextureLoadData;
 struct MipmapLimitSettings;
+struct TextureCreateRequest;
+struct TextureUploadDesc;
 
 enum AnisotropicFiltering : int32_t
 {
@@ -54,6 +60,25 @@ public:
 
     static void SetAnisotropicFiltering(AnisotropicFiltering mode);
     static AnisotropicFiltering GetAnisotropicFiltering();
+
+    // Data in a resource file, and its way to the device. See AsyncTextureLoad.h
+
+    /// False when a load is under way.
+    bool StartAsyncUpload(int mipsToDrop, bool notify);
+    void FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDrop, bool notify);
+    /// Where the data lies, and what it looks like.
+    virtual void FillAsyncUploadDesc(AsyncTextureLoadData& load) const {}
+    /// On any thread.
+    static void SignalAsyncUploadDone(Texture& texture) {}
+
+    /// False when the device can't take it.
+    static bool UploadFromRequest(GfxDevice& device, const TextureCreateRequest& request);
+    // For devices that make textures early: the device's own texture, or 0; where to write, if it lets others; a job
+    // that writes; and the end of that.
+    static uint64_t CreateFromRequest(const TextureCreateRequest& request, std::unique_ptr<TextureUploadDesc>& desc);
+    static bool MapForWrite(GfxDevice& device, uint64_t earlyTexture, uint64_t& target);
+    static void CopyData(uint64_t target, const TextureUploadDesc& desc) {}
+    static void FinishWrite(GfxDevice& device, const TextureUploadDesc& desc, uint64_t target) {}
 
 protected:
     /// Once the device has it.

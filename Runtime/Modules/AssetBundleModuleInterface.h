@@ -18,6 +18,8 @@ struct SceneFilePaths
 class AssetBundleModuleInterface
 {
 public:
+    /// With it begin the paths of all files in bundles.
+    virtual const char* GetArchivePathPrefix() const = 0;
     virtual bool IsAssetBundle(const NativeTypeRecord& type) const = 0;
     /// For a scene in a loaded bundle, by its name or path.
     virtual bool FindScene(core::string_ref nameOrPath, SceneFilePaths& paths) const = 0;

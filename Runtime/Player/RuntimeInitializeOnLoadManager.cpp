@@ -7,6 +7,7 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/LoadSceneMode.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
@@ -46,10 +47,12 @@ void Execute()
     RuntimeInitializeOnLoadManager::ExecuteInitializeOnLoad(loadType);
 }
 
-void OnSceneAwakeBegin(int32_t, AwakeFromLoadQueue&, LoadSceneMode mode, uint8_t)
+void OnSceneAwakeBegin(int32_t, AwakeFromLoadQueue& loadedObjects, LoadSceneMode mode, uint8_t)
 {
     if (mode != kLoadSceneFirst && mode != kLoadSceneRestart)
         return;
+    if (std::ranges::any_of(s_Calls, [](const auto& call) { return call.loadTypes == kInitializeBeforeAwake; }))
+        loadedObjects.PrepareTransformHierarchies();
     if (mode == kLoadSceneRestart)
     {
         Execute<kInitializeSubsystems>();

@@ -1,6 +1,7 @@
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 
 #include "Runtime/Serialize/AwakeOrderTable.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 
@@ -42,6 +43,17 @@ void AwakeFromLoadQueue::RegisterLoadedObjects()
     // These must fit together before anybody asks for a hierarchy: all others are checked as they awake.
     for (const uint32_t queue : {kGameObjectQueue, kTransformQueue})
         ForEachInQueue(queue, [](Object& object) { object.CheckConsistency(); });
+}
+
+void AwakeFromLoadQueue::PrepareTransformHierarchies()
+{
+    ForEachInQueue(kTransformQueue,
+                   [](Object& object)
+                   {
+                       auto& transform = static_cast<Transform&>(object);
+                       if (!transform.HasHierarchy())
+                           transform.RebuildHierarchy(); // that of the whole tree
+                   });
 }
 
 void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)

@@ -27,6 +27,9 @@ public:
     /// Enters all of them into the object registry.
     void RegisterLoadedObjects();
 
+    /// For those who look at the transforms before they awake.
+    void PrepareTransformHierarchies();
+
     /// After a load: by instance ID within each class.
     void PersistentManagerAwakeFromLoad();
 

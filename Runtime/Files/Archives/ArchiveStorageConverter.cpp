@@ -69,6 +69,8 @@ bool ArchiveStorageConverter::Begin(core::string_ref path, ArchiveCompression co
                                .computeCRC = computeCRC}))
         return true;
     LogError("Failed to initialize storage creator for file: '%s'", outputPath.c_str());
+    LogError("Failed to write archive for %s file: '%s'",
+             compression == kArchiveStored ? "stream based" : "block based", outputPath.c_str());
     m_Creator = nullptr;
     return false;
 }

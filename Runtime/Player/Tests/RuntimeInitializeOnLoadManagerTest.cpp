@@ -10,6 +10,7 @@
 #include "Runtime/Player/LoadSceneMode.h"
 #include "Runtime/Player/RuntimeInitializeOnLoadManagerInitializer.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/DataFolder.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TemporaryFolder.h"
@@ -134,12 +135,15 @@ TEST(RuntimeInitializeOnLoadManager, CallsWhatTheBuildLists)
     callbacks.firstSceneStarting.Invoke();
     EXPECT_EQ(TakeCalled(), "Type3 ");
     AwakeFromLoadQueue queue;
+    Transform& transform = *MakeObject<Transform>();
+    queue.Add(transform);
     for (const auto& [mode, called] :
          {std::pair(kLoadSceneSingle, ""), std::pair(kLoadSceneAdditive, ""), std::pair(kLoadSceneFirst, "Type1 "),
           std::pair(kLoadSceneRestart, "Type4 Type2 Type3 Type1 ")})
     {
         callbacks.sceneAwake.Invoke(1, queue, mode, 0);
         EXPECT_EQ(TakeCalled(), called) << mode;
+        EXPECT_EQ(transform.HasHierarchy(), *called != '\0') << mode;
     }
     RuntimeInitializeOnLoadManager::CleanupClass();
     callbacks.firstSceneStarting.Invoke();

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Runtime/Files/AsyncUploadHandle.h"
+#include "Runtime/Jobs/JobFence.h"
+
+/// What a texture keeps of the load that brings its data to the graphics device. See AsyncTextureLoad.h
+struct AsyncTextureLoadHandle
+{
+    // Work that the texture has others do before the upload counts. A new load has none.
+    JobFence backgroundJob; ///< in the background job queue
+    JobFence job;
+
+    AsyncUploadHandle upload;
+
+    /// Until the texture clears the handle, also when all is done.
+    bool IsLoading() const { return HasPendingJobs() || upload.request; }
+    bool HasPendingJobs() const { return !backgroundJob.IsEmpty() || !job.IsEmpty(); }
+    bool IsDone() const;
+};

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/Graphics/TextureDimension.h"
+
+/// What a texture class or a load asks of the device.
+struct TextureCreateRequest
+{
+    TextureID textureID;
+    const char* name;
+    const void* data;
+    uint64_t dataSize;
+    TextureDimension dimension;
+    int width;
+    int height;
+    int mipCount;
+    int mipOffset; ///< levels that are left out already
+    GraphicsFormat format;
+    GraphicsFormat fallbackFormat;
+    uint32_t flags; ///< TextureUploadFlags
+    int mipmapLimit;
+};
+
+/// The same with the levels that the device can take.
+struct TextureUploadDesc
+{
+    const void* data;
+    uint64_t dataSize;
+    TextureDimension dimension;
+    int width;
+    int height;
+    int mipCount;
+    GraphicsFormat format;
+    uint32_t flags;
+};
