@@ -1,35 +1,38 @@
-#include "Runtime/Modules/ModuleInterfaces.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <gtest/gtest.h>
 
-// Stand-ins, for the addresses alone.
-class XRSettingsInterface
+namespace
 {
-    int m_Settings;
-};
-class XRDeviceInfoInterface
+struct FakeSettings : XRSettingsInterface
 {
-    int m_Info;
+    bool IsDeviceActive() override { return false; }
+    bool ShouldRunInBackground() override { return false; }
 };
-class XRStartupInterface
+
+struct FakeDevice final : VRDeviceInterface
 {
-    int m_Startup;
+    bool IsDeviceActive() override { return false; }
+    bool ShouldRunInBackground() override { return false; }
+    bool HandlesPresent() override { return false; }
+    bool ControlsVSync() override { return false; }
+    bool HandlesSplashScreen() override { return false; }
+    void BeginSplashScreen() override {}
+    bool IsActive() override { return false; }
+    void SetCaptureParameters(int32_t, int32_t, int32_t) override {}
+    std::unique_ptr<Image> Capture() override { return nullptr; }
+    bool HasEyeTexture() override { return false; }
+    void MarkEyeTexturesDirty() override {}
+    bool AllowsPauseChange(PlayerPauseState, PlayerPauseState) override { return true; }
+    void SetPaused(bool) override {}
 };
-class XRCaptureInterface
-{
-    int m_Capture;
-};
-class VRDeviceInterface : public XRSettingsInterface,
-                          public XRDeviceInfoInterface,
-                          public XRStartupInterface,
-                          public XRCaptureInterface
-{
-};
+} // namespace
 
 TEST(ModuleInterfaces, TheDisplayTakesOverFromTheVRDevice)
 {
-    VRDeviceInterface device;
-    XRSettingsInterface display;
+    FakeDevice device;
+    FakeSettings display;
 
     SetXRSettingsInterface(&display);
     SetVRDeviceInterface(&device);
