@@ -42,8 +42,8 @@ class RecordPool
 {
 public:
     RecordPool()
-        : m_Record([](void* pool) { static_cast<RecordPool*>(pool)->AddRecords(32); },
-                   [](void* pool) { static_cast<RecordPool*>(pool)->Free(); }, 0, this)
+        : m_Record(
+              nullptr, [](void* pool) { static_cast<RecordPool*>(pool)->Free(); }, 0, this)
     {
     }
 
@@ -51,7 +51,10 @@ public:
     {
         Mutex::AutoLock lock(m_Mutex);
         if (m_Unused.empty())
-            AddRecords(1);
+        {
+            m_Records.push_back(NewWithLabel<Record>(kMemGfxDevice));
+            m_Unused.push_back(m_Records.back());
+        }
         Record& record = *m_Unused.back();
         m_Unused.pop_back();
         return record;
@@ -66,14 +69,6 @@ public:
     const dynamic_array<Record*>& GetRecords() const { return m_Records; } ///< under the lock
 
 private:
-    void AddRecords(int count)
-    {
-        for (int i = 0; i < count; ++i)
-        {
-            m_Records.push_back(NewWithLabel<Record>(kMemGfxDevice));
-            m_Unused.push_back(m_Records.back());
-        }
-    }
     void Free()
     {
         for (Record* record : m_Records)

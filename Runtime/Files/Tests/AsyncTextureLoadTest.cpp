@@ -130,6 +130,7 @@ struct AsyncTextureLoadTest : testing::Test, JobThreads, LoadingSystem
     {
         GetAsyncUploadManager().WaitForUpload(device, load.upload, {1, true});
         EXPECT_TRUE(load.IsDone());
+        GetAsyncUploadManager().ProcessUploads(device, 1000, {1, true}); // what was put off, and is due now
         return std::exchange(device.calls, {}).str();
     }
 
