@@ -14,6 +14,16 @@ uint32_t RoundUpChunk(uint32_t size, uint32_t alignment)
 {
     return (size + alignment - 1) & ~(alignment - 1);
 }
+
+/// Before a waiting side looks again. Each look takes the other side's total out of its cache, and so holds up the very
+/// thread that is waited for.
+void PauseBetweenLooks(uint32_t& spins)
+{
+    constexpr uint32_t kPauses = 64;
+    for (uint32_t i = 0; i < kPauses; ++i)
+        ProcessorPause();
+    spins += kPauses;
+}
 } // namespace
 
 ThreadedStreamBuffer::~ThreadedStreamBuffer()
@@ -77,8 +87,8 @@ bool ThreadedStreamBuffer::KeepReaderBusy(uint32_t& spins)
     if (m_IdleHook && m_IdleHook())
         spins = 0;
     else
-        ProcessorPause();
-    if (++spins <= m_SpinCount)
+        PauseBetweenLooks(spins);
+    if (spins <= m_SpinCount)
         return true;
     spins = 0;
     return false;
@@ -135,8 +145,8 @@ void ThreadedStreamBuffer::WaitForRoom(uint32_t end)
     };
     for (uint32_t spins = 0; !isThereRoom();)
     {
-        ProcessorPause();
-        if (++spins <= m_SpinCount)
+        PauseBetweenLooks(spins);
+        if (spins <= m_SpinCount)
             continue;
         spins = 0;
         m_WriterWaiting.store(true); // as in WaitAsReader

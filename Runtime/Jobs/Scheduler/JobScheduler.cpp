@@ -19,7 +19,7 @@ constexpr int kPassesBeforeWorkerSleeps = 12;
 constexpr int kPausesBetweenPasses = 32;
 constexpr int kSearchers = 2;
 constexpr uint64_t kShortestJobWorthHelping = 500; // nanoseconds, as is the next one
-constexpr uint64_t kRestAfterShorterJob = 20000;
+constexpr uint64_t kRestAfterShorterJob = 40000;
 constexpr int kPassesBeforeMainThreadTiming = 11;
 constexpr int kDeepestRun = 64;
 
@@ -179,9 +179,11 @@ void* JobScheduler::WorkerLoop(void* argument)
 /// the other thread gets on with them alone.
 bool JobScheduler::HelpOthers(JobThreadContext& context)
 {
-    const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
-    if (!IsActive(context) || !ExecuteOneJob(context, true, kRunsOwnJobs))
+    Share share;
+    if (!IsActive(context) || !StealJob(context, share))
         return false;
+    const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
+    ExecuteJob(context, share, kRunsOwnJobs);
     const uint64_t end = Stavlex_Timer_GetHighPrecisionTimerTicks();
     if (end - start < kShortestJobWorthHelping)
         while (Stavlex_Timer_GetHighPrecisionTimerTicks() - end < kRestAfterShorterJob && !m_ShuttingDown)
@@ -302,9 +304,10 @@ uint64_t JobScheduler::ScheduleJob(const JobDescription& job, const uint64_t* de
     const uint64_t group = GetGroup(slot);
     Increment(context.releasedJobs);
     const uint32_t guard = alreadyDone + 1;
-    const bool isKnownToNobody = alreadyDone == dependencyCount;
-    if (isKnownToNobody || m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
-        StartJob(context, slot);
+    if (alreadyDone == dependencyCount)
+        StartJob(context, slot, kNobody);
+    else if (m_Records[slot].remainingDependencies.fetch_sub(guard) == guard)
+        StartJob(context, slot, kOthers);
     return group;
 }
 
@@ -437,24 +440,25 @@ bool JobScheduler::KickJob(uint64_t group)
     const ContextScope scope(*this);
     JobThreadContext& context = scope.Get();
     Increment(context.releasedJobs);
-    return record.remainingDependencies.fetch_sub(JobRecord::kHeld) == JobRecord::kHeld && StartJob(context, slot);
+    return record.remainingDependencies.fetch_sub(JobRecord::kHeld) == JobRecord::kHeld &&
+           StartJob(context, slot, kOthers);
 }
 
 /// For a job without anything left to wait for. True when it had no function and so is complete.
-bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot)
+bool JobScheduler::StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
 {
     if (!m_Records[slot].function)
     {
         CompleteJob(context, slot, kReturns);
         return true;
     }
-    const uint32_t participants = MakeReady(context, slot);
+    const uint32_t participants = MakeReady(context, slot, knownTo);
     FindRunners(context, participants, kReturns);
     return false;
 }
 
 /// Queues the job on the calling thread. Returns how many participants it has room for.
-uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot)
+uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot, KnownTo knownTo)
 {
     JobRecord& record = m_Records[slot];
     const uint32_t participants = record.ranges ? std::clamp(record.ranges->participantCount, 1, 255) : 1;
@@ -463,7 +467,12 @@ uint32_t JobScheduler::MakeReady(JobThreadContext& context, uint32_t slot)
         record.readyFunction(record.userData);
 
     // From here on any thread may join the job, and complete it.
-    const uint64_t state = record.state.fetch_add(participants * (JobRecord::kOneTake + JobRecord::kOneParticipant));
+    const uint64_t added = participants * (JobRecord::kOneTake + JobRecord::kOneParticipant);
+    uint64_t state = record.state.load(std::memory_order_relaxed);
+    if (knownTo == kNobody)
+        record.state.store(state + added, std::memory_order_release);
+    else
+        state = record.state.fetch_add(added);
     PushReadyJob(context, MakeGroup(slot, state) | (participants > 1 ? ReadyJobs::kForSeveral : 0));
     return participants;
 }
@@ -680,7 +689,7 @@ void JobScheduler::CompleteJob(JobThreadContext& context, uint32_t slot, Afterwa
             if (waiting.remainingDependencies.fetch_sub(1) != 1)
                 return;
             if (waiting.function)
-                participants += MakeReady(context, dependent);
+                participants += MakeReady(context, dependent, kOthers);
             else
                 waiting.remainingDependencies.store(std::exchange(next, dependent), std::memory_order_relaxed);
         };
@@ -783,8 +792,9 @@ bool JobScheduler::HelpWith(uint64_t group, bool isMainThread, bool maySteal)
         ExecuteJob(context, share, kReturns);
         return true;
     }
-    // While the workers can cope, the main thread is ready to go on as soon as its own job is done.
-    if (isMainThread && CountActiveJobs() <= workers)
+    // While the workers can cope, the main thread is ready to go on as soon as its own job is done. To count all jobs
+    // takes a while, and is needless when many wait in this very context.
+    if (isMainThread && context.readyJobs.GetCount() <= workers && CountActiveJobs() <= workers)
         return false;
     // What lies in a borrowed context is not the calling thread's own.
     if (!maySteal && IsForeign(context))

@@ -74,6 +74,13 @@ private:
         kRunsOwnJobs
     };
 
+    /// Who might change a job's record at the moment. While nobody has its group, nobody else does.
+    enum KnownTo
+    {
+        kNobody,
+        kOthers
+    };
+
     class ContextScope;
 
     static void* WorkerLoop(void* context);
@@ -90,8 +97,8 @@ private:
     uint64_t GetGroup(uint32_t slot) const;
     bool AddDependent(uint64_t dependency, uint32_t slot);
 
-    bool StartJob(JobThreadContext& context, uint32_t slot);
-    uint32_t MakeReady(JobThreadContext& context, uint32_t slot);
+    bool StartJob(JobThreadContext& context, uint32_t slot, KnownTo knownTo);
+    uint32_t MakeReady(JobThreadContext& context, uint32_t slot, KnownTo knownTo);
     void PushReadyJob(JobThreadContext& context, uint64_t entry);
     void FindRunners(JobThreadContext& context, uint32_t count, Afterwards afterwards);
     void WakeWorkers(JobThreadContext& context, int32_t count);

@@ -21,10 +21,11 @@ struct ReadyJobs
     uint64_t topSeenByOwner = 0;
     std::atomic<uint64_t> entries[kCapacity];
 
-    bool IsEmpty() const
+    bool IsEmpty() const { return GetCount() == 0; }
+    uint64_t GetCount() const
     {
         const uint64_t first = top.load();
-        return int64_t(bottom.load() - first) <= 0;
+        return std::max<int64_t>(int64_t(bottom.load() - first), 0);
     }
 
     uint64_t GetGroup(uint64_t position) const { return GetEntry(position) & ~kForSeveral; }
