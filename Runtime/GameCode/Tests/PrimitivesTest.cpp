@@ -1,9 +1,9 @@
 #include "Runtime/GameCode/Primitives.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Modules/PhysicsScenes.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
@@ -19,20 +19,8 @@ public:
 };
 REGISTER_NATIVE_CLASS(CapsuleCollider, "Test")
 
-struct FakePhysics final : PhysicsModuleInterface
+struct ColliderPhysics final : FakePhysics
 {
-    FakePhysics() { SetPhysicsModuleInterface(this); }
-    ~FakePhysics() { SetPhysicsModuleInterface(nullptr); }
-
-    uint32_t CreatePhysicsScene() override { return 0; }
-    void ReleasePhysicsScene(uint32_t) override {}
-    uint32_t GetDefaultPhysicsScene() const override { return 0; }
-    CollisionMesh* CookCollisionMesh(const Mesh&, bool, uint32_t, const Matrix4x4f&, uint32_t) override
-    {
-        return nullptr;
-    }
-    void ReleaseConvexCollisionMesh(CollisionMesh*) override {}
-    void ReleaseTriangleCollisionMesh(CollisionMesh*) override {}
     void SetCapsuleColliderHeight(Component& collider, float newHeight) override
     {
         tallCollider = &collider;
@@ -45,7 +33,7 @@ struct FakePhysics final : PhysicsModuleInterface
 
 struct PrimitivesTest : testing::Test, ScriptingSystem
 {
-    FakePhysics physics;
+    ColliderPhysics physics;
     CapturedLog log; // the modules of the other components are missing
 };
 } // namespace

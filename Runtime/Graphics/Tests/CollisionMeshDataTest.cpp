@@ -1,5 +1,5 @@
 #include "Runtime/Graphics/CollisionMeshData.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Tests/Support/FakeModules.h"
 
 #include <gtest/gtest.h>
 
@@ -9,14 +9,8 @@
 namespace
 {
 /// Gives out the addresses of its own bytes, and writes down what it is asked.
-struct FakePhysics final : PhysicsModuleInterface
+struct CookingPhysics final : FakePhysics
 {
-    FakePhysics() { SetPhysicsModuleInterface(this); }
-    ~FakePhysics() { SetPhysicsModuleInterface(nullptr); }
-
-    uint32_t CreatePhysicsScene() override { return 0; }
-    void ReleasePhysicsScene(uint32_t) override {}
-    uint32_t GetDefaultPhysicsScene() const override { return 0; }
     CollisionMesh* CookCollisionMesh(const Mesh&, bool convex, uint32_t options, const Matrix4x4f&, uint32_t) override
     {
         log += (convex ? " convex" : " triangles") + std::to_string(options);
@@ -24,7 +18,6 @@ struct FakePhysics final : PhysicsModuleInterface
     }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override { log += " -convex"; }
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override { log += " -triangles"; }
-    void SetCapsuleColliderHeight(Component&, float) override {}
 
     std::string TakeLog() { return std::exchange(log, ""); }
 
@@ -43,7 +36,7 @@ TEST(CollisionMeshDataTest, SharesOneMeshOfEachKind)
         CollisionMeshData data;
         EXPECT_EQ(data.GetSharedCollisionMesh(mesh, 30, true), nullptr); // no physics module
     }
-    FakePhysics physics;
+    CookingPhysics physics;
     {
         CollisionMeshData data;
         data.MarkDirty();

@@ -9,12 +9,12 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
-#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -166,15 +166,8 @@ struct FakeGUI final : IMGUIModuleInterface
     IntrusiveList<MonoBehaviour> scripts;
 };
 
-struct FakeSound final : AudioModuleInterface
+struct FilteringAudio final : FakeAudio
 {
-    FakeSound() { SetAudioModuleInterface(this); }
-    ~FakeSound() { SetAudioModuleInterface(nullptr); }
-
-    void SetPaused(bool) override {}
-    void PlayerQuits() override {}
-    void ScenesAreReplaced() override {}
-    bool HasDevice() override { return true; }
     AudioCustomFilter* CreateCustomFilter(MonoBehaviour&) override
     {
         ++filters;
@@ -195,7 +188,7 @@ struct FakeSound final : AudioModuleInterface
 TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
 {
     FakeGUI gui;
-    FakeSound sound;
+    FilteringAudio sound;
     GameObject& gameObject = *CreateActiveGameObjectWithComponents("painter", {"Transform", "Camera"});
     const Camera& camera = *gameObject.GetComponent<Camera>();
     const ScriptingClassPtr painterClass = FindGameClass("Game.Painter");

@@ -2,10 +2,10 @@
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Input/InputManager.h"
-#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Player/MemoryUsage.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
@@ -20,16 +20,9 @@ struct FakeScreen : ScreenManager
     void ApplyCursorLock(int32_t state) override { s_Trace += state == kCursorLocked ? "locked " : "free "; }
 };
 
-struct FakeAudio : AudioModuleInterface
+struct PausedAudio final : FakeAudio
 {
     void SetPaused(bool paused) override { s_Trace += paused ? "silence " : "sound "; }
-    void ScenesAreReplaced() override {}
-    void PlayerQuits() override {}
-    bool HasDevice() override { return true; }
-    AudioCustomFilter* CreateCustomFilter(MonoBehaviour&) override { return nullptr; }
-    void DestroyCustomFilter(AudioCustomFilter*) override {}
-    AudioFilterDSP* GetCustomFilterDSP(AudioCustomFilter&, Object&) override { return nullptr; }
-    void SetCustomFilterBypass(MonoBehaviour&, bool) override {}
 };
 
 void OnPauseChanged(bool paused)
@@ -45,7 +38,6 @@ struct PlayerPauseTest : testing::Test, ScriptingSystem
         SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
         SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
         SetScreenManager(&screen);
-        SetAudioModuleInterface(&audio);
         GlobalCallbacks::Get().pauseChanged.Register(&OnPauseChanged);
         screen.SetCursorLockState(kCursorLocked);
         screen.UpdateCursorLock();
@@ -54,7 +46,6 @@ struct PlayerPauseTest : testing::Test, ScriptingSystem
     ~PlayerPauseTest()
     {
         GlobalCallbacks::Get().pauseChanged.Unregister(&OnPauseChanged);
-        SetAudioModuleInterface(nullptr);
         SetScreenManager(nullptr);
         SetPlayerPauseState(kPlayerRunning);
     }
@@ -70,7 +61,7 @@ struct PlayerPauseTest : testing::Test, ScriptingSystem
     }
 
     FakeScreen screen;
-    FakeAudio audio;
+    PausedAudio audio;
 };
 } // namespace
 
