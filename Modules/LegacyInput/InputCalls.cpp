@@ -1,5 +1,6 @@
 #include "Modules/LegacyInput/InputCalls.h"
 
+#include "Platform/macOS/LegacyInput.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Input/HIDInput.h"
@@ -137,7 +138,7 @@ void BindJoysticksMouseAndText()
     BindInternalCall<&Read<&InputManager::GetMouseScrollDelta>>("QuarnEngine.Input::get_mouseScrollDelta_Injected");
     BindInternalCall<&Read<&InputManager::GetInputString>>("QuarnEngine.Input::get_inputString");
     BindInternalCall<&ListJoysticks>("QuarnEngine.Input::GetJoystickNames");
-    BindInternalCall("QuarnEngine.Input::ResetInputAxes", [] { GetInputManager().ResetInputAxes(); });
+    BindInternalCall<&ResetLegacyInputState>("QuarnEngine.Input::ResetInputAxes");
 
     BindInternalCall("QuarnEngine.Input::get_mousePresent", [] { return true; });
     BindInternalCall("QuarnEngine.Input::get_simulateMouseWithTouches",

@@ -66,12 +66,6 @@ void RebuildKeyTranslationTables()
     }
 }
 
-void ResetLegacyInputState()
-{
-    s_MouseMove = {0, 0};
-    if (InputManager* input = GetInputManagerPtr())
-        input->ResetInputAxes();
-}
 void OnScreenSizeChanged(int32_t, int32_t, bool)
 {
     ResetLegacyInputState();
@@ -85,6 +79,13 @@ void InitLegacyInput()
     RebuildKeyTranslationTables();
     Host::Desktop::Get().onKeyboardLayoutChanged = &RebuildKeyTranslationTables;
     GlobalCallbacks::Get().screenSizeChanged.Register(&OnScreenSizeChanged);
+}
+
+void ResetLegacyInputState()
+{
+    s_MouseMove = {0, 0};
+    if (InputManager* input = GetInputManagerPtr())
+        input->ResetInputAxes();
 }
 
 // --- Keyboard ---
@@ -160,10 +161,10 @@ static void AccumulateMouseMove(float x, float y)
 
 void UpdateMouseDelta()
 {
+    const Vector2f moved = std::exchange(s_MouseMove, Vector2f(0, 0)); // perhaps over a window without the focus
     const Host::Application* application = Host::Application::Get();
     if (!s_IsInitialized || !application || !application->IsActive())
         return;
-    const Vector2f moved = std::exchange(s_MouseMove, Vector2f(0, 0));
     if (!GetScreenManager().ConsumeSuppressedMouseDelta(moved.x, moved.y))
         GetInputManager().SetMouseDelta(moved);
 }

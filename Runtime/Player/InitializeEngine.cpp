@@ -1,8 +1,8 @@
 #include "Runtime/Player/InitializeEngine.h"
 
-#include "Host/SystemInformation.h"
 #include "Platform/macOS/Cursor.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
@@ -41,7 +41,7 @@ void InitializeEngine()
 {
     CurrentThread::SetMainThread();
     InitializeJobSystem();
-    StartBatchDeleteThread(Host::SystemInformation::Get().GetPhysicalMemory().value_or(0) >> 20);
+    StartBatchDeleteThread(GetPhysicalMemoryMB());
 
     // Modules bring classes along, which need their indices before anything is kept by class.
     ModuleCallbacks::Get().RegisterAllModulesOnce();

@@ -1,12 +1,12 @@
 #include "Runtime/Player/PlayerPause.h"
 
+#include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Input/InputManager.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -37,7 +37,7 @@ void SetPlayerPause(PlayerPauseState state, bool notify)
     GetTimeManager().ResetDeltaAfterPause();
     GetScreenManager().SetCursorLockSuspended(state != kPlayerRunning, kPlayerIsPaused);
     if (state == kPlayerRunning)
-        GetInputManager().ResetInputAxes();
+        ResetLegacyInputState();
     SetPlayerPauseState(state);
     if (state == kPlayerPausedByFocusLoss)
         return;
@@ -59,7 +59,7 @@ void SetApplicationFocus(bool focused, bool force)
         return;
     s_IsFocused = focused;
     if (!focused)
-        GetInputManager().ResetInputAxes();
+        ResetLegacyInputState();
     ScriptingInvocation invocation(GetCoreScriptingClasses().Application_InvokeFocusChanged);
     invocation.AddBoolean(focused);
     invocation.InvokeChecked();

@@ -1,8 +1,8 @@
 #include "Runtime/Player/PlayerQuit.h"
-#include "Runtime/Allocator/NativeLeakDetection.h"
 
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -22,9 +22,12 @@
 
 static MessageIdentifier kOnApplicationQuit("OnApplicationQuit", kMessageToScripts);
 
+/// Only a clear no counts: a script that fails must not keep the player open.
 static bool DoScriptsWantToQuit()
 {
-    return ScriptingInvocation(GetCoreScriptingClasses().Application_Internal_ApplicationWantsToQuit).InvokeBoolean();
+    ScriptingInvocation invocation(GetCoreScriptingClasses().Application_Internal_ApplicationWantsToQuit);
+    ScriptingExceptionPtr exception = nullptr;
+    return !invocation.method || invocation.InvokeBoolean(&exception) || exception;
 }
 
 bool ConfirmPlayerQuit(bool force)

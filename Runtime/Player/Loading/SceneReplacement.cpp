@@ -1,5 +1,6 @@
 #include "Runtime/Player/Loading/SceneReplacement.h"
 
+#include "Platform/macOS/LegacyInput.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
@@ -9,7 +10,6 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
-#include "Runtime/Input/InputManager.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Mono/Scripting.h"
@@ -46,8 +46,7 @@ void ReplaceLoadedScenes()
     for (const int32_t instanceID : marked)
         if (Object* object = Object::FindLoaded(instanceID))
             object->Object::SetHideFlags(object->GetHideFlags() & ~kHideFlagSurvivesScenes);
-    if (InputManager* input = GetInputManagerPtr())
-        input->ResetInputAxes();
+    ResetLegacyInputState();
 }
 
 static void AwakePhysicsManager()

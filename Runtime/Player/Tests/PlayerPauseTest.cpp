@@ -1,4 +1,6 @@
 #include "Runtime/Player/PlayerPause.h"
+#include "Host/Application.h"
+#include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Input/InputManager.h"
@@ -79,6 +81,29 @@ TEST_F(PlayerPauseTest, StopsWhatGoesOnAndTellsWhoMustKnow)
 
     SetManagerPtrInContext(kBuildSettings, nullptr);
     EXPECT_EQ(pause(kPlayerPaused), "") << "nothing is loaded yet";
+}
+
+TEST_F(PlayerPauseTest, ForgetsHowTheMouseMovedBefore)
+{
+    struct ActiveApplication : Host::Application
+    {
+        using Application::Application;
+        bool IsActive() const override { return true; }
+    };
+    Host::ApplicationDelegate delegate;
+    const ActiveApplication application(delegate);
+    InitLegacyInput();
+    const auto moveMouse = [] { SendEventToInputManager({.type = Host::kMouseMoved, .delta = {8, 4}}); };
+
+    moveMouse();
+    UpdateMouseDelta();
+    EXPECT_EQ(GetInputManager().GetMouseDelta(), Vector2f(2, -1));
+
+    moveMouse();
+    SetApplicationFocus(false, false);
+    SetApplicationFocus(true, false);
+    UpdateMouseDelta();
+    EXPECT_EQ(GetInputManager().GetMouseDelta(), Vector2f(0, 0)) << "that was before the user went elsewhere";
 }
 
 TEST_F(PlayerPauseTest, LowMemoryIsToldOnceAFrame)

@@ -1,0 +1,32 @@
+#include "Runtime/Player/PlayerQuit.h"
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <gtest/gtest.h>
+
+struct PlayerQuitTest : testing::Test, ScriptingSystem
+{
+};
+
+TEST_F(PlayerQuitTest, ScriptsMayRefuse)
+{
+    InputManager& input = *MakeObject<InputManager>();
+    SetManagerPtrInContext(kInputManager, &input);
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    ScreenManager screen;
+    SetScreenManager(&screen);
+
+    RunScript("Game.QuitChecks", "Refuse");
+    EXPECT_FALSE(ConfirmPlayerQuit(false));
+    EXPECT_FALSE(input.IsQuitRequested());
+    EXPECT_TRUE(ConfirmPlayerQuit(true));
+
+    CapturedLog log;
+    RunScript("Game.QuitChecks", "Fail");
+    EXPECT_TRUE(ConfirmPlayerQuit(false)) << "that is no refusal";
+    EXPECT_NE(log.GetText().find("Oops"), std::string::npos);
+    SetScreenManager(nullptr);
+}
