@@ -1,10 +1,14 @@
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/MemoryCacheReader.h"
+#include "Runtime/Serialize/MemoryCacheWriter.h"
+#include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 
 namespace
@@ -85,4 +89,39 @@ TEST_F(TimeManagerTest, SettingsStayInBounds)
     EXPECT_EQ(DescribeLayout(time), DescribeLayout(stored));
     time.CheckConsistency();
     EXPECT_EQ(time.GetMaximumDeltaTime(), 0.5f);
+}
+
+TEST_F(TimeManagerTest, ClusterNodesTakeOverTheClock)
+{
+    for (int i = 0; i < 3; ++i)
+        Frame(0.1);
+    time.SetTimeScale(3);
+    dynamic_array<uint8_t> state;
+    MemoryCacheWriter sink(state);
+    StreamedBinaryWrite write(0);
+    write.GetWriter().InitWrite(sink);
+    time.TransferRuntimeState(write);
+    write.GetWriter().CompleteWriting();
+
+    const auto at = [&]<class T>(size_t offset, T value)
+    {
+        memcpy(&value, &state[offset], sizeof(value));
+        return value;
+    };
+    ASSERT_EQ(state.size(), 201u);
+    EXPECT_EQ(at(3, int64_t()), 3);
+    EXPECT_EQ(at(49, float()), 3);
+    EXPECT_EQ(at(69, double()), time.GetDynamicTime().m_CurFrameTime);
+    EXPECT_EQ(at(113 + 24, float()), 0.02f) << "the fixed timestep";
+    EXPECT_EQ(at(157 + 40, float()), time.GetActiveTime().m_InvDeltaTime);
+
+    TimeManager& other = *MakeObject<TimeManager>();
+    MemoryCacheReader source(state.data(), state.size());
+    StreamedBinaryRead read(0);
+    read.GetReader().InitRead(source, 0, state.size());
+    other.TransferRuntimeState(read);
+    now += 0.1;
+    time.Update(now);
+    other.Update(now);
+    EXPECT_EQ(other.GetCurTime(), time.GetCurTime());
 }
