@@ -6,7 +6,7 @@
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/TextureDimension.h"
 #include "Runtime/Graphics/TextureFormat.h"
-#include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 
 #include <algorithm>
@@ -134,18 +134,13 @@ void BindMachineCalls()
     BindInternalCall<&GetDeviceName>("QuarnEngine.SystemInfo::GetDeviceName");
     BindInternalCall<&GetDeviceModel>("QuarnEngine.SystemInfo::GetDeviceModel");
 
-    BindInternalCall("QuarnEngine.SystemInfo::GetOperatingSystemFamily", [] { return 1; }); // macOS
-    BindInternalCall("QuarnEngine.SystemInfo::GetDeviceType", [] { return 3; });            // a desktop machine
-    BindInternalCall("QuarnEngine.SystemInfo::SupportsAccelerometer", [] { return false; });
+    BindInternalCall<&GetOperatingSystemFamily>("QuarnEngine.SystemInfo::GetOperatingSystemFamily");
+    BindInternalCall("QuarnEngine.SystemInfo::GetDeviceType", [] { return 3; }); // a desktop machine
+    BindInternalCall<&SupportsAccelerometer>("QuarnEngine.SystemInfo::SupportsAccelerometer");
     BindInternalCall("QuarnEngine.SystemInfo::IsGyroAvailable", [] { return false; });
-    BindInternalCall("QuarnEngine.SystemInfo::SupportsLocationService", [] { return false; });
-    BindInternalCall("QuarnEngine.SystemInfo::SupportsVibration", [] { return false; });
-    BindInternalCall("QuarnEngine.SystemInfo::SupportsAudio",
-                     []
-                     {
-                         AudioModuleInterface* audio = GetAudioModuleInterface();
-                         return audio && audio->HasDevice();
-                     });
+    BindInternalCall<&SupportsLocationService>("QuarnEngine.SystemInfo::SupportsLocationService");
+    BindInternalCall<&SupportsVibration>("QuarnEngine.SystemInfo::SupportsVibration");
+    BindInternalCall<&SupportsAudio>("QuarnEngine.SystemInfo::SupportsAudio");
 }
 
 void BindDeviceCalls()

@@ -23,7 +23,7 @@ void InputAxis::Transfer(TransferFunction& transfer)
 {
     transfer.SetVersion(3);
     transfer.Transfer(m_Name, "m_Name");
-    nameHash = core::HashFnv1a(m_Name);
+    m_NameHash = core::HashFnv1a(m_Name);
     transfer.Transfer(descriptiveName, "descriptiveName");
     transfer.Transfer(descriptiveNegativeName, "descriptiveNegativeName");
     TransferKey(negativeButton, "negativeButton", transfer);
@@ -49,7 +49,7 @@ template void InputAxis::Transfer(SafeBinaryRead&);
 void InputAxis::Update(const InputManager& input, float deltaTime)
 {
     if (invert) // the smoothing goes on from the value before its inversion
-        value = -value;
+        m_Value = -m_Value;
 
     if (type == kKeyOrMouseButton)
         UpdateFromKeys(input, deltaTime);
@@ -60,8 +60,8 @@ void InputAxis::Update(const InputManager& input, float deltaTime)
 
     if (invert)
     {
-        value = -value;
-        rawValue = -rawValue;
+        m_Value = -m_Value;
+        m_RawValue = -m_RawValue;
     }
 }
 
@@ -69,19 +69,19 @@ void InputAxis::UpdateFromKeys(const InputManager& input, float deltaTime)
 {
     const bool positive = input.GetKey(positiveButton) || input.GetKey(altPositiveButton);
     const bool negative = input.GetKey(negativeButton) || input.GetKey(altNegativeButton);
-    rawValue = float(positive) - float(negative);
+    m_RawValue = float(positive) - float(negative);
     if (positive && negative)
         return;
 
     const float fall = gravity * deltaTime;
     if (!positive && !negative)
     {
-        value = value > 0 ? std::max(value - fall, 0.0F) : std::min(value + fall, 0.0F);
+        m_Value = m_Value > 0 ? std::max(m_Value - fall, 0.0F) : std::min(m_Value + fall, 0.0F);
         return;
     }
 
     // Seen from the side that is pressed, so that both go up.
-    float strength = value * rawValue;
+    float strength = m_Value * m_RawValue;
     if (snap && strength < 0)
     {
         strength = 0;
@@ -92,7 +92,7 @@ void InputAxis::UpdateFromKeys(const InputManager& input, float deltaTime)
         if (strength < 0)
             strength += fall;
     }
-    value = std::min(strength, 1.0F) * rawValue + 0.0F; // scripts would print -0
+    m_Value = std::min(strength, 1.0F) * m_RawValue + 0.0F; // scripts would print -0
 }
 
 void InputAxis::UpdateFromMouse(const InputManager& input)
@@ -100,25 +100,25 @@ void InputAxis::UpdateFromMouse(const InputManager& input)
     switch (axis)
     {
     case 0:
-        rawValue = input.GetMouseDelta().x;
+        m_RawValue = input.GetMouseDelta().x;
         break;
     case 1:
-        rawValue = input.GetMouseDelta().y;
+        m_RawValue = input.GetMouseDelta().y;
         break;
     case 3:
-        rawValue = input.GetMouseScrollDelta().x;
+        m_RawValue = input.GetMouseScrollDelta().x;
         break;
     default:
-        rawValue = input.GetMouseScrollDelta().y;
+        m_RawValue = input.GetMouseScrollDelta().y;
     }
-    value = rawValue * sensitivity;
+    m_Value = m_RawValue * sensitivity;
 }
 
 void InputAxis::UpdateFromJoystick(const InputManager& input)
 {
-    rawValue = input.GetJoystickPosition(joyNum, axis);
-    const float position = std::clamp(rawValue * sensitivity, -1.0F, 1.0F);
+    m_RawValue = input.GetJoystickPosition(joyNum, axis);
+    const float position = m_RawValue * sensitivity;
     const float strength = std::abs(position);
     // What lies outside the dead zone is stretched to the whole range.
-    value = strength < dead || dead == 1 ? 0 : std::copysign((strength - dead) / (1 - dead), position);
+    m_Value = std::copysign(strength >= 1 ? 1 : strength < dead ? 0 : (strength - dead) / (1 - dead), position) + 0.0F;
 }

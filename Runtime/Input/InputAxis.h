@@ -17,9 +17,9 @@ enum AxisType : int32_t
 struct InputAxis
 {
     InputAxis() = default;
-    explicit InputAxis(core::string_ref name) : m_Name(name), nameHash(core::HashFnv1a(name)) {}
+    explicit InputAxis(core::string_ref name) : m_Name(name), m_NameHash(core::HashFnv1a(name)) {}
 
-    bool HasName(core::string_ref name, uint32_t hash) const { return nameHash == hash && m_Name == name; }
+    bool HasName(core::string_ref name, uint32_t hash) const { return m_NameHash == hash && m_Name == name; }
 
     /// Once a frame.
     void Update(const InputManager& input, float deltaTime);
@@ -29,7 +29,7 @@ struct InputAxis
     void Transfer(TransferFunction& transfer);
 
     core::string m_Name;
-    uint32_t nameHash = core::HashFnv1a("");
+    uint32_t m_NameHash = core::HashFnv1a("");
     core::string descriptiveName;
     core::string descriptiveNegativeName;
 
@@ -41,10 +41,10 @@ struct InputAxis
 
     int32_t joyNum = 0; ///< 0: all joysticks together
     int32_t type = kKeyOrMouseButton;
-    float value = 0;
-    float rawValue = 0; ///< of this frame, not smoothed
-    int32_t axis = 0;   ///< of the mouse or joystick
-    float gravity = 0;  ///< how fast released keys let the value fall to 0, in units a second
+    float m_Value = 0;
+    float m_RawValue = 0; ///< of this frame, not smoothed
+    int32_t axis = 0;     ///< of the mouse or joystick
+    float gravity = 0;    ///< how fast released keys let the value fall to 0, in units a second
     float dead = 0.001F;
     float sensitivity = 0.1F; ///< the same for pressed keys; a factor for the mouse and joysticks
     bool snap = false;        ///< the opposite key first sets the value to 0

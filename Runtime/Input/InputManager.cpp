@@ -171,7 +171,7 @@ void InputManager::InputEndFrame()
 void InputManager::ResetInputAxes()
 {
     for (InputAxis& axis : m_Axes)
-        axis.value = axis.rawValue = 0;
+        axis.m_Value = axis.m_RawValue = 0;
     m_CurrentKeyState.Clear();
     m_ThisFrameKeyDown.Clear();
     m_ThisFrameKeyUp.Clear();
@@ -218,8 +218,8 @@ float InputManager::GetAxis(core::string_ref name) const
     ForEachAxis(name,
                 [&](const InputAxis& axis)
                 {
-                    if (std::abs(axis.value) > std::abs(strongest))
-                        strongest = axis.value;
+                    if (std::abs(axis.m_Value) > std::abs(strongest))
+                        strongest = axis.m_Value;
                 });
     return strongest;
 }
@@ -230,7 +230,7 @@ float InputManager::GetAxisRaw(core::string_ref name) const
     ForEachAxis(name,
                 [&](const InputAxis& axis)
                 {
-                    const float value = axis.type == kKeyOrMouseButton ? axis.rawValue : axis.value;
+                    const float value = axis.type == kKeyOrMouseButton ? axis.m_RawValue : axis.m_Value;
                     if (std::abs(value) > std::abs(strongest))
                         strongest = value;
                 });

@@ -43,11 +43,16 @@ struct VirtualJoystickRegistry
 LazyStaticObject<VirtualJoystickRegistry> s_Registry(kMemManager, "", "");
 } // namespace
 
-int32_t GetVirtualJoystickIndex(core::string_ref name)
+int32_t FindVirtualJoystick(const char* name, bool create)
 {
+    if (!name)
+        return -1;
     VirtualJoystickRegistry& registry = *s_Registry;
     VirtualJoystick* joystick = registry.Find(name);
-    if (joystick == registry.joysticks.end())
+    const bool isNew = joystick == registry.joysticks.end();
+    if (isNew && !create)
+        return -1;
+    if (isNew)
         joystick = &registry.joysticks.emplace_back(VirtualJoystick{core::string(name), true});
     return int32_t(joystick - registry.joysticks.begin()) + registry.GetSystemJoystickCount();
 }

@@ -11,8 +11,12 @@
 //
 // One that comes back has its old number. Main thread only.
 
-/// Registers the name when it is new: as connected.
-int32_t GetVirtualJoystickIndex(core::string_ref name);
+/// A name that is new is registered, as connected, or gives -1. So does null.
+int32_t FindVirtualJoystick(const char* name, bool create);
+inline int32_t GetVirtualJoystickIndex(const char* name)
+{
+    return FindVirtualJoystick(name, true);
+}
 
 void SetVirtualJoystickConnected(core::string_ref name, bool connected);
 

@@ -42,6 +42,7 @@ TEST_F(LegacyInputModuleTest, ScriptsReadKeysAxesAndMouse)
     input.SetMousePosition({30, 40});
     input.AppendInputString("ö");
     input.ProcessInput(0.02f);
+    EXPECT_EQ(FindVirtualJoystick("left hand", false), -1);
     EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
     EXPECT_EQ(GetVirtualJoystickIndex("right hand"), 1);
     EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0);
