@@ -146,7 +146,7 @@ bool UpdateFirstScene()
     if (!s_FirstSceneOperation)
         return true;
     GetPreloadManager().UpdatePreloading();
-    if (GetSplashScreenStage() < kSplashScreenFadesOut)
+    if (!IsSplashScreenFadingOrDone())
     {
         ShowSplashScreenFrame();
         return false;

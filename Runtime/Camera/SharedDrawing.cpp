@@ -13,14 +13,16 @@ void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIden
         device.SetViewMatrix(Matrix4x4f::identity);
 }
 
-void SetupDisplayPixelViewport(GfxDevice& device, int32_t display)
+Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display)
 {
     const ScreenManager& screen = GetScreenManager();
     int32_t width = screen.GetWidth();
     int32_t height = screen.GetHeight();
     GetDisplayRenderingSize(display, width, height);
     device.SetViewport({0, 0, width, height});
-    LoadPixelOrthoMatrix(Rectf(0, 0, float(width), float(height)), device, true);
+    const Rectf rect(0, 0, float(width), float(height));
+    LoadPixelOrthoMatrix(rect, device, true);
+    return rect;
 }
 
 void UpdateDeviceFrustumPlanes(GfxDevice& device)

@@ -15,8 +15,8 @@ class GfxDevice;
 
 /// Without a new view the present one goes on.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
-/// The whole image of a display.
-void SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
+/// The whole image of a display, which is returned.
+Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 
 /// Of the matrices that are set, for culling in shaders.
 void UpdateDeviceFrustumPlanes(GfxDevice& device);

@@ -6,7 +6,7 @@ static const CoreInternalCalls s_Calls(
     {
         BindInternalCall("QuarnEngine.Rendering.SplashScreen::Begin", [] { BeginSplashScreen(true); });
         BindInternalCall("QuarnEngine.Rendering.SplashScreen::Draw",
-                         [] { DrawSplashScreen(GetSplashScreenStage() < kSplashScreenFadesOut); });
+                         [] { DrawSplashScreen(!IsSplashScreenFadingOrDone()); });
         BindInternalCall<&IsSplashScreenFinished>("QuarnEngine.Rendering.SplashScreen::get_isFinished");
         BindInternalCall<&CancelSplashScreen>("QuarnEngine.Rendering.SplashScreen::CancelSplashScreen");
         BindInternalCall<&BeginSplashScreenFade>("QuarnEngine.Rendering.SplashScreen::BeginSplashScreenFade");

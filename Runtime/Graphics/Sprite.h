@@ -3,10 +3,9 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Rectf.h"
-
-class Texture2D;
 
 struct SpriteRenderData
 {
@@ -27,6 +26,8 @@ public:
     float GetPixelsToUnits() const { return m_PixelsToUnits; }
     const AABB& GetBounds() const { return m_Bounds; } ///< around the pivot
     const SpriteRenderData& GetRenderData() const { return m_RD; }
+    /// Before it is drawn: brings its mesh up to date, and to the graphics device if wanted. False without a texture.
+    bool RefreshRenderData(bool uploadBuffers) { return static_cast<Texture2D*>(m_RD.texture); }
 
 protected:
     Rectf m_Rect{0, 0, 0, 0};

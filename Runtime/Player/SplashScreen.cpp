@@ -1,151 +1,276 @@
 #include "Runtime/Player/SplashScreen.h"
 
+#include "Platform/macOS/DisplayList.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Graphics/Sprite.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/SplashScreenDrawing.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 
 #include <algorithm>
 
 namespace
 {
 constexpr float kShortestLogo = 2;
-constexpr float kFadeDuration = 0.5f;
+constexpr float kLongestLogo = 60; // more comes from damaged settings, and would keep the game from starting
 
 ProfilerMarker s_Render("SplashScreenRender", kProfilerRender);
+ProfilerMarker s_RenderBackground("SplashScreenRenderBackground", kProfilerRender);
+ProfilerMarker s_RenderForeground("SplashScreenRenderForeground", kProfilerRender);
 
-struct SplashScreenState
-{
-    SplashScreenStage stage = kSplashScreenNotStarted;
-    size_t logo = 0;
-    double phaseStart = 0; // of this logo, or of the fading
-    double phaseDuration = 0;
-    bool isForScripts = false;
-};
 SplashScreenState s_State;
+
+/// Samples a marker on the graphics device, too.
+class DeviceSample
+{
+public:
+    DeviceSample(GfxDevice& device, ProfilerMarker& marker) : m_Device(device), m_Marker(marker), m_Sample(marker)
+    {
+        m_Device.BeginProfileEvent(&m_Marker, 0);
+    }
+    DeviceSample(const DeviceSample&) = delete;
+    ~DeviceSample() { m_Device.EndProfileEvent(&m_Marker); }
+
+private:
+    GfxDevice& m_Device;
+    ProfilerMarker& m_Marker;
+    const ProfilerMarker::AutoSample m_Sample;
+};
 
 void EnterStage(SplashScreenStage stage)
 {
-    if (s_State.stage == stage)
+    if (s_State.m_Stage == stage)
         return;
-    s_State.stage = stage;
+    s_State.m_Stage = stage;
     GlobalCallbacks::Get().splashScreenStageChanged.Invoke(stage);
 }
 
-bool ShowLogo(size_t index)
+// --- Images and materials ---
+
+/// Frees the memory. The file keeps the object: whoever asks for it gets it loaded again.
+void Unload(int32_t instanceID)
 {
-    const SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
-    const bool isEngineLogoAlone = settings.m_SplashScreenLogos.empty() && settings.GetShowSplashLogo();
-    if (index >= settings.m_SplashScreenLogos.size() + isEngineLogoAlone)
+    Object* object = Object::FindLoaded(instanceID);
+    if (object && !object->HasHideFlag(kHideFlagIsResetting))
+        DeleteObjectLocked(object);
+}
+
+void UnloadTexture(const PPtr<Sprite>& logo)
+{
+    if (const Sprite* sprite = dynamic_object_cast<Sprite>(Object::FindLoaded(logo.GetInstanceID())))
+        Unload(sprite->GetRenderData().texture.GetInstanceID());
+}
+
+void UnloadImages()
+{
+    UnloadTexture(s_State.m_EngineLogo);
+    Unload(s_State.m_EngineLogo.GetInstanceID());
+    Unload(s_State.m_BackgroundLandscape.GetInstanceID());
+    Unload(s_State.m_BackgroundPortrait.GetInstanceID());
+    s_State.m_EngineLogo = {};
+    s_State.m_BackgroundLandscape = s_State.m_BackgroundPortrait = {};
+}
+
+/// Once for the whole process.
+void CreateMaterial(PPtr<Material>& material, const char* name, const char* shaderName)
+{
+    constexpr uint32_t kHiddenAndNeverSaved = 61;
+    if (material)
+        return;
+    Shader* shader = GetShaderNameRegistry().FindShader(shaderName);
+    if (!shader)
+    {
+        LogError("Could not find splash screen shader: '%s'", shaderName);
+        shader = GetShaderNameRegistry().FindShader("Hidden/InternalErrorShader");
+    }
+    material = shader ? Material::CreateMaterial(*shader, kHiddenAndNeverSaved) : nullptr;
+    if (material)
+        material->SetName(name);
+}
+
+// --- The sequence of logos ---
+
+float GetDuration(const SplashScreenLogo& logo)
+{
+    return std::min(std::max(kShortestLogo, logo.duration), kLongestLogo); // no number counts as the shortest
+}
+
+/// False when there are no more.
+bool SetupSplashScreenLogo(size_t index)
+{
+    if (s_State.m_CurrentLogo != s_State.m_EngineLogo)
+        UnloadTexture(s_State.m_CurrentLogo);
+    s_State.m_CurrentLogo = {};
+    s_State.m_LogoIndex = index;
+    const dynamic_array<SplashScreenLogo>& logos = GetPlayerSettings().splashScreen.m_SplashScreenLogos;
+    if (index >= logos.size())
         return false;
-    s_State.logo = index;
-    s_State.phaseDuration =
-        isEngineLogoAlone ? kShortestLogo : std::max(settings.m_SplashScreenLogos[index].duration, kShortestLogo);
+    s_State.m_PhaseDuration = GetDuration(logos[index]);
+    s_State.m_CurrentLogo = static_cast<Sprite*>(logos[index].logo); // none when it cannot be loaded
     return true;
 }
 
-/// Begins the next phase, when the current one is over after so many seconds.
-void Advance(double secondsInPhase)
+void SetupZoom(const SplashScreenSettings& settings)
 {
-    if (s_State.stage == kSplashScreenNotStarted)
-        return BeginSplashScreen(false);
-    if (s_State.stage == kSplashScreenFinished || secondsInPhase < s_State.phaseDuration)
-        return;
-    if (s_State.stage == kSplashScreenFadesOut)
-        CancelSplashScreen();
-    else if (!ShowLogo(s_State.logo + 1))
-        return BeginSplashScreenFade();
-    s_State.phaseStart = GetTimeSinceStartup();
+    constexpr int32_t kPresetZoom = 1;
+    constexpr int32_t kCustomZoom = 2;
+    const bool isPreset = settings.m_SplashScreenAnimation == kPresetZoom;
+    const bool isCustom = settings.m_SplashScreenAnimation == kCustomZoom;
+    s_State.m_BackgroundZoom = isCustom ? settings.m_SplashScreenBackgroundAnimationZoom : isPreset ? 0.2F : 0;
+    s_State.m_LogoZoom = isCustom ? settings.m_SplashScreenLogoAnimationZoom : isPreset ? 0.6F : 0;
 }
 
-void Advance()
+void SetupSequence(const SplashScreenSettings& settings)
 {
-    Advance(GetTimeSinceStartup() - s_State.phaseStart);
+    const dynamic_array<SplashScreenLogo>& logos = settings.m_SplashScreenLogos;
+    s_State.m_TotalDuration = 0;
+    for (const SplashScreenLogo& logo : logos)
+        s_State.m_TotalDuration += GetDuration(logo);
+    s_State.m_TotalDuration = std::max(s_State.m_TotalDuration, kShortestLogo);
+
+    const bool showsEngineLogo = settings.GetShowSplashLogo();
+    s_State.m_EngineLogoFooter = showsEngineLogo && !logos.empty() &&
+                                 std::ranges::none_of(logos, [&](const SplashScreenLogo& logo)
+                                                      { return logo.logo == settings.m_QuarnSplashLogo; });
+    if (SetupSplashScreenLogo(0))
+        return;
+    s_State.m_PhaseDuration = showsEngineLogo ? kShortestLogo : 0;
+    if (showsEngineLogo)
+        s_State.m_CurrentLogo = s_State.m_EngineLogo;
+}
+
+/// Begins the next phase, when the current one is over after so many seconds.
+void AdvanceSplashScreen(double secondsInPhase)
+{
+    if (s_State.m_Stage == kSplashScreenNotStarted)
+        return BeginSplashScreen(false);
+    if (s_State.m_Stage == kSplashScreenFinished || secondsInPhase < s_State.m_PhaseDuration)
+        return;
+    if (s_State.m_Stage == kSplashScreenFadingOut)
+        CancelSplashScreen();
+    else if (!SetupSplashScreenLogo(s_State.m_LogoIndex + 1))
+        return BeginSplashScreenFade();
+    s_State.m_PhaseStart = GetTimeSinceStartup();
+}
+
+void AdvanceSplashScreen()
+{
+    AdvanceSplashScreen(GetTimeSinceStartup() - s_State.m_PhaseStart);
 }
 } // namespace
 
-SplashScreenStage GetSplashScreenStage()
+void BeginSplashScreen(bool startedByScript)
 {
-    return s_State.stage;
-}
-
-void BeginSplashScreen(bool forScripts)
-{
-    s_State.isForScripts = forScripts;
-    EnterStage(kSplashScreenShowsLogos);
-    s_State.phaseStart = GetTimeSinceStartup();
-    if (!ShowLogo(0))
-        s_State.phaseDuration = 0;
+    const SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
+    EnterStage(kSplashScreenShowingLogos);
+    SetupZoom(settings);
+    s_State.m_BackgroundLandscape = settings.m_SplashScreenBackgroundLandscape;
+    s_State.m_BackgroundPortrait = settings.m_SplashScreenBackgroundPortrait;
+    s_State.m_EngineLogo = static_cast<Sprite*>(settings.m_QuarnSplashLogo);
+    if (s_State.m_EngineLogo.IsNull() && settings.GetShowSplashLogo())
+    {
+        // Damaged settings: the game begins without any logos.
+        SetupSplashScreenLogo(settings.m_SplashScreenLogos.size());
+        s_State.m_PhaseDuration = 0;
+    }
+    else
+    {
+        CreateMaterial(s_State.m_BackgroundMaterial, "SplashScreen-Background", "Hidden/Internal-GUITexture");
+        CreateMaterial(s_State.m_ForegroundMaterial, "SplashScreen-Foreground", "Sprites/Default");
+        SetupSequence(settings);
+    }
+    s_State.m_BeginTime = s_State.m_PhaseStart = GetTimeSinceStartup();
+    s_State.m_StartedByScript = startedByScript;
 }
 
 void SetSplashScreenTime(float time)
 {
     BeginSplashScreen(true);
-    double left = std::max(time, 0.0f);
-    while (s_State.stage != kSplashScreenFinished && left >= s_State.phaseDuration)
+    double left = std::max(0.0F, time);
+    s_State.m_BeginTime -= left;
+    while (s_State.m_Stage != kSplashScreenFinished && left >= s_State.m_PhaseDuration)
     {
-        const double duration = s_State.phaseDuration;
-        Advance(duration);
+        const double duration = s_State.m_PhaseDuration;
+        AdvanceSplashScreen(duration);
         left -= duration;
     }
-    s_State.phaseStart = GetTimeSinceStartup() - left;
+    s_State.m_PhaseStart = GetTimeSinceStartup() - left;
 }
 
 void BeginSplashScreenFade()
 {
-    EnterStage(kSplashScreenFadesOut);
-    s_State.phaseStart = GetTimeSinceStartup();
-    s_State.phaseDuration = kFadeDuration;
+    EnterStage(kSplashScreenFadingOut);
+    s_State.m_PhaseStart = GetTimeSinceStartup();
+    s_State.m_PhaseDuration = kSplashScreenFadeDuration;
 }
 
 void CancelSplashScreen()
 {
     EnterStage(kSplashScreenFinished);
-    s_State.isForScripts = false;
+    s_State.m_StartedByScript = false;
 }
 
 bool IsSplashScreenFinished()
 {
-    if (s_State.stage != kSplashScreenNotStarted)
-        Advance();
+    if (s_State.m_Stage != kSplashScreenNotStarted)
+        AdvanceSplashScreen();
     else if (!GetPlayerSettings().splashScreen.GetShowSplashScreen())
         EnterStage(kSplashScreenFinished);
-    return s_State.stage == kSplashScreenFinished;
+    return s_State.m_Stage == kSplashScreenFinished;
 }
 
-ColorRGBAf GetSplashScreenBackgroundColor()
+bool IsSplashScreenFadingOrDone()
 {
-    constexpr int32_t kLightLogos = 1;
-    constexpr float kEnough = 0.5f; // from the logos' own brightness
-    const SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
-    const auto& [r, g, b, a] = settings.m_SplashScreenBackgroundColor;
-    const bool isDarkened = settings.m_SplashScreenLogoStyle == kLightLogos;
-    const float distance = isDarkened ? std::max({r, g, b}) : 1 - std::min({r, g, b});
-    const float share = distance > kEnough ? (1 - kEnough / distance) * settings.GetOverlayOpacity() : 0;
-    const auto mix = [&](float channel) { return channel * (1 - share) + (isDarkened ? 0 : share); };
-    return {mix(r), mix(g), mix(b), 1};
+    return s_State.m_Stage >= kSplashScreenFadingOut;
 }
 
 bool DrawSplashScreen(bool clearScreen)
 {
-    ProfilerMarker::AutoSample sample(s_Render);
-    Advance();
     GfxDevice& device = *GetGfxDevice();
-    const bool isWanted = s_State.isForScripts || WillCurrentFrameRender();
-    if (!isWanted || (!device.IsReadyToRender() && !device.HandleDeviceReset()))
+    const DeviceSample sample(device, s_Render);
+    XRStartupInterface* headset = GetXRStartupInterface();
+    if (headset && headset->HandlesSplashScreen())
+    {
+        CancelSplashScreen();
         return false;
+    }
+    AdvanceSplashScreen();
+    if (!s_State.m_StartedByScript && !WillCurrentFrameRender())
+        return false;
+    if (!device.IsReadyToRender())
+    {
+        device.HandleDeviceReset();
+        return false;
+    }
 
     const bool beginsFrame = !device.IsInsideFrame();
     if (beginsFrame)
         device.BeginFrame();
     if (clearScreen)
+        ClearSplashScreen(device);
     {
-        const ColorRGBAf color = GetSplashScreenBackgroundColor();
-        const bool isLinear = GetActiveColorSpace() == kLinearColorSpace;
-        device.Clear(kGfxClearAll, isLinear ? GammaToLinearSpace(color) : color, 1, 0);
+        const SavedDeviceMatrices saved(device);
+        const Rectf screen = SetupDisplayPixelViewport(device, GetMainDisplayIndex());
+        const double now = GetTimeSinceStartup();
+        if (s_State.m_Stage != kSplashScreenFinished)
+        {
+            const DeviceSample backgroundSample(device, s_RenderBackground);
+            DrawSplashScreenBackground(device, s_State, screen, now);
+        }
+        if (s_State.m_Stage == kSplashScreenShowingLogos)
+        {
+            const DeviceSample foregroundSample(device, s_RenderForeground);
+            DrawSplashScreenForeground(device, s_State, screen, now);
+        }
     }
     if (beginsFrame)
         device.EndFrame();
@@ -154,6 +279,8 @@ bool DrawSplashScreen(bool clearScreen)
 
 void UpdateSplashScreenFrame()
 {
-    if (!IsSplashScreenFinished())
-        DrawSplashScreen(s_State.stage < kSplashScreenFadesOut);
+    if (IsSplashScreenFinished())
+        UnloadImages();
+    else
+        DrawSplashScreen(!IsSplashScreenFadingOrDone());
 }

@@ -5,11 +5,11 @@
 class Shader;
 
 /// Knows the game's shaders by their names, also by those that they had in older projects.
-// Provisional: knows none.
+// Provisional: knows only those in memory, and no older names.
 class ShaderNameRegistry
 {
 public:
-    Shader* FindShader(core::string_ref name) const { return nullptr; }
+    Shader* FindShader(core::string_ref name) const;
 };
 
 inline ShaderNameRegistry& GetShaderNameRegistry()

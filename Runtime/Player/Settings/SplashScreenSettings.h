@@ -29,7 +29,7 @@ public:
 
     bool GetShowSplashScreen() const { return m_ShowQuarnSplashScreen; }
     bool GetShowSplashLogo() const { return m_ShowQuarnSplashLogo; }
-    float GetOverlayOpacity() const { return std::max(m_SplashScreenOverlayOpacity, 0.0F); }
+    float GetOverlayOpacity() const { return std::max(0.0F, m_SplashScreenOverlayOpacity); }
     float GetBackgroundLandscapeAspect() const { return m_SplashScreenBackgroundLandscapeAspect; }
     float GetBackgroundPortraitAspect() const { return m_SplashScreenBackgroundPortraitAspect; }
     const Rectf& GetBackgroundLandscapeUvs() const { return m_SplashScreenBackgroundLandscapeUvs; }

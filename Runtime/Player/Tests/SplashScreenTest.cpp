@@ -1,89 +1,334 @@
 #include "Runtime/Player/SplashScreen.h"
 
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Graphics/Sprite.h"
+#include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/SplashScreenDrawing.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
+#include <string>
 #include <utility>
 #include <vector>
 
+REGISTER_NATIVE_CLASS(Material, "Core")
+REGISTER_NATIVE_CLASS(Shader, "Core")
+REGISTER_NATIVE_CLASS(Sprite, "Core")
+
 namespace
 {
-std::vector<int> s_Stages;
-void NoteStage(int32_t stage)
+std::string s_Trace;
+std::string TakeTrace()
 {
-    s_Stages.push_back(stage);
+    return std::exchange(s_Trace, "");
 }
+
+class Picture final : public Texture2D
+{
+    DECLARE_NATIVE_CLASS(Picture, Texture2D, 5320)
+public:
+    using Texture2D::Texture2D;
+    void SetNumber(uint32_t number) { RegisterTextureID(TextureID(number)); }
+};
+REGISTER_NATIVE_CLASS(Picture, "Test")
+
+/// 4 units wide and 2 units high.
+class Logo final : public Sprite
+{
+    DECLARE_NATIVE_CLASS(Logo, Sprite, 5321)
+public:
+    Logo(MemLabelId label, ObjectCreationMode mode) : Sprite(label, mode)
+    {
+        m_Bounds = AABB({1, 1, 0}, {2, 1, 0});
+        m_RD.mesh.geometry = NewWithLabel<SharedMeshData>(kMemGeometry, kMemGeometry);
+        m_RD.mesh.geometry->subMeshes.emplace_back();
+        m_RD.mesh.indexBuffer = &m_Buffer;
+        m_RD.mesh.streams[m_RD.mesh.streamCount++] = &m_Buffer;
+    }
+    ~Logo() override { m_RD.mesh.geometry->Release(); }
+    void SetTexture(const Texture2D* texture) { m_RD.texture = texture; }
+
+private:
+    GfxBuffer m_Buffer{GfxBufferDesc()};
+};
+REGISTER_NATIVE_CLASS(Logo, "Test")
+
+/// Notes what is drawn: rectangles in pixels by their lower left and upper right corners, all else in percent.
+class TracingDevice final : public NullGfxDevice
+{
+public:
+    TracingDevice() : NullGfxDevice(kMemGfxDevice)
+    {
+        SetRealGfxDevice(this);
+        SetGfxDevice(this);
+    }
+    ~TracingDevice() override
+    {
+        SetGfxDevice(nullptr);
+        SetRealGfxDevice(nullptr);
+    }
+
+    void Clear(uint32_t, const ColorRGBAf& color, float, uint32_t) override
+    {
+        Note("clear", {color.r * 100, color.g * 100, color.b * 100});
+    }
+    void SetShaderPropertiesCopied(const ShaderPropertySheet& sheet) override
+    {
+        uint32_t count;
+        const void* texture = sheet.Find(FastPropertyName("_MainTex"), kShaderPropTexture, count);
+        const void* color = sheet.Find(FastPropertyName("_Color"), kShaderPropVector, count);
+        Note("texture", {float(static_cast<const TexturePropertyBinding*>(texture)->textureID)});
+        if (color)
+            Note("opacity", {static_cast<const Vector4f*>(color)->w * 100});
+    }
+    void ImmediateColor(float r, float g, float b, float a) override
+    {
+        Note("color", {r * 100, g * 100, b * 100, a * 100});
+    }
+    void ImmediateVertices(const Vector3f* positions, const Vector3f* uvs, const ColorRGBAf*, int32_t) override
+    {
+        Note("at", {positions[0].x, positions[0].y, positions[2].x, positions[2].y});
+        Note("uv", {uvs[0].x * 100, uvs[0].y * 100, uvs[2].x * 100, uvs[2].y * 100});
+    }
+    void DrawBuffersWithArgs(GfxBuffer*, uint8_t, GfxBuffer* const*, const uint32_t*, uint16_t, const DrawBuffersRange*,
+                             uint32_t, VertexDeclaration*) override
+    {
+        const Vector3f lower = GetProjectionMatrix().MultiplyPoint3({-1, 0, 0});
+        const Vector3f upper = GetProjectionMatrix().MultiplyPoint3({3, 2, 0});
+        Note("logo at", {(lower.x + 1) * 320, (lower.y + 1) * 240, (upper.x + 1) * 320, (upper.y + 1) * 240});
+    }
+
+private:
+    static void Note(const char* what, std::initializer_list<float> numbers)
+    {
+        s_Trace += what;
+        for (const float number : numbers)
+            s_Trace += " " + std::to_string(std::lround(number));
+        s_Trace += "; ";
+    }
+};
 
 struct SplashScreenTest : testing::Test, ObjectSystem
 {
     SplashScreenTest()
     {
-        PlayerSettings* settings = MakeObject<PlayerSettings>();
-        SetManagerPtrInContext(kPlayerSettings, settings);
-        logos = &settings->splashScreen.m_SplashScreenLogos;
+        SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+        SetScreenManager(&screen);
+        screen.SetupBatchModeResolution();
+        settings().m_SplashScreenAnimation = 0;
         CancelSplashScreen();
-        s_Stages.clear();
+        s_Trace.clear();
         GlobalCallbacks::Get().splashScreenStageChanged.Register(&NoteStage);
     }
     ~SplashScreenTest()
     {
         GlobalCallbacks::Get().splashScreenStageChanged.Unregister(&NoteStage);
+        SetScreenManager(nullptr);
         SetManagerPtrInContext(kPlayerSettings, nullptr);
     }
 
-    /// The stages on the way there.
-    static std::vector<int> GoTo(float time)
+    static SplashScreenSettings& settings() { return GetPlayerSettings().splashScreen; }
+
+    static void NoteStage(int32_t stage) { s_Trace += "stage " + std::to_string(stage) + "; "; }
+
+    static void AddShaders()
     {
-        CancelSplashScreen();
-        s_Stages.clear();
-        SetSplashScreenTime(time);
-        EXPECT_EQ(IsSplashScreenFinished(), s_Stages.back() == kSplashScreenFinished);
-        return std::exchange(s_Stages, {});
+        for (const char* name : {"Hidden/Internal-GUITexture", "Sprites/Default"})
+            MakeObject<Shader>()->SetName(name);
+    }
+    static Picture* AddPicture(uint32_t number)
+    {
+        Picture* picture = MakeObject<Picture>();
+        picture->SetNumber(number);
+        return picture;
+    }
+    static Logo* AddLogo(uint32_t texture)
+    {
+        Logo* logo = MakeObject<Logo>();
+        logo->SetTexture(AddPicture(texture));
+        return logo;
     }
 
-    dynamic_array<SplashScreenLogo>* logos;
+    /// What happens on the way there.
+    static std::string GoTo(float time)
+    {
+        CancelSplashScreen();
+        s_Trace.clear();
+        SetSplashScreenTime(time);
+        return TakeTrace();
+    }
+    static std::string DrawAt(float time)
+    {
+        GoTo(time);
+        DrawSplashScreen(false);
+        return TakeTrace();
+    }
+
+    ScreenManager screen;
+    TracingDevice device;
 };
-using Stages = std::vector<int>;
+constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
 } // namespace
 
 TEST_F(SplashScreenTest, ShowsEachLogoForItsTime)
 {
-    logos->push_back({{}, 1}); // two seconds at least
-    logos->push_back({{}, 30});
-    EXPECT_EQ(GoTo(-1), Stages({1}));
-    EXPECT_EQ(GoTo(20), Stages({1}));
-    EXPECT_EQ(GoTo(32.1f), Stages({1, 2}));
-    EXPECT_EQ(GoTo(32.6f), Stages({1, 2, 3}));
-    EXPECT_EQ(GoTo(1000), Stages({1, 2, 3}));
+    settings().m_ShowQuarnSplashLogo = false;
+    for (const float duration : {1.0F, 30.0F, kNaN, -5.0F}) // two seconds at least
+        settings().m_SplashScreenLogos.push_back({{}, duration});
+    EXPECT_EQ(GoTo(-1), "stage 1; ");
+    EXPECT_EQ(GoTo(35), "stage 1; ");
+    EXPECT_EQ(GoTo(36.1F), "stage 1; stage 2; ");
+    EXPECT_EQ(GoTo(36.6F), "stage 1; stage 2; stage 3; ");
+    EXPECT_EQ(GoTo(kInfinity), "stage 1; stage 2; stage 3; ");
+    EXPECT_EQ(GoTo(kNaN), "stage 1; ");
 }
 
-TEST_F(SplashScreenTest, NeedsNoLogos)
+TEST_F(SplashScreenTest, NothingHoldsUpTheStart)
 {
-    EXPECT_EQ(GoTo(0.5f), Stages({1})); // the engine's own
-    GetPlayerSettings().splashScreen.m_ShowQuarnSplashLogo = false;
-    EXPECT_EQ(GoTo(0), Stages({1, 2}));
+    EXPECT_EQ(GoTo(0), "stage 1; stage 2; "); // the engine's logo is missing
+    settings().m_ShowQuarnSplashLogo = false;
+    EXPECT_EQ(GoTo(0), "stage 1; stage 2; ");
+    settings().m_SplashScreenLogos.push_back({PPtr<Sprite>(12345), kInfinity});
+    EXPECT_EQ(GoTo(60), "stage 1; stage 2; ");
+    CapturedLog log;
+    EXPECT_EQ(DrawAt(1), "");
+    EXPECT_EQ(log.GetText(), "Could not find splash screen shader: 'Hidden/Internal-GUITexture'\n"
+                             "Could not find splash screen shader: 'Sprites/Default'\n");
+}
+
+TEST_F(SplashScreenTest, DrawsLogosBeforeTheBackground)
+{
+    AddShaders();
+    settings().m_SplashScreenBackgroundColor = {0.2F, 0.2F, 0.2F, 0};
+    settings().m_QuarnSplashLogo = AddLogo(1);
+    constexpr char kBackground[] = "texture 0; color 10 10 10 50; at 0 0 640 480; uv 0 0 100 100; ";
+
+    // The engine's logo alone
+    EXPECT_EQ(DrawAt(1), kBackground + std::string("texture 1; opacity 100; logo at 166 163 474 317; "));
+    // Below another
+    settings().m_SplashScreenLogos.push_back({AddLogo(2), 10});
+    EXPECT_EQ(DrawAt(5), kBackground + std::string("texture 2; opacity 100; logo at 128 240 512 432; "
+                                                   "texture 1; opacity 100; logo at 166 55 474 209; "));
+    // As one of them
+    settings().m_SplashScreenLogos = {{AddLogo(3), 10}, {settings().m_QuarnSplashLogo, 10}};
+    EXPECT_EQ(DrawAt(5), kBackground + std::string("texture 3; opacity 100; logo at 96 128 544 352; "));
+    EXPECT_EQ(DrawAt(15), kBackground + std::string("texture 1; opacity 100; logo at 166 163 474 317; "));
+}
+
+TEST_F(SplashScreenTest, ZoomsAndFades)
+{
+    settings().m_SplashScreenBackgroundLandscapeAspect = 2;
+    settings().m_SplashScreenBackgroundPortraitAspect = 0.5F;
+    settings().m_SplashScreenBackgroundPortraitUvs = {0, 0, 0.5F, 0.5F};
+    Shader& shader = *MakeObject<Shader>();
+    SplashScreenState state;
+    state.m_BackgroundMaterial = state.m_ForegroundMaterial = Material::CreateMaterial(shader, 0);
+    state.m_Stage = kSplashScreenShowingLogos;
+    state.m_TotalDuration = 10;
+    state.m_PhaseDuration = 10;
+    state.m_BackgroundZoom = state.m_LogoZoom = 1;
+    const auto drawBackground = [&](double now, float width, float height)
+    {
+        DrawSplashScreenBackground(device, state, Rectf(0, 0, width, height), now);
+        return TakeTrace();
+    };
+
+    state.m_BackgroundPortrait = AddPicture(2);
+    EXPECT_EQ(drawBackground(0, 300, 600), "texture 0; color 6 6 6 50; at 0 0 300 600; uv 0 0 100 100; ");
+    state.m_BackgroundLandscape = AddPicture(1);
+    EXPECT_EQ(drawBackground(0, 300, 600), "texture 2; color 50 50 50 50; at 0 0 300 600; uv 0 0 50 50; ");
+    EXPECT_EQ(drawBackground(0, 640, 480), "texture 1; color 50 50 50 50; at 0 0 640 480; uv 17 0 83 100; ");
+    EXPECT_EQ(drawBackground(10, 640, 480), "texture 1; color 50 50 50 50; at 0 0 640 480; uv 28 17 72 83; ");
+    state.m_Stage = kSplashScreenFadingOut;
+    state.m_PhaseStart = 10;
+    EXPECT_EQ(drawBackground(10.25, 640, 480), "texture 1; color 50 50 50 25; at 0 0 640 480; uv 28 17 72 83; ");
+    EXPECT_EQ(drawBackground(1000, 640, 480), "texture 1; color 50 50 50 0; at 0 0 640 480; uv 28 17 72 83; ");
+
+    state.m_PhaseStart = 0;
+    state.m_CurrentLogo = AddLogo(3);
+    const auto drawForeground = [&](double now)
+    {
+        DrawSplashScreenForeground(device, state, Rectf(0, 0, 640, 480), now);
+        return TakeTrace();
+    };
+    EXPECT_EQ(drawForeground(0), "");
+    EXPECT_EQ(drawForeground(0.4), "texture 3; opacity 50; logo at 169 164 471 316; ");
+    EXPECT_EQ(drawForeground(9.2), "texture 3; opacity 100; logo at 105 132 535 348; ");
+    EXPECT_EQ(drawForeground(9.6), "texture 3; opacity 50; logo at 100 130 540 350; ");
+}
+
+TEST_F(SplashScreenTest, LetsImagesGo)
+{
+    AddShaders();
+    Logo* engineLogo = AddLogo(1);
+    settings().m_QuarnSplashLogo = engineLogo;
+    settings().m_SplashScreenBackgroundLandscape = AddPicture(2);
+    for (const uint32_t texture : {3, 4, 5})
+        settings().m_SplashScreenLogos.push_back({AddLogo(texture), 2});
+    Texture::FindTextureByID(TextureID(4))->SetHideFlags(kHideFlagIsResetting);
+    const auto getTextures = []
+    {
+        std::string textures;
+        for (uint32_t i = 1; i <= 5; ++i)
+            textures += Texture::FindTextureByID(TextureID(i)) ? std::to_string(i) : "";
+        return textures;
+    };
+
+    DrawAt(1);
+    EXPECT_EQ(getTextures(), "12345");
+    SetSplashScreenTime(5);
+    EXPECT_EQ(getTextures(), "1245");
+    CancelSplashScreen();
+    EXPECT_EQ(getTextures(), "1245");
+    const int32_t engineLogoID = engineLogo->GetInstanceID();
+    UpdateSplashScreenFrame();
+    EXPECT_EQ(getTextures(), "45");
+    EXPECT_EQ(Object::FindLoaded(engineLogoID), nullptr);
+}
+
+TEST_F(SplashScreenTest, HeadsetsMayShowTheirOwn)
+{
+    struct Headset final : XRStartupInterface
+    {
+        Headset() { SetXRStartupInterface(this); }
+        ~Headset() { SetXRStartupInterface(nullptr); }
+        bool HandlesSplashScreen() override { return true; }
+        void BeginSplashScreen() override {}
+    } headset;
+    BeginSplashScreen(false);
+    EXPECT_FALSE(DrawSplashScreen(true));
+    EXPECT_EQ(TakeTrace(), "stage 1; stage 3; ");
 }
 
 TEST_F(SplashScreenTest, BackgroundsLetLogosStandOut)
 {
-    SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
-    const auto getBackground = [&](ColorRGBAf color, int32_t logoStyle, float opacity)
+    const auto getBackground = [](ColorRGBAf color, int32_t logoStyle, float opacity)
     {
-        settings.m_SplashScreenBackgroundColor = color;
-        settings.m_SplashScreenLogoStyle = logoStyle;
-        settings.m_SplashScreenOverlayOpacity = opacity;
-        const ColorRGBAf background = GetSplashScreenBackgroundColor();
+        settings().m_SplashScreenBackgroundColor = color;
+        settings().m_SplashScreenLogoStyle = logoStyle;
+        settings().m_SplashScreenOverlayOpacity = opacity;
+        const ColorRGBAf background = GetSplashScreenBackgroundColor(nullptr);
         EXPECT_EQ(background.a, 1);
         return std::vector<int>{int(std::lround(background.r * 100)), int(std::lround(background.g * 100)),
                                 int(std::lround(background.b * 100))};
     };
-    EXPECT_EQ(getBackground({0.2f, 0.2f, 0.2f, 0}, 0, 1), std::vector({50, 50, 50}));
-    EXPECT_EQ(getBackground({0.2f, 0.6f, 1, 1}, 0, 0.5f), std::vector({35, 68, 100}));
-    EXPECT_EQ(getBackground({0.2f, 0.6f, 1, 1}, 1, 1), std::vector({10, 30, 50}));
-    EXPECT_EQ(getBackground({0.2f, 0.3f, 0.4f, 1}, 1, 1), std::vector({20, 30, 40}));
-    EXPECT_EQ(getBackground({0.2f, 0.6f, 1, 1}, 1, -1), std::vector({20, 60, 100}));
+    EXPECT_EQ(getBackground({0.2F, 0.2F, 0.2F, 0}, 0, 1), std::vector({50, 50, 50}));
+    EXPECT_EQ(getBackground({0.2F, 0.6F, 1, 1}, 0, 0.5F), std::vector({35, 68, 100}));
+    EXPECT_EQ(getBackground({0.2F, 0.6F, 1, 1}, 1, 1), std::vector({10, 30, 50}));
+    EXPECT_EQ(getBackground({0.2F, 0.3F, 0.4F, 1}, 1, 1), std::vector({20, 30, 40}));
+    EXPECT_EQ(getBackground({0.2F, 0.6F, 1, 1}, 1, -1), std::vector({20, 60, 100}));
+    EXPECT_EQ(getBackground({0.2F, 0.6F, 1, 1}, 1, kNaN), std::vector({20, 60, 100}));
 }
