@@ -5,6 +5,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingProxyRegistry.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <cstring>
@@ -222,10 +223,12 @@ void SetupScriptingClassCaches()
 {
     s_FillCallbacks.Invoke();
     FillCommonClasses(s_CommonClasses);
+    GetScriptingProxyRegistry().Fill();
 }
 
 void CleanupScriptingClassCaches()
 {
+    GetScriptingProxyRegistry().Clear();
     s_ClearCallbacks.Invoke();
     s_CommonClasses = {};
 }

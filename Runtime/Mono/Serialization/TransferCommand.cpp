@@ -5,6 +5,7 @@
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
+#include "Runtime/Mono/ScriptingProxyRegistry.h"
 #include "Runtime/Mono/Serialization/ScriptFieldValues.h"
 
 #include <cstring>
@@ -146,7 +147,8 @@ private:
     const CommonScriptingClasses& m_Common = GetCommonScriptingClasses();
     const CoreScriptingClasses& m_Core = GetCoreScriptingClasses();
     // Null when the game has no immediate-mode GUI.
-    const ScriptingClassPtr m_GUIStyle = FindScriptingClass("QuarnEngine.IMGUIModule.dll", "QuarnEngine", "GUIStyle");
+    const ScriptingClassPtr m_GUIStyle =
+        GetScriptingProxyRegistry().Get("::Scripting::QuarnEngine::GUIStyleProxy").scriptClass;
     TransferCommandList& m_Commands;
     TransferCommandProblems& m_Problems;
 };
