@@ -1,4 +1,6 @@
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/Serialization/ScriptObjectJSON.h"
 
 static core::string ToJsonInternal(ScriptingObjectPtr object, bool pretty, ScriptingExceptionPtr* exception)
@@ -14,9 +16,14 @@ static ScriptingObjectPtr FromJsonInternal(const core::string& text, ScriptingOb
     return FromJson(text, objectToOverwrite, type ? scripting_class_from_system_type(type) : nullptr, *exception);
 }
 
-static const CoreInternalCalls s_Calls(
-    []
-    {
-        BindInternalCall<&ToJsonInternal>("QuarnEngine.JsonUtility::ToJsonInternal");
-        BindInternalCall<&FromJsonInternal>("QuarnEngine.JsonUtility::FromJsonInternal");
-    });
+static void BindJsonUtilityCalls()
+{
+    BindInternalCall<&ToJsonInternal>("QuarnEngine.JsonUtility::ToJsonInternal");
+    BindInternalCall<&FromJsonInternal>("QuarnEngine.JsonUtility::FromJsonInternal");
+}
+
+void RegisterModule_JsonUtility()
+{
+    static Module module{.registerInternalCalls = &BindJsonUtilityCalls};
+    ModuleCallbacks::Get().AddModule(module);
+}
