@@ -18,6 +18,7 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/InputSystemEvents.h"
 #include "Runtime/Player/FramePacing.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 

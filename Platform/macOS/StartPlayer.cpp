@@ -21,6 +21,7 @@
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/EngineScope.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerQuit.h"
 #include "Runtime/Player/PlayerStartup.h"

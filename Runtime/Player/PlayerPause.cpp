@@ -18,15 +18,20 @@
 static MessageIdentifier kOnApplicationPause("OnApplicationPause", kMessageToScripts, "bool");
 static MessageIdentifier kOnApplicationFocus("OnApplicationFocus", kMessageToScripts, "bool");
 
+static PlayerPauseState s_PauseState = kPlayerRunning;
 static bool s_IsFocused = true;
+
+PlayerPauseState GetPlayerPauseState()
+{
+    return s_PauseState;
+}
 
 void SetPlayerPause(PlayerPauseState state, bool notify)
 {
-    const PlayerPauseState previous = GetPlayerPauseState();
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    if (vrDevice && !vrDevice->AllowsPauseChange(previous, state))
+    if (vrDevice && !vrDevice->AllowsPauseChange(s_PauseState, state))
         return;
-    if (state == previous || (state == kPlayerPausedByFocusLoss && previous == kPlayerPaused))
+    if (state == s_PauseState || (state == kPlayerPausedByFocusLoss && s_PauseState == kPlayerPaused))
         return;
     if (!GetBuildSettingsPtr())
         return;
@@ -38,7 +43,7 @@ void SetPlayerPause(PlayerPauseState state, bool notify)
     GetScreenManager().SetCursorLockSuspended(state != kPlayerRunning, kPlayerIsPaused);
     if (state == kPlayerRunning)
         ResetLegacyInputState();
-    SetPlayerPauseState(state);
+    s_PauseState = state;
     if (state == kPlayerPausedByFocusLoss)
         return;
     const bool isPaused = state == kPlayerPaused;
@@ -73,7 +78,7 @@ bool IsApplicationFocused()
 
 void SendInitialPauseAndFocus()
 {
-    BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(GetPlayerPauseState() == kPlayerPaused));
+    BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(s_PauseState == kPlayerPaused));
     SetApplicationFocus(s_IsFocused, true);
 }
 

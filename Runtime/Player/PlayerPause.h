@@ -1,9 +1,17 @@
 #pragma once
 
-#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include <cstdint>
 
 // Whether the game goes on, and whether it has the user's attention. The platform tells; scripts hear of it and may ask
 // to go on in the background. Main thread only.
+
+enum PlayerPauseState : uint32_t
+{
+    kPlayerRunning = 0,
+    kPlayerPausedByFocusLoss = 1,
+    kPlayerPaused = 2,
+};
+PlayerPauseState GetPlayerPauseState();
 
 /// While paused, losing the focus changes nothing. `notify`: scripts are told, unless it is for the lost focus.
 void SetPlayerPause(PlayerPauseState state, bool notify);

@@ -11,3 +11,25 @@ void PlayerEndOfFrame();
 
 void PresentBeforeUpdate();
 void PresentAfterDraw();
+
+/// Cleared once the first frame has been shown.
+inline bool s_PresentAfterDrawPending = true;
+inline bool GetPresentAfterDrawPending()
+{
+    return s_PresentAfterDrawPending;
+}
+inline void SetPresentAfterDrawPending(bool pending)
+{
+    s_PresentAfterDrawPending = pending;
+}
+
+/// Set while a frame is drawn but not yet shown.
+inline bool s_FrameAwaitingPresent = true;
+inline bool GetFrameAwaitingPresent()
+{
+    return s_FrameAwaitingPresent;
+}
+inline void SetFrameAwaitingPresent(bool awaiting)
+{
+    s_FrameAwaitingPresent = awaiting;
+}

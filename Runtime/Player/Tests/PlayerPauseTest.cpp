@@ -49,7 +49,6 @@ struct PlayerPauseTest : testing::Test, ScriptingSystem
     {
         GlobalCallbacks::Get().pauseChanged.Unregister(&OnPauseChanged);
         SetScreenManager(nullptr);
-        SetPlayerPauseState(kPlayerRunning);
     }
 
     /// What happens until the next frame.

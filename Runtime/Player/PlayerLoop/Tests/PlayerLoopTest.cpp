@@ -10,6 +10,7 @@
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/NativePlayerLoopSystem.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
