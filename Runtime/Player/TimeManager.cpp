@@ -216,7 +216,9 @@ void TimeManager::Update(double now)
         return;
     }
 
-    const double time = ChooseGameTime(now);
+    double time = ChooseGameTime(now);
+    if (!std::isfinite(time)) // fixed steps would never catch up with an infinite time scale
+        time = m_DynamicTime.m_CurFrameTime;
     m_DynamicTime.m_LastFrameTime = m_DynamicTime.m_CurFrameTime;
     m_DynamicTime.m_CurFrameTime = time;
     const float delta = float(time - m_DynamicTime.m_LastFrameTime);

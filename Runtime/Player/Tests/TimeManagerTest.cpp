@@ -48,6 +48,7 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
              Case{0.25, 1, 0.27, 12},                     // as long as it really was
              Case{5, 1, 0.27 + 1.0f / 3, 17},             // a stall is cut short
              Case{0.1, 0, 0.27 + 1.0f / 3, 0},            // time stands still
+             Case{0.1, INFINITY, 0.27 + 1.0f / 3, 0},     // as it does when it has no length
              Case{0.1, 2, 0.27 + 1.0f / 3 + 0.2f, 10},    // and runs
              Case{-1, 1, 0.27 + 1.0f / 3 + 0.2f + 1e-5f}, // the clock went back
          })
