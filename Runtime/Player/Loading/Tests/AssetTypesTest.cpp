@@ -1,12 +1,9 @@
-#include "Modules/ContentLoad/LoadedObjectRecords.h"
+#include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
-#include "Runtime/Player/Loading/AssetTypes.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
-
-#include <cstring>
 
 namespace
 {
@@ -24,32 +21,16 @@ TEST_CLASS(StreamedAudioClip, AudioClip, 5002)
 TEST_CLASS(Sprite, NamedObject, 5003)
 TEST_CLASS(Notebook, NamedObject, 5004)
 
-struct LoadedObjectRecordsTest : testing::Test, ObjectSystem
+struct AssetTypesTest : testing::Test, ObjectSystem
 {
 };
 } // namespace
 
-TEST_F(LoadedObjectRecordsTest, HoldObjectsWithDataOfTheirOwn)
+TEST_F(AssetTypesTest, GoByTheNamesOfClassesAndTheirBases)
 {
+    EXPECT_TRUE(IsLargeAssetType(StreamedAudioClip::GetClassType()));
+    EXPECT_FALSE(IsLargeAssetType(Sprite::GetClassType()));
     EXPECT_TRUE(IsEarlyIntegratedAssetType(Sprite::GetClassType()));
     EXPECT_TRUE(IsEarlyIntegratedAssetType(StreamedAudioClip::GetClassType()));
     EXPECT_FALSE(IsEarlyIntegratedAssetType(Notebook::GetClassType()));
-
-    // There is room for one: 4 bytes, and no growth.
-    LoadedObjectRecords records = {{16, 16, kMemDefault}, {4, 4, kMemDefault}};
-    StreamedAudioClip* clip = MakeObject<StreamedAudioClip>();
-    RecordLoadedObject(*MakeObject<Sprite>(), records);
-    RecordLoadedObject(*MakeObject<Notebook>(), records);
-    RecordLoadedObject(*clip, records);
-    RecordLoadedObject(*MakeObject<AudioClip>(), records);
-
-    size_t size = 16;
-    const uint8_t* bytes = records.instances.GetReadPtr(size);
-    ASSERT_EQ(size, 4u);
-    int32_t recorded;
-    memcpy(&recorded, bytes, sizeof(recorded));
-    EXPECT_EQ(recorded, clip->GetInstanceID());
-    size = 16;
-    records.uploads.GetReadPtr(size);
-    EXPECT_EQ(size, 0u);
 }

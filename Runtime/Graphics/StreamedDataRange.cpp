@@ -1,7 +1,0 @@
-#include "Runtime/Graphics/StreamedDataRange.h"
-
-// Provisional: textures and meshes have no data yet.
-StreamedDataRange GetStreamedDataRange(const Object&)
-{
-    return {};
-}
