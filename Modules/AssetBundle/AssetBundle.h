@@ -84,8 +84,9 @@ public:
     bool IsUnloaded() const { return m_IsUnloaded; }
     void SetUnloaded() { m_IsUnloaded = true; }
 
-    std::unique_ptr<BundleArchive> archive;           ///< null until the bundle is loaded
-    std::atomic<bool> isUnloadedInBackground = false; ///< an operation closes its files, and then ends the bundle
+    std::unique_ptr<BundleArchive> archive; ///< null until the bundle is loaded
+    /// An operation closes the archive on the loading thread, and then ends the bundle.
+    std::atomic<bool> isUnloadedInBackground = false;
 
 private:
     enum PathFlags : int32_t

@@ -288,21 +288,26 @@ bool AssetBundleConvertingLoadOperation::FeedData(const void* bytes, size_t size
 
 void AssetBundleConvertingLoadOperation::FinishConversion()
 {
-    if (GetResult() != kBundleLoaded || HasArchive())
-        return;
-    uint32_t crc = 0;
-    const bool isWhole = m_Converter && m_Converter->Finish(&crc);
+    if (!HasArchive() && !OpenConverted())
+        SetResult(kBundleDecompressionFailed);
+    // What is left of a failed load: scripts may keep the operation for long.
     m_Converter = nullptr;
-    if (isWhole && CheckConvertedCRC(crc) && KeepFolder(m_Folder))
-    {
-        const FileSystemEntry archive(ResolvePath(m_Folder->GetArchivePath()));
-        if (OpenArchive(archive, 0, std::move(m_Folder)) == kIsOpen)
-        {
-            m_ConversionProgress = 1;
-            return;
-        }
-    }
-    SetResult(kBundleDecompressionFailed);
+    m_Folder = nullptr;
+}
+
+bool AssetBundleConvertingLoadOperation::OpenConverted()
+{
+    uint32_t crc = 0;
+    if (GetResult() != kBundleLoaded || !m_Converter || !m_Converter->Finish(&crc))
+        return false;
+    m_Converter = nullptr;
+    if (!CheckConvertedCRC(crc) || !KeepFolder(m_Folder))
+        return false;
+    const FileSystemEntry archive(ResolvePath(m_Folder->GetArchivePath()));
+    if (OpenArchive(archive, 0, std::move(m_Folder)) != kIsOpen)
+        return false;
+    m_ConversionProgress = 1;
+    return true;
 }
 
 /// The converter counts nothing when it only copies.
@@ -353,7 +358,7 @@ void AssetBundleConvertingLoadOperation::ConvertFile(const FileSystemEntry& entr
     uint64_t position = offset, bytesRead;
     for (; file.ReadAt(position, buffer.size(), buffer.data(), bytesRead) && bytesRead > 0; position += bytesRead)
         if (!FeedData(buffer.data(), bytesRead))
-            return;
+            break;
     if (position == offset)
         SetResult(kBundleReadFailed);
     FinishConversion();

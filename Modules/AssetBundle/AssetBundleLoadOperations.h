@@ -135,6 +135,7 @@ protected:
     virtual bool KeepFolder(std::unique_ptr<BundleFolder>& folder) { return true; }
 
 private:
+    bool OpenConverted();
     bool CheckConvertedCRC(uint32_t crc);
     bool HeaderReady(ArchiveStorageConverter& converter) override;
     bool DirectoryReady(const dynamic_array<ArchiveNode>& nodes) override;

@@ -122,7 +122,7 @@ bool AssetBundleManager::GetSceneFilePaths(core::string_ref nameOrPath, SceneFil
 {
     ReadWriteLock::AutoReadLock lock(m_Lock);
     const AssetBundle* bundle = FindSceneAssetBundle(nameOrPath, paths.scenePath);
-    if (!bundle || !bundle->archive || bundle->isUnloadedInBackground ||
+    if (!bundle || bundle->isUnloadedInBackground || !bundle->archive ||
         bundle->archive->GetStorage().GetNodes().empty())
         return false;
 

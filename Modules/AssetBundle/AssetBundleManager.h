@@ -14,7 +14,7 @@ class AssetBundleRequest;
 struct SceneFilePaths;
 
 /// Knows what is loaded: every asset bundle by its names, every scene that bundles bring along, and the assets that are
-/// being loaded from them. Any thread may ask; bundles come and go on the main thread.
+/// being loaded from them. Any thread may call it. A bundle is destroyed on the main thread, after it was unregistered.
 ///
 ///     GetAssetBundleManager().CollectLoadSet(&bundle, bundle.GetDependencies(), instanceIDs, false);
 class AssetBundleManager

@@ -34,7 +34,7 @@ void DestroyObjectsFromBundle(dynamic_array<int32_t>& instanceIDs, int32_t bundl
 
 void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
 {
-    if (!bundle.archive || bundle.isUnloadedInBackground)
+    if (bundle.isUnloadedInBackground || !bundle.archive)
     {
         LogError("Resource file has already been unloaded.");
         return;
@@ -114,20 +114,30 @@ void UnloadRemainingAssetBundles()
 AssetBundleUnloadOperation::AssetBundleUnloadOperation(MemLabelId label, AssetBundle& bundle, bool destroyLoadedObjects)
     : PreloadManagerOperation(label), m_DestroyLoadedObjects(destroyLoadedObjects)
 {
-    if (!bundle.archive || bundle.isUnloadedInBackground.exchange(true))
+    if (bundle.isUnloadedInBackground || !bundle.archive)
     {
         LogError("Resource file has already been unloaded.");
         return;
     }
+    bundle.isUnloadedInBackground = true;
     m_BundleID = bundle.GetInstanceID();
-    m_Files = bundle.archive->GetFilePaths(BundleArchive::kSerializedFiles);
 }
 
 void AssetBundleUnloadOperation::Perform()
 {
+    AssetBundle* bundle;
+    {
+        ObjectRegistryLock lock(ObjectRegistryLock::kRead);
+        bundle = static_cast<AssetBundle*>(Object::FindLoaded(m_BundleID));
+    }
+    if (!bundle)
+        return;
+    GetAssetBundleManager().UnregisterAssetBundle(*bundle, AssetBundleManager::kAlways);
+
     PersistentManager& persistentManager = *GetPersistentManager();
     Mutex::AutoLock lock(persistentManager.GetMutex());
-    for (const core::string& path : m_Files)
+    const std::unique_ptr<BundleArchive> archive = std::move(bundle->archive);
+    for (const core::string& path : archive->GetFilePaths(BundleArchive::kSerializedFiles))
     {
         if (m_DestroyLoadedObjects)
             persistentManager.GetLoadedInstanceIDsAtPath(path, m_LoadedObjects);
@@ -138,14 +148,7 @@ void AssetBundleUnloadOperation::Perform()
 
 void AssetBundleUnloadOperation::IntegrateMainThread()
 {
-    SetProgress(1);
-    std::unique_ptr<BundleArchive> archive; // goes last
-    auto* bundle = static_cast<AssetBundle*>(Object::FindLoaded(m_BundleID));
-    if (bundle)
-    {
-        GetAssetBundleManager().UnregisterAssetBundle(*bundle, AssetBundleManager::kAlways);
-        archive = std::move(bundle->archive);
-    }
     DestroyObjectsFromBundle(m_LoadedObjects, m_BundleID);
-    DeleteObjectLocked(bundle);
+    DeleteObjectLocked(Object::FindLoaded(m_BundleID));
+    SetProgress(1);
 }

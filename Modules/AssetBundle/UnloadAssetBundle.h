@@ -17,7 +17,8 @@ void UnloadAllAssetBundles(bool destroyLoadedObjects);
 /// When the engine ends: nothing is loaded any more.
 void UnloadRemainingAssetBundles();
 
-/// The same in the background: the loading thread closes the files, after everything that was queued before.
+/// The same in the background: the loading thread closes the files, after everything that was queued before. From then
+/// on the same files may be loaded again.
 class AssetBundleUnloadOperation final : public PreloadManagerOperation
 {
 public:
@@ -33,6 +34,5 @@ private:
 
     int32_t m_BundleID = 0; // 0: there is nothing to do
     const bool m_DestroyLoadedObjects;
-    dynamic_array<core::string> m_Files;
     dynamic_array<int32_t> m_LoadedObjects;
 };

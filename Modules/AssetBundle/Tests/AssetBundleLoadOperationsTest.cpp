@@ -2,13 +2,17 @@
 #include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
 #include "Modules/AssetBundle/AssetBundleManager.h"
 #include "Modules/AssetBundle/AssetBundleRecompressOperation.h"
+#include "Modules/AssetBundle/AssetBundleRequest.h"
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Modules/AssetBundleModuleInterface.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/Loading/UnloadOperations.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -132,6 +136,93 @@ TEST_F(AssetBundleLoadOperationsTest, TheEngineEndsWhatIsStillToBeUnloaded)
     UnloadRemainingAssetBundles();
     EXPECT_TRUE(GetAssetBundleManager().GetAllLoadedAssetBundles().empty());
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AssetBundleLoadOperationsTest, FilesMayBeLoadedAgainWhileTheirBundleEnds)
+{
+    auto* unload = NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, *LoadFile(MakeHarbour().Bytes()), true);
+    unload->Perform();
+    EXPECT_TRUE(LoadFile(MakeHarbour().Bytes()));
+    unload->IntegrateMainThread();
+    unload->Release();
+    SceneFilePaths paths;
+    EXPECT_TRUE(GetAssetBundleManager().GetSceneFilePaths("Harbour", paths));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
+{
+    const char* files[] = {"lamps", "street", "harbour"};
+    folder.Write("lamps", MakeLamps().Bytes());
+    folder.Write("street", MakeStreet().Bytes());
+    folder.Write("harbour", MakeHarbour().Bytes());
+    std::mt19937 random(11);
+    const auto makeLoad = [&](const char* file)
+    { return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, file, uint64_t(0), 0u); };
+
+    dynamic_array<PreloadManagerOperation*> operations;
+    const auto queue = [&](PreloadManagerOperation* operation)
+    {
+        GetPreloadManager().AddToQueue(*operation);
+        operations.push_back(operation);
+    };
+    for (int i = 0; i < 500; ++i)
+    {
+        dynamic_array<AssetBundle*> bundles = GetAssetBundleManager().GetAllLoadedAssetBundles();
+        erase_if(bundles, [](const AssetBundle* bundle) { return bundle->IsUnloaded(); });
+        AssetBundle* bundle = bundles.empty() ? nullptr : bundles[random() % bundles.size()];
+        const bool flag = random() % 2;
+        const uint32_t action = random() % 20;
+        if (action < 4)
+        {
+            Load(makeLoad(files[random() % 3]));
+        }
+        else if (action < 8)
+        {
+            AssetBundleLoadFromAsyncOperation* load = makeLoad(files[random() % 3]);
+            load->LoadInBackground();
+            operations.push_back(load);
+        }
+        else if (action < 11 && bundle && !bundle->IsStreamedSceneAssetBundle())
+        {
+            queue(NewWithLabel<AssetBundleRequest>(kMemFile, kMemFile, *bundle, "", GetCoreScriptingClasses().Object,
+                                                   kAllAssets));
+        }
+        else if (action < 14 && bundle)
+        {
+            bundle->SetUnloaded();
+            UnloadAssetBundle(*bundle, flag);
+        }
+        else if (action < 17 && bundle)
+        {
+            bundle->SetUnloaded();
+            queue(NewWithLabel<AssetBundleUnloadOperation>(kMemFile, kMemFile, *bundle, flag));
+        }
+        else if (action == 17)
+        {
+            operations.push_back(QueueUnloadUnusedAssetsOperation());
+        }
+        else if (action == 18 && flag)
+        {
+            GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+        }
+        else
+        {
+            GetPreloadManager().UpdatePreloading();
+        }
+    }
+    GetBackgroundJobQueue()->CompleteAllJobs();
+    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    for (PreloadManagerOperation* operation : operations)
+    {
+        EXPECT_TRUE(operation->IsDone());
+        operation->Release();
+    }
+    UnloadAllAssetBundles(true);
+    log.TakeText();
+    for (const char* file : files)
+        EXPECT_TRUE(Load(makeLoad(file))) << log.TakeText();
+    UnloadAllAssetBundles(true);
 }
 
 TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
