@@ -375,7 +375,7 @@ void AssetMarker::CollectUnused(dynamic_array<int32_t>& instanceIDs) const
             instanceIDs.push_back(m_Objects[i]->GetInstanceID());
 }
 
-/// Scripts of assets hear of their end, and may destroy others.
+/// Scripts of assets hear of their end. They may destroy others, and wait for loading: no lock is held meanwhile.
 void DeleteUnused(const dynamic_array<int32_t>& instanceIDs)
 {
     const Sample sample(s_DeleteUnused);
@@ -385,6 +385,7 @@ void DeleteUnused(const dynamic_array<int32_t>& instanceIDs)
             const Sample sampleOfScript(s_OnDestroy);
             asset->WillDestroyComponent();
         }
+    Mutex::AutoLock lock(s_CollectionMutex);
     DeleteObjectsByInstanceID(instanceIDs.data(), instanceIDs.size());
 }
 
@@ -397,22 +398,23 @@ size_t CountObjects()
 void UnloadUnusedAssets()
 {
     const Sample sample(s_Collect);
-    Mutex::AutoLock lock(s_CollectionMutex);
     const size_t countBefore = CountObjects();
     double times[5] = {GetTimeSinceStartup()};
-    AssetMarker marker;
-    marker.FindObjects();
-    times[1] = GetTimeSinceStartup();
-    marker.MarkRoots();
-    times[2] = GetTimeSinceStartup();
-    marker.MarkAll();
-    times[3] = GetTimeSinceStartup();
+    dynamic_array<int32_t> unused(kMemDynamicArray);
+    {
+        Mutex::AutoLock lock(s_CollectionMutex);
+        AssetMarker marker;
+        marker.FindObjects();
+        times[1] = GetTimeSinceStartup();
+        marker.MarkRoots();
+        times[2] = GetTimeSinceStartup();
+        marker.MarkAll();
+        times[3] = GetTimeSinceStartup();
+        marker.CollectUnused(unused);
+    }
     if (CountObjects() != countBefore)
         LogError(
             "UnloadUnusedAssets incorrect caused some assets to load. This can easily cause deadlocks or crashes.");
-
-    dynamic_array<int32_t> unused(kMemDynamicArray);
-    marker.CollectUnused(unused);
     DeleteUnused(unused);
     times[4] = GetTimeSinceStartup();
 

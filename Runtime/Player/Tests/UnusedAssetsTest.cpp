@@ -1,11 +1,16 @@
 #include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/AssetReference.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Mono/TextAsset.h"
+#include "Runtime/Player/Loading/PreloadManager.h"
+#include "Runtime/Player/Loading/PreloadManagerOperation.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -80,4 +85,37 @@ TEST_F(UnusedAssetsTest, WhatIsReachedStays)
     UnloadUnusedAssets();
     EXPECT_FALSE(Object::FindLoaded(keptID));
     EXPECT_FALSE(Object::FindLoaded(textID));
+}
+
+namespace
+{
+/// Looks at what is in memory, which must stay there meanwhile.
+class Inspection final : public PreloadManagerOperation
+{
+public:
+    using PreloadManagerOperation::PreloadManagerOperation;
+
+    void Perform() override { Mutex::AutoLock lock(GetAssetGCMutex()); }
+};
+} // namespace
+
+TEST_F(UnusedAssetsTest, ScriptsMayWaitForLoadingWhenTheirAssetsGo)
+{
+    static bool s_HasWaited;
+    scripting_add_internal_call(
+        "Game.Tracer::Call",
+        +[](ScriptingObjectPtr, ScriptingStringPtr)
+        {
+            auto* inspection = NewWithLabel<Inspection>(kMemDefault, kMemDefault);
+            GetPreloadManager().AddToQueue(*inspection);
+            GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+            s_HasWaited = inspection->IsDone();
+            inspection->Release();
+        });
+    MonoBehaviour* asset = MakeObject<MonoBehaviour>();
+    asset->GetScriptHost().SetScriptFromClass(FindGameClass("Game.AssetTracer"));
+    asset->ResetAndAwake(true);
+    UnloadUnusedAssets();
+    EXPECT_TRUE(s_HasWaited);
+    DestroyPreloadManager();
 }

@@ -40,4 +40,16 @@ struct TracerDeclaration
     }
 } s_Tracer;
 
+/// An asset that tells of its end in the same way.
+struct AssetTracer : ScriptableObject
+{
+    void OnDestroy()
+    {
+        static InternalCall<void(Object*, String*)> s_Call("Game.Tracer::Call");
+        s_Call(this, String::New("OnDestroy"));
+    }
+};
+const auto s_AssetTracer =
+    Class<AssetTracer, ScriptableObject>("Game.AssetTracer").Method("OnDestroy", &AssetTracer::OnDestroy);
+
 } // namespace
