@@ -152,6 +152,7 @@ bool LoadSceneOperation::IntegrateTimeSliced(float budgetMilliseconds)
 void LoadSceneOperation::IntegrateMainThread()
 {
     ProfilerMarker::AutoSample sample(s_Integrate);
+    PreloadObjectsOperation::IntegrateMainThread();
     IntegrateScene(m_Scene, m_LoadedObjects, m_Options.mode, m_Options.awakeFlag);
     if (m_Options.mode == kLoadSceneFirst || m_Options.mode == kLoadSceneRestart)
         RuntimeInitializeOnLoadManager::ExecuteInitializeOnLoad(kInitializeAfterFirstScene);

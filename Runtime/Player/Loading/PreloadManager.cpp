@@ -124,7 +124,7 @@ void PreloadManager::PerformOperation(PreloadManagerOperation& operation)
     operation.m_StartTime = GetTimeSinceStartup();
     if (!operation.MayPerformDuringPendingIntegration())
         while (m_PendingIntegrationCount != 0)
-            m_NonePending.WaitForSignal();
+            m_NonePending.Acquire();
     {
         ProfilerMarker::AutoSample sample(s_Perform);
         operation.Perform();
@@ -160,7 +160,7 @@ void PreloadManager::LetThreadGoOn(Integration& integration)
     if (integration.operation.TracksPendingIntegration())
     {
         --m_PendingIntegrationCount;
-        m_NonePending.Signal();
+        m_NonePending.Release();
     }
     if (!integration.operation.MayContinueBeforeIntegration())
         m_Integrated.Signal();
@@ -257,6 +257,7 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
 
     const bool wasWaiting = std::exchange(m_IsWaiting, true);
     m_Thread.SetPriority(kHighPriority);
+    m_Performed.SignalAllWaiters(); // there are none: forgets what was performed while nobody waited
     double sliceStart = GetTimeSinceStartup();
     while (IsLoadingOrQueued())
     {
@@ -269,8 +270,10 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
             GlobalCallbacks::Get().loadingInProgress.Invoke(IsLoadingOrQueued());
             sliceStart = GetTimeSinceStartup();
         }
-        if (!isThrough)
+        else if (!isThrough)
+        {
             m_Performed.WaitForSignal(1);
+        }
     }
     m_IsWaiting = wasWaiting;
     SetThreadPriority(m_Priority); // scripts that awoke may have chosen another

@@ -4,6 +4,7 @@
 #include "Runtime/Threads/Mutex.h"
 #include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Threads/Thread.h"
+#include "Stavlex/Semaphore.h"
 
 #include <atomic>
 
@@ -67,10 +68,10 @@ private:
     dynamic_array<PreloadManagerOperation*> m_PreloadQueue; // not begun
     dynamic_array<PreloadManagerOperation*> m_IntegrationQueue; // begun, in that order
 
-    Semaphore m_Queued;      // one signal for each operation
-    Semaphore m_Performed;   // wakes the waiting main thread
-    Semaphore m_Integrated;  // to the thread: the operation that it stopped behind is through
-    Semaphore m_NonePending; // to the thread: the count below may be 0
+    Semaphore m_Queued;                       // one signal for each operation
+    Semaphore m_Performed;                    // wakes the waiting main thread
+    Semaphore m_Integrated;                   // to the thread: the operation that it stopped behind is through
+    Stavlex_CappedSemaphore m_NonePending{1}; // to the thread: the count below may be 0
     std::atomic<int32_t> m_PendingIntegrationCount{0};
     Integration* m_Integrating = nullptr; // the innermost
     int32_t m_Priority = Thread::kNormalPriority;

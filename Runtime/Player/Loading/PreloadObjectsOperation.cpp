@@ -5,13 +5,17 @@
 #include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Threads/ChainedRingBuffer.h"
 
 #include <cstring>
 
 namespace
 {
-constexpr size_t kFirstQueueCapacity = 1024; // objects
-constexpr size_t kQueueLimit = 0xFFFFFFFF;
+struct UploadingObject
+{
+    AsyncUploadHandle upload;
+    int32_t instanceID;
+};
 
 template <class T>
 void Push(ChainedRingBuffer& queue, const T& item)
@@ -33,13 +37,22 @@ bool Peek(ChainedRingBuffer& queue, T& item)
 }
 } // namespace
 
+/// From the loading thread to the main thread. An object that waits for its upload may be in both.
+struct PreloadObjectsOperation::Queues
+{
+    static constexpr size_t kFirstCapacity = 1024; // objects
+    static constexpr size_t kLimit = 0xFFFFFFFF;
+
+    ChainedRingBuffer uploading{kFirstCapacity * sizeof(UploadingObject), kLimit, kMemSerialization};
+    ChainedRingBuffer ready{kFirstCapacity * sizeof(int32_t), kLimit, kMemSerialization}; // instance IDs
+};
+
 PreloadObjectsOperation::PreloadObjectsOperation(MemLabelId label)
-    : PreloadManagerOperation(label)
-    , m_InstanceIDs(label)
-    , m_UploadQueue(kFirstQueueCapacity * sizeof(UploadingObject), kQueueLimit, kMemSerialization)
-    , m_IntegrationQueue(kFirstQueueCapacity * sizeof(int32_t), kQueueLimit, kMemSerialization)
+    : PreloadManagerOperation(label), m_InstanceIDs(label), m_Queues(std::make_unique<Queues>())
 {
 }
+
+PreloadObjectsOperation::~PreloadObjectsOperation() = default;
 
 // --- On the loading thread ---
 
@@ -48,9 +61,9 @@ void PreloadObjectsOperation::IntegrateEarly(Object& object)
 {
     const int32_t instanceID = object.GetInstanceID();
     if (const AsyncUploadHandle upload = GetPendingUpload(object); upload.request)
-        Push(m_UploadQueue, UploadingObject{upload, instanceID});
+        Push(m_Queues->uploading, UploadingObject{upload, instanceID});
     else if (IsLargeAssetType(object.GetType()))
-        Push(m_IntegrationQueue, instanceID);
+        Push(m_Queues->ready, instanceID);
 }
 
 void PreloadObjectsOperation::SetUpProgress(LoadProgress& progress, size_t objectCount)
@@ -68,7 +81,7 @@ void PreloadObjectsOperation::QueueRemainingObjects()
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
     GetPersistentManager()->GetLoadingInstanceIDs(instanceIDs);
     for (const int32_t instanceID : instanceIDs)
-        Push(m_IntegrationQueue, instanceID);
+        Push(m_Queues->ready, instanceID);
 }
 
 void PreloadObjectsOperation::Perform()
@@ -88,27 +101,32 @@ void PreloadObjectsOperation::Perform()
 bool PreloadObjectsOperation::IntegrateTimeSliced(float budgetMilliseconds)
 {
     const double end = GetTimeSinceStartup() + budgetMilliseconds / 1000;
-    do
+    while (m_Queues) // who awakes may wait for this operation, until it is through
     {
         int32_t instanceID = 0;
         UploadingObject uploading = {};
-        const bool isAnyReady = Peek(m_IntegrationQueue, instanceID); // first: it may be one that waits, too
-        if (Peek(m_UploadQueue, uploading))
+        const bool isAnyReady = Peek(m_Queues->ready, instanceID); // first: it may be one that waits, too
+        const bool isAnyUploading = Peek(m_Queues->uploading, uploading);
+        if (!isAnyReady && !isAnyUploading)
+            return true;
+        if (GetTimeSinceStartup() >= end || (isAnyUploading && IsUploadPending(uploading.upload)))
+            return false;
+        if (isAnyUploading)
         {
-            if (IsUploadPending(uploading.upload))
-                return false;
             instanceID = uploading.instanceID;
-            m_UploadQueue.CommitRead(sizeof(uploading));
-        }
-        else if (isAnyReady)
-        {
-            m_IntegrationQueue.CommitRead(sizeof(instanceID));
+            m_Queues->uploading.CommitRead(sizeof(uploading));
         }
         else
         {
-            return true;
+            m_Queues->ready.CommitRead(sizeof(instanceID));
         }
         GetPersistentManager()->LoadFromActivationQueue(instanceID); // it may be integrated already
-    } while (GetTimeSinceStartup() < end);
-    return false;
+    }
+    return true;
+}
+
+/// Scripts may keep the operation for long.
+void PreloadObjectsOperation::IntegrateMainThread()
+{
+    m_Queues = nullptr;
 }

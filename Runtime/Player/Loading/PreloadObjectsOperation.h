@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Files/AsyncUploadHandle.h"
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
-#include "Runtime/Threads/ChainedRingBuffer.h"
+
+#include <memory>
 
 class Object;
 struct LoadProgress;
@@ -16,6 +16,7 @@ public:
 
     void Perform() override;
     bool IntegrateTimeSliced(float budgetMilliseconds) override;
+    void IntegrateMainThread() override;
     bool TracksPendingIntegration() const override { return true; }
 
     dynamic_array<int32_t>& GetInstanceIDs() { return m_InstanceIDs; }
@@ -23,24 +24,19 @@ public:
     void SetKeepOrder(bool keepOrder) { m_KeepOrder = keepOrder; }
 
 protected:
+    ~PreloadObjectsOperation() override;
+
     /// A progress that goes up to 0.9, and passes large assets on.
     void SetUpProgress(LoadProgress& progress, size_t objectCount);
     /// What has been read and not been passed on.
     void QueueRemainingObjects();
 
 private:
-    struct UploadingObject
-    {
-        AsyncUploadHandle upload;
-        int32_t instanceID;
-    };
+    struct Queues;
 
     void IntegrateEarly(Object& object);
 
     dynamic_array<int32_t> m_InstanceIDs;
     bool m_KeepOrder = true;
-
-    // From the loading thread to the main thread. An object that waits for its upload may be in both.
-    ChainedRingBuffer m_UploadQueue;      // UploadingObject
-    ChainedRingBuffer m_IntegrationQueue; // instance IDs
+    std::unique_ptr<Queues> m_Queues; // until all is integrated
 };
