@@ -13,6 +13,7 @@
 #include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Player/Loading/SceneLighting.h"
+#include "Runtime/Player/Loading/SceneReplacement.h"
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"
@@ -339,11 +340,17 @@ void ContentFileLoader::GiveUpObjects()
 void ContentFileLoader::QueueObjects()
 {
     ProfilerMarker::AutoSample sample(s_AddToIntegrateQueue);
+    RuntimeScene* scene = m_Request.record.scene;
     AwakeFromLoadQueue queue;
     for (Object* object : m_Request.record.objects)
-        if (object)
-            (m_Request.record.scene && !IsEarlyIntegratedAssetType(object->GetType()) ? m_Request.sceneObjects : queue)
-                .Add(*object);
+    {
+        if (!object)
+            continue;
+        const NativeTypeRecord& type = object->GetType();
+        if (scene && IsPlainAssetType(type))
+            scene->GetLoadedObjectIDs().push_back(object->GetInstanceID());
+        (scene && !IsEarlyIntegratedAssetType(type) ? m_Request.sceneObjects : queue).Add(*object);
+    }
     dynamic_array<Object*> ready(kMemTempAlloc);
     queue.ForEach(
         [&](Object& object)

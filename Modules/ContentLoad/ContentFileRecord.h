@@ -34,14 +34,14 @@ enum SceneFileStatus : uint32_t
 };
 
 /// A content file as long as scripts have a handle to it. The main thread's; while the file is in progress, its loader
-/// fills in the objects, and the loaders of files that depend on it read them afterwards.
+/// fills in the objects, and the loaders of files that depend on it read them and the status afterwards.
 struct ContentFileRecord
 {
     uint64_t id;
     uint64_t contentNamespace;
     core::string path;
 
-    ContentLoadingStatus status = kContentInProgress;
+    std::atomic<ContentLoadingStatus> status{kContentInProgress};
     JobFence loaded;   ///< done when the file is read, or has failed to be
     JobFence unloaded; ///< manual; there from the call that unloads the file
 

@@ -92,7 +92,7 @@ dynamic_array<uint64_t> ContentLoadFrontend::List(uint64_t contentNamespace, boo
 ContentLoadingStatus ContentLoadFrontend::GetLoadingStatus(uint64_t id) const
 {
     const ContentFileRecord* record = FindRecord(id);
-    return record ? record->status : kContentFailed;
+    return record ? record->status.load() : kContentFailed;
 }
 
 int32_t ContentLoadFrontend::GetObject(uint64_t id, int64_t pathID) const
@@ -264,6 +264,7 @@ bool ContentLoadFrontend::IntegrateTimeSliced(ContentLoadRequest& request, doubl
             IntegrateNext(request);
         else if (Object* object = request.objects[request.integratedCount++])
         {
+            object->MainThreadCleanup();
             object->SetCachedScriptingObject(nullptr);
             DeleteUnregisteredObject(object);
         }

@@ -65,6 +65,11 @@ Object* ContentReferenceResolver::FindObject(int32_t instanceID)
 {
     for (const Target& target : m_Targets)
         if (Object* object = target.file ? target.file->FindObject(instanceID) : nullptr)
-            return object;
+        {
+            if (target.file->status == kContentInProgress)
+                return object; // perhaps not registered yet
+            ObjectRegistryLock lock(ObjectRegistryLock::kRead);
+            return Object::FindLoaded(instanceID); // scripts may have destroyed it
+        }
     return nullptr;
 }

@@ -67,10 +67,6 @@ void ContentLoadFrontend::IntegrateSceneAtEndOfFrame(uint64_t id, ScriptingExcep
 void ContentLoadFrontend::FinishSceneIntegration(ContentLoadRequest& request)
 {
     ContentFileRecord& record = request.record;
-    dynamic_array<int32_t>& others = record.scene->GetLoadedObjectIDs(); // which go with the scene as well
-    for (const Object* object : record.objects)
-        if (object && IsPlainAssetType(object->GetType()))
-            others.push_back(object->GetInstanceID());
     record.status = kContentCompleted;
     const uint64_t id = record.id;
     IntegrateScene(*record.scene, request.sceneObjects, request.mode, 0);

@@ -13,6 +13,7 @@
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gmock/gmock.h>
+#include <random>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -142,7 +143,8 @@ TEST_F(ContentLoadTest, PrefabsAndScriptsComeWhole)
     GameData::AddScriptComponent(prefab, door, {external, script.pathID}, {GameData::Int("heard", 5)});
     folder.Write("prefab", prefab.Bytes());
 
-    const uint64_t file = Load("prefab", {Load("scripts")});
+    const uint64_t scriptFile = Load("scripts");
+    const uint64_t file = Load("prefab", {scriptFile});
     EXPECT_TRUE(Wait(file));
     EXPECT_EQ(log.GetText(), "");
     const Transform* root = FindGameObject("house").GetComponent<Transform>();
@@ -151,6 +153,15 @@ TEST_F(ContentLoadTest, PrefabsAndScriptsComeWhole)
     EXPECT_TRUE(frontend.WaitForJobCompletion(frontend.UnloadContentFile(file, &exception), 20000));
     EXPECT_ANY_THROW(FindGameObject("door"));
     EXPECT_EQ(log.GetText(), "");
+
+    DeleteObjectInternal(Object::FindLoaded(frontend.GetObject(scriptFile, script.pathID)));
+    const uint64_t later = Load("prefab", {scriptFile});
+    EXPECT_TRUE(Wait(later));
+    EXPECT_FALSE(FindGameObject("door").GetComponent<MonoBehaviour>()->GetScriptHost().HasInstance());
+    log.TakeText();
+    frontend.UnloadContentFile(later, &exception);
+    EXPECT_TRUE(frontend.WaitForJobCompletion(frontend.UnloadContentFile(scriptFile, &exception), 20000));
+    EXPECT_THAT(log.TakeText(), HasSubstr("Deletion of Content File owned object detected!"));
 }
 
 TEST_F(ContentLoadTest, ScenesAppearWhenTheyAreTold)
@@ -160,6 +171,7 @@ TEST_F(ContentLoadTest, ScenesAppearWhenTheyAreTold)
     {
         GameData::SerializedFile scene;
         GameData::AddGameObject(scene, name);
+        GameData::AddScriptAsset(scene, "rules", scene.Add(GameData::MonoScript("Note", "Game")), {});
         folder.Write(name, scene.Bytes());
     }
     const auto load = [&](const char* path, int32_t mode, bool autoIntegrate) {
@@ -194,6 +206,7 @@ TEST_F(ContentLoadTest, ScenesAppearWhenTheyAreTold)
     EXPECT_FALSE(frontend.IsSceneHandleValid(hut));
     EXPECT_ANY_THROW(FindGameObject("hut"));
     EXPECT_TRUE(FindGameObject("hall").IsActive());
+    EXPECT_EQ(Object::CountObjectsOfType(MonoBehaviour::GetClassType()), 1u) << "those of the hut are gone";
 
     const uint64_t again = load("hut", 0, false);
     frontend.FinishAll();
@@ -208,6 +221,53 @@ TEST_F(ContentLoadTest, ScenesAppearWhenTheyAreTold)
     EXPECT_TRUE(frontend.UnloadSceneAtEndOfFrame(missing));
     EXPECT_FALSE(frontend.IsSceneHandleValid(missing));
     EXPECT_EQ(GetSceneManager().GetSceneCount(), 1u);
+}
+
+TEST_F(ContentLoadTest, FilesComeAndGoInAnyOrder)
+{
+    for (const int count : {0, 1, 40})
+    {
+        GameData::SerializedFile texts;
+        for (int i = 0; i < count; ++i)
+            AddText(texts, "text");
+        folder.Write("texts" + std::to_string(count), texts.Bytes());
+    }
+    const char* paths[] = {"texts0", "texts1", "texts40", "missing"};
+    const size_t countBefore = Object::CountObjectsOfType(Object::GetClassType());
+    std::mt19937 random(3);
+    std::vector<uint64_t> files;
+    for (int i = 0; i < 1000; ++i)
+    {
+        const uint64_t file = files.empty() ? 1 : files[random() % files.size()];
+        switch (random() % 6)
+        {
+        case 0:
+        case 1:
+            files.push_back(Load(paths[random() % 4], {file}));
+            break;
+        case 2:
+        case 3:
+            if (frontend.UnloadContentFile(file, &exception); !frontend.IsHandleValid(file))
+                std::erase(files, file);
+            exception = nullptr; // others depend on it
+            break;
+        case 4:
+            frontend.Update();
+            break;
+        case 5:
+            if (random() % 20 == 0)
+                Wait(file);
+        }
+    }
+    while (!files.empty())
+        for (const uint64_t file : std::vector(files))
+        {
+            EXPECT_TRUE(frontend.WaitForJobCompletion(frontend.UnloadContentFile(file, &exception), 20000));
+            exception = nullptr;
+            if (!frontend.IsHandleValid(file))
+                std::erase(files, file);
+        }
+    EXPECT_EQ(Object::CountObjectsOfType(Object::GetClassType()), countBefore);
 }
 
 TEST_F(ContentLoadTest, ScriptsLoadFiles)

@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
@@ -93,6 +94,18 @@ static void AwakeScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, L
     callbacks.sceneAwoken.Invoke(scene.GetHandle(), loadedObjects, mode);
 }
 
+/// They are components by their class, but go with the scene like the other assets in its file.
+static void ListScriptableObjects(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects)
+{
+    loadedObjects.ForEach(
+        [&](Object& object)
+        {
+            MonoBehaviour* script = dynamic_object_cast<MonoBehaviour>(&object);
+            if (script && script->GetScriptHost().IsScriptableObject())
+                scene.GetLoadedObjectIDs().push_back(object.GetInstanceID());
+        });
+}
+
 void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, LoadSceneMode mode, uint8_t awakeFlag)
 {
     GetSceneManager().PushIntegratingScene(scene);
@@ -102,6 +115,7 @@ void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, Load
         ReplaceLoadedScenes();
         GetSceneManager().UnloadAllScenesForSingleLoad();
     }
+    ListScriptableObjects(scene, loadedObjects);
     loadedObjects.RegisterLoadedObjects();
     AwakeScene(scene, loadedObjects, mode, awakeFlag);
     if (mode != kLoadSceneAdditive)
