@@ -129,6 +129,11 @@ public:
     virtual std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) { return nullptr; }
 
     virtual uint32_t GetModifierFlags() const { return 0; } ///< of ModifierFlag
+    /// Where an input method shows its suggestions for the text that is being composed. On the screens.
+    virtual void SetComposedTextLocation(Point location) {}
+    /// The input method forgets that text.
+    virtual void AbandonComposedText() {}
+
     /// The UTF-16 unit that a key types in the user's keyboard layout without modifiers, 0 when it types none.
     virtual char16_t GetKeyCharacter(uint16_t keyCode) const { return 0; }
 

@@ -27,6 +27,7 @@ enum EventType : int32_t
     kOtherMouseDown = 25,
     kOtherMouseUp = 26,
     kOtherMouseDragged = 27,
+    kTextComposed = 100, ///< `characters` is all that an input method has made so far, and may still become other text
 };
 
 enum ModifierFlag : uint32_t

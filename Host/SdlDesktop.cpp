@@ -163,6 +163,7 @@ std::unique_ptr<Host::Desktop> Host::SdlDesktop::Connect()
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
+    SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1"); // or it comes in pieces
     if (!StartSdl())
         return nullptr;
     // Without a display server SDL still draws into memory.
@@ -200,7 +201,12 @@ void Host::SdlDesktop::Dispatch(const SDL_Event& event)
     case SDL_KEYUP:
         return OnKey(event.key);
     case SDL_TEXTINPUT:
-        return OnText(event.text.windowID, event.text.text);
+        return OnText(kKeyDown, event.text.windowID, event.text.text);
+    case SDL_TEXTEDITING:
+        return OnText(kTextComposed, event.edit.windowID, event.edit.text);
+    case SDL_TEXTEDITING_EXT: // a long one
+        OnText(kTextComposed, event.editExt.windowID, event.editExt.text);
+        return SDL_free(event.editExt.text);
     case SDL_WINDOWEVENT:
         return OnWindowEvent(event.window);
     case SDL_DISPLAYEVENT:
@@ -309,14 +315,14 @@ void Host::SdlDesktop::OnKey(const SDL_KeyboardEvent& key)
     Send(event);
 }
 
-/// Text without a key: an input method has made it.
-void Host::SdlDesktop::OnText(uint32_t windowID, const char* text)
+/// Text without a key: an input method makes it.
+void Host::SdlDesktop::OnText(EventType type, uint32_t windowID, const char* text)
 {
     const SdlWindow* window = SdlWindow::Find(windowID);
     if (!window)
         return;
     Event event;
-    event.type = kKeyDown;
+    event.type = type;
     event.window = &window->GetWindow();
     event.location = window->GetWindow().GetMouseLocation();
     event.keyCode = kNoKeyCode;
@@ -461,6 +467,26 @@ std::unique_ptr<Host::Cursor> Host::SdlDesktop::MakeCursor(const CursorImage& im
 uint32_t Host::SdlDesktop::GetModifierFlags() const
 {
     return Host::GetModifierFlags(SDL_GetModState());
+}
+
+void Host::SdlDesktop::SetComposedTextLocation(Point location)
+{
+    SDL_Window* window = SDL_GetKeyboardFocus();
+    if (!window)
+        return;
+    SDL_Rect rect = ToSdl({location.x, location.y, 0, 0});
+    int x, y;
+    SDL_GetWindowPosition(window, &x, &y);
+    rect.x -= x;
+    rect.y -= y;
+    SDL_SetTextInputRect(&rect);
+}
+
+void Host::SdlDesktop::AbandonComposedText()
+{
+    // The other function for it does nothing on most desktops.
+    SDL_StopTextInput();
+    SDL_StartTextInput();
 }
 
 char16_t Host::SdlDesktop::GetKeyCharacter(uint16_t keyCode) const

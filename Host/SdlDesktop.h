@@ -31,6 +31,8 @@ public:
     void SetCursor(const Cursor* cursor) override;
     std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) override;
     uint32_t GetModifierFlags() const override;
+    void SetComposedTextLocation(Point location) override;
+    void AbandonComposedText() override;
     char16_t GetKeyCharacter(uint16_t keyCode) const override;
 
     std::string GetClipboardText() const override;
@@ -42,7 +44,7 @@ private:
     void OnButton(const SDL_MouseButtonEvent& button);
     void OnWheel(const SDL_MouseWheelEvent& wheel);
     void OnKey(const SDL_KeyboardEvent& key);
-    void OnText(uint32_t window, const char* text);
+    void OnText(EventType type, uint32_t window, const char* text);
     void OnWindowEvent(const SDL_WindowEvent& change);
     void Send(const Event& event) const;
     void ForgetScreens();

@@ -168,6 +168,8 @@ void Host::Window::OnChange(WindowChange change)
         m_IsKey = change == WindowChange::FocusWon;
         if (m_IsKey && m_Delegate)
             m_Delegate->DidBecomeKey();
+        if (!m_IsKey && m_View)
+            m_View->FocusLost();
         break;
     case WindowChange::Miniaturized:
     case WindowChange::Deminiaturized:

@@ -23,6 +23,8 @@ protected:
     virtual void SizeChanged() {}
     /// The user is changing the size with the mouse, until told otherwise.
     virtual void LiveResizeChanged(bool isResizing) {}
+    /// The keyboard is no longer the window's.
+    virtual void FocusLost() {}
 
 private:
     friend class Window;

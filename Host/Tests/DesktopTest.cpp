@@ -96,6 +96,18 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_EQ(recorder.events[0].modifierFlags, uint32_t(kShiftFlag | kRightShiftFlag));
     EXPECT_EQ(recorder.events[1].characters, u"\xF700");
 
+    const std::string longText(40, 'n');
+    SDL_Event composed = {.edit = {.type = SDL_TEXTEDITING, .windowID = id, .text = "ni"}};
+    SDL_PushEvent(&composed);
+    composed.editExt = {.type = SDL_TEXTEDITING_EXT, .windowID = id, .text = SDL_strdup(longText.c_str())};
+    SDL_PushEvent(&composed);
+    recorder.events.clear();
+    desktop.DispatchEvents();
+    ASSERT_EQ(recorder.events.size(), 2U);
+    EXPECT_EQ(recorder.events[0].type, kTextComposed);
+    EXPECT_EQ(recorder.events[0].characters, u"ni");
+    EXPECT_EQ(recorder.events[1].characters.size(), longText.size());
+
     SDL_Event close = {.window = {.type = SDL_WINDOWEVENT, .windowID = id, .event = SDL_WINDOWEVENT_CLOSE}};
     SDL_PushEvent(&close);
     desktop.DispatchEvents();

@@ -1,5 +1,6 @@
 #include "Platform/macOS/DisplayList.h"
 
+#include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -93,6 +94,12 @@ void GetDisplayRenderingSize(int32_t index, int32_t& width, int32_t& height)
     const bool isMain = index == GetMainDisplayIndex();
     width = isMain ? GetScreenManager().GetWidth() : display->renderingWidth;
     height = isMain ? GetScreenManager().GetHeight() : display->renderingHeight;
+}
+
+void GetDisplayRenderingBuffers(int32_t index, RenderSurfaceHandle& color, RenderSurfaceHandle& depth)
+{
+    if (GetGfxDeviceRendererType() == kGfxDeviceMetal)
+        GetMetalDisplayRenderingBuffers(index, color, depth);
 }
 
 bool ActivateDisplay(int32_t index)

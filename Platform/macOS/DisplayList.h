@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/macOS/ScreenManager.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 
 // The displays as scripts number them: the main one is 0, and at most 8 count. A game may draw for several of them.
 // Main thread only.
@@ -36,6 +37,9 @@ bool IsDisplayActive(int32_t index);
 // Without such a display these change nothing.
 void GetDisplaySystemSize(int32_t index, int32_t& width, int32_t& height);
 void GetDisplayRenderingSize(int32_t index, int32_t& width, int32_t& height);
+
+/// What Metal draws into for this display. Nothing changes with other renderers.
+void GetDisplayRenderingBuffers(int32_t index, RenderSurfaceHandle& color, RenderSurfaceHandle& depth);
 
 /// From now on the game draws for this display, too.
 bool ActivateDisplay(int32_t index);

@@ -3,6 +3,7 @@
 #include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/ScreenCoordinates.h"
 #include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Input/InputManager.h"
 
 #include <cmath>
@@ -45,6 +46,7 @@ uint64_t GetInputEventType(Host::EventType type)
     case Host::kMouseExited:
         return InputEvent::kMouseLeaveWindow;
     case Host::kFlagsChanged:
+    case Host::kTextComposed:
         break;
     }
     return InputEvent::kIgnore;
@@ -100,6 +102,16 @@ void SetScrollFields(InputEvent& result, const Host::Event& event)
         result.type = InputEvent::kIgnore;
 }
 } // namespace
+
+core::string ToUTF8(const std::u16string& text)
+{
+    dynamic_array<uint16_t> units(kMemTempAlloc);
+    for (const char16_t unit : text)
+        units.push_back(unit);
+    core::string result;
+    core::ConvertUTF16ToUTF8String(units.data(), units.size(), result);
+    return result;
+}
 
 Vector2f GetScrollDelta(const Host::Event& event, ScrollUnit unit)
 {

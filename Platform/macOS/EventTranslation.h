@@ -2,6 +2,8 @@
 
 #include "Runtime/Input/InputEvent.h"
 
+#include <string>
+
 namespace Host
 {
 struct Event;
@@ -13,6 +15,8 @@ class View;
 ///
 /// `ignoreClicksAbove`: a click on the title bar is none. Main thread only.
 InputEvent CreateInputEventFromEvent(const Host::Event& event, const Host::View* view, bool ignoreClicksAbove);
+
+core::string ToUTF8(const std::u16string& text);
 
 /// How far the user scrolls with this event, as the input-system package wants it: in lines, or in points.
 enum ScrollUnit

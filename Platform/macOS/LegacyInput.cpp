@@ -1,10 +1,10 @@
 #include "Platform/macOS/LegacyInput.h"
 
 #include "Host/Application.h"
+#include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/ScreenCoordinates.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Input/InputEvent.h"
 #include "Runtime/Input/InputManager.h"
 
@@ -178,11 +178,6 @@ void UpdateMousePosition()
 
 // --- Events ---
 
-static bool AreKeysForTextField(const InputManager& input)
-{
-    return input.GetTextFieldInput() && input.GetEatKeyPressOnTextFieldFocus();
-}
-
 static void SetMouseButton(InputManager& input, int32_t button, bool isDown)
 {
     if (button < kMouseButtonCount)
@@ -197,19 +192,43 @@ static void AddScrollDelta(InputManager& input, const Host::Event& event)
                               Vector2f(float(event.scrollingDelta.x / unit), float(event.scrollingDelta.y / unit)));
 }
 
-static void AppendInputString(InputManager& input, const std::u16string& characters)
+static void AppendInputString(InputManager& input, std::u16string characters)
 {
-    dynamic_array<uint16_t> units(kMemTempAlloc);
-    for (const char16_t character : characters)
-        units.push_back(NormalizeInputCharacter(character));
-    core::string text(kMemTempAlloc);
-    if (core::ConvertUTF16ToUTF8String(units.data(), units.size(), text))
-        input.AppendInputString(text);
+    for (char16_t& character : characters)
+        character = NormalizeInputCharacter(character);
+    input.AppendInputString(ToUTF8(characters));
+}
+
+void UpdateKeyStates(const Host::Event& event)
+{
+    InputManager& input = GetInputManager();
+    switch (event.type)
+    {
+    case Host::kLeftMouseDown:
+    case Host::kRightMouseDown:
+    case Host::kOtherMouseDown:
+        return SetMouseButton(input, event.buttonNumber, true);
+    case Host::kLeftMouseUp:
+    case Host::kRightMouseUp:
+    case Host::kOtherMouseUp:
+        return SetMouseButton(input, event.buttonNumber, false);
+    case Host::kKeyDown:
+    case Host::kKeyUp:
+        return input.SetKeyState(int32_t(TranslateKeyCode(event.keyCode, false)), event.type == Host::kKeyDown);
+    case Host::kFlagsChanged:
+        return UpdateModifierKeys(event.modifierFlags);
+    default:
+        return;
+    }
 }
 
 void SendEventToInputManager(const Host::Event& event)
 {
     InputManager& input = GetInputManager();
+    const bool isKey = event.type == Host::kKeyDown || event.type == Host::kKeyUp || event.type == Host::kFlagsChanged;
+    const bool isForTextField = isKey && input.GetTextFieldInput() && input.GetEatKeyPressOnTextFieldFocus();
+    if (!isForTextField)
+        UpdateKeyStates(event);
     switch (event.type)
     {
     case Host::kMouseMoved:
@@ -217,30 +236,11 @@ void SendEventToInputManager(const Host::Event& event)
     case Host::kRightMouseDragged:
     case Host::kOtherMouseDragged:
         return AccumulateMouseMove(float(event.delta.x), float(event.delta.y));
-    case Host::kLeftMouseDown:
-    case Host::kRightMouseDown:
-    case Host::kOtherMouseDown:
-        input.SetCompositionString(""); // an input method's text is given up
-        return SetMouseButton(input, event.buttonNumber, true);
-    case Host::kLeftMouseUp:
-    case Host::kRightMouseUp:
-    case Host::kOtherMouseUp:
-        return SetMouseButton(input, event.buttonNumber, false);
     case Host::kScrollWheel:
         return AddScrollDelta(input, event);
-    case Host::kFlagsChanged:
-        if (!AreKeysForTextField(input))
-            UpdateModifierKeys(event.modifierFlags);
-        return;
     case Host::kKeyDown:
-    case Host::kKeyUp:
-        if (!AreKeysForTextField(input))
-            input.SetKeyState(int32_t(TranslateKeyCode(event.keyCode, false)), event.type == Host::kKeyDown);
-        if (event.type == Host::kKeyDown && !input.GetIMEIsSelected())
-            AppendInputString(input, event.characters);
-        return;
-    case Host::kMouseEntered:
-    case Host::kMouseExited:
+        return AppendInputString(input, event.characters);
+    default:
         return;
     }
 }

@@ -27,6 +27,8 @@ int32_t TranslateModifierFlags(uint32_t modifierFlags);
 void SetInputEventKeyFields(InputEvent& inputEvent, const Host::Event& event, bool forceLayout);
 
 void SendEventToInputManager(const Host::Event& event);
+/// Only what is held, for the time before the first frame.
+void UpdateKeyStates(const Host::Event& event);
 
 // Once a frame.
 void UpdateMouseDelta();

@@ -55,12 +55,14 @@ void PlayerAppDelegate::DidFinishLaunching()
     SetupMenu();
     Host::Desktop::Get().onMaySleep = &MaySystemSleep;
     PlayerStartEngine(m_ArgumentCount, m_Arguments);
+    m_IsWaitingForGraphics = true;
     ChooseRenderer();
     ContinuePlayerSetup();
 }
 
 void PlayerAppDelegate::ContinuePlayerSetup()
 {
+    m_IsWaitingForGraphics = false;
     PlayerInitScreenAndGraphics(false);
     if (!m_LaunchURL.empty())
         GetPlayerSettings().SetAbsoluteURL(std::exchange(m_LaunchURL, {}).c_str());
@@ -177,9 +179,11 @@ void PlayerAppDelegate::RunFrame()
 
 void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
 {
-    if (!m_DidStart)
+    if (!m_DidStart && !m_IsWaitingForGraphics)
         return;
     QueueInputSystemEvent(event);
+    if (m_IsWaitingForGraphics)
+        return UpdateKeyStates(event);
     const bool isKey = event.type == Host::kKeyDown || event.type == Host::kKeyUp;
     if (!isKey)
         GetGUIEventManager().QueueEvent(CreateInputEventFromEvent(event, nullptr, false));

@@ -40,7 +40,8 @@ private:
 
     const int m_ArgumentCount;
     const char* const* const m_Arguments;
-    std::string m_LaunchURL; // until there are settings to take it
+    std::string m_LaunchURL;             // until there are settings to take it
+    bool m_IsWaitingForGraphics = false; // the engine runs, but not the game
     bool m_DidStart = false;
     bool m_IsUpdating = false;
     Host::RunLoop::Registration m_UpdateTimer;

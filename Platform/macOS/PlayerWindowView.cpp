@@ -1,18 +1,16 @@
 #include "Platform/macOS/PlayerWindowView.h"
 
 #include "Platform/macOS/ChosenRenderer.h"
-#include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
-#include "Runtime/Input/GUIEventManager.h"
-
-#include <utility>
 
 PlayerWindowView::PlayerWindowView()
 {
     if (GetChosenRenderer() != kGfxDeviceMetal)
         return;
+    m_MetalLayer.isMagnifiedSmoothly = false;
+    m_MetalLayer.isFramebufferOnly = false;
     const ScopedDeviceOwnership ownership;
     InitMetalSurface(m_MetalSurface, m_MetalLayer);
     SetActiveMetalSurface(m_MetalSurface);
@@ -41,6 +39,12 @@ void PlayerWindowView::SetDrawableSize(int32_t width, int32_t height)
         return;
     m_MetalSurface.size = {double(width), double(height)};
     UpdateMetalSurface(m_MetalSurface);
+}
+
+void PlayerWindowView::UpdateHDRDisplaySupport()
+{
+    if (m_MetalSurface.layer)
+        UpdateHDRDisplayCapabilities(GetSurfaceHDROutputSettings(m_MetalSurface), GetWindow());
 }
 
 void PlayerWindowView::Draw()
@@ -77,27 +81,6 @@ void PlayerWindowView::LiveResizeChanged(bool isResizing)
     GetScreenManager().SetCursorLockSuspended(isResizing, kWindowIsBeingDragged);
 }
 
-/// A key that types something gives an event with the key, and then one with each character. What an input method has
-/// made comes without a key, and may be long.
-static void QueueKeyEvent(InputEvent event, const std::u16string& characters)
-{
-    GUIEventManager& queue = GetGUIEventManager();
-    const uint16_t first = std::exchange(event.character, 0);
-    const bool isTyping = first != 0 && (event.keyCode == 0 || !(event.modifiers & InputEvent::kCommand));
-    if (event.keyCode != 0 || !isTyping)
-        queue.QueueEvent(event);
-    if (!isTyping)
-        return;
-    event.keyCode = 0;
-    event.character = first;
-    queue.QueueEvent(event);
-    for (size_t i = 1; i < characters.size(); ++i)
-    {
-        event.character = characters[i];
-        queue.QueueEvent(event);
-    }
-}
-
 void PlayerWindowView::HandleEvent(const Host::Event& event)
 {
     if (event.type == Host::kMouseEntered || event.type == Host::kMouseExited)
@@ -107,6 +90,5 @@ void PlayerWindowView::HandleEvent(const Host::Event& event)
     }
     if (PlayerAppDelegate* delegate = PlayerAppDelegate::Get())
         delegate->DidSendEvent(event);
-    if (event.type == Host::kKeyDown || event.type == Host::kKeyUp)
-        QueueKeyEvent(CreateInputEventFromEvent(event, this, false), event.characters);
+    UnicodeInputView::HandleEvent(event);
 }

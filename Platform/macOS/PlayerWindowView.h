@@ -2,13 +2,12 @@
 
 #include "Platform/Metal/MetalSurface.h"
 #include "Platform/OpenGL/GraphicsContext.h"
+#include "Platform/macOS/UnicodeInputView.h"
 
-/// Where the game is seen: it fills the window. What the user does there goes to the application's delegate, and what
-/// is typed also to the immediate-mode GUI.
+/// Where the game is seen: it fills the window. What the user does there goes to the application's delegate.
 ///
 /// It has what the graphics device draws into: a layer and its surface with Metal, a context with OpenGL.
-// Provisional: the text that an input method is composing is not shown.
-class PlayerWindowView final : public Host::View
+class PlayerWindowView final : public UnicodeInputView
 {
 public:
     PlayerWindowView();
@@ -20,6 +19,10 @@ public:
 
     /// The image's size in pixels, which the window may stretch. Only for Metal.
     void SetDrawableSize(int32_t width, int32_t height);
+
+    MetalSurfaceHelper& GetMetalSurface() { return m_MetalSurface; }
+    /// Takes down what the screen can show beyond white. Only Metal makes use of it.
+    void UpdateHDRDisplaySupport();
 
 protected:
     void Draw() override;

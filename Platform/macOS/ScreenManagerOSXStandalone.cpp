@@ -102,6 +102,13 @@ void ScreenManagerOSXStandalone::OnWindowDisplayChanged(uint32_t display)
         UpdateDisplayLinkDisplay();
 }
 
+void ScreenManagerOSXStandalone::UpdateHDRDisplaySupport()
+{
+    for (PlayerWindowView* view : m_Views)
+        if (view)
+            view->UpdateHDRDisplaySupport();
+}
+
 bool ScreenManagerOSXStandalone::UpdateSurfaces()
 {
     if (IsBatchmode())

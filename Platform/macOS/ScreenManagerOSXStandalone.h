@@ -40,8 +40,8 @@ public:
     // --- Displays. The first shows the game's window. ---
 
     static constexpr uint32_t kDisplayCount = 8;
-    Host::View* GetView(uint32_t display) const { return display < kDisplayCount ? m_Views[display] : nullptr; }
-    void SetView(uint32_t display, Host::View* view) { m_Views[display] = view; } ///< null when it is closed
+    PlayerWindowView* GetView(uint32_t display) const { return display < kDisplayCount ? m_Views[display] : nullptr; }
+    void SetView(uint32_t display, PlayerWindowView* view) { m_Views[display] = view; } ///< null when it is closed
     PlayerWindowView* GetMainView() const { return m_MainView.get(); }
     /// Nothing without a view.
     std::optional<DisplayViewGeometry> GetDisplayViewGeometry(uint32_t display) const;
@@ -64,7 +64,7 @@ public:
     /// The user has entered or left full screen, or changed the window's size.
     void SetTargetModeFromWindow(int32_t mode);
     void OnWindowDisplayChanged(uint32_t display);
-    void UpdateHDRDisplaySupport() { UpdateHDRDisplayCapabilities(GetHDROutputSettings(), m_Window.get()); }
+    void UpdateHDRDisplaySupport();
     void ApplyFullscreenPresentationOptions();
 
 protected:
@@ -87,7 +87,7 @@ private:
     std::unique_ptr<PlayerWindowView> m_MainView;
     std::unique_ptr<PlayerWindow> m_Window;
     std::unique_ptr<PlayerWindowDelegate> m_Delegate;
-    Host::View* m_Views[kDisplayCount] = {};
+    PlayerWindowView* m_Views[kDisplayCount] = {};
 
     // What the window was last asked to become.
     int32_t m_TargetWidth = -1;

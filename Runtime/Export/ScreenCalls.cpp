@@ -22,6 +22,13 @@ struct ManagedDisplayInfo
     ScriptingStringPtr name;
 };
 
+/// A surface as scripts have it.
+struct ManagedRenderBuffer
+{
+    int32_t renderTexture; // 0: the screen's
+    RenderSurfaceHandle surface;
+};
+
 void ToManaged(const DisplayInfo& info, ManagedDisplayInfo& managed)
 {
     managed.handle = info.handle;
@@ -122,7 +129,9 @@ void BindDisplayCalls()
     BindInternalCall("QuarnEngine.Display::SetRenderingResolutionImpl", [](intptr_t, int32_t, int32_t) {});
     BindInternalCall("QuarnEngine.Display::SetParamsImpl",
                      [](intptr_t, int32_t, int32_t, int32_t, int32_t) { return false; });
-    BindInternalCall("QuarnEngine.Display::GetRenderingBuffersImpl", [](intptr_t, void*, void*) {});
+    BindInternalCall("QuarnEngine.Display::GetRenderingBuffersImpl",
+                     [](intptr_t display, ManagedRenderBuffer& color, ManagedRenderBuffer& depth)
+                     { GetDisplayRenderingBuffers(int32_t(display), color.surface, depth.surface); });
     BindInternalCall("QuarnEngine.Display::RequiresBlitToBackbufferImpl", [](intptr_t) { return false; });
     BindInternalCall("QuarnEngine.Display::RequiresSrgbBlitToBackbufferImpl", [](intptr_t) { return false; });
 }

@@ -84,6 +84,8 @@ public:
     {
         return std::make_unique<FakeCursor>(image);
     }
+    void SetComposedTextLocation(Host::Point location) override { composedTextLocation = location; }
+    void AbandonComposedText() override { ++abandonedTexts; }
     std::string GetClipboardText() const override { return clipboard; }
     void SetClipboardText(const std::string& text) override { clipboard = text; }
 
@@ -94,6 +96,8 @@ public:
     bool isCursorVisible = true;
     const FakeCursor* cursor = nullptr;
     bool isSleepAllowed = true;
+    Host::Point composedTextLocation;
+    int abandonedTexts = 0;
     std::string clipboard;
 };
 

@@ -1,5 +1,6 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 
+#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/Cursor.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/GfxDisplayGLES.h"
@@ -9,9 +10,11 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gmock/gmock.h>
@@ -67,6 +70,16 @@ struct ScreenManagerTest : testing::Test, ObjectSystem
     {
         return std::to_string(screen->GetWidth()) + "x" + std::to_string(screen->GetHeight()) + " mode " +
                std::to_string(screen->GetFullscreenMode());
+    }
+    /// Those with keys: their types, key codes and characters.
+    static std::string TakeGUIEvents()
+    {
+        std::string events;
+        for (InputEvent event; GetGUIEventManager().PopEvent(event);)
+            if (event.type == InputEvent::kKeyDown || event.type == InputEvent::kKeyUp)
+                events += std::to_string(event.type) + ":" + std::to_string(event.keyCode) + "," +
+                          std::to_string(event.character) + " ";
+        return events;
     }
 
     PlayerSettings& settings = *MakeObject<PlayerSettings>();
@@ -148,17 +161,56 @@ TEST_F(ScreenManagerTest, FollowsTheWindowAndRemembersIt)
 TEST_F(ScreenManagerTest, TheGUIGetsKeysAndWhatTheyType)
 {
     Apply(1000, 600, kWindowed);
-    GUIEventManager& queue = GetGUIEventManager();
-    queue.Clear();
+    TakeGUIEvents();
     desktop.Send({.type = Host::kKeyDown, .keyCode = 0, .characters = u"a"});
     desktop.Send({.type = Host::kKeyDown, .modifierFlags = Host::kCommandFlag, .keyCode = 0, .characters = u"a"});
     desktop.Send({.type = Host::kKeyUp, .keyCode = 0, .characters = u"a"});
     desktop.Send({.type = Host::kKeyDown, .keyCode = Host::kNoKeyCode, .characters = u"\u4F60\u597D"});
-    std::string events;
-    for (InputEvent event; queue.PopEvent(event);)
-        events += std::to_string(event.type) + ":" + std::to_string(event.keyCode) + "," +
-                  std::to_string(event.character) + " ";
-    EXPECT_EQ(events, "4:97,0 4:0,97 4:97,0 5:97,0 4:0,20320 4:0,22909 ");
+    EXPECT_EQ(TakeGUIEvents(), "4:97,0 4:0,97 4:97,0 5:97,0 4:0,20320 4:0,22909 ");
+}
+
+TEST_F(ScreenManagerTest, ShowsTextWhileItIsComposed)
+{
+    const Host::Event composed = {.type = Host::kTextComposed, .characters = u"ni"};
+    Apply(1000, 600, kWindowed);
+    desktop.Send(composed);
+    EXPECT_EQ(input.GetCompositionString(), "") << "there is no text field";
+    EXPECT_EQ(desktop.abandonedTexts, 1);
+
+    input.SetTextFieldInput(true);
+    input.SetCompositionCursorPos({30, 40});
+    TakeGUIEvents();
+    desktop.Send(composed);
+    EXPECT_EQ(input.GetCompositionString(), "ni");
+    EXPECT_TRUE(input.GetIMEIsSelected());
+    EXPECT_EQ(desktop.composedTextLocation, (Host::Point{desktop.window->rect.x + 30, desktop.window->rect.y + 40}));
+    EXPECT_EQ(TakeGUIEvents(), "4:0,0 ") << "the text field draws itself anew";
+    desktop.Send({.type = Host::kKeyDown, .keyCode = Host::kNoKeyCode, .characters = u"\u4F60"});
+    EXPECT_EQ(input.GetCompositionString(), "");
+    EXPECT_EQ(TakeGUIEvents(), "4:0,0 4:0,20320 ");
+
+    const struct
+    {
+        Host::Event end;
+        int abandonedTexts;
+        const char* events;
+    } kCases[] = {
+        {{.type = Host::kLeftMouseDown, .location = {5, 5}}, 1, "4:0,0 4:0,0 "},
+        {{.type = Host::kKeyDown, .keyCode = 0x33, .characters = u"\x7F"}, 1, "4:0,0 4:0,0 4:0,0 "}, // backspace
+        {{.type = Host::kKeyDown, .keyCode = 0x7E, .characters = u"\xF700"}, 0, "4:0,0 4:273,0 "},   // an arrow
+    };
+    for (const auto& test : kCases)
+    {
+        desktop.abandonedTexts = 0;
+        desktop.Send(composed);
+        desktop.Send(test.end);
+        EXPECT_EQ(desktop.abandonedTexts, test.abandonedTexts);
+        EXPECT_EQ(TakeGUIEvents(), test.events);
+    }
+    EXPECT_EQ(input.GetCompositionString(), "ni") << "an arrow leaves it alone";
+    desktop.window->onChange(WindowChange::FocusLost);
+    EXPECT_EQ(input.GetCompositionString(), "");
+    EXPECT_EQ(TakeGUIEvents(), "4:0,0 4:0,110 4:0,105 ") << "it counts as typed";
 }
 
 TEST_F(ScreenManagerTest, FurtherDisplaysHaveWindowsOfTheirOwn)
@@ -298,6 +350,13 @@ TEST(FitWindowToDisplays, BringsWindowsBackIntoSight)
 
 TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
 {
+    FakeSystemInformation machine;
+    machine.metalDevices = {"Iris"};
+    BuildSettings& build = *MakeObject<BuildSettings>();
+    SetManagerPtrInContext(kBuildSettings, &build);
+    build.m_GraphicsAPIs = {kGfxDeviceMetal};
+    ChooseRenderer();
+
     HDROutputSettings& output = screen->GetHDROutputSettings();
     Apply(640, 360, kWindowed);
     EXPECT_FALSE(output.m_DisplayHDRCapable);
@@ -318,6 +377,21 @@ TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
     GetGraphicsCaps().m_HDRDisplaySupportFlags = 0;
     EXPECT_TRUE(screen->ApplyPendingRequests());
     EXPECT_EQ(GetImage(), "640x360 mode 3");
+
+    // A further window tells of its own display.
+    HDROutputSettings further;
+    PlayerWindow window({100, 100, 640, 360}, Host::kBorderless);
+    PlayerWindowView view;
+    view.GetMetalSurface().hdrSettings = &further;
+    window.SetContentView(&view);
+    screen->SetView(1, &view);
+    screen->UpdateHDRDisplaySupport();
+    EXPECT_EQ(further.m_MaxToneMapLuminance, 100);
+    EXPECT_TRUE(output.m_DisplayHDRCapable);
+    screen->SetView(1, nullptr);
+
+    build.m_GraphicsAPIs = {};
+    ChooseRenderer();
 }
 
 // --- The cursor ---

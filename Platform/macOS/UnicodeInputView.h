@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Host/Window.h"
+
+/// A view to type in. The immediate-mode GUI gets each key, and then each character on its own.
+///
+/// An input method makes its text of several keys. What it has made so far is marked: it is the input manager's
+/// composition string, for the game to show, and is replaced until the user is content with it. Then it counts as
+/// typed.
+class UnicodeInputView : public Host::View
+{
+protected:
+    /// Keys, and text that is being composed. A click gives that text up.
+    void HandleEvent(const Host::Event& event) override;
+    /// The marked text counts as typed.
+    void FocusLost() override;
+
+private:
+    void HandleKey(const Host::Event& event);
+    void HandleComposedText(const std::u16string& text);
+    void SetMarkedText(const std::u16string& text);
+    void AbandonMarkedText();
+
+    std::u16string m_MarkedText;
+};
