@@ -131,8 +131,9 @@ public:
     virtual uint32_t GetModifierFlags() const { return 0; } ///< of ModifierFlag
     /// Where an input method shows its suggestions for the text that is being composed. On the screens.
     virtual void SetComposedTextLocation(Point location) {}
-    /// The input method forgets that text.
-    virtual void AbandonComposedText() {}
+    /// Without input methods all keys arrive as themselves, though not always with the character that shift makes of
+    /// them. What was being composed is given up.
+    virtual void SetInputMethodsEnabled(bool isEnabled) {}
 
     /// The UTF-16 unit that a key types in the user's keyboard layout without modifiers, 0 when it types none.
     virtual char16_t GetKeyCharacter(uint16_t keyCode) const { return 0; }

@@ -2,6 +2,7 @@
 
 #include "Host/Application.h"
 #include "Host/SdlKeys.h"
+#include "Host/WindowBackground.h"
 
 #include <SDL2/SDL.h>
 #include <algorithm>
@@ -78,6 +79,7 @@ public:
                                (Application::Get() && Application::Get()->isAccessory ? SDL_WINDOW_SKIP_TASKBAR : 0);
         m_Sdl = SDL_CreateWindow("", rect.x, rect.y, std::max(rect.w, 1), std::max(rect.h, 1), flags);
         SDL_SetWindowData(m_Sdl, kSelf, this);
+        MakeBackgroundBlack(m_Sdl);
     }
     ~SdlWindow() override { SDL_DestroyWindow(m_Sdl); }
 
@@ -482,11 +484,9 @@ void Host::SdlDesktop::SetComposedTextLocation(Point location)
     SDL_SetTextInputRect(&rect);
 }
 
-void Host::SdlDesktop::AbandonComposedText()
+void Host::SdlDesktop::SetInputMethodsEnabled(bool isEnabled)
 {
-    // The other function for it does nothing on most desktops.
-    SDL_StopTextInput();
-    SDL_StartTextInput();
+    isEnabled ? SDL_StartTextInput() : SDL_StopTextInput();
 }
 
 char16_t Host::SdlDesktop::GetKeyCharacter(uint16_t keyCode) const

@@ -32,7 +32,7 @@ public:
     std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) override;
     uint32_t GetModifierFlags() const override;
     void SetComposedTextLocation(Point location) override;
-    void AbandonComposedText() override;
+    void SetInputMethodsEnabled(bool isEnabled) override;
     char16_t GetKeyCharacter(uint16_t keyCode) const override;
 
     std::string GetClipboardText() const override;

@@ -111,7 +111,7 @@ bool ActivateDisplay(int32_t index)
         return true;
 
     const ScopedDeviceOwnership ownership;
-    s_Displays[index].isActive = GetRealGfxDevice()->SetActiveDisplay(uint32_t(index));
+    s_Displays[index].isActive = GetRealGfxDevice()->ActivateDisplay(uint32_t(index));
     return true;
 }
 

@@ -172,7 +172,9 @@ void PlayerAppDelegate::RunFrame()
     if (isActive)
         PollJoysticks();
     PlayerLoop();
-    GetScreenManager().UpdateCursorLock();
+    ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
+    screenManager.UpdateCursorLock();
+    screenManager.GetMainView()->UpdateInputMethods();
 }
 
 // --- What the user does ---

@@ -87,7 +87,10 @@ void UnicodeInputView::HandleComposedText(const std::u16string& text)
         return SetMarkedText(text);
     input.SetIMEIsSelected(true); // the desktop does not tell it otherwise
     if (!input.IsIMECompositionEnabled())
-        return Host::Desktop::Get().AbandonComposedText();
+    {
+        SetMarkedText({});
+        return SetInputMethodsEnabled(false);
+    }
     SetMarkedText(text);
     PlaceSuggestions(*GetWindow());
 }
@@ -104,12 +107,25 @@ void UnicodeInputView::SetMarkedText(const std::u16string& text)
     GetGUIEventManager().QueueEvent(redraw);
 }
 
+void UnicodeInputView::SetInputMethodsEnabled(bool isEnabled)
+{
+    m_HasInputMethods = isEnabled;
+    Host::Desktop::Get().SetInputMethodsEnabled(isEnabled);
+}
+
+void UnicodeInputView::UpdateInputMethods()
+{
+    if (!m_HasInputMethods && GetInputManager().IsIMECompositionEnabled())
+        SetInputMethodsEnabled(true);
+}
+
 void UnicodeInputView::AbandonMarkedText()
 {
     if (m_MarkedText.empty())
         return;
     SetMarkedText({});
-    Host::Desktop::Get().AbandonComposedText();
+    SetInputMethodsEnabled(false);
+    SetInputMethodsEnabled(true);
 }
 
 void UnicodeInputView::FocusLost()

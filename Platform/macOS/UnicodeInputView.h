@@ -9,6 +9,10 @@
 /// typed.
 class UnicodeInputView : public Host::View
 {
+public:
+    /// Once a frame. An input method that nobody wants is in the way of the keys, until there is a text field again.
+    void UpdateInputMethods();
+
 protected:
     /// Keys, and text that is being composed. A click gives that text up.
     void HandleEvent(const Host::Event& event) override;
@@ -20,6 +24,8 @@ private:
     void HandleComposedText(const std::u16string& text);
     void SetMarkedText(const std::u16string& text);
     void AbandonMarkedText();
+    void SetInputMethodsEnabled(bool isEnabled);
 
     std::u16string m_MarkedText;
+    bool m_HasInputMethods = true;
 };

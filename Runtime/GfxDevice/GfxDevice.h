@@ -735,7 +735,8 @@ public:
     virtual void ConfigureFoveatedRendering(const FoveatedRenderingConfiguration* configuration) {}
     virtual uint32_t ReservedDeviceQuery() { return 1; }
     virtual uint64_t GetFrameWord() { return 0; }
-    virtual uint64_t GetDisplayWord(uint32_t display) { return 0; }
+    /// Opens a window on it, so that SetActiveDisplay finds it. Only for the real device.
+    virtual bool ActivateDisplay(uint32_t display) { return false; }
 
     // Uploads, built-in parameters, jobs, callbacks
 

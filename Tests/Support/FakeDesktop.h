@@ -85,7 +85,11 @@ public:
         return std::make_unique<FakeCursor>(image);
     }
     void SetComposedTextLocation(Host::Point location) override { composedTextLocation = location; }
-    void AbandonComposedText() override { ++abandonedTexts; }
+    void SetInputMethodsEnabled(bool isEnabled) override
+    {
+        hasInputMethods = isEnabled;
+        abandonedTexts += !isEnabled;
+    }
     std::string GetClipboardText() const override { return clipboard; }
     void SetClipboardText(const std::string& text) override { clipboard = text; }
 
@@ -97,6 +101,7 @@ public:
     const FakeCursor* cursor = nullptr;
     bool isSleepAllowed = true;
     Host::Point composedTextLocation;
+    bool hasInputMethods = true;
     int abandonedTexts = 0;
     std::string clipboard;
 };

@@ -175,9 +175,12 @@ TEST_F(ScreenManagerTest, ShowsTextWhileItIsComposed)
     Apply(1000, 600, kWindowed);
     desktop.Send(composed);
     EXPECT_EQ(input.GetCompositionString(), "") << "there is no text field";
-    EXPECT_EQ(desktop.abandonedTexts, 1);
-
+    screen->GetMainView()->UpdateInputMethods();
+    EXPECT_FALSE(desktop.hasInputMethods) << "the game wants the keys";
     input.SetTextFieldInput(true);
+    screen->GetMainView()->UpdateInputMethods();
+    EXPECT_TRUE(desktop.hasInputMethods);
+
     input.SetCompositionCursorPos({30, 40});
     TakeGUIEvents();
     desktop.Send(composed);
