@@ -1,10 +1,12 @@
 #pragma once
 
 #include "Runtime/Modules/ModuleInterfaces.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 
 #include <cstdint>
 
 class CollisionMesh;
+class CollisionPair2D;
 class Component;
 class Matrix4x4f;
 class Mesh;
@@ -38,4 +40,10 @@ protected:
 
 class Physics2DModuleInterface : public PhysicsSceneInterface
 {
+public:
+    /// The Collision2D object that a script gets with a message of the collision.
+    virtual ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) = 0;
+
+protected:
+    ~Physics2DModuleInterface() = default;
 };

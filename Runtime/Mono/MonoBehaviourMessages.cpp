@@ -1,5 +1,6 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/PhysicsScenes.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -60,9 +61,15 @@ static void AddArgument(ScriptingInvocation& invocation, const MessageArgument& 
         invocation.AddObject(argument.scriptObject);
         break;
     case kCollisionType:
-    case kCollision2DType:
         invocation.AddObject(argument.Get<ScriptingObjectPtr>());
         break;
+    case kCollision2DType:
+    {
+        Physics2DModuleInterface* physics = GetPhysics2DModuleInterface();
+        invocation.AddObject(physics ? physics->ConvertCollision2DForScript(*argument.Get<const CollisionPair2D*>())
+                                     : nullptr);
+        break;
+    }
     default:
         invocation.AddObject(GetOrCreateScriptingWrapper(argument.Get<Object*>()));
     }

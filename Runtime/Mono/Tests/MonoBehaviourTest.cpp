@@ -1,5 +1,6 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -10,7 +11,10 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Modules/IMGUIModuleInterface.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Modules/PhysicsScenes.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -18,6 +22,7 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
 #include <map>
@@ -140,6 +145,64 @@ TEST_F(MonoBehaviourTest, StartsThoughItWasDisabledForAMoment)
     GetTimeManager().Update(0);
     GetDelayedCallManager().Update(kRunStartupFrame);
     EXPECT_EQ(TakeTrace(), "stubborn.Awake stubborn.OnEnable stubborn.OnDisable stubborn.OnEnable stubborn.Start ");
+}
+
+static MessageIdentifier s_OnCollisionEnter2D("OnCollisionEnter2D", kMessageToScripts, "Collision2D");
+
+TEST_F(MonoBehaviourTest, AnswersMessagesOfTheEngine)
+{
+    struct : Physics2DModuleInterface
+    {
+        uint32_t CreatePhysicsScene() override { return 0; }
+        void ReleasePhysicsScene(uint32_t) override {}
+        uint32_t GetDefaultPhysicsScene() const override { return 0; }
+        ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D&) override
+        {
+            return scripting_object_new(GetCommonScriptingClasses().object);
+        }
+    } physics;
+    SetPhysics2DModuleInterface(&physics);
+
+    GameObject& gameObject = *CreateActiveGameObjectWithComponents("ear", {"Transform"});
+    MonoBehaviour& ear = static_cast<MonoBehaviour&>(
+        *gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass("Game.Ear")));
+    for (const bool isEnabled : {true, false})
+    {
+        ear.SetEnabled(isEnabled);
+        gameObject.SendMessage(kOnJointBreak, MessageArgument(2.5F));
+        gameObject.SendMessage(kOnAnimatorIK, MessageArgument(3));
+        gameObject.SendMessage(kOnParticleTrigger, MessageArgument());
+        gameObject.SendMessage(s_OnCollisionEnter2D, MessageArgument(GetValueType(kCollision2DType), &physics));
+        s_Trace += "| ";
+    }
+    SetPhysics2DModuleInterface(nullptr);
+    EXPECT_EQ(TakeTrace(), "ear.OnJointBreak25 ear.OnAnimatorIK3 ear.OnParticleTrigger ear.Hit | "
+                           "ear.OnJointBreak25 ear.OnParticleTrigger ear.Hit | ");
+
+    gameObject.SendMessage(kOnParticleCollision, MessageArgument(&gameObject));
+    Frame();
+    Frame();
+    EXPECT_EQ(TakeTrace(), "ear.Hearsear ear.Remembers ");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(MonoBehaviourTest, MethodsThatDoNotFitTheirMessageAreNeverCalled)
+{
+    GameObject& gameObject = *CreateActiveGameObjectWithComponents("misfit", {"Transform"});
+    const MonoBehaviour& misfit = static_cast<MonoBehaviour&>(
+        *gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass("Game.Misfit")));
+    EXPECT_EQ(log.GetText(), "Script error (Misfit): Update() can not be a coroutine.\n"
+                             "Script error (Misfit): Awake() can not take parameters.\n"
+                             "Script error (Misfit): OnAudioFilterRead.\n"
+                             "The function must have exactly 2 parameters.\nThe function will be ignored.\n"
+                             "Script error: OnAnimatorIK\n"
+                             "This message parameter has to be of type: int\nThe message will be ignored.\n"
+                             "Script error: OnJointBreak\n"
+                             "The message must have 0 or 1 parameters.\nThe message will be ignored.\n"
+                             "Script error: OnParticleTrigger\n"
+                             "The message may not have any parameters.\nThe message will be ignored.\n");
+    const dynamic_array<ScriptingMethodPtr>& methods = misfit.GetScriptHost().GetCache()->methods;
+    EXPECT_EQ(std::count(methods.begin(), methods.end(), nullptr), methods.size());
 }
 
 REGISTER_NATIVE_CLASS(Camera, "Test")

@@ -52,4 +52,48 @@ struct AssetTracer : ScriptableObject
 const auto s_AssetTracer =
     Class<AssetTracer, ScriptableObject>("Game.AssetTracer").Method("OnDestroy", &AssetTracer::OnDestroy);
 
+/// Answers messages of the engine, and tells the test what came with them.
+struct Ear : MonoBehaviour
+{
+    void Tell(const std::string& text)
+    {
+        static InternalCall<void(Ear*, String*)> s_Call("Game.Tracer::Call");
+        s_Call(this, String::New(text));
+    }
+    void OnJointBreak(float force) { Tell("OnJointBreak" + std::to_string(int(force * 10))); }
+    void OnAnimatorIK(int32_t layer) { Tell("OnAnimatorIK" + std::to_string(layer)); }
+    void OnParticleTrigger() { Tell("OnParticleTrigger"); }
+    void OnCollisionEnter2D(System::Object* collision) { Tell(collision ? "Hit" : "Miss"); }
+    IEnumerator* OnParticleCollision(GameObject* other)
+    {
+        Tell("Hears" + other->GetName());
+        co_yield nullptr;
+        Tell("Remembers");
+    }
+};
+const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear")
+                       .Method("OnJointBreak", &Ear::OnJointBreak)
+                       .Method("OnAnimatorIK", &Ear::OnAnimatorIK)
+                       .Method("OnParticleTrigger", &Ear::OnParticleTrigger)
+                       .Method("OnCollisionEnter2D", &Ear::OnCollisionEnter2D)
+                       .Method("OnParticleCollision", &Ear::OnParticleCollision);
+
+/// None of its methods fits the message of that name.
+struct Misfit : MonoBehaviour
+{
+    IEnumerator* Update() { co_yield nullptr; }
+    void Awake(int32_t number) {}
+    void OnAudioFilterRead(Array<float>* samples) {}
+    void OnAnimatorIK(String* layer) {}
+    void OnJointBreak(float force, float torque) {}
+    void OnParticleTrigger(int32_t number) {}
+};
+const auto s_Misfit = Class<Misfit, MonoBehaviour>("Game.Misfit")
+                          .Method("Update", &Misfit::Update)
+                          .Method("Awake", &Misfit::Awake)
+                          .Method("OnAudioFilterRead", &Misfit::OnAudioFilterRead)
+                          .Method("OnAnimatorIK", &Misfit::OnAnimatorIK)
+                          .Method("OnJointBreak", &Misfit::OnJointBreak)
+                          .Method("OnParticleTrigger", &Misfit::OnParticleTrigger);
+
 } // namespace
