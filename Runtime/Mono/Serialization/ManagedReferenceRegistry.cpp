@@ -101,7 +101,8 @@ RefId ManagedReferenceRegistry::GetRefId(ScriptingObjectPtr object)
     {
         m_IDs.clear();
         for (const Entry& entry : m_Entries)
-            m_IDs.insert_or_assign(entry.object, entry.id);
+            if (IsAlive(entry)) // another object may lie where a dead one did
+                m_IDs.insert_or_assign(entry.object, entry.id);
         m_HasIDs = true;
     }
     const auto found = m_IDs.find(object);
