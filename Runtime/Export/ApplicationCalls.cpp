@@ -107,9 +107,14 @@ void BindLoading()
                          SceneBuildLocation location;
                          return ResolveSceneBuildPath(name, -1, location);
                      });
-    BindInternalCall(
-        "QuarnEngine.Application::RequestUserAuthorization", [](int32_t mode)
-        { return CreateAsyncOperationWrapper(NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault)); });
+    BindInternalCall("QuarnEngine.Application::RequestUserAuthorization",
+                     [](int32_t mode)
+                     {
+                         auto* operation = NewWithLabel<GrantedAuthorization>(kMemDefault, kMemDefault);
+                         const ScriptingObjectPtr wrapper = CreateAsyncOperationWrapper(operation);
+                         operation->ReleaseScriptingObject(); // nothing will complete it, and let go then
+                         return wrapper;
+                     });
 }
 
 void BindLifeCycle()
