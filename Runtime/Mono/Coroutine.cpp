@@ -17,8 +17,8 @@
 static constexpr uint32_t kNextFrame = kRunDynamicFrameRate | kWaitForNextFrame;
 
 Coroutine::Coroutine(MonoBehaviour& behaviour, ScriptingObjectPtr enumerator, ScriptingMethodPtr method,
-                     ScriptingMethodPtr moveNext, ScriptingMethodPtr getCurrent)
-    : m_Method(method), m_MoveNext(moveNext), m_GetCurrent(getCurrent), m_Behaviour(&behaviour)
+                     ScriptingMethodPtr getCurrent)
+    : m_Method(method), m_GetCurrent(getCurrent), m_Behaviour(&behaviour)
 {
     m_Enumerator.AcquireStrong(enumerator);
     behaviour.GetCoroutines().PushBack(m_Node);
@@ -278,7 +278,7 @@ CoroutineStart TryCreateAndRunCoroutine(MonoBehaviour& behaviour, ScriptingObjec
         return {false, nullptr};
     }
 
-    Coroutine* coroutine = new Coroutine(behaviour, enumerator, method, moveNext, getCurrent);
+    Coroutine* coroutine = new Coroutine(behaviour, enumerator, method, getCurrent);
     const bool succeeded = coroutine->Run();
     const bool isGone = !coroutine->Release();
     return {succeeded || !isGone, isGone ? nullptr : coroutine};

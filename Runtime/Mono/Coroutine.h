@@ -17,7 +17,7 @@ class Coroutine
 {
 public:
     Coroutine(MonoBehaviour& behaviour, ScriptingObjectPtr enumerator, ScriptingMethodPtr method,
-              ScriptingMethodPtr moveNext, ScriptingMethodPtr getCurrent);
+              ScriptingMethodPtr getCurrent);
     Coroutine(const Coroutine&) = delete;
 
     /// One step, and what follows from it at once. False when the step ended in an exception.
@@ -27,7 +27,6 @@ public:
 
     void Retain() { ++m_References; }
     bool Release(); ///< false: it is gone
-    bool HasOneReference() const { return m_References == 1; }
 
     ScriptingObjectPtr GetEnumerator() const { return m_Enumerator.Resolve(); }
     ScriptingMethodPtr GetMethod() const { return m_Method; } ///< null when started from an enumerator
@@ -59,7 +58,6 @@ private:
     ScriptingGCHandle m_Enumerator;
     ScriptingGCHandle m_Wrapper;
     ScriptingMethodPtr m_Method;
-    ScriptingMethodPtr m_MoveNext;
     ScriptingMethodPtr m_GetCurrent;
     MonoBehaviour* m_Behaviour; // null when stopped
     int32_t m_References = 1;

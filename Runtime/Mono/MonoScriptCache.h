@@ -5,6 +5,7 @@
 #include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Mono/Serialization/ClassCommandSet.h"
 
+#include <atomic>
 #include <memory>
 
 class Object;
@@ -65,8 +66,8 @@ struct MonoScriptCache
     ScriptingClassPtr scriptClass = nullptr;   // null for a missing script
     dynamic_array<ScriptingMethodPtr> methods; // by message; empty for classes without instances
     ScriptClassKind kind = kScriptClassNotInitialized;
-    int32_t executionOrder = 0;
-    bool isStateMachineBehaviour = false; // animators drive it. The animation module sets both.
+    std::atomic<int32_t> executionOrder = 0; // a script that is loaded later may bring another
+    bool isStateMachineBehaviour = false;    // animators drive it. The animation module sets both.
     bool sharedBetweenAnimators = false;
     CachedClassCommandSet commands; // how its fields are stored
 };

@@ -34,7 +34,7 @@ public:
     const MonoScriptCachePtr& GetCache() const { return m_Cache; }
     ScriptingClassPtr GetClass() const { return m_Cache ? m_Cache->scriptClass : nullptr; }
     ScriptClassKind GetKind() const { return m_Cache ? m_Cache->kind : kScriptClassNotInitialized; }
-    int32_t GetExecutionOrder() const { return m_Cache ? m_Cache->executionOrder : 0; }
+    int32_t GetExecutionOrder() const { return m_Cache ? m_Cache->executionOrder.load() : 0; }
     bool IsScriptableObject() const { return GetKind() == kScriptableObject || GetKind() == kEngineScriptableObject; }
     core::string GetScriptClassName() const;
     core::string GetScriptFullClassName() const; ///< with the namespace
