@@ -6,6 +6,7 @@
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
+#include <utility>
 
 struct ManagedReferenceUtilityTest : testing::Test, ScriptingSystem
 {
@@ -54,4 +55,15 @@ TEST_F(ManagedReferenceUtilityTest, KeepsTheIdsThatScriptsGive)
         EXPECT_FALSE(SetManagedReferenceIdForObject(test.host, test.object, test.id));
         EXPECT_EQ(log.TakeText(), test.error);
     }
+}
+
+TEST_F(ManagedReferenceUtilityTest, AnObjectMayLieWhereACollectedOneDid)
+{
+    const ScriptingObjectPtr node = CreateScriptingObjectConstructed(FindGameClass("Game.Node"));
+    ManagedReferenceRegistry registry;
+    registry.Register(5, node);
+    const auto watch = std::exchange(trenox_gchandle_new_weakref, [](TrenoxObject*, bool) { return 0u; });
+    registry.Register(9, node); // cannot be watched, as if it had gone at once
+    trenox_gchandle_new_weakref = watch;
+    EXPECT_EQ(registry.GetRefId(node), 5);
 }
