@@ -60,7 +60,7 @@ MessageSlot s_Messages[kScriptMessageCount] = {
     {"OnDidApplyAnimationProperties"},
 };
 
-Mutex s_Mutex;
+Mutex s_Mutex; // guards the MonoManager's caches: loading threads read scripts, too
 
 constexpr uint32_t kParameterIn = 1;
 constexpr uint32_t kParameterOut = 2;
@@ -279,17 +279,25 @@ bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scrip
     return isValid;
 }
 
+/// Null when nobody uses the class. The lock is held.
+static MonoScriptCachePtr FindMonoScriptCache(ScriptingClassPtr scriptClass, int32_t executionOrder)
+{
+    const MonoScriptCachePtr cache = GetMonoManager()->GetScriptCacheOfClass(scriptClass).lock();
+    if (cache && executionOrder != 0)
+        cache->executionOrder = executionOrder;
+    return cache;
+}
+
 MonoScriptCachePtr GetOrCreateMonoScriptCache(ScriptingClassPtr scriptClass, const Object* context,
                                               int32_t executionOrder)
 {
-    Mutex::AutoLock lock(s_Mutex); // loading threads read scripts, too
-    if (const MonoScriptCachePtr cache = GetMonoManager()->GetScriptCacheOfClass(scriptClass).lock())
     {
-        if (executionOrder != 0)
-            cache->executionOrder = executionOrder;
-        return cache;
+        Mutex::AutoLock lock(s_Mutex);
+        if (const MonoScriptCachePtr cache = FindMonoScriptCache(scriptClass, executionOrder))
+            return cache;
     }
 
+    // Without the lock: attributes and the log run scripts, which may be waiting for another thread that comes here.
     const MonoScriptCachePtr cache = std::make_shared<MonoScriptCache>();
     cache->scriptClass = scriptClass;
     cache->kind = Classify(scriptClass);
@@ -297,6 +305,10 @@ MonoScriptCachePtr GetOrCreateMonoScriptCache(ScriptingClassPtr scriptClass, con
         return cache; // each user hears what is wrong with it
     FindMethods(*cache, context);
     cache->executionOrder = executionOrder != 0 ? executionOrder : GetDefaultExecutionOrder(scriptClass);
+
+    Mutex::AutoLock lock(s_Mutex);
+    if (const MonoScriptCachePtr quicker = FindMonoScriptCache(scriptClass, executionOrder))
+        return quicker;
     GlobalCallbacks::Get().scriptCacheCreated.Invoke(*cache);
     GetMonoManager()->GetScriptCacheOfClass(scriptClass) = cache;
     return cache;

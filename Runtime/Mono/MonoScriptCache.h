@@ -73,8 +73,8 @@ struct MonoScriptCache
 };
 using MonoScriptCachePtr = std::shared_ptr<MonoScriptCache>;
 
-/// The class's cache, as long as anybody uses it. An execution order other than 0 takes the place of the class's own.
-/// `context` is named in the log when a method doesn't fit its message.
+/// The class's cache, as long as anybody uses it. From any attached thread. An execution order other than 0 takes the
+/// place of the class's own. `context` is named in the log when a method doesn't fit its message.
 MonoScriptCachePtr GetOrCreateMonoScriptCache(ScriptingClassPtr scriptClass, const Object* context,
                                               int32_t executionOrder);
 

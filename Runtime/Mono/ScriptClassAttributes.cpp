@@ -14,7 +14,6 @@ struct Caches
 {
     core::hash_map<ScriptingClassPtr, dynamic_array<ScriptingClassPtr>> requiredComponents;
     core::hash_map<ScriptingClassPtr, ScriptingClassPtr> disallowingClasses;
-    core::hash_map<ScriptingClassPtr, int32_t> executionOrders;
 };
 
 Caches& GetCaches()
@@ -81,16 +80,10 @@ int32_t GetDefaultExecutionOrder(ScriptingClassPtr scriptClass)
     static ProfilerMarker s_Marker("Scripting.GetDefaultExecutionOrder", kProfilerScripts);
     ProfilerMarker::AutoSample sample(s_Marker);
 
-    auto& cache = GetCaches().executionOrders;
-    if (const auto cached = cache.find(scriptClass); cached != cache.end())
-        return cached->second;
-
     const ScriptingClassPtr attributeClass = GetCoreScriptingClasses().DefaultExecutionOrder;
     ScriptingAttributeScanner scanner(scriptClass, FilterForClasses(attributeClass));
     ScriptingAttributeList* found = scanner.Next();
-    const int32_t order = found ? ScriptingFieldAccessor(attributeClass, "m_Order").GetInt(*found, 0) : 0;
-    cache.insert(scriptClass, order);
-    return order;
+    return found ? ScriptingFieldAccessor(attributeClass, "m_Order").GetInt(*found, 0) : 0;
 }
 
 void ClearScriptAttributeCaches()

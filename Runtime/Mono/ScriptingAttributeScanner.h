@@ -88,7 +88,7 @@ private:
 ///     while (ScriptingAttributeList* found = scanner.Next())
 ///         Use(found->Get(0));
 ///
-/// Main thread only.
+/// From any attached thread.
 class ScriptingAttributeScanner
 {
 public:
