@@ -12,6 +12,8 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <algorithm>
+
 namespace
 {
 /// Whether a component is of a class that a script names.
@@ -64,19 +66,36 @@ struct ComponentWalk
 
     void GoDown(const GameObject& gameObject)
     {
-        Take(gameObject);
+        // The next one last: hierarchies may be deeper than the stack. Null stands for a child that is not loaded yet.
+        dynamic_array<const GameObject*> waiting(kMemTempAlloc);
+        waiting.push_back(&gameObject);
+        while (!waiting.empty() && !IsDone())
+        {
+            const GameObject* next = waiting.back();
+            waiting.pop_back();
+            if (next)
+            {
+                Take(*next);
+                AddChildren(*next, waiting);
+            }
+            metUnfinishedScene |= !next;
+        }
+    }
+
+    /// None behind one that is not loaded yet.
+    void AddChildren(const GameObject& gameObject, dynamic_array<const GameObject*>& waiting) const
+    {
+        const size_t first = waiting.size();
         const Transform* transform = gameObject.GetTransform();
-        for (uint32_t i = 0; transform && i < transform->GetChildCount() && !IsDone(); ++i)
+        for (uint32_t i = 0; transform && i < transform->GetChildCount(); ++i)
         {
             const GameObject* child = transform->GetChild(i).GetGameObjectPtr();
+            if (!child || query.includeInactive || child->IsSelfActive())
+                waiting.push_back(child);
             if (!child)
-            {
-                metUnfinishedScene = true;
-                return;
-            }
-            if (query.includeInactive || child->IsSelfActive())
-                GoDown(*child);
+                break;
         }
+        std::reverse(waiting.begin() + first, waiting.end());
     }
 
     void GoUp(const GameObject* gameObject)

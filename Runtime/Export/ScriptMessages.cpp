@@ -58,19 +58,22 @@ bool GameObjectSendMessageUpwards(GameObject& gameObject, const core::string& me
 
 bool GameObjectBroadcastMessage(GameObject& gameObject, const core::string& method, ScriptingObjectPtr argument)
 {
-    const int32_t gameObjectID = gameObject.GetInstanceID();
-    bool isReceived = GameObjectSendMessage(gameObject, method, argument);
-    const Transform* transform = Object::IDToPointer(gameObjectID) ? gameObject.GetTransform() : nullptr;
-    if (!transform)
-        return isReceived;
-
-    dynamic_array<int32_t> children(kMemTempAlloc);
-    for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
-        if (const GameObject* child = transform->GetChild(i).GetGameObjectPtr())
-            children.push_back(child->GetInstanceID());
-    for (const int32_t instanceID : children)
-        if (auto* child = dynamic_object_cast<GameObject>(Object::IDToPointer(instanceID)))
-            isReceived |= GameObjectBroadcastMessage(*child, method, argument);
+    // The next one last: hierarchies may be deeper than the stack. Receivers may move or destroy what is still to come.
+    dynamic_array<int32_t> waiting(kMemTempAlloc);
+    waiting.push_back(gameObject.GetInstanceID());
+    bool isReceived = false;
+    while (!waiting.empty())
+    {
+        const int32_t instanceID = waiting.back();
+        waiting.pop_back();
+        if (auto* next = dynamic_object_cast<GameObject>(Object::IDToPointer(instanceID)))
+            isReceived |= GameObjectSendMessage(*next, method, argument);
+        const auto* told = dynamic_object_cast<GameObject>(Object::IDToPointer(instanceID));
+        const Transform* transform = told ? told->GetTransform() : nullptr;
+        for (uint32_t i = transform ? transform->GetChildCount() : 0; i-- > 0;)
+            if (const GameObject* child = transform->GetChild(i).GetGameObjectPtr())
+                waiting.push_back(child->GetInstanceID());
+    }
     return isReceived;
 }
 

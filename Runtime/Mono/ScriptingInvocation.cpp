@@ -14,7 +14,6 @@ ScriptingArguments& ScriptingArguments::operator=(const ScriptingArguments& othe
         const bool isOwnValue = other.m_Pointers[i] == &other.m_Values[i];
         m_Values[i] = other.m_Values[i];
         m_Pointers[i] = isOwnValue ? &m_Values[i] : other.m_Pointers[i];
-        m_Types[i] = other.m_Types[i];
     }
     return *this;
 }

@@ -12,6 +12,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -271,23 +272,12 @@ bool PlayerSceneManager::DontDestroyOnLoad(Object& object)
     return true;
 }
 
-static void CollectHierarchy(const Transform& transform, core::hash_set<int32_t>& instanceIDs)
-{
-    if (const GameObject* gameObject = transform.GetGameObjectPtr())
-    {
-        instanceIDs.insert(gameObject->GetInstanceID());
-        for (size_t i = 0; i < gameObject->GetComponentCount(); ++i)
-            instanceIDs.insert(gameObject->GetComponentPtrAtIndex(i).GetInstanceID());
-    }
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        CollectHierarchy(transform.GetChild(i), instanceIDs);
-}
-
 void PlayerSceneManager::CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>& instanceIDs) const
 {
     instanceIDs.clear();
     for (const Transform& root : m_DontDestroyOnLoadScene.GetRoots())
-        CollectHierarchy(root, instanceIDs);
+        if (const GameObject* gameObject = root.GetGameObjectPtr())
+            CollectHierarchyInstanceIDs(*gameObject, instanceIDs);
 }
 
 // --- Loading and unloading ---

@@ -236,6 +236,14 @@ void CheckComponents()
     Expect(Object::FindObjectsOfType<LoudListener>()->Length() == 0);
     Expect(Object::FindObjectsOfType<LoudListener>(true)->Length() == 1);
 
+    // Each child comes with what is below it, before the next one.
+    for (GameObject* owner : {child, parent})
+        New<GameObject>("Leaf")->GetTransform()->SetParent(owner->GetTransform());
+    auto* transforms = New<List<Transform*>>();
+    parent->GetComponents(transforms, GameObject::kWithChildren, true);
+    Expect(transforms->Count() == 4 && (*transforms)[2] == child->GetTransform()->GetChild(0) &&
+           (*transforms)[3] == parent->GetTransform()->GetChild(1));
+
     Expect(!parent->AddComponent(Type::Of<MonoBehaviour>()));
     Expect(!parent->AddComponent(Type::Of<Note>()));
     ExpectThrows<System::ArgumentException>([=] { parent->GetComponent(nullptr); });
