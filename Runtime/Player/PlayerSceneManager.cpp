@@ -188,6 +188,7 @@ bool PlayerSceneManager::SetActiveScene(RuntimeScene* scene)
 void PlayerSceneManager::MakeActive(RuntimeScene* scene)
 {
     RuntimeScene* previous = m_ActiveScene;
+    const RuntimeScene::AutoReference keptPrevious(previous), kept(scene);
     m_ActiveScene = scene;
     scene->ApplyLevelManagersToContext();
     GlobalCallbacks::Get().activeSceneChanged.Invoke(previous, scene);
@@ -248,8 +249,13 @@ void PlayerSceneManager::MergeScenes(RuntimeScene& source, RuntimeScene& destina
 {
     if (&source == &destination)
         return;
-    while (Transform* root = source.GetRoots().GetFirst())
-        MoveRootToScene(*root, destination);
+    const RuntimeScene::AutoReference keptSource(&source), keptDestination(&destination);
+    for (uint32_t left = source.GetRootCount(); left > 0 && !source.GetRoots().IsEmpty(); --left)
+    {
+        if (!GetSceneByHandle(destination.GetHandle()))
+            return;
+        MoveRootToScene(*source.GetRoots().GetFirst(), destination);
+    }
     GlobalCallbacks::Get().scenesMerged.Invoke(&source, &destination);
     UnloadScene(&source);
 }
@@ -329,6 +335,7 @@ void PlayerSceneManager::DestroyRootGameObjects(RuntimeScene& scene)
 
 void PlayerSceneManager::UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects)
 {
+    const RuntimeScene::AutoReference kept(&scene);
     if (&scene == m_ActiveScene && !SwitchActiveScene())
         return;
     DestroyRootGameObjects(scene);
@@ -369,7 +376,7 @@ void PlayerSceneManager::UnloadAllScenesForSingleLoad()
     m_Scenes.clear();
     for (RuntimeScene* scene : scenes)
     {
-        if (scene->GetLoadingState() == kSceneLoading)
+        if (scene->GetLoadingState() == kSceneLoading || scene->IsLoaded()) // a listener has made it
         {
             m_Scenes.push_back(scene);
             continue;

@@ -45,6 +45,25 @@ public:
 
     void Retain() { m_RefCount.fetch_add(1, std::memory_order_relaxed); }
     void Release();
+    /// A reference for the length of a block in which scripts run: they may unload the scene.
+    class AutoReference
+    {
+    public:
+        explicit AutoReference(RuntimeScene* scene) : m_Scene(scene) ///< null for none
+        {
+            if (scene)
+                scene->Retain();
+        }
+        AutoReference(const AutoReference&) = delete;
+        ~AutoReference()
+        {
+            if (m_Scene)
+                m_Scene->Release();
+        }
+
+    private:
+        RuntimeScene* const m_Scene;
+    };
 
     int32_t GetHandle() const { return m_Handle; }
     const core::string& GetPath() const { return m_Path; }

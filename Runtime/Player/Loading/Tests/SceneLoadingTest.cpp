@@ -16,6 +16,7 @@
 namespace
 {
 std::string s_Trace;
+void (*s_Errand)();
 
 void NoteActive(RuntimeScene*, RuntimeScene* scene)
 {
@@ -127,4 +128,29 @@ TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
     EXPECT_EQ(roots, "cave trunk lamp ");
     EXPECT_EQ(GetScenes(), "Cave ");
     EXPECT_EQ(TakeTrace(), "unloaded:Attic ");
+}
+
+// What happens when a scene goes also happens when its game objects are destroyed, by scripts of theirs.
+TEST_F(SceneLoadingTest, ListenersMayInterfere)
+{
+    const auto runErrand = [](int32_t)
+    {
+        if (const auto errand = std::exchange(s_Errand, nullptr))
+            errand();
+    };
+    GlobalCallbacks::Get().sceneUnloaded.Register(runErrand);
+
+    Load("Menu", kLoadSceneSingle);
+    Load("Levels/Forest", kLoadSceneAdditive);
+    LoadSceneOperation* cave = GetSceneManager().LoadSceneAsyncByNameOrIndex("Cave", -1, {});
+    s_Errand = [] { GetPreloadManager().WaitForAllAsyncOperationsToComplete(); };
+    EXPECT_TRUE(GetSceneManager().UnloadScene(GetSceneManager().GetSceneByName("Forest")));
+    cave->Release();
+    EXPECT_EQ(GetScenes(), "Cave ") << "which has taken the place of the scene that was being unloaded";
+
+    s_Errand = [] { GetSceneManager().CreateScene(0)->SetName("Attic"); };
+    Load("Menu", kLoadSceneSingle);
+    EXPECT_EQ(GetScenes(), "Menu Attic ");
+
+    GlobalCallbacks::Get().sceneUnloaded.Unregister(runErrand);
 }
