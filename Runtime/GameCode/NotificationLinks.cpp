@@ -41,14 +41,22 @@ void NotificationLinks::Move(int32_t from, int32_t to)
 
 void NotificationLinks::RemoveAt(int32_t index)
 {
-    // The last entry takes the place. One that has had the message must not come before those that have not.
-    if (index < m_UnsentCount)
+    // The last entry takes the place. One that has had a message must not come before those that have not: then the
+    // last of these takes it, and leaves its own.
+    for (;;)
     {
-        Move(--m_UnsentCount, index);
-        index = m_UnsentCount;
+        int32_t end = int32_t(m_Entries.size());
+        for (const Sending* sending = m_Sending; sending; sending = sending->outer)
+            if (sending->unsentCount > index)
+                end = std::min(end, sending->unsentCount);
+        for (Sending* sending = m_Sending; sending; sending = sending->outer)
+            if (sending->unsentCount == end)
+                --sending->unsentCount;
+        Move(end - 1, index);
+        index = end - 1;
+        if (end == int32_t(m_Entries.size()))
+            return m_Entries.pop_back();
     }
-    Move(int32_t(m_Entries.size()) - 1, index);
-    m_Entries.pop_back();
 }
 
 void NotificationLinks::Clear()
@@ -69,9 +77,7 @@ void NotificationLinks::Clear()
 
 void NotificationLinks::SendMessage(const MessageIdentifier& message, MessageArgument argument)
 {
-    const int32_t unsentOfOuterCall = m_UnsentCount;
-    m_UnsentCount = int32_t(m_Entries.size());
-    while (m_UnsentCount > 0)
-        SendMessageToObject(m_Entries[--m_UnsentCount].peer->owner, message, argument);
-    m_UnsentCount = std::min(unsentOfOuterCall, int32_t(m_Entries.size()));
+    Sending sending(*this);
+    while (sending.unsentCount > 0)
+        SendMessageToObject(m_Entries[--sending.unsentCount].peer->owner, message, argument);
 }

@@ -53,8 +53,8 @@ public:
     void Clear();
     void Reserve(size_t count) { m_Entries.reserve(count); }
 
-    /// The last linked hears it first. Who hears it may remove any links:
-    /// nobody hears it twice, or after leaving.
+    /// The last linked hears it first. Who hears it may remove any links, and send another message: nobody hears one
+    /// twice, or after leaving.
     void SendMessage(const MessageIdentifier& message, MessageArgument argument = {});
 
 private:
@@ -70,6 +70,21 @@ private:
     void RemoveAt(int32_t index);
     void Move(int32_t from, int32_t to);
 
+    /// A message on its way.
+    struct Sending
+    {
+        explicit Sending(NotificationLinks& links)
+            : unsentCount(int32_t(links.m_Entries.size())), current(links.m_Sending), outer(current)
+        {
+            current = this;
+        }
+        ~Sending() { current = outer; }
+
+        int32_t unsentCount; // the entries in front, whose turn is still to come
+        Sending*& current;
+        Sending* const outer;
+    };
+
     dynamic_array<Entry> m_Entries;
-    int32_t m_UnsentCount = 0; // while a message is sent: the entries in front, whose turn is still to come
+    Sending* m_Sending = nullptr;
 };

@@ -87,3 +87,29 @@ TEST_F(NotificationLinksTest, ReceiversMayLeaveWhileAMessageIsSent)
     EXPECT_EQ(Send(band), "edca"); // the last one, too, only once
     EXPECT_EQ(Send(band).size(), 3u);
 }
+
+TEST_F(NotificationLinksTest, ReceiversMaySendAMessageThemselves)
+{
+    auto& [a, b, c, d, e] = dancers;
+    NotificationLinks band(*a);
+    for (Dancer* dancer : {a, b, c, d})
+        dancer->link.Attach(band);
+    bool isInner = false;
+    c->onMusic = [&]
+    {
+        heard += 'c';
+        if (std::exchange(isInner, true))
+            return;
+        heard += '(';
+        band.SendMessage(kOnMusic);
+        heard += ')';
+    };
+    for (Dancer* leaving : {a, d})
+        leaving->onMusic = [&, leaving]
+        {
+            heard += leaving == a ? 'a' : 'd';
+            if (isInner)
+                leaving->link.Detach();
+        };
+    EXPECT_EQ(Send(band), "dc(dcba)b");
+}

@@ -23,6 +23,7 @@
 #include <utility>
 #include <vector>
 
+// Until the engine does it itself.
 REGISTER_NATIVE_CLASS(Material, "Core")
 REGISTER_NATIVE_CLASS(Shader, "Core")
 REGISTER_NATIVE_CLASS(Sprite, "Core")
