@@ -172,7 +172,6 @@ private:
     void BringHierarchyIntoLine(DeactivateOperation operation);
     void ActivateAwakeRecursively(DeactivateOperation operation, AwakeFromLoadQueue& queue);
     void TellComponentsOfActivation(bool isActive, DeactivateOperation operation, AwakeFromLoadQueue& queue);
-    void SetSelfActiveRecursively(bool active);
 
     dynamic_array<ComponentPair> m_Components;
     uint32_t m_Layer = 0;

@@ -1,6 +1,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectManager.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Transform/Transform.h"
@@ -68,7 +69,8 @@ void GameObject::SetActive(bool active)
 
 void GameObject::SetActiveRecursively(bool active)
 {
-    SetSelfActiveRecursively(active);
+    for (GameObject* gameObject : GetSubtree(*this))
+        gameObject->SetSelfActive(active);
     BringHierarchyIntoLine(kNormalDeactivate);
 }
 
@@ -84,15 +86,6 @@ void GameObject::SetSelfActive(bool active)
         return;
     m_IsActive = active;
     ReportObjectChanged(this);
-}
-
-void GameObject::SetSelfActiveRecursively(bool active)
-{
-    if (const Transform* transform = GetTransform())
-        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
-            if (GameObject* child = transform->GetChild(i).GetGameObjectPtr())
-                child->SetSelfActiveRecursively(active);
-    SetSelfActive(active);
 }
 
 /// All components that turn active awake together, in the order of their classes.

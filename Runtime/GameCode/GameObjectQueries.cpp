@@ -43,26 +43,46 @@ GameObject* FindGameObjectWithTag(int32_t tag)
     return nullptr;
 }
 
+dynamic_array<GameObject*> GetSubtree(const GameObject& root)
+{
+    dynamic_array<GameObject*> subtree(kMemTempAlloc);
+    if (const Transform* transform = root.GetTransform())
+    {
+        const TransformAccess access = transform->GetTransformAccess();
+        access.hierarchy->ForEachInSubtree(access.index,
+                                           [&](uint32_t slot)
+                                           {
+                                               Transform* next = access.hierarchy->transformPointers[slot];
+                                               if (GameObject* gameObject = next->GetGameObjectPtr())
+                                                   subtree.push_back(gameObject);
+                                           });
+    }
+    else
+        subtree.push_back(const_cast<GameObject*>(&root));
+    return subtree;
+}
+
 Component* GetComponentInParent(const GameObject& gameObject, const NativeTypeRecord& type)
 {
-    if (Component* component = gameObject.QueryComponentByType(type))
-        return component;
-    const Transform* transform = gameObject.GetTransform();
-    const Transform* parent = transform ? transform->GetParent() : nullptr;
-    return parent && parent->GetGameObjectPtr() ? GetComponentInParent(parent->GetGameObject(), type) : nullptr;
+    for (const GameObject* next = &gameObject; next;)
+    {
+        if (Component* component = next->QueryComponentByType(type))
+            return component;
+        const Transform* transform = next->GetTransform();
+        const Transform* parent = transform ? transform->GetParent() : nullptr;
+        next = parent ? parent->GetGameObjectPtr() : nullptr;
+    }
+    return nullptr;
 }
 
 void GetComponentsInChildren(const GameObject& gameObject, const NativeTypeRecord& type,
                              dynamic_array<Component*>& components, bool includeInactive)
 {
-    if (includeInactive || gameObject.IsActive())
-        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
-            if (Component& component = gameObject.GetComponentPtrAtIndex(i); component.IsDerivedFrom(type))
-                components.push_back(&component);
-    if (const Transform* transform = gameObject.GetTransform())
-        for (uint32_t i = 0; i < transform->GetChildCount(); ++i)
-            if (const GameObject* child = transform->GetChild(i).GetGameObjectPtr())
-                GetComponentsInChildren(*child, type, components, includeInactive);
+    for (const GameObject* next : GetSubtree(gameObject))
+        if (includeInactive || next->IsActive())
+            for (size_t i = 0; i < next->GetComponentCount(); ++i)
+                if (Component& component = next->GetComponentPtrAtIndex(i); component.IsDerivedFrom(type))
+                    components.push_back(&component);
 }
 
 Component* FindComponentOfTypeOrScript(const GameObject& gameObject, const NativeTypeRecord& type,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingException.h"
 
@@ -8,8 +9,6 @@ class GameObject;
 class MonoScript;
 class Object;
 struct NativeTypeRecord;
-template <class T>
-class dynamic_array;
 
 // Questions about game objects that many ask. Main thread only.
 
@@ -19,6 +18,9 @@ int32_t TagFromStringOrRaise(core::string_ref name, ScriptingExceptionPtr* excep
 int32_t TagFromStringOrLog(core::string_ref name, const Object& context);
 /// Of the active ones, the first that became active. Null when there is none.
 GameObject* FindGameObjectWithTag(int32_t tag);
+
+/// The game object and all below it, parents before their children.
+dynamic_array<GameObject*> GetSubtree(const GameObject& root);
 
 // --- Components of a class or of one derived from it ---
 
