@@ -16,10 +16,13 @@ CapturedLog::~CapturedLog()
 
 std::string CapturedLog::TakeText()
 {
+    Mutex::AutoLock lock(m_Mutex);
     return std::exchange(m_Text, std::string());
 }
 
 void CapturedLog::Collect(void* userData, const LogEntry& entry, LogType, bool)
 {
-    static_cast<CapturedLog*>(userData)->m_Text.append(entry.message).append("\n");
+    auto& log = *static_cast<CapturedLog*>(userData);
+    Mutex::AutoLock lock(log.m_Mutex);
+    log.m_Text.append(entry.message).append("\n");
 }

@@ -2,10 +2,11 @@
 
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogType.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <string>
 
-/// Collects what is logged while it lives, a line for each message:
+/// Collects what is logged while it lives, on any thread, a line for each message:
 ///
 ///     CapturedLog log;
 ///     pool.Allocate(tooMuch);
@@ -19,10 +20,12 @@ public:
 
     /// Empties it.
     std::string TakeText();
+    /// While only this thread logs.
     const std::string& GetText() const { return m_Text; }
 
 private:
     static void Collect(void* userData, const LogEntry& entry, LogType type, bool isMainThread);
 
+    Mutex m_Mutex; // guards the text
     std::string m_Text;
 };
