@@ -48,15 +48,21 @@ int GetBacktraceSignal()
     return SIGRTMAX - 1;
 }
 
-/// From the instruction at which the signal came, whose address stands for the innermost function.
-void CaptureInterrupted(const void* context)
+/// Where the interrupted code goes on.
+void* GetInstruction(const void* context)
 {
     const mcontext_t& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
 #ifdef __x86_64__
-    void* const instruction = reinterpret_cast<void*>(machine.gregs[REG_RIP]);
+    return reinterpret_cast<void*>(machine.gregs[REG_RIP]);
 #else
-    void* const instruction = reinterpret_cast<void*>(machine.pc);
+    return reinterpret_cast<void*>(machine.pc);
 #endif
+}
+
+/// From the instruction at which the signal came, whose address stands for the innermost function.
+void CaptureInterrupted(const void* context)
+{
+    void* const instruction = GetInstruction(context);
     s_Backtrace.count = Host::CaptureBacktrace(s_Backtrace.frames, kMaximumFrames);
     for (int i = 0; i < s_Backtrace.count; ++i)
     {
@@ -307,10 +313,15 @@ const struct sigaction& GetPrevious(int signal)
 
 void OnCrash(int signal, siginfo_t* info, void* context)
 {
-    // A script that follows a null reference gets an exception from there, which leaves this function, too.
+    // A script that follows a null reference goes on with an exception. Some machines throw it from in there.
     const struct sigaction& previous = GetPrevious(signal);
     if ((previous.sa_flags & SA_SIGINFO) && previous.sa_sigaction)
+    {
+        void* const instruction = GetInstruction(context);
         previous.sa_sigaction(signal, info, context);
+        if (GetInstruction(context) != instruction)
+            return;
+    }
 
     static std::atomic<pid_t> s_Writer;
     const pid_t self = pid_t(syscall(SYS_gettid));

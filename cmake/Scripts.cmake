@@ -9,8 +9,9 @@ include_guard(GLOBAL)
 
 add_library(ScriptOptions INTERFACE)
 target_compile_options(ScriptOptions INTERFACE
-  -flifetime-dse=1       # constructors find what the allocation set
-  -fnon-call-exceptions) # following a null reference throws
+  -flifetime-dse=1      # constructors find what the allocation set
+  -fnon-call-exceptions # following a null reference throws
+  $<$<STREQUAL:${CMAKE_SYSTEM_PROCESSOR},x86_64>:-mno-red-zone>) # and needs a place on the stack for that
 
 function(engine_scripts name)
   cmake_parse_arguments(ARG "" "FOLDER;ASSEMBLY" "SOURCES" ${ARGN})

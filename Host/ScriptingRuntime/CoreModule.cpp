@@ -107,12 +107,26 @@ void ExtractStringFromException(System::Exception* exception, String*& message, 
     stackTrace = exception->stackTrace ? exception->stackTrace : String::New("");
 }
 
+/// A check that fails must not keep the game from ending.
+bool MayQuit()
+{
+    try
+    {
+        return !s_MayQuit || s_MayQuit();
+    }
+    catch (...)
+    {
+        Debug::LogException(CurrentException());
+        return true;
+    }
+}
+
 struct CalledByPlayer
 {
     CalledByPlayer()
     {
         Class<void>("QuarnEngine.Application", kAssembly)
-            .StaticMethod("Internal_ApplicationWantsToQuit", [] { return !s_MayQuit || s_MayQuit(); })
+            .StaticMethod("Internal_ApplicationWantsToQuit", &MayQuit)
             .StaticMethod("CallLogCallback",
                           [](std::string message, std::string, int32_t type, bool)
                           {

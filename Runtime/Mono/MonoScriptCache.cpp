@@ -282,6 +282,8 @@ bool ValidateMethodParameters(ScriptingMethodPtr method, ScriptingClassPtr scrip
 /// Null when nobody uses the class. The lock is held.
 static MonoScriptCachePtr FindMonoScriptCache(ScriptingClassPtr scriptClass, int32_t executionOrder)
 {
+    if (!scriptClass) // damaged data may bring a script even before there is a manager
+        return nullptr;
     const MonoScriptCachePtr cache = GetMonoManager()->GetScriptCacheOfClass(scriptClass).lock();
     if (cache && executionOrder != 0)
         cache->executionOrder = executionOrder;

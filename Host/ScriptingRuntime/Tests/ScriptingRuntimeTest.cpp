@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <cstring>
 #include <random>
 #include <thread>
@@ -304,6 +305,34 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
     EXPECT_EQ(u"Exception: plain\n", library.Describe(exception));
     library.Invoke(library.FindGameClass("Counter"), nullptr, "Fail", nullptr, &exception);
     EXPECT_EQ(0u, library.Describe(exception).find(u"NullReferenceException: "));
+}
+
+TEST(ScriptingRuntime, ThrowsWhereScriptsFollowNull)
+{
+    const ScriptLibrary& library = ScriptLibrary::Get();
+    const auto follow = [&]
+    {
+        TrenoxThread* thread = library.trenox_thread_attach(library.trenox_domain_get());
+        TrenoxObject* counter = library.New("Counter");
+        for (int i = 0; i < 100; ++i)
+            EXPECT_EQ(3201, library.Unbox<int32_t>(library.Call(counter, "Sum", nullptr, nullptr)));
+        TrenoxObject* exception = nullptr;
+        void* arguments[] = {nullptr};
+        library.Invoke(library.FindGameClass("Counter"), nullptr, "CountOf", arguments, &exception);
+        EXPECT_EQ(u"NullReferenceException: Object reference not set to an instance of an object\n"
+                  u"Game.Counter:CountOf (Game.Counter)\n",
+                  library.Describe(exception));
+        library.trenox_thread_detach(thread);
+    };
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back(follow);
+    follow();
+    for (std::thread& thread : threads)
+        thread.join();
+
+    EXPECT_DEATH(*reinterpret_cast<volatile int*>(16) = 1, "") << "no script has done that";
+    EXPECT_DEATH(raise(SIGSEGV), "");
 }
 
 TEST(ScriptingRuntime, StepsThroughCoroutines)

@@ -53,6 +53,33 @@ struct Counter : MonoBehaviour
     void Fail() { Throw<System::InvalidOperationException>("on purpose"); }
     void FailPlainly() { throw std::runtime_error("plain"); }
 
+    /// Leaves nothing on the stack that would help to find the caller.
+    __attribute__((noinline)) static int32_t CountOf(const Counter* counter) { return counter->count; }
+
+    /// The counts of all that are there, 100 for each that is missing, and 1000 for each that was looked at.
+    int32_t Sum(Counter* first, Counter* second)
+    {
+        struct Look
+        {
+            int32_t& sum;
+            ~Look() { sum += 1000; }
+        };
+        int32_t sum = 0;
+        for (const Counter* counter : {first, second, this})
+        {
+            try
+            {
+                Look look{sum};
+                sum += counter == second ? counter->count : CountOf(counter);
+            }
+            catch (const Thrown& thrown)
+            {
+                sum += thrown.As<System::NullReferenceException>() ? 100 : 0;
+            }
+        }
+        return sum;
+    }
+
     /// What the player's function throws, this catches.
     std::string CallPlayer(std::string argument)
     {
@@ -136,8 +163,10 @@ struct Declarations
             .Method("FailPlainly", &Counter::FailPlainly)
             .Method("CallPlayer", &Counter::CallPlayer)
             .Method("Steps", &Counter::Steps)
+            .Method("Sum", &Counter::Sum)
             .StaticMethod("SetFavourite", [](Object* object) { s_Favourite = object; })
             .StaticMethod("CountFinalized", [] { return s_Finalized; })
+            .StaticMethod("CountOf", &Counter::CountOf)
             .StaticMethod("CountGuards", [] { return s_Guards; });
         Class<LoudCounter, Counter>("Game.LoudCounter")
             .Field("volume", &LoudCounter::volume)
