@@ -10,14 +10,23 @@
 
 #include <algorithm>
 
-static bool IsSameOrInside(const FileSystemEntry& entry, const FileSystemEntry& folder)
+static bool IsSameOrInside(const core::string& path, const core::string& folder)
 {
-    const core::string path = NormalizePath(ResolvePath(entry.Path()));
-    const core::string folderPath = NormalizePath(ResolvePath(folder.Path()));
-    return entry.handler == folder.handler && (path == folderPath || core::BeginsWith(path, folderPath + "/"));
+    return path == folder || core::BeginsWith(path, folder + "/");
 }
 
 // --- Copying ---
+
+/// Where the links lead. What is not there yet lies where its nearest folder does.
+static core::string GetRealPath(const FileSystemEntry& entry)
+{
+    const core::string path = NormalizePath(ResolvePath(entry.Path()));
+    FileSystemEntry real;
+    for (core::string_ref there = path; !there.empty(); there = DeleteLastPathNameComponent(there))
+        if (FileSystemEntry(there).ResolveRealPath(real))
+            return NormalizePath(real.Path() + core::string(path.substr(there.size())));
+    return path;
+}
 
 static bool CopyBytes(FileSystemEntry& source, FileSystemEntry& destination)
 {
@@ -35,34 +44,41 @@ static bool CopyBytes(FileSystemEntry& source, FileSystemEntry& destination)
     return output.Close() && copied == size;
 }
 
-static bool CopyEntry(FileSystemEntry& source, FileSystemEntry& destination)
+/// `parents`: the real paths of the folders that are being copied.
+static bool CopyEntry(FileSystemEntry& source, FileSystemEntry& destination, dynamic_array<core::string>& parents)
 {
     if (!source.IsDirectory())
         return source.handler == destination.handler ? source.handler->Copy(source, destination)
                                                      : CopyBytes(source, destination);
+    const core::string realPath = GetRealPath(source);
     dynamic_array<FileEntryInfo> found(kMemTempAlloc);
     uint64_t totalSize = 0;
-    if (!source.handler->Enumerate(source.Path(), found, false, totalSize, 0))
+    if (std::ranges::count(parents, realPath) || // a link leads back
+        !source.handler->Enumerate(source.Path(), found, false, totalSize, 0))
         return false;
     destination.CreateDirectory(); // it may be there already
-    return std::ranges::all_of(found,
-                               [&](const FileEntryInfo& info)
-                               {
-                                   FileSystemEntry from(info.path);
-                                   FileSystemEntry to(
-                                       AppendPathName(destination.Path(), GetLastPathNameComponent(info.path)));
-                                   return from.handler && to.handler && CopyEntry(from, to);
-                               });
+    parents.push_back(realPath);
+    const auto copyChild = [&](const FileEntryInfo& info)
+    {
+        FileSystemEntry from(info.path);
+        FileSystemEntry to(AppendPathName(destination.Path(), GetLastPathNameComponent(info.path)));
+        return from.handler && to.handler && CopyEntry(from, to, parents);
+    };
+    const bool isCopied = std::ranges::all_of(found, copyChild);
+    parents.pop_back();
+    return isCopied;
 }
 
 bool CopyFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, ExistingDestination existing)
 {
-    if (!source.handler || !destination.handler || IsSameOrInside(destination, source) ||
-        (existing == kReplaceAnyway && IsSameOrInside(source, destination)))
+    const core::string from = GetRealPath(source), to = GetRealPath(destination);
+    if (!source.handler || !destination.handler || IsSameOrInside(to, from) ||
+        (existing == kReplaceAnyway && IsSameOrInside(from, to)))
         return false;
     if (existing == kReplaceAnyway)
         destination.Delete(true);
-    return CopyEntry(source, destination);
+    dynamic_array<core::string> parents(kMemTempAlloc);
+    return CopyEntry(source, destination, parents);
 }
 
 // --- Moving ---
@@ -92,8 +108,9 @@ static bool MoveIntoPlace(FileSystemEntry& copy, FileSystemEntry& destination, F
 
 bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, ExistingDestination existing)
 {
-    if (!source.Exists() || !destination.handler || IsSameOrInside(destination, source) ||
-        IsSameOrInside(source, destination))
+    const core::string from = NormalizePath(ResolvePath(source.Path()));
+    const core::string to = NormalizePath(ResolvePath(destination.Path()));
+    if (!source.Exists() || !destination.handler || IsSameOrInside(to, from) || IsSameOrInside(from, to))
         return false;
     if (source.Move(destination))
         return true;
@@ -105,7 +122,7 @@ bool MoveFileOrDirectory(FileSystemEntry& source, FileSystemEntry& destination, 
     FileSystemEntry copy(isElsewhere ? MakeNameBeside(destination) : core::string(source.Path()));
     FileSystemEntry backup(MakeNameBeside(destination));
     FileSystemEntry oldSource(MakeNameBeside(source)); // whoever may rename it may delete it
-    bool isMoved = (!isElsewhere || CopyEntry(source, copy)) && MoveIntoPlace(copy, destination, backup);
+    bool isMoved = (!isElsewhere || CopyFileOrDirectory(source, copy)) && MoveIntoPlace(copy, destination, backup);
     if (isMoved && isElsewhere && !source.Move(oldSource))
     {
         isMoved = false;

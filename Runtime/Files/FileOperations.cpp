@@ -219,7 +219,8 @@ bool WriteBytesToFile(const void* bytes, size_t size, string_ref path)
 {
     File file;
     uint64_t written;
-    return file.Open(ResolvePath(path), kFileModeWrite) && file.Write(size, bytes, written);
+    return file.Open(ResolvePath(path), kFileModeWrite) && file.Write(size, bytes, written) && written == size &&
+           file.Close();
 }
 
 bool SetFileFlags(string_ref path, uint32_t mask, uint32_t values)

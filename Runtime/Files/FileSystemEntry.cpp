@@ -57,8 +57,8 @@ void FileSystemEntry::Set(core::string_ref path, FileSystemHandler* newHandler)
     std::replace_copy(path.data(), path.data() + length, m_Path, '\\', '/');
     m_Path[length] = '\0';
 
-    // A cut path names another file, which must not be touched.
-    if (newHandler && length == path.size())
+    // A path that is cut, here or by a zero in it, names another file, which must not be touched.
+    if (newHandler && strlen(m_Path) == path.size())
         newHandler->Register(*this);
 }
 

@@ -47,8 +47,9 @@ public:
     FileSystemEntry& operator=(const FileSystemEntry& other); ///< an open file stays with `other`
     ~FileSystemEntry();
 
-    /// Binds the entry anew. Backslashes become slashes. A path of more than 1039 bytes is cut, and bound to nothing.
-    /// A relative path is one of the file system's current directory when it exists there; else it is the process's.
+    /// Binds the entry anew. Backslashes become slashes. A path of more than 1039 bytes, or with a zero in it, is cut,
+    /// and bound to nothing. A relative path is one of the file system's current directory when it exists there; else
+    /// it is the process's.
     void Set(core::string_ref path);
 
     /// Binds to a given handler instead of asking the file system for the owner of the path.

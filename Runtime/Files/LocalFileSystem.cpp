@@ -171,14 +171,11 @@ core::string LocalFileSystem::ToAbsolutePath(core::string_ref path)
     if (!path.starts_with("~"))
         return AppendPathName(GetFileSystem()->GetCurrentDirectory(), path);
 
-    if (m_HomeFolder.empty())
-    {
-        if (const char* home = getenv("HOME"))
-            m_HomeFolder = home;
-        else if (const passwd* user = getpwuid(getuid()))
-            m_HomeFolder = user->pw_dir;
-    }
-    return m_HomeFolder + path.substr(1);
+    const char* home = getenv("HOME");
+    if (!home)
+        if (const passwd* user = getpwuid(getuid()))
+            home = user->pw_dir;
+    return core::string(home ? home : "") + path.substr(1);
 }
 
 bool LocalFileSystem::IsAbsolutePath(core::string_ref path)
@@ -312,9 +309,11 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
 {
     constexpr uint64_t kChunkSize = 65536;
 
-    // Two names may lead to the same file, which opening it as the destination would empty.
     struct stat status, old;
     const bool isOnDisk = GetStatus(source.Path(), status);
+    if (isOnDisk && !S_ISREG(status.st_mode))
+        return false; // a pipe would wait for somebody to write
+    // Two names may lead to the same file, which opening it as the destination would empty.
     if (isOnDisk && GetStatus(destination.Path(), old) && status.st_dev == old.st_dev && status.st_ino == old.st_ino)
         return false;
 
@@ -322,9 +321,10 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
     if (!from.Open(source, kFileModeRead) || !to.Open(destination, kFileModeWrite))
         return false;
 
+    uint64_t left = from.GetSize(), count;
     dynamic_array<char> chunk(kMemFile);
-    chunk.resize_uninitialized(std::min(from.GetSize(), kChunkSize));
-    for (uint64_t left = from.GetSize(), count; left > 0; left -= count)
+    chunk.resize_uninitialized(std::min(left, kChunkSize));
+    for (; left > 0; left -= count)
     {
         uint64_t written;
         if (!from.Read(std::min<uint64_t>(left, chunk.size()), chunk.data(), count))
@@ -332,6 +332,8 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
         if (!to.Write(count, chunk.data(), written) || written != count)
             return false;
     }
+    if (!to.Close())
+        return false;
 
     // What comes out of the player data archive has no permissions.
     return !isOnDisk || Succeeded(destination, chmod(destination.Path(), status.st_mode & 07777) == 0);

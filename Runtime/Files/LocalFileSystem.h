@@ -57,7 +57,4 @@ public:
     virtual core::string GetSharedDataFolder() { return core::string(); }
     virtual core::string GetLastErrorText() { return core::string(); }
     virtual bool GetAvailableDiskSpace(const char* path, uint64_t& bytes);
-
-private:
-    core::string m_HomeFolder; // what '~' stands for, once asked for
 };

@@ -52,6 +52,7 @@ public:
     bool ResolveRealPath(FileSystemEntry&, FileSystemEntry&) override { return false; }
     bool Lock(FileSystemEntry&, FileLockOperation) override { return false; }
     bool Touch(FileSystemEntry&) override { return false; }
+    bool GetLocalFileSystemName(FileSystemEntry&, core::string&, uint64_t&, uint64_t&) override { return false; }
 
 private:
     struct Node

@@ -6,6 +6,7 @@
 #include "Tests/Support/LoadingSystem.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace
 {
@@ -66,6 +67,19 @@ TEST_F(CopyAndMoveTest, CopiesBetweenDiskAndMemory)
     EXPECT_FALSE(Copy("a/b", "a", kReplaceAnyway));
     EXPECT_FALSE(Copy("nothing", "a/x"));
     EXPECT_EQ(List("a"), "b/y= x=one ");
+}
+
+TEST_F(CopyAndMoveTest, LinksLeadNoCopyIntoItself)
+{
+    ASSERT_EQ(symlink(At("a").Path(), At("link").Path()), 0);
+    EXPECT_FALSE(Copy("a", "link/b/c"));
+    EXPECT_FALSE(Copy("link/b", "a", kReplaceAnyway));
+    EXPECT_EQ(List("a"), "b/y= x=one ");
+
+    ASSERT_EQ(symlink(At("a").Path(), At("a/b/first").Path()), 0);
+    ASSERT_EQ(symlink(At("a").Path(), At("a/b/second").Path()), 0);
+    EXPECT_FALSE(Copy("a", "copy"));
+    EXPECT_FALSE(At("copy/b/first").Exists());
 }
 
 TEST_F(CopyAndMoveTest, MovesAsAWhole)

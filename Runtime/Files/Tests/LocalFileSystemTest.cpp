@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <map>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace
@@ -32,6 +33,17 @@ struct LocalFileSystemTest : testing::Test, TemporaryFileSystem
     }
 };
 } // namespace
+
+TEST_F(LocalFileSystemTest, NeitherPipesNorHalfPathsAreTaken)
+{
+    Write("a", "text");
+    EXPECT_FALSE(FileSystemEntry(Path("a") + core::string("\0.png", 5)).Exists());
+
+    FileSystemEntry pipe(Path("pipe")), destination(Path("a"));
+    ASSERT_EQ(mkfifo(pipe.Path(), 0600), 0);
+    EXPECT_FALSE(pipe.handler->Copy(pipe, destination));
+    EXPECT_EQ(Read("a"), "text");
+}
 
 TEST_F(LocalFileSystemTest, OpensInEveryMode)
 {
