@@ -27,7 +27,7 @@ AssetBundleRecompressOperation::AssetBundleRecompressOperation(MemLabelId label,
     : AsyncOperation(label)
     , m_InputPath(inputPath)
     , m_OutputPath(outputPath)
-    , m_TemporaryPath(NormalizePath(ResolvePath(outputPath)) + ".tmp")
+    , m_TemporaryPath(NormalizePath(ResolvePath(outputPath)))
     , m_Settings(settings)
     , m_ExpectedCRC(crc)
     , m_Job([](void* self) { static_cast<AssetBundleRecompressOperation*>(self)->Run(); }, this)
@@ -52,6 +52,9 @@ void AssetBundleRecompressOperation::Run()
     AssetBundleLoadResult result;
     {
         Mutex::AutoLock lock(GetOutputMutex(m_TemporaryPath));
+        do
+            m_TemporaryPath += ".tmp";
+        while (IsFileOrDirectoryCreated(m_TemporaryPath)); // it may be the input
         result = Recompress();
         if (result != kBundleLoaded)
             DeleteIfExists(m_TemporaryPath, false);

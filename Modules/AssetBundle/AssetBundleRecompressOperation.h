@@ -50,7 +50,7 @@ private:
 
     const core::string m_InputPath;
     const core::string m_OutputPath;
-    const core::string m_TemporaryPath;
+    core::string m_TemporaryPath; // beside the output, with a name that nothing has yet
     const Settings m_Settings;
     const uint32_t m_ExpectedCRC;
     bool m_HasNoBundle = false;

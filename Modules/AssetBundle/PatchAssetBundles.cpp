@@ -61,6 +61,8 @@ ReplacedObjects::ReplacedObjects(const dynamic_array<AssetBundle*>& bundles)
                 persistentManager.GetLoadedInstanceIDsAtPath(path, instanceIDs);
         for (const int32_t instanceID : instanceIDs)
         {
+            if (m_Records.contains(instanceID))
+                continue; // the bundle was given twice
             const Object& object = *Object::FindLoaded(instanceID);
             SerializedObjectIdentifier identifier;
             persistentManager.InstanceIDToSerializedObjectIdentifier(instanceID, identifier);

@@ -275,7 +275,8 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
 
 TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
 {
-    const auto recompress = [&](const char* input, const char* output, ArchiveCompression compression, uint32_t crc = 0)
+    const auto recompress = [&](const char* input, const char* output, ArchiveCompression compression, uint32_t crc = 0,
+                                bool isInputBeside = false)
     {
         auto* operation = NewWithLabel<AssetBundleRecompressOperation>(
             kMemFile, kMemFile, input, output, AssetBundleRecompressOperation::Settings{compression, 0, 0}, crc);
@@ -287,7 +288,7 @@ TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
         const std::string result = operation->GetHumanReadableResult().c_str();
         EXPECT_EQ(operation->HasSucceeded(), result.empty());
         operation->Release();
-        EXPECT_FALSE(IsFileCreated(core::string(output) + ".tmp"));
+        EXPECT_EQ(IsFileCreated(core::string(output) + ".tmp"), isInputBeside);
         return result;
     };
 
@@ -322,6 +323,10 @@ TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
     EXPECT_EQ(recompress("street", "plain", kArchiveLZ4), inUse);
     EXPECT_EQ(recompress("street", "street", kArchiveLZ4), inUse); // has the same files
     UnloadAssetBundle(*bundle, true);
+
+    folder.Write("park.tmp", archive.Bytes());
+    EXPECT_EQ(recompress("park.tmp", "park", kArchiveLZ4, 0, true), "");
+    EXPECT_EQ(GetFileLength("park.tmp"), archive.Bytes().size());
 
     folder.Write("note", "no bundle");
     EXPECT_EQ(recompress("street", "note", kArchiveLZ4), inUse);
