@@ -2,6 +2,7 @@
 
 #include "Host/ScriptingRuntime/Class.h"
 #include "Host/ScriptingRuntime/Collector.h"
+#include "Host/ScriptingRuntime/Thread.h"
 
 namespace Scripting
 {
@@ -34,6 +35,7 @@ struct CoroutineEnumerator final : System::IEnumerator
                     enumerator.End();
             }
         } end{*this};
+        const CallFrame frame(m_Frame.promise().m_Function);
         m_Frame.promise().m_Current = nullptr;
         m_Frame.resume();
         return !m_Frame.done();

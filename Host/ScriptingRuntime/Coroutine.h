@@ -4,6 +4,7 @@
 
 #include <coroutine>
 #include <cstddef>
+#include <source_location>
 
 namespace System
 {
@@ -43,7 +44,11 @@ public:
     static void operator delete(void*, size_t) {} // the collector's
 
     System::IEnumerator* get_return_object();
-    std::suspend_always initial_suspend() noexcept { return {}; }
+    std::suspend_always initial_suspend(std::source_location place = std::source_location::current()) noexcept
+    {
+        m_Function = place.function_name();
+        return {};
+    }
     std::suspend_always final_suspend() noexcept { return {}; }
     void return_void() {}
     void unhandled_exception() { throw; }
@@ -57,6 +62,7 @@ public:
 private:
     friend struct CoroutineEnumerator;
     System::Object* m_Current = nullptr;
+    const char* m_Function = nullptr; // for stack traces
 };
 
 } // namespace Scripting

@@ -36,11 +36,27 @@ std::thread::id s_MainThread;
 
 thread_local TrenoxThread::Frame* CallFrame::s_Top = nullptr;
 
+/// From "void Game::Lamp::Blink(Game::Lamp::Blink(int)::...Frame*)" to "Game.Lamp:Blink".
+static std::string GetCoroutineName(std::string_view function)
+{
+    function = function.substr(0, function.find('('));
+    std::string name(function.substr(function.rfind(' ') + 1));
+    const char* separator = ":";
+    for (size_t at; (at = name.rfind("::")) != std::string::npos; separator = ".")
+        name.replace(at, 2, separator);
+    return name;
+}
+
 std::string GetStackTrace()
 {
     std::string text;
     for (const TrenoxThread::Frame* frame = CallFrame::Top(); frame; frame = frame->caller)
     {
+        if (!frame->method)
+        {
+            text += GetCoroutineName(frame->function) + " ()\n";
+            continue;
+        }
         text += frame->method->klass->FullName() + ":" + frame->method->name + " (";
         const char* separator = "";
         for (const TrenoxType* parameter : frame->method->parameters)

@@ -9,7 +9,8 @@ struct TrenoxThread
 {
     struct Frame
     {
-        const TrenoxMethod* method;
+        const TrenoxMethod* method; ///< null in a function with `co_yield`,
+        const char* function;       ///< whose name in C++ is here
         Frame* caller;
     };
 };
@@ -21,7 +22,8 @@ namespace Scripting
 class CallFrame
 {
 public:
-    explicit CallFrame(const TrenoxMethod* method) : m_Frame{method, s_Top} { s_Top = &m_Frame; }
+    explicit CallFrame(const TrenoxMethod* method) : m_Frame{method, nullptr, s_Top} { s_Top = &m_Frame; }
+    explicit CallFrame(const char* function) : m_Frame{nullptr, function, s_Top} { s_Top = &m_Frame; }
     ~CallFrame() { s_Top = m_Frame.caller; }
     CallFrame(const CallFrame&) = delete;
     CallFrame& operator=(const CallFrame&) = delete;

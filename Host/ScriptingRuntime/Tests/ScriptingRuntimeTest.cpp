@@ -352,7 +352,9 @@ TEST(ScriptingRuntime, StepsThroughCoroutines)
     EXPECT_EQ(guards + 1, CallCounter(library, "CountGuards"));
     TrenoxObject* exception = nullptr;
     EXPECT_FALSE(MoveNext(library, enumerator, &exception));
-    EXPECT_EQ(0u, library.Describe(exception).find(u"InvalidOperationException: on purpose\n"));
+    const std::u16string description = library.Describe(exception);
+    EXPECT_EQ(0u, description.find(u"InvalidOperationException: on purpose\n"));
+    EXPECT_NE(std::u16string::npos, description.find(u".Counter:Steps ()\n")) << "the coroutine's name is missing";
     EXPECT_EQ(guards, CallCounter(library, "CountGuards"));
     EXPECT_FALSE(MoveNext(library, enumerator));
 
