@@ -38,16 +38,28 @@ void DelayedCallManager::CallDelayed(Callback callback, int32_t instanceID, void
 {
     const double time = NeverIfNaN(GetBaseTime(mode) + delay);
     const int64_t frame = mode & kWaitForNextFrame ? GetTimeManager().GetFrameCount() + 1 : -1;
-    m_Calls.insert({time,
-                    {.frame = frame,
-                     .repeatRate = repeatRate,
-                     .repeats = repeatRate != 0,
-                     .userData = userData,
-                     .callback = callback,
-                     .cleanup = cleanup,
-                     .instanceID = instanceID,
-                     .mode = mode,
-                     .stamp = m_LastPass}});
+    Add(time, {.frame = frame,
+               .repeatRate = repeatRate,
+               .repeats = repeatRate != 0,
+               .userData = userData,
+               .callback = callback,
+               .cleanup = cleanup,
+               .instanceID = instanceID,
+               .mode = mode,
+               .stamp = m_LastPass});
+}
+
+/// Those of the object and a few others. Scripts that end cancel their calls, however many there are in all.
+IntrusiveList<DelayedCallManager::ScheduledCall>& DelayedCallManager::GetCallsNear(int32_t instanceID)
+{
+    return m_CallsByObject[uint32_t(instanceID) / 2 % m_CallsByObject.size()]; // most instance IDs are even
+}
+
+void DelayedCallManager::Add(double time, const DelayedCall& call)
+{
+    const auto place = m_Calls.emplace(time, call);
+    place->second.place = place;
+    GetCallsNear(call.instanceID).PushBack(place->second.node);
 }
 
 /// Before the call leaves its place.
@@ -99,25 +111,26 @@ void DelayedCallManager::Run(Calls::iterator call, Object* object, int64_t frame
     {
         if (due.mode & kWaitForNextFrame)
             due.frame = frame + 1;
-        m_Calls.insert({NeverIfNaN(time + due.repeatRate), due});
+        Add(NeverIfNaN(time + due.repeatRate), due);
     }
     if (due.callback(object, due.userData) == 1 && !due.repeats)
         due.CleanUp();
 }
 
 template <class Matches>
-void DelayedCallManager::CancelMatching(Matches matches)
+void DelayedCallManager::CancelMatching(int32_t instanceID, Matches matches)
 {
     Calls cancelled; // cleanups may cancel others
-    for (auto call = m_Calls.begin(); call != m_Calls.end();)
+    const IntrusiveList<ScheduledCall>& calls = GetCallsNear(instanceID);
+    for (auto next = calls.begin(); next != calls.end();)
     {
-        const auto next = std::next(call);
-        if (matches(call->second))
-        {
-            StepOver(call);
-            cancelled.insert(m_Calls.extract(call));
-        }
-        call = next;
+        ScheduledCall& call = *next;
+        ++next;
+        if (call.instanceID != instanceID || !matches(call))
+            continue;
+        StepOver(call.place);
+        call.node.Unlink();
+        cancelled.insert(m_Calls.extract(call.place));
     }
     for (const auto& [time, call] : cancelled)
         call.CleanUp();
@@ -126,24 +139,19 @@ void DelayedCallManager::CancelMatching(Matches matches)
 void DelayedCallManager::CancelCallDelayed(int32_t instanceID, Callback callback, Predicate predicate,
                                            void* predicateData)
 {
-    CancelMatching(
-        [&](const DelayedCall& call)
-        {
-            return call.instanceID == instanceID && call.callback == callback &&
-                   (!predicate || predicate(call.userData, predicateData));
-        });
+    CancelMatching(instanceID, [&](const DelayedCall& call)
+                   { return call.callback == callback && (!predicate || predicate(call.userData, predicateData)); });
 }
 
 void DelayedCallManager::CancelCallDelayed2(int32_t instanceID, Callback callback, Callback otherCallback)
 {
-    CancelMatching(
-        [&](const DelayedCall& call)
-        { return call.instanceID == instanceID && (call.callback == callback || call.callback == otherCallback); });
+    CancelMatching(instanceID, [&](const DelayedCall& call)
+                   { return call.callback == callback || call.callback == otherCallback; });
 }
 
 bool DelayedCallManager::HasDelayedCall(int32_t instanceID, Callback callback, Predicate predicate, void* predicateData)
 {
-    for (const auto& [time, call] : m_Calls)
+    for (const ScheduledCall& call : GetCallsNear(instanceID))
         if (call.instanceID == instanceID && call.callback == callback &&
             (!predicate || predicate(call.userData, predicateData)))
             return true;

@@ -2,7 +2,9 @@
 
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Core/IntrusiveList.h"
 
+#include <array>
 #include <map>
 
 enum DelayedCallMode : uint32_t
@@ -70,7 +72,16 @@ private:
                 cleanup(userData);
         }
     };
-    using Calls = std::multimap<double, DelayedCall>; // by time; equal times keep their order
+    struct ScheduledCall;
+    using Calls = std::multimap<double, ScheduledCall>; // by time; equal times keep their order
+
+    struct ScheduledCall : DelayedCall
+    {
+        explicit ScheduledCall(const DelayedCall& call) : DelayedCall(call) {}
+
+        Calls::iterator place;
+        ListNode<ScheduledCall> node{this}; // in m_CallsByObject
+    };
 
     /// One call of Update. A callback may load a scene, which runs another pass inside of this one.
     struct Pass
@@ -80,14 +91,17 @@ private:
         Pass* outer;
     };
 
+    IntrusiveList<ScheduledCall>& GetCallsNear(int32_t instanceID);
+    void Add(double time, const DelayedCall& call);
     void StepOver(Calls::iterator call);
     void Remove(Calls::iterator call);
     void Run(Calls::iterator call, Object* object, int64_t frame);
     template <class Matches>
-    void CancelMatching(Matches matches);
+    void CancelMatching(int32_t instanceID, Matches matches);
 
     Calls m_Calls;
-    Pass* m_InnermostPass = nullptr; // of those that run
+    std::array<IntrusiveList<ScheduledCall>, 4096> m_CallsByObject; // each for the objects with some instance IDs
+    Pass* m_InnermostPass = nullptr;                                // of those that run
     uint32_t m_LastPass = 0;
 };
 

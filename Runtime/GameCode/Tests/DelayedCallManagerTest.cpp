@@ -86,6 +86,17 @@ TEST_F(DelayedCallManagerTest, CallbacksMayChangeTheCalls)
     EXPECT_EQ(Frame(), "n");
 }
 
+TEST_F(DelayedCallManagerTest, CancellingSparesOtherObjects)
+{
+    const int32_t first = target->GetInstanceID();
+    for (int32_t i = 0; i < 10000; ++i)
+        calls.CallDelayed(&Note, first + i, nullptr, nullptr, kRunDynamicFrameRate, float(i % 7));
+    calls.CancelCallDelayed(first, &Note);
+    EXPECT_FALSE(calls.HasDelayedCall(first, &Note));
+    for (int32_t i = 1; i < 10000; ++i)
+        EXPECT_TRUE(calls.HasDelayedCall(first + i, &Note)) << i;
+}
+
 TEST_F(DelayedCallManagerTest, ACallbackMayRunAPassOfItsOwn)
 {
     const auto loadScene = [](Object* object, void*) -> int32_t
