@@ -21,7 +21,8 @@ function(engine_scripts name)
   set(folder ${CMAKE_SOURCE_DIR}/Host/ScriptingRuntime)
   add_library(${name} SHARED ${ARG_SOURCES} ${folder}/Library/GameAssembly.cpp $<TARGET_OBJECTS:ScriptingRuntime>)
   target_compile_definitions(${name} PRIVATE SCRIPT_ASSEMBLY="${ARG_ASSEMBLY}")
-  target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports)
+  target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports
+    -Wl,-z,defs) # the player cannot say which function a library lacks
   target_link_libraries(${name} PRIVATE ScriptOptions gc dl pthread)
   set_target_properties(${name} PROPERTIES
     OUTPUT_NAME GameAssembly PREFIX "" SUFFIX ".dylib" LIBRARY_OUTPUT_DIRECTORY ${ARG_FOLDER}

@@ -15,6 +15,8 @@ constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 
 bool (*s_MayQuit)() = nullptr;
 void (*s_LogListener)(const std::string& message, LogType type) = nullptr;
+void (*s_LowMemoryListener)() = nullptr;
+void (*s_LoadListener)(Scene scene) = nullptr;
 
 // ---- Called by the player
 
@@ -132,6 +134,19 @@ struct CalledByPlayer
                           {
                               if (s_LogListener)
                                   s_LogListener(message, LogType(type));
+                          })
+            .StaticMethod("CallLowMemory",
+                          [](int32_t)
+                          {
+                              if (s_LowMemoryListener)
+                                  s_LowMemoryListener();
+                          });
+        Class<void>("QuarnEngine.SceneManagement.SceneManager", kAssembly)
+            .StaticMethod("Internal_SceneLoaded",
+                          [](int32_t scene, int32_t)
+                          {
+                              if (s_LoadListener)
+                                  s_LoadListener({scene});
                           });
         Class<void>("QuarnEngine.Debug", kAssembly)
             .StaticMethod("CallOverridenDebugHandler", [](System::Exception*, Object*) { return false; })
@@ -299,6 +314,16 @@ void Application::SetLogListener(void (*listener)(const std::string& message, Lo
 void Application::SetQuitCheck(bool (*mayQuit)())
 {
     s_MayQuit = mayQuit;
+}
+
+void Application::SetLowMemoryListener(void (*listener)())
+{
+    s_LowMemoryListener = listener;
+}
+
+void SceneManager::SetLoadListener(void (*listener)(Scene scene))
+{
+    s_LoadListener = listener;
 }
 
 } // namespace QuarnEngine

@@ -434,6 +434,9 @@ struct Application
 
     /// Asked before the player quits; it stays when the answer is false. Null, as at first, agrees.
     static void SetQuitCheck(bool (*mayQuit)());
+
+    /// Told when the machine runs out of memory: let go of what can be loaded again. Null ends it.
+    static void SetLowMemoryListener(void (*listener)());
 };
 
 enum class FullScreenMode : int32_t
@@ -530,6 +533,9 @@ struct SceneManager
     static bool SetActiveScene(Scene scene);
     static Scene CreateScene(std::string_view name);
     static void MoveGameObjectToScene(GameObject* root, Scene scene);
+
+    /// Told of each scene that is loaded, after its scripts have awoken and before they start. Null ends it.
+    static void SetLoadListener(void (*listener)(Scene scene));
 };
 
 /// What the game remembers between its runs.
