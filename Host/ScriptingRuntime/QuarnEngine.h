@@ -7,7 +7,8 @@
 #include "Host/ScriptingRuntime/Thread.h"
 #include "Host/ScriptingRuntime/Values.h"
 
-/// The player's classes as scripts see them. What a wrapper here lacks, a script reaches through an InternalCall.
+/// The player's classes as scripts see them. What a wrapper here lacks, a script reaches through an InternalCall: the
+/// sources of `Runtime/Export/` and of the modules list their names, with what they take and give.
 namespace QuarnEngine
 {
 
@@ -21,7 +22,8 @@ using System::Type;
 struct GameObject;
 struct Transform;
 
-/// The wrapper of one of the player's objects, which may be gone while scripts still hold the wrapper.
+/// The wrapper of one of the player's objects, which may be gone while scripts still hold the wrapper: then calls throw
+/// a System.NullReferenceException without a message.
 struct Object : System::Object
 {
     Object() {}
@@ -561,7 +563,8 @@ struct QualitySettings
     static void SetQualityLevel(int32_t level, bool applyExpensiveChanges = true);
 };
 
-/// The assets that the game's project keeps in its resource folders, by their paths without extension.
+/// The assets that the game's project keeps in its resource folders, by their paths without extension. Capital letters
+/// count, save in the folders of LoadAll.
 struct Resources
 {
     /// Null when there is none of the type.

@@ -143,11 +143,13 @@ IEnumerator* Lamplighter::ChaseMoths()
 
 IEnumerator* Lamplighter::VisitTheSquare()
 {
+    SceneManager::SetLoadListener([](Scene scene) { Tell("%s comes into sight.", scene.GetName().c_str()); });
     AsyncOperation* loading = SceneManager::LoadSceneAsync("Square", true);
     int32_t frames = 0;
     for (; !loading->IsDone(); ++frames)
         co_yield nullptr;
     Tell("The square appears while she walks: %s.", frames > 1 ? "yes" : "no");
+    SceneManager::SetLoadListener(nullptr);
     Scene square = SceneManager::GetSceneByName("Square");
     Tell("%d scenes; on the square stands %s.", SceneManager::GetSceneCount(),
          (*square.GetRootGameObjects())[0]->GetName().c_str());
