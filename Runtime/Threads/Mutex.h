@@ -13,7 +13,11 @@ public:
     Mutex& operator=(const Mutex&) = delete;
     ~Mutex() { pthread_mutex_destroy(&m_Mutex); }
 
-    void Lock() { pthread_mutex_lock(&m_Mutex); }
+    void Lock()
+    {
+        if (!TryLock())
+            LockContended();
+    }
     void Unlock() { pthread_mutex_unlock(&m_Mutex); }
     bool TryLock() { return pthread_mutex_trylock(&m_Mutex) == 0; }
 
@@ -36,5 +40,7 @@ public:
     };
 
 private:
+    void LockContended();
+
     pthread_mutex_t m_Mutex;
 };
