@@ -96,9 +96,12 @@ size_t ComputeMipChainSize(int width, int height, int depth, GraphicsFormat form
 {
     if (mipCount == -1)
         mipCount = ComputeMipmapCountForFormat(width, height, depth, format);
+    constexpr int kSmallestMip = 31; // whatever the size of the first; all further ones are alike
     size_t size = 0;
-    for (int mip = 0; mip < mipCount; ++mip)
+    for (int mip = 0; mip < std::min(mipCount, kSmallestMip); ++mip)
         size += ComputeMipLevelSize3D(width, height, depth, format, mip);
+    if (mipCount > kSmallestMip)
+        size += (mipCount - kSmallestMip) * ComputeMipLevelSize3D(width, height, depth, format, kSmallestMip);
     return size;
 }
 

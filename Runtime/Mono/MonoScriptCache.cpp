@@ -26,6 +26,8 @@ ScriptingMethodPtr ValidateOnRenderImage(ScriptingMethodPtr method, ScriptingCla
                                          const Object* context)
 {
     const ScriptingClassPtr texture = GetCoreScriptingClasses().RenderTexture;
+    if (!texture)
+        return nullptr; // a game that never names the class ships without it
     return ValidateMethodParameters(method, scriptClass, {texture, texture}, context) ? method : nullptr;
 }
 

@@ -321,7 +321,9 @@ void Transform::SetHierarchyCapacityFromScript(int32_t capacity)
                    count);
         capacity = count;
     }
-    SetHierarchyCapacity(capacity);
+    // Room to spare only saves time: a hierarchy grows by itself.
+    constexpr int32_t kMostReserved = 1 << 22;
+    SetHierarchyCapacity(std::min(capacity, std::max(count, kMostReserved)));
 }
 
 void Transform::EnsureHierarchyCapacity(uint32_t extra)

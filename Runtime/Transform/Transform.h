@@ -179,7 +179,7 @@ public:
     uint32_t GetHierarchyCount() const { return GetTransformAccess().hierarchy->GetCount(); }
     /// Not below the count.
     void SetHierarchyCapacity(uint32_t capacity);
-    /// A request below the count gives the count, and a warning.
+    /// A request below the count gives the count, and a warning. One for millions more gets a part of them.
     void SetHierarchyCapacityFromScript(int32_t capacity);
     /// Makes room for more transforms in the same tree.
     void EnsureHierarchyCapacity(uint32_t extra);
