@@ -20,6 +20,7 @@
 namespace
 {
 LazyStaticObject<ContentLoadFrontend> s_Frontend(kMemManager, "Managers", "ContentLoadFrontend");
+Semaphore s_FileRead; // not a member: the last job may still signal it while the frontend goes
 
 ProfilerMarker s_IntegrateUpdate("ContentLoadFrontend.IntegrateUpdate", kProfilerLoading);
 ProfilerMarker s_IntegrateTimeSliced("ContentLoad.IntegrateTimeSliced", kProfilerLoading);
@@ -185,7 +186,7 @@ void ContentLoadFrontend::StartLoading(const Request& request)
         m_BlockReader.emplace(kBlockCount, kBlockSize);
     m_IntegrateQueue.push_back(request);
     request->loader = std::make_unique<ContentFileLoader>(
-        *request, *m_BlockReader, [](void* semaphore) { static_cast<Semaphore*>(semaphore)->Signal(); }, &m_FileRead);
+        *request, *m_BlockReader, [](void*) { s_FileRead.Signal(); }, nullptr);
     request->loader->Start();
 }
 
@@ -401,7 +402,7 @@ bool ContentLoadFrontend::WaitForCompletion(const Condition& isReached, int32_t 
         const double now = GetTimeSinceStartup();
         if (now - lastTick < kSecondsBetweenTicks)
         {
-            m_FileRead.WaitForSignal(1);
+            s_FileRead.WaitForSignal(1);
         }
         else
         {
@@ -430,5 +431,5 @@ void ContentLoadFrontend::FinishAll()
     // Scripts that awoke may have begun to load more, which goes now: jobs must be through with it.
     for (const Request& request : m_IntegrateQueue)
         while (!request->isRead.load(std::memory_order_acquire))
-            m_FileRead.WaitForSignal(1);
+            s_FileRead.WaitForSignal(1);
 }

@@ -118,7 +118,6 @@ private:
     int32_t m_LoadingPriority = 1;
     double m_BudgetMilliseconds = 4;
     std::optional<ContentBlockReader> m_BlockReader; // from the first load on
-    Semaphore m_FileRead;
 };
 
 ContentLoadFrontend& GetContentLoadFrontend();
