@@ -13,6 +13,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>

@@ -3,7 +3,6 @@
 #include "Modules/ContentLoad/ContentBlockReader.h"
 #include "Modules/ContentLoad/ContentFileRecord.h"
 #include "Runtime/Mono/ScriptingException.h"
-#include "Runtime/Threads/Semaphore.h"
 
 #include <functional>
 #include <optional>
