@@ -195,8 +195,14 @@ uint32_t Stavlex_FileIO_EventQueue_Dequeue(Stavlex_FileIO_EventQueue* queue, Sta
 
     uint32_t taken = 0;
     do
-        events.results.Take(results[taken++]);
-    while (taken < count && events.resultCount.TryAcquire());
+    {
+        if (!events.results.Take(results[taken]))
+        {
+            events.resultCount.Release(); // it came from the shutdown, for a thread that still waits
+            break;
+        }
+        ++taken;
+    } while (taken < count && events.resultCount.TryAcquire());
     return taken;
 }
 
