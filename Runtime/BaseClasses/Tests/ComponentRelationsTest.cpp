@@ -1,28 +1,18 @@
 #include "Runtime/BaseClasses/ComponentRelations.h"
-#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/TestClass.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-#define TEST_CLASS(Name, Base, id)                                                                                     \
-    class Name : public Base                                                                                           \
-    {                                                                                                                  \
-        DECLARE_NATIVE_CLASS(Name, Base, id)                                                                           \
-    public:                                                                                                            \
-        using Base::Base;                                                                                              \
-    };                                                                                                                 \
-    REGISTER_NATIVE_CLASS(Name, "Test")
-
 // Stand-ins under the names of real classes, which live in modules.
 TEST_CLASS(Rigidbody2D, Object, 5401)
 TEST_CLASS(Collider, Object, 5402)
 TEST_CLASS(BoxCollider, Collider, 5403)
 TEST_CLASS(SoftBoxCollider, BoxCollider, 5404)
-#undef TEST_CLASS
 
 constexpr ComponentRequirement kRequirements[] = {
     {"BoxCollider", "Rigidbody2D"}, {"Collider", "Rigidbody2D"}, {"Collider", "Nothing"}, {"Nothing", "Collider"}};

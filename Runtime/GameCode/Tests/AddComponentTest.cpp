@@ -1,5 +1,4 @@
 #include "Runtime/GameCode/AddComponent.h"
-#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Modules/Module.h"
@@ -10,33 +9,24 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/TestClass.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-#define TEST_CLASS(Name, Base, id, Kind)                                                                               \
-    class Name : public Base                                                                                           \
-    {                                                                                                                  \
-        DECLARE_NATIVE_CLASS(Name, Base, id)                                                                           \
-    public:                                                                                                            \
-        using Base::Base;                                                                                              \
-    };                                                                                                                 \
-    REGISTER_##Kind##_CLASS(Name, "Test")
-
-TEST_CLASS(Wheel, Component, 5501, ABSTRACT)
-TEST_CLASS(RoundWheel, Wheel, 5502, NATIVE)
-TEST_CLASS(SquareWheel, Wheel, 5503, NATIVE)
-TEST_CLASS(Axle, Component, 5504, NATIVE)
-TEST_CLASS(Box, Component, 5505, NATIVE)
-TEST_CLASS(Cart, Component, 5506, NATIVE)
-TEST_CLASS(Wagon, Component, 5507, NATIVE)
-TEST_CLASS(FrameTransform, Transform, 5508, NATIVE)
+ABSTRACT_TEST_CLASS(Wheel, Component, 5501)
+TEST_CLASS(RoundWheel, Wheel, 5502)
+TEST_CLASS(SquareWheel, Wheel, 5503)
+TEST_CLASS(Axle, Component, 5504)
+TEST_CLASS(Box, Component, 5505)
+TEST_CLASS(Cart, Component, 5506)
+TEST_CLASS(Wagon, Component, 5507)
+TEST_CLASS(FrameTransform, Transform, 5508)
 // Stand-ins under the names of real classes, which live in modules.
-TEST_CLASS(ConstantForce, Component, 5509, NATIVE)
-TEST_CLASS(Joint2D, Component, 5510, NATIVE)
-TEST_CLASS(OffMeshLink, Component, 5511, NATIVE)
-#undef TEST_CLASS
+TEST_CLASS(ConstantForce, Component, 5509)
+TEST_CLASS(Joint2D, Component, 5510)
+TEST_CLASS(OffMeshLink, Component, 5511)
 
 constexpr ComponentRequirement kRequirements[] = {
     {"Cart", "Axle"}, {"Cart", "Box"}, {"Box", "Axle"}, {"Axle", "Cart"}, {"Wagon", "Wheel"}};

@@ -1,21 +1,12 @@
 #include "Runtime/Player/Loading/AssetTypes.h"
-#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/TestClass.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-#define TEST_CLASS(Name, Base, id)                                                                                     \
-    class Name : public Base                                                                                           \
-    {                                                                                                                  \
-        DECLARE_NATIVE_CLASS(Name, Base, id)                                                                           \
-    public:                                                                                                            \
-        using Base::Base;                                                                                              \
-    };                                                                                                                 \
-    REGISTER_NATIVE_CLASS(Name, "Test")
-
 TEST_CLASS(AudioClip, NamedObject, 5001)
 TEST_CLASS(StreamedAudioClip, AudioClip, 5002)
 TEST_CLASS(Sprite, NamedObject, 5003)
