@@ -90,7 +90,7 @@ template <class T>
 T AnimationCurveTpl<T>::HoldKey(const Key& key, int32_t index, float from, float to, float time, EvalCache& cache) const
 {
     cache.index = index;
-    cache.time = from;
+    cache.time = std::isfinite(from) ? from : kInfinity; // no other time can be measured from an infinite one
     cache.timeEnd = to;
     cache.coefficients[0] = cache.coefficients[1] = cache.coefficients[2] = MakeSplat<T>(0);
     cache.coefficients[3] = key.value;

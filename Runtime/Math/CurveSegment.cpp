@@ -50,56 +50,52 @@ void ApplyStep(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, int i, T
         GetComponent(value, i) = GetComponent(step == kHoldLeft ? left.value : right.value, i);
 }
 
-float GetCubeRoot(double x)
-{
-    return float(std::cbrt(x));
-}
-
-bool IsPart(float s)
+bool IsPart(double s)
 {
     return s >= 0 && s <= 1;
 }
 } // namespace
 
-// x(s) = u for the Bezier curve x with the points 0, a1, a2 and 1, by the closed formulas.
+// x(s) = u for the Bezier curve x with the points 0, a1, a2 and 1, by the closed formulas. In double: where the curve is
+// nearly quadratic, the cubic's terms are huge and all but cancel.
 float SolveBezierParameter(float u, float a1, float a2)
 {
-    constexpr float kEpsilon = 0.001F;
-    const float a = 3 * a1 - 3 * a2 + 1;
-    const float b = 3 * a2 - 6 * a1;
-    const float c = 3 * a1;
+    constexpr double kEpsilon = 0.001;
+    const double a = 3.0 * a1 - 3.0 * a2 + 1;
+    const double b = 3.0 * a2 - 6.0 * a1;
+    const double c = 3.0 * a1;
     const float otherwise = u < 0.5F ? 0.0F : 1.0F;
     if (std::abs(a) > kEpsilon)
     {
-        const float p = -b / (3 * a);
-        const float r = c / (3 * a);
-        const float q = p * p * p + (3 * a * u + b * c) / (6 * a * a);
-        const float rp = r - p * p;
-        const float discriminant = q * q + rp * rp * rp;
+        const double p = -b / (3 * a);
+        const double r = c / (3 * a);
+        const double q = p * p * p + (3 * a * u + b * c) / (6 * a * a);
+        const double rp = r - p * p;
+        const double discriminant = q * q + rp * rp * rp;
         if (discriminant >= 0)
         {
-            const float root = std::sqrt(discriminant);
-            const float s = GetCubeRoot(q + root) + GetCubeRoot(q - root) + p;
-            return IsPart(s) ? s : otherwise;
+            const double root = std::sqrt(discriminant);
+            const double s = std::cbrt(q + root) + std::cbrt(q - root) + p;
+            return IsPart(s) ? float(s) : otherwise;
         }
         // Three solutions
-        constexpr float kThirdOfATurn = 2.0943952F;
-        const float angle = std::atan2(std::sqrt(-discriminant), q) / 3;
-        const float amount = 2 * GetCubeRoot(std::sqrt(q * q - discriminant));
-        for (const float turn : {0.0F, kThirdOfATurn, -kThirdOfATurn})
-            if (const float s = amount * std::cos(angle + turn) + p; IsPart(s))
-                return s;
+        constexpr double kThirdOfATurn = 2.0943951023931953;
+        const double angle = std::atan2(std::sqrt(-discriminant), q) / 3;
+        const double amount = 2 * std::cbrt(std::sqrt(q * q - discriminant));
+        for (const double turn : {0.0, kThirdOfATurn, -kThirdOfATurn})
+            if (const double s = amount * std::cos(angle + turn) + p; IsPart(s))
+                return float(s);
         return otherwise;
     }
     if (std::abs(b) > kEpsilon)
     {
-        const float root = std::sqrt(c * c + 4 * b * u);
-        for (const float s : {(-c - root) / (2 * b), (root - c) / (2 * b)})
+        const double root = std::sqrt(c * c + 4 * b * u);
+        for (const double s : {(-c - root) / (2 * b), (root - c) / (2 * b)})
             if (IsPart(s))
-                return s;
+                return float(s);
         return otherwise;
     }
-    return std::abs(c) > kEpsilon ? u / c : 0;
+    return std::abs(c) > kEpsilon ? float(u / c) : 0;
 }
 
 template <class T>

@@ -193,6 +193,37 @@ TEST(AnimationCurveTest, KeysAndRangesLeaveTheShapeAsItIs)
     EXPECT_EQ(level.Evaluate(1.3F), 3);
 }
 
+TEST(AnimationCurveTest, WeightsLeadToTheRightTime)
+{
+    std::mt19937 random(8);
+    std::uniform_real_distribution<float> part(0, 1);
+    for (int i = 0; i < 20000; ++i)
+    {
+        // Every other curve is nearly quadratic, where the cubic solution is at its worst.
+        const float a1 = part(random);
+        const float a2 = i % 2 ? part(random) : std::clamp(a1 + (0.999F + 0.004F * part(random)) / 3, 0.0F, 1.0F);
+        const float u = part(random);
+        const double s = SolveBezierParameter(u, a1, a2);
+        const double time = 3 * s * (1 - s) * (1 - s) * a1 + 3 * s * s * (1 - s) * a2 + s * s * s;
+        EXPECT_NEAR(time, u, 0.001) << u << ' ' << a1 << ' ' << a2;
+    }
+}
+
+TEST(AnimationCurveTest, InfiniteTimesLeaveNoTrace)
+{
+    AnimationCurve curve;
+    curve.AddKey(Keyframe(0, 5));
+    curve.AddKey(Keyframe(1, 6));
+    for (const float time : {-INFINITY, INFINITY, -NAN})
+    {
+        curve.Evaluate(time);
+        curve.EvaluateClamped(time);
+        EXPECT_EQ(curve.Evaluate(-3), 5);
+        EXPECT_EQ(curve.EvaluateClamped(-3), 5);
+        EXPECT_EQ(curve.Evaluate(3), 6);
+    }
+}
+
 TEST(AnimationCurveTest, EditsKeys)
 {
     AnimationCurve curve;
