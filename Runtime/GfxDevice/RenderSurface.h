@@ -14,9 +14,13 @@ enum SurfaceCreateFlags : uint32_t
     kSurfaceCreateFailed = 0x40, ///< set by the device: there is nothing behind the surface
     kSurfaceCreateAutoGenerateMips = 0x80,
     kSurfaceCreateDynamicallyScaled = 0x100, ///< see ScalableBufferManager
+    kSurfaceCreateMultiview = 0x200,         ///< each layer is what one eye sees: a draw reaches all of them
+    kSurfaceCreateStorageFromXR = 0x400,     ///< a head-mounted display provides the memory, and shows it
     kSurfaceCreateBackBuffer = 0x800,        ///< stands for the window's own
     kSurfaceCreateMemoryless = 0x2000,       ///< only lives within a render pass
-    kSurfaceCreateNeverResolve = 0x4000
+    kSurfaceCreateNeverResolve = 0x4000,     ///< shaders read each sample by itself
+    kSurfaceCreateNeverFlip = 0x8000,        ///< drawn upright, also where the device's textures begin at the top
+    kSurfaceCreateFormatViews = 0x10000      ///< also read in another format, such as its stencil alone
 };
 
 /// What happens to an attachment's contents when a pass begins, and when it ends.
@@ -34,11 +38,14 @@ enum GfxStoreAction : uint8_t
     kGfxStoreDontCare
 };
 
+struct HDROutputSettings;
+
 /// Something to draw into: the colours or the depth of a render texture, or of the back buffer. A device's own surfaces
 /// begin with this, and are copied as bytes.
 struct RenderSurfaceBase
 {
     RenderSurfaceBase* resolveSurface; ///< where the samples of each pixel are brought together. May be null.
+    HDROutputSettings* hdrSettings;    ///< of the display that shows this colour back buffer. May be null.
     TextureID textureID;
     MemLabelId label;
     uint32_t flags; ///< SurfaceCreateFlags
@@ -56,6 +63,7 @@ struct RenderSurfaceBase
     bool isColor; ///< else depth and stencil
     bool isBackBuffer;
     bool isClientRecord; ///< stands for a surface that the render thread knows
+    bool isDiscarded;    ///< a colour surface whose contents were given up, and which nothing has been drawn into since
 };
 using RenderSurfaceHandle = RenderSurfaceBase*;
 
