@@ -13,6 +13,7 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     const fs::path build = TEST_BUILD_FOLDER;
     fs::create_directories(contents + "/MacOS");
     fs::create_directories(contents + "/Frameworks");
+    fs::create_directories(contents + "/Resources");
     // A symbolic link would lead out of here. A copy cannot be started while a thread of the test forks, with the copy
     // still open for writing: it is for other file systems.
     const fs::path launcher = build / "Sample.app/Contents/MacOS/Sample";
@@ -21,6 +22,7 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     if (error)
         fs::copy(launcher, contents + "/MacOS/Game");
     fs::create_symlink(build / "lib/QuarnPlayer.dylib", contents + "/Frameworks/QuarnPlayer.dylib");
+    fs::create_symlink(build / "Resources/quarn default resources", contents + "/Resources/quarn default resources");
     fs::create_symlink(scriptLibrary, contents + "/Frameworks/GameAssembly.dylib");
     data.bootConfig = {{"headless", ""}, {"force-gfx-direct", ""}};
     data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = false; // it takes its time

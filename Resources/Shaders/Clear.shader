@@ -1,0 +1,37 @@
+// Clears by drawing, where a target cannot be cleared as a whole. A pass for each set of what is cleared: its number's
+// lowest bit stands for the color, the next for the depth, the third for the stencil.
+#pragma shader Hidden/InternalClear
+#pragma state zTest 8 culling 0 colMask 0 zWrite 0
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld;
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+out vec4 clearColor;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    clearColor = in_COLOR0;
+}
+#pragma fragment
+in vec4 clearColor;
+out vec4 color;
+void main()
+{
+    color = clearColor;
+}
+#pragma pass
+#pragma pass
+#pragma state colMask 15
+#pragma pass
+#pragma state zWrite 1
+#pragma pass
+#pragma state colMask 15 zWrite 1
+#pragma pass
+#pragma state pass 2
+#pragma pass
+#pragma state colMask 15 pass 2
+#pragma pass
+#pragma state zWrite 1 pass 2
+#pragma pass
+#pragma state colMask 15 zWrite 1 pass 2

@@ -1,0 +1,38 @@
+// Pictures on the screen. Their colors come at half strength, so that they can brighten a picture, too.
+#pragma shader Hidden/Internal-GUITexture
+#pragma property _MainTex texture white
+#pragma property _ManualTex2SRGB float 0
+#pragma tag QUEUE Overlay
+#pragma pass
+#pragma state zTest 8 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 1
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld;
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+in vec2 in_TEXCOORD0;
+out vec4 vertexColor;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    vertexColor = in_COLOR0;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+uniform float _ManualTex2SRGB;
+in vec4 vertexColor;
+in vec2 uv;
+out vec4 color;
+vec3 LinearToGamma(vec3 value)
+{
+    return max(1.055 * pow(max(value, vec3(0)), vec3(1 / 2.4)) - 0.055, vec3(0));
+}
+void main()
+{
+    vec4 picture = texture(_MainTex, uv);
+    if (_ManualTex2SRGB > 0)
+        picture.rgb = LinearToGamma(picture.rgb);
+    color = 2 * picture * vertexColor;
+}

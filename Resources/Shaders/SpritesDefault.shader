@@ -1,0 +1,48 @@
+// Sprites without light.
+#pragma shader Sprites/Default
+#pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
+#pragma property _RendererColor color 1 1 1 1
+#pragma property _Flip vector 1 1 1 1
+#pragma property PixelSnap float 0
+#pragma tag QUEUE Transparent
+#pragma tag IGNOREPROJECTOR True
+#pragma tag RenderType Transparent
+#pragma tag PreviewType Plane
+#pragma tag CanUseSpriteAtlas True
+#pragma pass
+#pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma keywords _ PIXELSNAP_ON
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld;
+uniform mat4 quarn_MatrixVP;
+uniform vec4 _ScreenParams;
+uniform vec4 _Color;
+uniform vec4 _RendererColor;
+uniform vec4 _Flip;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+in vec2 in_TEXCOORD0;
+out vec4 vertexColor;
+out vec2 uv;
+void main()
+{
+    vec4 place = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0.xy * _Flip.xy, in_POSITION0.z, 1));
+#ifdef PIXELSNAP_ON
+    vec2 pixels = _ScreenParams.xy / 2;
+    place.xy = round(place.xy / place.w * pixels) / pixels * place.w;
+#endif
+    gl_Position = place;
+    vertexColor = in_COLOR0 * _Color * _RendererColor;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+in vec4 vertexColor;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = texture(_MainTex, uv) * vertexColor;
+    color.rgb *= color.a;
+}

@@ -1,0 +1,180 @@
+#include "Tests/Support/GameData/Mesh.h"
+
+#include "Tests/Support/GameData/EngineValues.h"
+
+#include <algorithm>
+
+namespace GameData
+{
+
+constexpr int kChannelCount = 14;
+
+/// Of all vertices, or of those that some triangles use.
+static Field Box(std::string name, const std::vector<MeshVertex>& vertices, const std::vector<uint16_t>* indices)
+{
+    std::array<float, 3> center = {}, extent = {};
+    for (int axis = 0; axis < 3; ++axis)
+    {
+        std::vector<float> values;
+        if (indices)
+            for (uint16_t index : *indices)
+                values.push_back(vertices[index].position[axis]);
+        else
+            for (const MeshVertex& vertex : vertices)
+                values.push_back(vertex.position[axis]);
+        if (values.empty())
+            continue;
+        const auto [least, most] = std::minmax_element(values.begin(), values.end());
+        center[axis] = (*least + *most) / 2;
+        extent[axis] = (*most - *least) / 2;
+    }
+    return Bounds(std::move(name), center, extent);
+}
+
+static Field VertexData(const std::vector<MeshVertex>& vertices)
+{
+    struct Channel
+    {
+        uint8_t stream, offset, format, dimension;
+    };
+    std::vector<Channel> channels(kChannelCount);
+    channels[0] = {0, 0, 0, 3};  // positions
+    channels[1] = {0, 12, 0, 3}; // normals
+    channels[4] = {0, 24, 0, 2}; // texture coordinates
+    ByteWriter bytes;
+    for (const MeshVertex& vertex : vertices)
+    {
+        const auto add = [&](const auto& values)
+        {
+            for (float value : values)
+                bytes.U32(std::bit_cast<uint32_t>(value));
+        };
+        add(vertex.position);
+        add(vertex.normal);
+        add(vertex.texture);
+    }
+    return Struct("m_VertexData", "VertexData",
+                  {UInt("m_VertexCount", uint32_t(vertices.size())),
+                   Vector("m_Channels", channels,
+                          [](const Channel& channel)
+                          {
+                              return Struct("data", "ChannelInfo",
+                                            {UInt8("stream", channel.stream), UInt8("offset", channel.offset),
+                                             UInt8("format", channel.format), UInt8("dimension", channel.dimension)});
+                          }),
+                   TypelessData("m_DataSize", bytes.Bytes())})
+        .Version(3);
+}
+
+/// The other form of vertices and indices, with nothing in it.
+static Field NoCompressedMesh()
+{
+    const auto floats = [](const char* name)
+    {
+        return Struct(name, "PackedBitVector",
+                      {UInt("m_NumItems", 0), Float("m_Range", 0), Float("m_Start", 0), Bytes("m_Data", ""),
+                       UInt8("m_BitSize", 0).Align()});
+    };
+    const auto numbers = [](const char* name)
+    {
+        return Struct(name, "PackedBitVector",
+                      {UInt("m_NumItems", 0), Bytes("m_Data", ""), UInt8("m_BitSize", 0).Align()});
+    };
+    return Struct("m_CompressedMesh", "CompressedMesh",
+                  {floats("m_Vertices"), floats("m_UV"), floats("m_Normals"), floats("m_Tangents"),
+                   numbers("m_Weights"), numbers("m_NormalSigns"), numbers("m_TangentSigns"), floats("m_FloatColors"),
+                   numbers("m_BoneIndices"), numbers("m_Triangles"), UInt("m_UVInfo", 0)});
+}
+
+static Field NoBlendShapes()
+{
+    const auto none = [](const char* name, const char* type, std::vector<Field> fields)
+    { return Sequence(name, "vector", Struct("data", type, std::move(fields)), {}); };
+    return Struct("m_Shapes", "BlendShapeData",
+                  {none("vertices", "BlendShapeVertex",
+                        {Vector3("vertex", {}), Vector3("normal", {}), Vector3("tangent", {}), UInt("index", 0)}),
+                   none("shapes", "MeshBlendShape",
+                        {UInt("firstVertex", 0), UInt("vertexCount", 0), Bool("hasNormals", false),
+                         Bool("hasTangents", false).Align()}),
+                   none("channels", "MeshBlendShapeChannel",
+                        {String("name", ""), UInt("nameHash", 0), Int("frameIndex", 0), Int("frameCount", 0)}),
+                   Vector("fullWeights", std::vector<float>(), [](float weight) { return Float("data", weight); })});
+}
+
+StoredObject Mesh(const MeshDescription& mesh)
+{
+    ByteWriter indices;
+    const auto describeSubMesh = [&](const std::vector<uint16_t>& triangles)
+    {
+        const uint32_t firstByte = uint32_t(indices.Size());
+        for (uint16_t index : triangles)
+            indices.U16(index);
+        const auto [least, most] = std::minmax_element(triangles.begin(), triangles.end());
+        const uint32_t first = triangles.empty() ? 0 : *least;
+        const uint32_t count = triangles.empty() ? 0 : *most - first + 1;
+        return Struct("data", "SubMesh",
+                      {UInt("firstByte", firstByte), UInt("indexCount", uint32_t(triangles.size())), Int("topology", 0),
+                       UInt("baseVertex", 0), UInt("firstVertex", first), UInt("vertexCount", count),
+                       Box("localAABB", mesh.vertices, &triangles)})
+            .Version(2);
+    };
+    Field subMeshes = Vector("m_SubMeshes", mesh.subMeshes, describeSubMesh);
+    const auto number = [](uint32_t value) { return UInt("data", value); };
+    return {.classID = 43,
+            .className = "Mesh",
+            .fields = {String("m_Name", mesh.name, 0x80001),
+                       std::move(subMeshes),
+                       NoBlendShapes(),
+                       Sequence("m_BindPose", "vector", Matrix4x4("data", {}), {}),
+                       Vector("m_BoneNameHashes", std::vector<uint32_t>(), number),
+                       UInt("m_RootBoneNameHash", 0),
+                       Sequence("m_BonesAABB", "vector",
+                                Struct("data", "MinMaxAABB", {Vector3("m_Min", {}), Vector3("m_Max", {})}), {}),
+                       Struct("m_VariableBoneCountWeights", "VariableBoneCountWeights",
+                              {Vector("m_Data", std::vector<uint32_t>(), number)}),
+                       UInt8("m_MeshCompression", 0),
+                       Bool("m_IsReadable", mesh.isReadable),
+                       Bool("m_KeepVertices", false),
+                       Bool("m_KeepIndices", false).Align(),
+                       Int("m_IndexFormat", 0),
+                       Bytes("m_IndexBuffer", indices.Bytes()),
+                       VertexData(mesh.vertices),
+                       NoCompressedMesh(),
+                       Box("m_LocalAABB", mesh.vertices, nullptr),
+                       Int("m_MeshUsageFlags", 0),
+                       Int("m_CookingOptions", 30),
+                       Bytes("m_BakedConvexCollisionMesh", ""),
+                       Bytes("m_BakedTriangleCollisionMesh", ""),
+                       Float("m_MeshMetrics[0]", 1),
+                       Float("m_MeshMetrics[1]", 1).Align(),
+                       StreamingInfo("m_StreamData", 0, 0, "")},
+            .version = 11};
+}
+
+MeshDescription CubeMesh()
+{
+    MeshDescription cube{.name = "Cube", .subMeshes = {{}}};
+    // Each side looks along an axis, forward or back; the two others span it.
+    for (int side = 0; side < 6; ++side)
+    {
+        const int axis = side / 2;
+        const float direction = side % 2 ? -1 : 1;
+        const uint16_t first = uint16_t(cube.vertices.size());
+        for (int corner = 0; corner < 4; ++corner)
+        {
+            const float u = corner % 2, v = corner / 2;
+            MeshVertex& vertex = cube.vertices.emplace_back();
+            vertex.normal[axis] = direction;
+            vertex.position[axis] = direction / 2;
+            vertex.position[(axis + 1) % 3] = u - 0.5f;
+            vertex.position[(axis + 2) % 3] = v - 0.5f;
+            vertex.texture = {u, v};
+        }
+        static constexpr uint16_t kClockwise[2][6] = {{0, 1, 3, 0, 3, 2}, {0, 3, 1, 0, 2, 3}};
+        for (uint16_t corner : kClockwise[side % 2])
+            cube.subMeshes[0].push_back(first + corner);
+    }
+    return cube;
+}
+
+} // namespace GameData

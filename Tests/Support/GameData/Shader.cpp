@@ -1,0 +1,359 @@
+#include "Tests/Support/GameData/Shader.h"
+
+#include "Tests/Support/GameData/Compression.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace GameData
+{
+
+constexpr uint32_t kOpenGLCorePlatform = 15;
+constexpr int8_t kOpenGLCoreProgram = 6;
+constexpr uint32_t kRecordVersion = 202012090;
+
+static Field TagMap(std::string name, const std::map<std::string, std::string>& tags)
+{
+    return Struct(std::move(name), "SerializedTagMap",
+                  {Map(
+                      "tags", tags, [](const std::string& tag) { return String("first", tag); },
+                      [](const std::string& value) { return String("second", value); })});
+}
+
+static Field Value(std::string name, const ShaderState& state = {})
+{
+    return Struct(std::move(name), "SerializedShaderFloatValue",
+                  {Float("val", state.value), String("name", state.property)});
+}
+
+static Field PassState(const ShaderPass& pass)
+{
+    static const std::map<std::string, ShaderState> opaque = {{"zClip", {1}},
+                                                              {"zTest", {4}},
+                                                              {"zWrite", {1}},
+                                                              {"culling", {2}},
+                                                              {"srcBlend", {1}},
+                                                              {"colMask", {15}},
+                                                              {"srcBlendAlpha", {1}},
+                                                              {"comp", {8}},
+                                                              {"stencilReadMask", {255}},
+                                                              {"stencilWriteMask", {255}}};
+    std::map<std::string, ShaderState> values = pass.state;
+    values.insert(opaque.begin(), opaque.end());
+    const auto add = [&](std::vector<Field>& fields, std::initializer_list<const char*> names)
+    {
+        for (const char* name : names)
+            fields.push_back(Value(name, values[name]));
+    };
+
+    std::vector<Field> fields = {String("m_Name", pass.name)};
+    for (int target = 0; target < 8; ++target)
+    {
+        std::vector<Field> blend;
+        add(blend, {"srcBlend", "destBlend", "srcBlendAlpha", "destBlendAlpha", "blendOp", "blendOpAlpha", "colMask"});
+        fields.push_back(Struct("rtBlend" + std::to_string(target), "SerializedShaderRTBlendState", std::move(blend)));
+    }
+    fields.push_back(Bool("rtSeparateBlend", false).Align());
+    add(fields, {"zClip", "zTest", "zWrite", "culling", "conservative", "offsetFactor", "offsetUnits", "alphaToMask"});
+    for (const char* name : {"stencilOp", "stencilOpFront", "stencilOpBack"})
+    {
+        std::vector<Field> operation;
+        add(operation, {"pass", "fail", "zFail", "comp"});
+        fields.push_back(Struct(name, "SerializedStencilOp", std::move(operation)));
+    }
+    add(fields, {"stencilReadMask", "stencilWriteMask", "stencilRef", "fogStart", "fogEnd", "fogDensity"});
+    fields.push_back(Struct("fogColor", "SerializedShaderVectorValue",
+                            {Value("x"), Value("y"), Value("z"), Value("w"), String("name", "<noninit>")}));
+    fields.push_back(Int("fogMode", -1));
+    fields.push_back(Int("gpuProgramID", -1));
+    fields.push_back(TagMap("m_Tags", pass.tags));
+    fields.push_back(Int("m_LOD", 0));
+    fields.push_back(Bool("lighting", false).Align());
+    return Struct("m_State", "SerializedShaderState", std::move(fields)).Version(2);
+}
+
+// Parameters: stored in the blob for players, so that these lists stay empty.
+
+static Field Parameters(std::string name)
+{
+    const auto record = [](std::string type, std::vector<Field> fields)
+    { return Struct("data", std::move(type), std::move(fields)); };
+    const auto list = [](std::string listName, Field element)
+    { return Sequence(std::move(listName), "vector", std::move(element), {}); };
+    const auto value = [&](const char* type, const char* last)
+    {
+        return record(type, {Int("m_NameIndex", 0), Int("m_Index", 0), Int("m_ArraySize", 0), SInt8("m_Type", 0),
+                             SInt8(last, 0).Align()});
+    };
+    const Field vector = value("VectorParameter", "m_Dim");
+    const Field matrix = value("MatrixParameter", "m_RowCount");
+    const Field buffer = record("BufferBinding", {Int("m_NameIndex", 0), Int("m_Index", 0), Int("m_ArraySize", 0)});
+    const Field structure = record("StructParameter", {Int("m_NameIndex", 0), Int("m_Index", 0), Int("m_ArraySize", 0),
+                                                       Int("m_StructSize", 0), list("m_VectorMembers", vector),
+                                                       list("m_MatrixMembers", matrix)});
+    const Field constantBuffer =
+        record("ConstantBuffer",
+               {Int("m_NameIndex", 0), list("m_MatrixParams", matrix), list("m_VectorParams", vector),
+                list("m_StructParams", structure), Int("m_Size", 0), Bool("m_IsPartialCB", false).Align()})
+            .Version(2);
+    return Struct(std::move(name), "SerializedProgramParameters",
+                  {list("m_VectorParams", vector), list("m_MatrixParams", matrix),
+                   list("m_TextureParams",
+                        record("TextureParameter", {Int("m_NameIndex", 0), Int("m_Index", 0), Int("m_SamplerIndex", 0),
+                                                    Bool("m_MultiSampled", false), SInt8("m_Dim", 0).Align()})),
+                   list("m_BufferParams", buffer), list("m_ConstantBuffers", constantBuffer),
+                   list("m_ConstantBufferBindings", buffer),
+                   list("m_UAVParams",
+                        record("UAVParameter", {Int("m_NameIndex", 0), Int("m_Index", 0), Int("m_OriginalIndex", 0)})),
+                   list("m_Samplers", record("SamplerParameter", {UInt("sampler", 0), Int("bindPoint", 0)}))});
+}
+
+static Field KeywordIndices(std::string name, const std::vector<uint16_t>& indices)
+{
+    return Vector(std::move(name), indices, [](uint16_t index) { return UInt16("data", index); });
+}
+
+struct StoredVariant
+{
+    uint32_t code = 0; // by their places in the blob
+    uint32_t parameters = 0;
+    std::vector<uint16_t> keywords;
+};
+
+static Field Program(std::string name, const std::vector<StoredVariant>& variants)
+{
+    const auto player = [](const StoredVariant& variant)
+    {
+        return Struct("data", "SerializedPlayerSubProgram",
+                      {UInt("m_BlobIndex", variant.code), KeywordIndices("m_KeywordIndices", variant.keywords),
+                       SInt64("m_ShaderRequirements", 0), SInt8("m_GpuProgramType", kOpenGLCoreProgram).Align()});
+    };
+    const auto parameterIndex = [](const StoredVariant& variant) { return UInt("data", variant.parameters); };
+    // Three lists for one graphics tier each, then one for all.
+    std::vector<std::vector<StoredVariant>> tiers;
+    if (!variants.empty())
+        tiers = {{}, {}, {}, variants};
+    std::vector<uint16_t> keywords;
+    for (const StoredVariant& variant : variants)
+        keywords.insert(keywords.end(), variant.keywords.begin(), variant.keywords.end());
+    std::sort(keywords.begin(), keywords.end());
+    keywords.erase(std::unique(keywords.begin(), keywords.end()), keywords.end());
+
+    Field channels = Struct("m_Channels", "ParserBindChannels",
+                            {Sequence("m_Channels", "vector",
+                                      Struct("data", "ShaderBindChannel", {SInt8("source", 0), SInt8("target", 0)}), {})
+                                 .Align(),
+                             Int("m_SourceMap", 0)});
+    Field subProgram = Struct("data", "SerializedSubProgram",
+                              {UInt("m_BlobIndex", 0), std::move(channels), KeywordIndices("m_KeywordIndices", {}),
+                               SInt8("m_ShaderHardwareTier", 0), SInt8("m_GpuProgramType", 0).Align(),
+                               Parameters("m_Parameters"), SInt64("m_ShaderRequirements", 0)})
+                           .Version(5);
+    return Struct(std::move(name), "SerializedProgram",
+                  {Sequence("m_SubPrograms", "vector", std::move(subProgram), {}),
+                   Vector("m_PlayerSubPrograms", tiers, [&](const auto& tier) { return Vector("data", tier, player); }),
+                   Vector("m_ParameterBlobIndices", tiers,
+                          [&](const auto& tier) { return Vector("data", tier, parameterIndex); }),
+                   Parameters("m_CommonParameters"), KeywordIndices("m_SerializedKeywordStateMask", keywords)});
+}
+
+// The blob
+
+static void Text(ByteWriter& writer, std::string_view text)
+{
+    writer.U32(text.size());
+    writer.Raw(text);
+    writer.Align();
+}
+
+static std::string CodeRecord(const ShaderVariant& variant)
+{
+    ByteWriter writer;
+    writer.U32(kRecordVersion);
+    writer.U32(kOpenGLCoreProgram);
+    for (int i = 0; i < 4; ++i)
+        writer.U32(0);
+    writer.U32(variant.keywords.size());
+    for (const std::string& keyword : variant.keywords)
+        Text(writer, keyword);
+    Text(writer, variant.code);
+    writer.U32(0); // channels: OpenGL finds them by the names in the text
+    writer.U32(0);
+    return writer.Bytes();
+}
+
+/// What the text declares after "uniform".
+static std::string ParameterRecord(const std::string& code)
+{
+    struct Type
+    {
+        const char* name;
+        uint32_t component, rows, columns, textureDimension;
+    };
+    static constexpr Type kTypes[] = {
+        {"float", 0, 1, 1, 0},     {"vec2", 0, 1, 2, 0},      {"vec3", 0, 1, 3, 0},
+        {"vec4", 0, 1, 4, 0},      {"int", 1, 1, 1, 0},       {"mat4", 0, 4, 4, 0},
+        {"sampler2D", 0, 0, 0, 2}, {"sampler3D", 0, 0, 0, 3}, {"samplerCube", 0, 0, 0, 4}};
+    ByteWriter values, textures;
+    uint32_t valueCount = 0, textureCount = 0;
+    std::istringstream lines(code);
+    for (std::string line; std::getline(lines, line);)
+    {
+        std::istringstream words(line);
+        std::string keyword, type, name;
+        words >> keyword >> type;
+        if (keyword != "uniform")
+            continue;
+        const Type& layout = *std::find_if(std::begin(kTypes), std::end(kTypes) - 1,
+                                           [&](const Type& known) { return type == known.name; });
+        while (std::getline(words >> std::ws, name, ','))
+        {
+            name = name.substr(0, name.find(';'));
+            if (layout.textureDimension)
+            {
+                Text(textures, name);
+                for (uint32_t word : {0u, textureCount, textureCount, layout.textureDimension << 1})
+                    textures.U32(word);
+                ++textureCount;
+                continue;
+            }
+            Text(values, name);
+            for (uint32_t word :
+                 {layout.component, layout.rows, layout.columns, uint32_t(layout.rows > 1), 0u, valueCount})
+                values.U32(word);
+            ++valueCount;
+        }
+    }
+    ByteWriter writer;
+    writer.U32(kRecordVersion);
+    writer.U32(1); // constant buffers: the first holds what lies in none
+    Text(writer, "");
+    writer.U32(0);
+    writer.U32(valueCount);
+    writer.Raw(values.Bytes());
+    writer.U32(0); // structures
+    writer.U32(textureCount);
+    writer.Raw(textures.Bytes());
+    return writer.Bytes();
+}
+
+/// A table of the records, and the records.
+static std::string Chunk(const std::vector<std::string>& records)
+{
+    ByteWriter writer;
+    writer.U32(records.size());
+    size_t offset = 4 + 12 * records.size();
+    for (const std::string& record : records)
+    {
+        writer.U32(offset);
+        writer.U32(record.size());
+        writer.U32(0); // the chunk's number
+        offset += record.size();
+    }
+    for (const std::string& record : records)
+        writer.Raw(record);
+    return writer.Bytes();
+}
+
+static Field Property(const ShaderProperty& property)
+{
+    std::array<float, 4> value = property.value;
+    if (property.kind == ShaderProperty::Int)
+        value[0] = std::bit_cast<float>(int32_t(value[0]));
+    return Struct("data", "SerializedProperty",
+                  {String("m_Name", property.name), String("m_Description", ""), Strings("m_Attributes", {}),
+                   Int("m_Type", property.kind), UInt("m_Flags", 0), Float("m_DefValue[0]", value[0]),
+                   Float("m_DefValue[1]", value[1]), Float("m_DefValue[2]", value[2]), Float("m_DefValue[3]", value[3]),
+                   Struct("m_DefTexture", "SerializedTextureProperty",
+                          {String("m_DefaultName", property.texture),
+                           Int("m_TexDim", property.kind == ShaderProperty::Texture ? property.dimension : 1)})});
+}
+
+StoredObject Shader(const ShaderDescription& shader)
+{
+    std::vector<std::string> keywords, records;
+    const auto keywordIndex = [&](const std::string& name)
+    {
+        const auto place = std::find(keywords.begin(), keywords.end(), name);
+        if (place != keywords.end())
+            return uint16_t(place - keywords.begin());
+        keywords.push_back(name);
+        return uint16_t(keywords.size() - 1);
+    };
+
+    const auto describePass = [&](const ShaderPass& pass)
+    {
+        std::vector<StoredVariant> variants;
+        for (const ShaderVariant& variant : pass.variants)
+        {
+            StoredVariant& stored = variants.emplace_back();
+            stored.code = uint32_t(records.size());
+            stored.parameters = stored.code + 1;
+            records.push_back(CodeRecord(variant));
+            records.push_back(ParameterRecord(variant.code));
+            for (const std::string& keyword : variant.keywords)
+                stored.keywords.push_back(keywordIndex(keyword));
+            std::sort(stored.keywords.begin(), stored.keywords.end());
+        }
+        return Struct("data", "SerializedPass",
+                      {Sequence("m_EditorDataHash", "vector", Hash("data", {}), {}),
+                       Bytes("m_Platforms", std::string(1, char(kOpenGLCorePlatform))),
+                       Map(
+                           "m_NameIndices", std::map<std::string, int32_t>(),
+                           [](const std::string& name) { return String("first", name); },
+                           [](int32_t index) { return Int("second", index); }),
+                       Int("m_Type", 0), PassState(pass), UInt("m_ProgramMask", 1 << 1),
+                       Program("progVertex", variants), Program("progFragment", {}), Program("progGeometry", {}),
+                       Program("progHull", {}), Program("progDomain", {}), Program("progRayTracing", {}),
+                       Bool("m_HasInstancingVariant", false), Bool("m_HasProceduralInstancingVariant", false).Align(),
+                       String("m_UseName", ""), String("m_Name", ""), String("m_TextureName", ""),
+                       TagMap("m_Tags", {})})
+            .Version(2);
+    };
+    const auto describeSubShader = [&](const std::vector<ShaderPass>& passes)
+    {
+        return Struct("data", "SerializedSubShader",
+                      {Vector("m_Passes", passes, describePass), TagMap("m_Tags", shader.tags), Int("m_LOD", 0)});
+    };
+    Field subShaders = Vector("m_SubShaders", std::vector<std::vector<ShaderPass>>{shader.passes}, describeSubShader);
+
+    const auto pairs = [](std::string name, std::string type, const char* first, const char* second)
+    {
+        return Sequence(std::move(name), "vector",
+                        Struct("data", std::move(type), {String(first, ""), String(second, "")}), {});
+    };
+    Field parsedForm =
+        Struct("m_ParsedForm", "SerializedShader",
+               {Struct("m_PropInfo", "SerializedProperties", {Vector("m_Props", shader.properties, &Property)}),
+                std::move(subShaders), Strings("m_KeywordNames", keywords),
+                Bytes("m_KeywordFlags", std::string(keywords.size(), 0)), String("m_Name", shader.name),
+                String("m_CustomEditorName", ""), String("m_FallbackName", shader.fallback),
+                pairs("m_Dependencies", "SerializedShaderDependency", "from", "to"),
+                pairs("m_CustomEditorForRenderPipelines", "SerializedCustomEditorForRenderPipeline", "customEditorName",
+                      "renderPipelineType"),
+                Bool("m_DisableNoSubshadersMessage", false).Align()});
+
+    const std::string chunk = Chunk(records);
+    const std::string compressed = CompressLZ4(chunk);
+    const auto number = [](uint32_t value) { return UInt("data", value); };
+    const auto table = [&](std::string name, size_t value)
+    {
+        return Vector(std::move(name), std::vector<std::vector<uint32_t>>{{uint32_t(value)}},
+                      [&](const std::vector<uint32_t>& chunks) { return Vector("data", chunks, number); });
+    };
+    return {.classID = 48,
+            .className = "Shader",
+            .fields = {String("m_Name", "", 0x80001), std::move(parsedForm),
+                       Vector("platforms", std::vector<uint32_t>{kOpenGLCorePlatform}, number), table("offsets", 0),
+                       table("compressedLengths", compressed.size()), table("decompressedLengths", chunk.size()),
+                       Bytes("compressedBlob", compressed), Vector("stageCounts", std::vector<uint32_t>{1}, number),
+                       References("m_Dependencies", "Shader", {}),
+                       Map(
+                           "m_NonModifiableTextures", std::map<std::string, ObjectRef>(),
+                           [](const std::string& name) { return String("first", name); },
+                           [](ObjectRef texture) { return Reference("second", "Texture", texture); }),
+                       Bool("m_ShaderIsBaked", false).Align()},
+            .version = 3};
+}
+
+} // namespace GameData

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+#include <map>
+
+namespace GameData
+{
+
+/// A property that materials set, and what it is until they do. A texture's default is one of the engine's own, by
+/// name.
+struct ShaderProperty
+{
+    enum Kind
+    {
+        Color,
+        Vector,
+        Float,
+        Range,
+        Texture,
+        Int
+    };
+    std::string name;
+    Kind kind = Float;
+    std::array<float, 4> value = {};
+    std::string texture = {};
+    int32_t dimension = 2; // of a texture: flat
+};
+
+/// One compiled program: for OpenGL the text of all stages, each between "#ifdef VERTEX" (FRAGMENT, ...) and "#endif".
+struct ShaderVariant
+{
+    std::vector<std::string> keywords;
+    std::string code;
+};
+
+/// A value, or the name of the property that has it.
+struct ShaderState
+{
+    float value = 0;
+    std::string property = "<noninit>";
+};
+
+struct ShaderPass
+{
+    std::string name;
+    std::map<std::string, std::string> tags = {};
+    std::map<std::string, ShaderState> state = {}; // what differs from an opaque pass: {{"culling", {0}}}
+    std::vector<ShaderVariant> variants = {};
+};
+
+/// A shader compiled for OpenGL Core:
+///
+///     file.Add(Shader({.name = "Lamp", .passes = {{.name = "Main", .variants = {{{}, text}}}}}));
+struct ShaderDescription
+{
+    std::string name;
+    std::vector<ShaderProperty> properties = {};
+    std::map<std::string, std::string> tags = {};
+    std::vector<ShaderPass> passes = {};
+    std::string fallback = {};
+};
+
+StoredObject Shader(const ShaderDescription& shader);
+
+} // namespace GameData

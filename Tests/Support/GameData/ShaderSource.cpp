@@ -1,0 +1,154 @@
+#include "Tests/Support/GameData/ShaderSource.h"
+
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+
+namespace GameData
+{
+namespace
+{
+/// What the lines of a pass, or those before the first pass, tell.
+struct Section
+{
+    std::string name;
+    std::map<std::string, std::string> tags;
+    std::map<std::string, ShaderState> state;
+    std::vector<std::vector<std::string>> keywords;
+    std::string common;
+    std::map<std::string, std::string> stages; // by their names in capitals
+};
+
+ShaderProperty ReadProperty(std::istringstream& words)
+{
+    ShaderProperty property;
+    std::string type;
+    words >> property.name >> type;
+    if (const size_t colon = type.find(':'); colon != std::string::npos)
+    {
+        property.dimension = std::stoi(type.substr(colon + 1));
+        type.resize(colon);
+    }
+    static const std::map<std::string, ShaderProperty::Kind> kinds = {
+        {"color", ShaderProperty::Color}, {"vector", ShaderProperty::Vector},   {"float", ShaderProperty::Float},
+        {"range", ShaderProperty::Range}, {"texture", ShaderProperty::Texture}, {"int", ShaderProperty::Int}};
+    property.kind = kinds.at(type);
+    if (property.kind == ShaderProperty::Texture)
+        words >> property.texture;
+    else
+        for (float& value : property.value)
+            if (!(words >> value))
+                value = 0;
+    return property;
+}
+
+/// Every way to take one keyword of each line.
+std::vector<std::vector<std::string>> CombineKeywords(const std::vector<std::vector<std::string>>& lines)
+{
+    std::vector<std::vector<std::string>> sets = {{}};
+    for (const std::vector<std::string>& line : lines)
+    {
+        std::vector<std::vector<std::string>> longer;
+        for (const std::vector<std::string>& set : sets)
+            for (const std::string& keyword : line)
+            {
+                longer.push_back(set);
+                if (keyword != "_")
+                    longer.back().push_back(keyword);
+            }
+        sets = std::move(longer);
+    }
+    return sets;
+}
+
+ShaderPass MakePass(const Section& all, const Section& own)
+{
+    ShaderPass pass{.name = own.name, .tags = own.tags, .state = own.state};
+    pass.state.insert(all.state.begin(), all.state.end());
+    std::vector<std::vector<std::string>> keywords = all.keywords;
+    keywords.insert(keywords.end(), own.keywords.begin(), own.keywords.end());
+    std::map<std::string, std::string> stages = own.stages;
+    stages.insert(all.stages.begin(), all.stages.end());
+
+    for (std::vector<std::string>& set : CombineKeywords(keywords))
+    {
+        std::string defines;
+        for (const std::string& keyword : set)
+            defines += "#define " + keyword + " 1\n";
+        std::string code;
+        for (const auto& [stage, text] : stages)
+            code += "#ifdef " + stage + "\n#version 150\n" + defines + all.common + own.common + text + "#endif\n";
+        pass.variants.push_back({std::move(set), std::move(code)});
+    }
+    return pass;
+}
+} // namespace
+
+ShaderDescription ReadShaderSource(const std::string& text)
+{
+    ShaderDescription shader;
+    Section all;
+    std::vector<Section> passes;
+    Section* section = &all;
+    std::string* code = &all.common;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
+    {
+        std::istringstream words(line);
+        std::string word, directive;
+        words >> word >> directive;
+        if (word != "#pragma")
+        {
+            *code += line + "\n";
+            continue;
+        }
+        if (directive == "shader")
+            std::getline(words >> std::ws, shader.name);
+        else if (directive == "fallback")
+            std::getline(words >> std::ws, shader.fallback);
+        else if (directive == "property")
+            shader.properties.push_back(ReadProperty(words));
+        else if (directive == "pass")
+        {
+            section = &passes.emplace_back();
+            code = &section->common;
+            std::getline(words >> std::ws, section->name);
+        }
+        else if (directive == "tag")
+        {
+            words >> word;
+            std::getline(words >> std::ws, section->tags[word]);
+        }
+        else if (directive == "state")
+            for (std::string value; words >> word >> value;)
+                section->state[word] =
+                    value[0] == '[' ? ShaderState{0, value.substr(1, value.size() - 2)} : ShaderState{std::stof(value)};
+        else if (directive == "keywords")
+            for (section->keywords.emplace_back(); words >> word;)
+                section->keywords.back().push_back(word);
+        else if (directive == "vertex" || directive == "fragment" || directive == "geometry")
+        {
+            std::transform(directive.begin(), directive.end(), directive.begin(), ::toupper);
+            code = &section->stages[directive];
+        }
+        else
+            throw std::runtime_error("shader " + shader.name + ": what is \"" + line + "\"?");
+    }
+    shader.tags = all.tags;
+    for (const Section& pass : passes)
+        shader.passes.push_back(MakePass(all, pass));
+    return shader;
+}
+
+ShaderDescription ReadShaderFile(const std::filesystem::path& path)
+{
+    std::ifstream file(path);
+    if (!file)
+        throw std::runtime_error("no shader at " + path.string());
+    std::ostringstream text;
+    text << file.rdbuf();
+    return ReadShaderSource(text.str());
+}
+
+} // namespace GameData

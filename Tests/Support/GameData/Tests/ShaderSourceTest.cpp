@@ -1,0 +1,44 @@
+#include "Tests/Support/GameData/ShaderSource.h"
+
+#include <gtest/gtest.h>
+
+using namespace GameData;
+
+TEST(ShaderSource, MakesEveryVariantOfEveryPass)
+{
+    const ShaderDescription shader = ReadShaderSource(R"(// A lamp.
+#pragma shader Lamps/Oil lamp
+#pragma property _Color color 1 0.5
+#pragma property _Glow texture:4 black
+#pragma state culling 0
+#pragma tag QUEUE Transparent
+uniform vec4 _Color;
+#pragma vertex
+V
+#pragma pass Flame
+#pragma state culling [_Cull] zWrite 0
+#pragma tag LIGHTMODE ForwardBase
+#pragma keywords _ LIT
+#pragma keywords WARM COLD
+#pragma fragment
+F
+#pragma pass
+)");
+    EXPECT_EQ(shader.name, "Lamps/Oil lamp");
+    EXPECT_EQ(shader.tags, (std::map<std::string, std::string>{{"QUEUE", "Transparent"}}));
+    ASSERT_EQ(shader.properties.size(), 2u);
+    EXPECT_EQ(shader.properties[0].value, (std::array<float, 4>{1, 0.5f, 0, 0}));
+    EXPECT_EQ(shader.properties[1].dimension, 4);
+
+    ASSERT_EQ(shader.passes.size(), 2u);
+    const ShaderPass& flame = shader.passes[0];
+    EXPECT_EQ(flame.state.at("culling").property, "_Cull");
+    EXPECT_EQ(shader.passes[1].state.at("culling").value, 0);
+    ASSERT_EQ(flame.variants.size(), 4u);
+    EXPECT_EQ(flame.variants[3].keywords, (std::vector<std::string>{"LIT", "COLD"}));
+    EXPECT_EQ(flame.variants[3].code, "#ifdef FRAGMENT\n#version 150\n#define LIT 1\n#define COLD 1\n// A lamp.\n"
+                                      "uniform vec4 _Color;\nF\n#endif\n"
+                                      "#ifdef VERTEX\n#version 150\n#define LIT 1\n#define COLD 1\n// A lamp.\n"
+                                      "uniform vec4 _Color;\nV\n#endif\n");
+    EXPECT_EQ(shader.passes[1].variants.size(), 1u);
+}
