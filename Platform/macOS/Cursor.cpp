@@ -60,6 +60,7 @@ std::shared_ptr<Host::Cursor> CreateCursorFromTexture(const Texture2D* texture, 
 
     const Extent x = FitHotspot(width, hotspot.x), y = FitHotspot(height, hotspot.y);
     Image image(x.size, y.size, kFormatRGBA8_UNorm);
+    image.ClearImage(ColorRGBA32(0, 0, 0, 0));
     image.BlitImageAt(x.before, y.size - height - y.before, picture);
     Host::CursorImage cursor = {x.size, y.size, {}, x.hotspot, y.hotspot};
     for (int32_t row = y.size; row-- > 0;) // the system's rows begin at the top

@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/CrunchDecompression.h"
 #include "Runtime/Graphics/Cubemap.h"
@@ -236,7 +237,7 @@ void ApplySettings(GfxDevice& device, AsyncTextureLoadData& load)
     const bool isPowerOfTwo = std::has_single_bit(uint32_t(load.width)) && std::has_single_bit(uint32_t(load.height));
     load.settings.RestrictFilterModeForFormat(load.format);
     load.settings.Apply(load.textureID, load.dimension, load.hasMipMaps, IsSRGBFormat(load.format), kShadowSamplingNone,
-                        !isPowerOfTwo, device);
+                        !isPowerOfTwo, &device);
 }
 
 bool RegisterEarlyTexture(GfxDevice& device, AsyncTextureLoadData& load)
@@ -345,7 +346,10 @@ AsyncUploadResult DeleteTextureCallback(GfxDevice& device, const AsyncUploadInfo
     if (!GetAsyncUploadManager().IsDone(record.load.upload) || !device.HasCPUFencePassed(record.deviceFence))
         return kUploadAgainNextUpdate;
     if (record.texture != kNoTextureID)
+    {
         device.DeleteTexture(record.texture);
+        device.FreeTextureID(record.texture);
+    }
     s_DeferredDeletes.Return(record);
     return kUploadFinished;
 }
@@ -363,11 +367,11 @@ bool AsyncTextureLoadHandle::IsDone() const
            GetAsyncUploadManager().IsDone(upload);
 }
 
-AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop, bool notify)
+AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop)
 {
     ProfilerMarker::AutoSample sample(s_UploadTextureBegin);
     AsyncTextureLoadData& load = s_Loads.Take();
-    texture.FillAsyncUploadDescCommon(load, mipsToDrop, notify);
+    texture.FillAsyncUploadDescCommon(load, mipsToDrop);
     if (load.isForCertainPlatform)
         LogWarning("The texture '%s' was built for a specific target platform and may not load correctly in the "
                    "editor.",

@@ -64,13 +64,13 @@ struct AsyncTextureLoadData
 // manager reads; jobs unpack crunched data, and drop the largest levels of cubes; the thread that owns the device makes
 // the texture.
 //
-//     m_Load = BeginAsyncTextureLoad(*this, mipsToDrop, true);
+//     m_Load = BeginAsyncTextureLoad(*this, mipsToDrop);
 //     ...
 //     if (m_Load.IsDone())
 
-/// `notify`: Texture::SignalAsyncUploadDone is called when the file has been read, also in vain.
-AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop, bool notify);
+/// Texture::SignalAsyncUploadDone is called when the file has been read, also in vain.
+AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop);
 
-/// For a texture that goes while it is being loaded: the device forgets it as soon as the load is over, and what was
-/// drawn with it.
+/// For a texture that goes while it is being loaded: the device forgets it, and others may have its number, as soon as
+/// the load is over, and what was drawn with it.
 AsyncTextureLoadHandle DeleteTextureAfterAsyncLoad(TextureID texture, const AsyncTextureLoadHandle& pending);

@@ -1,39 +1,124 @@
 #include "Runtime/Graphics/Texture.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Files/AsyncTextureLoad.h"
+#include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
-#include "Runtime/Graphics/TextureCreateRequest.h"
+#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Serialize/PersistentManager.h"
 
 #include <algorithm>
+#include <bit>
 
+template <class TransferFunction>
+void Texture::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    TransferEnum(transfer, m_ForcedFallbackFormat, "m_ForcedFallbackFormat");
+    transfer.Transfer(m_DownscaleFallback, "m_DownscaleFallback");
+    transfer.Transfer(m_IsAlphaChannelOptional, "m_IsAlphaChannelOptional");
+    transfer.Align();
+}
+IMPLEMENT_OBJECT_TRANSFER(Texture)
 REGISTER_ABSTRACT_CLASS(Texture, "Core")
 
 namespace
 {
-int32_t s_GlobalMipmapLimit = 0;
-core::hash_map<core::string, int32_t> s_MipmapLimitGroups(kMemTexture);
-AnisotropicFiltering s_AnisotropicFiltering = kAnisotropicFilteringEnable;
 core::hash_map<uint32_t, Texture*> s_TextureIDRegistry(kMemTexture);
+
+bool IsPowerOfTwo(int size)
+{
+    return (size & (size - 1)) == 0;
+}
+
+template <class Function>
+void ForEachTexture(Function function)
+{
+    dynamic_array<Object*> textures(kMemTempAlloc);
+    Object::FindObjectsOfType(Texture::GetClassType(), textures, false);
+    for (Object* texture : textures)
+        function(static_cast<Texture&>(*texture));
+}
+
+/// So that no command still uses what the device has of a texture.
+void WaitForGfxDevice()
+{
+    if (GfxDevice* device = GetUncheckedGfxDevice())
+        device->WaitOnCPUFence(device->InsertCPUFence());
+}
 } // namespace
 
-void Texture::RegisterTextureID(TextureID id)
+// --- Life ---
+
+Texture::Texture(MemLabelId label, ObjectCreationMode mode) : Super(label, mode), m_TexID(CreateTextureID()) {}
+
+Texture::~Texture()
 {
-    m_TexID = id;
-    s_TextureIDRegistry[id] = this;
+    if (m_TexID != kNoTextureID) // it was never registered as an object
+        FreeTextureID(m_TexID);
 }
 
 void Texture::MainThreadCleanup()
 {
-    if (const AsyncTextureLoadHandle load = {.upload = m_UploadHandle}; load.IsLoading() && !load.IsDone())
-        DeleteTextureAfterAsyncLoad(m_TexID, load);
-    m_UploadHandle = {};
-    s_TextureIDRegistry.erase(m_TexID);
+    UnregisterTextureID(m_TexID);
+    // Provisional: global shader properties may still name the texture.
+    if (m_AsyncLoad.IsLoading() && !m_AsyncLoad.IsDone())
+    {
+        DeleteTextureAfterAsyncLoad(m_TexID, m_AsyncLoad);
+    }
+    else if (m_TexID != kNoTextureID)
+    {
+        if (GfxDevice* device = GetUncheckedGfxDevice())
+            device->DeleteTexture(m_TexID);
+        FreeTextureID(m_TexID);
+    }
+    m_AsyncLoad = AsyncTextureLoadHandle();
     m_TexID = kNoTextureID;
-    NamedObject::MainThreadCleanup();
+    Super::MainThreadCleanup();
+}
+
+void Texture::Release()
+{
+    if (m_RefCount-- == 1)
+        DeleteObjectInternal(this);
+}
+
+void Texture::CheckConsistency()
+{
+    Super::CheckConsistency();
+    m_TextureSettings.CheckConsistency();
+}
+
+void Texture::Reset()
+{
+    Super::Reset();
+    m_UsageMode = 0;
+    m_ColorSpace = 0;
+}
+
+void Texture::SetName(const char* name)
+{
+    GfxDevice* device = GetUncheckedGfxDevice();
+    if (device && m_TexID != kNoTextureID && strcmp(name, GetName()) != 0)
+        device->SetTextureName(m_TexID, name);
+    Super::SetName(name);
+}
+
+void Texture::RegisterTextureID(TextureID id)
+{
+    s_TextureIDRegistry[id] = this;
+}
+
+void Texture::UnregisterTextureID(TextureID id)
+{
+    s_TextureIDRegistry.erase(id);
 }
 
 Texture* Texture::FindTextureByID(TextureID id)
@@ -42,25 +127,309 @@ Texture* Texture::FindTextureByID(TextureID id)
     return texture == s_TextureIDRegistry.end() ? nullptr : texture->second;
 }
 
-bool Texture::StartAsyncUpload(int mipsToDrop, bool notify)
+// --- Settings ---
+
+void* Texture::GetNativeTexturePtr() const
 {
-    if (const AsyncTextureLoadHandle load = {.upload = m_UploadHandle}; load.IsLoading() && !load.IsDone())
+    GfxDevice* device = GetUncheckedGfxDevice();
+    return device ? device->GetNativeTexturePointer(m_TexID) : nullptr;
+}
+
+GraphicsFormat Texture::GetGraphicsFormat() const
+{
+    return GetTextureColorSpaceFormat(GetStoredGraphicsFormat(), m_ColorSpace != 0, true);
+}
+
+int32_t Texture::GetActiveTextureColorSpace() const
+{
+    return GetActiveColorSpace() == kLinearColorSpace ? m_ColorSpace : 0;
+}
+
+void Texture::SettingsChanged()
+{
+    ApplySettings();
+    ReportObjectChanged(this);
+}
+
+void Texture::SetWrapMode(TextureWrapMode mode)
+{
+    GLTextureSettings& settings = m_TextureSettings;
+    if (settings.m_WrapU == mode && settings.m_WrapV == mode && settings.m_WrapW == mode)
+        return;
+    settings.SetWrapMode(mode);
+    SettingsChanged();
+}
+
+void Texture::ApplySettings()
+{
+    const bool isPowerOfTwo = IsPowerOfTwo(GetDataWidth()) && IsPowerOfTwo(GetDataHeight());
+    m_TextureSettings.Apply(m_TexID, GetDimension(), HasMipMap(), GetActiveTextureColorSpace() != 0,
+                            GetShadowSamplingMode(), !isPowerOfTwo);
+}
+
+// --- Pixels ---
+
+size_t Texture::GetPixelDataSize(int mip, int) const
+{
+    return ComputeMipLevelSize3D(GetDataWidth(), GetDataHeight(), GetDimension() == kTexDim3D ? GetSliceCount() : 1,
+                                 GetStoredGraphicsFormat(), mip);
+}
+
+size_t Texture::GetPixelDataOffset(int mip, int) const
+{
+    return ComputeMipChainSize(GetDataWidth(), GetDataHeight(), GetDimension() == kTexDim3D ? GetSliceCount() : 1,
+                               GetStoredGraphicsFormat(), std::max(mip, 0));
+}
+
+// --- Reloading ---
+
+void Texture::ReloadToGfxDevice()
+{
+    if (!CanReload())
+        return;
+    UnloadFromGfxDevice(false);
+    WaitForGfxDevice();
+    if (!m_AsyncLoad.IsLoading() || m_AsyncLoad.IsDone())
+        UploadToGfxDevice();
+}
+
+void Texture::ReloadAll(bool unload, bool upload, bool force, bool onlySRGBCapable)
+{
+    ForEachTexture(
+        [=](Texture& texture)
+        {
+            const GraphicsFormat format = texture.GetGraphicsFormat();
+            if (onlySRGBCapable && GetLinearFormat(format) == GetSRGBFormat(format))
+                return;
+            if (unload)
+                texture.UnloadFromGfxDevice(force);
+            if (upload)
+                texture.UploadToGfxDevice();
+        });
+}
+
+bool Texture::IsPersistentReloadable() const
+{
+    return IsPersistent() && GetPersistentManager()->IsObjectAvailable(GetInstanceID());
+}
+
+bool Texture::ReloadFromPersistentStorage(bool hasData, bool isReadable)
+{
+    if (hasData || isReadable)
         return false;
-    m_UploadHandle = BeginAsyncTextureLoad(*this, mipsToDrop, notify).upload;
+    const GLTextureSettings settings = m_TextureSettings;
+    if (IsPersistent())
+        GetPersistentManager()->ReloadFromDisk(*this);
+    m_TextureSettings = settings;
+    ApplySettings();
     return true;
 }
 
-void Texture::FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDrop, bool notify)
+// --- Mipmap limits ---
+
+namespace
+{
+int32_t s_GlobalMipmapLimit = 0;
+core::hash_map<core::string, int32_t> s_MipmapLimitGroups(kMemTexture);
+
+/// What the build has left out already cannot come back.
+int32_t RaiseToStrippedMips(int32_t limit, core::string_ref group)
+{
+    const PlayerSettings* player = GetPlayerSettingsPtr();
+    return player && player->mipStripping ? std::max(limit, player->GetNumberOfMipsStrippedForGroup(group)) : limit;
+}
+
+bool IsAffected(const Texture& texture, const dynamic_array<core::string>& changedGroups, bool globalChanged)
+{
+    if (texture.IgnoreMipmapLimit() || !texture.HasMipMap())
+        return false;
+    const core::string group = texture.GetMipmapLimitGroupName();
+    if (!group.empty() && std::find(changedGroups.begin(), changedGroups.end(), group) != changedGroups.end())
+        return true;
+    return globalChanged && (group.empty() || s_MipmapLimitGroups.find(group) == s_MipmapLimitGroups.end());
+}
+
+// Provisional: the streaming manager and the sprites don't hear of it.
+void ApplyMipmapLimitChanges(const dynamic_array<core::string>& changedGroups, bool globalChanged)
+{
+    dynamic_array<Texture*> reloaded(kMemTempAlloc);
+    ForEachTexture(
+        [&](Texture& texture)
+        {
+            if (!IsAffected(texture, changedGroups, globalChanged) || !texture.CanReload())
+                return;
+            texture.UnloadFromGfxDevice(false);
+            reloaded.push_back(&texture);
+        });
+    if (reloaded.empty())
+        return;
+    WaitForGfxDevice();
+    for (Texture* texture : reloaded)
+        if (!texture->IsAsyncUploadPending())
+            texture->UploadToGfxDevice();
+}
+} // namespace
+
+void Texture::SetGlobalMipmapLimit(int32_t limit)
+{
+    limit = RaiseToStrippedMips(limit, "");
+    if (limit == s_GlobalMipmapLimit)
+        return;
+    s_GlobalMipmapLimit = limit;
+    ApplyMipmapLimitChanges({}, true);
+}
+
+void Texture::SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
+                                     const dynamic_array<MipmapLimitSettings>& settings)
+{
+    constexpr int32_t kNeverSet = -1;
+    const bool globalChanged = globalLimit != s_GlobalMipmapLimit;
+    s_GlobalMipmapLimit = globalLimit;
+    dynamic_array<core::string> changedGroups(kMemTempAlloc);
+    for (size_t i = 0; i < groupNames.size(); ++i)
+    {
+        const core::string& name = groupNames[i];
+        if (name.empty())
+            continue;
+        const int32_t base = settings[i].limitBiasMode == kMipmapLimitOverride ? 0 : globalLimit;
+        const int32_t limit = RaiseToStrippedMips(std::max(base + settings[i].limitBias, 0), name);
+        int32_t& stored = s_MipmapLimitGroups.try_emplace(name, kNeverSet).first->second;
+        if (stored != limit)
+            changedGroups.push_back(name);
+        stored = limit;
+    }
+    if (globalChanged || !changedGroups.empty())
+        ApplyMipmapLimitChanges(changedGroups, globalChanged);
+}
+
+int32_t Texture::GetGlobalMipmapLimit()
+{
+    return s_GlobalMipmapLimit;
+}
+
+int32_t Texture::GetMipmapLimitForGroup(core::string_ref name)
+{
+    const auto group = s_MipmapLimitGroups.find(name);
+    return group == s_MipmapLimitGroups.end() ? s_GlobalMipmapLimit : group->second;
+}
+
+void Texture::RemoveMipmapLimitGroup(core::string_ref name)
+{
+    const core::string removed(name); // which may lie in the map
+    if (s_MipmapLimitGroups.erase(removed) != 0)
+        ApplyMipmapLimitChanges({removed}, false);
+}
+
+void Texture::RemoveMipmapLimitGroupsNotIn(const dynamic_array<core::string>& groupNames)
+{
+    dynamic_array<core::string> removed(kMemTempAlloc);
+    for (const auto& [name, limit] : s_MipmapLimitGroups)
+        if (std::find(groupNames.begin(), groupNames.end(), name) == groupNames.end())
+            removed.push_back(name);
+    for (const core::string& name : removed)
+        RemoveMipmapLimitGroup(name);
+}
+
+// --- Anisotropic filtering ---
+
+namespace
+{
+constexpr int32_t kDefaultForcedAniso = 9;
+constexpr int32_t kDefaultMaxAniso = 16;
+AnisotropicFiltering s_AnisotropicFiltering = kAnisotropicFilteringEnable;
+int32_t s_ForcedAniso = kDefaultForcedAniso;
+int32_t s_MaxAniso = kDefaultMaxAniso;
+} // namespace
+
+void Texture::SetAnisotropicFiltering(AnisotropicFiltering mode, bool force)
+{
+    if (mode == s_AnisotropicFiltering && !force)
+        return;
+    s_AnisotropicFiltering = mode;
+    GLTextureSettings::SetAnisoLimits(mode == kAnisotropicFilteringForceEnable ? s_ForcedAniso : 1,
+                                      mode == kAnisotropicFilteringDisable ? 1 : s_MaxAniso);
+    ForEachTexture([](Texture& texture) { texture.ApplySettings(); });
+}
+
+AnisotropicFiltering Texture::GetAnisotropicFiltering()
+{
+    return s_AnisotropicFiltering;
+}
+
+void Texture::SetGlobalAnisotropicFilteringLimits(int32_t minimum, int32_t maximum)
+{
+    minimum = minimum == -1 ? kDefaultForcedAniso : minimum;
+    maximum = maximum == -1 ? kDefaultMaxAniso : maximum;
+    if (minimum == s_ForcedAniso && maximum == s_MaxAniso)
+        return;
+    s_ForcedAniso = minimum;
+    s_MaxAniso = maximum;
+    SetAnisotropicFiltering(s_AnisotropicFiltering, true);
+}
+
+// --- Data in a resource file ---
+
+bool Texture::IsAsyncUploadPending() const
+{
+    return m_AsyncLoad.IsLoading() && !m_AsyncLoad.IsDone();
+}
+
+bool Texture::StartAsyncUpload(int mipsToDrop)
+{
+    if (m_StreamData.path.empty() || IsAsyncUploadPending())
+        return false;
+    m_IsFileRead.store(false, std::memory_order_relaxed);
+    m_AsyncLoad = BeginAsyncTextureLoad(*this, mipsToDrop);
+    return true;
+}
+
+void Texture::SignalAsyncUploadDone(Texture& texture)
+{
+    texture.m_IsFileRead.store(true, std::memory_order_release);
+    texture.m_IsFileRead.notify_all();
+}
+
+bool Texture::CompleteAsyncUpload()
+{
+    if (m_StreamData.path.empty())
+        return false;
+    RegisterTextureID();
+    if (!m_AsyncLoad.IsLoading())
+    {
+        LogErrorObject(GetInstanceID(),
+                       "No texture data available. Please mark the texture readable or don't instantiate it.");
+        return false;
+    }
+    GfxDevice* device = GetUncheckedGfxDevice();
+    if (m_AsyncLoad.IsDone() || !device)
+        return true;
+    // The device's thread is the one that starts reads: it must be at it before this one waits.
+    const QualitySettings* settings = GetQualitySettingsPtr();
+    const QualitySetting quality = settings ? settings->GetCurrent() : QualitySetting();
+    device->CompleteAsyncUpload(m_AsyncLoad.upload,
+                                {uint32_t(quality.asyncUploadBufferSize), quality.asyncUploadPersistentBuffer});
+    m_IsFileRead.wait(false, std::memory_order_acquire);
+    return true;
+}
+
+void Texture::FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDrop)
 {
     load.name = GetName();
     load.textureID = load.newTextureID = m_TexID;
+    load.fallbackFormat =
+        GetTextureColorSpaceFormat(::GetGraphicsFormat(m_ForcedFallbackFormat, false), m_ColorSpace != 0, true);
     load.dimension = GetDimension();
     load.width = GetDataWidth();
     load.height = GetDataHeight();
+    load.mipCount = m_MipCount;
+    load.mipmapLimit = GetMipmapLimitSkipCount();
+    load.settings = m_TextureSettings;
     load.mipsToDrop = mipsToDrop;
-    load.textureToNotify = notify ? this : nullptr;
+    load.textureToNotify = this;
     FillAsyncUploadDesc(load);
 }
+
+// --- The device's texture ---
 
 static bool BuildUploadDesc(const TextureCreateRequest& request, TextureUploadDesc& desc)
 {
@@ -100,50 +469,4 @@ uint64_t Texture::CreateFromRequest(const TextureCreateRequest& request, std::un
 bool Texture::MapForWrite(GfxDevice& device, uint64_t earlyTexture, uint64_t& target)
 {
     return device.GetNativeTextureData(earlyTexture, 0, &target) != 0;
-}
-
-void Texture::SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
-                                     const dynamic_array<MipmapLimitSettings>& settings)
-{
-    const PlayerSettings* player = GetPlayerSettingsPtr();
-    s_GlobalMipmapLimit = globalLimit;
-    for (size_t i = 0; i < groupNames.size(); ++i)
-    {
-        const core::string& name = groupNames[i];
-        if (name.empty())
-            continue;
-        const int32_t base = settings[i].limitBiasMode == kMipmapLimitOverride ? 0 : globalLimit;
-        const int32_t stripped = player && player->mipStripping ? player->GetNumberOfMipsStrippedForGroup(name) : 0;
-        s_MipmapLimitGroups[name] = std::max({base + settings[i].limitBias, stripped, 0});
-    }
-}
-
-int32_t Texture::GetGlobalMipmapLimit()
-{
-    return s_GlobalMipmapLimit;
-}
-
-int32_t Texture::GetMipmapLimitForGroup(core::string_ref name)
-{
-    const auto group = s_MipmapLimitGroups.find(name);
-    return group == s_MipmapLimitGroups.end() ? s_GlobalMipmapLimit : group->second;
-}
-
-void Texture::RemoveMipmapLimitGroupsNotIn(const dynamic_array<core::string>& groupNames)
-{
-    for (auto group = s_MipmapLimitGroups.begin(); group != s_MipmapLimitGroups.end();)
-        if (std::find(groupNames.begin(), groupNames.end(), group->first) == groupNames.end())
-            group = s_MipmapLimitGroups.erase(group);
-        else
-            ++group;
-}
-
-void Texture::SetAnisotropicFiltering(AnisotropicFiltering mode)
-{
-    s_AnisotropicFiltering = mode;
-}
-
-AnisotropicFiltering Texture::GetAnisotropicFiltering()
-{
-    return s_AnisotropicFiltering;
 }

@@ -35,7 +35,7 @@ void Texture2D::SetPixels32(const ColorRGBA32* colors, size_t count)
     std::copy_n(colors, std::min(count, m_Pixels.size()), m_Pixels.begin());
 }
 
-bool Texture2D::ExtractImage(ImageReference& image) const
+bool Texture2D::ExtractImage(ImageReference& image, ImageBlitMode, bool, int) const
 {
     if (m_Pixels.empty())
         return false;

@@ -31,7 +31,9 @@ public:
 
     int GetDataWidth() const override { return m_Width; }
     int GetDataHeight() const override { return m_Height; }
-    bool ExtractImage(ImageReference& image) const override;
+    GraphicsFormat GetStoredGraphicsFormat() const override { return kFormatRGBA8_UNorm; }
+    bool ExtractImage(ImageReference& image, ImageBlitMode mode = kBlitCopy, bool picksMip = false,
+                      int imageIndex = 0) const override;
 
 private:
     dynamic_array<ColorRGBA32> m_Pixels;

@@ -1,6 +1,7 @@
 #include "Runtime/Files/AsyncTextureLoad.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Tests/Support/CapturedLog.h"
@@ -25,16 +26,15 @@ public:
     void Start(const AsyncTextureLoadData& wanted, const char* path, int mipsToDrop)
     {
         m_Wanted = &wanted;
-        m_Path = path;
-        RegisterTextureID(CreateTextureID());
-        ASSERT_TRUE(StartAsyncUpload(mipsToDrop, true));
-        EXPECT_FALSE(StartAsyncUpload(mipsToDrop, true)) << "one at a time";
+        m_StreamData.path = path;
+        ASSERT_TRUE(StartAsyncUpload(mipsToDrop));
+        EXPECT_FALSE(StartAsyncUpload(mipsToDrop)) << "one at a time";
     }
 
 private:
-    void FillAsyncUploadDesc(AsyncTextureLoadData& load) const override
+    void FillAsyncUploadDesc(AsyncTextureLoadData& load) override
     {
-        load.path = m_Path;
+        load.path = m_StreamData.path;
         load.fileOffset = 100;
         load.dataSize = kImageSize * (m_Wanted->dimension == kTexDimCube ? 6 : 1);
         load.width = load.height = 16;
@@ -48,7 +48,6 @@ private:
     }
 
     const AsyncTextureLoadData* m_Wanted = nullptr;
-    const char* m_Path = nullptr;
 };
 REGISTER_NATIVE_CLASS(StreamedTexture, "Test")
 
@@ -167,6 +166,7 @@ TEST_F(AsyncTextureLoadTest, BringsTexturesOfAllKindsToTheDevice)
     {
         StreamedTexture& texture = *MakeObject<StreamedTexture>();
         texture.SetName("wall");
+        device.calls = {};
         texture.Start(test.wanted, "textures", test.mipsToDrop);
         EXPECT_EQ(Finish({.upload = texture.GetUploadHandle()}), test.calls);
         EXPECT_EQ(log.TakeText(), test.log);

@@ -190,7 +190,8 @@ TEST_F(GfxDeviceTest, DrawsRenderPassesWithPlainTargets)
         InputTexture() : Texture(kMemTexture, kCreateObjectDefault) {}
         using Texture::RegisterTextureID;
     } input;
-    input.RegisterTextureID(resolved->textureID);
+    input.RegisterTextureID();
+    resolved->textureID = input.GetTextureID();
     const auto getInput = []
     {
         uint32_t count;
@@ -209,12 +210,17 @@ TEST_F(GfxDeviceTest, DrawsRenderPassesWithPlainTargets)
     m_Device.NextSubPass();
     m_Device.EndRenderPass();
     m_Device.EndRenderPass();
-    EXPECT_EQ(m_Device.TakeCalls(), "Targets 1 depth 5\n"
-                                    "Clear 7 0.1 0.5\n"
-                                    "Targets 4 3 depth 5\n"
-                                    "ClearImpl 1 mask 2 last 0.2\n"
-                                    "Targets 1 3 depth 5\n"
-                                    "Resolve 1 to 2\n");
+    const std::string number = std::to_string(resolved->textureID);
+    EXPECT_EQ(m_Device.TakeCalls(), "Targets " + number +
+                                        " depth 5\n"
+                                        "Clear 7 0.1 0.5\n"
+                                        "Targets 4 3 depth 5\n"
+                                        "ClearImpl 1 mask 2 last 0.2\n"
+                                        "Targets " +
+                                        number +
+                                        " 3 depth 5\n"
+                                        "Resolve " +
+                                        number + " to 2\n");
     EXPECT_EQ(m_Log.TakeText(), "NextSubPass: Already at the last subpass\n"
                                 "Error: Attempting to resolve render surface with no resolve target specified.\n"
                                 "EndRenderPass: Not inside a renderpass\n");

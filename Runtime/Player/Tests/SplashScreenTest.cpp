@@ -41,7 +41,21 @@ class Picture final : public Texture2D
     DECLARE_NATIVE_CLASS(Picture, Texture2D, 5320)
 public:
     using Texture2D::Texture2D;
-    void SetNumber(uint32_t number) { RegisterTextureID(TextureID(number)); }
+    static Picture* Find(int number)
+    {
+        dynamic_array<Object*> pictures;
+        FindObjectsOfType(GetClassType(), pictures, false);
+        for (Object* picture : pictures)
+            if (static_cast<Picture*>(picture)->number == number)
+                return static_cast<Picture*>(picture);
+        return nullptr;
+    }
+    void SetNumber(int value)
+    {
+        number = value;
+        RegisterTextureID();
+    }
+    int number = 0;
 };
 REGISTER_NATIVE_CLASS(Picture, "Test")
 
@@ -90,7 +104,9 @@ public:
         uint32_t count;
         const void* texture = sheet.Find(FastPropertyName("_MainTex"), kShaderPropTexture, count);
         const void* color = sheet.Find(FastPropertyName("_Color"), kShaderPropVector, count);
-        Note("texture", {float(static_cast<const TexturePropertyBinding*>(texture)->textureID)});
+        const TextureID id = static_cast<const TexturePropertyBinding*>(texture)->textureID;
+        const Texture* picture = Texture::FindTextureByID(id);
+        Note("texture", {picture ? float(static_cast<const Picture*>(picture)->number) : 0});
         if (color)
             Note("opacity", {static_cast<const Vector4f*>(color)->w * 100});
     }
@@ -149,13 +165,13 @@ struct SplashScreenTest : testing::Test, ObjectSystem
         for (const char* name : {"Hidden/Internal-GUITexture", "Sprites/Default"})
             MakeObject<Shader>()->SetName(name);
     }
-    static Picture* AddPicture(uint32_t number)
+    static Picture* AddPicture(int number)
     {
         Picture* picture = MakeObject<Picture>();
         picture->SetNumber(number);
         return picture;
     }
-    static Logo* AddLogo(uint32_t texture)
+    static Logo* AddLogo(int texture)
     {
         Logo* logo = MakeObject<Logo>();
         logo->SetTexture(AddPicture(texture));
@@ -277,14 +293,14 @@ TEST_F(SplashScreenTest, LetsImagesGo)
     Logo* engineLogo = AddLogo(1);
     settings().m_QuarnSplashLogo = engineLogo;
     settings().m_SplashScreenBackgroundLandscape = AddPicture(2);
-    for (const uint32_t texture : {3, 4, 5})
+    for (const int texture : {3, 4, 5})
         settings().m_SplashScreenLogos.push_back({AddLogo(texture), 2});
-    Texture::FindTextureByID(TextureID(4))->SetHideFlags(kHideFlagIsResetting);
+    Picture::Find(4)->SetHideFlags(kHideFlagIsResetting);
     const auto getTextures = []
     {
         std::string textures;
-        for (uint32_t i = 1; i <= 5; ++i)
-            textures += Texture::FindTextureByID(TextureID(i)) ? std::to_string(i) : "";
+        for (int i = 1; i <= 5; ++i)
+            textures += Picture::Find(i) ? std::to_string(i) : "";
         return textures;
     };
 
