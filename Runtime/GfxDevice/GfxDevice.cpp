@@ -290,11 +290,16 @@ GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_arra
     }
     if (ShouldSkipGpuProgramType(programType, m_Renderer, GetGraphicsCaps()))
         return nullptr;
+    GpuProgram* program = nullptr;
     if (programType <= kLastOpenGLType)
-        return CreateGpuProgramGLES(code, output);
-    if (programType == kMetalVertexType && code.empty())
-        return NewWithLabel<GpuProgram>(kMemGfxDevice); // a stage that is there, and does nothing
-    return CreateGpuProgramMetal(programType, code, output);
+        program = CreateGpuProgramGLES(code, output);
+    else if (programType == kMetalVertexType && code.empty())
+        program = NewWithLabel<GpuProgram>(kMemGfxDevice); // a stage that is there, and does nothing
+    else
+        program = CreateGpuProgramMetal(programType, code, output);
+    if (program)
+        program->SetVertexInputs(output.vertexInputs);
+    return program;
 }
 
 void GfxDevice::DestroyGpuProgram(GpuProgram* program)

@@ -30,6 +30,8 @@ class ShaderPropertySheet;
 struct AsyncUploadHandle;
 struct AsyncUploadSettings;
 struct BlendShapeDispatch;
+struct ComputeShaderCB;
+struct ComputeShaderKernel;
 struct DynamicResolutionScale;
 struct FoveatedRenderingConfiguration;
 struct GeometryJobDesc;
@@ -684,17 +686,25 @@ public:
         return nullptr;
     }
     virtual void DestroyComputeProgram(ComputeProgramHandle& program) {}
-    virtual bool ResolveComputeProgramResources(ComputeProgramHandle program, const void* resources, void* out,
-                                                int64_t count, bool flag)
+    /// Asks the linked program where its resources are, and writes that into the kernel, the layouts of its constant
+    /// buffers and its loose values. `isResolved`: the kernel knows its resources already, and only lacks their places.
+    virtual bool ResolveComputeProgramResources(ComputeProgramHandle program, ComputeShaderKernel* kernel,
+                                                dynamic_array<ComputeShaderCB>* constantBuffers,
+                                                dynamic_array<ComputeUniform>* uniforms, bool isResolved)
     {
         return false;
     }
     virtual void CreateComputeConstantBuffers(uint32_t count, const uint32_t* sizes, ConstantBuffer** out) {}
     virtual void DestroyComputeConstantBuffers(uint32_t count, ConstantBuffer** buffers) {}
-    virtual void SetComputeUniform(ComputeProgramHandle program, uint32_t uniform, const void* data, size_t size) {}
+    virtual void SetComputeUniform(ComputeProgramHandle program, const ComputeUniform& uniform, size_t size,
+                                   const void* data)
+    {
+    }
+    /// The data hold all buffers; those in the mask have changed. A binding with the top bit says that the entry is no
+    /// constant buffer of the program's, but the number of the buffer that takes its place; -1, that there is none.
     virtual void UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t dirtyMask,
-                                              size_t dataSize, const void* data, const uint32_t* offsets,
-                                              const uint32_t* sizes, const int32_t* bindings)
+                                              size_t dataSize, const void* data, const uint32_t* sizes,
+                                              const uint32_t* offsets, const int32_t* bindings)
     {
     }
     virtual void UpdateComputeResources(const ComputeResourceBindings& bindings) {}

@@ -1,6 +1,11 @@
 #pragma once
 
+#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/Shaders/FastPropertyName.h"
+
+#include <algorithm>
 #include <cstdint>
+#include <iterator>
 
 class GpuProgramParameters;
 
@@ -16,20 +21,50 @@ enum ShaderType : uint32_t
     kShaderTypeCount
 };
 
-/// A compiled program of one stage. The devices derive theirs; GfxDevice::DestroyGpuProgram ends them.
+/// What a program reads of each vertex.
+struct VertexInputs
+{
+    static constexpr uint32_t kUnknownChannels = 0xFFFFFFFF;
+
+    VertexInputs() { std::fill(std::begin(slots), std::end(slots), int8_t(-1)); }
+    bool operator==(const VertexInputs&) const = default;
+
+    uint32_t channels = kUnknownChannels; ///< a bit for each ShaderChannel
+    int8_t slots[kShaderChannelCount];    ///< the attribute that takes the channel; -1: none
+};
+
+/// A compiled program: of one stage, or of all that its text has. The devices derive theirs, and
+/// GfxDevice::DestroyGpuProgram ends them. Whoever has it made gives it its parameters, if the device didn't.
 class GpuProgram
 {
 public:
-    GpuProgram() = default;
+    /// Beside the stages that some devices have single programs for.
+    static constexpr int32_t kUnknownKind = -1;
+    static constexpr int32_t kLinkedGLSL = 6;
+
+    explicit GpuProgram(int32_t kind = kUnknownKind) : m_Kind(kind) {}
     GpuProgram(const GpuProgram&) = delete;
     virtual ~GpuProgram();
 
     virtual bool HasStage(ShaderType) const { return false; }
-    virtual bool IsSupported() const { return true; }
+    /// Whether it can be drawn with.
+    virtual bool IsSupported() const { return !m_Failed; }
+    /// Which channels of a colour it writes, a bit for each.
+    virtual uint32_t GetOutputColorMask() const { return 15; }
+
+    /// A ShaderType, or one of the above.
+    int32_t GetKind() const { return m_Kind; }
+    const VertexInputs& GetVertexInputs() const { return m_VertexInputs; }
+    void SetVertexInputs(const VertexInputs& inputs) { m_VertexInputs = inputs; }
     const GpuProgramParameters* GetParameters() const { return m_Parameters; }
+    /// Takes them over, and frees those that it had.
+    void SetParameters(GpuProgramParameters* parameters);
 
 protected:
-    GpuProgramParameters* m_Parameters = nullptr; ///< the program's own; see GpuProgramParameters::Create
+    const int32_t m_Kind;
+    bool m_Failed = false;
+    VertexInputs m_VertexInputs;
+    GpuProgramParameters* m_Parameters = nullptr; ///< its own; see GpuProgramParameters::Create
 };
 
 /// A compute program of a device, which derives its own.
@@ -39,6 +74,17 @@ public:
     virtual ~ComputeProgram() = default;
 };
 using ComputeProgramHandle = ComputeProgram*;
+
+/// A value that a compute program keeps outside of constant buffers.
+struct ComputeUniform
+{
+    FastPropertyName name;
+    int32_t location;
+    int32_t arraySize;
+    uint32_t type; ///< a GpuProgramParameters::ComponentType
+    uint8_t rows;
+    uint8_t cols;
+};
 
 /// The device's memory for a program's loose values.
 class ConstantBuffer
@@ -55,13 +101,14 @@ inline ConstantBuffer* GetNamedConstantBuffer(uint32_t nameID, uint32_t size)
 }
 
 /// What a compute program reads and writes beside its constants. Each group has parallel arrays of `count` elements.
+/// Bindings and counters are words of the device, which has put them into the kernel's resources.
 struct ComputeResourceBindings
 {
     struct
     {
         uint32_t count;
         const uint32_t* textures;
-        const uint32_t* kinds;
+        const uint32_t* dimensions;
         const uint32_t* bindings;
         const uint32_t* samplers;
     } textures;
@@ -76,17 +123,17 @@ struct ComputeResourceBindings
         uint32_t count;
         const uint32_t* buffers;
         const uint32_t* bindings;
-        const uint64_t* offsets;
+        const uint64_t* counters;
     } buffers;
     struct
     {
         uint32_t count;
-        const uint32_t* resources;
-        const uint32_t* mips;
-        const uint32_t* slices;
-        const uint8_t* flags;
-        const uint32_t* bindings; ///< with the top bit: a texture, else a buffer
-        const uint64_t* offsets;
+        const uint32_t* buffers;
+        const uint32_t* textures;
+        const uint32_t* dimensions;
+        const uint8_t* mips;
+        const uint32_t* bindings; ///< with the top bit the texture counts, else the buffer
+        const uint64_t* counters;
     } randomWrites;
 };
 

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <iterator>
 #include <tuple>
+#include <utility>
 
 namespace
 {
@@ -18,6 +19,12 @@ FastPropertyName s_InstanceData("quarn_WELDInstanceData"); // bound by those who
 GpuProgram::~GpuProgram()
 {
     DeleteWithLabel(m_Parameters, kMemShader);
+}
+
+void GpuProgram::SetParameters(GpuProgramParameters* parameters)
+{
+    if (parameters != m_Parameters)
+        DeleteWithLabel(std::exchange(m_Parameters, parameters), kMemShader);
 }
 
 GpuProgramParameters* GpuProgramParameters::Create(GpuProgramCreationRecord& record)

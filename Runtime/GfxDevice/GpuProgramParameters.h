@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+class ShaderKeywordSet;
 struct GpuProgramCreationRecord;
 struct GraphicsCaps;
 
@@ -203,8 +204,20 @@ private:
 /// What the shader system and a device tell each other when a program is made.
 struct GpuProgramCreationRecord
 {
-    GpuProgramParameters* deviceParameters = nullptr; ///< from the device, if it made its own
-    GpuProgramParameters parameters;                  ///< from the shader's data
+    static constexpr uint16_t kNoKeyword = 0xFFFF;
+
+    // From the shader's data
+    const char* shaderName = "<unknown>";       ///< for messages
+    const ShaderKeywordSet* keywords = nullptr; ///< the variant's; null: none
+    uint16_t instancingKeyword = kNoKeyword;    ///< the index of "INSTANCING_ON" among them
+    GpuProgramParameters parameters;
+
+    /// From the shader's data, as far as they know; the device puts the channels right.
+    VertexInputs vertexInputs;
+
+    // From the device
+    GpuProgramParameters* deviceParameters = nullptr; ///< if it made its own, which the program keeps
+    UsedPropertyList usedProperties;                  ///< what these ask for
 };
 
 /// Whether programs of a type are not even loaded, since the device cannot run them. Unknown types are, so that their

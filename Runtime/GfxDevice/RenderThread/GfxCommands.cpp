@@ -213,7 +213,7 @@ void GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>::Execute(GfxDevice& device
     ConstantBuffer* real[kMaxComputeConstantBuffers];
     for (uint32_t i = 0; i < count; ++i)
         real[i] = buffers[i] && bindings[i] >= 0 ? static_cast<ClientConstantBuffer*>(buffers[i])->real : buffers[i];
-    device.UpdateComputeConstantBuffers(count, real, dirtyMask, size, source, offsets, sizes, bindings);
+    device.UpdateComputeConstantBuffers(count, real, dirtyMask, size, source, sizes, offsets, bindings);
 }
 
 // Graphics jobs

@@ -1231,16 +1231,17 @@ struct GfxCommand<kGfxCmd_ResolveComputeProgramResources>
     static constexpr bool kIsAwaited = true;
 
     ComputeProgram* program;
-    const void* resources;
-    void* out;
-    int64_t count;
-    bool flag;
+    ComputeShaderKernel* kernel;
+    dynamic_array<ComputeShaderCB>* constantBuffers;
+    dynamic_array<ComputeUniform>* uniforms;
+    bool isResolved;
     bool* result;
 
-    void VisitPayload(auto& payload) { payload.Record(program, resources, out, count, flag, result); }
+    void VisitPayload(auto& payload) { payload.Record(program, kernel, constantBuffers, uniforms, isResolved, result); }
     void Execute(GfxDevice& device) const
     {
-        *result = device.ResolveComputeProgramResources(ForRealDevice(device, program), resources, out, count, flag);
+        *result = device.ResolveComputeProgramResources(ForRealDevice(device, program), kernel, constantBuffers,
+                                                        uniforms, isResolved);
     }
 };
 
@@ -1280,8 +1281,8 @@ struct GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>
     uint32_t count;
     uint32_t dirtyMask;
     ConstantBuffer* buffers[kMaxComputeConstantBuffers]; ///< the client's records where the binding is not negative
-    uint32_t offsets[kMaxComputeConstantBuffers];
     uint32_t sizes[kMaxComputeConstantBuffers];
+    uint32_t offsets[kMaxComputeConstantBuffers];
     int32_t bindings[kMaxComputeConstantBuffers];
     size_t size;
     const void* source;
@@ -1290,7 +1291,7 @@ struct GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>
     {
         payload(count, dirtyMask);
         for (uint32_t i = 0; i < count; ++i)
-            payload(buffers[i], offsets[i], sizes[i], bindings[i]);
+            payload(buffers[i], sizes[i], offsets[i], bindings[i]);
         payload(size);
         payload.Block(source, size);
     }
@@ -1310,11 +1311,11 @@ struct GfxCommand<kGfxCmd_UpdateComputeResources>
             (payload.Array(arrays, count, 4), ...);
         };
         auto& [textures, samplers, buffers, writes] = bindings;
-        visit(textures.count, textures.textures, textures.kinds, textures.bindings, textures.samplers);
+        visit(textures.count, textures.textures, textures.dimensions, textures.bindings, textures.samplers);
         visit(samplers.count, samplers.samplers, samplers.bindings);
-        visit(buffers.count, buffers.buffers, buffers.bindings, buffers.offsets);
-        visit(writes.count, writes.resources, writes.mips, writes.slices, writes.flags, writes.bindings,
-              writes.offsets);
+        visit(buffers.count, buffers.buffers, buffers.bindings, buffers.counters);
+        visit(writes.count, writes.buffers, writes.textures, writes.dimensions, writes.mips, writes.bindings,
+              writes.counters);
     }
     void Execute(GfxDevice& device) const { device.UpdateComputeResources(bindings); }
 };

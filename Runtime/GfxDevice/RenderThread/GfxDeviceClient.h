@@ -739,12 +739,13 @@ public:
     bool HasRandomWriteTargetsBound() override;
     ComputeProgramHandle CreateComputeProgram(const void* code, size_t size, const char* name) override;
     void DestroyComputeProgram(ComputeProgramHandle& program) override;
-    bool ResolveComputeProgramResources(ComputeProgramHandle program, const void* resources, void* out, int64_t count,
-                                        bool flag) override;
+    bool ResolveComputeProgramResources(ComputeProgramHandle program, ComputeShaderKernel* kernel,
+                                        dynamic_array<ComputeShaderCB>* constantBuffers,
+                                        dynamic_array<ComputeUniform>* uniforms, bool isResolved) override;
     void CreateComputeConstantBuffers(uint32_t count, const uint32_t* sizes, ConstantBuffer** out) override;
     void DestroyComputeConstantBuffers(uint32_t count, ConstantBuffer** buffers) override;
     void UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t dirtyMask,
-                                      size_t dataSize, const void* data, const uint32_t* offsets, const uint32_t* sizes,
+                                      size_t dataSize, const void* data, const uint32_t* sizes, const uint32_t* offsets,
                                       const int32_t* bindings) override;
     void UpdateComputeResources(const ComputeResourceBindings& bindings) override
     {

@@ -332,12 +332,14 @@ void GfxDeviceClient::DestroyComputeProgram(ComputeProgramHandle& program)
     program = nullptr;
 }
 
-bool GfxDeviceClient::ResolveComputeProgramResources(ComputeProgramHandle program, const void* resources, void* out,
-                                                     int64_t count, bool flag)
+bool GfxDeviceClient::ResolveComputeProgramResources(ComputeProgramHandle program, ComputeShaderKernel* kernel,
+                                                     dynamic_array<ComputeShaderCB>* constantBuffers,
+                                                     dynamic_array<ComputeUniform>* uniforms, bool isResolved)
 {
     bool result = false;
     if (program)
-        RecordAndWait<kGfxCmd_ResolveComputeProgramResources>(program, resources, out, count, flag, &result);
+        RecordAndWait<kGfxCmd_ResolveComputeProgramResources>(program, kernel, constantBuffers, uniforms, isResolved,
+                                                              &result);
     return result;
 }
 
@@ -361,8 +363,8 @@ void GfxDeviceClient::DestroyComputeConstantBuffers(uint32_t count, ConstantBuff
 }
 
 void GfxDeviceClient::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t dirtyMask,
-                                                   size_t dataSize, const void* data, const uint32_t* offsets,
-                                                   const uint32_t* sizes, const int32_t* bindings)
+                                                   size_t dataSize, const void* data, const uint32_t* sizes,
+                                                   const uint32_t* offsets, const int32_t* bindings)
 {
     if (count == 0)
         return;
@@ -373,8 +375,8 @@ void GfxDeviceClient::UpdateComputeConstantBuffers(uint32_t count, ConstantBuffe
     }
     GfxCommand<kGfxCmd_UpdateComputeConstantBuffers> command = {count, dirtyMask};
     std::copy_n(buffers, count, command.buffers);
-    std::copy_n(offsets, count, command.offsets);
     std::copy_n(sizes, count, command.sizes);
+    std::copy_n(offsets, count, command.offsets);
     std::copy_n(bindings, count, command.bindings);
     command.size = dataSize;
     command.source = data;

@@ -118,13 +118,14 @@ void UseDevice(GfxDevice& device, int round)
     device.CreateComputeConstantBuffers(2, sizes, constants);
     ConstantBuffer* const used[2] = {constants[1], reinterpret_cast<ConstantBuffer*>(5)};
     const int32_t bindings[2] = {0, -1};
-    device.UpdateComputeConstantBuffers(2, used, 3, 4, "data", sizes, sizes, bindings);
-    const uint64_t offsets[5] = {21, 22, 23, 24, 25};
-    const uint8_t flags[5] = {1, 2, 3, 4, 5};
+    const uint32_t offsets[2] = {0, 64};
+    device.UpdateComputeConstantBuffers(2, used, 3, 4, "data", sizes, offsets, bindings);
+    const uint64_t counters[5] = {21, 22, 23, 24, 25};
+    const uint8_t mips[5] = {1, 2, 3, 4, 5};
     device.UpdateComputeResources({{5, numbers, numbers, numbers, numbers},
                                    {},
-                                   {1, numbers, numbers, offsets},
-                                   {5, numbers, numbers, numbers, flags, numbers, offsets}});
+                                   {1, numbers, numbers, counters},
+                                   {5, numbers, numbers, numbers, mips, numbers, counters}});
     device.DispatchComputeProgram(program, 1, 2, 3);
     device.DispatchComputeProgram(nullptr, 1, 2, 3);
     device.DestroyComputeConstantBuffers(2, constants);
@@ -286,8 +287,9 @@ void CallTheRest(GfxDevice& device)
     device.EndFrameCapture();
     device.BeginFrameCapture(2, "file");
     ComputeProgramHandle program = device.CreateComputeProgram("code", 4, "kernel");
-    EXPECT_TRUE(device.ResolveComputeProgramResources(program, words, nullptr, 3, true));
-    EXPECT_FALSE(device.ResolveComputeProgramResources(program, words, nullptr, 4, true));
+    dynamic_array<ComputeUniform> uniforms;
+    EXPECT_TRUE(device.ResolveComputeProgramResources(program, nullptr, nullptr, &uniforms, true));
+    EXPECT_FALSE(device.ResolveComputeProgramResources(program, nullptr, nullptr, &uniforms, false));
     device.DispatchComputeProgramIndirect(program, id, 4);
     device.DestroyComputeProgram(program);
     device.DestroyRenderSurface(color);

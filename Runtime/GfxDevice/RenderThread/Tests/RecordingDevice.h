@@ -203,11 +203,11 @@ public:
             out[i] = reinterpret_cast<ConstantBuffer*>(uintptr_t(sizes[i]));
     }
     void UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t mask, size_t size,
-                                      const void* data, const uint32_t* offsets, const uint32_t*,
+                                      const void* data, const uint32_t* sizes, const uint32_t* offsets,
                                       const int32_t* bindings) override
     {
         Write("UpdateComputeConstantBuffers", uintptr_t(buffers[0]), uintptr_t(buffers[1]), mask, Bytes(data, size),
-              offsets[1], bindings[1]);
+              sizes[1], offsets[1], bindings[1]);
     }
     void DestroyComputeConstantBuffers(uint32_t count, ConstantBuffer** buffers) override
     {
@@ -215,8 +215,8 @@ public:
     }
     void UpdateComputeResources(const ComputeResourceBindings& bindings) override
     {
-        Write("UpdateComputeResources", bindings.textures.count, bindings.buffers.offsets[0],
-              int(bindings.randomWrites.flags[4]), bindings.randomWrites.offsets[4]);
+        Write("UpdateComputeResources", bindings.textures.count, bindings.buffers.counters[0],
+              int(bindings.randomWrites.mips[4]), bindings.randomWrites.counters[4]);
     }
     void DispatchComputeProgram(ComputeProgramHandle program, uint32_t x, uint32_t y, uint32_t z) override
     {
@@ -255,12 +255,13 @@ public:
         Write("IssuePluginEvent", eventID);
         return eventID;
     }
-    bool ResolveComputeProgramResources(ComputeProgramHandle program, const void* resources, void* out, int64_t count,
-                                        bool flag) override
+    bool ResolveComputeProgramResources(ComputeProgramHandle program, ComputeShaderKernel* kernel,
+                                        dynamic_array<ComputeShaderCB>* constantBuffers,
+                                        dynamic_array<ComputeUniform>* uniforms, bool isResolved) override
     {
-        Write("ResolveComputeProgramResources", static_cast<NumberedProgram*>(program)->number, resources, out, count,
-              flag);
-        return count == 3;
+        Write("ResolveComputeProgramResources", static_cast<NumberedProgram*>(program)->number, kernel, constantBuffers,
+              uniforms, isResolved);
+        return isResolved;
     }
 
     // The others, with their arguments as they come
