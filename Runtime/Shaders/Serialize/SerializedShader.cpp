@@ -1,0 +1,7 @@
+#include "Runtime/Shaders/Serialize/SerializedShader.h"
+
+// Provisional: no shader is read or written yet.
+
+void SerializedShader::ResolveNamesAndKeywords(LocalKeywordSpace&) {}
+
+void SerializedShader::PrepareForWrite(const LocalKeywordSpace&) {}
