@@ -1,8 +1,10 @@
 #include "Samples/SampleGame.h"
 
 #include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 
 using namespace GameData;
+using namespace std::string_literals;
 
 /// The fair comes from outside: its price list and its ground are bundles that the game looks for when it gets there.
 static void AddFair(DataFolder& data)
@@ -24,6 +26,15 @@ static void AddFair(DataFolder& data)
     data.streamingAssets["fairground"] = archive.Bytes();
 }
 
+/// The window shows the game's color while the street is loaded.
+static void AddSplashScreen(DataFolder& data)
+{
+    StoredObject& settings = data.Manager("PlayerSettings");
+    settings["m_ShowQuarnSplashLogo"] = false;
+    settings["m_SplashScreenBackgroundColor"] = Color("m_SplashScreenBackgroundColor", {0.2f, 0.4f, 0.6f, 1});
+    settings["m_SplashScreenLogos"].Append();
+}
+
 DataFolder MakeSampleGame()
 {
     constexpr int kBeforeFirstScene = 3;
@@ -32,6 +43,9 @@ DataFolder MakeSampleGame()
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;
+    for (const char* shader : {"GUITexture", "SpritesDefault"})
+        data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
+    AddSplashScreen(data);
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
     const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
     const ObjectRef almanacScript = data.AddScript("Almanac", "Lanterns");

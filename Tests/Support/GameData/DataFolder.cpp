@@ -15,12 +15,23 @@ DataFolder::DataFolder()
                DefaultGraphicsSettings(),
                DefaultTimeManager(),
                DefaultDelayedCallManager(),
+               DefaultShaderNameRegistry(),
                DefaultBuildSettings(),
                DefaultQualitySettings(),
                DefaultResourceManager(),
                DefaultRuntimeInitializeOnLoadManager()}
 {
     managerAssets.Reserve(); // for the PreloadData
+}
+
+ObjectRef DataFolder::AddShader(const ShaderDescription& shader)
+{
+    const ObjectRef reference = {1, managerAssets.Add(Shader(shader)).pathID};
+    Manager("GraphicsSettings")["m_AlwaysIncludedShaders"].Append() = reference;
+    Field& entry = Manager("ShaderNameRegistry")["m_Shaders"]["m_ObjectToName"].Append();
+    entry["first"] = reference;
+    entry["second"] = shader.name;
+    return reference;
 }
 
 StoredObject& DataFolder::Manager(std::string_view className)

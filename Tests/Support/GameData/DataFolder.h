@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/Shader.h"
 
 #include <deque>
 #include <filesystem>
@@ -72,6 +73,9 @@ struct DataFolder
     /// Answers the script as scenes and shared assets refer to it.
     ObjectRef AddScript(std::string className, std::string namespaceName = "", std::string assembly = "Game.dll",
                         int32_t executionOrder = 0);
+
+    /// Adds a shader that scripts and the engine find by its name. Answers it as scenes and shared assets refer to it.
+    ObjectRef AddShader(const ShaderDescription& shader);
 
     Scene& AddScene(std::string path);
 

@@ -440,6 +440,18 @@ StoredObject DefaultDelayedCallManager()
     return {.classID = 98, .className = "DelayedCallManager", .pathID = 9};
 }
 
+StoredObject DefaultShaderNameRegistry()
+{
+    Field names = Map(
+        "m_ObjectToName", std::vector<std::pair<ObjectRef, std::string>>(),
+        [](ObjectRef shader) { return Reference("first", "Shader", shader); },
+        [](const std::string& name) { return String("second", name); });
+    return {.classID = 94,
+            .className = "ShaderNameRegistry",
+            .fields = {Struct("m_Shaders", "NameToObjectMap", {std::move(names)}), Bool("m_PreloadShaders", false)},
+            .pathID = 5};
+}
+
 StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources)
 {
     Field container = Map(

@@ -26,6 +26,8 @@ StoredObject DefaultTagManager();
 StoredObject DefaultTimeManager();
 StoredObject DefaultMonoManager();
 StoredObject DefaultDelayedCallManager();
+/// Without shaders: see DataFolder::AddShader.
+StoredObject DefaultShaderNameRegistry();
 /// With the assets that scripts load by a path.
 StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources = {});
 
