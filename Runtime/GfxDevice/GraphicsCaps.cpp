@@ -339,7 +339,9 @@ core::string CheckGraphicsRequirements(const GraphicsCaps& caps)
     if (!isES && renderer != kGfxDeviceOpenGLCore)
         return core::string();
     constexpr int kLeastVersions[] = {0, 20, 30, 31, 31, 32}; // of ES, by level
-    const auto& [level, major, minor] = caps.m_OpenGL;
+    const uint32_t level = caps.m_OpenGL.level;
+    const int32_t major = caps.m_OpenGL.majorVersion;
+    const int32_t minor = caps.m_OpenGL.minorVersion;
     const int least = isES ? kLeastVersions[level < std::size(kLeastVersions) ? level : 0] : 32;
     const int version = major * 10 + minor;
     if (version >= least)

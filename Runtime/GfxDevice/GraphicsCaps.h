@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/OpenGL/GraphicsCapsGLES.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Graphics/GraphicsFormat.h"
@@ -103,13 +104,7 @@ struct GraphicsCaps
     bool m_UsesReversedZBuffer = false; ///< near things have the greater depth
     bool m_IsGLES = false;
 
-    /// Of an OpenGL device.
-    struct
-    {
-        uint32_t level = 0; ///< 1 to 5: ES 2.0, 3.0, 3.1, 3.1 with extensions, 3.2. 6 to 13: Core 3.2 to 4.5
-        int32_t majorVersion = 0;
-        int32_t minorVersion = 0;
-    } m_OpenGL;
+    GraphicsCapsGLES m_OpenGL; ///< of an OpenGL device
 
     // Limits
     uint32_t m_MaxTextureUnits = 8;
@@ -140,6 +135,7 @@ struct GraphicsCaps
     bool m_HasMultiSampleAutoResolve = false;
     bool m_HasMultiSampled2DArrayTextures = false;
     bool m_HasMultiSampledTextures = true;
+    bool m_HasMultiSampledMultiview = false;
     bool m_HasMirrorOnce = true;
     bool m_Has3DTextures = false;
     bool m_HasCompressed3DTextures = true;
@@ -148,6 +144,10 @@ struct GraphicsCaps
     bool m_HasUploadSurface = false;
     bool m_HasUninitializedTextureCreation = true;
     bool m_SupportsLinearRendering = false;
+    bool m_HasDepthTextures = true;
+    bool m_HasDepthStencilTextures = true;
+    bool m_HasDepthCubeMaps = true;               ///< else the shadows of point lights go into colours
+    bool m_HasRenderTextureShadowSampling = true; ///< sampling can compare depths
     uint32_t m_NPOTSupport = 1; ///< of sizes that are no power of two: 0 none, 1 without mip levels, 2 full
     uint32_t m_SparseTextureSupport = 0;
     uint32_t m_CopyTextureSupport = 0;
@@ -156,6 +156,15 @@ struct GraphicsCaps
     bool m_UsesLowerResBlitTexture =
         false; ///< the screen is drawn into a texture, and copied into the window in the end
     bool m_HasSeparatedRenderTargetsBlend = false;
+    bool m_HasBlendMinMax = true;
+    bool m_HasAdvancedBlend = false;
+    bool m_HasCoherentAdvancedBlend = false; ///< else draws that overlap need a barrier between them
+    bool m_TiesSRGBWriteToTargets = false;   ///< no sRGB curve is written into targets that have none
+    bool m_DisablesSRGBWriteInBlits = false;
+    bool m_HasScreenSpaceCascadedShadows = true;
+    bool m_HasStereoBackBuffers = false;
+    bool m_IsTileBasedGPU = false;
+    float m_InfiniteProjectionEpsilonScale = 1.0F; ///< how far before the end of the depth range the sky lies
     bool m_Has32BitIndexBuffer = true;
     bool m_HasAppendBuffers = false; ///< buffers can be written behind what is still being read
     bool m_HasHardwareQuadTopology = false;
@@ -165,6 +174,7 @@ struct GraphicsCaps
     bool m_HasHiddenSurfaceRemoval = false;
     bool m_HasDynamicUniformArrayIndexingInFragmentShaders = true;
     bool m_HasConservativeRaster = false;
+    bool m_HasExplicitUniformLocations = false;
     bool m_HasSetConstantBuffer = false;
     bool m_HasIndirectArgumentsBuffer = true;
     bool m_HasRayTracing = false;
@@ -189,6 +199,7 @@ struct GraphicsCaps
     bool m_HasGPUFence = false;
     bool m_HasAsyncGPUReadback = false;
     bool m_HasGPUTimestamps = false;
+    bool m_HasFrameTimerQueries = false;
     bool m_HasNativeGraphicsJobs = false;
 
     // Formats

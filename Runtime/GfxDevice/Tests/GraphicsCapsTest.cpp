@@ -92,7 +92,7 @@ TEST_F(GraphicsCapsTest, TellsWhyADeviceIsNotGoodEnough)
     {
         Device device(renderer);
         SetGfxDevice(&device);
-        m_Caps.m_OpenGL = {level, major, minor};
+        m_Caps.m_OpenGL = {.level = level, .majorVersion = major, .minorVersion = minor};
         EXPECT_EQ(CheckGraphicsRequirements(m_Caps), reason);
         SetGfxDevice(nullptr);
     }

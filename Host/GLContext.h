@@ -1,0 +1,88 @@
+#pragma once
+
+#include "Host/Geometry.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace Host
+{
+class Window;
+
+/// What a context may be asked for. A list of them ends with 0; those with a value have it behind them.
+enum GLPixelFormatAttribute : uint32_t
+{
+    kGLDoubleBuffer = 5,
+    kGLColorSize = 8,
+    kGLDepthSize = 12,
+    kGLStencilSize = 13,
+    kGLRendererID = 70,
+    kGLNoRecovery = 72, ///< no slower renderer when this one fails
+    kGLDisplayMask = 84,
+    kGLProfile = 99
+};
+constexpr uint32_t kGLProfileCore32 = 0x3200;
+/// Draws without the help of a graphics card.
+constexpr uint32_t kGLReferenceRenderer = 0x20400;
+
+/// What OpenGL draws into unless the engine gives it something else: a window's back buffer, or a piece of memory.
+class GLSurface
+{
+public:
+    /// Null when there is no OpenGL.
+    static std::unique_ptr<GLSurface> CreateOffscreen(int width, int height);
+    virtual ~GLSurface() = default;
+
+    /// In pixels. Any thread may ask; a window's follows the window.
+    virtual Size GetSize() const = 0;
+};
+
+/// An OpenGL context, core profile.
+///
+///     auto master = Host::GLContext::Create(attributes, nullptr, error);
+///     auto context = Host::GLContext::Create(attributes, master.get(), error);
+///     context->SetSurface(window.GetGLSurface());
+///     context->MakeCurrent();
+///     ...                                  // draw
+///     context->Present();
+///
+/// It is current on one thread at a time, which alone may use it. Without a surface there is nothing but what the
+/// engine makes itself to draw into. Machines without a display have contexts, too.
+class GLContext
+{
+public:
+    /// Shares the objects of the other one. Null, with the reason, when the machine has no such context.
+    static std::unique_ptr<GLContext> Create(const uint32_t* attributes, const GLContext* sharesWith,
+                                             std::string& error);
+    virtual ~GLContext() = default;
+
+    /// Names it for good: no other context of this process ever gets the same.
+    uint64_t GetNumber() const { return m_Number; }
+
+    /// Which must live until the context has another one. It is drawn into from the next MakeCurrent on.
+    virtual void SetSurface(GLSurface* surface) = 0;
+    virtual GLSurface* GetSurface() const = 0;
+
+    virtual bool MakeCurrent(std::string& error) = 0;
+    static bool ReleaseCurrent();
+    /// The calling thread's, or null.
+    static GLContext* GetCurrent();
+
+    /// Shows what was drawn. Waits for so many refreshes of the screen, as the last call of SetSwapInterval says.
+    virtual void Present() = 0;
+    virtual void SetSwapInterval(int32_t interval) = 0;
+
+protected:
+    GLContext();
+
+private:
+    uint64_t m_Number;
+};
+
+/// Null for functions that this machine's OpenGL does not have.
+void* GetGLProcAddress(const char* name);
+
+/// Memory of the graphics card, in MB. 0 when it tells nobody.
+uint32_t GetGLVideoMemory();
+} // namespace Host
