@@ -19,6 +19,7 @@
 #include "Runtime/Graphics/GraphicsFence.h"
 #include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
@@ -50,6 +51,7 @@ GfxDevice::~GfxDevice()
     for (const TextureID texture : m_OwnedTextureIDs)
         ::FreeTextureID(texture);
     DeleteWithLabel(m_Immediate, m_MemLabel);
+    GetMeshVertexFormatManager().ForgetDeclarations();
 }
 
 void GfxDevice::ReleaseSharedResources()

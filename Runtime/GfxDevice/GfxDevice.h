@@ -177,11 +177,11 @@ public:
     void RegisterFrameCallback(DeviceCallback callback) { m_FrameCallbacks.push_back(callback); }
     void RegisterRenderJobsDoneCallback(DeviceCallback callback) { m_RenderJobsDoneCallbacks.push_back(callback); }
 
-    /// What draws are told about vertices of this format. Each of the four caches keeps the formats of its own callers:
+    /// What draws are told about such vertices. Each of the four caches keeps the layouts of its own callers:
     /// 0 meshes, 1 batches, 2 sprites.
-    VertexDeclaration* GetVertexDeclaration(const VertexFormat& format, uint32_t cache)
+    VertexDeclaration* GetVertexDeclaration(const VertexChannelLayout& layout, uint32_t cache)
     {
-        return m_VertexDeclarationCaches[cache].Find(*this, format);
+        return m_VertexDeclarationCaches[cache].Find(*this, layout);
     }
     /// The buffer for geometry that is written and drawn at once.
     DynamicVBO& GetDynamicVBO();
@@ -357,7 +357,7 @@ public:
     virtual void DeleteBuffer(GfxBuffer* buffer) = 0;
     virtual void DrawBuffers(const BatchedDraws& draws) {}
     /// Made on first use, and kept as long as the device lives.
-    virtual VertexDeclaration* GetVertexDeclarationForLayout(const VertexFormat& format) { return nullptr; }
+    virtual VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) { return nullptr; }
     virtual GfxBuffer* GetDefaultVertexBuffer(uint32_t index) { return m_DefaultVertexBuffers[index]; }
     /// Without strides those of the buffers hold. The index format is the size of an index; 0 is the buffer's own.
     virtual void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,

@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 
 namespace
@@ -85,16 +86,17 @@ void GfxDeviceImmediate::DrawChunk()
     vbo.ReleaseChunk(m_VertexCount, 0);
     if (hasShader && GetPrimitiveCount(m_Mode, m_VertexCount) != 0)
     {
-        static constexpr VertexFormat kFormat = {{{0, 0, kVertexFloat, 3},
-                                                  {0, 12, kVertexFloat, 3},
-                                                  {},
-                                                  {0, 24, kVertexFloat, 4},
-                                                  {0, 40, kVertexFloat, 3},
-                                                  {0, 52, kVertexFloat, 3},
-                                                  {0, 64, kVertexFloat, 3},
-                                                  {0, 76, kVertexFloat, 3}}};
+        static constexpr VertexChannelLayout kLayout = {{{0, 0, kVertexFloat, 3},
+                                                         {0, 12, kVertexFloat, 3},
+                                                         {},
+                                                         {0, 24, kVertexFloat, 4},
+                                                         {0, 40, kVertexFloat, 3},
+                                                         {0, 52, kVertexFloat, 3},
+                                                         {0, 64, kVertexFloat, 3},
+                                                         {0, 76, kVertexFloat, 3}}};
         bool usesDefaultStream;
-        VertexDeclaration* declaration = kFormat.GetVertexDeclaration(m_Device, m_Channels, usesDefaultStream);
+        VertexDeclaration* declaration =
+            m_Device.GetVertexDeclaration(BuildChannelLayout(kLayout, m_Channels, 1, usesDefaultStream), 0);
         vbo.DrawChunk(declaration, usesDefaultStream);
     }
     m_Vertices = nullptr;

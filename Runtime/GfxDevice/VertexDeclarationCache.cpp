@@ -4,17 +4,17 @@
 
 #include <algorithm>
 
-VertexDeclaration* VertexDeclarationCache::Find(GfxDevice& device, const VertexFormat& format)
+VertexDeclaration* VertexDeclarationCache::Find(GfxDevice& device, const VertexChannelLayout& layout)
 {
     uint32_t place = 0;
-    while (place < m_Count && !(m_Entries[place].format == format))
+    while (place < m_Count && !(m_Entries[place].layout == layout))
         ++place;
     if (place == m_Count)
     {
-        VertexDeclaration* declaration = device.GetVertexDeclarationForLayout(format);
+        VertexDeclaration* declaration = device.GetVertexDeclarationForLayout(layout);
         m_Count = std::min(m_Count + 1, kSize);
         place = m_Count - 1; // of the one that nobody has asked for the longest
-        m_Entries[place] = {format, declaration};
+        m_Entries[place] = {layout, declaration};
     }
     std::rotate(m_Entries, m_Entries + place, m_Entries + place + 1);
     return m_Entries[0].declaration;

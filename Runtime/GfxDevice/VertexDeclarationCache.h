@@ -1,17 +1,20 @@
 #pragma once
 
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/Graphics/VertexChannelLayout.h"
 
-/// The device's declarations for the formats that were asked for last, so that draws need not search all of them.
+class GfxDevice;
+class VertexDeclaration;
+
+/// The device's declarations for the layouts that were asked for last, so that draws need not search all of them.
 class VertexDeclarationCache
 {
 public:
-    VertexDeclaration* Find(GfxDevice& device, const VertexFormat& format);
+    VertexDeclaration* Find(GfxDevice& device, const VertexChannelLayout& layout);
 
 private:
     struct Entry
     {
-        VertexFormat format;
+        VertexChannelLayout layout;
         VertexDeclaration* declaration;
     };
     static constexpr uint32_t kSize = 4;

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/InstancedDraws.h"
+#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -164,7 +165,7 @@ struct DynamicBatch
         uint32_t firstVertex;
     };
 
-    VertexFormat format; // of the moved vertices
+    VertexChannelLayout format; // of the moved vertices
     uint32_t stride;
     GeometryJobShare* shares;
     Job* jobs;
@@ -246,7 +247,7 @@ void ProcessGeometryJob(void* userData, uint32_t index)
 }
 
 /// One stream with the channels that the pass reads and the meshes have.
-void BuildBatchFormat(const VertexFormat& source, uint32_t channels, DynamicBatch& batch)
+void BuildBatchFormat(const VertexChannelLayout& source, uint32_t channels, DynamicBatch& batch)
 {
     batch.format = {};
     batch.stride = 0;
@@ -330,7 +331,8 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
     const GeometryBufferReference indices = {nullptr, false, kGfxBufferIndex};
     const uint32_t stride = batch->stride;
     bool usesDefaultStream;
-    VertexDeclaration* declaration = batch->format.GetVertexDeclaration(device, channels, usesDefaultStream, 1);
+    VertexDeclaration* declaration =
+        device.GetVertexDeclaration(BuildChannelLayout(batch->format, channels, 1, usesDefaultStream), 1);
     device.AllocateTransientGeometry(kGfxBufferVertex, vertexCount, stride);
     device.AllocateTransientGeometry(kGfxBufferIndex, indexCount, sizeof(uint16_t));
     GeometryJobFence fence = CreateGeometryJobFence();

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/DrawMeshData.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/VertexFormat.h"
 
 #include <algorithm>
 
@@ -23,7 +24,9 @@ DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh
 {
     std::copy_n(mesh.streams, mesh.streamCount, m_Streams);
     bool usesDefaultStream;
-    m_Declaration = mesh.geometry->format.GetVertexDeclaration(device, channels, usesDefaultStream);
+    m_Declaration = GetMeshVertexFormatManager()
+                        .GetVertexFormat(mesh.geometry->format)
+                        ->GetVertexDeclaration(device, channels, usesDefaultStream);
     if (usesDefaultStream)
         m_Streams[m_StreamCount++] = device.GetDefaultVertexBuffer(0);
 }

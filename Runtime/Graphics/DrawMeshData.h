@@ -3,6 +3,9 @@
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Graphics/SharedMeshRenderingData.h"
 
+class GfxDevice;
+class VertexDeclaration;
+
 /// What the draws of a mesh need: its geometry and the device's buffers with it.
 ///
 ///     const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, 0);

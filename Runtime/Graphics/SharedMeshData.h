@@ -3,7 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/SharedObject.h"
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/Graphics/VertexChannelLayout.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
@@ -30,7 +30,7 @@ public:
     {
     }
 
-    VertexFormat format;
+    VertexChannelLayout format;
     uint32_t vertexCount = 0;
     struct
     {

@@ -1,70 +1,81 @@
 #pragma once
 
-#include <cstdint>
+#include "Runtime/Graphics/VertexChannelLayout.h"
 
+#include <atomic>
+#include <map>
+
+class GfxBuffer;
 class GfxDevice;
 class VertexDeclaration;
 
-/// What a vertex may hold. Sets of them are masks, with a bit for each.
-enum ShaderChannel : uint32_t
-{
-    kChannelPosition,
-    kChannelNormal,
-    kChannelTangent,
-    kChannelColor,
-    kChannelTexCoord0,
-    kChannelTexCoord7 = kChannelTexCoord0 + 7,
-    kChannelBlendWeight,
-    kChannelBlendIndices,
-    kShaderChannelCount
-};
-
-/// What a channel's components are.
-enum VertexAttributeFormat : uint8_t
-{
-    kVertexFloat,
-    kVertexFloat16,
-    kVertexUNorm8,
-    kVertexSNorm8,
-    kVertexUNorm16,
-    kVertexSNorm16,
-    kVertexUInt8,
-    kVertexSInt8,
-    kVertexUInt16,
-    kVertexSInt16,
-    kVertexUInt32,
-    kVertexSInt32
-};
-
-/// Where a channel lies. A dimension of 0: the vertex has none.
-struct ChannelInfo
-{
-    uint8_t stream = 0;
-    uint8_t offset = 0; ///< in the stream's part of the vertex, in bytes
-    VertexAttributeFormat format = kVertexFloat;
-    uint8_t dimension = 0; ///< how many components
-
-    bool IsPresent() const { return dimension != 0; }
-    uint32_t GetSize() const;
-    bool operator==(const ChannelInfo&) const = default;
-};
-
-/// How vertices lie in their streams, and what draws are told about it:
+/// The vertices of a mesh as draws see them. Equal layouts share one object, which MeshVertexFormatManager keeps until
+/// the engine ends, so that whoever compares formats compares pointers:
 ///
+///     const VertexFormat* format = GetMeshVertexFormatManager().GetVertexFormat(layout);
 ///     bool usesDefaultStream;
-///     VertexDeclaration* declaration = format.GetVertexDeclaration(device, channelsOfThePass, usesDefaultStream);
-struct VertexFormat
+///     VertexDeclaration* declaration = format->GetVertexDeclaration(device, channelsOfThePass, usesDefaultStream);
+class VertexFormat
 {
-    ChannelInfo channels[kShaderChannelCount];
+public:
+    explicit VertexFormat(const VertexChannelLayout& layout);
 
-    uint32_t GetChannelMask() const;
-    uint32_t GetStreamCount() const;
+    const VertexChannelLayout& GetLayout() const { return m_Layout; }
+    uint32_t GetChannelMask() const { return m_ChannelMask; }
+    uint32_t GetStreamCount() const { return m_StreamCount; }
 
-    /// For a pass that reads these channels. What the vertices lack comes from the device's first default vertex buffer
-    /// if need be, which then follows their own streams. `cache` is one of the device's.
+    /// For a pass that reads these channels. If it then says so, the device's first default vertex buffer must follow
+    /// the other streams: it holds what the vertices lack. Other formats add their streams, in this order; what they
+    /// hold comes first.
     VertexDeclaration* GetVertexDeclaration(GfxDevice& device, uint32_t requiredMask, bool& usesDefaultStream,
-                                            uint32_t cache = 0) const;
+                                            const VertexFormat* additional = nullptr,
+                                            const VertexFormat* secondAdditional = nullptr) const;
 
-    bool operator==(const VertexFormat&) const = default;
+private:
+    friend class MeshVertexFormatManager;
+
+    /// Passes that miss similar things share a declaration, which has all that any of them might read.
+    static constexpr uint32_t kClassCount = 16;
+    uint32_t GetClassMask(uint32_t classIndex) const;
+
+    VertexChannelLayout m_Layout;
+    uint32_t m_ChannelMask;
+    uint32_t m_StreamCount;
+    uint16_t m_ClassesWithDefaultStream = 0; // a bit for each
+    mutable std::atomic<VertexDeclaration*> m_Declarations[kClassCount] = {};
 };
-static_assert(sizeof(VertexFormat) == 56);
+
+/// Keeps all vertex formats. Main thread only.
+class MeshVertexFormatManager
+{
+public:
+    const VertexFormat* GetVertexFormat(const VertexChannelLayout& layout);
+
+    /// When a graphics device ends, and its declarations with it.
+    void ForgetDeclarations();
+
+private:
+    struct Less
+    {
+        bool operator()(const VertexChannelLayout& a, const VertexChannelLayout& b) const;
+    };
+    std::map<VertexChannelLayout, VertexFormat, Less> m_Formats;
+};
+MeshVertexFormatManager& GetMeshVertexFormatManager();
+
+/// What a pass reads of vertices that may lack some of it: texture coordinates come from the last ones before them that
+/// there are, all else from the device's first default vertex buffer, which then is the given stream.
+VertexChannelLayout BuildChannelLayout(const VertexChannelLayout& vertices, uint32_t requiredMask,
+                                       uint32_t defaultStream, bool& usesDefaultStream);
+
+/// For whoever writes vertices just for a draw: what to write besides the channels that are there.
+uint32_t GetMissingVertexChannels(uint32_t requiredMask, uint32_t availableMask);
+
+// Sprites may want their missing normals and tangents as floats. The device's second default vertex buffer has them.
+
+/// Adds the default buffers that the declaration below reads, and returns how many streams there are now.
+uint32_t AddDefaultVertexStreamsForChannels(GfxDevice& device, GfxBuffer** streams, uint32_t streamCount,
+                                            uint32_t requiredMask, uint32_t availableMask, bool wantsFloatNormals);
+VertexDeclaration* CreateVertexDeclarationWithDefaults(const VertexChannelLayout& vertices, GfxDevice& device,
+                                                       uint32_t requiredMask, uint32_t firstDefaultStream,
+                                                       bool wantsFloatNormals);

@@ -21,7 +21,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
-#include "Runtime/Graphics/StaticVertexFormats.h"
+#include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -1,7 +1,7 @@
 #include "Runtime/Shaders/Material.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/Graphics/VertexChannelLayout.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 

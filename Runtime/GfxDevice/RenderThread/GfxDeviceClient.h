@@ -344,9 +344,9 @@ public:
 
     void BeforeDrawCall() override {} // the real device gets ready itself
     void DrawBuffers(const BatchedDraws& draws) override { RecordAndSubmit<kGfxCmd_DrawBuffers>(draws); }
-    VertexDeclaration* GetVertexDeclarationForLayout(const VertexFormat& format) override
+    VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override
     {
-        return m_RealDevice.GetVertexDeclarationForLayout(format);
+        return m_RealDevice.GetVertexDeclarationForLayout(layout);
     }
     GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override { return m_RealDevice.GetDefaultVertexBuffer(index); }
     void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,

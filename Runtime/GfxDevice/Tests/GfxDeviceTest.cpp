@@ -10,6 +10,7 @@
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Tests/Support/CapturedLog.h"
 
@@ -330,43 +331,88 @@ TEST_F(GfxDeviceTest, LeavesOutLevelsThatNobodyWants)
     EXPECT_EQ(flags, 3 << 9 | 8);
 }
 
-TEST(VertexFormatTest, AsksTheDeviceOnceForWhatAPassReads)
+TEST(VertexFormatTest, SharesDeclarationsBetweenPassesThatMissSimilarThings)
 {
     struct Device : NullGfxDevice
     {
         Device() : NullGfxDevice(kMemGfxDevice) {}
-        VertexDeclaration* GetVertexDeclarationForLayout(const VertexFormat& format) override
+        VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override
         {
-            formats.push_back(format);
-            return reinterpret_cast<VertexDeclaration*>(formats.size());
+            layouts.push_back(layout);
+            return reinterpret_cast<VertexDeclaration*>(layouts.size());
         }
-        std::vector<VertexFormat> formats;
+        std::vector<VertexChannelLayout> layouts;
     } device;
-    VertexFormat format;
-    format.channels[kChannelPosition] = {0, 0, kVertexFloat, 3};
-    format.channels[kChannelTexCoord0 + 1] = {1, 4, kVertexFloat16, 2};
     constexpr uint32_t kPosition = 1 << kChannelPosition;
+    constexpr uint32_t kColor = 1 << kChannelColor;
+    constexpr uint32_t kNormal = 1 << kChannelNormal;
+    const auto texCoord = [](uint32_t index) { return 1U << (kChannelTexCoord0 + index); };
+    VertexChannelLayout layout;
+    layout.channels[kChannelPosition] = {0, 0, kVertexFloat, 3};
+    layout.channels[kChannelTexCoord0 + 1] = {1, 4, kVertexFloat16, 2};
+    const VertexFormat* format = GetMeshVertexFormatManager().GetVertexFormat(layout);
+    EXPECT_EQ(GetMeshVertexFormatManager().GetVertexFormat(layout), format);
     const struct
     {
         uint32_t channels;
         bool usesDefaultStream;
         size_t declaration;
     } cases[] = {{kPosition, false, 1},
-                 {kPosition | 1 << kChannelColor, true, 2},
-                 {kPosition | 1 << (kChannelTexCoord0 + 3), false, 3},
-                 {kPosition | 1 << kChannelTexCoord0, true, 4},
-                 {kPosition, false, 1},
-                 {kPosition | 1 << kChannelNormal, true, 5}, // the device's second is not known any more
-                 {kPosition, false, 1},
-                 {kPosition | 1 << kChannelColor, true, 6}};
+                 {kPosition | kColor, true, 2},
+                 {kPosition | kNormal, true, 2},
+                 {kPosition | texCoord(1) | texCoord(2), true, 3}, // for the passes that read the first, too
+                 {kPosition | texCoord(3), true, 3},
+                 {kPosition | 1 << kChannelBlendWeight, true, 4},
+                 {kPosition, false, 1}};
     for (const auto& [channels, usesDefaultStream, declaration] : cases)
     {
         bool uses;
-        EXPECT_EQ(size_t(format.GetVertexDeclaration(device, channels, uses)), declaration) << channels;
+        EXPECT_EQ(size_t(format->GetVertexDeclaration(device, channels, uses)), declaration) << channels;
         EXPECT_EQ(uses, usesDefaultStream) << channels;
     }
-    EXPECT_EQ(device.formats[1].channels[kChannelColor], (ChannelInfo{2, 4, kVertexUNorm8, 4}));
-    EXPECT_EQ(device.formats[2].channels[kChannelTexCoord0 + 3], format.channels[kChannelTexCoord0 + 1]);
+    EXPECT_EQ(device.layouts[1].channels[kChannelColor], (ChannelInfo{2, 4, kVertexUNorm8, 4}));
+    EXPECT_EQ(device.layouts[2].channels[kChannelTexCoord0], (ChannelInfo{2, 0, kVertexUNorm8, 4}));
+    EXPECT_EQ(device.layouts[2].channels[kChannelTexCoord0 + 3], layout.channels[kChannelTexCoord0 + 1]);
+
+    // Other meshes add their streams. Those behind the eighth are left out.
+    VertexChannelLayout other;
+    other.channels[kChannelTexCoord0 + 1] = {3, 0, kVertexFloat, 4};
+    other.channels[kChannelColor] = {2, 0, kVertexUNorm8, 4};
+    const VertexFormat* additional = GetMeshVertexFormatManager().GetVertexFormat(other);
+    bool uses;
+    format->GetVertexDeclaration(device, kPosition | kNormal | kColor | texCoord(1), uses, additional, additional);
+    EXPECT_TRUE(uses);
+    const VertexChannelLayout& read = device.layouts.back();
+    EXPECT_EQ(read.channels[kChannelPosition], layout.channels[kChannelPosition]);
+    EXPECT_EQ(read.channels[kChannelColor].stream, 2 + 2);
+    EXPECT_EQ(read.channels[kChannelTexCoord0 + 1].stream, 2 + 3);
+    EXPECT_EQ(read.channels[kChannelNormal].stream, 2 + 4 + 4);
+}
+
+TEST(VertexFormatTest, GivesSpritesFloatNormals)
+{
+    struct Device : NullGfxDevice
+    {
+        Device() : NullGfxDevice(kMemGfxDevice) {}
+        VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override
+        {
+            read = layout;
+            return nullptr;
+        }
+        GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override { return reinterpret_cast<GfxBuffer*>(index + 1); }
+        VertexChannelLayout read;
+    } device;
+    VertexChannelLayout layout;
+    layout.channels[kChannelPosition] = {0, 0, kVertexFloat, 3};
+    constexpr uint32_t kRead = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelColor | 1 << kChannelTangent;
+    CreateVertexDeclarationWithDefaults(layout, device, kRead, 1, true);
+    EXPECT_EQ(device.read.channels[kChannelNormal], (ChannelInfo{1, 0, kVertexFloat, 3}));
+    EXPECT_EQ(device.read.channels[kChannelTangent], (ChannelInfo{1, 12, kVertexFloat, 4}));
+    EXPECT_EQ(device.read.channels[kChannelColor], (ChannelInfo{2, 4, kVertexUNorm8, 4}));
+    GfxBuffer* streams[3] = {};
+    EXPECT_EQ(AddDefaultVertexStreamsForChannels(device, streams, 1, kRead, 1 << kChannelPosition, true), 3u);
+    EXPECT_EQ(size_t(streams[1]), 2u);
+    EXPECT_EQ(size_t(streams[2]), 1u);
 }
 
 TEST(GpuSkinningTest, ChoosesKernels)

@@ -1,0 +1,146 @@
+#pragma once
+
+#include "Runtime/Core/StrideIterator.h"
+#include "Runtime/Graphics/VertexChannelLayout.h"
+
+#include <array>
+#include <cstddef>
+
+struct GraphicsCaps;
+
+/// A run of equal vertices, with some of the channels.
+struct StreamInfo
+{
+    uint32_t channelMask = 0;
+    uint32_t stride = 0; ///< of one vertex, in bytes
+    size_t offset = 0;   ///< of the first vertex in the data
+
+    bool operator==(const StreamInfo&) const = default;
+};
+
+/// For each place the stream in the high four bits, and in the low ones the channel that comes next in it.
+using VertexChannelOrder = std::array<uint8_t, kShaderChannelCount>;
+
+/// How vertices lie in their bytes: up to four streams, each with its channels back to back. A stream begins at the
+/// next multiple of 16 behind the one before it.
+class VertexDataLayout
+{
+public:
+    static constexpr uint32_t kMaxStreams = 4;
+
+    uint32_t GetVertexCount() const { return m_VertexCount; }
+    uint32_t GetChannelMask() const { return m_ChannelMask; }
+    bool HasChannel(uint32_t channel) const { return m_ChannelMask >> channel & 1; }
+    const VertexChannelLayout& GetChannels() const { return m_Channels; }
+    const ChannelInfo& GetChannel(uint32_t channel) const { return m_Channels.channels[channel]; }
+    const StreamInfo& GetStream(uint32_t stream) const { return m_Streams[stream]; }
+    const StreamInfo& GetStreamOfChannel(uint32_t channel) const { return m_Streams[GetChannel(channel).stream]; }
+    /// Of all streams together.
+    uint32_t GetVertexSize() const { return m_VertexSize; }
+    uint64_t GetDataSize() const { return m_DataSize; }
+    /// Where the first vertex's part of this channel lies.
+    size_t GetChannelOffset(uint32_t channel) const
+    {
+        return GetStreamOfChannel(channel).offset + GetChannel(channel).offset;
+    }
+    /// Position, normal and tangent are floats at the beginning of stream 0, and colour and texture coordinates lie
+    /// there one after the other.
+    bool HasStandardLayout() const { return m_HasStandardLayout; }
+    bool HasSameChannels(const VertexDataLayout& other) const;
+
+    // What the buffers are for, besides draws: GfxBufferTarget bits.
+    uint32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
+    uint32_t GetIndexBufferTarget() const { return m_IndexBufferTarget; }
+    void SetVertexBufferTarget(uint32_t target);
+    void SetIndexBufferTarget(uint32_t target);
+
+    /// Such that the same order gives the same layout.
+    VertexChannelOrder GetChannelOrder() const;
+    VertexAttributeFormats GetAttributeFormats() const;
+
+    /// Without the channels of `clearMask`; those of `setMask` are there, with these formats. All others keep theirs,
+    /// and may move.
+    void SetLayout(uint32_t vertexCount, uint32_t setMask, uint32_t clearMask, const VertexChannelOrder& order,
+                   const VertexAttributeFormats& formats);
+    /// Finds streams and sizes again, after the channels were read from a file.
+    void UpdateStreams();
+    void CopyLayout(VertexDataLayout& destination) const { destination = *this; }
+
+protected:
+    VertexChannelLayout m_Channels;
+    StreamInfo m_Streams[kMaxStreams];
+    uint32_t m_VertexSize = 0;
+    uint32_t m_ChannelMask = 0;
+    uint32_t m_VertexCount = 0;
+    uint64_t m_DataSize = 0;
+    uint32_t m_VertexBufferTarget = 1;
+    uint32_t m_IndexBufferTarget = 2;
+    bool m_HasStandardLayout = true;
+};
+
+/// A mesh's vertices, which are read and written in place:
+///
+///     VertexData vertices;
+///     vertices.Resize(count, 1 << kChannelPosition, 0, vertices.GetChannelOrder(), kDefaultVertexChannelFormats);
+///     StrideIterator<Vector3f> positions = vertices.GetChannelData<Vector3f>(kChannelPosition);
+///
+/// 16 zero bytes follow the last vertex, so that 16 bytes may be read wherever a channel begins. The bytes may be
+/// missing when only the graphics device has them. Whoever changes vertices holds the only reference to their record.
+class VertexData : public VertexDataLayout
+{
+public:
+    VertexData() = default;
+    /// A copy with other channels, in this order and these formats.
+    VertexData(const VertexData& source, uint32_t channels, const VertexChannelOrder& order,
+               const VertexAttributeFormats& formats);
+    VertexData(const VertexData& source);
+    VertexData& operator=(const VertexData&) = delete;
+    ~VertexData() { Deallocate(); }
+
+    uint8_t* GetData() { return m_Data; }
+    const uint8_t* GetData() const { return m_Data; }
+    /// None when the vertices lack the channel, or have no bytes. What the values are must be known.
+    template <class T>
+    StrideIterator<T> GetChannelData(uint32_t channel)
+    {
+        if (!m_Data || !HasChannel(channel))
+            return {};
+        return {m_Data + GetChannelOffset(channel), GetStreamOfChannel(channel).stride};
+    }
+    template <class T>
+    StrideIterator<const T> GetChannelData(uint32_t channel) const
+    {
+        return const_cast<VertexData*>(this)->GetChannelData<const T>(channel);
+    }
+
+    /// As SetLayout, and converts the data. New channels and vertices hold anything until somebody writes them.
+    void Resize(uint32_t vertexCount, uint32_t setMask, uint32_t clearMask, const VertexChannelOrder& order,
+                const VertexAttributeFormats& formats);
+    /// Frees the bytes, and keeps the layout.
+    void Deallocate();
+    /// All but the buffer targets, which belong to the owner.
+    void Swap(VertexData& other);
+
+    /// Opaque white for colours of four bytes, else zero.
+    void InitChannelsToDefault(uint32_t firstVertex, uint32_t count, uint32_t channels);
+    /// Of the first `vertexCount` vertices, converting as needed.
+    static void CopyChannels(uint32_t vertexCount, uint32_t channels, const VertexData& source,
+                             VertexData& destination);
+
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+    static const char* GetTypeString() { return "VertexData"; }
+
+private:
+    void Allocate();
+    void ClearPadding();
+
+    uint8_t* m_Data = nullptr;
+};
+
+/// Vertex i becomes a copy of what was vertex indices[i].
+void RemapVertexDataChannels(const uint32_t* indices, uint32_t count, VertexData& vertices);
+
+/// What the device can read in place of what the vertices hold. `changedMask` gets the channels that differ.
+VertexAttributeFormats GetDeviceSupportedVertexFormats(const GraphicsCaps& caps, const VertexDataLayout& vertices,
+                                                       uint32_t& changedMask);

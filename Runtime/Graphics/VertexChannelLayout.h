@@ -1,0 +1,109 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+/// What a vertex may hold. Sets of them are masks, with a bit for each.
+enum ShaderChannel : uint32_t
+{
+    kChannelPosition,
+    kChannelNormal,
+    kChannelTangent,
+    kChannelColor,
+    kChannelTexCoord0,
+    kChannelTexCoord7 = kChannelTexCoord0 + 7,
+    kChannelBlendWeight,
+    kChannelBlendIndices,
+    kShaderChannelCount
+};
+
+/// What a channel's components are.
+enum VertexAttributeFormat : uint8_t
+{
+    kVertexFloat,
+    kVertexFloat16,
+    kVertexUNorm8,
+    kVertexSNorm8,
+    kVertexUNorm16,
+    kVertexSNorm16,
+    kVertexUInt8,
+    kVertexSInt8,
+    kVertexUInt16,
+    kVertexSInt16,
+    kVertexUInt32,
+    kVertexSInt32,
+    kVertexAttributeFormatCount
+};
+
+/// Of one component, in bytes. 0 for formats that don't exist.
+constexpr uint32_t GetVertexFormatSize(uint32_t format)
+{
+    constexpr uint8_t kSizes[] = {4, 2, 1, 1, 2, 2, 1, 1, 2, 2, 4, 4};
+    return format < kVertexAttributeFormatCount ? kSizes[format] : 0;
+}
+
+/// Where a channel lies. All zero: the vertex has none. Files hold these four bytes as they are.
+struct ChannelInfo
+{
+    uint8_t stream = 0;
+    uint8_t offset = 0; ///< in the stream's part of the vertex, in bytes
+    VertexAttributeFormat format = kVertexFloat;
+    uint8_t dimension : 4 = 0;      ///< how many components
+    uint8_t floatDimension : 4 = 0; ///< how many there are once they must become floats. 0: as many
+
+    constexpr bool IsPresent() const { return !(*this == ChannelInfo()); }
+    constexpr uint32_t GetSize() const { return GetVertexFormatSize(format) * dimension; }
+    constexpr bool operator==(const ChannelInfo&) const = default;
+};
+static_assert(sizeof(ChannelInfo) == 4);
+
+/// What each channel's components are, and how many.
+struct VertexAttributeFormats
+{
+    struct Attribute
+    {
+        VertexAttributeFormat format;
+        uint8_t dimension;
+        constexpr bool operator==(const Attribute&) const = default;
+    };
+    Attribute channels[kShaderChannelCount];
+
+    constexpr bool operator==(const VertexAttributeFormats&) const = default;
+};
+
+/// For vertices whose maker says nothing else.
+inline constexpr VertexAttributeFormats kDefaultVertexChannelFormats = {{{kVertexFloat, 3},
+                                                                         {kVertexFloat, 3},
+                                                                         {kVertexFloat, 4},
+                                                                         {kVertexUNorm8, 4},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 2},
+                                                                         {kVertexFloat, 4},
+                                                                         {kVertexUInt32, 4}}};
+
+/// Where all channels of a vertex lie in its streams. Vertices that many draws share have theirs in a VertexFormat.
+struct VertexChannelLayout
+{
+    ChannelInfo channels[kShaderChannelCount];
+
+    uint32_t GetChannelMask() const;
+    uint32_t GetStreamCount() const;
+
+    bool operator==(const VertexChannelLayout&) const = default;
+};
+static_assert(sizeof(VertexChannelLayout) == 56);
+
+/// Puts the channels one after the other into stream 0, and returns how long such a vertex is. Channels of the second
+/// mask alone read what the one before them reads; those of neither stay as they are.
+uint32_t BuildSingleStreamChannels(VertexChannelLayout& layout, uint32_t channels, uint32_t aliases = 0);
+uint32_t BuildSingleStreamChannels(VertexChannelLayout& layout, const VertexAttributeFormats& formats,
+                                   uint32_t channels, uint32_t aliases = 0);
+/// Those that are only in `defaultChannels` get their default formats.
+uint32_t BuildSingleStreamChannels(VertexChannelLayout& layout, const VertexAttributeFormats& formats,
+                                   uint32_t channels, uint32_t defaultChannels, uint32_t aliases);
