@@ -10,8 +10,8 @@
 
 class ColorRGBAf;
 class GLContextRecord;
-struct DeviceStencilState;
 struct GLTextureRecord;
+struct StencilStateGLES;
 struct TextureSamplerDesc;
 
 /// Stands for no object, as 0 does. What deletes an object leaves this in its name.
@@ -153,7 +153,7 @@ public:
     void EnableCap(GLCap cap);
     void DisableCap(GLCap cap);
     bool IsCapEnabled(GLCap cap) const { return m_EnabledCaps >> cap & 1; }
-    void ApplyStencilState(const DeviceStencilState* state, uint32_t reference);
+    void ApplyStencilState(const StencilStateGLES* state, uint32_t reference);
     /// Draws lines instead of faces. Only desktop levels can.
     void ApplyPolygonMode(bool isWireframe);
     bool IsWireframe() const { return m_IsWireframe; }
@@ -231,6 +231,8 @@ public:
     GLuint GenTexture();
     void ActiveTexture(uint32_t unit);
     void BindTexture(GLenum target, GLuint texture);
+    /// The unit is active afterwards, if the texture is new there.
+    void BindTextureUnit(uint32_t unit, GLenum target, GLuint texture);
     void DeleteGLTexture(GLuint& texture);
     void UnbindTextureEverywhere(GLuint texture);
     /// Of a texture that others made.
@@ -318,7 +320,7 @@ private:
     uint32_t m_EnabledAttributes = 0;
     uint32_t m_CullMode = 0;
     uint32_t m_PatchVertices = 0;
-    const DeviceStencilState* m_StencilState = nullptr;
+    const StencilStateGLES* m_StencilState = nullptr;
     uint32_t m_StencilReference = 0;
     uint32_t m_EnabledCaps = 0; // bits by GLCap
     bool m_IsWireframe = false;

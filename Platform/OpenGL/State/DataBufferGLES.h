@@ -1,0 +1,136 @@
+#pragma once
+
+#include "Platform/OpenGL/GLApi.h"
+
+#include <deque>
+#include <map>
+#include <memory>
+
+class DataBufferPoolGLES;
+
+/// What a buffer is used for. Buffers of one usage take each other's place.
+enum DataBufferUsage : uint32_t
+{
+    kDataBufferVertexStatic,
+    kDataBufferVertexDynamic,
+    kDataBufferVertexStream,
+    kDataBufferIndexStatic,
+    kDataBufferIndexDynamic,
+    kDataBufferIndexStream,
+    kDataBufferConstantStatic,
+    kDataBufferConstantDynamic,
+    kDataBufferStructured,
+    kDataBufferOther,
+    kDataBufferReadback,
+    kDataBufferUsageCount
+};
+
+/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: who wants to
+/// replace what the GPU reads takes another buffer.
+class DataBufferGLES
+{
+public:
+    DataBufferGLES(DataBufferPoolGLES& pool, size_t size, DataBufferUsage usage);
+
+    GLuint GetName() const { return m_Name; } ///< 0 until there is storage
+    size_t GetSize() const { return m_Size; }
+    DataBufferUsage GetUsage() const { return m_Usage; }
+    GLBufferTarget GetTarget() const;
+
+    /// Whether the GPU may still be reading it.
+    bool IsInUse() const;
+    /// At least so many bytes. What was in it may be lost.
+    void EnsureStorage(size_t size);
+    /// Both return the number of the frame. Without data there is only storage afterwards.
+    uint32_t Upload(size_t offset, size_t size, const void* data);
+    uint32_t RecordUse();
+
+    /// Null on failure. The access is that of glMapBufferRange.
+    void* Map(size_t offset, size_t size, GLbitfield access);
+    void FlushMappedRange(size_t offset, size_t size);
+    /// False when the contents are lost.
+    bool Unmap();
+    void CopyFrom(const DataBufferGLES& source, size_t sourceOffset, size_t destinationOffset, size_t size);
+    void RecordUpdate();
+    /// Back to the pool: `this` is no longer the caller's.
+    void Release();
+
+private:
+    friend class DataBufferPoolGLES;
+
+    void CreateStorage(size_t size, const void* data);
+
+    DataBufferPoolGLES& m_Pool;
+    GLuint m_Name = 0;
+    size_t m_Size;
+    uint64_t m_Owner = 0; // of whoever has it: for debuggers
+    DataBufferUsage m_Usage;
+    GLenum m_GLUsage;
+    bool m_HasStorage = false;
+    bool m_IsReadMapped = false;
+    // Frames: of the storage, and of the last write and the last use by the GPU.
+    uint32_t m_AllocFrame = 0;
+    uint32_t m_UpdateFrame = 0;
+    uint32_t m_UseFrame = 0;
+};
+
+/// All buffers of the device, in use or not:
+///
+///     DataBufferGLES* buffer = GetDataBufferPool().Acquire(size, kDataBufferVertexDynamic, owner, false);
+///     buffer->Upload(0, size, vertices);
+///     ...                                  // draw
+///     buffer->RecordUse();
+///     buffer->Release();                   // even though the GPU still reads it
+///
+/// A frame's buffers come back once the GPU is done with it; what nobody wants for a while is deleted. For the device's
+/// thread only.
+class DataBufferPoolGLES
+{
+public:
+    explicit DataBufferPoolGLES(GLApi& api) : m_Api(api) {}
+    DataBufferPoolGLES(const DataBufferPoolGLES&) = delete;
+    ~DataBufferPoolGLES() { ReleaseAllBuffers(); }
+
+    /// With `initialize`, the bytes are 0.
+    DataBufferGLES* AcquireDataBuffer(size_t size, DataBufferUsage usage, uint64_t owner, bool initialize);
+    void ReleaseDataBuffer(DataBufferGLES* buffer);
+
+    /// At the end of each frame.
+    void AdvanceFrame();
+    uint32_t GetFrame() const { return m_Frame; }
+    uint32_t GetCompletedFrame() const { return m_CompletedFrame; }
+    bool IsFrameCompleted(uint32_t frame) const;
+    /// False when nobody can tell whether the GPU is done with it.
+    bool WaitForFrame(uint32_t frame);
+
+    /// Of those that nobody has.
+    void ReleaseAllBuffers();
+    /// The same after the context is lost, and the buffers of OpenGL with it.
+    void DropAllBuffers();
+
+    GLApi& GetApi() const { return m_Api; }
+
+private:
+    struct Fence
+    {
+        GLsync sync;
+        uint32_t frame;
+    };
+
+    void UpdateCompletedFrame();
+    void CollectGarbage();
+    void Free(DataBufferGLES* buffer);
+
+    GLApi& m_Api;
+    uint32_t m_Frame = 4;
+    uint32_t m_CompletedFrame = 0;
+    dynamic_array<DataBufferGLES*> m_Pending;                             // given back while the GPU read them
+    std::multimap<size_t, DataBufferGLES*> m_Free[kDataBufferUsageCount]; // by size
+    std::deque<Fence> m_Fences;                                           // the oldest first
+};
+
+/// Made on first use, for the device at hand.
+DataBufferPoolGLES& GetDataBufferPool();
+void DestroyDataBufferPool();
+/// As GetDataBufferPool().AdvanceFrame().
+void AdvanceDataBufferPoolFrame();

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+
+class GLApi;
+
+/// How something is read that shaders may have written.
+enum GLBarrierKind : uint32_t
+{
+    kGLBarrierVertexAttribArray,
+    kGLBarrierElementArray,
+    kGLBarrierUniform,
+    kGLBarrierTextureFetch,
+    kGLBarrierShaderImage,
+    kGLBarrierCommand,
+    kGLBarrierPixelBuffer,
+    kGLBarrierTextureUpdate,
+    kGLBarrierBufferUpdate,
+    kGLBarrierFramebuffer,
+    kGLBarrierAtomicCounter,
+    kGLBarrierShaderStorage,
+    kGLBarrierKindCount
+};
+
+/// Keeps reads behind the writes of shaders. OpenGL orders all else by itself, but of these writes it must be told.
+/// A resource that shaders write remembers when, and its next readers ask:
+///
+///     texture.writeSequence = barriers.GetWriteSequence();              // a shader writes
+///     ...
+///     barriers.Require(kGLBarrierTextureFetch, texture.writeSequence);  // the next draw samples it
+///     barriers.Flush(api);                                              // right before the draw
+///
+/// There is one barrier for a draw at most, and none when no shader writes.
+class GLBarriers
+{
+public:
+    // What may wait until the next draw, dispatch or indirect draw, as bits of glMemoryBarrier.
+    static constexpr uint32_t kDrawMask = 0x3C2F;
+    static constexpr uint32_t kDispatchMask = 0x382C;
+    static constexpr uint32_t kIndirectDrawMask = 0x3C6F;
+
+    /// Of a write that comes now.
+    uint64_t GetWriteSequence() const { return m_Sequence + 1; }
+    /// Of a write that the barriers given now already cover.
+    uint64_t GetSequence() const { return m_Sequence; }
+    bool IsNeeded(GLBarrierKind kind, uint64_t writeSequence) const { return m_LastBarriers[kind] < writeSequence; }
+
+    /// For reads by the next draw or dispatch.
+    void Require(GLBarrierKind kind, uint64_t writeSequence);
+    /// For what the next call of OpenGL reads or replaces itself.
+    void IssueIfNeeded(GLApi& api, GLBarrierKind kind, uint64_t writeSequence);
+    /// What the next Flush may issue, if it is not for a plain draw. Other barriers go on waiting.
+    void SetMask(uint32_t mask) { m_Mask = mask; }
+    void Flush(GLApi& api);
+
+private:
+    uint64_t m_LastBarriers[kGLBarrierKindCount] = {}; // the sequence at the time
+    uint64_t m_Sequence = 0;
+    uint32_t m_Pending = 0; // bits of glMemoryBarrier
+    uint32_t m_Mask = kDrawMask;
+};

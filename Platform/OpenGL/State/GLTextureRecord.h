@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Platform/OpenGL/GLFunctions.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Graphics/GraphicsFormat.h"
+
+class GLApi;
+
+/// What the device knows of a texture. s_TextureResources finds it by the TextureID:
+///
+///     if (GLTextureRecord* texture = FindTextureRecord(id))
+///         api.BindTexture(texture->target, texture->name);
+///
+/// The record goes with the texture, at the latest with the device. Only the device's thread uses it.
+struct GLTextureRecord
+{
+    GLuint name = 0; ///< 0 until something is known of the texture but its number
+    GLenum target = GL_TEXTURE_2D;
+    uint64_t writeSequence = 0; ///< when shaders have written to it: see GLBarriers
+    GraphicsFormat format = kFormatRGBA8_UNorm;
+    uint32_t width = 1;
+    uint32_t height = 1;
+    uint32_t depth = 1; ///< or layers, or 6 faces
+    uint32_t mipCount = 1;
+    GLenum internalFormat = 0;
+    bool hasStorage = false;  ///< that of glTexStorage, which can't be made twice
+    GLuint secondaryName = 0; ///< a view of it, which goes with it
+};
+
+// Numbers out of range are logged, and have no record.
+
+/// Null when nothing is known of the texture.
+GLTextureRecord* FindTextureRecord(TextureID texture);
+/// Null for kNoTextureID.
+GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
+/// Gives it a name as well, when it has none.
+GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);
+/// Forgets the record, not the texture itself.
+void RemoveTextureRecord(TextureID texture);

@@ -1,0 +1,172 @@
+#pragma once
+
+#include "Platform/OpenGL/GLApi.h"
+#include "Platform/OpenGL/State/GLBarriers.h"
+#include "Runtime/GfxDevice/GfxStates.h"
+#include "Runtime/GfxDevice/RenderTargetSetup.h"
+
+#include <cstring>
+#include <map>
+
+class GlslGpuProgramGLES;
+class GpuProgramParameters;
+
+// The state objects: descriptions with OpenGL's own words for them.
+
+struct BlendStateGLES : DeviceBlendState
+{
+    struct Target
+    {
+        GLenum factors[4];   ///< source and destination of the colour, then of the alpha
+        GLenum equations[2]; ///< of the colour and of the alpha. 0: none that this device has, so that none is set.
+        bool operator==(const Target&) const = default;
+    };
+    Target targets[kMaxSupportedRenderTargets];
+    bool isBlending;
+};
+
+struct DepthStateGLES : DeviceDepthState
+{
+    GLenum function;
+};
+
+struct StencilStateGLES : DeviceStencilState
+{
+    struct Face
+    {
+        GLenum function;
+        GLenum failOp;
+        GLenum depthFailOp;
+        GLenum passOp;
+    };
+    Face front;
+    Face back;
+};
+
+struct RasterStateGLES : DeviceRasterState
+{
+};
+
+/// What the device adds to every raster state.
+struct RasterOverrides
+{
+    float depthBias = 0.0F;
+    float slopeDepthBias = 0.0F;
+    CullMode cullMode = kCullUnknown; ///< none, unless it is known
+};
+
+/// What the device draws with: textures and samplers of the units, and the state objects. It compares before it calls
+/// OpenGL, so that setting the same again costs next to nothing:
+///
+///     const BlendStateGLES* state = cache.CreateBlendState(description);
+///     cache.SetBlendState(state, targets);
+///     cache.SetTextureUnit(texture->name, texture->target, unit);
+///
+/// State objects live as long as the cache. It belongs to the device, and to its thread.
+class RenderStateCacheGLES
+{
+public:
+    /// Of a texture that is read as its own parameters say.
+    static constexpr uint32_t kNoSamplerKey = 0xFFFFFFFF;
+
+    explicit RenderStateCacheGLES(GLApi& api);
+    RenderStateCacheGLES(const RenderStateCacheGLES&) = delete;
+
+    GLApi& GetApi() const { return m_Api; }
+
+    /// Forgets what is set, and gives the current context the state that the engine begins with: after others have used
+    /// OpenGL, and after a switch of contexts, where GLContextRecords does it.
+    void ResetTextureUnitCache(GLContextRecord& context);
+
+    // Texture units
+
+    /// The sampler key has the filter mode in bits 0 and 1, the wrap modes U, V and W from bit 2 on, two bits each, and
+    /// the anisotropy as a power of two from bit 9 on.
+    void SetTextureUnit(GLuint texture, GLenum target, uint32_t unit, uint32_t samplerKey = kNoSamplerKey);
+    void DeleteSamplerObjects();
+
+    // State objects. The same description gives the same one.
+
+    const BlendStateGLES* CreateBlendState(const GfxBlendState& desc);
+    const DepthStateGLES* CreateDepthState(const GfxDepthState& desc);
+    const StencilStateGLES* CreateStencilState(const GfxStencilState& desc);
+    const RasterStateGLES* CreateRasterState(const GfxRasterState& desc);
+
+    // `targets` are those that the next draw goes to. Where they lack colours or depth, none are written.
+
+    void SetBlendState(const DeviceBlendState* state, const RenderTargetSetup& targets);
+    void SetDepthState(const DeviceDepthState* state, const RenderTargetSetup& targets);
+    void SetStencilState(const DeviceStencilState* state, uint32_t reference);
+    void SetRasterState(const DeviceRasterState* state, const RasterOverrides& overrides);
+
+    /// As it was set last, without the overrides: when they change, set it again.
+    const RasterStateGLES* GetRasterState() const { return m_RequestedRasterState; }
+
+    /// Clears only reach what is written. Between the two, that is all of what `clearFlags` names.
+    void BeginClear(uint32_t clearFlags);
+    void EndClear();
+
+    // The curve of sRGB targets. Where the capabilities say so, it is left out while none of the targets has it.
+
+    void SetSRGBWrite(bool isRequested);
+    bool GetSRGBWrite() const;
+    /// Whether the targets are render textures, and none is sRGB.
+    void SetLinearTargets(bool areLinear);
+
+    GLBarriers barriers;
+
+    // What the device keeps of the draw to come. A reset clears the program and the scissor.
+    GlslGpuProgramGLES* program = nullptr;
+    GpuProgramParameters* programParams = nullptr;
+    RectInt viewport;
+    RectInt scissorRect;
+    bool isScissorEnabled = false;
+
+private:
+    struct CompareBytes
+    {
+        template <class T>
+        bool operator()(const T& a, const T& b) const
+        {
+            return memcmp(&a, &b, sizeof(T)) < 0;
+        }
+    };
+    template <class State>
+    using StateMap = std::map<decltype(State::sourceState), State, CompareBytes>;
+
+    void ResetCurrentRenderStates(GLContextRecord& context);
+    GLuint GetSampler(GLenum target, uint32_t key);
+    void ApplyWriteMasks();
+    void ApplyWriteMask(uint8_t mask);
+    void ApplyBlendTarget(const BlendStateGLES::Target& target);
+    void ApplyBlendTarget(uint32_t index, const BlendStateGLES::Target& target);
+    void ApplySRGBWrite();
+
+    GLApi& m_Api;
+
+    GLuint m_Samplers[4096] = {}; // by their key
+
+    StateMap<BlendStateGLES> m_BlendStates;
+    StateMap<DepthStateGLES> m_DepthStates;
+    StateMap<StencilStateGLES> m_StencilStates;
+    StateMap<RasterStateGLES> m_RasterStates;
+
+    // What is set
+    const BlendStateGLES* m_BlendState = nullptr;
+    uint8_t m_WriteMasks[kMaxSupportedRenderTargets]; // as OpenGL has them, and the blending of each target
+    BlendStateGLES::Target m_BlendTargets[kMaxSupportedRenderTargets];
+    uint32_t m_ClearFlags = 0; // between BeginClear and EndClear
+    const DepthStateGLES* m_DepthState = nullptr;
+    const StencilStateGLES* m_StencilState = nullptr;
+    uint32_t m_StencilReference = 0;
+    const RasterStateGLES* m_RasterState = nullptr;
+    const RasterStateGLES* m_RequestedRasterState = nullptr;
+
+    const BlendStateGLES* m_NoColorWrites = nullptr;
+    const DepthStateGLES* m_NoDepth = nullptr;
+
+    bool m_IsSRGBWriteRequested = false;
+    bool m_HasLinearTargets = false;
+    bool m_IsSRGBWriting = false;
+    bool m_IsSRGBWriteKnown = false; // whether m_IsSRGBWriting holds
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Platform/OpenGL/GLFunctions.h"
+#include "Platform/OpenGL/State/GLTextureRecord.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
+
+#include <atomic>
+
+class RenderStateCacheGLES;
+
+/// What the device draws into. One with a TextureID is a texture, any other a renderbuffer, and a back buffer may be
+/// neither: it is the window's own.
+struct RenderSurfaceGLES : RenderSurfaceBase
+{
+    GLuint renderbuffer;
+    GLuint stencilRenderbuffer; ///< of devices that keep the stencil apart from the depth
+    /// Surfaces may share their storage, which goes with the last of them. Their records are copied as bytes.
+    std::atomic<uint32_t>* referenceCount;
+
+    bool IsPlaceholder() const { return (flags & kSurfaceCreateFailed) != 0; }
+};
+
+inline RenderSurfaceGLES& AsGLES(RenderSurfaceBase& surface)
+{
+    return static_cast<RenderSurfaceGLES&>(surface);
+}
+
+/// The surface's record, with a texture in it. Null for surfaces that are none.
+GLTextureRecord* EnsureSurfaceTexture(GLApi& api, const RenderSurfaceGLES& surface);
+/// The most samples that the format can have, as a power of two.
+uint32_t GetMaxSampleCountIndex(GraphicsFormat format);
+void CreateSurfaceStorage(RenderStateCacheGLES& state, RenderSurfaceGLES& surface, bool decodesSRGB = true);
+/// Drops a reference. The last one takes the storage with it.
+void ReleaseSurfaceStorage(RenderStateCacheGLES& state, RenderSurfaceGLES& surface);
+
+/// Surfaces whose mip levels must follow what was drawn into the first.
+class MipGenerationQueue
+{
+public:
+    void QueueMipGeneration(const RenderSurfaceGLES& surface) { m_Surfaces.push_back(&surface); }
+    void RemoveFromMipGenerationQueue(const RenderSurfaceGLES& surface);
+    /// Before other targets are drawn into, and before another context is current.
+    void GenerateMips(GLApi& api);
+
+private:
+    dynamic_array<const RenderSurfaceGLES*> m_Surfaces;
+};
