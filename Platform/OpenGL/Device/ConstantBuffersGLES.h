@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Platform/OpenGL/GLApi.h"
+
+#include <memory>
+
+class DataBufferGLES;
+
+/// The constant buffers of shaders. Programs that have one of the same name and size share it. Each is a block of
+/// memory here, and becomes a buffer of OpenGL's when a draw needs it and something in it has changed:
+///
+///     const int32_t buffer = buffers.GetConstantBufferIndex(MakeKey(nameID, size));
+///     buffers.SetConstantBufferBinding(buffer, bindIndex, false);
+///     buffers.SetConstantBufferData(buffer, offset, &value, sizeof(value));
+///     buffers.UpdateConstantBuffers(kStereoEyeMono, false);      // before the draw
+///
+/// The device owns it; only the device's thread uses it.
+class ConstantBuffersGLES
+{
+public:
+    static constexpr uint64_t MakeKey(uint32_t nameID, uint32_t size) { return uint64_t(size) << 32 | nameID; }
+
+    explicit ConstantBuffersGLES(GLApi& api);
+    ConstantBuffersGLES(const ConstantBuffersGLES&) = delete;
+    ~ConstantBuffersGLES();
+
+    /// -1 when nobody has made it.
+    int32_t GetConstantBufferIndex(uint64_t key) const;
+    /// Finds or makes it. Without data, a new one holds zeros, and an old one keeps what it has.
+    int32_t CreateConstantBuffer(uint64_t key, const void* data, size_t size);
+    /// Somebody's own buffer has taken its place, until SetConstantBufferBinding ends that by force.
+    void MarkConstantBufferOverridden(uint64_t key);
+    // Both ignore -1.
+    void SetConstantBufferBinding(int32_t index, int32_t bindIndex, bool force);
+    void SetConstantBufferData(int32_t index, uint32_t offset, const void* data, size_t size);
+    /// Before a program binds those that it reads.
+    void ResetBindings();
+
+    /// Each eye may have a buffer of its own, which stands in for the target.
+    void LinkConstantBufferVariants(uint32_t left, uint32_t right, uint32_t target, uint32_t size);
+    /// Uploads what has changed, and binds. `eye` is a StereoEye; `skipUnchanged` leaves out what is the same for both.
+    void UpdateConstantBuffers(uint32_t eye, bool skipUnchanged);
+    /// The GPU reads those that are bound.
+    void RecordUse();
+
+private:
+    struct Record;
+    dynamic_array<Record*> m_Buffers; // in the order in which they were made
+    GLApi& m_Api;
+};

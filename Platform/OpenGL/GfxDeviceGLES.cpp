@@ -1,0 +1,15 @@
+#include "Platform/OpenGL/GfxDeviceGLES.h"
+
+#include "Runtime/GfxDevice/NullGfxDevice.h"
+
+// Provisional: the device cannot be made yet. The null device takes its place, and says so in the log.
+GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
+{
+    return CreateNullGfxDevice();
+}
+
+// Provisional: there are no programs for OpenGL yet.
+GpuProgram* CreateGpuProgramGLES(const dynamic_array<uint8_t>& source, GpuProgramCreationRecord& output)
+{
+    return nullptr;
+}
