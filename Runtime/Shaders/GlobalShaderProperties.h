@@ -1,14 +1,19 @@
 #pragma once
 
+#include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
-/// The values that all shaders read where neither the material nor the renderer has any.
-// Provisional: nobody draws with them, and the keywords that hold for all shaders are missing.
+/// The values and keywords that all shaders read where neither the material nor the renderer has any. Passes are
+/// applied with everybody's, or with a copy that a command buffer or render loop has changed for itself.
 struct GlobalShaderProperties
 {
-    explicit GlobalShaderProperties(MemLabelId label) : sheet(label) {}
+    explicit GlobalShaderProperties(MemLabelId label) : sheet(label), keywords(label) {}
 
     ShaderPropertySheet sheet;
+    GlobalKeywordState keywords;
+    bool setsStencilState = true;        ///< else passes only set the stencil reference
+    bool remapsMaterialKeywords = false; ///< for materials that are drawn with another shader
 };
 
+/// Everybody's. Main thread only.
 GlobalShaderProperties& GetGlobalShaderProperties();

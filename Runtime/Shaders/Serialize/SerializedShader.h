@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/TextureDimension.h"
 #include "Runtime/Shaders/FastPropertyName.h"
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
+#include "Runtime/Shaders/ShaderPassType.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
 #include <utility>
@@ -81,13 +82,6 @@ struct SerializedShaderState
     SerializedTagMap m_Tags;
     int32_t m_LOD = 0;
     bool lighting = false;
-};
-
-enum ShaderPassType : int32_t
-{
-    kPassTypeNormal,
-    kPassTypeUse, ///< stands for a pass of another shader
-    kPassTypeGrab ///< copies the screen into a texture
 };
 
 struct SerializedPass

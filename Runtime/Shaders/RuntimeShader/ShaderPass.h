@@ -1,0 +1,101 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Shaders/RuntimeShader/ShaderState.h"
+#include "Runtime/Shaders/ShaderPassType.h"
+#include "Runtime/Shaders/ShaderTags.h"
+
+struct GlobalShaderProperties;
+struct RenderStateOverride;
+struct SerializedPass;
+
+/// What a pass is drawn with.
+struct ShaderPassArguments
+{
+    const ShaderPropertySheet& properties;
+    GlobalShaderProperties& globalProperties;
+    const ShaderKeywordSet& keywords; ///< of `shader`
+    uint32_t stateKey = 0;            ///< see ShaderState
+
+    // The shader that draws. It may have borrowed the pass from another one. -1: the active subshader, the first pass.
+    Shader* shader = nullptr;
+    int32_t subShaderIndex = -1;
+    int32_t passIndex = -1;
+
+    const RenderStateOverride* stateOverride = nullptr;
+    ShaderPass* replacement = nullptr;        ///< drawn where the pass cannot be; null: the error shader's
+    ShaderSubProgram** outVariants = nullptr; ///< kShaderTypeCount pointers
+};
+
+/// One way to draw an object: its programs, its fixed-function state, and tags that tell render loops what it is for.
+/// Made with its shader, and shared by the shaders that use it. It changes only while shaders are loaded.
+class alignas(64) ShaderPass final : public SharedObject
+{
+public:
+    static constexpr uint32_t kCannotBeApplied = 0xFFFFFFFF;
+
+    enum Flags : uint32_t
+    {
+        kSoftVegetation = 1,
+        kOnlyDirectional = 2
+    };
+
+    /// Made by Create.
+    ShaderPass(MemLabelId label, ShaderPassType type, Shader* owner);
+
+    /// `index` is its place among the stored ones. Null where the device has no use for it.
+    static ShaderPass* Create(const SerializedPass& source, int32_t index, Shader& owner);
+
+    /// Makes the device draw with it: the programs for the keywords, the values of their properties, the states.
+    ///
+    /// Gives the ShaderChannel bits of what the programs read of each vertex. Any thread that has a device.
+    uint32_t ApplyPass(const ShaderPassArguments& arguments);
+
+    ShaderPassType GetType() const { return m_Type; }
+    const core::string& GetName() const { return m_Name; }
+    const core::string& GetUpperCaseName() const { return m_UpperCaseName; } ///< by which passes are looked for
+    const ShaderTagMap& GetTags() const { return m_Tags; }
+    ShaderLightMode GetLightMode() const { return m_LightMode; }
+    uint32_t GetFlags() const { return m_Flags; }
+    bool HasInstancingVariant() const { return m_HasInstancingVariant; }
+    bool HasProceduralInstancingVariant() const { return m_HasProceduralInstancingVariant; }
+    /// Where a grab pass puts the screen. None: into everybody's.
+    FastPropertyName GetGrabTexture() const { return m_GrabTexture; }
+
+    ShaderState& GetState() { return m_State; }
+    const ShaderState& GetState() const { return m_State; }
+    UsedPropertyList& GetUsedProperties() { return m_UsedProperties; }
+
+    /// The shader that it was made for. Null once that one is gone.
+    Shader* GetOwner() const { return m_Owner; }
+    void ForgetOwner() { m_Owner = nullptr; }
+
+    /// Keywords of the owner that its programs know, in all or in one stage.
+    const ShaderKeywordSet& GetKeywordMask() const { return m_KeywordMask; }
+    const ShaderKeywordSet& GetKeywordMask(ShaderType stage) const { return m_StageKeywordMasks[stage]; }
+    /// After keywords have joined the owner's.
+    void RebindKeywordSpace(const LocalKeywordSpace& space);
+
+    void UpdateLightModeAndFlags();
+    /// Whether the device can draw it. The name is for messages.
+    bool IsSupported(const char* shaderName) const;
+
+private:
+    ~ShaderPass() override = default;
+
+    ShaderKeywordSet m_KeywordMask;
+    ShaderKeywordSet m_StageKeywordMasks[kShaderTypeCount];
+    ShaderState m_State;
+    core::string m_Name;
+    core::string m_UpperCaseName;
+    const ShaderPassType m_Type;
+    ShaderLightMode m_LightMode = kLightModeAlways;
+    uint32_t m_Flags = 0;
+    ShaderTagMap m_Tags;
+    FastPropertyName m_GrabTexture;
+    UsedPropertyList m_UsedProperties;
+    Shader* m_Owner;
+    bool m_HasInstancingVariant = false;
+    bool m_HasProceduralInstancingVariant = false;
+};

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
+
+class RuntimeShader;
+struct SerializedSubShader;
+
+/// What a subshader can be drawn by. The bits of SubShader::GetRenderPaths.
+enum RenderPathGroup
+{
+    kRenderPathVertexLit,
+    kRenderPathVertexLM,
+    kRenderPathForward,
+    kRenderPathUnused,
+    kRenderPathDeferred,
+    kRenderPathMotionVectors,
+    kRenderPathCount
+};
+
+/// The passes with which a shader draws an object, for one kind of device, level of detail or render pipeline.
+/// A RuntimeShader owns it.
+class SubShader
+{
+public:
+    /// A pass, and how its own shader's keywords are found from those of the shader that has it here.
+    struct PassEntry
+    {
+        ShaderPass* pass;
+        int32_t keywordRemap = -1; ///< among the RuntimeShader's; -1: the keywords are the same
+    };
+
+    explicit SubShader(MemLabelId label) : m_Passes(label), m_LightModes(label), m_Tags(label), m_PendingUses(label) {}
+    SubShader(const SubShader&) = delete;
+    ~SubShader();
+
+    uint32_t GetPassCount() const { return uint32_t(m_Passes.size()); }
+    ShaderPass& GetPass(uint32_t index) const { return *m_Passes[index].pass; }
+    const dynamic_array<PassEntry>& GetPasses() const { return m_Passes; }
+    /// The first one whose "LightMode" is that tag; -1 when there is none.
+    int32_t FindPass(int32_t lightModeTag) const;
+
+    const ShaderTagMap& GetTags() const { return m_Tags; }
+    int32_t GetLOD() const { return m_LOD; }
+    /// -1: the shader's.
+    int32_t GetRenderQueue() const { return m_RenderQueue; }
+
+    // What its passes are good for.
+    uint32_t GetRenderPaths() const { return m_RenderPaths; }
+    bool HasForwardAdd() const { return m_HasForwardAdd; }
+    bool IsForwardBaseOnlyDirectional() const { return m_IsForwardBaseOnlyDirectional; }
+    bool HasForwardAddShadows() const { return m_HasForwardAddShadows; }
+    bool HasScreenShadows() const { return m_HasScreenShadows; }
+    bool IsVertexLitOrForward() const { return m_IsVertexLitOrForward; }
+    bool CastsShadows() const { return m_CastsShadows; }
+    /// -1: has none of its own.
+    int32_t GetShadowCasterPass() const { return m_ShadowCasterPass; }
+
+private:
+    friend class RuntimeShader;
+
+    struct LightModeEntry
+    {
+        int32_t tag;
+        int32_t pass;
+    };
+    /// Passes of other shaders, until these can be asked.
+    struct PendingUse
+    {
+        uint32_t storedPass;
+        uint32_t position;
+    };
+
+    dynamic_array<PassEntry> m_Passes; ///< holds a reference on each
+    dynamic_array<LightModeEntry> m_LightModes;
+    ShaderTagMap m_Tags;
+    int32_t m_LOD = 0;
+    int32_t m_RenderQueue = -1;
+    uint32_t m_RenderPaths = 0; ///< a bit for each RenderPathGroup
+    bool m_HasForwardAdd = false;
+    bool m_IsForwardBaseOnlyDirectional = false;
+    bool m_HasForwardAddShadows = false;
+    bool m_HasScreenShadows = false;
+    bool m_IsVertexLitOrForward = false;
+    bool m_CastsShadows = true;
+    int32_t m_ShadowCasterPass = -1;
+    dynamic_array<PendingUse> m_PendingUses;
+};

@@ -1,0 +1,30 @@
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+SharedMaterialData::SharedMaterialData(MemLabelId label)
+    : SharedObject(label), keywords(label), properties(NewWithLabel<ShaderPropertySheet>(label, label))
+{
+}
+
+SharedMaterialData::SharedMaterialData(const SharedMaterialData& source)
+    : SharedObject(kMemMaterial)
+    , shader(source.shader)
+    , keywords(source.keywords)
+    , properties(NewWithLabel<ShaderPropertySheet>(kMemMaterial, kMemMaterial))
+    , layoutHash(source.layoutHash)
+    , perMaterialLayoutHash(source.perMaterialLayoutHash)
+    , stateKey(source.stateKey)
+    , keywordHash(source.keywordHash)
+    , isBuilt(source.isBuilt)
+    , usesInstancing(source.usesInstancing)
+    , needsUpdate(source.needsUpdate)
+    , ownerInstanceID(source.ownerInstanceID)
+    , disabledPassTags(source.disabledPassTags)
+    , overrideTags(source.overrideTags)
+{
+    properties->CopyPropertiesFrom(*source.properties);
+}
+
+SharedMaterialData::~SharedMaterialData()
+{
+    properties->Release();
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Shaders/ShaderTags.h"
+
+class Shader;
+
+/// What is needed to draw with a material. Renderers and jobs hold a reference while they draw:
+///
+///     const SharedMaterialData* data = material->AcquireSharedMaterialData();
+///     ...
+///     data->Release();
+///
+/// Once there is a second reference nobody changes it: the material takes a copy of its own before it changes again.
+// Provisional: nothing is worked out from the properties and keywords yet, and there are no texture stacks.
+class SharedMaterialData final : public SharedObject
+{
+public:
+    explicit SharedMaterialData(MemLabelId label = kMemMaterial);
+    /// For changing what others hold.
+    SharedMaterialData(const SharedMaterialData& source);
+
+    Shader* shader = nullptr;                                         ///< whose properties and keywords these are
+    ShaderKeywordSet keywords;                                        ///< what the material itself turns on
+    dynamic_array<core::string> unresolvedKeywordNames{kMemMaterial}; ///< that the shader doesn't know
+    ShaderPropertySheet* const properties;
+
+    // Hashes; 0 until they are worked out.
+    uint32_t layoutHash = 0;            ///< of the programs and where their properties lie
+    uint32_t perMaterialLayoutHash = 0; ///< of the constant buffer alone
+    uint32_t stateKey = 0;              ///< of the values that decide the fixed-function state: see ShaderState
+    uint32_t keywordHash = 0;
+
+    bool isBuilt = false; ///< the properties are the shader's
+    bool usesInstancing = false;
+    bool needsUpdate = false; ///< the hashes are old
+
+    int32_t ownerInstanceID = 0;                           ///< the material that built it last
+    dynamic_array<int32_t> disabledPassTags{kMemMaterial}; ///< "LightMode" tags of passes that are not drawn
+    ShaderTagMap overrideTags{kMemMaterial};
+
+private:
+    ~SharedMaterialData() override;
+};
