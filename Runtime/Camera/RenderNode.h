@@ -1,11 +1,13 @@
 #pragma once
 
 #include "Runtime/Allocator/PageAllocator.h"
-#include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Camera/LightProbeSample.h"
+#include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
+class LightProbeContext;
 class RenderNodeQueue;
-class ShaderPropertySheet;
+class Renderer;
+class SharedMaterialData;
 struct InstancingLayout;
 
 /// A node's part that the render loop draws next.
@@ -24,18 +26,32 @@ struct RenderBatch
     const InstancingLayout* instancing = nullptr; ///< of passes that draw many instances with one call
 };
 
-/// What a renderer tells of itself.
-struct RendererData
+/// Where a renderer is to write its node.
+struct AddRenderNodeArgs
 {
-    static constexpr uint16_t kNoLateLatchIndex = 0xFFFF;
-
-    Matrix4x4f worldMatrix = Matrix4x4f::identity;
-    uint32_t transformType = 0;                  ///< bit 2: mirrored
-    uint16_t lateLatchIndex = kNoLateLatchIndex; ///< see XRRenderInterface
+    uint32_t lodFade; ///< see EncodeLODFade
+    uint32_t nodeIndex;
+    PageAllocatorBlock& memory; ///< for all that the node points to
+    const LightProbeContext& lightProbes;
 };
 
-/// A renderer that a camera sees in this frame, with all that it takes to draw it.
-// Provisional: culling makes none yet. Materials, lighting and fading are missing.
+/// A material as the node of one frame needs it.
+struct RenderNodeMaterial
+{
+    const SharedMaterialData* data; ///< null: it is built when the node is drawn
+    int32_t renderQueue;            ///< the material's own; -1: the shader's
+};
+
+/// A renderer's properties for one of its materials.
+struct RenderNodeProperties
+{
+    const ShaderPropertySheet* sheet; ///< may be null
+    uint32_t valueHash;               ///< of the sheet, times 2; 0 without one
+    uint32_t layoutHash;
+};
+
+/// A renderer that a camera sees in this frame, with all that it takes to draw it: the renderer itself may change or go
+/// meanwhile. Nodes are plain memory. What they point to lies in their queue, or is a reference that the queue drops.
 struct RenderNode : RendererData
 {
     // `channels` are the ShaderChannel bits that the pass reads.
@@ -43,34 +59,82 @@ struct RenderNode : RendererData
     using DrawBatchFunction = void (*)(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels);
     using CleanupFunction = void (*)(RenderNode& node);
 
-    /// Light probes, and the volume of them that the renderer names by its instance ID.
-    void SetupLightingData(uint32_t lightProbeUsage, int32_t proxyVolume) {}
+    static constexpr uint16_t kNoProbe = 0xFFFF;
 
-    uint16_t staticBatchSubMeshCount = 0;      ///< 0: the mesh is the renderer's own
-    uint32_t meshID = 0;                       ///< the same for all who share a mesh
-    uint32_t rendererFlags = 0;                ///< the renderer's settings of probes and shadows
-    ShaderPropertySheet* properties = nullptr; ///< of this renderer alone. May be null.
-    void* drawData = nullptr;                  ///< for the functions; of meshes a DrawMeshData
+    enum Kind : uint32_t
+    {
+        kOrdinary = 0,
+        kProjector = 2
+    };
+
+    enum Capabilities : uint32_t
+    {
+        kCanBeInstanced = 1,
+        kCanBeBatchedDynamically = 2
+    };
+
+    // --- Filling, for renderers. See Renderer::AddAsRenderNode for the whole. ---
+
+    /// What all nodes begin with. Everything that is not told otherwise becomes "none".
+    void InitFromRenderer(const BaseRenderer& renderer, uint32_t lodFade);
+
+    /// Takes references. The hashes of the sheets must be up to date.
+    void SetCustomProperties(const ShaderPropertySheet* sheet);
+    void SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const* sheets, uint32_t count,
+                                        PageAllocatorBlock& memory);
+
+    /// Chooses reflection probes, and samples the light probes at the anchor, or else at the renderer's centre. The
+    /// hint is the tetrahedron of the last time.
+    void SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t proxyVolume,
+                           const LightProbeContext& lightProbes);
+    void ClearLightingData();
+
+    /// Main thread: loads and builds what is missing.
+    void SetupMaterials(const BaseRenderer& renderer, PageAllocatorBlock& memory);
+    /// For jobs, which hold the object registry: only for renderers that pass CheckAllMaterials.
+    void FillMaterialList(const BaseRenderer& renderer, PageAllocatorBlock& memory);
+
+    /// The renderer's own properties for a material; null when there are none.
+    const ShaderPropertySheet* GetProperties(uint32_t subMesh) const
+    {
+        if (!HasPropertiesPerMaterial())
+            return properties;
+        const uint32_t index = subMesh - staticBatchFirstSubMesh;
+        return index < materialCount ? materialProperties[index].sheet : nullptr;
+    }
+    bool HasPropertiesPerMaterial() const { return (propertiesKey & 1) != 0; }
+
+    // --- What the render loops read ---
+
+    Kind kind = kOrdinary;
+    uint32_t layer = 0;
+    uint32_t materialCount = 0;
+    uint32_t meshID = 0;     ///< the same for all who share a mesh; 0: none
+    uint16_t lodFade = 0;    ///< as a fraction of 65535
+    uint8_t lodFadeMode = 0; ///< a LODFadeMode
+    uint8_t lodMask = 0;     ///< levels of detail to which the renderer belongs
+    union
+    {
+        const ShaderPropertySheet* properties = nullptr; ///< of this renderer alone. May be null.
+        const RenderNodeProperties* materialProperties;  ///< see HasPropertiesPerMaterial
+    };
+    uint32_t propertiesKey = 0; ///< nodes with equal keys and layouts have equal properties. 1: one set per material
+    uint32_t propertiesLayoutHash = 0;                   ///< of the names alone
+    uint16_t proxyVolume = kNoProbe;                     ///< of light probes
+    uint16_t reflectionProbes[2] = {kNoProbe, kNoProbe}; ///< the chosen ones
+    AABB probeAnchorBounds = AABB::kZero;                ///< by which they were chosen
+    LightProbeSample lightProbe;
+    const RenderNodeMaterial* materials = nullptr; ///< one for each of `materialCount`
+    void* drawData = nullptr;                      ///< for the functions; of meshes a DrawMeshData
     DrawFunction draw = nullptr;
     DrawBatchFunction drawBatch = nullptr; ///< null: each item is drawn by itself
     CleanupFunction cleanup = nullptr;
+    uint32_t capabilities = 0;  ///< Capabilities
+    uint32_t geometryFlags = 0; ///< of lines and trails, whose vertices jobs make: 12 or 10, and 1 if they can be lit
+    int32_t rendererID = 0;     ///< instance ID; 0: no component
+    const BaseRenderer* renderer = nullptr;
 };
 
-/// The nodes of a camera, and the memory of their data.
-class RenderNodeQueue
-{
-public:
-    explicit RenderNodeQueue(MemLabelId label) : m_Nodes(label), m_Pages("RenderNodeQueue", label) {}
-    ~RenderNodeQueue() { Clear(); }
-
-    RenderNode& AddNode() { return m_Nodes.emplace_back(); }
-    const RenderNode& GetNode(uint32_t index) const { return m_Nodes[index]; }
-    uint32_t GetNodeCount() const { return uint32_t(m_Nodes.size()); }
-    /// Each job fills a block of its own.
-    PageAllocator& GetPages() { return m_Pages; }
-    void Clear();
-
-private:
-    dynamic_array<RenderNode> m_Nodes;
-    PageAllocator m_Pages;
-};
+/// Whether jobs may make the node of the renderer: all of its materials are loaded and built. The caller holds the
+/// object registry.
+bool CheckAllMaterials(const BaseRenderer& renderer);

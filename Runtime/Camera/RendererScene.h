@@ -1,18 +1,105 @@
 #pragma once
 
-/// All renderers, as culling and drawing see them. Main thread only.
-// Provisional: no renderer enters it.
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+
+class Renderer;
+
+/// All renderers that take part in culling. Each has a node; its index is the renderer's scene handle, and changes when
+/// another one leaves.
+///
+/// Static objects that the baked occlusion data know come first, each at the index that it has there; all others
+/// follow. While scripts run in the middle of a cull the scene is locked, and renderers come and go later:
+///
+///     const RendererSceneLock lock(GetRendererScene());
+///     ... call scripts: no node moves ...
+///
+/// Main thread only. Jobs may read nodes and bounds during a cull.
 class RendererScene
 {
 public:
-    /// Tells those that no camera has seen since the last time.
-    void NotifyInvisible() {}
-    /// Draws that scripts asked for, for one frame.
-    void ClearIntermediateRenderers() {}
+    RendererScene() = default;
+    RendererScene(const RendererScene&) = delete;
+    ~RendererScene();
+
+    // --- For renderers. See Renderer::UpdateSceneRegistration. ---
+
+    static constexpr int32_t kNoHandle = -1;
+    /// kNoHandle while the scene is locked: the renderer is asked to add itself again afterwards.
+    int32_t AddRenderer(Renderer& renderer);
+    /// The renderer of the node; null, with an error in the log, when there is no such node.
+    BaseRenderer* RemoveRenderer(int32_t handle);
+    void CancelPendingAdd(const Renderer& renderer);
+
+    SceneNode& GetNode(int32_t handle) { return m_Nodes[handle]; }
+    AABB* GetBoundsArray() { return m_Bounds.data(); } ///< by handle
+
+    // --- For cameras ---
+
+    /// What the baked occlusion data know of; empty without such data.
+    SceneNodeList GetStaticNodes() const { return {m_Bounds.data(), m_Nodes.data(), m_StaticNodeCount}; }
+    SceneNodeList GetDynamicNodes() const
+    {
+        return {m_Bounds.data() + m_StaticNodeCount, m_Nodes.data() + m_StaticNodeCount,
+                m_Nodes.size() - m_StaticNodeCount};
+    }
+    /// Those of the draws that are meant for all cameras.
+    IntermediateRenderers& GetIntermediateRenderers() { return m_IntermediateRenderers; }
+
+    void Lock();
+    void Unlock();
+    bool IsLocked() const { return m_LockCount > 0; }
+    /// Around each camera. Does nothing while the scene is locked.
+    void ApplyPendingChanges();
+
+    /// After a cull. Renderers that no camera has seen in the frame before hear of it.
+    void NotifyVisible(const uint32_t* staticIndices, uint32_t staticCount, const uint32_t* dynamicIndices,
+                       uint32_t dynamicCount);
+    /// At the start of each frame that renders: tells those that no camera has seen in the last one.
+    void NotifyInvisible();
+
+    /// At the end of the frame.
+    void ClearIntermediateRenderers() { m_IntermediateRenderers.Resize(0); }
+
+    // --- Baked occlusion data ---
+
+    /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionData.
+    void MarkOcclusionDirty();
+    /// Before a camera renders, when that is so.
+    void BindOcclusionDataIfDirty();
+
+private:
+    enum Visibility : uint8_t
+    {
+        kSeen = 1,       // in this frame
+        kSeenBefore = 2, // in the rendered frame before
+        kReported = 4    // that it became visible
+    };
+
+    int32_t AddNode(BaseRenderer* renderer, uint32_t layer);
+    void RemoveNodeImmediate(int32_t handle);
+
+    IntermediateRenderers m_IntermediateRenderers;
+    dynamic_array<Renderer*> m_PendingAddRenderers; // null: cancelled
+    dynamic_array<int32_t> m_PendingRemoveHandles;
+    // All three have an entry for each node.
+    dynamic_array<SceneNode> m_Nodes{kMemRenderer};
+    dynamic_array<AABB> m_Bounds{kMemRenderer};
+    dynamic_array<uint8_t> m_Visibility{kMemRenderer};
+    size_t m_StaticNodeCount = 0;
+    uint32_t m_LockCount = 0;
+    bool m_OcclusionDirty = false;
 };
 
-inline RendererScene& GetRendererScene()
+RendererScene& GetRendererScene();
+
+/// While scripts run that may change renderers.
+class RendererSceneLock
 {
-    static RendererScene s_Scene;
-    return s_Scene;
-}
+public:
+    explicit RendererSceneLock(RendererScene& scene) : m_Scene(scene) { m_Scene.Lock(); }
+    RendererSceneLock(const RendererSceneLock&) = delete;
+    ~RendererSceneLock() { m_Scene.Unlock(); }
+
+private:
+    RendererScene& m_Scene;
+};

@@ -4,6 +4,12 @@
 #include "Runtime/Logging/LogType.h"
 
 class AwakeFromLoadQueue;
+class BaseRenderer;
+struct ActiveLight;
+struct CullingViewInfo;
+struct CullResults;
+template <class T>
+class dynamic_array;
 enum LoadSceneMode : int32_t;
 struct SceneLoadTimings;
 class GameObject;
@@ -41,6 +47,12 @@ struct GlobalCallbacks
 
     /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
+
+    /// Renderers of a type are about to be drawn, by their RendererType: who makes their geometry does so now.
+    CallbackArray<BaseRenderer* const*, size_t, const CullingViewInfo&> rendererTypeWillRender[16];
+    CallbackArray<CullResults&> sceneCullingFinished; ///< what is visible is known; lights may still be missing
+    /// Lights that are no components: the cull, where to add them, and the LightType that is asked for.
+    CallbackArray<CullResults&, dynamic_array<ActiveLight>&, int32_t> addCustomActiveLights;
 
     CallbackArray<int32_t> splashScreenStageChanged; ///< a SplashScreenStage
 

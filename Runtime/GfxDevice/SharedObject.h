@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 
 #include <atomic>
+#include <utility>
 
 /// Data that the main thread, jobs and the render thread use together. Made by NewWithLabel under the label that it is
 /// given; whoever drops the last reference frees it.
@@ -29,4 +30,41 @@ private:
 
     const MemLabelId m_Label;
     mutable std::atomic<int32_t> m_RefCount{1};
+};
+
+/// Holds one reference, or none:
+///
+///     SharedObjectRef<const SharedLightData> data(light.GetSharedData());   // takes one more
+template <class T>
+class SharedObjectRef
+{
+public:
+    using bitwise_movable = SharedObjectRef;
+
+    SharedObjectRef() = default;
+    explicit SharedObjectRef(T* object) : m_Object(object)
+    {
+        if (m_Object)
+            m_Object->AddRef();
+    }
+    SharedObjectRef(const SharedObjectRef& other) : SharedObjectRef(other.m_Object) {}
+    SharedObjectRef(SharedObjectRef&& other) noexcept : m_Object(std::exchange(other.m_Object, nullptr)) {}
+    SharedObjectRef& operator=(SharedObjectRef other) noexcept
+    {
+        std::swap(m_Object, other.m_Object);
+        return *this;
+    }
+    ~SharedObjectRef()
+    {
+        if (m_Object)
+            m_Object->Release();
+    }
+
+    T* Get() const { return m_Object; }
+    T* operator->() const { return m_Object; }
+    T& operator*() const { return *m_Object; }
+    explicit operator bool() const { return m_Object != nullptr; }
+
+private:
+    T* m_Object = nullptr;
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 
 /// Draws render nodes that share a pass with as few draws as possible: for nodes whose drawData is a DrawMeshData.
 ///

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 
 /// Where the shaders of a pass look for the properties of each instance.

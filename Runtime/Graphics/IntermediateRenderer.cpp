@@ -1,43 +1,57 @@
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <cmath>
 
-IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const AABB& bounds)
-    : m_WorldBounds(bounds)
-    , m_Material(params.material)
-    , m_Layer(params.layer < 32 ? params.layer : 0)
-    , m_Flags(params.shadowCastingMode << kShadowCastingShift | (params.receivesShadows ? kReceivesShadows : 0) |
-              kIsVisible | (params.lightProbeUsage & 7) << kLightProbeUsageShift)
-    , m_Properties(params.properties)
+static bool IsFinite(const AABB& box)
 {
-    if (m_Properties)
-        m_Properties->AddRef();
-    const Vector3f sum = bounds.GetCenter() + bounds.GetExtent();
-    if (!std::isfinite(sum.x) || !std::isfinite(sum.y) || !std::isfinite(sum.z))
+    const Vector3f sum = box.GetCenter() + box.GetExtent();
+    return std::isfinite(sum.x) && std::isfinite(sum.y) && std::isfinite(sum.z);
+}
+
+IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Matrix4x4f& matrix,
+                                           const AABB& localBounds, const AABB& worldBounds,
+                                           const Matrix4x4f* previousMatrix)
+    : BaseRenderer(kRendererIntermediate), m_Material(params.material), m_Layer(params.layer < 32 ? params.layer : 0)
+{
+    const bool movesByItself = params.motionVectorMode == kMotionVectorsObject;
+    m_Data.flags.shadowCastingMode = params.shadowCastingMode;
+    m_Data.flags.receivesShadows = params.receivesShadows;
+    m_Data.flags.motionVectorMode =
+        movesByItself && !previousMatrix ? uint32_t(kMotionVectorsNoHistory) : params.motionVectorMode;
+    m_Data.flags.isVisible = 1;
+    m_Data.flags.reflectionProbeUsage = params.reflectionProbeUsage;
+    m_Data.flags.lightProbeUsage = params.lightProbeUsage;
+    m_Data.renderingLayerMask = params.renderingLayerMask;
+    m_Data.rendererPriority = params.rendererPriority;
+    m_Data.worldMatrix = matrix;
+    m_Data.transformType = ComputeTransformTypeBits(matrix);
+    if (movesByItself)
     {
-        LogWarning("The bounds contain one of the following values: NaN, float.PositiveInfinity, "
-                   "float.NegativeInfinity. All values in bounds are reset to zero.");
-        m_WorldBounds = AABB::kZero;
+        m_Data.previousMatrixFrame = GetRendererUpdateManager().GetFrameCount();
+        m_Data.previousWorldMatrix = previousMatrix ? *previousMatrix : Matrix4x4f::identity;
     }
-    m_WorldMatrix.SetTranslate(m_WorldBounds.GetCenter());
+    m_CustomProperties = params.properties;
+    if (m_CustomProperties)
+        m_CustomProperties->AddRef();
+
+    if (IsFinite(localBounds) && IsFinite(worldBounds))
+    {
+        m_Data.localBounds = localBounds;
+        m_Data.worldBounds = worldBounds;
+        return;
+    }
+    LogWarning("The bounds contain one of the following values: NaN, float.PositiveInfinity, "
+               "float.NegativeInfinity. All values in bounds are reset to zero.");
 }
 
-IntermediateRenderer::~IntermediateRenderer()
+int32_t IntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    if (m_Properties)
-        m_Properties->Release();
-}
-
-RenderNode* IntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock&) const
-{
-    RenderNode& node = queue.AddNode();
-    node.worldMatrix = m_WorldMatrix;
-    node.rendererFlags = m_Flags;
-    node.properties = m_Properties;
-    if (m_Properties)
-        m_Properties->AddRef();
-    return &node;
+    RenderNode& node = queue.GetNode(args.nodeIndex);
+    node.InitFromRenderer(*this, args.lodFade);
+    node.SetCustomProperties(m_CustomProperties);
+    return int32_t(args.nodeIndex);
 }

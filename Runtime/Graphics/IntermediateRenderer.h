@@ -1,60 +1,45 @@
 #pragma once
 
-#include "Runtime/Camera/RenderNode.h"
-#include "Runtime/Math/AABB.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
 /// How scripts want something drawn that has no renderer component.
 struct RenderParams
 {
     int32_t material = 0; ///< instance ID
-    uint32_t layer = 0;
+    uint32_t layer = 0;   ///< above 31 it counts as 0
+    uint32_t renderingLayerMask = 1;
+    int32_t rendererPriority = 0;
     AABB worldBounds = AABB::kZero; ///< all zero: those of the mesh
+    int32_t camera = 0;             ///< instance ID; 0: all cameras see it
+    uint32_t motionVectorMode = kMotionVectorsCamera;
+    uint32_t reflectionProbeUsage = kReflectionProbesOff;
     ShaderPropertySheet* properties = nullptr;
-    uint32_t shadowCastingMode = 1;
+    uint32_t shadowCastingMode = kShadowCastingOn;
     bool receivesShadows = true;
-    uint32_t lightProbeUsage = 0;
+    uint32_t lightProbeUsage = kLightProbesOff;
     int32_t lightProbeProxyVolume = 0; ///< instance ID
 };
 
-enum LightProbeUsage : uint32_t
-{
-    kLightProbesOff,
-    kLightProbesBlend,
-    kLightProbesProxyVolume,
-    kLightProbesCustom = 4 ///< the caller's sheet has them
-};
-
-/// A renderer without a component, which lasts for a frame.
-// Provisional: no camera looks for them yet.
-class IntermediateRenderer
+/// A renderer without a component, which lasts for a frame. Whoever makes one gives it to a list, which owns it from
+/// then on: see AddIntermediateRenderer.
+class IntermediateRenderer : public BaseRenderer
 {
 public:
-    // Bits of RenderNode::rendererFlags.
-    static constexpr uint32_t kShadowCastingShift = 6;
-    static constexpr uint32_t kReceivesShadows = 1 << 8;
-    static constexpr uint32_t kIsVisible = 1 << 12;
-    static constexpr uint32_t kLightProbeUsageShift = 15;
+    /// The part that all have in common; derived classes go on with the node. They call it when there is something to
+    /// draw.
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
-    IntermediateRenderer(const IntermediateRenderer&) = delete;
-    virtual ~IntermediateRenderer();
-
-    /// Null when there is nothing to draw. The node's data goes to the memory.
-    virtual RenderNode* AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock& memory) const;
-
-    const AABB& GetWorldBounds() const { return m_WorldBounds; }
-    int32_t GetMaterial() const { return m_Material; }
-    uint32_t GetLayer() const { return m_Layer; }
-    uint32_t GetLightProbeUsage() const { return m_Flags >> kLightProbeUsageShift & 7; }
+    uint32_t GetLayer() const override { return m_Layer; }
+    int32_t GetMaterialCount() const override { return 1; }
+    int32_t GetMaterial(int32_t) const override { return m_Material; }
 
 protected:
-    /// Takes the place of `bounds`. Bounds that are not finite become zero, with a warning.
-    IntermediateRenderer(const RenderParams& params, const AABB& bounds);
+    /// Bounds that are not finite become zero, with a warning.
+    IntermediateRenderer(const RenderParams& params, const Matrix4x4f& matrix, const AABB& localBounds,
+                         const AABB& worldBounds, const Matrix4x4f* previousMatrix = nullptr);
 
 private:
-    Matrix4x4f m_WorldMatrix;
-    AABB m_WorldBounds;
     const int32_t m_Material;
     const uint32_t m_Layer;
-    const uint32_t m_Flags;
-    ShaderPropertySheet* const m_Properties;
 };

@@ -10,6 +10,7 @@
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <iterator>
 
@@ -39,9 +40,19 @@ void MeshBoundIntermediateRenderer::operator delete(void* memory)
 
 // What they have in common
 
+/// Where the shaders' own places count from.
+static Matrix4x4f GetPlaceOfBounds(const AABB& bounds)
+{
+    const Vector3f& center = bounds.GetCenter();
+    Matrix4x4f place = Matrix4x4f::identity;
+    if (std::isfinite(center.x + center.y + center.z))
+        place.SetTranslate(center);
+    return place;
+}
+
 MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh,
                                                              uint32_t subMesh)
-    : IntermediateRenderer(params, bounds)
+    : IntermediateRenderer(params, GetPlaceOfBounds(bounds), AABB(Vector3f::kZero, bounds.GetExtent()), bounds)
     , m_Mesh(&mesh)
     , m_SubMesh(subMesh)
     , m_ProxyVolumeID(params.lightProbeProxyVolume)
@@ -49,27 +60,26 @@ MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams&
     mesh.AddUser(*this);
 }
 
-RenderNode* MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock& memory) const
+int32_t MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
     if (m_Mesh)
         m_Mesh->CreateMesh();
     const SharedMeshData* geometry = m_Mesh ? m_Mesh->GetDrawData().geometry : nullptr;
     if (!geometry || geometry->subMeshes.empty())
-        return nullptr;
-    auto* data = static_cast<DrawData*>(memory.Allocate(sizeof(DrawData)));
+        return kNoNode;
+    auto* data = static_cast<DrawData*>(args.memory.Allocate(sizeof(DrawData)));
     if (!data)
-        return nullptr;
+        return kNoNode;
     *data = {m_Mesh->GetDrawData(), std::min(m_SubMesh, uint32_t(geometry->subMeshes.size()) - 1)};
     data->mesh.AddRef();
 
-    RenderNode* node = IntermediateRenderer::AddAsRenderNode(queue, memory);
-    if (GetLightProbeUsage() != kLightProbesOff)
-        node->SetupLightingData(GetLightProbeUsage(), m_ProxyVolumeID);
-    node->meshID = uint32_t(m_Mesh->GetInstanceID());
-    node->drawData = data;
-    node->cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.ReleaseSharedMeshData(); };
-    FillNode(*node, *data);
-    return node;
+    const int32_t index = IntermediateRenderer::AddAsRenderNode(queue, args);
+    RenderNode& node = queue.GetNode(uint32_t(index));
+    node.meshID = uint32_t(m_Mesh->GetInstanceID());
+    node.drawData = data;
+    node.cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.ReleaseSharedMeshData(); };
+    FillNode(node, *data);
+    return index;
 }
 
 namespace

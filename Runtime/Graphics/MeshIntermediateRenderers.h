@@ -28,7 +28,7 @@ public:
     static void* operator new(size_t size);
     static void operator delete(void* memory);
 
-    RenderNode* AddAsRenderNode(RenderNodeQueue& queue, PageAllocatorBlock& memory) const override;
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
 protected:
     MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh, uint32_t subMesh);

@@ -12,6 +12,7 @@ public:
     void UpdateAll(RendererScene& scene) {}
     /// By it a renderer knows whether the place that it remembers is that of the frame before.
     void AdvanceFrameCount() { ++m_FrameCount; }
+    uint32_t GetFrameCount() const { return m_FrameCount; }
 
 private:
     uint32_t m_FrameCount = 0;

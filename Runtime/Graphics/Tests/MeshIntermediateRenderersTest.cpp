@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -63,7 +64,12 @@ struct MeshIntermediateRenderersTest : testing::Test, ObjectSystem
     }
     ~MeshIntermediateRenderersTest() override { SetGfxDevice(nullptr); }
 
-    const RenderNode* AddNode(const IntermediateRenderer& renderer) { return renderer.AddAsRenderNode(queue, memory); }
+    const RenderNode* AddNode(IntermediateRenderer& renderer)
+    {
+        const uint32_t index = queue.GetNodeCount();
+        queue.AddRenderer(renderer, memory, LightProbeContext());
+        return queue.GetNodeCount() > index ? &queue.GetNode(index) : nullptr;
+    }
 
     IndirectDrawDevice device;
     CapturedLog log;
@@ -117,7 +123,7 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     EXPECT_EQ(InstancedMeshIntermediateRenderer::Create(params, mesh, 0, columns, 0), nullptr);
     const std::unique_ptr<InstancedMeshIntermediateRenderer> renderer(
         InstancedMeshIntermediateRenderer::Create(params, mesh, 0, columns, 2));
-    EXPECT_EQ(renderer->GetWorldBounds(), AABB(Vector3f(5, 0, 0), Vector3f(6, 1, 1)));
+    EXPECT_EQ(renderer->GetRendererData().worldBounds, AABB(Vector3f(5, 0, 0), Vector3f(6, 1, 1)));
     const struct
     {
         const char* name;
@@ -147,6 +153,6 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     params.worldBounds = AABB(Vector3f(std::numeric_limits<float>::infinity(), 0, 0), Vector3f::kZero);
     const std::unique_ptr<IntermediateRenderer> endless(
         InstancedProceduralMeshIntermediateRenderer::Create(params, mesh, 0, 1));
-    EXPECT_EQ(endless->GetWorldBounds(), AABB::kZero);
+    EXPECT_EQ(endless->GetRendererData().worldBounds, AABB::kZero);
     EXPECT_NE(log.TakeText(), "");
 }

@@ -1,0 +1,115 @@
+#pragma once
+
+#include "Runtime/Camera/Culling/IndexList.h"
+#include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Lighting/Culling/ActiveLight.h"
+#include "Runtime/Lighting/Culling/ShadowedLight.h"
+#include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
+#include "Runtime/Math/Quaternionf.h"
+
+class BatchRendererCullingOutputs;
+class OcclusionVisibility;
+class LightProbeContext;
+class PageAllocatorBlock;
+class SharedRendererScene;
+class TerrainCulling;
+struct ShadowCullData;
+
+/// What extraction needs of a cull besides its nodes.
+struct VisibleLists
+{
+    dynamic_array<IndexList> lists{kMemRenderer}; ///< one for each node list
+    bool usesOcclusionCulling = false;
+    OcclusionVisibility* occlusionVisibility = nullptr;
+    BatchRendererCullingOutputs* batchRendererGroups = nullptr; ///< null: none are drawn
+};
+
+/// A module's own renderers, which are in no node list.
+class CustomCullingOutput
+{
+public:
+    /// Writes nodes from this index on, and returns the next free one.
+    virtual uint32_t AddRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex, const dynamic_array<LODDataArray>& lods,
+                                    const LightProbeContext* lightProbes, PageAllocatorBlock& memory) = 0;
+    virtual ~CustomCullingOutput() = default;
+
+    uint32_t nodeCount = 0; ///< at most so many
+};
+
+/// Everything that one cull of one view finds. It lives on the stack of whoever renders:
+///
+///     CullResults cull;
+///     ... fill in cull.parameters ...
+///     cull.AllocateVisibleLists();
+///     SceneCulling(cull);
+///     SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();
+///
+/// Lights, probes and shadows may still be worked on when SceneCulling returns: wait for their fence before reading.
+/// The destructor waits for everything.
+struct CullResults
+{
+    CullResults();
+    CullResults(const CullResults&) = delete;
+    ~CullResults();
+
+    /// After the parameters have their node lists.
+    void AllocateVisibleLists();
+    void SyncAllJobs();
+
+    /// What jobs may read while they render, long after the cull has gone. Made at the first call.
+    SharedRendererScene& GetOrCreateSharedRendererScene();
+
+    SceneCullingParameters parameters;
+    VisibleLists visibleLists;
+    dynamic_array<LODDataArray> lodData{kMemRenderer}; ///< one for each LOD group manager
+    dynamic_array<CustomCullingOutput*> customCullingOutputs{kMemRenderer};
+
+    ActiveLights activeLights; ///< after lightsFinishedFence
+    dynamic_array<ShadowedLight> shadowedLights{kMemRenderer};
+    dynamic_array<VisibleReflectionProbe> visibleReflectionProbes{
+        kMemRenderer};                        ///< after reflectionProbesFinishedFence
+    ShadowCullData* shadowCullData = nullptr; ///< null without lighting. Owned.
+    // Scripts may put them into another order.
+    dynamic_array<int32_t> lightIndexMap{kMemRenderer};
+    dynamic_array<int32_t> reflectionProbeIndexMap{kMemRenderer};
+
+    dynamic_array<BaseRenderer*> willRenderObjectRenderers{kMemRenderer};
+    dynamic_array<BaseRenderer*> visibleRenderersByType[kRendererTypeCount]; ///< where somebody prepares that type
+
+    JobFence occlusionQueryFence;
+    JobFence sceneObjectCullingFence;
+    JobFence prepareSceneNodesFence;
+    JobFence lightsFinishedFence;
+    JobFence localLightCullingFence;
+    JobFence shadowCullingFence;
+    JobFence reflectionProbesFinishedFence;
+    JobFence reflectionProbeCullingFence;
+
+    TerrainCulling* terrainCulling = nullptr;
+    bool isCulled = false;
+
+private:
+    SharedRendererScene* m_SharedRendererScene = nullptr;
+};
+
+/// Finds out what is visible. Scripts hear "OnWillRenderObject" meanwhile.
+void SceneCulling(CullResults& cull);
+
+/// A view, for those who prepare renderers before they are drawn.
+struct CullingViewInfo
+{
+    static CullingViewInfo FromDeviceMatrices(const Matrix4x4f& view, const Matrix4x4f& projection);
+
+    uint32_t cameraType = 1;
+    Matrix4x4f viewMatrix;          ///< of this pass
+    Matrix4x4f worldToCameraMatrix; ///< of the camera
+    Matrix4x4f worldToClipMatrix;
+    Quaternionf rotation;
+    float viewDistance = 100000;
+    float nearPlane = 0;
+    float farPlane = 0;
+    bool isOrthographic = false;
+    bool isShadowPass = false;
+};

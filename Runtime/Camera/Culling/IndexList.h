@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Runtime/Allocator/Allocate.h"
+
+#include <cstdint>
+#include <utility>
+
+/// Some nodes of a list, by their indices. Jobs write into the room, then somebody sets the size.
+struct IndexList
+{
+    using bitwise_movable = IndexList;
+
+    IndexList() = default;
+    IndexList(IndexList&& other) noexcept { *this = std::move(other); }
+    IndexList& operator=(IndexList&& other) noexcept
+    {
+        std::swap(indices, other.indices);
+        std::swap(size, other.size);
+        std::swap(capacity, other.capacity);
+        return *this;
+    }
+    ~IndexList() { Free(); }
+
+    /// Makes it an empty list with that much room.
+    void Allocate(uint32_t newCapacity)
+    {
+        Free();
+        if (newCapacity > 0)
+            indices = static_cast<uint32_t*>(AllocateWithLabel(newCapacity * sizeof(uint32_t), 16, kMemRenderer));
+        capacity = newCapacity;
+    }
+    void Free()
+    {
+        FreeWithLabel(indices, kMemRenderer);
+        indices = nullptr;
+        size = capacity = 0;
+    }
+
+    uint32_t* indices = nullptr;
+    uint32_t size = 0;
+    uint32_t capacity = 0;
+};

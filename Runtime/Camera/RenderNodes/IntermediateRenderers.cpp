@@ -1,0 +1,91 @@
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/Graphics/IntermediateRenderer.h"
+#include "Runtime/Logging/LogEntry.h"
+
+bool IntermediateRenderers::Add(IntermediateRenderer* renderer)
+{
+    if (m_LockCount > 0)
+    {
+        delete renderer;
+        LogError("Unable to add Renderer to the Scene after Culling.\n"
+                 "Possible cause: A Camera callback, such as OnPreRender, called Graphics.DrawMesh.\n"
+                 "Solution: If this is the cause, move the callback to earlier in the frame, to in OnPreCull, for "
+                 "example.");
+        return false;
+    }
+    SceneNode& node = m_Nodes.emplace_back(renderer, renderer->GetLayer());
+    node.shadowCastingMode = renderer->GetRendererData().flags.shadowCastingMode;
+    m_Bounds.push_back(renderer->GetRendererData().worldBounds);
+    return true;
+}
+
+void IntermediateRenderers::Resize(size_t count)
+{
+    if (count >= m_Nodes.size())
+        return;
+    for (size_t i = count; i < m_Nodes.size(); ++i)
+        delete m_Nodes[i].renderer;
+    m_Nodes.resize_uninitialized(count);
+    m_Bounds.resize_uninitialized(count);
+}
+
+namespace
+{
+struct CameraLists
+{
+    ~CameraLists()
+    {
+        for (auto& [cameraID, list] : map)
+            DeleteWithLabel(list, kMemRenderer);
+    }
+
+    core::hash_map<int32_t, IntermediateRenderers*> map{kMemRenderer}; // pointers, since culls hold them
+};
+LazyStaticObject<CameraLists> s_CameraLists(kMemRenderer, "Rendering", "CameraDataMap");
+} // namespace
+
+IntermediateRenderers* CameraDataMap::FindIntermediateRenderers(int32_t cameraID)
+{
+    const auto found = s_CameraLists->map.find(cameraID);
+    return found == s_CameraLists->map.end() ? nullptr : found->second;
+}
+
+IntermediateRenderers& CameraDataMap::GetOrCreateIntermediateRenderers(int32_t cameraID)
+{
+    IntermediateRenderers*& list = s_CameraLists->map[cameraID];
+    if (!list)
+        list = NewWithLabel<IntermediateRenderers>(kMemRenderer);
+    return *list;
+}
+
+void CameraDataMap::ResizeIntermediateRenderers(int32_t cameraID, size_t count)
+{
+    if (IntermediateRenderers* list = FindIntermediateRenderers(cameraID))
+        list->Resize(count);
+}
+
+void CameraDataMap::ClearAllIntermediateRenderers()
+{
+    for (auto& [cameraID, list] : s_CameraLists->map)
+        list->Resize(0);
+}
+
+void CameraDataMap::EraseCamera(int32_t cameraID)
+{
+    if (IntermediateRenderers* list = FindIntermediateRenderers(cameraID))
+    {
+        s_CameraLists->map.erase(cameraID);
+        DeleteWithLabel(list, kMemRenderer);
+    }
+}
+
+bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID)
+{
+    IntermediateRenderers& list = cameraID == 0 ? GetRendererScene().GetIntermediateRenderers()
+                                                : CameraDataMap::GetOrCreateIntermediateRenderers(cameraID);
+    return list.Add(renderer);
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Jobs/JobFence.h"
+
+/// What one render pass draws: the nodes, and the memory of their data.
+///
+///     RenderNodeQueue queue(kMemTempJobAlloc);
+///     ExtractRenderNodes(cull, kAddProjectorNodes, queue);
+///     for (uint32_t i = 0; i < queue.GetNodeCount(); ++i)
+///         queue.GetNode(i) ...
+///
+/// The nodes of renderers come first, then those of projectors. One thread owns the queue; while nodes are extracted,
+/// jobs write nodes of their own.
+class RenderNodeQueue
+{
+public:
+    explicit RenderNodeQueue(MemLabelId label) : m_Nodes(label), m_Pages("RenderNodeQueue", label) {}
+    RenderNodeQueue(const RenderNodeQueue&) = delete;
+    ~RenderNodeQueue() { Clear(); }
+
+    const RenderNode& GetNode(uint32_t index) const { return m_Nodes[index]; }
+    RenderNode& GetNode(uint32_t index) { return m_Nodes[index]; }
+    uint32_t GetNodeCount() const { return m_RendererNodeCount + m_ProjectorNodeCount; }
+    uint32_t GetRendererNodeCount() const { return m_RendererNodeCount; }
+
+    // Draws without a cull add their nodes one by one.
+
+    RenderNode& AddNode();
+    /// What the renderer tells of itself, if it has anything to draw.
+    void AddRenderer(BaseRenderer& renderer, PageAllocatorBlock& memory, const LightProbeContext& lightProbes);
+
+    /// Drops all that the nodes hold. Waits for the jobs that still fill them.
+    void Clear(bool keepMemory = false);
+
+    /// Jobs that write data of the nodes while others go on. Who draws waits for them first.
+    void AddPendingFence(const JobFence& fence) { m_PendingFences.push_back(fence); }
+    void SyncPendingFences();
+
+    /// Called once, when the queue is cleared.
+    using CleanupFunction = void (*)(void* userData);
+    static constexpr uint32_t kCleanupSlotsPerType = 7;
+    void SetCleanupSlot(RendererType type, uint32_t slot, CleanupFunction function, void* userData)
+    {
+        m_CleanupSlots[type][slot] = {function, userData};
+    }
+
+    /// Each job fills a block of its own.
+    PageAllocator& GetPages() { return m_Pages; }
+
+private:
+    friend class RenderNodeExtraction;
+
+    struct CleanupSlot
+    {
+        CleanupFunction function;
+        void* userData;
+    };
+
+    dynamic_array<RenderNode> m_Nodes; // during an extraction, as many as there may be in the end
+    PageAllocator m_Pages;
+    uint32_t m_RendererNodeCount = 0;
+    uint32_t m_ProjectorNodeCount = 0;
+    dynamic_array<JobFence> m_PendingFences;
+    CleanupSlot m_CleanupSlots[kRendererTypeCount][kCleanupSlotsPerType] = {};
+};

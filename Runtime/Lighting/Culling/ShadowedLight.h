@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Runtime/Camera/Culling/IndexList.h"
+#include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Jobs/JobFence.h"
+
+class BatchRendererCullingOutputs;
+class OcclusionShadowCuller;
+
+/// A light of a cull that throws shadows, and what throws them.
+struct ShadowedLight
+{
+    int32_t lightIndex = 0; ///< in the cull's `lights`
+    // Of all casters, where the cull asks for them.
+    Vector3f casterBoundsMin = Vector3f::kInfinity;
+    Vector3f casterBoundsMax = -Vector3f::kInfinity;
+    dynamic_array<IndexList> casterLists{kMemRenderer}; ///< one for each node list, after casterFence
+    BatchRendererCullingOutputs* batchRendererGroups = nullptr;
+    JobFence casterFence;
+    SceneCullingParameters cullingParameters; ///< the view's, with planes that hold everything between it and the light
+    OcclusionShadowCuller* shadowCuller = nullptr;
+};

@@ -1,0 +1,149 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <memory>
+
+class RenderingCommandBuffer;
+
+enum LightType : int32_t
+{
+    kLightSpot,
+    kLightDirectional,
+    kLightPoint,
+    kLightRectangle,
+    kLightDisc
+};
+
+enum LightmapBakeType : int32_t
+{
+    kLightMixed = 1,
+    kLightBaked = 2,
+    kLightRealtime = 4
+};
+
+enum LightShadowType : int32_t
+{
+    kShadowNone,
+    kShadowHard,
+    kShadowSoft
+};
+
+/// Moments at which a light's command buffers run.
+enum LightEvent : int32_t
+{
+    kBeforeShadowMap,
+    kAfterShadowMap,
+    kBeforeScreenspaceMask,
+    kAfterScreenspaceMask,
+    kBeforeShadowMapPass,
+    kAfterShadowMapPass,
+    kLightEventCount
+};
+
+/// How much of a light is left to be done while the game runs.
+enum LightRuntimeRole : uint32_t
+{
+    kLightRoleRealtime,
+    kLightRoleBakedIndirect, ///< in part: see GetLightRuntimeRole
+    kLightRoleBaked          ///< nothing
+};
+
+/// What baking made of a light.
+struct LightBakingOutput
+{
+    int32_t probeOcclusionLightIndex = -1;
+    int32_t occlusionMaskChannel = -1; ///< 0 to 3; anything else means none
+    int32_t lightmapBakeType = kLightRealtime;
+    int32_t mixedLightingMode = 2;
+    bool isBaked = false;
+};
+
+struct ShadowSettings
+{
+    int32_t m_Type = kShadowNone;
+    int32_t m_Resolution = -1; ///< -1: that of the quality level
+    int32_t m_CustomResolution = -1;
+    float m_Strength = 1;
+    float m_Bias = 0.05F;
+    float m_NormalBias = 0.4F;
+    float m_NearPlane = 0.2F;
+    bool m_UseCullingMatrixOverride = false;
+    Matrix4x4f m_CullingMatrixOverride = Matrix4x4f::identity;
+};
+
+/// A light as shaders have it.
+struct LightRenderRecord
+{
+    Vector4f position = Vector4f(0, 0, 0, 1); ///< w 0: a direction
+    Vector4f color = Vector4f(1, 1, 1, 1);
+    float range = 0;
+    float attenuation = 0;
+    float spotAngle = 0;
+    LightType type = kLightPoint;
+};
+
+/// Every setting of a light, and what follows from them. Frames hold references, and see the light as it was when they
+/// began: the light copies the block before it changes anything in it, unless nobody else has it.
+class SharedLightData final : public SharedObject
+{
+public:
+    explicit SharedLightData(MemLabelId label) : SharedObject(label) {}
+
+    /// How far it shines. Area lights reach as far beyond their edge.
+    float GetRange() const { return m_Type == kLightRectangle || m_Type == kLightDisc ? areaRange : m_Range; }
+    Vector3f GetPosition() const { return localToWorld.GetPosition(); }
+
+    int32_t ownerID = 0; ///< instance ID of the light
+
+    // Settings, by their names in files.
+    ColorRGBAf m_Color = ColorRGBAf(1, 1, 1, 1);
+    uint32_t m_CullingMask = ~0U;
+    uint32_t m_RenderingLayerMask = 1;
+    int32_t m_Type = kLightPoint;
+    int32_t m_Shape = 0;
+    float m_Intensity = 1;
+    float m_Range = 10;
+    Vector2f m_AreaSize = Vector2f(1, 1);
+    float m_SpotAngle = 30; ///< of the whole cone, in degrees
+    float m_InnerSpotAngle = 21.80208F;
+    float m_CookieSize = 10;
+    int32_t m_RenderMode = 0;
+    LightBakingOutput m_BakingOutput;
+    int32_t m_Lightmapping = kLightRealtime;
+    int32_t m_LightShadowCasterMode = 0;
+    bool m_DrawHalo = false;
+    int32_t m_Cookie = 0; ///< instance ID
+    float m_ColorTemperature = 6570;
+    bool m_UseColorTemperature = false;
+    ShadowSettings m_Shadows;
+    bool m_UseBoundingSphereOverride = false;
+    Vector4f m_BoundingSphereOverride = Vector4f(0, 0, 0, 0);
+    bool m_UseViewFrustumForShadowCasterCull = true;
+    float m_BounceIntensity = 1;
+
+    // What follows from them, and from the transform.
+    float spotCotangent = 3.7320507F; ///< of half the angle
+    float spotSecant = 1.0352762F;
+    bool hasCookie = false;
+    TexturePropertyBinding cookieBinding;
+    ColorRGBAf finalColor = ColorRGBAf(1, 1, 1, 1); ///< linear, with the intensity
+    float areaRange = 10;
+    LightRenderRecord renderRecord;
+    Matrix4x4f localToWorld = Matrix4x4f::identity; ///< without scale
+    Matrix4x4f worldToLocal = Matrix4x4f::identity;
+
+    std::unique_ptr<float[]> layerShadowCullDistances; ///< 32, or null
+
+    struct EventCommands
+    {
+        dynamic_array<RenderingCommandBuffer*> buffers; ///< with references
+        dynamic_array<uint32_t> shadowPassMasks;
+    };
+    EventCommands commands[kLightEventCount];
+};
