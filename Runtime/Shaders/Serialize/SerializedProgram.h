@@ -97,6 +97,10 @@ struct ShaderBindChannel
 /// Which channels of a mesh a program reads, and where it wants them.
 struct ParserBindChannels
 {
+    /// A target that there is already gets the new source. -1 only notes that the source is read. False for pairs that
+    /// no program has.
+    bool Add(int32_t source, int32_t target);
+
     dynamic_array<ShaderBindChannel> m_Channels{kMemShader};
     int32_t m_SourceMap = 0; ///< a bit for each source
 };
