@@ -42,9 +42,13 @@ constexpr uint32_t GetVertexFormatSize(uint32_t format)
     return format < kVertexAttributeFormatCount ? kSizes[format] : 0;
 }
 
-/// Where a channel lies. All zero: the vertex has none. Files hold these four bytes as they are.
+/// Where a channel lies. All zero: the vertex has none.
 struct ChannelInfo
 {
+    static const char* GetTypeString() { return "ChannelInfo"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     uint8_t stream = 0;
     uint8_t offset = 0; ///< in the stream's part of the vertex, in bytes
     VertexAttributeFormat format = kVertexFloat;

@@ -90,7 +90,7 @@ class VertexData : public VertexDataLayout
 {
 public:
     VertexData() = default;
-    /// A copy with other channels, in this order and these formats.
+    /// A copy with other channels, in this order and these formats. What the source lacks is zero.
     VertexData(const VertexData& source, uint32_t channels, const VertexChannelOrder& order,
                const VertexAttributeFormats& formats);
     VertexData(const VertexData& source);
@@ -127,15 +127,21 @@ public:
     static void CopyChannels(uint32_t vertexCount, uint32_t channels, const VertexData& source,
                              VertexData& destination);
 
+    /// Of floats, after reading from a file of the other byte order.
+    void SwapByteOrder();
+
+    static const char* GetTypeString() { return "VertexData"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
-    static const char* GetTypeString() { return "VertexData"; }
+    /// Whether the file held what can't be, so that there is nothing.
+    bool IsDamaged() const { return m_IsDamaged; }
 
 private:
-    void Allocate();
+    void Allocate(size_t dataSize);
     void ClearPadding();
 
     uint8_t* m_Data = nullptr;
+    bool m_IsDamaged = false;
 };
 
 /// Vertex i becomes a copy of what was vertex indices[i].
