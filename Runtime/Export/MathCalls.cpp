@@ -175,7 +175,7 @@ void BindMathfCalls()
 
     // Below 0 the curve goes straight on, in this direction alone.
     BindInternalCall("QuarnEngine.Mathf::GammaToLinearSpace",
-                     [](float value) { return value < 0 ? value / 12.92F : GammaToLinearSpace(value); });
+                     [](float value) { return SignedGammaToLinearSpace(value); });
     BindInternalCall("QuarnEngine.Mathf::LinearToGammaSpace", [](float value) { return LinearToGammaSpace(value); });
     BindInternalCall<&CorrelatedColorTemperatureToRGB>("QuarnEngine.Mathf::CorrelatedColorTemperatureToRGB_Injected");
     BindInternalCall<&FloatToHalf>("QuarnEngine.Mathf::FloatToHalf");

@@ -69,6 +69,11 @@ float GammaToLinearSpace(float channel)
     return c < 1 ? std::pow((c + 0.055F) * (1 / 1.055F), 2.4F) : std::pow(c, 2.2F);
 }
 
+float SignedGammaToLinearSpace(float channel)
+{
+    return channel < 0 ? channel / 12.92F : GammaToLinearSpace(channel);
+}
+
 float LinearToGammaSpace(float channel)
 {
     const float c = std::max(channel, 0.0F);

@@ -9,6 +9,8 @@
 // linear always. Which space a project renders in: GetActiveColorSpace.
 
 float GammaToLinearSpace(float channel);
+/// Goes straight on below 0, where the other stops: for numbers that are no light, or less than none.
+float SignedGammaToLinearSpace(float channel);
 float LinearToGammaSpace(float channel);
 ColorRGBAf GammaToLinearSpace(const ColorRGBAf& color);
 /// Channels up to 1 come out in steps of 1/255.
