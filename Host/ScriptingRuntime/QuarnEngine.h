@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/CallEngine.h"
 #include "Host/ScriptingRuntime/Class.h"
 #include "Host/ScriptingRuntime/ExternalCall.h"
-#include "Host/ScriptingRuntime/InternalCall.h"
 #include "Host/ScriptingRuntime/System.h"
 #include "Host/ScriptingRuntime/Thread.h"
 #include "Host/ScriptingRuntime/Values.h"

@@ -1,9 +1,25 @@
 #include "Runtime/Export/InternalCalls.h"
 
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Math/AnimationCurve.h"
+#include "Runtime/Math/Gradient.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+
+#include <forward_list>
+
 namespace
 {
 constinit const CoreInternalCalls* s_First = nullptr;
+
+/// An object whose class owns a T. No constructor runs: it would make another one.
+template <class T>
+ScriptingObjectPtr CopyIntoObject(const T& value, ScriptingClassPtr scriptClass)
+{
+    const ScriptingObjectPtr object = scripting_object_new(scriptClass);
+    GetScriptingObjectData<T*>(object) = NewWithLabel<T>(kMemAnimation, value);
+    return object;
 }
+} // namespace
 
 CoreInternalCalls::CoreInternalCalls(void (*bind)()) : m_Bind(bind), m_Next(std::exchange(s_First, this)) {}
 
@@ -11,4 +27,25 @@ void CoreInternalCalls::BindAll()
 {
     for (const CoreInternalCalls* calls = s_First; calls; calls = calls->m_Next)
         calls->m_Bind();
+}
+
+void InternalCallDetail::AddPropertyCall(const char* className, const char* accessor, const char* property,
+                                         bool isStruct, void (*function)())
+{
+    // The runtime may keep their addresses.
+    static std::forward_list<core::string>& s_Names = *new std::forward_list<core::string>;
+    core::string& name = s_Names.emplace_front(className);
+    name.append(accessor).append(property);
+    if (isStruct)
+        name.append("_Injected");
+    scripting_add_internal_call(name.c_str(), function);
+}
+
+ScriptingObjectPtr InternalCallDetail::CopyToScript(const AnimationCurve& curve)
+{
+    return CopyIntoObject(curve, GetCoreScriptingClasses().AnimationCurve);
+}
+ScriptingObjectPtr InternalCallDetail::CopyToScript(const Gradient& gradient)
+{
+    return CopyIntoObject(gradient, GetCoreScriptingClasses().Gradient);
 }

@@ -1,48 +1,58 @@
 #pragma once
 
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Export/InternalCallArguments.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingException.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 #include <functional>
-#include <span>
-#include <type_traits>
+
+template <class T>
+class AnimationCurveTpl;
+class Gradient;
+template <class T>
+class PPtr;
 
 // How scripts call the engine. A call is bound to the name of the script method, and written in the engine's own types:
 //
 //     static const CoreInternalCalls s_Calls(
 //         []
 //         {
-//             BindInternalCall<&Behaviour::SetEnabled>("QuarnEngine.Behaviour::set_enabled");
-//             BindInternalCall("QuarnEngine.Object::SetName",
-//                              [](Object& self, const core::string& name) { self.SetName(name.c_str()); });
+//             BindProperty<&Light::GetRange, &Light::SetRange>("QuarnEngine.Light", "range");
+//             BindInternalCall<&Light::Reset>("QuarnEngine.Light::Reset");
+//             BindInternalCall("QuarnEngine.Light::SetCookie", [](Light& self, Texture* cookie) { ... });
 //         });
+//
+// The script class has the other half, through Host/ScriptingRuntime/CallEngine.h:
+//
+//     float GetRange() { return CallEngine<"QuarnEngine.Light::get_range", float>(this); }
+//
+// A module binds its calls when `ModuleCallbacks` asks for them. Tests/InternalCalls.txt lists the names that there
+// are: who binds one call of a class binds them all.
 //
 // | the function takes                     | the script passes                                                      |
 // |----------------------------------------|------------------------------------------------------------------------|
-// | Component& (any class under Object)    | its wrapper. Null, or a destroyed object: a NullReferenceException      |
-// | Component*                             | its wrapper. Null, or a destroyed object: null                         |
-// | NativeReceiver<T>                      | an object that holds a T of the engine. None: an ArgumentNullException  |
+// | Component& (any class under Object)    | the receiver. Null, or a destroyed object: a NullReferenceException     |
+// | NativeReceiver<T>                      | a receiver that holds a T of the engine. None: an ArgumentNullException |
+// | Component*                             | an object. Null, or a destroyed object: null                           |
+// | PPtr<Component>                        | the same, for those who keep it                                        |
+// | Held<T>                                | an object that holds a T of the engine, or null                        |
+// | Required<T, "name">                    | any of these, a text or an array. None: an ArgumentNullException        |
 // | core::string, string_ref, const char*  | a string; null is empty                                                |
 // | const core::string*                    | a string; null stays null                                              |
 // | std::span<const Keyframe>              | an array of plain structs or numbers; null has no data                 |
+// | Results<T, "name">, ListResults        | an array or a list to be filled. None: an ArgumentNullException         |
 // | const Vector3f&, Vector3f&, float&     | the address of a variable of its own                                   |
 // | numbers, enumerations, ScriptingXxxPtr | the same                                                               |
 //
-// Objects and texts that the function returns become wrappers and strings; a struct goes where one more argument, the
-// last, points. A call that can fail takes a ScriptingExceptionPtr* behind its arguments and stores the exception
-// there: it is raised once everything else has been let go.
-
-/// The receiver of a class whose script objects hold the address of something that is no Object.
-template <class T>
-struct NativeReceiver
-{
-    T* operator->() const { return native; }
-    T& operator*() const { return *native; }
-
-    T* native;
-};
+// A struct that stands for something of the engine may have `ScriptingExceptionPtr CheckForScript() const`: passed by
+// reference, it is checked; by pointer, not. The receiver is checked first, then the arguments in their order.
+//
+// Objects, PPtrs and texts that the function returns become wrappers and strings, a dynamic_array becomes an array, and
+// a curve or a gradient a copy of its own; a struct goes where one more argument, the last, points. A call that can
+// fail takes a ScriptingExceptionPtr* behind its arguments and stores the exception there: it is raised once everything
+// else has been let go.
 
 /// A source file's share of the core module's internal calls.
 class CoreInternalCalls
@@ -73,6 +83,10 @@ concept ObjectClass =
 template <class T>
 concept Text = AnyOf<T, core::string, core::string_ref>;
 
+/// Classes whose values scripts get as objects of their own.
+template <class T>
+concept CopiedToScripts = AnyOf<T, AnimationCurveTpl<float>, Gradient>;
+
 struct Unchecked
 {
     template <class Managed>
@@ -98,9 +112,18 @@ struct Argument<bool> : Unchecked
 };
 
 template <class T>
-struct Argument<T&> : Unchecked
+struct Argument<T&>
 {
+    static_assert(!CopiedToScripts<T>, "scripts hold these in objects: take Held or Required");
+
     using Managed = T*;
+    static ScriptingExceptionPtr Check(const T* variable)
+    {
+        if constexpr (requires { variable->CheckForScript(); })
+            return variable->CheckForScript();
+        else
+            return nullptr;
+    }
     static T& Get(T* variable) { return *variable; }
 };
 
@@ -123,28 +146,50 @@ struct Argument<T*> : Unchecked
 };
 
 template <ObjectClass T>
-struct Argument<T&>
+struct Argument<PPtr<T>> : Unchecked
 {
     using Managed = ScriptingObjectPtr;
-    static ScriptingExceptionPtr Check(ScriptingObjectPtr wrapper)
-    {
-        return GetCachedPtrFromScriptingWrapper(wrapper) ? nullptr : CreateNullReferenceException();
-    }
-    static T& Get(ScriptingObjectPtr wrapper) { return *Argument<T*>::Get(wrapper); }
+    static PPtr<T> Get(ScriptingObjectPtr wrapper) { return PPtr<T>(GetInstanceIDFromScriptingWrapper(wrapper)); }
 };
 
 template <class T>
-struct Argument<NativeReceiver<T>>
+struct Argument<Held<T>> : Unchecked
 {
     using Managed = ScriptingObjectPtr;
-    static ScriptingExceptionPtr Check(ScriptingObjectPtr holder)
+    static Held<T> Get(ScriptingObjectPtr holder) { return {holder ? GetScriptingObjectData<T*>(holder) : nullptr}; }
+};
+
+template <class T, ParameterName kName>
+struct Argument<Required<T, kName>>
+{
+    /// An object of the engine and what an object holds lie at the same place.
+    static constexpr bool kIsObject = std::is_class_v<T> && !Text<T> && !requires { typename T::element_type; };
+    using Passed = std::conditional_t<kIsObject, Held<T>, T>;
+    using Managed = typename Argument<Passed>::Managed;
+
+    static ScriptingExceptionPtr Check(Managed passed)
     {
-        return Get(holder).native ? nullptr : CreateArgumentNullException("_quarn_self");
+        if (passed && (!kIsObject || GetScriptingObjectData<void*>(reinterpret_cast<ScriptingObjectPtr>(passed))))
+            return nullptr;
+        return kName.text[0] ? CreateArgumentNullException(kName.text) : CreateNullReferenceException();
     }
-    static NativeReceiver<T> Get(ScriptingObjectPtr holder)
-    {
-        return {holder ? GetScriptingObjectData<T*>(holder) : nullptr};
-    }
+    static Required<T, kName> Get(Managed passed) { return {Argument<Passed>::Get(passed)}; }
+};
+
+template <ObjectClass T>
+struct Argument<T&> : Argument<Required<T>>
+{
+};
+
+template <class T, ParameterName kName>
+struct Argument<Results<T, kName>> : Argument<Required<ScriptingArrayPtr, kName>>
+{
+    static Results<T, kName> Get(ScriptingArrayPtr array) { return {array}; }
+};
+template <class T, ParameterName kName>
+struct Argument<ListResults<T, kName>> : Argument<Required<ScriptingObjectPtr, kName>>
+{
+    static ListResults<T, kName> Get(ScriptingObjectPtr list) { return {list}; }
 };
 
 template <Text T>
@@ -176,7 +221,7 @@ struct Argument<T> : Unchecked
 };
 
 template <class T>
-T ToScript(T value)
+requires(!CopiedToScripts<T>) T ToScript(T value)
 {
     return value;
 }
@@ -199,7 +244,49 @@ inline ScriptingStringPtr ToScript(core::string_ref text)
 }
 
 template <class T>
-concept Struct = std::is_class_v<std::remove_cvref_t<T>> && !Text<std::remove_cvref_t<T>>;
+ScriptingObjectPtr ToScript(const PPtr<T>& reference)
+{
+    return GetOrCreateScriptingWrapper(static_cast<T*>(reference));
+}
+ScriptingObjectPtr CopyToScript(const AnimationCurveTpl<float>& curve);
+ScriptingObjectPtr CopyToScript(const Gradient& gradient);
+template <CopiedToScripts T>
+ScriptingObjectPtr ToScript(const T& value)
+{
+    return CopyToScript(value);
+}
+
+template <class T>
+ScriptingArrayPtr ToScript(const dynamic_array<T>& list)
+{
+    return StructArrayToScripting(list.data(), list.size(), GetScriptingClassOf<T>());
+}
+template <class T>
+requires requires
+{
+    typename std::pointer_traits<T>::element_type;
+}
+ScriptingArrayPtr ToScript(const dynamic_array<T>& objects)
+{
+    using Class = typename std::pointer_traits<T>::element_type;
+    const ScriptingArrayPtr array =
+        scripting_array_new(GetScriptingClassForNativeType(Class::GetClassType()), objects.size());
+    CopyToScriptingArray<Class>(array, objects.data(), objects.size());
+    return array;
+}
+inline ScriptingArrayPtr ToScript(const dynamic_array<core::string>& texts)
+{
+    return StringArrayToScripting(texts);
+}
+
+template <class T>
+inline constexpr bool kIsStruct = std::is_class_v<T> && !Text<T> && !CopiedToScripts<T>;
+template <class T>
+inline constexpr bool kIsStruct<PPtr<T>> = false;
+template <class T>
+inline constexpr bool kIsStruct<dynamic_array<T>> = false;
+template <class T>
+concept Struct = kIsStruct<std::remove_cvref_t<T>>;
 
 /// Checks and converts the arguments, calls the function, and raises what went wrong when nothing is left to let go.
 /// `take` gets the call, for its result.
@@ -248,6 +335,15 @@ struct Entry<Function, kCanFail, Result, A...>
     }
 };
 
+/// Scripts are told the name of every other argument that is missing.
+template <class... A>
+consteval bool OnlyFirstIsReceiver()
+{
+    [[maybe_unused]] bool isFirst = true;
+    return (true && ... &&
+            (std::exchange(isFirst, false) || !(std::is_reference_v<A> && ObjectClass<std::remove_reference_t<A>>)));
+}
+
 /// Takes the exception slot, if there is one, off the end of the parameters.
 template <class Function, class Result, class Taken, class... Left>
 struct EntryFor;
@@ -264,21 +360,24 @@ struct EntryFor<Function, Result, void(A...), Next, Left...> : EntryFor<Function
 {
 };
 
-template <class Function, class Result, class... A>
-void Bind(const char* name, Result (*)(A...))
-{
-    scripting_add_internal_call(name, &EntryFor<Function, Result, void(), A...>::Run);
-}
-
-template <class Result, class Lambda, class... A>
-auto SignatureOfLambda(Result (Lambda::*)(A...) const) -> Result (*)(A...);
-
 template <class Result, class... A>
 auto SignatureOf(Result (*)(A...)) -> Result (*)(A...);
 template <class Result, class Class, class... A>
 auto SignatureOf(Result (Class::*)(A...)) -> Result (*)(Class&, A...);
 template <class Result, class Class, class... A>
 auto SignatureOf(Result (Class::*)(A...) const) -> Result (*)(Class&, A...);
+template <class Lambda>
+auto SignatureOf(Lambda lambda) -> decltype(SignatureOf(+lambda));
+
+/// What scripts call, for a function with the given signature.
+template <class Function, class Signature>
+struct EntryOf;
+template <class Function, class Result, class... A>
+struct EntryOf<Function, Result (*)(A...)> : EntryFor<Function, Result, void(), A...>
+{
+    static_assert(OnlyFirstIsReceiver<A...>(), "only the receiver is a reference: take a Required");
+    static constexpr bool kReturnsStruct = Struct<Result>;
+};
 
 template <auto kFunction>
 struct NamedFunction
@@ -289,20 +388,42 @@ struct NamedFunction
         return std::invoke(kFunction, std::forward<A>(arguments)...);
     }
 };
+template <auto kFunction>
+using EntryOfNamed = EntryOf<NamedFunction<kFunction>, decltype(SignatureOf(kFunction))>;
+
+/// Not a template, and the name is put together here: that saves two thirds of the code of thousands of calls.
+void AddPropertyCall(const char* className, const char* accessor, const char* property, bool isStruct,
+                     void (*function)());
+template <class Entry>
+void AddPropertyCall(const char* className, const char* accessor, const char* property, bool isStruct)
+{
+    AddPropertyCall(className, accessor, property, isStruct, reinterpret_cast<void (*)()>(&Entry::Run));
+}
 } // namespace InternalCallDetail
 
 /// The lambda captures nothing.
 template <class Lambda>
-void BindInternalCall(const char* name, Lambda)
+void BindInternalCall(const char* name, Lambda lambda)
 {
     using namespace InternalCallDetail;
-    Bind<Lambda>(name, decltype(SignatureOfLambda(&Lambda::operator())){});
+    scripting_add_internal_call(name, &EntryOf<Lambda, decltype(SignatureOf(lambda))>::Run);
 }
 
 /// A function, or a member function of the receiver.
 template <auto kFunction>
 void BindInternalCall(const char* name)
 {
+    scripting_add_internal_call(name, &InternalCallDetail::EntryOfNamed<kFunction>::Run);
+}
+
+/// "get_range" and, unless scripts only read it, "set_range"; those of structs end in "_Injected". Lambdas do, too:
+///
+///     BindProperty<[](Light& self) { return self.GetShadows().type; }>("QuarnEngine.Light", "shadows");
+template <auto kGet, auto... kSet>
+void BindProperty(const char* className, const char* property)
+{
     using namespace InternalCallDetail;
-    Bind<NamedFunction<kFunction>>(name, decltype(SignatureOf(kFunction)){});
+    using Get = EntryOfNamed<kGet>;
+    AddPropertyCall<Get>(className, "::get_", property, Get::kReturnsStruct);
+    (AddPropertyCall<EntryOfNamed<kSet>>(className, "::set_", property, Get::kReturnsStruct), ...);
 }

@@ -78,10 +78,14 @@ const CoreInternalCalls s_Calls(
                          [](Object& target) { GetSceneManager().DontDestroyOnLoad(target); });
 
         BindInternalCall<&CloneObject>("QuarnEngine.Object::Internal_CloneSingle");
-        BindInternalCall<&InstantiateObjectWithParent>("QuarnEngine.Object::Internal_CloneSingleWithParent");
+        BindInternalCall("QuarnEngine.Object::Internal_CloneSingleWithParent",
+                         [](Object& source, Required<Transform> parent, bool inWorldSpace)
+                         { return InstantiateObjectWithParent(source, parent, inWorldSpace); });
         BindInternalCall<&InstantiateObjectAt>("QuarnEngine.Object::Internal_InstantiateSingle_Injected");
-        BindInternalCall<&InstantiateObjectWithParentAt>(
-            "QuarnEngine.Object::Internal_InstantiateSingleWithParent_Injected");
+        BindInternalCall(
+            "QuarnEngine.Object::Internal_InstantiateSingleWithParent_Injected",
+            [](Object& source, Required<Transform> parent, const Vector3f& position, const Quaternionf& rotation)
+            { return InstantiateObjectWithParentAt(source, parent, position, rotation); });
 
         BindInternalCall("QuarnEngine.Object::FindObjectsOfType",
                          [](ScriptingObjectPtr type, bool includeInactive) {

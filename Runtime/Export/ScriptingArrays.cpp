@@ -1,5 +1,13 @@
 #include "Runtime/Export/ScriptingArrays.h"
 
+#include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Math/Vector4f.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
@@ -39,21 +47,43 @@ void InstanceIDsToExistingScriptingArray(ScriptingArrayPtr array, const dynamic_
         SetScriptingArrayElement(array, i, nullptr);
 }
 
+#define ENGINE_SCRIPTING_CLASS_OF(type, scriptClass)                                                                   \
+    template <>                                                                                                        \
+    ScriptingClassPtr GetScriptingClassOf<type>()                                                                      \
+    {                                                                                                                  \
+        return scriptClass;                                                                                            \
+    }
+ENGINE_SCRIPTING_CLASS_OF(bool, GetCommonScriptingClasses().boolean)
+ENGINE_SCRIPTING_CLASS_OF(uint8_t, GetCommonScriptingClasses().byte)
+ENGINE_SCRIPTING_CLASS_OF(uint16_t, GetCommonScriptingClasses().uint16)
+ENGINE_SCRIPTING_CLASS_OF(int32_t, GetCommonScriptingClasses().int32)
+ENGINE_SCRIPTING_CLASS_OF(uint32_t, GetCommonScriptingClasses().uint32)
+ENGINE_SCRIPTING_CLASS_OF(float, GetCommonScriptingClasses().single)
+ENGINE_SCRIPTING_CLASS_OF(Vector2f, GetCoreScriptingClasses().Vector2)
+ENGINE_SCRIPTING_CLASS_OF(Vector3f, GetCoreScriptingClasses().Vector3)
+ENGINE_SCRIPTING_CLASS_OF(Vector4f, GetCoreScriptingClasses().Vector4)
+ENGINE_SCRIPTING_CLASS_OF(Matrix4x4f, GetCoreScriptingClasses().Matrix4x4)
+ENGINE_SCRIPTING_CLASS_OF(Rectf, GetCoreScriptingClasses().Rect)
+ENGINE_SCRIPTING_CLASS_OF(ColorRGBAf, GetCoreScriptingClasses().Color)
+ENGINE_SCRIPTING_CLASS_OF(ColorRGBA32, GetCoreScriptingClasses().Color32)
+#undef ENGINE_SCRIPTING_CLASS_OF
+
 ScriptingArrayPtr ResizeScriptingList(ScriptingObjectPtr list, uint32_t count)
 {
     ScriptingListData& data = GetScriptingObjectData<ScriptingListData>(list);
+    const ScriptingClassPtr arrayClass = scripting_object_get_class(reinterpret_cast<ScriptingObjectPtr>(data.items));
     if (scripting_array_length(data.items) < count)
     {
-        const ScriptingClassPtr arrayClass =
-            scripting_object_get_class(reinterpret_cast<ScriptingObjectPtr>(data.items));
         const ScriptingClassPtr elementClass =
             scripting_type_get_class_or_element_class(scripting_class_get_type(arrayClass));
         StoreScriptingReference(&data.items, scripting_array_new(elementClass, count));
     }
-    else
+    else if (count < uint32_t(data.size))
     {
-        for (uint32_t i = count; i < uint32_t(data.size); ++i)
-            SetScriptingArrayElement(data.items, i, nullptr);
+        // Null references are zeros, too, and hide nothing from the collector.
+        const size_t elementSize = scripting_array_element_size(arrayClass);
+        memset(GetScriptingArrayElements<char>(data.items) + count * elementSize, 0,
+               (uint32_t(data.size) - count) * elementSize);
     }
     data.size = int32_t(count);
     ++data.version;

@@ -30,6 +30,14 @@ ScriptingArrayPtr StructArrayToScripting(const T* elements, size_t count, Script
     return array;
 }
 
+/// The script class that arrays of T have as their element class, for numbers and the structs of the core module.
+/// Whoever returns arrays of another struct defines it beside the calls:
+///
+///     template <>
+///     ScriptingClassPtr GetScriptingClassOf<RaycastHit>() { return GetPhysicsScriptingClasses().RaycastHit; }
+template <class T>
+ScriptingClassPtr GetScriptingClassOf();
+
 /// The fields of a script's list.
 struct ScriptingListData
 {
@@ -37,5 +45,6 @@ struct ScriptingListData
     int32_t size;
     int32_t version;
 };
-/// Gives a script's list this many elements, and returns the array that holds them, for the caller to fill.
+/// Gives a script's list this many elements, and returns the array that holds them, for the caller to fill. The array
+/// is a new one only when the old one is too short.
 ScriptingArrayPtr ResizeScriptingList(ScriptingObjectPtr list, uint32_t count);

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
+
+#include <algorithm>
+#include <span>
+#include <type_traits>
+
+// Kinds of arguments that say more than a plain type does. InternalCalls.h tells which one a call takes when.
+
+/// The name of a script method's parameter, as its exception tells it.
+template <size_t kSize>
+struct ParameterName
+{
+    constexpr ParameterName(const char (&name)[kSize]) { std::copy_n(name, kSize, text); }
+    char text[kSize];
+};
+
+/// Something of the script that must be there: an object of the engine, what an object holds, a text, an array.
+///
+///     [](Collider2D& self, Required<Collider2D, "collider"> other) { return self.IsTouching(other); }
+///     [](Mesh& self, Required<std::span<const Vector3f>, "vertices"> vertices) { self.SetVertices(vertices); }
+///
+/// Else the call raises an ArgumentNullException with the name, or without a name a NullReferenceException.
+template <class T, ParameterName kName = "">
+struct Required
+{
+    operator T&() const { return *native; }
+    T& operator*() const { return *native; }
+    T* operator->() const { return native; }
+
+    T* native;
+};
+template <class T, ParameterName kName>
+struct Required<std::span<T>, kName> : std::span<T>
+{
+};
+template <ParameterName kName>
+struct Required<core::string, kName> : core::string
+{
+};
+template <class T, ParameterName kName>
+struct Required<T*, kName> // a ScriptingArrayPtr, ScriptingObjectPtr or ScriptingStringPtr
+{
+    operator T*() const { return native; }
+
+    T* native;
+};
+
+/// The receiver of a class whose objects hold the address of something that is no Object.
+template <class T>
+using NativeReceiver = Required<T, "_quarn_self">;
+
+/// The same as an argument: a buffer, a property block, a command buffer, a curve. It may be null.
+template <class T>
+struct Held
+{
+    operator T*() const { return native; }
+    T* operator->() const { return native; }
+
+    T* native;
+};
+
+/// T is a struct, a number, or a class of engine objects, of which pointers or PPtrs are given. Returns the count.
+template <class T, class Given>
+int32_t CopyToScriptingArray(ScriptingArrayPtr array, const Given* given, size_t count)
+{
+    if constexpr (std::is_base_of_v<Object, T>)
+        for (size_t i = 0; i < count; ++i)
+            SetScriptingArrayElement(array, uint32_t(i), GetOrCreateScriptingWrapper(static_cast<T*>(given[i])));
+    else
+        std::copy_n(given, count, GetScriptingArrayElements<T>(array));
+    return int32_t(count);
+}
+
+/// The caller's array for what the call finds. Null: an ArgumentNullException. T is a struct, a number, or a class of
+/// engine objects.
+///
+///     [](const Ray& ray, Results<RaycastHit, "results"> results) { return results.Fill(FindHits(ray)); }
+///
+/// What lies behind the results stays as it was.
+template <class T, ParameterName kName>
+struct Results
+{
+    /// Ask for no more than this; if it is 0, for nothing at all.
+    size_t GetCapacity() const { return GetScriptingArrayLength(array); }
+
+    /// Returns how many fit.
+    template <class Found>
+    int32_t Fill(const Found& found) const
+    {
+        return CopyToScriptingArray<T>(array, std::data(found), std::min(GetCapacity(), std::size(found)));
+    }
+
+    ScriptingArrayPtr array;
+};
+
+/// The same with the caller's list, which takes everything: afterwards it has no other elements.
+template <class T, ParameterName kName>
+struct ListResults
+{
+    /// As many elements cost no new array.
+    size_t GetCapacity() const
+    {
+        return GetScriptingArrayLength(GetScriptingObjectData<ScriptingListData>(list).items);
+    }
+
+    template <class Found>
+    int32_t Fill(const Found& found) const
+    {
+        const size_t count = std::size(found);
+        return CopyToScriptingArray<T>(ResizeScriptingList(list, uint32_t(count)), std::data(found), count);
+    }
+
+    ScriptingObjectPtr list;
+};
