@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+class Renderer;
 class Texture2D;
 
 /// Keeps the large mipmaps of textures in memory only as long as something near needs them. Main thread only.
@@ -10,6 +11,11 @@ class TextureStreamingManager
 {
 public:
     void Update() {}
+
+    // Where textures are drawn, and how large.
+    void AddRenderer(Renderer& renderer) {}
+    void RemoveRenderer(Renderer& renderer) {}
+    void OnMaterialsChanged(Renderer& renderer) {}
 
     void SetActive(bool isActive) {}
     void SetMemoryBudget(float megabytes) {}
