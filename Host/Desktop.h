@@ -10,6 +10,8 @@
 
 namespace Host
 {
+class GLSurface;
+
 enum WindowStyle : uint32_t
 {
     kBorderless = 0,
@@ -48,6 +50,8 @@ public:
     virtual void SetFullScreen(bool isFullScreen) = 0;
     virtual void Show() = 0; ///< in front of all others, with the keyboard
     virtual void Miniaturize() = 0;
+    /// Made on first use, and gone with the window. Null when OpenGL cannot draw into it.
+    virtual GLSurface* GetGLSurface() { return nullptr; }
 };
 
 /// An image in the place of the pointer's arrow.

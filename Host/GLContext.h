@@ -8,8 +8,6 @@
 
 namespace Host
 {
-class Window;
-
 /// What a context may be asked for. A list of them ends with 0; those with a value have it behind them.
 enum GLPixelFormatAttribute : uint32_t
 {
@@ -80,9 +78,8 @@ private:
     uint64_t m_Number;
 };
 
-/// Null for functions that this machine's OpenGL does not have.
+/// Of core OpenGL. Null for functions that this machine's library does not have.
 void* GetGLProcAddress(const char* name);
-
-/// Memory of the graphics card, in MB. 0 when it tells nobody.
-uint32_t GetGLVideoMemory();
+/// Of an extension. Ask only when the context has it: there is an answer for any name.
+void* GetGLExtensionProcAddress(const char* name);
 } // namespace Host

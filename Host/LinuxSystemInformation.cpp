@@ -192,6 +192,9 @@ std::vector<Host::DisplayAdapter> Host::LinuxSystemInformation::GetDisplayAdapte
             continue;
         DisplayAdapter& adapter = adapters.emplace_back();
         adapter.properties.emplace("IOName", "display");
+        for (const char* const id : {"vendor", "device"})
+            if (const std::string number = ReadFirstLine(device + "/" + id); !number.empty())
+                adapter.properties.emplace(std::string(id) + "-id", int64_t(strtoul(number.c_str(), nullptr, 0)));
         if (const auto bytes = ReadNumber(device + "/mem_info_vram_total"))
             adapter.properties.emplace("VRAM,totalMB", int64_t(*bytes >> 20));
     }

@@ -1,6 +1,7 @@
 #include "Host/SdlDesktop.h"
 
 #include "Host/Application.h"
+#include "Host/GLWindowSurface.h"
 #include "Host/SdlKeys.h"
 #include "Host/WindowBackground.h"
 
@@ -81,7 +82,11 @@ public:
         SDL_SetWindowData(m_Sdl, kSelf, this);
         MakeBackgroundBlack(m_Sdl);
     }
-    ~SdlWindow() override { SDL_DestroyWindow(m_Sdl); }
+    ~SdlWindow() override
+    {
+        m_GLSurface.reset();
+        SDL_DestroyWindow(m_Sdl);
+    }
 
     /// Null when the window is gone, and what SDL tells of it comes late.
     static SdlWindow* Find(uint32_t id)
@@ -131,6 +136,12 @@ public:
         SDL_RaiseWindow(m_Sdl);
     }
     void Miniaturize() override { SDL_MinimizeWindow(m_Sdl); }
+    GLSurface* GetGLSurface() override
+    {
+        if (!m_GLSurface)
+            m_GLSurface = MakeGLWindowSurface(m_Sdl);
+        return m_GLSurface.get();
+    }
 
     void OnChange(WindowChange change) { m_OnChange(change); }
 
@@ -146,6 +157,7 @@ private:
     static constexpr char kSelf[] = "Host";
 
     SDL_Window* m_Sdl;
+    std::unique_ptr<GLSurface> m_GLSurface;
     Window& m_Window;
     const std::function<void(WindowChange)> m_OnChange;
     Size m_ToldSize;

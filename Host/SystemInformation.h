@@ -20,7 +20,8 @@ struct Battery
     bool isCharging;
 };
 
-/// A graphics card as the machine describes it: "IOName" is "display", "model" its name, "VRAM,totalMB" its memory.
+/// A graphics card as the machine describes it: "IOName" is "display", "model" its name, "VRAM,totalMB" its memory;
+/// "vendor-id" and "device-id" are its numbers on the bus.
 struct DisplayAdapter
 {
     PropertyMap properties;

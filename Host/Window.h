@@ -86,6 +86,9 @@ public:
     std::optional<Screen> GetScreen() const;
     double GetBackingScale() const; ///< pixels a point; 0 without a screen
 
+    /// For a context that draws into the window. Null when OpenGL can't.
+    GLSurface* GetGLSurface() { return m_Native->GetGLSurface(); }
+
     /// In front of all others, with the keyboard.
     void Show() { m_Native->Show(); }
     void Miniaturize() { m_Native->Miniaturize(); }

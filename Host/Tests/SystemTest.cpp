@@ -51,8 +51,11 @@ TEST(SystemInformation, ReadsWhatLinuxTells)
     root.Write("sys/bus/pci/devices/0000:00:01.0/class", "0x020000\n");
     root.Write("sys/bus/pci/devices/0000:00:02.0/class", "0x030000\n");
     root.Write("sys/bus/pci/devices/0000:00:02.0/mem_info_vram_total", "8589934592\n");
+    root.Write("sys/bus/pci/devices/0000:00:02.0/vendor", "0x1002\n");
     ASSERT_EQ(machine.GetDisplayAdapters().size(), 1u);
-    EXPECT_EQ(machine.GetDisplayAdapters()[0].properties.at("VRAM,totalMB"), Host::Property(int64_t(8192)));
+    const Host::PropertyMap adapter = machine.GetDisplayAdapters()[0].properties;
+    EXPECT_EQ(adapter.at("VRAM,totalMB"), Host::Property(int64_t(8192)));
+    EXPECT_EQ(adapter.at("vendor-id"), Host::Property(int64_t(0x1002)));
 }
 
 TEST(SystemInformation, NamesTheUsersLanguage)
