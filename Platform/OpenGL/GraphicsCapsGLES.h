@@ -36,6 +36,17 @@ constexpr bool IsComputeLevel(uint32_t level)
     return (level >= kGfxLevelES31 && level <= kGfxLevelES32) || (level >= kGfxLevelCore43 && level <= kGfxLevelCore45);
 }
 
+struct GLContextLevelDesc
+{
+    uint32_t majorVersion;
+    uint32_t minorVersion;
+    uint64_t shaderCaps; ///< ShaderCapabilities that every such context has
+    const char* name;
+    const char* nameWithoutExtensions;
+};
+/// Not for kGfxLevelNone.
+const GLContextLevelDesc& GetGLContextLevelDesc(uint32_t level);
+
 /// What the OpenGL device can do beyond the common capabilities: the block GraphicsCaps::m_OpenGL. DetectGLCapabilities
 /// fills it in while the device is made; all code of the device reads it, through GetGLCaps():
 ///

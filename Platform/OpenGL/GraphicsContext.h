@@ -1,66 +1,83 @@
 #pragma once
 
-#include "Host/Window.h"
-#include "Runtime/Allocator/Allocate.h"
+#include "Host/GLContext.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
-#include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/RectInt.h"
 
 // Each window that OpenGL draws into has a context. All share the objects of a hidden one, the master context, which
-// comes first and goes last.
+// comes first and goes last:
 //
-// Provisional: there is no OpenGL behind them, so that nothing is seen.
+//     GraphicsContextHandle context = CreateWindowGraphicsContext(GetRequestedGLContextLevel(), false, true, format);
+//     context->context->SetSurface(window.GetGLSurface());
+//     MakeGraphicsContextCurrent(context);            // the device draws there from now on
+//     ...
+//     DestroyGraphicsContext(context);
+//
+// A context belongs to the thread that has the device. These functions take the device's place by themselves where they
+// need it, so that the main thread may call them at any time.
 
 struct GraphicsContext
 {
-    Host::View* view = nullptr; ///< what it is drawn into
+    std::unique_ptr<Host::GLContext> context;
 };
+/// Null: none.
 using GraphicsContextHandle = GraphicsContext*;
 
+enum GraphicsContextFlags : uint32_t
+{
+    kContextDoesNotFlush = 4 ///< what the one before has drawn may wait
+};
+
+/// Ends with 0; see Host::GLPixelFormatAttribute. Sizes of 0 are left out.
+void BuildPixelFormatAttributes(uint32_t colorBits, uint32_t depthBits, uint32_t stencilBits,
+                                uint32_t (&attributes)[16], bool doubleBuffer, bool useDisplayMask);
+
 /// Null when the machine has none.
-inline GraphicsContextHandle CreateWindowGraphicsContext(uint32_t level, bool useDisplayMask, bool doubleBuffer,
-                                                         GraphicsFormat depthFormat)
-{
-    return NewWithLabel<GraphicsContext>(kMemGfxDevice);
-}
-inline void DestroyGraphicsContext(GraphicsContextHandle& context)
-{
-    DeleteWithLabel(context, kMemGfxDevice);
-    context = nullptr;
-}
+GraphicsContextHandle CreateWindowGraphicsContext(uint32_t level, bool useDisplayMask, bool doubleBuffer,
+                                                  GraphicsFormat depthFormat);
+/// Not for the master context. Clears the handle, which may be null.
+void DestroyGraphicsContext(GraphicsContextHandle& context);
+void DestroyCurrentGraphicsContextAndUseMaster();
 
-/// For the calling thread.
-inline bool MakeGraphicsContextCurrent(GraphicsContextHandle context)
-{
-    return context != nullptr;
-}
+// The master context
+
+GraphicsContextHandle GetMasterGraphicsContext(); ///< makes it, if it can
+void CreateMasterGraphicsContext();
+void SetMasterGraphicsContext(GraphicsContextHandle context);
+bool IsMasterGraphicsContextCreated();
+void DestroyMasterGraphicsContext();
+
+// The current context: the one that the device draws with, whichever thread that happens on.
+
+GraphicsContextHandle GetCurrentGraphicsContext();
+void SetCurrentGraphicsContext(GraphicsContextHandle context);
+/// For the device as well, unless it need not know.
+bool MakeGraphicsContextCurrent(GraphicsContextHandle context, bool skipDeviceNotify = false, uint32_t flags = 0);
+/// For the calling thread alone. False when it can't have it.
+bool ActivateGraphicsContext(GraphicsContextHandle context, uint32_t flags = 0);
+/// The calling thread's context by its number, or kInvalidGLContext.
+uint64_t GetCurrentCGLContextOrInvalid();
+
+// For threads that take the device's place. Without a render thread there is nothing to take.
+
+bool ActivateGraphicsContextOnThread();
+void DeactivateGraphicsContextOnThread();
+
+// Showing what was drawn
+
 /// As far as the display can; 0 while a head-mounted display shows the frames.
-inline void SetGraphicsContextSwapInterval(GraphicsContextHandle context, int32_t interval) {}
-/// The image has this size, and is scaled to the window's.
-inline void SetGraphicsContextBackingSize(GraphicsContextHandle context, int32_t width, int32_t height) {}
-inline bool PresentGraphicsContext(GraphicsContextHandle context)
-{
-    return context != nullptr;
-}
+void SetGraphicsContextSwapInterval(GraphicsContextHandle context, int32_t interval);
+/// Returns the wanted one.
+int32_t SetGraphicsContextSwapIntervalClamped(GraphicsContextHandle context, int32_t interval);
+void SetCurrentContextSwapInterval(int32_t interval);
+void PresentGraphicsContext(GraphicsContextHandle context);
+void PresentCurrentGraphicsContext();
 
-inline GraphicsContextHandle GetMasterGraphicsContext() ///< makes it
-{
-    return nullptr;
-}
-inline bool IsMasterGraphicsContextCreated()
-{
-    return false;
-}
-inline void DestroyMasterGraphicsContext() {}
+/// What "-force-glcore..." asks for, or else what the device was made with: a GfxDeviceLevelGL.
+uint32_t GetRequestedGLContextLevel();
+void SetStoredGLContextLevel(uint32_t level);
+/// Whether the device has lost all that it had. This platform never tells so.
+bool GetGraphicsContextLost(bool& outLost);
 
-/// What "-force-glcore..." asks for, or else what the device has got.
-inline uint32_t GetRequestedGLContextLevel()
-{
-    return 13;
-}
-
-// The window's own framebuffer, of the current context.
-
-inline void BindDefaultFramebuffer() {}
-inline void ClearDefaultFramebuffer(const ColorRGBAf& color) {}
-inline void BlitToDefaultFramebuffer(RenderSurfaceHandle source, const RectInt& target) {}
+/// The screen that the player's window is on.
+uint32_t GetScreenDisplayID();

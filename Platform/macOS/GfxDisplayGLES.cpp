@@ -16,13 +16,6 @@ bool GfxDisplayGLES::Initialize(const DisplayRecord& record, uint32_t index)
     m_DisplayIndex = index;
     CreateWindow(record);
     m_View->SetContext(context);
-    if (!MakeGraphicsContextCurrent(context))
-    {
-        Shutdown();
-        return false;
-    }
-    SetGraphicsContextBackingSize(context, record.renderingWidth, record.renderingHeight);
-    MakeGraphicsContextCurrent(GetMasterGraphicsContext());
     return true;
 }
 
@@ -44,7 +37,10 @@ void GfxDisplayGLES::CreateWindow(const DisplayRecord& record)
 
 bool GfxDisplayGLES::Present()
 {
-    return m_Window && MakeGraphicsContextCurrent(m_View->GetContext()) && PresentGraphicsContext(m_View->GetContext());
+    if (!m_Window || !ActivateGraphicsContext(m_View->GetContext()))
+        return false;
+    m_View->GetContext()->context->Present();
+    return true;
 }
 
 void GfxDisplayGLES::Shutdown()

@@ -1,6 +1,5 @@
 #include "Platform/macOS/OffscreenBackBuffer.h"
 
-#include "Platform/OpenGL/GraphicsContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -50,12 +49,5 @@ void OffscreenBackBuffer::Release()
     device->DestroyRenderSurface(m_Depth);
 }
 
-void OffscreenBackBuffer::Blit(Host::Size window) const
-{
-    if (!m_Color)
-        return;
-    BindDefaultFramebuffer();
-    ClearDefaultFramebuffer({0, 0, 0, 1});
-    BlitToDefaultFramebuffer(
-        m_Color, FitRectKeepingAspect(m_Color->width, m_Color->height, int32_t(window.width), int32_t(window.height)));
-}
+// Provisional: nothing is seen of it until there is an OpenGL device.
+void OffscreenBackBuffer::Blit(Host::Size window) const {}

@@ -30,7 +30,7 @@ void PlayerWindowView::SetContext(GraphicsContextHandle context)
         DestroyGraphicsContext(m_Context);
     m_Context = context;
     if (m_Context)
-        m_Context->view = this;
+        m_Context->context->SetSurface(GetWindow()->GetGLSurface());
 }
 
 void PlayerWindowView::SetDrawableSize(int32_t width, int32_t height)

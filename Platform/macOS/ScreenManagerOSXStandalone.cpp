@@ -168,7 +168,6 @@ bool ScreenManagerOSXStandalone::MakeSurfaces(Host::Size inWindow)
         return false;
     SetGraphicsContextSwapInterval(context, GetQualitySettings().GetCurrent().vSyncCount);
     m_MainView->SetContext(context);
-    BindDefaultFramebuffer();
     MakeGraphicsContextCurrent(context);
     const bool hasWindowSize = GetWidth() == int32_t(inWindow.width) && GetHeight() == int32_t(inWindow.height);
     if (IsFullscreen() && !hasWindowSize)
@@ -178,7 +177,9 @@ bool ScreenManagerOSXStandalone::MakeSurfaces(Host::Size inWindow)
 
 void ScreenManagerOSXStandalone::BlitOffscreenBackBuffer() const
 {
-    m_OffscreenBackBuffer.Blit(GetWindowContentSizeInPixels(m_Window.get()));
+    const GraphicsContextHandle context = m_MainView ? m_MainView->GetContext() : nullptr;
+    if (const Host::GLSurface* surface = context ? context->context->GetSurface() : nullptr)
+        m_OffscreenBackBuffer.Blit(surface->GetSize());
 }
 
 void ScreenManagerOSXStandalone::SavePreferences(int32_t width, int32_t height)

@@ -1,7 +1,6 @@
 #include "Platform/macOS/StartPlayer.h"
 
 #include "Platform/OpenGL/GraphicsContext.h"
-#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/PlayerPrefs.h"
@@ -187,12 +186,7 @@ void PlayerQuitAndExit()
     const int32_t exitCode = GetInputManager().GetExitCode(); // the clean-up forgets it
     if (!PlayerCleanup(false))
         return;
-    if (GetChosenRenderer() != kGfxDeviceMetal)
-    {
-        MakeGraphicsContextCurrent(GetMasterGraphicsContext());
-        if (IsMasterGraphicsContextCreated())
-            DestroyMasterGraphicsContext();
-    }
+    DestroyMasterGraphicsContext();
     EngineShutdownScopeEnd();
     exit(exitCode);
 }

@@ -3,7 +3,6 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
 class Renderer;
-struct IndexList;
 
 /// All renderers that take part in culling. Each has a node; its index is the renderer's scene handle, and changes when
 /// another one leaves.
@@ -18,7 +17,7 @@ struct IndexList;
 class RendererScene
 {
 public:
-    RendererScene();
+    RendererScene() = default;
     RendererScene(const RendererScene&) = delete;
     ~RendererScene();
 
@@ -52,8 +51,9 @@ public:
     /// Around each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// After a cull, with the indices in both lists. Renderers that no camera has seen in the frame before hear of it.
-    void NotifyVisible(const IndexList& staticNodes, const IndexList& dynamicNodes);
+    /// After a cull. Renderers that no camera has seen in the frame before hear of it.
+    void NotifyVisible(const uint32_t* staticIndices, uint32_t staticCount, const uint32_t* dynamicIndices,
+                       uint32_t dynamicCount);
     /// At the start of each frame that renders: tells those that no camera has seen in the last one.
     void NotifyInvisible();
 
@@ -62,12 +62,10 @@ public:
 
     // --- Baked occlusion data ---
 
-    /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionDataIfDirty.
+    /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionData.
     void MarkOcclusionDirty();
-    void BindOcclusionDataIfDirty(); ///< before a camera renders
-    /// Puts the renderer of each static object to the object's own index, by the renderers' instance IDs. An object
-    /// whose renderer is not there gets an empty node.
-    void BindStaticObjects(const dynamic_array<int32_t>& rendererIDs);
+    /// Before a camera renders, when that is so.
+    void BindOcclusionDataIfDirty();
 
 private:
     enum Visibility : uint8_t
@@ -78,8 +76,6 @@ private:
     };
 
     int32_t AddNode(BaseRenderer* renderer, uint32_t layer);
-    void SwapNodes(int32_t a, int32_t b);
-    void ClearOcclusionBinding();
     void RemoveNodeImmediate(int32_t handle);
 
     IntermediateRenderers m_IntermediateRenderers;

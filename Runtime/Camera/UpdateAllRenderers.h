@@ -10,7 +10,6 @@ inline void UpdateAllRenderers()
 {
     if (ParticleSystemInterface* particles = GetParticleSystemInterface())
         particles->PrepareRenderers();
-    GetRendererUpdateManager().InvokePerFrameCallbacks(GetRendererScene());
     GetRendererUpdateManager().UpdateAll(GetRendererScene());
     GetLightManager().UpdateChangedTransforms();
 }

@@ -41,12 +41,20 @@ enum DefaultFormat : int32_t
 enum ShaderCapabilities : uint64_t
 {
     kShaderCapsBase = 1 << 0,
+    kShaderCapsMRT4 = 1 << 3,
+    kShaderCapsMRT8 = 1 << 4,
     kShaderCapsDeferred = 1 << 7,
     kShaderCaps2DArray = 1 << 10,
+    kShaderCapsInstancing = 1 << 11, ///< with constant buffers that hold an array
     kShaderCapsGeometry = 1 << 12,
     kShaderCapsCubeArray = 1 << 13,
     kShaderCapsCompute = 1 << 14,
-    kShaderCapsTessellation = 1 << 17
+    kShaderCapsRandomWrite = 1 << 15,
+    kShaderCapsTessellationCompute = 1 << 16,
+    kShaderCapsTessellation = 1 << 17,
+    kShaderCapsFramebufferFetch = 1 << 19,
+    kShaderCapsMSAATexture = 1 << 20,
+    kShaderCapsLayerFromVertexShader = 1 << 21
 };
 
 /// What the graphics device can do. The device fills it in while it is made, on the main thread; afterwards everyone
@@ -199,13 +207,14 @@ struct GraphicsCaps
     bool m_HasGPUFence = false;
     bool m_HasAsyncGPUReadback = false;
     bool m_HasGPUTimestamps = false;
-    bool m_HasFrameTimerQueries = false;
     bool m_HasNativeGraphicsJobs = false;
 
     // Formats
     uint32_t m_FormatCaps[kGraphicsFormatCount]; ///< FormatUsage bits
     GraphicsFormat m_DefaultFormats[kDefaultFormatCount] = {};
     GraphicsFormat m_DefaultLDRFormats[2] = {}; ///< by colour space
+    GraphicsFormat m_DefaultChannel16Format =
+        kFormatR16_UNorm; ///< of a single channel with 16 bits, or what comes near
     dynamic_array<uint32_t> m_ExtraUsageFormats;
     bool m_ReadPixels69 = false; ///< whether BGR565 can be read back
 

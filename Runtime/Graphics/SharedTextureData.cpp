@@ -3,11 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-uint8_t* SharedTextureData::AllocatePixels(uint64_t size, MemLabelId pixelLabel)
-{
-    constexpr uint64_t kAlignment = 32;
-    return size ? static_cast<uint8_t*>(AllocateWithLabel(size, kAlignment, pixelLabel)) : nullptr;
-}
+constexpr uint64_t kPixelAlignment = 32;
 
 SharedTextureData::SharedTextureData(const TextureDataLayout& layout, void* data, uint64_t size, MemLabelId pixelLabel)
     : SharedObject(kMemTexture)
@@ -27,7 +23,7 @@ SharedTextureData* SharedTextureData::Create(const TextureDataLayout& layout, Co
 {
     constexpr int kMarker = 0xCD;
     const uint64_t size = contents == kNoData ? 0 : layout.imageSize * std::max(layout.imageCount, 0);
-    void* data = AllocatePixels(size, pixelLabel);
+    void* data = size ? AllocateWithLabel(size, kPixelAlignment, pixelLabel) : nullptr;
     if (data && contents == kMarked)
         memset(data, kMarker, size);
     return Adopt(layout, data, size, pixelLabel);
@@ -41,7 +37,7 @@ SharedTextureData* SharedTextureData::Adopt(const TextureDataLayout& layout, voi
 
 SharedTextureData* SharedTextureData::Clone() const
 {
-    void* data = AllocatePixels(m_Size, m_PixelLabel);
+    void* data = m_Data ? AllocateWithLabel(m_Size, kPixelAlignment, m_PixelLabel) : nullptr;
     if (data)
         memcpy(data, m_Data, m_Size);
     return Adopt(m_Layout, data, m_Size, m_PixelLabel);

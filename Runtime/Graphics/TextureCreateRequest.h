@@ -1,19 +1,15 @@
 #pragma once
 
-#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Graphics/GraphicsFormat.h"
-#include "Runtime/Graphics/SharedTextureData.h"
 #include "Runtime/Graphics/TextureDimension.h"
-
-#include <memory>
 
 /// What a texture class or a load asks of the device.
 struct TextureCreateRequest
 {
     TextureID textureID;
     const char* name;
-    const void* data; ///< may be null with kUploadWithoutData
+    const void* data;
     uint64_t dataSize;
     TextureDimension dimension;
     int width;
@@ -21,7 +17,7 @@ struct TextureCreateRequest
     int mipCount;
     int mipOffset; ///< levels that are left out already
     GraphicsFormat format;
-    TextureCrunchKind crunchKind;
+    GraphicsFormat fallbackFormat;
     uint32_t flags; ///< TextureUploadFlags
     int mipmapLimit;
 };
@@ -37,10 +33,4 @@ struct TextureUploadDesc
     int mipCount;
     GraphicsFormat format;
     uint32_t flags;
-
-    struct FreeUnpacked
-    {
-        void operator()(void* block) const { FreeWithLabel(block, kMemTexture); }
-    };
-    std::unique_ptr<void, FreeUnpacked> unpacked; ///< what was crunched, if it was
 };

@@ -1,6 +1,6 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 
-#include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 RenderNode& RenderNodeQueue::AddNode()
 {
@@ -42,9 +42,10 @@ void ReleaseReferences(const RenderNode& node)
             if (const ShaderPropertySheet* sheet = node.materialProperties[i].sheet)
                 sheet->Release();
     }
+    // Provisional: the class of the data is not there yet, so that nobody makes any.
     for (uint32_t i = 0; i < node.materialCount; ++i)
-        if (const SharedMaterialData* data = node.materials[i].data)
-            data->Release();
+        if (node.materials[i].data)
+            reinterpret_cast<const SharedObject*>(node.materials[i].data)->Release();
 }
 } // namespace
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+/// The colours that a display can show. The player settings and scripts have more of them, up to 5.
+enum ColorGamut : int32_t
+{
+    kColorGamutSRGB = 0, ///< every display's
+    kColorGamutP3 = 3
+};
+
+/// The one that the game is shown in: that of an HDR display, else the first of the project's list that there is. It
+/// can change from one frame to the next. Main thread only.
+ColorGamut GetActiveColorGamut();
+ColorGamut ComputeActiveColorGamut();
+
+bool IsColorGamutSupported(ColorGamut gamut);
