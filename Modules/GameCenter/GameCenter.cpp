@@ -108,7 +108,7 @@ ScriptingObjectPtr CreateGameCenterTexture(const Host::GameImage& image)
             const auto* first = reinterpret_cast<const ColorRGBA32*>(image.pixels.data()) + row * image.width;
             colors.insert(colors.end(), first, first + image.width);
         }
-        texture->SetPixels32(colors.data(), colors.size());
+        texture->SetAllPixels32(0, colors.data(), colors.size());
     }
     texture->Apply();
     return GetOrCreateScriptingWrapper(texture);

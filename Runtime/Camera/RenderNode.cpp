@@ -1,7 +1,16 @@
 #include "Runtime/Camera/RenderNode.h"
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/LightProbeContext.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Transform/Transform.h"
+
+static Material* FindLoadedMaterial(int32_t materialID)
+{
+    return static_cast<Material*>(Object::FindLoaded(materialID));
+}
 
 void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade)
 {
@@ -31,19 +40,61 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade)
     renderer = &source;
 }
 
-void RenderNode::SetCustomProperties(const ShaderPropertySheet* sheet)
+// Provisional: sheets have no hashes yet. Equal addresses are equal properties, too.
+static uint32_t GetValueHash(const ShaderPropertySheet& sheet)
 {
-    properties = sheet;
-    if (sheet)
-        sheet->AddRef();
+    return uint32_t(reinterpret_cast<uintptr_t>(&sheet) >> 4);
 }
 
-void RenderNode::SetupLightingData(int32_t, int32_t&, uint16_t volume, const LightProbeContext&)
+static RenderNodeProperties HoldProperties(const ShaderPropertySheet* sheet)
 {
-    // Provisional: there are neither reflection probes nor light probes.
+    if (!sheet)
+        return {};
+    sheet->AddRef();
+    return {sheet, GetValueHash(*sheet) << 1, GetValueHash(*sheet)};
+}
+
+void RenderNode::SetCustomProperties(const ShaderPropertySheet* sheet)
+{
+    const RenderNodeProperties held = HoldProperties(sheet);
+    properties = held.sheet;
+    propertiesKey = held.valueHash;
+    propertiesLayoutHash = held.layoutHash;
+}
+
+template <class T>
+static T* AllocateArray(PageAllocatorBlock& memory, uint32_t count)
+{
+    return static_cast<T*>(memory.Allocate(uint32_t(count * sizeof(T)), alignof(T)));
+}
+
+void RenderNode::SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const* sheets, uint32_t count,
+                                                PageAllocatorBlock& memory)
+{
+    if (count <= 1)
+        return SetCustomProperties(count == 1 ? sheets[0] : nullptr);
+    auto* held = AllocateArray<RenderNodeProperties>(memory, count);
+    if (!held)
+        return SetCustomProperties(nullptr);
+    for (uint32_t i = 0; i < count; ++i)
+        held[i] = HoldProperties(sheets[i]);
+    materialProperties = held;
+    propertiesKey = 1;
+    propertiesLayoutHash = 0;
+}
+
+// --- Light ---
+
+void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t volume, const LightProbeContext&)
+{
+    const auto* anchor = static_cast<const Transform*>(Object::FindLoaded(probeAnchor));
+    probeAnchorBounds = ReflectionProbeAnchorManager::GetSamplingBounds(anchor, worldBounds).bounds;
     proxyVolume = volume;
     if (flags.lightProbeUsage == kLightProbesProxyVolume && volume == kNoProbe)
         flags.lightProbeUsage = kLightProbesBlend;
+    // Provisional: there are neither reflection probes nor light probes to choose from.
+    lightProbe = {};
+    lightProbe.index = hint;
 }
 
 void RenderNode::ClearLightingData()
@@ -52,4 +103,53 @@ void RenderNode::ClearLightingData()
     flags.lightProbeUsage = kLightProbesOff;
     proxyVolume = kNoProbe;
     reflectionProbes[0] = reflectionProbes[1] = kNoProbe;
+}
+
+// --- Materials ---
+
+/// Empty slots and missing materials get the default one.
+template <class Find, class Acquire>
+static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllocatorBlock& memory, Find find,
+                          Acquire acquire)
+{
+    const uint32_t count = uint32_t(source.GetMaterialCount());
+    auto* list = count > 0 ? AllocateArray<RenderNodeMaterial>(memory, count) : nullptr;
+    node.materials = list;
+    node.materialCount = list ? count : 0;
+    for (uint32_t i = 0; i < node.materialCount; ++i)
+    {
+        const int32_t materialID = source.GetMaterial(int32_t(i));
+        Material* own = materialID != 0 ? find(materialID) : nullptr;
+        Material* drawn = own ? own : Material::GetDefaultMaterial();
+        list[i] = {drawn ? acquire(*drawn) : nullptr, own ? own->GetCustomRenderQueue() : -1};
+    }
+}
+
+void RenderNode::SetupMaterials(const BaseRenderer& source, PageAllocatorBlock& memory)
+{
+    FillMaterials(
+        *this, source, memory, [](int32_t materialID) -> Material* { return PPtr<Material>(materialID); },
+        [](Material& material) { return material.AcquireSharedMaterialData(); });
+}
+
+void RenderNode::FillMaterialList(const BaseRenderer& source, PageAllocatorBlock& memory)
+{
+    FillMaterials(*this, source, memory, &FindLoadedMaterial,
+                  [](Material& material) { return material.AcquireSharedMaterialDataIfReady(); });
+}
+
+bool CheckAllMaterials(const BaseRenderer& renderer)
+{
+    for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
+    {
+        const int32_t materialID = renderer.GetMaterial(i);
+        if (materialID == 0)
+            continue;
+        Material* material = FindLoadedMaterial(materialID);
+        const SharedMaterialData* data = material ? material->AcquireSharedMaterialDataIfReady() : nullptr;
+        if (!data)
+            return false;
+        data->Release();
+    }
+    return true;
 }

@@ -1,32 +1,44 @@
 #include "Runtime/Camera/RendererScene.h"
 
-#include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Logging/LogEntry.h"
 
-static LazyStaticObject<RendererScene> s_RendererScene(kMemRenderer, "Rendering", "RendererScene");
+#include <algorithm>
+
+static RendererScene* s_Scene;
+
+// It ends before the memory of what it owns.
+static const InitializeCleanupRecord s_Record([](void*) { s_Scene = NewWithLabel<RendererScene>(kMemRenderer); },
+                                              [](void*)
+                                              {
+                                                  DeleteWithLabel(s_Scene, kMemRenderer);
+                                                  s_Scene = nullptr;
+                                              },
+                                              2);
 
 RendererScene& GetRendererScene()
 {
-    return *s_RendererScene;
+    return *s_Scene;
 }
 
-RendererScene::~RendererScene() = default;
-
-// Provisional: no renderer enters it.
-
-int32_t RendererScene::AddRenderer(Renderer&)
+static void OnSceneCulled(void* scene, CullResults& cull)
 {
-    return kNoHandle;
+    const dynamic_array<IndexList>& lists = cull.visibleLists.lists;
+    static_cast<RendererScene*>(scene)->NotifyVisible(lists[kStaticNodes], lists[kDynamicNodes]);
 }
-BaseRenderer* RendererScene::RemoveRenderer(int32_t)
+
+RendererScene::RendererScene()
 {
-    return nullptr;
+    GlobalCallbacks::Get().sceneCullingFinished.Register(&OnSceneCulled, this);
 }
-void RendererScene::CancelPendingAdd(const Renderer&) {}
-void RendererScene::ApplyPendingChanges() {}
-void RendererScene::NotifyVisible(const uint32_t*, uint32_t, const uint32_t*, uint32_t) {}
-void RendererScene::NotifyInvisible() {}
-void RendererScene::MarkOcclusionDirty() {}
-void RendererScene::BindOcclusionDataIfDirty() {}
+
+RendererScene::~RendererScene()
+{
+    GlobalCallbacks::Get().sceneCullingFinished.Unregister(&OnSceneCulled, this);
+}
 
 void RendererScene::Lock()
 {
@@ -38,4 +50,205 @@ void RendererScene::Unlock()
 {
     --m_LockCount;
     m_IntermediateRenderers.Unlock();
+}
+
+// --- Coming and going ---
+
+int32_t RendererScene::AddNode(BaseRenderer* renderer, uint32_t layer)
+{
+    m_Nodes.emplace_back(renderer, layer);
+    m_Bounds.push_back(AABB::kZero);
+    m_Visibility.push_back(0);
+    return int32_t(m_Nodes.size()) - 1;
+}
+
+int32_t RendererScene::AddRenderer(Renderer& renderer)
+{
+    if (IsLocked())
+    {
+        if (std::find(m_PendingAddRenderers.begin(), m_PendingAddRenderers.end(), &renderer) ==
+            m_PendingAddRenderers.end())
+            m_PendingAddRenderers.push_back(&renderer);
+        return kNoHandle;
+    }
+    const BaseRenderer* added = &renderer;
+    if (std::any_of(m_PendingRemoveHandles.begin(), m_PendingRemoveHandles.end(),
+                    [&](int32_t handle) { return m_Nodes[handle].renderer == added; }))
+        ApplyPendingChanges();
+    return AddNode(&renderer, renderer.GetLayer());
+}
+
+BaseRenderer* RendererScene::RemoveRenderer(int32_t handle)
+{
+    if (handle < 0 || size_t(handle) >= m_Nodes.size())
+    {
+        LogError("Invalid SceneHandle");
+        return nullptr;
+    }
+    SceneNode& node = m_Nodes[handle];
+    BaseRenderer* renderer = node.renderer;
+    if (!IsLocked() && m_PendingRemoveHandles.empty())
+    {
+        RemoveNodeImmediate(handle);
+        return renderer;
+    }
+    if (!node.isRemovalPending)
+        m_PendingRemoveHandles.push_back(handle);
+    node.isRemovalPending = 1;
+    ApplyPendingChanges();
+    return renderer;
+}
+
+void RendererScene::RemoveNodeImmediate(int32_t handle)
+{
+    if (size_t(handle) < m_StaticNodeCount)
+    {
+        m_Nodes[handle].renderer = nullptr; // the index stays that of the static object
+        m_Nodes[handle].isRemovalPending = 0;
+        m_Visibility[handle] = 0;
+        return;
+    }
+    if (size_t(handle) != m_Nodes.size() - 1)
+    {
+        m_Nodes[handle] = m_Nodes.back();
+        m_Bounds[handle] = m_Bounds.back();
+        m_Visibility[handle] = m_Visibility.back();
+        if (BaseRenderer* moved = m_Nodes[handle].renderer)
+            static_cast<Renderer*>(moved)->SetSceneHandle(handle);
+    }
+    m_Nodes.pop_back();
+    m_Bounds.pop_back();
+    m_Visibility.pop_back();
+}
+
+void RendererScene::ApplyPendingChanges()
+{
+    if (IsLocked())
+        return;
+    // From the back: what fills a gap is then never itself about to go.
+    std::sort(m_PendingRemoveHandles.begin(), m_PendingRemoveHandles.end());
+    for (size_t i = m_PendingRemoveHandles.size(); i-- > 0;)
+        RemoveNodeImmediate(m_PendingRemoveHandles[i]);
+    m_PendingRemoveHandles.clear_dealloc();
+
+    const dynamic_array<Renderer*> added = std::move(m_PendingAddRenderers);
+    for (Renderer* renderer : added)
+        if (renderer)
+            renderer->UpdateSceneRegistration(false);
+}
+
+void RendererScene::CancelPendingAdd(const Renderer& renderer)
+{
+    Renderer** entry = std::find(m_PendingAddRenderers.begin(), m_PendingAddRenderers.end(), &renderer);
+    if (entry != m_PendingAddRenderers.end())
+        *entry = nullptr;
+}
+
+// --- Being seen ---
+
+namespace
+{
+/// While renderers hear whether they are seen: scripts may neither move nodes nor destroy anything at once.
+class ScriptsInBetween
+{
+public:
+    explicit ScriptsInBetween(RendererScene& scene)
+        : m_Lock(scene), m_Restrictions(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction))
+    {
+    }
+    ~ScriptsInBetween() { SetExecutionRestrictions(m_Restrictions); }
+
+private:
+    const RendererSceneLock m_Lock;
+    const uint32_t m_Restrictions;
+};
+} // namespace
+
+void RendererScene::NotifyVisible(const IndexList& staticNodes, const IndexList& dynamicNodes)
+{
+    for (uint32_t i = 0; i < staticNodes.size; ++i)
+        m_Visibility[staticNodes.indices[i]] |= kSeen;
+    for (uint32_t i = 0; i < dynamicNodes.size; ++i)
+        m_Visibility[dynamicNodes.indices[i] + m_StaticNodeCount] |= kSeen;
+
+    const ScriptsInBetween restricted(*this);
+    for (size_t i = 0; i < m_Nodes.size(); ++i)
+    {
+        if (m_Visibility[i] != kSeen)
+            continue;
+        if (m_Nodes[i].renderer && !m_Nodes[i].isRemovalPending) // one may have switched off another
+            static_cast<Renderer*>(m_Nodes[i].renderer)->BecameVisible();
+        m_Visibility[i] |= kReported;
+    }
+}
+
+void RendererScene::NotifyInvisible()
+{
+    {
+        const ScriptsInBetween restricted(*this);
+        for (size_t i = 0; i < m_Nodes.size(); ++i)
+            if (m_Visibility[i] == kSeenBefore && m_Nodes[i].renderer && !m_Nodes[i].isRemovalPending)
+                static_cast<Renderer*>(m_Nodes[i].renderer)->BecameInvisible();
+        for (uint8_t& visibility : m_Visibility)
+            visibility = visibility & kSeen ? kSeenBefore : 0;
+    }
+    ApplyPendingChanges();
+}
+
+// --- Baked occlusion data ---
+
+void RendererScene::ClearOcclusionBinding()
+{
+    m_StaticNodeCount = 0;
+    for (SceneNode& node : m_Nodes)
+        node.occlusionIndex = SceneNode::kNoOcclusionIndex;
+    for (size_t i = 0; i < m_Nodes.size();)
+    {
+        const size_t count = m_Nodes.size();
+        if (!m_Nodes[i].renderer && !m_Nodes[i].isRemovalPending)
+            RemoveRenderer(int32_t(i));
+        if (m_Nodes.size() == count)
+            ++i; // else another node has taken the place
+    }
+}
+
+void RendererScene::MarkOcclusionDirty()
+{
+    ClearOcclusionBinding();
+    m_OcclusionDirty = true;
+}
+
+void RendererScene::BindOcclusionDataIfDirty()
+{
+    // Provisional: nobody loads occlusion data yet, which would name the static objects.
+    m_OcclusionDirty = false;
+}
+
+void RendererScene::SwapNodes(int32_t a, int32_t b)
+{
+    std::swap(m_Nodes[a], m_Nodes[b]);
+    std::swap(m_Bounds[a], m_Bounds[b]);
+    std::swap(m_Visibility[a], m_Visibility[b]);
+    for (const int32_t handle : {a, b})
+        if (BaseRenderer* renderer = m_Nodes[handle].renderer)
+            static_cast<Renderer*>(renderer)->SetSceneHandle(handle);
+}
+
+void RendererScene::BindStaticObjects(const dynamic_array<int32_t>& rendererIDs)
+{
+    ApplyPendingChanges();
+    ClearOcclusionBinding();
+    for (int32_t object = 0; object < int32_t(rendererIDs.size()); ++object)
+    {
+        const auto* renderer = dynamic_object_cast<Renderer>(Object::FindLoaded(rendererIDs[object]));
+        int32_t handle = renderer ? renderer->GetSceneHandle() : kNoHandle;
+        // Damaged data may name one twice.
+        if (handle == kNoHandle || m_Nodes[handle].occlusionIndex != SceneNode::kNoOcclusionIndex)
+            handle = AddNode(nullptr, 0);
+        m_Nodes[handle].occlusionIndex = object;
+    }
+    for (int32_t i = 0; i < int32_t(m_Nodes.size()); ++i)
+        while (m_Nodes[i].occlusionIndex != SceneNode::kNoOcclusionIndex && m_Nodes[i].occlusionIndex != i)
+            SwapNodes(i, m_Nodes[i].occlusionIndex);
+    m_StaticNodeCount = rendererIDs.size();
 }

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
 class Renderer;
+struct IndexList;
 
 /// All renderers that take part in culling. Each has a node; its index is the renderer's scene handle, and changes when
 /// another one leaves.
@@ -17,7 +18,7 @@ class Renderer;
 class RendererScene
 {
 public:
-    RendererScene() = default;
+    RendererScene();
     RendererScene(const RendererScene&) = delete;
     ~RendererScene();
 
@@ -51,9 +52,8 @@ public:
     /// Around each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// After a cull. Renderers that no camera has seen in the frame before hear of it.
-    void NotifyVisible(const uint32_t* staticIndices, uint32_t staticCount, const uint32_t* dynamicIndices,
-                       uint32_t dynamicCount);
+    /// After a cull, with the indices in both lists. Renderers that no camera has seen in the frame before hear of it.
+    void NotifyVisible(const IndexList& staticNodes, const IndexList& dynamicNodes);
     /// At the start of each frame that renders: tells those that no camera has seen in the last one.
     void NotifyInvisible();
 
@@ -62,10 +62,12 @@ public:
 
     // --- Baked occlusion data ---
 
-    /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionData.
+    /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionDataIfDirty.
     void MarkOcclusionDirty();
-    /// Before a camera renders, when that is so.
-    void BindOcclusionDataIfDirty();
+    void BindOcclusionDataIfDirty(); ///< before a camera renders
+    /// Puts the renderer of each static object to the object's own index, by the renderers' instance IDs. An object
+    /// whose renderer is not there gets an empty node.
+    void BindStaticObjects(const dynamic_array<int32_t>& rendererIDs);
 
 private:
     enum Visibility : uint8_t
@@ -76,6 +78,8 @@ private:
     };
 
     int32_t AddNode(BaseRenderer* renderer, uint32_t layer);
+    void SwapNodes(int32_t a, int32_t b);
+    void ClearOcclusionBinding();
     void RemoveNodeImmediate(int32_t handle);
 
     IntermediateRenderers m_IntermediateRenderers;

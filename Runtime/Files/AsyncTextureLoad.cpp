@@ -176,7 +176,6 @@ TextureCreateRequest GetCreateRequest(const AsyncTextureLoadData& load)
             .mipCount = load.mipCount,
             .mipOffset = load.mipsToDrop,
             .format = load.format,
-            .fallbackFormat = load.fallbackFormat,
             .flags = load.uploadFlags,
             .mipmapLimit = load.mipmapLimit};
 }

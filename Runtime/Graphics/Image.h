@@ -48,14 +48,14 @@ public:
 
     /// Copies the source, converting its format. Without an offset it may also be scaled. `flip` turns it upside down.
     /// Nothing happens between formats that images can't be converted between.
-    void BlitImage(int x, int y, const ImageReference& source, ImageBlitMode mode, bool flip = false);
-    void SetImage(const ImageReference& source, ImageBlitMode mode = kBlitCopy) { BlitImage(0, 0, source, mode); }
+    void BlitImage(int x, int y, const ImageReference& source, ImageBlitMode mode, bool flip = false) const;
+    void SetImage(const ImageReference& source, ImageBlitMode mode = kBlitCopy) const { BlitImage(0, 0, source, mode); }
     /// What does not fit is left out.
-    void BlitImageAt(int x, int y, const ImageReference& source) { BlitImage(x, y, source, kBlitCopy); }
+    void BlitImageAt(int x, int y, const ImageReference& source) const { BlitImage(x, y, source, kBlitCopy); }
 
-    void FlipImageY();
-    void ClearImage(const ColorRGBA32& color, uint32_t clearMode = kClearAllChannels);
-    void ClearImage(const ColorRGBAf& color, uint32_t clearMode = kClearAllChannels);
+    void FlipImageY() const;
+    void ClearImage(const ColorRGBA32& color, uint32_t clearMode = kClearAllChannels) const;
+    void ClearImage(const ColorRGBAf& color, uint32_t clearMode = kClearAllChannels) const;
 
     /// The part of the rectangle that lies inside.
     ImageReference ClipImage(int x, int y, int width, int height) const;

@@ -1,15 +1,212 @@
 #pragma once
 
+#include "Runtime/BaseClasses/MessageIdentifier.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
 #include "Runtime/GameCode/Component.h"
+#include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
-/// What makes a game object visible.
-// Provisional: draws nothing, and is not registered: no game object has one.
-class Renderer : public Component
+class LightProbeContext;
+class LODGroup;
+class Material;
+class PageAllocatorBlock;
+class Transform;
+struct RenderNode;
+
+inline MessageIdentifier kOnBecameVisible("OnBecameVisible", kMessageToScripts);
+inline MessageIdentifier kOnBecameInvisible("OnBecameInvisible", kMessageToScripts);
+inline MessageIdentifier kOnWillRenderObject("OnWillRenderObject", kMessageToScripts | kMessageSkipsDisabledBehaviours |
+                                                                       kMessageInImplementedMask);
+
+/// What makes a game object visible. Concrete renderers say what there is to draw.
+///
+/// While it is enabled and its game object is active, it has a node in the RendererScene, and the RendererUpdateManager
+/// keeps its matrices and bounds in step with the transform: ask for them here, and they are up to date.
+///
+///     renderer.SetMaterial(material->GetInstanceID(), 0);
+///     renderer.GetWritableCustomProperties().SetFloat(s_Glow, 1);
+///     const AABB& box = renderer.GetWorldAABB();
+///
+/// Main thread only, but for the data that jobs update and copy: see BaseRenderer.
+class Renderer : public Component, public BaseRenderer
 {
     DECLARE_NATIVE_CLASS(Renderer, Component, 25)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
-    using Component::Component;
+    static constexpr int32_t kNoHandle = -1;
 
-    void SetMaterial(int32_t materialID, int32_t index) {}
+    Renderer(MemLabelId label, ObjectCreationMode mode, RendererType type);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void ResetFromComponents() override;
+    void SupportedMessagesDidChange(uint32_t messageMask) override;
+    void Deactivate(DeactivateOperation operation) override;
+    bool HasEnabledFlag() const override { return true; }
+    bool GetEnabled() const override { return m_Enabled; }
+    void SetEnabled(bool enabled) override;
+
+    // --- Being seen ---
+
+    virtual void BecameVisible();
+    virtual void BecameInvisible();
+    bool IsVisibleInScene() const { return m_Data.flags.isVisible && IsInScene(); }
+
+    bool IsInScene() const { return m_SceneHandle != kNoHandle; }
+    int32_t GetSceneHandle() const { return m_SceneHandle; }        ///< the index of its node
+    void SetSceneHandle(int32_t handle) { m_SceneHandle = handle; } ///< for the scene, when it moves the node
+
+    /// Enters or leaves the scene, as it should by now.
+    void UpdateSceneRegistration(bool refreshSortingGroup);
+    /// For concrete renderers that have nothing to draw at the moment.
+    void SetRenderable(bool renderable);
+
+    // --- Place ---
+
+    /// The one by which it is drawn: of static batches that of their root.
+    Transform& GetTransformForRendering() const;
+    Matrix4x4f GetLocalToWorldMatrix() const;
+    Matrix4x4f GetWorldToLocalMatrix() const;
+    const Matrix4x4f& GetWorldMatrix();
+    const AABB& GetWorldAABB();
+    const AABB& GetLocalAABB();
+
+    // Bounds that are set stay until they are reset.
+    virtual void SetLocalBounds(const AABB& bounds);
+    virtual void SetWorldBounds(const AABB& bounds);
+    virtual void ResetLocalBounds();
+    virtual void ResetBounds();
+
+    void SetStaticBatchInfo(uint32_t firstSubMesh, uint32_t subMeshCount);
+    void ClearStaticBatchInfo();
+    PPtr<Transform> GetStaticBatchRoot() const { return m_StaticBatchRoot; }
+    void SetStaticBatchRoot(PPtr<Transform> root) { m_StaticBatchRoot = root; }
+
+    // --- Materials, by sub-mesh ---
+
+    int32_t GetMaterialCount() const override { return int32_t(m_Materials.size()); }
+    int32_t GetMaterial(int32_t index) const override { return m_Materials[index].GetInstanceID(); }
+    virtual void SetMaterial(int32_t materialID, int32_t index);
+    void SetMaterialCount(size_t count);
+    void SetMaterialArray(const dynamic_array<PPtr<Material>>& materials);
+    const dynamic_array<PPtr<Material>>& GetMaterialArray() const { return m_Materials; }
+    /// The renderer's own copy of the material, which it makes at the first call. Null when there is none to copy.
+    Material* GetAndAssignInstantiatedMaterial(int32_t index, bool quiet);
+    virtual bool ShouldTransferMaterials() const { return true; }
+
+    // --- Properties that go before those of the materials: for all of them, or for a single one, which then counts
+    // alone. Null removes them. The sheets are copied; whoever writes into one computes its hashes afterwards. ---
+
+    void SetPropertyBlock(const ShaderPropertySheet* sheet);
+    ShaderPropertySheet& GetWritableCustomProperties() { return GetWritableSheet(m_CustomProperties, kMemShader); }
+    void SetPropertyBlockForMaterial(uint32_t index, const ShaderPropertySheet* sheet);
+    const ShaderPropertySheet* GetPropertyBlockForMaterial(uint32_t index) const;
+    ShaderPropertySheet& GetWritablePropertiesForMaterial(uint32_t index);
+    bool HasPropertyBlockPerMaterial() const { return !m_PropertiesPerMaterial.empty(); }
+
+    // --- Settings ---
+
+    void SetShadowCastingMode(uint32_t mode);
+    void SetReceivesShadows(bool receives);
+    void SetDynamicOccludee(bool isOccludee);
+    void SetStaticShadowCaster(bool isStatic) { m_Data.flags.isStaticShadowCaster = isStatic; }
+    void SetMotionVectorMode(uint32_t mode);
+    void SetLightProbeUsage(uint32_t usage);
+    void SetReflectionProbeUsage(uint32_t usage);
+    void SetRayTracingMode(uint32_t mode);
+    void SetRenderingLayerMask(uint32_t mask);
+    void SetRendererPriority(int32_t priority) { m_Data.rendererPriority = priority; }
+    void SetForceRenderingOff(bool isOff) { m_ForceRenderingOff = isOff; }
+
+    /// The transform at which light is sampled, by its instance ID; 0: the renderer's own place.
+    void SetProbeAnchor(int32_t anchorID);
+    PPtr<Transform> GetProbeAnchor() const { return m_ProbeAnchor; }
+    void SetLightProbeVolumeOverride(PPtr<GameObject> gameObject);
+    PPtr<GameObject> GetLightProbeVolumeOverride() const { return m_LightProbeVolumeOverride; }
+    /// Where the light probes were searched for it last.
+    int32_t& GetLightProbeHint() { return m_LightProbeHint; }
+
+    int32_t GetLightmapIndex(LightmapKind kind) const; ///< -1: none
+    void SetLightmapIndex(int32_t index, LightmapKind kind);
+    void SetLightmapST(const Vector4f& scaleOffset, LightmapKind kind);
+
+    // --- Sorting ---
+
+    void SetSortingLayerID(int32_t uniqueID);
+    int32_t GetSortingLayerID() const;
+    void SetSortingLayerName(core::string_ref name);
+    core::string GetSortingLayerName() const;
+    int16_t GetSortingLayerValue() const { return m_SortingLayer; }
+    void SetSortingOrder(int16_t order);
+    int16_t GetSortingOrder() const { return m_SortingOrder; }
+    /// After any of them changed. The sorting group is looked for again if there is one, or if it is asked for.
+    virtual void UpdateSortingKey(bool refreshSortingGroup);
+    void SetSortingGroupID(uint32_t id, uint32_t entry) override;
+    void SetSortingGroupOrder(uint32_t order, uint32_t entry) override;
+
+    // --- Levels of detail ---
+
+    LODGroup* GetLODGroup() const { return m_LODGroup; }
+    void SetLODGroup(LODGroup* group) { m_LODGroup = group; } ///< for the group. Null when the renderer leaves it.
+    /// Index 0 and no levels without a group.
+    void GetLODInfo(uint32_t& groupIndex, uint8_t& levels) const;
+
+    // --- For culling and drawing ---
+
+    uint32_t GetLayer() const override;
+    /// What all components have in common: concrete renderers call it, then add what is to be drawn.
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
+    /// The same for jobs, for renderers that pass CheckAllMaterials.
+    void FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
+                        const LightProbeContext& lightProbes, bool onJobThread);
+
+    /// The slot is the texture streaming manager's; -1: it doesn't know the renderer.
+    int32_t GetTextureStreamingSlot() const { return m_TextureStreamingSlot; }
+    void SetTextureStreamingSlot(int32_t slot) { m_TextureStreamingSlot = slot; }
+
+    static void InitializeClass();
+    static void PostInitializeClass();
+    static void CleanupClass();
+
+protected:
+    ~Renderer() override;
+
+    /// The renderer enters the scene, or leaves it.
+    virtual void RegisterProbeAnchor();
+    virtual void UnregisterProbeAnchor();
+
+    /// The settings changed: scripts that follow the renderer hear of it.
+    void ReportChange();
+    /// Matrices and bounds are computed anew before anyone reads them.
+    void MarkDirty();
+    void UpdateNow(); ///< before reading them
+
+private:
+    void OnLayersChanged();
+
+    bool BelongsInScene() const;
+    void AddToScene();
+    void RemoveFromScene();
+    void WatchParents(bool isEntering);
+    void ResizePerMaterialProperties();
+    void GatherMaterialProperties(RenderNode& node, PageAllocatorBlock& memory) const;
+
+    dynamic_array<PPtr<Material>> m_Materials;
+    int32_t m_SceneHandle = kNoHandle;
+    dynamic_array<ShaderPropertySheet*> m_PropertiesPerMaterial; // empty, or one for each material, which may be null
+    PPtr<Transform> m_StaticBatchRoot;
+    int32_t m_LightProbeHint = -1;
+    PPtr<Transform> m_ProbeAnchor;
+    int32_t m_RegisteredProbeAnchor = 0;
+    PPtr<GameObject> m_LightProbeVolumeOverride;
+    LODGroup* m_LODGroup = nullptr;
+    int32_t m_TextureStreamingSlot = -1;
+    bool m_Enabled = true;
+    bool m_IsRenderable = true;
+    int32_t m_SortingLayerID = 0; // as stored; the value below counts
+    int16_t m_SortingLayer = 0;
+    int16_t m_SortingOrder = 0;
 };

@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint64_t kPixelAlignment = 32;
+uint8_t* SharedTextureData::AllocatePixels(uint64_t size, MemLabelId pixelLabel)
+{
+    constexpr uint64_t kAlignment = 32;
+    return size ? static_cast<uint8_t*>(AllocateWithLabel(size, kAlignment, pixelLabel)) : nullptr;
+}
 
 SharedTextureData::SharedTextureData(const TextureDataLayout& layout, void* data, uint64_t size, MemLabelId pixelLabel)
     : SharedObject(kMemTexture)
@@ -23,7 +27,7 @@ SharedTextureData* SharedTextureData::Create(const TextureDataLayout& layout, Co
 {
     constexpr int kMarker = 0xCD;
     const uint64_t size = contents == kNoData ? 0 : layout.imageSize * std::max(layout.imageCount, 0);
-    void* data = size ? AllocateWithLabel(size, kPixelAlignment, pixelLabel) : nullptr;
+    void* data = AllocatePixels(size, pixelLabel);
     if (data && contents == kMarked)
         memset(data, kMarker, size);
     return Adopt(layout, data, size, pixelLabel);
@@ -37,7 +41,7 @@ SharedTextureData* SharedTextureData::Adopt(const TextureDataLayout& layout, voi
 
 SharedTextureData* SharedTextureData::Clone() const
 {
-    void* data = m_Data ? AllocateWithLabel(m_Size, kPixelAlignment, m_PixelLabel) : nullptr;
+    void* data = AllocatePixels(m_Size, m_PixelLabel);
     if (data)
         memcpy(data, m_Data, m_Size);
     return Adopt(m_Layout, data, m_Size, m_PixelLabel);

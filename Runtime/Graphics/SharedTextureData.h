@@ -41,6 +41,7 @@ public:
     /// With pixels that lie in memory already, under that label. The record takes them over.
     static SharedTextureData* Adopt(const TextureDataLayout& layout, void* data, uint64_t size, MemLabelId pixelLabel);
     SharedTextureData* Clone() const;
+    static uint8_t* AllocatePixels(uint64_t size, MemLabelId pixelLabel);
 
     // Null without pixels.
     const uint8_t* GetImageData() const { return m_Data; }

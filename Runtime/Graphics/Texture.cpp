@@ -2,11 +2,13 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Files/AsyncTextureLoad.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
+#include "Runtime/Graphics/CrunchDecompression.h"
 #include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -137,7 +139,12 @@ void* Texture::GetNativeTexturePtr() const
 
 GraphicsFormat Texture::GetGraphicsFormat() const
 {
-    return GetTextureColorSpaceFormat(GetStoredGraphicsFormat(), m_ColorSpace != 0, true);
+    return GetColorSpaceFormat(GetStoredGraphicsFormat());
+}
+
+GraphicsFormat Texture::GetColorSpaceFormat(GraphicsFormat format) const
+{
+    return GetTextureColorSpaceFormat(format, GetActiveTextureColorSpace() != 0, false);
 }
 
 int32_t Texture::GetActiveTextureColorSpace() const
@@ -416,8 +423,7 @@ void Texture::FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDr
 {
     load.name = GetName();
     load.textureID = load.newTextureID = m_TexID;
-    load.fallbackFormat =
-        GetTextureColorSpaceFormat(::GetGraphicsFormat(m_ForcedFallbackFormat, false), m_ColorSpace != 0, true);
+    load.fallbackFormat = GetColorSpaceFormat(::GetGraphicsFormat(m_ForcedFallbackFormat, false));
     load.dimension = GetDimension();
     load.width = GetDataWidth();
     load.height = GetDataHeight();
@@ -431,24 +437,77 @@ void Texture::FillAsyncUploadDescCommon(AsyncTextureLoadData& load, int mipsToDr
 
 // --- The device's texture ---
 
-static bool BuildUploadDesc(const TextureCreateRequest& request, TextureUploadDesc& desc)
+namespace
 {
-    TextureUploadSizes sizes;
-    const int mipsToDrop = std::max(request.mipmapLimit - request.mipOffset, 0);
-    if (!CalculateTextureUploadLevels(request.dimension, request.format, mipsToDrop, request.mipCount, request.width,
-                                      request.height, sizes) ||
-        request.dataSize < sizes.skippedSize + sizes.uploadSize)
+bool Decrunch(const TextureCreateRequest& request, TextureUploadDesc& desc)
+{
+    GraphicsFormat format = request.format;
+    if (!request.data)
         return false;
-    desc = {static_cast<const char*>(request.data) + sizes.skippedSize,
-            sizes.uploadSize,
-            request.dimension,
-            sizes.width,
-            sizes.height,
-            request.mipCount - sizes.firstMip,
-            request.format,
-            request.flags};
+    desc.unpacked.reset(DecompressCrunch(request.data, desc.dataSize, format, request.mipCount, request.width,
+                                         request.height, 1, kMemTexture, 0));
+    if (!desc.unpacked)
+    {
+        LogError("Failed to decompress Crunch texture data (size %dx%d format %d mips %d)", request.width,
+                 request.height, request.format, request.mipCount);
+        return false;
+    }
+    desc.data = desc.unpacked.get();
+    desc.format = GetLinearOrSRGBFormat(format, IsSRGBFormat(request.format));
+    desc.flags &= ~kUploadTakeOverData;
     return true;
 }
+
+/// A pixel of a colour that nobody overlooks.
+void UseDummy(const TextureCreateRequest& request, TextureUploadDesc& desc)
+{
+    static constexpr uint8_t kTexel[] = {255, 128, 128, 255};
+    const core::string name = request.name && *request.name ? core::Format("'%s'", request.name)
+                                                            : core::Format("with ID %d and", request.textureID);
+    const uint32_t largest = GetGraphicsCaps().m_MaxTextureSize;
+    LogWarning("Texture %s with size %dx%d was too large for graphics device maximum supported texture size (%dx%d). "
+               "Falling back to a dummy texture. Generate mip maps to provide lower size fallback.",
+               name.c_str(), request.width, request.height, largest, largest);
+    desc.data = kTexel;
+    desc.dataSize = sizeof(kTexel);
+    desc.width = desc.height = desc.mipCount = 1;
+    desc.format = kFormatARGB8_UNorm;
+}
+
+bool BuildUploadDesc(const TextureCreateRequest& request, TextureUploadDesc& desc)
+{
+    desc.data = request.data;
+    desc.dataSize = request.dataSize;
+    desc.dimension = request.dimension;
+    desc.format = request.format;
+    desc.flags = request.flags;
+    if (request.crunchKind == kTextureCrunched && !Decrunch(request, desc))
+        return false;
+
+    TextureUploadSizes sizes;
+    const int mipsToDrop = std::clamp(request.mipmapLimit - request.mipOffset, 0, std::max(request.mipCount - 1, 0));
+    if (!CalculateTextureUploadLevels(request.dimension, desc.format, mipsToDrop, request.mipCount, request.width,
+                                      request.height, sizes))
+    {
+        UseDummy(request, desc);
+        return true;
+    }
+    if (desc.data && desc.dataSize < sizes.skippedSize + sizes.uploadSize)
+    {
+        LogError("Texture '%s' has less data than its size, format and mip levels ask for.", request.name);
+        return false;
+    }
+    desc.width = sizes.width;
+    desc.height = sizes.height;
+    desc.mipCount = request.mipCount - sizes.firstMip;
+    if (desc.data)
+    {
+        desc.data = static_cast<const char*>(desc.data) + sizes.skippedSize;
+        desc.dataSize = sizes.uploadSize;
+    }
+    return true;
+}
+} // namespace
 
 bool Texture::UploadFromRequest(GfxDevice& device, const TextureCreateRequest& request)
 {

@@ -209,6 +209,9 @@ protected:
     void RegisterTextureID(TextureID id);
     static void UnregisterTextureID(TextureID id);
 
+    /// What a stored format is on the device.
+    GraphicsFormat GetColorSpaceFormat(GraphicsFormat format) const;
+
     bool IsPersistentReloadable() const;
     /// Reads the object anew, for the sake of its pixels. False when they are in memory, or may be kept there.
     bool ReloadFromPersistentStorage(bool hasData, bool isReadable);

@@ -1,15 +1,19 @@
 #pragma once
 
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/Graphics/SharedTextureData.h"
 #include "Runtime/Graphics/TextureDimension.h"
+
+#include <memory>
 
 /// What a texture class or a load asks of the device.
 struct TextureCreateRequest
 {
     TextureID textureID;
     const char* name;
-    const void* data;
+    const void* data; ///< may be null with kUploadWithoutData
     uint64_t dataSize;
     TextureDimension dimension;
     int width;
@@ -17,7 +21,7 @@ struct TextureCreateRequest
     int mipCount;
     int mipOffset; ///< levels that are left out already
     GraphicsFormat format;
-    GraphicsFormat fallbackFormat;
+    TextureCrunchKind crunchKind;
     uint32_t flags; ///< TextureUploadFlags
     int mipmapLimit;
 };
@@ -33,4 +37,10 @@ struct TextureUploadDesc
     int mipCount;
     GraphicsFormat format;
     uint32_t flags;
+
+    struct FreeUnpacked
+    {
+        void operator()(void* block) const { FreeWithLabel(block, kMemTexture); }
+    };
+    std::unique_ptr<void, FreeUnpacked> unpacked; ///< what was crunched, if it was
 };

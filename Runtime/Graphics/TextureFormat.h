@@ -114,5 +114,20 @@ inline TextureFormat GetTextureFormatFromDesc(GraphicsFormat format)
 /// kTextureFormatNone where there is no crunched form.
 TextureFormat GetTextureFormat(GraphicsFormat format, bool crunched);
 
+/// Scripts must give textures sizes that are multiples of it. 1 for formats whose last blocks may be cut.
+constexpr int GetDecompressionBlockDimension(GraphicsFormat format)
+{
+    return IsBCFormat(format) || IsETCFormat(format) || IsEACFormat(format) ? 4 : 1;
+}
+/// The least width and height of a mip level on the device.
+constexpr int GetMinimumMipDimension(GraphicsFormat format)
+{
+    if (!IsPVRTCFormat(format))
+        return GetDecompressionBlockDimension(format);
+    const bool hasTwoBits = format <= kFormatRGB_PVRTC_2BPP_UNorm ||
+                            (format >= kFormatRGBA_PVRTC_2BPP_SRGB && format <= kFormatRGBA_PVRTC_2BPP_UNorm);
+    return hasTwoBits ? 16 : 8;
+}
+
 /// Devices call it when they must unpack a texture because they lack its format.
 void LogUnsupportedFormat(GraphicsFormat format);

@@ -6,6 +6,8 @@
 #include <cstdint>
 
 class LightmapSettings;
+class Renderer;
+class Vector4f;
 struct EnlightenSceneMapping;
 
 /// What the engine wants of real-time global illumination. Any thread that loads may call these.
@@ -18,6 +20,8 @@ public:
     virtual bool LoadSceneData(int32_t sceneHandle, core::string_ref folder, const EnlightenSceneMapping& mapping) = 0;
     virtual void UpdateAllMaterials() = 0;
     virtual void UpdateEnvironment() = 0;
+    /// An animation changes how the renderer glows.
+    virtual void UpdateRendererEmission(Renderer& renderer, const Vector4f& color) = 0;
 
 protected:
     ~GlobalIlluminationInterface() = default;

@@ -27,6 +27,10 @@ public:
     Material(MemLabelId label, ObjectCreationMode mode);
 
     static Material* CreateMaterial(Shader& shader, uint32_t hideFlags);
+    /// The object's own copy of the material, or of the default one: the source itself when it is that already. Unless
+    /// `quiet`, the log warns while the game is not playing.
+    // Provisional: materials cannot be copied yet, so that all share the source.
+    static Material* InstantiateForOwner(Material* source, const Object& owner, bool quiet) { return source; }
 
     // The engine's own. Null when there is no shader for them.
 

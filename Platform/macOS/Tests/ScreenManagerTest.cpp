@@ -239,7 +239,7 @@ TEST_F(ScreenManagerTest, CursorsHoldTheirHotspotWhereverItIs)
     Texture2D* texture = Texture2D::Create();
     ASSERT_TRUE(texture->InitTexture(2, 2, kTextureFormatRGBA32));
     const ColorRGBA32 colors[] = {{1, 0, 0, 0}, {2, 0, 0, 0}, {3, 0, 0, 0}, {4, 0, 0, 0}};
-    texture->SetPixels32(colors, 4);
+    texture->SetAllPixels32(0, colors, 4);
 
     const struct
     {

@@ -1,6 +1,6 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 
 RenderNode& RenderNodeQueue::AddNode()
 {
@@ -42,10 +42,9 @@ void ReleaseReferences(const RenderNode& node)
             if (const ShaderPropertySheet* sheet = node.materialProperties[i].sheet)
                 sheet->Release();
     }
-    // Provisional: the class of the data is not there yet, so that nobody makes any.
     for (uint32_t i = 0; i < node.materialCount; ++i)
-        if (node.materials[i].data)
-            reinterpret_cast<const SharedObject*>(node.materials[i].data)->Release();
+        if (const SharedMaterialData* data = node.materials[i].data)
+            data->Release();
 }
 } // namespace
 

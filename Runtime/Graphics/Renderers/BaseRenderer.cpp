@@ -4,8 +4,11 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Transform/TransformHierarchy.h"
+
+#include <utility>
 
 const char* GetRendererTypeName(RendererType type)
 {
@@ -65,4 +68,36 @@ void BaseRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* 
         view ? *view : device.GetViewMatrix(), projection ? *projection : device.GetProjectionMatrix());
     BaseRenderer* self = this;
     callbacks.Invoke(&self, 1, info);
+}
+
+bool BaseRenderer::SetLightmapIndex(int32_t index, LightmapKind kind)
+{
+    if (index > RendererData::kNoLightmap)
+    {
+        LogError("Lightmap index must be less than %d", int32_t(RendererData::kNoLightmap));
+        index = RendererData::kNoLightmap;
+    }
+    return std::exchange(m_Data.lightmapIndex[kind], uint16_t(index)) != uint16_t(index);
+}
+
+ShaderPropertySheet& BaseRenderer::GetWritableSheet(ShaderPropertySheet*& slot, MemLabelId label)
+{
+    if (slot && slot->GetRefCount() == 1)
+        return *slot;
+    auto* sheet = NewWithLabel<ShaderPropertySheet>(label, label);
+    if (slot)
+    {
+        sheet->CopyPropertiesFrom(*slot);
+        slot->Release();
+    }
+    slot = sheet;
+    return *slot;
+}
+
+void BaseRenderer::CopyPropertyBlock(ShaderPropertySheet*& slot, const ShaderPropertySheet* sheet, MemLabelId label)
+{
+    if (sheet)
+        GetWritableSheet(slot, label).CopyPropertiesFrom(*sheet); // Provisional: sheets have no hashes to compare yet
+    else if (slot)
+        std::exchange(slot, nullptr)->Release();
 }

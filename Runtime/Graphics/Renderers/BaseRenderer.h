@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Allocator/MemLabelId.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
@@ -185,7 +186,15 @@ public:
     ShaderPropertySheet* GetCustomProperties() const { return m_CustomProperties; }
     bool IsForceRenderingOff() const { return m_ForceRenderingOff; }
 
+    /// -1: none. An index that is too large counts as none, with an error in the log. Whether it is a new one.
+    bool SetLightmapIndex(int32_t index, LightmapKind kind);
+
 protected:
+    /// The sheet of the slot for changing: nodes may hold the one that was there, and keep it as it is.
+    static ShaderPropertySheet& GetWritableSheet(ShaderPropertySheet*& slot, MemLabelId label);
+    /// Copies the properties, unless they are there already. Null removes them.
+    static void CopyPropertyBlock(ShaderPropertySheet*& slot, const ShaderPropertySheet* sheet, MemLabelId label);
+
     RendererData m_Data;
     ShaderPropertySheet* m_CustomProperties = nullptr; // may be shared with nodes: see GetWritableSheet
     bool m_ForceRenderingOff = false;

@@ -1,0 +1,82 @@
+#pragma once
+
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/RenderNodes/SceneNode.h"
+#include "Runtime/Core/DynamicArray.h"
+
+struct RenderQueueExtractionContext;
+
+/// Where one job, or the main thread, is with its share of the visible renderers, and where it writes their nodes.
+struct RenderNodeQueuePrepareContext
+{
+    using bitwise_movable = RenderNodeQueuePrepareContext;
+
+    RenderNodeQueuePrepareContext(PageAllocator& pages, const RenderQueueExtractionContext& inOwner)
+        : memory(pages), owner(&inOwner)
+    {
+    }
+
+    const SceneNode& GetSceneNode() const { return nodeList.nodes[visibleIndices[position]]; }
+
+    /// Calls `build(sceneNode)` for the renderers of one type that come next, but for those that have left the scene.
+    /// It makes a node with AddNode, or calls Defer, or does nothing.
+    template <class Build>
+    void ForEachInRun(Build build)
+    {
+        const RendererType type = GetSceneNode().renderer->GetRendererType();
+        for (; position < endPosition && GetSceneNode().renderer->GetRendererType() == type; ++position)
+            if (!GetSceneNode().isRemovalPending)
+                build(GetSceneNode());
+    }
+
+    /// Plain memory: see RenderNode::InitFromRenderer.
+    RenderNode& AddNode() { return nodes[outputIndex++]; }
+    /// The main thread builds this one, when the jobs are done.
+    void Defer() { deferred.push_back({position, listIndex}); }
+
+    /// How the renderer fades between levels of detail.
+    uint32_t GetLODFade(const SceneNode& sceneNode) const;
+    const LightProbeContext& GetLightProbes() const;
+
+    struct Deferred
+    {
+        uint32_t position;
+        uint32_t listIndex;
+    };
+
+    RenderNode* nodes = nullptr; ///< of the whole queue
+    uint32_t outputIndex = 0;    ///< of the next one
+    uint32_t listIndex = 0;
+    uint32_t position = 0; ///< in the list's visible indices
+    uint32_t endPosition = 0;
+    const uint32_t* visibleIndices = nullptr;
+    SceneNodeList nodeList;
+    PageAllocatorBlock memory;
+    dynamic_array<Deferred> deferred{kMemTempJobAlloc};
+    const RenderQueueExtractionContext* owner;
+};
+
+/// How a type of renderer becomes nodes, many at a time. Without an entry each is asked by itself, on the main thread:
+/// see BaseRenderer::AddAsRenderNode.
+///
+///     RenderNodeCallbacks::Register(kRendererMesh, {&BuildNodes<false>, &BuildNodes<true>});
+struct RenderNodeCallbacks
+{
+    /// Consumes the run that begins at the context's position: see RenderNodeQueuePrepareContext::ForEachInRun. At most
+    /// one node for each renderer.
+    using Builder = void (*)(RenderNodeQueuePrepareContext& context);
+
+    Builder buildOnMainThread = nullptr;
+    Builder buildOnJob = nullptr; ///< jobs hold the object registry; what needs the main thread they defer
+    // Around each extraction, on the main thread. `end` gets what `begin` has returned.
+    void* (*begin)(RenderQueueExtractionContext& extraction) = nullptr;
+    void (*end)(void* value) = nullptr;
+
+    /// While classes are initialised.
+    static void Register(RendererType type, const RenderNodeCallbacks& callbacks) { s_Callbacks[type] = callbacks; }
+    /// With the defaults in place of what is missing.
+    static RenderNodeCallbacks Get(RendererType type);
+
+private:
+    static RenderNodeCallbacks s_Callbacks[kRendererTypeCount];
+};

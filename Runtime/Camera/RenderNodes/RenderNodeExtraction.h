@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Jobs/JobBlocks.h"
+
+class JobBatchDispatcher;
+
+// Makes render nodes of what a cull has found:
+//
+//     ExtractRenderNodesFromCullResults(cull, kExtractProjectors, queue);
+//
+// or in two steps, with something else to do in between:
+//
+//     JobBatchDispatcher dispatcher;
+//     RenderQueueExtractionContext* extraction = BeginRenderQueueExtraction(queue, visible, 0, dispatcher);
+//     ...
+//     EndRenderQueueExtraction(extraction, dispatcher);
+//
+// Jobs build the nodes. The main thread does what they may not, and adds what belongs to no node list. The order of the
+// nodes depends on the number of workers.
+
+enum RenderQueueExtractionFlags : uint32_t
+{
+    kExtractProjectors = 1,
+    kExtractCustomWithLightProbes = 2 ///< custom outputs light their nodes by the scene's probes
+};
+
+/// What is to be drawn. Everything must stay until the end of the extraction.
+struct RenderQueueSource
+{
+    const dynamic_array<IndexList>& visibleLists;
+    const dynamic_array<SceneNodeList>& nodeLists; ///< as many
+    const dynamic_array<LODDataArray>& lodData;
+    BatchRendererCullingOutputs* batchRendererGroups = nullptr;
+    const dynamic_array<CustomCullingOutput*>* customOutputs = nullptr;
+};
+
+/// An extraction under way.
+struct RenderQueueExtractionContext
+{
+    RenderQueueExtractionContext(RenderNodeQueue& inQueue, const RenderQueueSource& inSource, uint32_t inFlags)
+        : queue(inQueue), source(inSource), flags(inFlags)
+    {
+    }
+
+    RenderNodeQueue& queue;
+    const RenderQueueSource source;
+    const uint32_t flags;
+    uint32_t baseNodeCount = 0; ///< of the queue, before
+    uint32_t jobCount = 0;
+    JobBlock blocks[kMaximumJobBlocks];                                  ///< each writes its nodes to its own place
+    dynamic_array<RenderNodeQueuePrepareContext> jobs{kMemTempJobAlloc}; ///< at least one
+    dynamic_array<JobFence> dependencies{kMemTempJobAlloc};              ///< begin callbacks may add to them
+    JobFence fence;
+    void* typeValues[kRendererTypeCount] = {};
+    LightProbeContext lightProbes;
+};
+
+/// Null when there is nothing to draw. The queue must be empty.
+RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue, const RenderQueueSource& source,
+                                                         uint32_t flags, JobBatchDispatcher& dispatcher);
+/// On the same thread. False when the queue has got no nodes.
+bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatchDispatcher& dispatcher);
+
+bool ExtractRenderNodesFromCullResults(const CullResults& cull, uint32_t flags, RenderNodeQueue& queue);

@@ -1,0 +1,514 @@
+#include "Runtime/Graphics/Renderer.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/LOD/LODGroup.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
+
+#include <algorithm>
+
+// --- Stored fields ---
+
+namespace
+{
+struct StaticBatchInfo
+{
+    static const char* GetTypeString() { return "StaticBatchInfo"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(firstSubMesh, "firstSubMesh");
+        transfer.Transfer(subMeshCount, "subMeshCount");
+    }
+
+    uint16_t firstSubMesh;
+    uint16_t subMeshCount;
+};
+} // namespace
+
+/// Stored as a whole byte. What has no room in the flags is cut off.
+#define TRANSFER_FLAG(flag, name, ...)                                                                                 \
+    {                                                                                                                  \
+        uint8_t value = m_Data.flags.flag;                                                                             \
+        transfer.Transfer(value, name __VA_OPT__(, ) __VA_ARGS__);                                                     \
+        if constexpr (TransferFunction::kIsReading)                                                                    \
+            m_Data.flags.flag = value;                                                                                 \
+    }
+
+template <class TransferFunction>
+void Renderer::Transfer(TransferFunction& transfer)
+{
+    constexpr uint32_t kHiddenReference = kMetaHidden | kMetaReference;
+
+    Super::Transfer(transfer);
+    transfer.Transfer(m_Enabled, "m_Enabled", kMetaHidden);
+    TRANSFER_FLAG(shadowCastingMode, "m_CastShadows")
+    TRANSFER_FLAG(receivesShadows, "m_ReceiveShadows", kMetaBool)
+    TRANSFER_FLAG(isDynamicOccludee, "m_DynamicOccludee", kMetaBool)
+    TRANSFER_FLAG(isStaticShadowCaster, "m_StaticShadowCaster", kMetaBool | kMetaReference)
+    TRANSFER_FLAG(motionVectorMode, "m_MotionVectors")
+    TRANSFER_FLAG(lightProbeUsage, "m_LightProbeUsage")
+    TRANSFER_FLAG(reflectionProbeUsage, "m_ReflectionProbeUsage")
+    TRANSFER_FLAG(rayTracingMode, "m_RayTracingMode")
+    TRANSFER_FLAG(isRayTraceProcedural, "m_RayTraceProcedural", kMetaBool)
+    transfer.Align();
+    transfer.Transfer(m_Data.renderingLayerMask, "m_RenderingLayerMask");
+    transfer.Transfer(m_Data.rendererPriority, "m_RendererPriority");
+    transfer.Transfer(m_Data.lightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenReference);
+    transfer.Transfer(m_Data.lightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenReference);
+    transfer.Transfer(m_Data.lightmapScaleOffset[kStaticLightmap], "m_LightmapTilingOffset", kHiddenReference);
+    transfer.Transfer(m_Data.lightmapScaleOffset[kDynamicLightmap], "m_LightmapTilingOffsetDynamic", kHiddenReference);
+    if (ShouldTransferMaterials())
+    {
+        constexpr uint32_t kBit5 = 0x20;
+        transfer.Transfer(m_Materials, "m_Materials", kBit5);
+    }
+    StaticBatchInfo batch = {m_Data.staticBatchFirstSubMesh, m_Data.staticBatchSubMeshCount};
+    transfer.Transfer(batch, "m_StaticBatchInfo", kMetaHidden);
+    if constexpr (TransferFunction::kIsReading)
+    {
+        m_Data.staticBatchFirstSubMesh = batch.firstSubMesh;
+        m_Data.staticBatchSubMeshCount = batch.subMeshCount;
+    }
+    transfer.Transfer(m_StaticBatchRoot, "m_StaticBatchRoot", kMetaHidden);
+    transfer.Transfer(m_ProbeAnchor, "m_ProbeAnchor");
+    transfer.Transfer(m_LightProbeVolumeOverride, "m_LightProbeVolumeOverride");
+    transfer.Align();
+    transfer.Transfer(m_SortingLayerID, "m_SortingLayerID", kHiddenReference);
+    transfer.Transfer(m_SortingLayer, "m_SortingLayer", kMetaHidden);
+    transfer.Transfer(m_SortingOrder, "m_SortingOrder", kMetaHidden);
+    transfer.Align();
+}
+#undef TRANSFER_FLAG
+IMPLEMENT_OBJECT_TRANSFER(Renderer)
+
+// --- The class ---
+
+namespace
+{
+/// Who watches the parents of renderers: they may bring them under another sorting group.
+TransformHierarchySystemHandle s_SystemParentHierarchy = -1;
+/// How many of a game object's renderers are in the scene, by its instance ID: one watch serves them all.
+core::hash_map<int32_t, uint32_t>* s_RenderersInScene;
+/// Stands where the root of a static batch is missing.
+PPtr<Transform> s_IdentityTransform;
+
+void OnParentsChanged(const TransformAccess* transforms, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const GameObject& gameObject = transforms[i].hierarchy->transformPointers[transforms[i].index]->GetGameObject();
+        for (size_t c = 0; c < gameObject.GetComponentCount(); ++c)
+            if (auto* renderer = dynamic_object_cast<Renderer>(&gameObject.GetComponentPtrAtIndex(c)))
+                SortingGroup::ClearRendererSortingGroup(*renderer);
+    }
+}
+} // namespace
+
+REGISTER_ABSTRACT_CLASS(Renderer, "Core",
+                        {.initialize = &Renderer::InitializeClass,
+                         .postInitialize = &Renderer::PostInitializeClass,
+                         .cleanup = &Renderer::CleanupClass})
+
+void Renderer::InitializeClass()
+{
+    s_RenderersInScene = NewWithLabel<core::hash_map<int32_t, uint32_t>>(kMemHashMap);
+    GetMessageHandler().Register<Renderer, &Renderer::OnLayersChanged>(kOnLayersChanged);
+    RegisterRendererAnimationBindings();
+    s_SystemParentHierarchy = TransformHierarchyChangeDispatch::Get().RegisterSystem(
+        "Renderer::kSystemParentHierarchy", kHierarchyChangeParent, &OnParentsChanged);
+}
+
+void Renderer::PostInitializeClass()
+{
+    constexpr uint32_t kHiddenAndLasting = 125;
+    GameObject* gameObject = static_cast<GameObject*>(Object::Produce(
+        GameObject::GetClassType(), GameObject::GetClassType(), 0, kMemBaseObject, kCreateObjectDefault));
+    gameObject->Reset();
+    gameObject->AwakeFromLoad(kAwakeInstantiated);
+    gameObject->SetName("InternalIdentityTransform");
+    auto* transform = static_cast<Transform*>(
+        Object::Produce(Transform::GetClassType(), Transform::GetClassType(), 0, kMemBaseObject, kCreateObjectDefault));
+    transform->Reset();
+    transform->AwakeFromLoad(kAwakeInstantiated);
+    gameObject->AppendComponent(*transform);
+    s_IdentityTransform = transform;
+    gameObject->SetHideFlags(kHiddenAndLasting);
+}
+
+void Renderer::CleanupClass()
+{
+    s_IdentityTransform = {};
+    UnregisterRendererAnimationBindings();
+    TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_SystemParentHierarchy);
+    DeleteWithLabel(s_RenderersInScene, kMemHashMap);
+    s_RenderersInScene = nullptr;
+}
+
+// --- Life ---
+
+Renderer::Renderer(MemLabelId label, ObjectCreationMode mode, RendererType type)
+    : Component(label, mode), BaseRenderer(type), m_Materials(label), m_PropertiesPerMaterial(label)
+{
+    m_Data.flags.reflectionProbeUsage = kReflectionProbesBlend;
+    m_Data.flags.lightProbeUsage = kLightProbesBlend;
+}
+
+Renderer::~Renderer()
+{
+    for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)
+        if (sheet)
+            sheet->Release();
+}
+
+void Renderer::MainThreadCleanup()
+{
+    if (m_LODGroup)
+        m_LODGroup->RemoveRenderer(*this);
+    m_LODGroup = nullptr;
+    Super::MainThreadCleanup();
+}
+
+void Renderer::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    Super::AwakeFromLoad(mode);
+    if (IsInScene() && m_RegisteredProbeAnchor != m_ProbeAnchor.GetInstanceID())
+    {
+        ReflectionProbeAnchorManager::RemoveAnchor(m_RegisteredProbeAnchor);
+        m_RegisteredProbeAnchor = m_ProbeAnchor.GetInstanceID();
+        ReflectionProbeAnchorManager::AddAnchor(m_RegisteredProbeAnchor);
+    }
+    UpdateSceneRegistration((mode & kAwakeActivated) != 0);
+    ResizePerMaterialProperties();
+}
+
+void Renderer::CheckConsistency()
+{
+    Super::CheckConsistency();
+    m_Data.staticBatchSubMeshCount = uint16_t(std::min<size_t>(m_Data.staticBatchSubMeshCount, m_Materials.size()));
+}
+
+void Renderer::ResetFromComponents()
+{
+    Super::ResetFromComponents();
+    SetMaterialCount(1);
+    m_SortingLayerID = 0;
+    m_SortingLayer = 0;
+    m_SortingOrder = 0;
+}
+
+void Renderer::ReportChange()
+{
+    ReportObjectChanged(this);
+}
+
+// --- The scene ---
+
+bool Renderer::BelongsInScene() const
+{
+    return m_Enabled && m_IsRenderable && GetGameObjectPtr() && GetGameObject().IsActive();
+}
+
+void Renderer::UpdateSceneRegistration(bool refreshSortingGroup)
+{
+    const bool belongs = BelongsInScene();
+    if (belongs && !IsInScene())
+        AddToScene();
+    else if (!belongs && IsInScene())
+        RemoveFromScene();
+    UpdateSortingKey(refreshSortingGroup);
+    if (!IsInScene())
+        return;
+    SceneNode& node = GetRendererScene().GetNode(m_SceneHandle);
+    node.shadowCastingMode = m_Data.flags.shadowCastingMode;
+    node.isDynamicOccludee = m_Data.flags.isDynamicOccludee;
+}
+
+static bool WantsWillRenderObject(uint32_t messageMask)
+{
+    return (messageMask >> kOnWillRenderObject.GetID() & 1) != 0;
+}
+
+void Renderer::AddToScene()
+{
+    m_SceneHandle = GetRendererScene().AddRenderer(*this);
+    if (!IsInScene())
+        return; // scripts run in the middle of a cull: the scene comes back to us
+    SceneNode& node = GetRendererScene().GetNode(m_SceneHandle);
+    uint32_t group;
+    GetLODInfo(group, node.lodMask);
+    node.lodGroup = group;
+    node.wantsWillRenderObject = WantsWillRenderObject(GetGameObject().GetSupportedMessages());
+    node.shadowCastingMode = m_Data.flags.shadowCastingMode;
+    node.isDynamicOccludee = m_Data.flags.isDynamicOccludee;
+
+    GetTextureStreamingManager().AddRenderer(*this);
+    GetRendererUpdateManager().AddRenderer(*this);
+    WatchParents(true);
+    RegisterProbeAnchor();
+}
+
+void Renderer::RemoveFromScene()
+{
+    const bool wasVisible = m_Data.flags.isVisible;
+    GetTextureStreamingManager().RemoveRenderer(*this);
+    GetRendererUpdateManager().RemoveRenderer(*this);
+    GetRendererScene().RemoveRenderer(std::exchange(m_SceneHandle, kNoHandle));
+    WatchParents(false);
+    UnregisterProbeAnchor();
+    if (wasVisible)
+        BecameInvisible(); // last: scripts may do anything to us
+}
+
+void Renderer::WatchParents(bool isEntering)
+{
+    const int32_t gameObjectID = GetGameObject().GetInstanceID();
+    uint32_t& count = (*s_RenderersInScene)[gameObjectID];
+    count += isEntering ? 1 : -1;
+    const bool isFirst = isEntering && count == 1;
+    if (!isFirst && count > 0)
+        return;
+    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    TransformHierarchyChangeDispatch::Get().SetSystemInterested(transform, s_SystemParentHierarchy, isFirst);
+    if (isFirst)
+    {
+        SortingGroup::ClearRendererSortingGroup(*this);
+        SortingGroup::UpdateRenderer(*this);
+    }
+    else
+        s_RenderersInScene->erase(gameObjectID);
+}
+
+void Renderer::SetEnabled(bool enabled)
+{
+    if (m_Enabled == enabled)
+        return;
+    m_Enabled = enabled;
+    ReportChange();
+    SetRenderable(m_IsRenderable);
+}
+
+void Renderer::SetRenderable(bool renderable)
+{
+    m_IsRenderable = renderable;
+    const bool belongs = BelongsInScene();
+    if (belongs && !IsInScene())
+        AddToScene();
+    else if (!belongs && IsInScene())
+        RemoveFromScene();
+}
+
+void Renderer::Deactivate(DeactivateOperation operation)
+{
+    Super::Deactivate(operation);
+    SortingGroup::ClearRendererSortingGroup(*this);
+    if (IsInScene())
+        RemoveFromScene();
+    else
+        GetRendererScene().CancelPendingAdd(*this);
+}
+
+void Renderer::RegisterProbeAnchor()
+{
+    m_RegisteredProbeAnchor = m_ProbeAnchor.GetInstanceID();
+    ReflectionProbeAnchorManager::AddAnchor(m_RegisteredProbeAnchor);
+}
+
+void Renderer::UnregisterProbeAnchor()
+{
+    ReflectionProbeAnchorManager::RemoveAnchor(std::exchange(m_RegisteredProbeAnchor, 0));
+}
+
+void Renderer::SupportedMessagesDidChange(uint32_t messageMask)
+{
+    if (IsInScene())
+        GetRendererScene().GetNode(m_SceneHandle).wantsWillRenderObject = WantsWillRenderObject(messageMask);
+}
+
+void Renderer::OnLayersChanged()
+{
+    if (IsInScene())
+        GetRendererScene().GetNode(m_SceneHandle).layer = GetLayer();
+}
+
+uint32_t Renderer::GetLayer() const
+{
+    return GetGameObject().GetLayer();
+}
+
+void Renderer::GetLODInfo(uint32_t& groupIndex, uint8_t& levels) const
+{
+    levels = 0;
+    groupIndex = m_LODGroup ? m_LODGroup->GetLODGroupIndexAndMask(*this, levels) : 0;
+}
+
+// --- Being seen ---
+
+void Renderer::BecameVisible()
+{
+    m_Data.flags.isVisible = 1;
+    InvokeEvent(kObjectBecameVisible);
+    SendMessage(kOnBecameVisible, {});
+}
+
+void Renderer::BecameInvisible()
+{
+    m_Data.flags.isVisible = 0;
+    const int32_t instanceID = GetInstanceID();
+    SendMessage(kOnBecameInvisible, {});
+    if (Object::FindLoaded(instanceID) == this) // scripts may have destroyed it
+        InvokeEvent(kObjectBecameInvisible);
+}
+
+// --- Place ---
+
+void Renderer::MarkDirty()
+{
+    if (IsInScene())
+        GetRendererUpdateManager().DirtyRenderer(*this);
+}
+
+void Renderer::UpdateNow()
+{
+    GetRendererUpdateManager().UpdateRenderer(*this, GetRendererScene());
+}
+
+Transform& Renderer::GetTransformForRendering() const
+{
+    if (m_Data.staticBatchSubMeshCount == 0)
+        return *GetGameObject().GetTransform();
+    Object* root = Object::FindLoaded(m_StaticBatchRoot.GetInstanceID());
+    if (!root)
+        root = Object::FindLoaded(s_IdentityTransform.GetInstanceID());
+    return root ? *static_cast<Transform*>(root) : *GetGameObject().GetTransform();
+}
+
+Matrix4x4f Renderer::GetLocalToWorldMatrix() const
+{
+    return GetTransformForRendering().GetLocalToWorldMatrix();
+}
+
+Matrix4x4f Renderer::GetWorldToLocalMatrix() const
+{
+    return GetTransformForRendering().GetWorldToLocalMatrix();
+}
+
+const Matrix4x4f& Renderer::GetWorldMatrix()
+{
+    UpdateNow();
+    return m_Data.worldMatrix;
+}
+
+const AABB& Renderer::GetWorldAABB()
+{
+    UpdateNow();
+    return m_Data.worldBounds;
+}
+
+const AABB& Renderer::GetLocalAABB()
+{
+    UpdateNow();
+    return m_Data.localBounds;
+}
+
+void Renderer::SetLocalBounds(const AABB& bounds)
+{
+    UpdateNow();
+    m_Data.localBounds = bounds;
+    m_Data.flags.hasOwnLocalBounds = 1;
+    ReportChange();
+    MarkDirty();
+}
+
+void Renderer::SetWorldBounds(const AABB& bounds)
+{
+    UpdateNow();
+    m_Data.worldBounds = bounds;
+    m_Data.flags.hasOwnWorldBounds = 1;
+    ReportChange();
+    MarkDirty();
+}
+
+void Renderer::ResetLocalBounds()
+{
+    UpdateNow();
+    if (!m_Data.flags.hasOwnLocalBounds)
+        return;
+    m_Data.flags.hasOwnLocalBounds = 0;
+    ReportChange();
+    MarkDirty();
+}
+
+void Renderer::ResetBounds()
+{
+    UpdateNow();
+    if (!m_Data.flags.hasOwnWorldBounds)
+        return;
+    m_Data.flags.hasOwnWorldBounds = 0;
+    ReportChange();
+    MarkDirty();
+}
+
+void Renderer::SetStaticBatchInfo(uint32_t firstSubMesh, uint32_t subMeshCount)
+{
+    m_Data.staticBatchFirstSubMesh = uint16_t(firstSubMesh);
+    m_Data.staticBatchSubMeshCount = uint16_t(subMeshCount);
+}
+
+void Renderer::ClearStaticBatchInfo()
+{
+    SetStaticBatchInfo(0, 0);
+    ReportChange();
+    MarkDirty();
+}
+
+// --- Nodes ---
+
+int32_t Renderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
+{
+    uint32_t group;
+    uint8_t levels;
+    GetLODInfo(group, levels);
+    FillRenderNode(queue.GetNode(args.nodeIndex), args.lodFade, levels, args.memory, args.lightProbes, false);
+    return int32_t(args.nodeIndex);
+}
+
+void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
+                              const LightProbeContext& lightProbes, bool onJobThread)
+{
+    node.InitFromRenderer(*this, lodFade);
+    node.lodMask = lodMask;
+    node.rendererID = GetInstanceID();
+    if (HasPropertyBlockPerMaterial())
+        GatherMaterialProperties(node, memory);
+    else
+        node.SetCustomProperties(m_CustomProperties);
+    // Provisional: there are no proxy volumes, whose index would be searched here.
+    node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, RenderNode::kNoProbe, lightProbes);
+    if (onJobThread)
+        node.FillMaterialList(*this, memory);
+    else
+        node.SetupMaterials(*this, memory);
+}
+
+void Renderer::GatherMaterialProperties(RenderNode& node, PageAllocatorBlock& memory) const
+{
+    dynamic_array<const ShaderPropertySheet*> sheets(kMemTempAlloc);
+    for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)
+        sheets.push_back(sheet ? sheet : m_CustomProperties);
+    node.SetCustomPropertiesPerMaterial(sheets.data(), uint32_t(sheets.size()), memory);
+}

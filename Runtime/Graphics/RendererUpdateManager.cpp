@@ -1,0 +1,171 @@
+#include "Runtime/Graphics/RendererUpdateManager.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Transform/Transform.h"
+
+static RendererUpdateManager* s_Manager;
+
+// Between the transform dispatch, which it uses, and all that renders.
+static const InitializeCleanupRecord s_Record([](void*)
+                                              { s_Manager = NewWithLabel<RendererUpdateManager>(kMemRenderer); },
+                                              [](void*)
+                                              {
+                                                  DeleteWithLabel(s_Manager, kMemRenderer);
+                                                  s_Manager = nullptr;
+                                              },
+                                              -1);
+
+RendererUpdateManager& GetRendererUpdateManager()
+{
+    return *s_Manager;
+}
+
+RendererUpdateManager::~RendererUpdateManager()
+{
+    for (Type& type : m_Types)
+        TransformChangeDispatch::Get().UnregisterSystem(type.system);
+}
+
+void RendererUpdateManager::RegisterType(RendererType type, const TypeCallbacks& callbacks)
+{
+    TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
+    Type& entry = m_Types[type];
+    entry.callbacks = callbacks;
+    if (entry.system < 0)
+        entry.system = dispatch.RegisterSystem(GetRendererTypeName(type), kInterestGlobalTRS | kInterestRendererUpdate);
+    entry.systemMask = callbacks.interestMask | 1ULL << entry.system;
+    m_AllRenderersMask = dispatch.GetSystemMaskForInterests(kInterestRendererUpdate);
+}
+
+void RendererUpdateManager::InvokePerFrameCallbacks(RendererScene& scene)
+{
+    for (const Type& type : m_Types)
+        if (type.perFrame)
+            type.perFrame(scene, m_FrameCount);
+}
+
+static TransformAccess GetTransform(const Renderer& renderer)
+{
+    return renderer.GetGameObject().GetTransform()->GetTransformAccess();
+}
+
+void RendererUpdateManager::AddRenderer(Renderer& renderer)
+{
+    const Type& type = m_Types[renderer.GetRendererType()];
+    if (!type.callbacks.update)
+        return;
+    TransformChangeDispatch::Get().SetSystemInterested(GetTransform(renderer), type.system, true);
+    DirtyRenderer(renderer);
+}
+
+void RendererUpdateManager::RemoveRenderer(Renderer& renderer)
+{
+    const Type& type = m_Types[renderer.GetRendererType()];
+    if (type.callbacks.update)
+        TransformChangeDispatch::Get().SetSystemInterested(GetTransform(renderer), type.system, false);
+}
+
+void RendererUpdateManager::DirtyRenderer(Renderer& renderer)
+{
+    const auto [hierarchy, index] = GetTransform(renderer);
+    const uint64_t systems = hierarchy->interestedMask[index] & m_AllRenderersMask;
+    if (systems == 0)
+        return;
+    hierarchy->changedMask[index] |= systems;
+    hierarchy->combinedChangedMask |= systems;
+    TransformChangeDispatch::Get().QueueHierarchy(*hierarchy);
+}
+
+// --- Updating ---
+
+RendererUpdateRecord* RendererUpdateManager::CreateRecord(const Type& type, Renderer* renderer,
+                                                          RendererScene& scene) const
+{
+    RendererUpdateRecord* record = type.callbacks.createRecord ? type.callbacks.createRecord(renderer)
+                                                               : NewWithLabel<RendererUpdateRecord>(kMemTempJobAlloc);
+    record->sceneBounds = !renderer || renderer->IsInScene() ? scene.GetBoundsArray() : nullptr;
+    record->frameCount = m_FrameCount;
+    record->system = 1ULL << type.system;
+    return record;
+}
+
+static void Apply(const RendererUpdateManager::TypeCallbacks& callbacks, RendererUpdateRecord* record, JobFence& fence)
+{
+    if (callbacks.apply)
+        return callbacks.apply(record, fence);
+    SyncFence(fence);
+    DeleteWithLabel(record, kMemTempJobAlloc);
+}
+
+void RendererUpdateManager::UpdateAll(RendererScene& scene)
+{
+    TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
+    TransformChangeRequestList batch;
+    const TypeCallbacks* callbacks[kRendererTypeCount];
+    for (const Type& type : m_Types)
+    {
+        if (!type.callbacks.update || !dispatch.HasChanges(type.systemMask))
+            continue;
+        callbacks[batch.requests.size()] = &type.callbacks;
+        dispatch.AddChangeRequest(batch, type.systemMask, type.callbacks.update, nullptr,
+                                  CreateRecord(type, nullptr, scene));
+    }
+    if (batch.requests.empty())
+        return;
+    dispatch.ProcessChangesMultiple(batch);
+    for (size_t i = 0; i < batch.requests.size(); ++i)
+        Apply(*callbacks[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData), batch.requests[i].fence);
+    SyncFence(batch.fence);
+}
+
+void RendererUpdateManager::UpdateType(RendererType type, RendererScene& scene)
+{
+    const Type& entry = m_Types[type];
+    TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
+    if (!entry.callbacks.update || !dispatch.HasChanges(entry.systemMask))
+        return;
+    RendererUpdateRecord* record = CreateRecord(entry, nullptr, scene);
+    JobFence fence = dispatch.ProcessChanges(entry.systemMask, entry.callbacks.update, nullptr, record);
+    Apply(entry.callbacks, record, fence);
+}
+
+void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& scene)
+{
+    const Type& type = m_Types[renderer.GetRendererType()];
+    if (!type.callbacks.update || !renderer.GetGameObjectPtr())
+        return;
+    const auto [hierarchy, index] = GetTransform(renderer);
+    uint64_t& changedMask = hierarchy->changedMask[index];
+    const uint64_t changed = changedMask & type.systemMask;
+    const uint64_t system = 1ULL << type.system;
+    if ((hierarchy->interestedMask[index] & system) && changed == 0)
+        return;
+    changedMask &= ~type.systemMask; // the hierarchy stays queued: others in it may have changed
+    const TransformChangeRecord change = {hierarchy, index, changed | system};
+    RendererUpdateRecord* record = CreateRecord(type, &renderer, scene);
+    type.callbacks.update(record, 0, &change, 1);
+    JobFence fence;
+    Apply(type.callbacks, record, fence);
+}
+
+void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
+                             const RendererUpdateRecord& record)
+{
+    RendererData& data = renderer.GetRendererDataForUpdate();
+    if (!data.flags.hasOwnWorldBounds)
+        data.worldBounds = TransformAABB(data.localBounds, localToWorld);
+    if (record.sceneBounds && renderer.IsInScene())
+        record.sceneBounds[renderer.GetSceneHandle()] = data.worldBounds;
+    data.transformType = transformType;
+    if (data.previousMatrixFrame != record.frameCount)
+    {
+        const bool isFirst = data.previousMatrixFrame == RendererData::kNeverUpdated;
+        data.previousWorldMatrix = isFirst ? localToWorld : data.worldMatrix;
+        data.previousMatrixFrame = record.frameCount;
+    }
+    data.worldMatrix = localToWorld;
+}

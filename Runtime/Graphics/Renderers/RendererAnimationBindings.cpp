@@ -1,0 +1,223 @@
+#include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
+
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/ValueTypes.h"
+#include "Runtime/Core/ParseNumber.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Modules/AnimationPropertyBindingTable.h"
+#include "Runtime/Modules/GlobalIlluminationInterface.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <cmath>
+
+namespace
+{
+// Stored clips know the bindings by these numbers.
+constexpr uint32_t kMaterialReferenceBinding = 21;
+constexpr uint32_t kMaterialPropertyBinding = 22;
+constexpr uint32_t kRendererBinding = 26;
+
+bool StartsWith(core::string_ref text, core::string_ref prefix)
+{
+    return text.substr(0, prefix.size()) == prefix;
+}
+
+/// "m_Materials.Array.data[2]": which material a slot has.
+class MaterialReferenceBinding final : public AnimationBindingInterface
+{
+public:
+    float GetFloatValue(const BoundCurve&) const override { return 0; }
+    void SetFloatValue(const BoundCurve&, float) const override {}
+
+    int32_t GetPPtrValue(const BoundCurve& curve) const override
+    {
+        const auto& renderer = static_cast<Renderer&>(*curve.target);
+        return HasSlot(renderer, curve) ? renderer.GetMaterial(int32_t(curve.propertyIndex)) : 0;
+    }
+    void SetPPtrValue(const BoundCurve& curve, int32_t instanceID) const override
+    {
+        auto& renderer = static_cast<Renderer&>(*curve.target);
+        if (HasSlot(renderer, curve))
+            renderer.SetMaterial(instanceID, int32_t(curve.propertyIndex));
+    }
+
+    bool GenerateBinding(core::string_ref attribute, bool isPPtrCurve, GenericBinding& binding) const override
+    {
+        constexpr core::string_ref kPrefix = "m_Materials.Array.data[";
+        const size_t end = attribute.find(']', kPrefix.size());
+        if (!isPPtrCurve || !StartsWith(attribute, kPrefix) || end == core::string_ref::npos)
+            return false;
+        const int32_t index = core::StringToInt(attribute.substr(kPrefix.size(), end - kPrefix.size()));
+        binding.attribute = uint32_t(index);
+        return index >= 0;
+    }
+    const NativeTypeRecord* BindValue(Object&, const GenericBinding& binding, uint32_t& propertyIndex) const override
+    {
+        propertyIndex = binding.attribute;
+        return &Material::GetClassType();
+    }
+
+    core::string PropertyPathToAttribute(Object&, core::string_ref) const override { return {}; }
+    core::string AttributeToPropertyPath(const BoundCurve&) const override { return {}; }
+
+private:
+    static bool HasSlot(const Renderer& renderer, const BoundCurve& curve)
+    {
+        return curve.propertyIndex < uint32_t(renderer.GetMaterialCount());
+    }
+};
+
+/// "material._Color.r": a property of all materials of the renderer, through its own sheet.
+class MaterialPropertyBinding final : public AnimationBindingInterface
+{
+public:
+    float GetFloatValue(const BoundCurve& curve) const override
+    {
+        const Property property(curve.propertyIndex);
+        const auto& renderer = static_cast<Renderer&>(*curve.target);
+        uint32_t count;
+        if (const ShaderPropertySheet* sheet = renderer.GetCustomProperties())
+            if (const void* value = sheet->Find(property.name, property.GetType(), count))
+                return static_cast<const float*>(value)[property.component];
+        const Material* material = FindMaterial(renderer, property.name);
+        if (!material)
+            return 0;
+        return property.kind == kFloat ? material->GetFloat(property.name)
+                                       : GetVector(*material, property.name)[int(property.component)];
+    }
+
+    void SetFloatValue(const BoundCurve& curve, float value) const override
+    {
+        static const FastPropertyName s_EmissionColor("_EmissionColor");
+        constexpr uint32_t kBlue = 2; // the last of the three to be written
+
+        const Property property(curve.propertyIndex);
+        auto& renderer = static_cast<Renderer&>(*curve.target);
+        ShaderPropertySheet& sheet = renderer.GetWritableCustomProperties();
+        if (property.kind == kFloat)
+            return sheet.SetFloat(property.name, value);
+
+        uint32_t count;
+        const void* old = sheet.Find(property.name, kShaderPropVector, count);
+        const Material* material = old ? nullptr : FindMaterial(renderer, property.name);
+        Vector4f vector = old        ? *static_cast<const Vector4f*>(old)
+                          : material ? GetVector(*material, property.name)
+                                     : Vector4f(0, 0, 0, 0);
+        vector[int(property.component)] = value;
+        sheet.SetVector(property.name, vector);
+
+        GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
+        if (illumination && property.name == s_EmissionColor && property.component == kBlue &&
+            renderer.GetRendererData().HasLightmap(kDynamicLightmap))
+            illumination->UpdateRendererEmission(renderer, vector);
+    }
+
+    void SetPPtrValue(const BoundCurve&, int32_t) const override {}
+    int32_t GetPPtrValue(const BoundCurve&) const override { return 0; }
+
+    bool GenerateBinding(core::string_ref attribute, bool isPPtrCurve, GenericBinding& binding) const override
+    {
+        constexpr core::string_ref kPrefix = "material.";
+        if (isPPtrCurve || !StartsWith(attribute, kPrefix))
+            return false;
+        const core::string_ref path = attribute.substr(kPrefix.size());
+        const size_t dot = path.find('.');
+        const core::string name(path.substr(0, dot), kMemTempAlloc);
+        uint32_t kind = kFloat;
+        size_t component = 0;
+        if (dot != core::string_ref::npos)
+        {
+            constexpr core::string_ref kComponents = "rgbaxyzw";
+            const core::string_ref suffix = path.substr(dot + 1);
+            component = suffix.size() == 1 ? kComponents.find(suffix[0]) : core::string_ref::npos;
+            if (component == core::string_ref::npos)
+                return false;
+            kind = component < 4 ? kColor : kVector;
+        }
+        binding.attribute = ComputePropertyNameHash(name.c_str()) | uint32_t(component % 4) << 28 | kind << 30;
+        return true;
+    }
+
+    const NativeTypeRecord* BindValue(Object&, const GenericBinding& binding, uint32_t& propertyIndex) const override
+    {
+        FastPropertyName name;
+        name.InitFromNameHash(binding.attribute & kNameMask);
+        propertyIndex = (name.index & kNameMask) | (binding.attribute & ~kNameMask);
+        return &GetValueType(kFloatType);
+    }
+
+    core::string PropertyPathToAttribute(Object&, core::string_ref) const override { return {}; }
+    core::string AttributeToPropertyPath(const BoundCurve&) const override { return {}; }
+
+private:
+    enum Kind : uint32_t
+    {
+        kVector,
+        kColor,
+        kFloat
+    };
+    static constexpr uint32_t kNameMask = 0x0FFFFFFF;
+
+    /// Of stored bindings the name is a hash, of bound ones a number.
+    struct Property
+    {
+        explicit Property(uint32_t word) : name(word & kNameMask), component(word >> 28 & 3), kind(word >> 30) {}
+        ShaderPropertyType GetType() const { return kind == kFloat ? kShaderPropFloat : kShaderPropVector; }
+
+        FastPropertyName name;
+        uint32_t component;
+        uint32_t kind;
+    };
+
+    static const Material* FindMaterial(const Renderer& renderer, FastPropertyName name)
+    {
+        for (const PPtr<Material>& reference : renderer.GetMaterialArray())
+            if (const Material* material = reference; material && material->HasProperty(name))
+                return material;
+        return nullptr;
+    }
+    static Vector4f GetVector(const Material& material, FastPropertyName name)
+    {
+        const ColorRGBAf color = material.GetColor(name);
+        return Vector4f(color.r, color.g, color.b, color.a);
+    }
+};
+
+struct Bindings
+{
+    AnimationPropertyBindingTable values;
+    MaterialReferenceBinding materials;
+    MaterialPropertyBinding properties;
+};
+Bindings* s_Bindings;
+} // namespace
+
+void RegisterRendererAnimationBindings()
+{
+    AnimationModuleInterface* animation = GetAnimationModuleInterface();
+    if (!animation)
+        return;
+    s_Bindings = NewWithLabel<Bindings>(kMemAnimation);
+    s_Bindings->values.Add(
+        "m_ReceiveShadows",
+        [](Object& target) { return float(static_cast<Renderer&>(target).GetRendererData().flags.receivesShadows); },
+        [](Object& target, float value)
+        { static_cast<Renderer&>(target).SetReceivesShadows(std::abs(value) > 0.001F); },
+        &GetValueType(kBoolType));
+    s_Bindings->values.Add(
+        "m_SortingOrder", [](Object& target) { return float(static_cast<Renderer&>(target).GetSortingOrder()); },
+        [](Object& target, float value)
+        { static_cast<Renderer&>(target).SetSortingOrder(int16_t(int32_t(std::floor(value + 0.5F)))); },
+        &GetValueType(kIntType));
+    const NativeTypeRecord& type = Renderer::GetClassType();
+    animation->RegisterCustomBinding(type, kRendererBinding, s_Bindings->values);
+    animation->RegisterCustomBinding(type, kMaterialReferenceBinding, s_Bindings->materials);
+    animation->RegisterCustomBinding(type, kMaterialPropertyBinding, s_Bindings->properties);
+}
+
+void UnregisterRendererAnimationBindings()
+{
+    DeleteWithLabel(s_Bindings, kMemAnimation);
+    s_Bindings = nullptr;
+}

@@ -1,0 +1,249 @@
+// What scripts, animations and others set on a renderer: materials, properties, light, sorting.
+
+#include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+
+#include <algorithm>
+
+// --- Materials ---
+
+void Renderer::SetMaterialCount(size_t count)
+{
+    if (count == m_Materials.size())
+        return;
+    m_Materials.resize(count);
+    ResizePerMaterialProperties();
+    m_Data.staticBatchSubMeshCount = uint16_t(std::min<size_t>(m_Data.staticBatchSubMeshCount, count));
+    ReportChange();
+    MarkDirty();
+}
+
+void Renderer::SetMaterialArray(const dynamic_array<PPtr<Material>>& materials)
+{
+    m_Materials = materials;
+    ResizePerMaterialProperties();
+    m_Data.staticBatchSubMeshCount = uint16_t(std::min<size_t>(m_Data.staticBatchSubMeshCount, m_Materials.size()));
+}
+
+void Renderer::SetMaterial(int32_t materialID, int32_t index)
+{
+    m_Materials[index].SetInstanceID(materialID);
+    GetTextureStreamingManager().OnMaterialsChanged(*this);
+    ReportChange();
+}
+
+Material* Renderer::GetAndAssignInstantiatedMaterial(int32_t index, bool quiet)
+{
+    Material* source = index < GetMaterialCount() ? static_cast<Material*>(m_Materials[index]) : nullptr;
+    Material* material = Material::InstantiateForOwner(source, *this, quiet);
+    if (material == source)
+        return material;
+    SetMaterialCount(std::max(m_Materials.size(), size_t(index) + 1));
+    SetMaterial(material->GetInstanceID(), index);
+    return material;
+}
+
+// --- Properties ---
+
+void Renderer::SetPropertyBlock(const ShaderPropertySheet* sheet)
+{
+    CopyPropertyBlock(m_CustomProperties, sheet, kMemShader);
+}
+
+void Renderer::SetPropertyBlockForMaterial(uint32_t index, const ShaderPropertySheet* sheet)
+{
+    if (!sheet && m_PropertiesPerMaterial.empty())
+        return;
+    m_PropertiesPerMaterial.resize(m_Materials.size());
+    CopyPropertyBlock(m_PropertiesPerMaterial[index], sheet, kMemShader);
+    if (std::all_of(m_PropertiesPerMaterial.begin(), m_PropertiesPerMaterial.end(),
+                    [](const ShaderPropertySheet* other) { return !other; }))
+        m_PropertiesPerMaterial.clear();
+}
+
+const ShaderPropertySheet* Renderer::GetPropertyBlockForMaterial(uint32_t index) const
+{
+    return m_PropertiesPerMaterial.empty() ? nullptr : m_PropertiesPerMaterial[index];
+}
+
+ShaderPropertySheet& Renderer::GetWritablePropertiesForMaterial(uint32_t index)
+{
+    m_PropertiesPerMaterial.resize(m_Materials.size());
+    return GetWritableSheet(m_PropertiesPerMaterial[index], kMemShader);
+}
+
+void Renderer::ResizePerMaterialProperties()
+{
+    if (m_PropertiesPerMaterial.empty())
+        return;
+    for (size_t i = m_Materials.size(); i < m_PropertiesPerMaterial.size(); ++i)
+        if (const ShaderPropertySheet* sheet = m_PropertiesPerMaterial[i])
+            sheet->Release();
+    m_PropertiesPerMaterial.resize(m_Materials.size());
+}
+
+// --- Light ---
+
+void Renderer::SetShadowCastingMode(uint32_t mode)
+{
+    m_Data.flags.shadowCastingMode = mode;
+    ReportChange();
+    if (IsInScene())
+        GetRendererScene().GetNode(m_SceneHandle).shadowCastingMode = mode;
+}
+
+void Renderer::SetReceivesShadows(bool receives)
+{
+    m_Data.flags.receivesShadows = receives;
+    ReportChange();
+}
+
+void Renderer::SetDynamicOccludee(bool isOccludee)
+{
+    m_Data.flags.isDynamicOccludee = isOccludee;
+    ReportChange();
+    if (IsInScene())
+        GetRendererScene().GetNode(m_SceneHandle).isDynamicOccludee = isOccludee;
+}
+
+void Renderer::SetMotionVectorMode(uint32_t mode)
+{
+    m_Data.flags.motionVectorMode = mode;
+    ReportChange();
+}
+
+void Renderer::SetLightProbeUsage(uint32_t usage)
+{
+    m_Data.flags.lightProbeUsage = usage;
+    ReportChange();
+}
+
+void Renderer::SetReflectionProbeUsage(uint32_t usage)
+{
+    m_Data.flags.reflectionProbeUsage = usage;
+    ReportChange();
+}
+
+void Renderer::SetRayTracingMode(uint32_t mode)
+{
+    if (m_Data.flags.rayTracingMode == mode)
+        return;
+    m_Data.flags.rayTracingMode = mode;
+    ReportChange();
+}
+
+void Renderer::SetRenderingLayerMask(uint32_t mask)
+{
+    m_Data.renderingLayerMask = mask;
+    ReportChange();
+}
+
+void Renderer::SetProbeAnchor(int32_t anchorID)
+{
+    if (IsInScene())
+        ReflectionProbeAnchorManager::RemoveAnchor(m_RegisteredProbeAnchor);
+    m_ProbeAnchor.SetInstanceID(anchorID);
+    if (IsInScene())
+    {
+        m_RegisteredProbeAnchor = anchorID;
+        ReflectionProbeAnchorManager::AddAnchor(anchorID);
+    }
+    ReportChange();
+}
+
+void Renderer::SetLightProbeVolumeOverride(PPtr<GameObject> gameObject)
+{
+    m_LightProbeVolumeOverride = gameObject;
+    ReportChange();
+}
+
+int32_t Renderer::GetLightmapIndex(LightmapKind kind) const
+{
+    const uint16_t index = m_Data.lightmapIndex[kind];
+    return index == RendererData::kNoLightmap ? -1 : index;
+}
+
+void Renderer::SetLightmapIndex(int32_t index, LightmapKind kind)
+{
+    if (BaseRenderer::SetLightmapIndex(index, kind))
+        ReportChange();
+}
+
+void Renderer::SetLightmapST(const Vector4f& scaleOffset, LightmapKind kind)
+{
+    if (m_Data.lightmapScaleOffset[kind] == scaleOffset)
+        return;
+    m_Data.lightmapScaleOffset[kind] = scaleOffset;
+    ReportChange();
+}
+
+// --- Sorting ---
+
+void Renderer::UpdateSortingKey(bool refreshSortingGroup)
+{
+    constexpr int32_t kMiddle = 0x8000; // signed values sort as unsigned ones
+    m_Data.sortingKey = uint32_t(m_SortingLayer + kMiddle) << 16 | uint32_t(m_SortingOrder + kMiddle);
+    if (refreshSortingGroup || GetSortingGroupID(0) != RendererData::kNoSortingGroup)
+        SortingGroup::UpdateRenderer(*this);
+}
+
+void Renderer::SetSortingLayerID(int32_t uniqueID)
+{
+    const TagManager& tags = GetTagManager();
+    if (!tags.IsSortingLayerUniqueIDValid(uint32_t(uniqueID)))
+    {
+        LogError("Invalid layer id. Please use the unique id of the layer (which is not the same as its index in the "
+                 "list).");
+        return;
+    }
+    m_SortingLayer = int16_t(tags.GetSortingLayerIndexFromUniqueID(uint32_t(uniqueID)));
+    UpdateSortingKey(false);
+    ReportChange();
+}
+
+int32_t Renderer::GetSortingLayerID() const
+{
+    return int32_t(GetTagManager().GetSortingLayerUniqueIDFromIndex(m_SortingLayer));
+}
+
+void Renderer::SetSortingLayerName(core::string_ref name)
+{
+    SetSortingLayerID(int32_t(GetTagManager().SortingLayerNameToID(name)));
+}
+
+core::string Renderer::GetSortingLayerName() const
+{
+    return GetTagManager().GetSortingLayerNameFromIndex(m_SortingLayer);
+}
+
+void Renderer::SetSortingOrder(int16_t order)
+{
+    if (m_SortingOrder == order)
+        return;
+    m_SortingOrder = order;
+    UpdateSortingKey(false);
+    ReportChange();
+}
+
+void Renderer::SetSortingGroupID(uint32_t id, uint32_t entry)
+{
+    if (GetSortingGroupID(entry) == id)
+        return;
+    BaseRenderer::SetSortingGroupID(id, entry);
+    ReportChange();
+}
+
+void Renderer::SetSortingGroupOrder(uint32_t order, uint32_t entry)
+{
+    if (GetSortingGroupOrder(entry) == (order & 0xFFF))
+        return;
+    BaseRenderer::SetSortingGroupOrder(order, entry);
+    ReportChange();
+}
