@@ -15,7 +15,10 @@ static bool IsFinite(const AABB& box)
 IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Matrix4x4f& matrix,
                                            const AABB& localBounds, const AABB& worldBounds,
                                            const Matrix4x4f* previousMatrix)
-    : BaseRenderer(kRendererIntermediate), m_Material(params.material), m_Layer(params.layer < 32 ? params.layer : 0)
+    : BaseRenderer(kRendererIntermediate)
+    , m_Material(params.material)
+    , m_Layer(params.layer < 32 ? params.layer : 0)
+    , m_ProbeAnchor(params.probeAnchor)
 {
     const bool movesByItself = params.motionVectorMode == kMotionVectorsObject;
     m_Data.flags.shadowCastingMode = params.shadowCastingMode;
@@ -34,10 +37,7 @@ IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Mat
         m_Data.previousMatrixFrame = GetRendererUpdateManager().GetFrameCount();
         m_Data.previousWorldMatrix = previousMatrix ? *previousMatrix : Matrix4x4f::identity;
     }
-    m_CustomProperties = params.properties;
-    if (m_CustomProperties)
-        m_CustomProperties->AddRef();
-
+    SetPropertyBlock(params.properties);
     if (IsFinite(localBounds) && IsFinite(worldBounds))
     {
         m_Data.localBounds = localBounds;
@@ -48,10 +48,28 @@ IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Mat
                "float.NegativeInfinity. All values in bounds are reset to zero.");
 }
 
+void IntermediateRenderer::SetPropertyBlock(const ShaderPropertySheet* sheet)
+{
+    CopyPropertyBlock(m_CustomProperties, sheet, kMemTempJobAlloc);
+}
+
+void IntermediateRenderer::SetSharedProperties(ShaderPropertySheet* sheet)
+{
+    if (sheet)
+        sheet->AddRef();
+    if (m_CustomProperties)
+        m_CustomProperties->Release();
+    m_CustomProperties = sheet;
+}
+
 int32_t IntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
     RenderNode& node = queue.GetNode(args.nodeIndex);
     node.InitFromRenderer(*this, args.lodFade);
     node.SetCustomProperties(m_CustomProperties);
+    int32_t hint = -1;
+    if (node.flags.lightProbeUsage != kLightProbesOff || node.flags.reflectionProbeUsage != kReflectionProbesOff)
+        node.SetupLightingData(m_ProbeAnchor, hint, RenderNode::kNoProbe, args.lightProbes);
+    node.SetupMaterials(*this, args.memory);
     return int32_t(args.nodeIndex);
 }

@@ -14,11 +14,12 @@ struct RenderParams
     int32_t camera = 0;             ///< instance ID; 0: all cameras see it
     uint32_t motionVectorMode = kMotionVectorsCamera;
     uint32_t reflectionProbeUsage = kReflectionProbesOff;
-    ShaderPropertySheet* properties = nullptr;
+    const ShaderPropertySheet* properties = nullptr; ///< copied
     uint32_t shadowCastingMode = kShadowCastingOn;
     bool receivesShadows = true;
     uint32_t lightProbeUsage = kLightProbesOff;
     int32_t lightProbeProxyVolume = 0; ///< instance ID
+    int32_t probeAnchor = 0;           ///< instance ID of a transform; 0: light is sampled in the middle
 };
 
 /// A renderer without a component, which lasts for a frame. Whoever makes one gives it to a list, which owns it from
@@ -34,6 +35,10 @@ public:
     int32_t GetMaterialCount() const override { return 1; }
     int32_t GetMaterial(int32_t) const override { return m_Material; }
 
+    void SetPropertyBlock(const ShaderPropertySheet* sheet);
+    /// Without a copy: from here on nobody may change the sheet.
+    void SetSharedProperties(ShaderPropertySheet* sheet);
+
 protected:
     /// Bounds that are not finite become zero, with a warning.
     IntermediateRenderer(const RenderParams& params, const Matrix4x4f& matrix, const AABB& localBounds,
@@ -42,4 +47,5 @@ protected:
 private:
     const int32_t m_Material;
     const uint32_t m_Layer;
+    const int32_t m_ProbeAnchor;
 };

@@ -189,22 +189,16 @@ InstancedMeshIntermediateRenderer* InstancedMeshIntermediateRenderer::Create(con
 
     const bool hasBounds = params.worldBounds != AABB::kZero;
     const AABB bounds = hasBounds ? params.worldBounds : CalculateBounds(mesh.GetLocalBounds(), places);
-    auto* renderer = new InstancedMeshIntermediateRenderer(params, bounds, mesh, subMesh);
-    renderer->m_InstanceProperties = sheet;
+    RenderParams withoutSheet = params;
+    withoutSheet.properties = nullptr;
+    auto* renderer = new InstancedMeshIntermediateRenderer(withoutSheet, bounds, mesh, subMesh);
+    renderer->SetSharedProperties(sheet);
+    sheet->Release();
     return renderer;
-}
-
-InstancedMeshIntermediateRenderer::~InstancedMeshIntermediateRenderer()
-{
-    m_InstanceProperties->Release();
 }
 
 void InstancedMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
 {
-    if (node.properties)
-        node.properties->Release();
-    node.properties = m_InstanceProperties;
-    m_InstanceProperties->AddRef();
     node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // always a batch, even alone
     node.drawBatch = [](const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
     {

@@ -54,22 +54,17 @@ private:
     const int32_t m_ProxyVolumeID;
 };
 
-/// With the place and other properties of each instance.
+/// With the place and other properties of each instance: its sheet has an array for each of them.
 class InstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
     /// Null without instances.
     static InstancedMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
                                                      const InstanceColumns& instances, uint32_t count);
-    ~InstancedMeshIntermediateRenderer() override;
-    /// An array for each property that the instances have of their own.
-    const ShaderPropertySheet& GetInstanceProperties() const { return *m_InstanceProperties; }
 
 private:
     using MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer;
     void FillNode(RenderNode& node, DrawData& data) const override;
-
-    ShaderPropertySheet* m_InstanceProperties = nullptr;
 };
 
 /// With draw arguments that the device itself may have written: five words for each command.

@@ -137,7 +137,7 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     for (const auto& [name, type, count] : expected)
     {
         uint32_t found = 0;
-        renderer->GetInstanceProperties().Find(FastPropertyName(name), type, found);
+        renderer->GetCustomProperties()->Find(FastPropertyName(name), type, found);
         EXPECT_EQ(found, count) << name;
     }
 
@@ -147,8 +147,8 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     queue.GetNode(0).drawBatch(queue, {&item, 1, false}, 1);
     EXPECT_EQ(device.calls.str(), "3 indices, 0 times\n3 indices, 0 times\n"); // one by one, so far
     queue.Clear();
-    EXPECT_EQ(renderer->GetInstanceProperties().GetRefCount(), 1);
-    EXPECT_EQ(own.GetRefCount(), 2); // the renderer has one
+    EXPECT_EQ(renderer->GetCustomProperties()->GetRefCount(), 1);
+    EXPECT_EQ(own.GetRefCount(), 1);
 
     params.worldBounds = AABB(Vector3f(std::numeric_limits<float>::infinity(), 0, 0), Vector3f::kZero);
     const std::unique_ptr<IntermediateRenderer> endless(
