@@ -1,6 +1,7 @@
 #include "Platform/macOS/Cursor.h"
 
 #include "Host/Desktop.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 
 #include <algorithm>

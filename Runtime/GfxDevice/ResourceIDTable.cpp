@@ -1,10 +1,12 @@
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/SlotAllocator.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <cstring>
+#include <optional>
 
 ResourceIDTable s_TextureResources;
 ResourceIDTable s_BufferResources;
@@ -67,19 +69,26 @@ public:
     uint32_t Allocate()
     {
         Mutex::AutoLock lock(m_Mutex);
-        return m_Base + m_Slots.Allocate();
+        return m_Base + m_Slots->Allocate();
     }
     void Free(uint32_t id)
     {
         if (id == 0)
             return;
         Mutex::AutoLock lock(m_Mutex);
-        m_Slots.Free(id - m_Base);
+        m_Slots->Free(id - m_Base);
+    }
+    /// Gives back the memory, unless somebody still has a number.
+    void Cleanup()
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        if (m_Slots->GetLiveCount() == 0)
+            m_Slots.emplace();
     }
 
 private:
     Mutex m_Mutex;
-    SlotAllocator m_Slots;
+    std::optional<SlotAllocator> m_Slots{std::in_place};
     const uint32_t m_Base;
 };
 
@@ -95,6 +104,13 @@ GfxResourceIDPool& GetBufferIDs()
     static GfxResourceIDPool pool(1);
     return pool;
 }
+
+InitializeCleanupRecord s_CleanupPools(nullptr,
+                                       [](void*)
+                                       {
+                                           GetTextureIDs().Cleanup();
+                                           GetBufferIDs().Cleanup();
+                                       });
 } // namespace
 
 TextureID CreateTextureID()

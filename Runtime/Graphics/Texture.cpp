@@ -10,11 +10,14 @@
 #include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/CrunchDecompression.h"
 #include "Runtime/Graphics/MipChain.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
 #include <bit>
@@ -29,11 +32,19 @@ void Texture::Transfer(TransferFunction& transfer)
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(Texture)
-REGISTER_ABSTRACT_CLASS(Texture, "Core")
 
 namespace
 {
 core::hash_map<uint32_t, Texture*> s_TextureIDRegistry(kMemTexture);
+
+/// Textures that are read on a loading thread ask, too.
+struct MipmapLimits
+{
+    Mutex mutex;
+    int32_t global = 0;
+    core::hash_map<core::string, int32_t> groups{kMemTexture};
+};
+MipmapLimits s_MipmapLimits;
 
 bool IsPowerOfTwo(int size)
 {
@@ -56,6 +67,13 @@ void WaitForGfxDevice()
         device->WaitOnCPUFence(device->InsertCPUFence());
 }
 } // namespace
+
+REGISTER_ABSTRACT_CLASS(Texture, "Core",
+                        {.cleanup = []
+                         {
+                             s_TextureIDRegistry.clear_dealloc();
+                             s_MipmapLimits.groups.clear_dealloc();
+                         }})
 
 // --- Life ---
 
@@ -236,9 +254,6 @@ bool Texture::ReloadFromPersistentStorage(bool hasData, bool isReadable)
 
 namespace
 {
-int32_t s_GlobalMipmapLimit = 0;
-core::hash_map<core::string, int32_t> s_MipmapLimitGroups(kMemTexture);
-
 /// What the build has left out already cannot come back.
 int32_t RaiseToStrippedMips(int32_t limit, core::string_ref group)
 {
@@ -253,10 +268,10 @@ bool IsAffected(const Texture& texture, const dynamic_array<core::string>& chang
     const core::string group = texture.GetMipmapLimitGroupName();
     if (!group.empty() && std::find(changedGroups.begin(), changedGroups.end(), group) != changedGroups.end())
         return true;
-    return globalChanged && (group.empty() || s_MipmapLimitGroups.find(group) == s_MipmapLimitGroups.end());
+    const auto& groups = s_MipmapLimits.groups;
+    return globalChanged && (group.empty() || groups.find(group) == groups.end());
 }
 
-// Provisional: the streaming manager and the sprites don't hear of it.
 void ApplyMipmapLimitChanges(const dynamic_array<core::string>& changedGroups, bool globalChanged)
 {
     dynamic_array<Texture*> reloaded(kMemTempAlloc);
@@ -272,65 +287,89 @@ void ApplyMipmapLimitChanges(const dynamic_array<core::string>& changedGroups, b
         return;
     WaitForGfxDevice();
     for (Texture* texture : reloaded)
+    {
+        if (texture->GetDimension() == kTexDim2D && texture->Is<Texture2D>())
+            GetTextureStreamingManager().UpdateMipmapLimitLevel(static_cast<Texture2D&>(*texture));
         if (!texture->IsAsyncUploadPending())
             texture->UploadToGfxDevice();
+    }
 }
+
+/// Sprites keep what they know of their textures.
+// Provisional: they don't hear of it.
+void InvalidateAllSprites() {}
 } // namespace
 
 void Texture::SetGlobalMipmapLimit(int32_t limit)
 {
     limit = RaiseToStrippedMips(limit, "");
-    if (limit == s_GlobalMipmapLimit)
+    if (limit == GetGlobalMipmapLimit())
         return;
-    s_GlobalMipmapLimit = limit;
+    {
+        Mutex::AutoLock lock(s_MipmapLimits.mutex);
+        s_MipmapLimits.global = limit;
+    }
     ApplyMipmapLimitChanges({}, true);
+    InvalidateAllSprites();
 }
 
 void Texture::SetMipmapLimitSettings(int32_t globalLimit, const dynamic_array<core::string>& groupNames,
                                      const dynamic_array<MipmapLimitSettings>& settings)
 {
     constexpr int32_t kNeverSet = -1;
-    const bool globalChanged = globalLimit != s_GlobalMipmapLimit;
-    s_GlobalMipmapLimit = globalLimit;
+    const bool globalChanged = globalLimit != GetGlobalMipmapLimit();
     dynamic_array<core::string> changedGroups(kMemTempAlloc);
-    for (size_t i = 0; i < groupNames.size(); ++i)
     {
-        const core::string& name = groupNames[i];
-        if (name.empty())
-            continue;
-        const int32_t base = settings[i].limitBiasMode == kMipmapLimitOverride ? 0 : globalLimit;
-        const int32_t limit = RaiseToStrippedMips(std::max(base + settings[i].limitBias, 0), name);
-        int32_t& stored = s_MipmapLimitGroups.try_emplace(name, kNeverSet).first->second;
-        if (stored != limit)
-            changedGroups.push_back(name);
-        stored = limit;
+        Mutex::AutoLock lock(s_MipmapLimits.mutex);
+        s_MipmapLimits.global = globalLimit;
+        for (size_t i = 0; i < groupNames.size(); ++i)
+        {
+            const core::string& name = groupNames[i];
+            if (name.empty())
+                continue;
+            const int32_t base = settings[i].limitBiasMode == kMipmapLimitOverride ? 0 : globalLimit;
+            const int32_t limit = RaiseToStrippedMips(std::max(base + settings[i].limitBias, 0), name);
+            int32_t& stored = s_MipmapLimits.groups.try_emplace(name, kNeverSet).first->second;
+            if (stored != limit)
+                changedGroups.push_back(name);
+            stored = limit;
+        }
     }
-    if (globalChanged || !changedGroups.empty())
-        ApplyMipmapLimitChanges(changedGroups, globalChanged);
+    if (!globalChanged && changedGroups.empty())
+        return;
+    ApplyMipmapLimitChanges(changedGroups, globalChanged);
+    InvalidateAllSprites();
 }
 
 int32_t Texture::GetGlobalMipmapLimit()
 {
-    return s_GlobalMipmapLimit;
+    Mutex::AutoLock lock(s_MipmapLimits.mutex);
+    return s_MipmapLimits.global;
 }
 
 int32_t Texture::GetMipmapLimitForGroup(core::string_ref name)
 {
-    const auto group = s_MipmapLimitGroups.find(name);
-    return group == s_MipmapLimitGroups.end() ? s_GlobalMipmapLimit : group->second;
+    Mutex::AutoLock lock(s_MipmapLimits.mutex);
+    const auto group = s_MipmapLimits.groups.find(name);
+    return group == s_MipmapLimits.groups.end() ? s_MipmapLimits.global : group->second;
 }
 
 void Texture::RemoveMipmapLimitGroup(core::string_ref name)
 {
     const core::string removed(name); // which may lie in the map
-    if (s_MipmapLimitGroups.erase(removed) != 0)
-        ApplyMipmapLimitChanges({removed}, false);
+    {
+        Mutex::AutoLock lock(s_MipmapLimits.mutex);
+        if (s_MipmapLimits.groups.erase(removed) == 0)
+            return;
+    }
+    ApplyMipmapLimitChanges({removed}, false);
+    InvalidateAllSprites();
 }
 
 void Texture::RemoveMipmapLimitGroupsNotIn(const dynamic_array<core::string>& groupNames)
 {
     dynamic_array<core::string> removed(kMemTempAlloc);
-    for (const auto& [name, limit] : s_MipmapLimitGroups)
+    for (const auto& [name, limit] : s_MipmapLimits.groups)
         if (std::find(groupNames.begin(), groupNames.end(), name) == groupNames.end())
             removed.push_back(name);
     for (const core::string& name : removed)

@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Image/BlockDecompression.h"
 #include "Runtime/Graphics/TextureCreateRequest.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
@@ -19,10 +20,12 @@
 #include <algorithm>
 #include <bit>
 
-REGISTER_NATIVE_CLASS(Texture2D, "Core", {.initialize = [] {
-                          RegisterAllowNameConversionInDerivedTypes("Texture2D", "m_IgnoreMasterTextureLimit",
-                                                                    "m_IgnoreMipmapLimit");
-                      }})
+REGISTER_NATIVE_CLASS(
+    Texture2D, "Core",
+    {.initialize = []
+     { RegisterAllowNameConversionInDerivedTypes("Texture2D", "m_IgnoreMasterTextureLimit", "m_IgnoreMipmapLimit"); },
+     .postInitialize = &InitializeBuiltinTextures,
+     .cleanup = &ResetBuiltinTextures})
 
 namespace
 {

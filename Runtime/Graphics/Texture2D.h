@@ -203,16 +203,3 @@ bool ExtractSharedTextureImage(const SharedTextureData& data, ImageReference& im
                                int imageIndex);
 /// Unpacks crunched data. Null, with an error, when that is impossible.
 SharedTextureData* DecrunchSharedTextureData(const SharedTextureData& data);
-
-// Small textures for shaders that have nothing else to read: black without any opacity, and white.
-//
-// Provisional: there are no built-in textures.
-
-inline Texture2D* GetBuiltinBlackTexture()
-{
-    return nullptr;
-}
-inline Texture2D* GetBuiltinWhiteTexture()
-{
-    return nullptr;
-}

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Sprite.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Math/ColorSpace.h"
