@@ -2,6 +2,7 @@
 
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector4f.h"
+#include "Runtime/Shaders/TexturePropertyBinding.h"
 
 #include <cstdint>
 
@@ -207,14 +208,6 @@ enum BuiltinPerDrawMatrix : uint32_t
     kShaderPerDrawMatrixCount
 };
 
-/// The texture that a built-in texture parameter stands for.
-struct BuiltinTexEnv
-{
-    uint32_t textureID = 0;
-    uint32_t dimension = 0;
-    Vector4f texelSize = Vector4f::kZero;
-};
-
 /// The present values. Each device has a block of them; whoever writes one sets `changed`, and the next draw takes it
 /// up.
 struct BuiltinShaderParams
@@ -235,5 +228,5 @@ struct BuiltinShaderParams
     bool changed = false;
     Vector4f vectors[kShaderVecCount];
     Matrix4x4f matrices[kShaderMatCount];
-    BuiltinTexEnv texEnvs[kShaderTexEnvCount];
+    TexturePropertyBinding texEnvs[kShaderTexEnvCount];
 };

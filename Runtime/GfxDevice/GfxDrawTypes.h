@@ -42,7 +42,7 @@ struct GfxTextureParam
 {
     int32_t textureSlot = -1;
     int32_t samplerSlot = -1;
-    uint32_t dimension = 0;
+    uint32_t isMultiSampled = 0;
     TextureID texture = kNoTextureID;
 };
 static_assert(sizeof(GfxTextureParam) == 16);

@@ -3,6 +3,8 @@
 #include "Runtime/GfxDevice/BuiltinShaderParamNames.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
 #include <cstring>
@@ -272,10 +274,27 @@ struct ConstantBufferOverride
     ConstantBufferBinding binding;
 };
 
+/// Devices must not read single pixels where a shader reads samples, nor the reverse.
 void AppendTexture(ImageWriter& image, const Parameters::TextureParameter& parameter,
-                   const PropertyValueSources::Texture& texture)
+                   const TexturePropertyBinding& texture)
 {
-    Append(image, GfxTextureParam{parameter.index, parameter.samplerIndex, texture.dimension, texture.texture});
+    constexpr uint32_t kVRUsageTwoEyes = 2;
+    const bool isMultiSampled = texture.isMultiSampled != 0;
+    const bool isEyeTexture =
+        isMultiSampled && texture.dimension == kTexDim2DArray && texture.vrUsage == kVRUsageTwoEyes;
+    GfxTextureParam param = {parameter.index, parameter.samplerIndex, parameter.multiSampled, texture.textureID};
+    if (isMultiSampled != parameter.multiSampled && !isEyeTexture)
+    {
+        LogError(isMultiSampled ? "A multisampled texture being bound to a non-multisampled sampler. Disabling in "
+                                  "order to avoid undefined behavior. Please use Texture2DMS in the shader."
+                                : "A non-multisampled texture being bound to a multisampled sampler. Disabling in "
+                                  "order to avoid undefined behavior. Please enable the bindMS flag on the texture.");
+        param.isMultiSampled = isMultiSampled;
+        param.texture = kNoTextureID;
+    }
+    if (param.texture == kNoTextureID)
+        param.texture = GetDefaultTextureIDForDimension(texture.dimension);
+    Append(image, param);
 }
 
 void AppendBuffers(ImageWriter& image, const dynamic_array<Parameters::BufferParameter>& buffers,
@@ -329,7 +348,7 @@ uint8_t* GpuProgramParameters::PrepareValues(const PropertyValueSources& sources
     }
     Append(image, uint32_t(m_TextureParams.size()));
     for (const TextureParameter& texture : m_TextureParams)
-        AppendTexture(image, texture, sources.FindTexture(texture.name, texture.dimension));
+        AppendTexture(image, texture, sources.FindTexture(texture.name, texture.dimension, texture.multiSampled));
     AppendBuffers(image, m_BufferParams, sources, true);
     Append(image, uint32_t(m_SamplerParams.size()));
     for (const uint64_t sampler : m_SamplerParams)
@@ -370,12 +389,13 @@ void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& she
     Append(image, textureCount);
     for (uint32_t i = 0; i < m_TextureParams.size(); ++i)
     {
-        const PropertyValueSources::Texture texture =
-            sources.FindTexture(m_TextureParams[i].name, m_TextureParams[i].dimension);
-        if (texture.texture == kNoTextureID)
+        uint32_t count;
+        const auto* texture =
+            static_cast<const TexturePropertyBinding*>(sheet.Find(m_TextureParams[i].name, kShaderPropTexture, count));
+        if (!texture || !texture->Suits(m_TextureParams[i].dimension))
             continue;
         const bool isPerMaterial = perMaterialImage && i < 64 && (perMaterialTextures >> i & 1) != 0;
-        AppendTexture(isPerMaterial ? materialImage : image, m_TextureParams[i], texture);
+        AppendTexture(isPerMaterial ? materialImage : image, m_TextureParams[i], *texture);
         textureCount += isPerMaterial ? 0 : 1;
     }
     memcpy(countPlace, &textureCount, sizeof(textureCount));

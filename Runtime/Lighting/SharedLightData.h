@@ -2,10 +2,10 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector2f.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <memory>
 
@@ -131,7 +131,7 @@ public:
     float spotCotangent = 3.7320507F; ///< of half the angle
     float spotSecant = 1.0352762F;
     bool hasCookie = false;
-    TexturePropertyBinding cookieBinding;
+    TextureBindingInfo cookieBinding;
     ColorRGBAf finalColor = ColorRGBAf(1, 1, 1, 1); ///< linear, with the intensity
     float areaRange = 10;
     LightRenderRecord renderRecord;

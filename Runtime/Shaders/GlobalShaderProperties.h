@@ -9,6 +9,14 @@ struct GlobalShaderProperties
 {
     explicit GlobalShaderProperties(MemLabelId label) : sheet(label), keywords(label) {}
 
+    void CopyFrom(const GlobalShaderProperties& source)
+    {
+        keywords = source.keywords;
+        sheet.CopyPropertiesFrom(source.sheet);
+        setsStencilState = source.setsStencilState;
+        remapsMaterialKeywords = source.remapsMaterialKeywords;
+    }
+
     ShaderPropertySheet sheet;
     GlobalKeywordState keywords;
     bool setsStencilState = true;        ///< else passes only set the stencil reference

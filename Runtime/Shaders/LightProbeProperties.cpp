@@ -1,3 +1,4 @@
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -23,16 +24,18 @@ void ShaderPropertySheet::WriteVectorArrays(BuiltinShaderVector first, uint32_t 
     for (uint32_t i = 0; i < kArrayCount && destStart < kMostElements; ++i)
     {
         const FastPropertyName name = NameOf(first + i);
-        if (FindIndex(name, kShaderPropVector) < 0)
+        uint32_t length = 0;
+        if (!Find(name, kShaderPropVector, length))
         {
             if (count > kMostElements)
             {
                 count = kMostElements;
                 LogWarning("Clamp count to %d", count);
             }
-            SetArray(name, kShaderPropVector, nullptr, count);
+            length = count;
+            FindOrAddArray(name, kShaderPropVector, length);
         }
-        longest = std::max(longest, m_Descriptors[FindIndex(name, kShaderPropVector)].count);
+        longest = std::max(longest, length);
     }
     if (destStart >= longest)
     {
@@ -44,9 +47,8 @@ void ShaderPropertySheet::WriteVectorArrays(BuiltinShaderVector first, uint32_t 
     uint32_t lengths[kArrayCount];
     for (uint32_t i = 0; i < kArrayCount; ++i)
     {
-        const int32_t index = FindIndex(NameOf(first + i), kShaderPropVector);
-        arrays[i] = reinterpret_cast<Vector4f*>(GetValue(index, kShaderPropVector));
-        lengths[i] = m_Descriptors[index].count;
+        lengths[i] = count;
+        arrays[i] = static_cast<Vector4f*>(FindOrAddArray(NameOf(first + i), kShaderPropVector, lengths[i]));
     }
     count = std::min(count, longest - destStart);
     for (uint32_t element = 0; element < count; ++element)

@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/BuiltinShaderParamNames.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 
 #include <algorithm>
 
@@ -36,38 +37,49 @@ PropertyValueRef PropertyValueSources::Find(FastPropertyName name, ShaderPropert
     static constexpr uint64_t kZero[2] = {};
     value.data = type == kShaderPropMatrix ? static_cast<const void*>(&Matrix4x4f::identity) : kZero;
     value.count = 1;
-    value.source = PropertyValueRef::kNotFound;
+    value.source = name == FastPropertyName() ? PropertyValueRef::kNoProperty : PropertyValueRef::kNotFound;
     return value;
 }
 
-PropertyValueSources::Texture PropertyValueSources::FindTexture(FastPropertyName name, TextureDimension dimension) const
+static const TexturePropertyBinding* FindInSheet(const ShaderPropertySheet* sheet, FastPropertyName name)
 {
-    const auto fits = [dimension](const Texture& texture) {
-        return texture.texture != kNoTextureID && (dimension == kTexDimAny || uint32_t(dimension) == texture.dimension);
-    };
-    const auto getBuiltin = [this](FastPropertyName texEnv) -> Texture
-    {
-        if (!builtin || !texEnv.IsBuiltinTexEnv())
-            return {};
-        const BuiltinTexEnv& texture = builtin->texEnvs[texEnv.GetBuiltinIndex()];
-        return {TextureID(texture.textureID), texture.dimension};
-    };
+    uint32_t count;
+    return sheet ? static_cast<const TexturePropertyBinding*>(sheet->Find(name, kShaderPropTexture, count)) : nullptr;
+}
 
-    if (const Texture texture = getBuiltin(name); fits(texture))
-        return texture;
+/// Null for names of other things, and when the texture doesn't suit.
+static const TexturePropertyBinding* FindBuiltin(const BuiltinShaderParams* builtin, FastPropertyName name,
+                                                 TextureDimension dimension)
+{
+    if (!builtin || !name.IsBuiltinTexEnv())
+        return nullptr;
+    const TexturePropertyBinding& texture = builtin->texEnvs[name.GetBuiltinIndex()];
+    return texture.Suits(dimension) ? &texture : nullptr;
+}
+
+const TexturePropertyBinding& PropertyValueSources::FindTexture(FastPropertyName name, TextureDimension dimension,
+                                                                bool isMultiSampled) const
+{
+    if (const TexturePropertyBinding* texture = FindBuiltin(builtin, name, dimension))
+        return *texture;
     for (const ShaderPropertySheet* sheet : {first, second})
     {
-        uint32_t count;
-        const void* value = sheet ? sheet->Find(name, kShaderPropTexture, count) : nullptr;
-        if (!value)
+        const TexturePropertyBinding* const texture = FindInSheet(sheet, name);
+        if (!texture)
             continue;
-        const auto& binding = *static_cast<const TexturePropertyBinding*>(value);
-        const Texture texture = {binding.textureID, uint32_t(binding.dimension)};
-        if (fits(texture))
-            return texture;
-        if (const Texture substitute = getBuiltin(binding.defaultTexture); fits(substitute))
-            return substitute;
+        if (texture->Suits(dimension))
+            return *texture;
+        if (const TexturePropertyBinding* substitute = FindBuiltin(builtin, texture->defaultTexture, dimension))
+            return *substitute;
     }
-    // Provisional: there are no textures yet that stand in for missing ones.
-    return {kNoTextureID, uint32_t(dimension)};
+    return GetDefaultTexEnv(dimension, isMultiSampled);
+}
+
+const TexturePropertyBinding* FindMaterialTextureValue(const ShaderPropertySheet& sheet, FastPropertyName name,
+                                                       TextureDimension dimension, const BuiltinShaderParams& builtin)
+{
+    const TexturePropertyBinding* const texture = FindInSheet(&sheet, name);
+    if (!texture || texture->Suits(dimension) || !texture->defaultTexture.IsBuiltinTexEnv())
+        return texture;
+    return FindBuiltin(&builtin, texture->defaultTexture, dimension);
 }

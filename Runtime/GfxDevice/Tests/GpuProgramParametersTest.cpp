@@ -2,9 +2,10 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Tests/Support/CapturedLog.h"
 
 #include <bit>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <vector>
 
 namespace
@@ -100,22 +101,35 @@ TEST_F(GpuProgramParametersTest, SendsBuffersAndTextures)
     parameters.m_SamplerParams.push_back(0x500000006);
 
     sheet.SetFloat(FastPropertyName("_Value"), 4);
-    sheet.SetTextureBinding(FastPropertyName("_Texture"), {TextureID(70), kTexDim2D});
+    sheet.SetTextureBinding(FastPropertyName("_Texture"), TextureID(70), kTexDim2D);
+    GetGraphicsCaps().m_HasSetConstantBuffer = true;
+    GetGraphicsCaps().m_MinConstantBufferOffsetAlignment = 16;
     sheet.SetConstantBuffer(FastPropertyName("First"), {GfxBufferID(80), 16, 32});
     const uint32_t buffers[2] = {90, 91};
     sheet.SetArray(FastPropertyName("_Buffers"), kShaderPropBuffer, buffers, 2);
 
-    EXPECT_EQ(Prepare(),
-              (Words{kEnd, kEnd, 0x10000, F(4),      kEnd,        kEnd,                             // constant buffers
-                     2,    1,    2,       kTexDim2D, 70,          3,    0xFFFFFFFF, kTexDimCube, 0, // textures
-                     0,    2,    90,      91,        kBuffersEnd, 1,    6,          5,           1, 0, 80, 16, 32}));
+    EXPECT_EQ(Prepare(), (Words{kEnd, kEnd, 0x10000, F(4), kEnd,        kEnd,                   // constant buffers
+                                2,    1,    2,       0,    70,          3,    0xFFFFFFFF, 0, 0, // textures
+                                0,    2,    90,      91,   kBuffersEnd, 1,    6,          5, 1, 0, 80, 16, 32}));
     EXPECT_EQ(PrepareFromSheet(),
-              (Words{kEnd, kEnd, 0x10000, F(4),      kEnd, 0x10000, F(4), kEnd, //
-                     1,    1,    2,       kTexDim2D, 70,   0,       2,    90,   91, kBuffersEnd, 0, 1, 0, 80, 16, 32}));
+              (Words{kEnd, kEnd, 0x10000, F(4), kEnd, 0x10000, F(4), kEnd, //
+                     1,    1,    2,       0,    70,   0,       2,    90,   91, kBuffersEnd, 0, 1, 0, 80, 16, 32}));
     dynamic_array<uint8_t> perMaterial;
     EXPECT_EQ(PrepareFromSheet(&perMaterial, 1), (Words{kEnd, kEnd, kEnd, 0x10000, F(4), kEnd, //
                                                         0, 0, 2, 90, 91, kBuffersEnd, 0, 1, 0, 80, 16, 32}));
-    EXPECT_EQ(ToWords(perMaterial), (Words{0x10000, F(4), kEnd, 1, 2, kTexDim2D, 70}));
+    EXPECT_EQ(ToWords(perMaterial), (Words{0x10000, F(4), kEnd, 1, 2, 0, 70}));
+}
+
+TEST_F(GpuProgramParametersTest, SamplesAreNotReadFromPlainTextures)
+{
+    CapturedLog log;
+    parameters.AddTextureParam("_Texture", 1, 2, true, kTexDimAny, nullptr);
+    sheet.SetTextureBinding(FastPropertyName("_Texture"), TextureID(70), kTexDim2D);
+    EXPECT_EQ(Prepare(), (Words{kEnd, 1, 1, 2, 0, 0, kBuffersEnd, 0, 0}));
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Please enable the bindMS flag on the texture."));
+    sheet.CopyTextureBinding(FastPropertyName("_Texture"), {TextureID(70), kTexDim2D, kTexDimAny, 0, 1});
+    EXPECT_EQ(Prepare(), (Words{kEnd, 1, 1, 2, 1, 70, kBuffersEnd, 0, 0}));
+    EXPECT_EQ(log.TakeText(), "");
 }
 
 TEST(GpuProgramTypeTest, LeavesOutWhatTheDeviceCannotRun)

@@ -75,7 +75,7 @@ TEST_F(BuiltinTexturesTest, StandInForMissingOnes)
     EXPECT_EQ(GetDefaultTextureForDimension(kTexDimCubeArray)->GetSliceCount(), 6);
     EXPECT_EQ(GetDefaultTexEnv(kTexDim3D, true).textureID, GetDefaultTextureIDForDimension(kTexDim2D));
     EXPECT_TRUE(GetDefaultTexEnv(kTexDim2D, true).isMultiSampled);
-    const BuiltinTexEnv& cube = device.GetBuiltinParams().texEnvs[kShaderTexEnvSpecCube0];
+    const TexturePropertyBinding& cube = device.GetBuiltinParams().texEnvs[kShaderTexEnvSpecCube0];
     EXPECT_EQ(cube.textureID, GetBuiltinBlackCubeTextureID());
     EXPECT_EQ(cube.dimension, kTexDimCube);
     EXPECT_EQ(log.GetText(), "");

@@ -23,7 +23,7 @@ struct ActiveLight
     Rectf screenRects[2] = {}; ///< for each eye, in parts of the viewport
     bool hasSecondRect = false;
     bool hasCookie = false;
-    TexturePropertyBinding cookie;
+    TextureBindingInfo cookie;
     float importance = 0; ///< how bright it is
     float fade = 1;
 
