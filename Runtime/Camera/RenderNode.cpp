@@ -40,18 +40,12 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade)
     renderer = &source;
 }
 
-// Provisional: sheets have no hashes yet. Equal addresses are equal properties, too.
-static uint32_t GetValueHash(const ShaderPropertySheet& sheet)
-{
-    return uint32_t(reinterpret_cast<uintptr_t>(&sheet) >> 4);
-}
-
 static RenderNodeProperties HoldProperties(const ShaderPropertySheet* sheet)
 {
     if (!sheet)
         return {};
     sheet->AddRef();
-    return {sheet, GetValueHash(*sheet) << 1, GetValueHash(*sheet)};
+    return {sheet, sheet->GetValueHash() << 1, sheet->GetLayoutHash()};
 }
 
 void RenderNode::SetCustomProperties(const ShaderPropertySheet* sheet)

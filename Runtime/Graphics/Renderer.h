@@ -98,10 +98,11 @@ public:
     virtual bool ShouldTransferMaterials() const { return true; }
 
     // --- Properties that go before those of the materials: for all of them, or for a single one, which then counts
-    // alone. Null removes them. The sheets are copied; whoever writes into one computes its hashes afterwards. ---
+    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these afterwards.
+    // ---
 
     void SetPropertyBlock(const ShaderPropertySheet* sheet);
-    ShaderPropertySheet& GetWritableCustomProperties() { return GetWritableSheet(m_CustomProperties, kMemShader); }
+    ShaderPropertySheet& GetWritableCustomProperties();
     void SetPropertyBlockForMaterial(uint32_t index, const ShaderPropertySheet* sheet);
     const ShaderPropertySheet* GetPropertyBlockForMaterial(uint32_t index) const;
     ShaderPropertySheet& GetWritablePropertiesForMaterial(uint32_t index);

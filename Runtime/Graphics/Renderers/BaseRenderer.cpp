@@ -80,24 +80,16 @@ bool BaseRenderer::SetLightmapIndex(int32_t index, LightmapKind kind)
     return std::exchange(m_Data.lightmapIndex[kind], uint16_t(index)) != uint16_t(index);
 }
 
-ShaderPropertySheet& BaseRenderer::GetWritableSheet(ShaderPropertySheet*& slot, MemLabelId label)
-{
-    if (slot && slot->GetRefCount() == 1)
-        return *slot;
-    auto* sheet = NewWithLabel<ShaderPropertySheet>(label, label);
-    if (slot)
-    {
-        sheet->CopyPropertiesFrom(*slot);
-        slot->Release();
-    }
-    slot = sheet;
-    return *slot;
-}
-
 void BaseRenderer::CopyPropertyBlock(ShaderPropertySheet*& slot, const ShaderPropertySheet* sheet, MemLabelId label)
 {
-    if (sheet)
-        GetWritableSheet(slot, label).CopyPropertiesFrom(*sheet); // Provisional: sheets have no hashes to compare yet
-    else if (slot)
-        std::exchange(slot, nullptr)->Release();
+    if (!sheet)
+    {
+        if (slot)
+            std::exchange(slot, nullptr)->Release();
+        return;
+    }
+    const bool isSame =
+        slot && slot->GetValueHash() == sheet->GetValueHash() && slot->GetLayoutHash() == sheet->GetLayoutHash();
+    if (!isSame)
+        ShaderPropertySheet::GetWritable(slot, label).CopyPropertiesFrom(*sheet);
 }

@@ -190,12 +190,10 @@ public:
     bool SetLightmapIndex(int32_t index, LightmapKind kind);
 
 protected:
-    /// The sheet of the slot for changing: nodes may hold the one that was there, and keep it as it is.
-    static ShaderPropertySheet& GetWritableSheet(ShaderPropertySheet*& slot, MemLabelId label);
-    /// Copies the properties, unless they are there already. Null removes them.
+    /// Copies the properties, unless their hashes tell that they are there already. Null removes them.
     static void CopyPropertyBlock(ShaderPropertySheet*& slot, const ShaderPropertySheet* sheet, MemLabelId label);
 
     RendererData m_Data;
-    ShaderPropertySheet* m_CustomProperties = nullptr; // may be shared with nodes: see GetWritableSheet
+    ShaderPropertySheet* m_CustomProperties = nullptr; // may be shared with nodes
     bool m_ForceRenderingOff = false;
 };

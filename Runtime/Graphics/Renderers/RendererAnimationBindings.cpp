@@ -76,15 +76,17 @@ public:
     {
         const Property property(curve.propertyIndex);
         const auto& renderer = static_cast<Renderer&>(*curve.target);
-        uint32_t count;
-        if (const ShaderPropertySheet* sheet = renderer.GetCustomProperties())
-            if (const void* value = sheet->Find(property.name, property.GetType(), count))
-                return static_cast<const float*>(value)[property.component];
-        const Material* material = FindMaterial(renderer, property.name);
-        if (!material)
-            return 0;
-        return property.kind == kFloat ? material->GetFloat(property.name)
-                                       : GetVector(*material, property.name)[int(property.component)];
+        const ShaderPropertySheet* sheet = renderer.GetCustomProperties();
+        if (property.kind == kFloat)
+        {
+            if (const ShaderProperty own = FindProperty(sheet, property.name, kShaderPropFloat))
+                return own.GetFloat();
+            const Material* material = FindMaterial(renderer, property.name);
+            return material ? material->GetFloat(property.name) : 0;
+        }
+        if (const ShaderProperty own = FindProperty(sheet, property.name, kShaderPropVector))
+            return own.GetVector()[int(property.component)];
+        return GetMaterialVector(renderer, property.name)[int(property.component)];
     }
 
     void SetFloatValue(const BoundCurve& curve, float value) const override
@@ -96,21 +98,18 @@ public:
         auto& renderer = static_cast<Renderer&>(*curve.target);
         ShaderPropertySheet& sheet = renderer.GetWritableCustomProperties();
         if (property.kind == kFloat)
-            return sheet.SetFloat(property.name, value);
-
-        uint32_t count;
-        const void* old = sheet.Find(property.name, kShaderPropVector, count);
-        const Material* material = old ? nullptr : FindMaterial(renderer, property.name);
-        Vector4f vector = old        ? *static_cast<const Vector4f*>(old)
-                          : material ? GetVector(*material, property.name)
-                                     : Vector4f(0, 0, 0, 0);
-        vector[int(property.component)] = value;
-        sheet.SetVector(property.name, vector);
+            sheet.SetFloat(property.name, value);
+        else
+            sheet.SetVectorComponent(property.name, property.component, value,
+                                     GetMaterialVector(renderer, property.name),
+                                     property.kind == kColor ? kShaderPropColor : kShaderPropPlain);
+        sheet.ComputeHashes();
 
         GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
         if (illumination && property.name == s_EmissionColor && property.component == kBlue &&
             renderer.GetRendererData().HasLightmap(kDynamicLightmap))
-            illumination->UpdateRendererEmission(renderer, vector);
+            illumination->UpdateRendererEmission(renderer,
+                                                 sheet.FindProperty(property.name, kShaderPropVector).GetVector());
     }
 
     void SetPPtrValue(const BoundCurve&, int32_t) const override {}
@@ -163,7 +162,6 @@ private:
     struct Property
     {
         explicit Property(uint32_t word) : name(word & kNameMask), component(word >> 28 & 3), kind(word >> 30) {}
-        ShaderPropertyType GetType() const { return kind == kFloat ? kShaderPropFloat : kShaderPropVector; }
 
         FastPropertyName name;
         uint32_t component;
@@ -177,10 +175,15 @@ private:
                 return material;
         return nullptr;
     }
-    static Vector4f GetVector(const Material& material, FastPropertyName name)
+    static Vector4f GetMaterialVector(const Renderer& renderer, FastPropertyName name)
     {
-        const ColorRGBAf color = material.GetColor(name);
+        const Material* material = FindMaterial(renderer, name);
+        const ColorRGBAf color = material ? material->GetColor(name) : ColorRGBAf(0, 0, 0, 0);
         return Vector4f(color.r, color.g, color.b, color.a);
+    }
+    static ShaderProperty FindProperty(const ShaderPropertySheet* sheet, FastPropertyName name, ShaderPropertyType type)
+    {
+        return sheet ? sheet->FindProperty(name, type) : ShaderProperty();
     }
 };
 

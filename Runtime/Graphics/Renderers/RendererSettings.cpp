@@ -57,6 +57,11 @@ void Renderer::SetPropertyBlock(const ShaderPropertySheet* sheet)
     CopyPropertyBlock(m_CustomProperties, sheet, kMemShader);
 }
 
+ShaderPropertySheet& Renderer::GetWritableCustomProperties()
+{
+    return ShaderPropertySheet::GetWritable(m_CustomProperties, kMemShader);
+}
+
 void Renderer::SetPropertyBlockForMaterial(uint32_t index, const ShaderPropertySheet* sheet)
 {
     if (!sheet && m_PropertiesPerMaterial.empty())
@@ -76,7 +81,7 @@ const ShaderPropertySheet* Renderer::GetPropertyBlockForMaterial(uint32_t index)
 ShaderPropertySheet& Renderer::GetWritablePropertiesForMaterial(uint32_t index)
 {
     m_PropertiesPerMaterial.resize(m_Materials.size());
-    return GetWritableSheet(m_PropertiesPerMaterial[index], kMemShader);
+    return ShaderPropertySheet::GetWritable(m_PropertiesPerMaterial[index], kMemShader);
 }
 
 void Renderer::ResizePerMaterialProperties()
