@@ -143,9 +143,9 @@ public:
 
     // Context and state
 
-    /// Takes up the context that is current now, and gives it the state that the engine begins with.
+    /// Gives the current context the state that the engine begins with.
     void ResetState(GLContextRecord& context);
-    /// False for kInvalidGLContext.
+    /// Which context is current. False for kInvalidGLContext.
     bool SetContextTag(uint64_t context);
     uint64_t GetContextTag() const { return m_ContextTag; }
     GLint GetIntegerValue(GLenum name) const;
@@ -243,6 +243,8 @@ public:
     void TexBuffer(GLuint texture, GraphicsFormat format, GLuint buffer);
     void SetTextureSamplerParams(const GLTextureRecord& texture, GLenum target, const TextureSamplerDesc& desc,
                                  bool decodesSRGB);
+    /// Sampling tells whether a depth is not behind the texture's, instead of the texture's.
+    void SetDepthComparison(GLuint texture, GLenum target, bool isCompared);
     /// Each is 0 to 3 for a channel, 4 for zero or 5 for one.
     void SetTextureSwizzle(GLuint texture, GLenum target, int r, int g, int b, int a);
     void UploadTextureImage(GLuint texture, GLenum target, int layer, GraphicsFormat format, int mip, int width,
@@ -281,12 +283,16 @@ public:
     void UseProgram(GLuint program, bool usesPatches);
     GLuint GetCurrentProgram() const { return m_Program; }
 
+    /// The next draw must give the program its constant buffers again. The device clears it.
+    bool needsReapply = true;
+
 private:
     struct IndexedBinding
     {
         GLuint buffer = kNoGLObject;
         size_t offset = 0;
         size_t size = 0;
+        bool operator==(const IndexedBinding&) const = default;
     };
     struct VertexAttribute
     {
@@ -295,16 +301,30 @@ private:
         uint16_t components = 0;
         uint32_t stride = 0xFFFFFFFF;
         size_t offset = 0;
+        bool operator==(const VertexAttribute&) const = default;
     };
+    enum class TargetQuery : uint8_t; // ways to find out what GetTextureTarget is asked
+    class WorkOnTexture;
     struct TextureUnit
     {
-        GLuint texture = kNoGLObject;
+        GLuint texture = 0;
         GLenum target = GL_TEXTURE_2D;
-        GLuint sampler = kNoGLObject;
+        GLuint sampler = 0;
     };
 
+    void ResetBufferBindings();
+    void ResetVertexArray(GLVertexArrayHandle& array);
+    void BindBuffer(GLBufferTarget target, GLuint buffer);
+    GLenum BindForWork(GLBufferTarget target, GLuint buffer);
+    void BindIndexed(GLenum target, uint32_t index, GLuint& binding, GLuint buffer);
+    GLuint GetNameHere(const GLFramebufferHandle& object) const;
+    GLenum GetDrawMode(GfxPrimitiveType topology) const;
+    TargetQuery SelectTargetQuery(TextureDimension dimension);
+    GLenum QueryTextureTarget(TargetQuery query, TextureDimension dimension, GLuint texture);
+    template <class SetParameter>
+    void SetSamplerParameters(const SetParameter& set, GLenum target, const TextureSamplerDesc& desc);
+
     GLTranslationTables m_Tables;
-    GLFramebufferHandle m_ProbeFramebuffer = kDeletedGLFramebuffer; // of GetTextureTarget
     GLuint m_ScratchFramebuffers[2] = {};
 
     // What the context has set. Unless m_IsCaching, it may be anything else.
@@ -325,8 +345,9 @@ private:
     uint32_t m_EnabledCaps = 0; // bits by GLCap
     bool m_IsWireframe = false;
     uint32_t m_ClipDistances = 0;
-    uint32_t m_ActiveUnit = kNoGLObject;
+    uint32_t m_ActiveUnit = 0;
     TextureUnit m_Units[32];
+    TargetQuery m_TargetQueries[kTexDimBuffer + 1] = {};
 
     uint64_t m_ContextTag = kInvalidGLContext;
     CurrentThread::ThreadID m_OwningThread;

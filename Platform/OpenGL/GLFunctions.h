@@ -59,6 +59,7 @@
     X(glViewport)                                                                                                      \
     X(glTexImage2D)                                                                                                    \
     X(glTexImage2DMultisample)                                                                                         \
+    X(glTexImage3DMultisample)                                                                                         \
     X(glTexParameteri)                                                                                                 \
     X(glCompressedTexImage2D)                                                                                          \
     X(glCopyTexImage2D)                                                                                                \
@@ -279,6 +280,7 @@ void LoadGLFunctions(GLFunctions& functions, uint32_t level);
 #define GL_COMPRESSED_SRGB_S3TC_DXT1_EXT 0x8C4C
 #define GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT3_EXT 0x8C4E
 #define GL_COMPRESSED_SRGB_ALPHA_S3TC_DXT5_EXT 0x8C4F
+#define GL_SCALED_RESOLVE_NICEST_EXT 0x90BB
 #define GL_SR8_EXT 0x8FBD
 #define GL_SRG8_EXT 0x8FBE
 #define GL_BGRA8_EXT 0x93A1

@@ -5,6 +5,11 @@
 #include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Math/ColorRGBAf.h"
 
+enum RenderTargetFlags : uint32_t
+{
+    kRenderTargetForce = 0x10 ///< at once, even when the surfaces are those of before
+};
+
 /// The surfaces to draw into, and which part of them.
 struct RenderTargetSetup
 {
@@ -14,7 +19,7 @@ struct RenderTargetSetup
     int32_t mipLevel = 0;
     int32_t cubeFace = 0;
     int32_t depthSlice = 0;
-    uint32_t flags = 0;
+    uint32_t flags = 0; ///< RenderTargetFlags
     GfxLoadAction colorLoadActions[kMaxSupportedRenderTargets] = {};
     GfxStoreAction colorStoreActions[kMaxSupportedRenderTargets] = {};
     GfxLoadAction depthLoadAction = kGfxLoad;

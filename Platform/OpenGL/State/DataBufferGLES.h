@@ -4,7 +4,6 @@
 
 #include <deque>
 #include <map>
-#include <memory>
 
 class DataBufferPoolGLES;
 
@@ -39,11 +38,13 @@ public:
 
     /// Whether the GPU may still be reading it.
     bool IsInUse() const;
+    /// The GPU reads it from now on, until the frame is completed.
+    void RecordUse();
+
     /// At least so many bytes. What was in it may be lost.
     void EnsureStorage(size_t size);
-    /// Both return the number of the frame. Without data there is only storage afterwards.
-    uint32_t Upload(size_t offset, size_t size, const void* data);
-    uint32_t RecordUse();
+    /// Without data there is only storage afterwards.
+    void Upload(size_t offset, size_t size, const void* data);
 
     /// Null on failure. The access is that of glMapBufferRange.
     void* Map(size_t offset, size_t size, GLbitfield access);
@@ -51,7 +52,6 @@ public:
     /// False when the contents are lost.
     bool Unmap();
     void CopyFrom(const DataBufferGLES& source, size_t sourceOffset, size_t destinationOffset, size_t size);
-    void RecordUpdate();
     /// Back to the pool: `this` is no longer the caller's.
     void Release();
 
@@ -63,20 +63,15 @@ private:
     DataBufferPoolGLES& m_Pool;
     GLuint m_Name = 0;
     size_t m_Size;
-    uint64_t m_Owner = 0; // of whoever has it: for debuggers
     DataBufferUsage m_Usage;
     GLenum m_GLUsage;
     bool m_HasStorage = false;
-    bool m_IsReadMapped = false;
-    // Frames: of the storage, and of the last write and the last use by the GPU.
-    uint32_t m_AllocFrame = 0;
-    uint32_t m_UpdateFrame = 0;
-    uint32_t m_UseFrame = 0;
+    uint32_t m_UseFrame = 0; // the last in which the GPU was given it
 };
 
 /// All buffers of the device, in use or not:
 ///
-///     DataBufferGLES* buffer = GetDataBufferPool().Acquire(size, kDataBufferVertexDynamic, owner, false);
+///     DataBufferGLES* buffer = GetDataBufferPool().AcquireDataBuffer(size, kDataBufferVertexDynamic);
 ///     buffer->Upload(0, size, vertices);
 ///     ...                                  // draw
 ///     buffer->RecordUse();
@@ -89,10 +84,10 @@ class DataBufferPoolGLES
 public:
     explicit DataBufferPoolGLES(GLApi& api) : m_Api(api) {}
     DataBufferPoolGLES(const DataBufferPoolGLES&) = delete;
-    ~DataBufferPoolGLES() { ReleaseAllBuffers(); }
+    ~DataBufferPoolGLES();
 
     /// With `initialize`, the bytes are 0.
-    DataBufferGLES* AcquireDataBuffer(size_t size, DataBufferUsage usage, uint64_t owner, bool initialize);
+    DataBufferGLES* AcquireDataBuffer(size_t size, DataBufferUsage usage, bool initialize = false);
     void ReleaseDataBuffer(DataBufferGLES* buffer);
 
     /// At the end of each frame.
@@ -117,9 +112,12 @@ private:
         uint32_t frame;
     };
 
+    using FreeList = std::multimap<size_t, DataBufferGLES*>; // by size
+
     void UpdateCompletedFrame();
     void CollectGarbage();
-    void Free(DataBufferGLES* buffer);
+    template <class Function>
+    void RemoveAll(const Function& function);
 
     GLApi& m_Api;
     uint32_t m_Frame = 4;

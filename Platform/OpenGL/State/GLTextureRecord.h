@@ -25,6 +25,9 @@ struct GLTextureRecord
     GLenum internalFormat = 0;
     bool hasStorage = false;  ///< that of glTexStorage, which can't be made twice
     GLuint secondaryName = 0; ///< a view of it, which goes with it
+    // Of a sparse texture. Others have no tiles.
+    uint32_t tileWidth = 0;
+    uint32_t tileHeight = 0;
 };
 
 // Numbers out of range are logged, and have no record.
@@ -35,5 +38,6 @@ GLTextureRecord* FindTextureRecord(TextureID texture);
 GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
 /// Gives it a name as well, when it has none.
 GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);
-/// Forgets the record, not the texture itself.
+/// Forgets what is known. The texture itself stays, for others that have it.
 void RemoveTextureRecord(TextureID texture);
+void DeleteTextureAndRecord(GLApi& api, TextureID texture);

@@ -134,10 +134,9 @@ private:
     template <class State>
     using StateMap = std::map<decltype(State::sourceState), State, CompareBytes>;
 
-    void ResetCurrentRenderStates(GLContextRecord& context);
     GLuint GetSampler(GLenum target, uint32_t key);
+    bool HasSeparateTargets() const;
     void ApplyWriteMasks();
-    void ApplyWriteMask(uint8_t mask);
     void ApplyBlendTarget(const BlendStateGLES::Target& target);
     void ApplyBlendTarget(uint32_t index, const BlendStateGLES::Target& target);
     void ApplySRGBWrite();
@@ -153,20 +152,16 @@ private:
 
     // What is set
     const BlendStateGLES* m_BlendState = nullptr;
+    bool m_WritesColors = true;                       // the targets have some
     uint8_t m_WriteMasks[kMaxSupportedRenderTargets]; // as OpenGL has them, and the blending of each target
     BlendStateGLES::Target m_BlendTargets[kMaxSupportedRenderTargets];
-    uint32_t m_ClearFlags = 0; // between BeginClear and EndClear
     const DepthStateGLES* m_DepthState = nullptr;
-    const StencilStateGLES* m_StencilState = nullptr;
-    uint32_t m_StencilReference = 0;
-    const RasterStateGLES* m_RasterState = nullptr;
+    const StencilStateGLES* m_StencilState = nullptr; // null: all is written
+    GfxRasterState m_RasterState;                     // with the overrides
     const RasterStateGLES* m_RequestedRasterState = nullptr;
-
-    const BlendStateGLES* m_NoColorWrites = nullptr;
-    const DepthStateGLES* m_NoDepth = nullptr;
-
+    uint32_t m_ClearFlags = 0; // between BeginClear and EndClear
     bool m_IsSRGBWriteRequested = false;
     bool m_HasLinearTargets = false;
-    bool m_IsSRGBWriting = false;
-    bool m_IsSRGBWriteKnown = false; // whether m_IsSRGBWriting holds
+
+    const DepthStateGLES* m_NoDepth;
 };

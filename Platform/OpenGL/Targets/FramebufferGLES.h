@@ -16,27 +16,29 @@ struct FramebufferKey
 {
     explicit FramebufferKey(const RenderTargetSetup& setup);
 
-    uint32_t colorCount = 0; ///< 0 also when the only colour is a placeholder
     struct Color
     {
-        uint32_t textureID = 0;
+        TextureID texture = kNoTextureID;
         GLuint renderbuffer = 0;
         auto operator<=>(const Color&) const = default;
     };
+    uint32_t colorCount = 0; ///< 0 also when the only colour is a placeholder
     Color colors[kMaxSupportedRenderTargets];
     bool hasDepth = false;
-    GLuint depthRenderbuffer = 0;
-    uint32_t depthTextureID = 0;
+    Color depth;
     GLuint stencilRenderbuffer = 0;
-    uint32_t mipLevel = 0;
+    int32_t mipLevel = 0;
     int32_t depthSlice = 0;
     int32_t cubeFace = 0;
 
-    bool Uses(const RenderSurfaceGLES& surface) const;
+    bool Uses(TextureID texture) const;
+    bool Uses(GLuint renderbuffer) const;
+    /// Nothing that the engine has made.
+    bool IsWindow() const;
     auto operator<=>(const FramebufferKey&) const = default;
 };
 
-/// The targets of a context. Changing them costs nothing until something is drawn, cleared or read:
+/// The targets of a context. Changing them costs next to nothing until something is drawn, cleared or read:
 ///
 ///     framebuffers.SetRenderTargets(setup);
 ///     framebuffers.Clear(kGfxClearAll, color, 1.0F, 0);
@@ -56,14 +58,13 @@ public:
     void SetDefaultRenderTargetsDontCare();
     /// The targets as they were asked for last.
     const RenderTargetSetup& GetPendingSetup() const { return m_Pending.setup; }
-    /// Those that are drawn into: the same, once IsDirty is false.
-    const RenderTargetSetup& GetCurrentSetup() const { return m_Current.setup; }
+    /// Whether they are not drawn into yet.
     bool IsDirty() const { return m_IsDirty; }
-    void PrepareForDraw() { ApplyPending(kReasonDraw, 0, true); }
+    void PrepareForDraw() { ApplyPending(kApplyForDraw); }
 
-    /// Colours of the mask's bits are about to be cleared.
-    void PrepareForClear(uint32_t colorMask) { ApplyPending(kReasonClearSome, colorMask, true); }
+    /// Only what the targets have is cleared.
     void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
+    /// The colours of the mask's bits, each with the next of `colors`.
     void ClearMultiple(uint32_t clearFlags, const ColorRGBAf* colors, uint32_t colorCount, uint32_t colorMask,
                        float depth, uint32_t stencil);
 
@@ -72,6 +73,8 @@ public:
 
     /// The contents are not needed any more.
     void DiscardContents(RenderSurfaceGLES& surface);
+    /// They are, because they were written from outside, even though the targets were set without.
+    void KeepContents(TextureID texture);
     /// The window's depth, once its frame is drawn.
     void InvalidateDefaultDepth(bool onlyWhenDefault);
     /// Others have used OpenGL.
@@ -84,8 +87,8 @@ public:
     const GLFramebufferHandle& GetDefaultFramebuffer() const { return m_Default.framebuffer; }
     const GLFramebufferHandle& GetCurrentFramebuffer() const { return m_Current.framebuffer; }
     void UpdateDefaultSurfaceSize();
-    /// Draws into these instead of the window.
-    void SetBackBufferSurfaces(const RenderSurfaceGLES& color, const RenderSurfaceGLES& depth);
+    /// After the default surfaces were made to stand for others, or for the window again.
+    void OnDefaultSurfacesChanged();
 
     /// After the context has become current. Tells which surfaces stand for the window.
     void OnContextActivated(RenderSurfaceBase*& outColor, RenderSurfaceBase*& outDepth);
@@ -107,24 +110,21 @@ public:
     bool ReadbackImage(ImageReference& image, int x, int y, int width, int height, int destinationX, int destinationY);
 
 private:
-    /// What is drawn into.
     struct Targets
     {
         RenderTargetSetup setup;
         GLFramebufferHandle framebuffer;
-        bool isValid = true; ///< none of the surfaces is gone
     };
     enum ApplyReason
     {
-        kReasonClearAll, ///< nothing of the contents remains
-        kReasonClearSome,
-        kReasonDraw
+        kApplyForFullClear, ///< nothing of the contents remains
+        kApplyForClear,
+        kApplyForDraw
     };
 
     GLFramebufferHandle GetFramebuffer(const RenderTargetSetup& setup);
-    GLFramebufferHandle GetFramebufferOf(RenderSurfaceGLES& color, int slice = 0);
-    GLFramebufferHandle CreateFramebuffer(const RenderTargetSetup& setup);
-    void AttachDepth(const RenderTargetSetup& setup, const RenderSurfaceGLES& surface);
+    GLFramebufferHandle GetFramebuffer(RenderSurfaceGLES& color, int32_t slice);
+    void AttachSurface(const RenderTargetSetup& setup, const RenderSurfaceGLES& surface, GLenum attachment);
     void AttachTexture(const RenderTargetSetup& setup, const RenderSurfaceGLES& surface, GLenum attachment,
                        const GLTextureRecord& texture);
     void AttachRenderbuffer(GLenum attachment, GLuint renderbuffer);
@@ -133,19 +133,16 @@ private:
 
     void InitDefaultFramebuffer();
     void Activate(const Targets& targets);
-    void ApplyRects();
-    void ApplyPending(ApplyReason reason, uint32_t excludedColors, bool mayForgetDepth);
-    void ClearWithWriteMasks(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil,
-                             uint32_t colorCount);
-    GLbitfield EnableWrites(uint32_t clearFlags, uint32_t colorCount);
-    uint32_t GetClearableFlags(uint32_t clearFlags) const;
+    void ApplyRect(RectInt& applied, const RectInt& rect, void(APIENTRYP set)(GLint, GLint, GLsizei, GLsizei));
+    void ApplyPending(ApplyReason reason);
+    uint32_t GetClearableFlags(const RenderTargetSetup& setup) const;
+    void ClearTargets(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
     void InvalidateAttachments(uint32_t colorMask, bool depth);
-    template <class Predicate>
-    void DeleteFramebuffers(Predicate isOutdated);
-    static bool RemoveSurface(Targets& targets, const RenderSurfaceGLES& surface);
+    void DeleteFramebuffersOf(TextureID texture, GLuint renderbuffer, GLuint stencilRenderbuffer);
 
-    bool NeedsResolve(const RenderSurfaceGLES& source, const RenderSurfaceGLES* destination) const;
-    bool CreateResolveSurface(RenderSurfaceGLES& source, RenderSurfaceGLES& destination, RenderSurfaceGLES& resolved);
+    bool NeedsResolve(const RenderSurfaceGLES& source, const RenderSurfaceGLES& destination) const;
+    bool CreateResolveSurface(RenderSurfaceGLES& source, const RenderSurfaceGLES& destination,
+                              RenderSurfaceGLES& resolved);
     void ReleaseResolveSurface(RenderSurfaceGLES& resolved);
 
     GLContextRecords& m_Contexts;
@@ -155,9 +152,9 @@ private:
     std::map<FramebufferKey, GLFramebufferHandle> m_Framebuffers;
 
     Targets m_Default;
-    Targets m_Current;
-    Targets m_Pending;
-    bool m_IsDirty = true; // m_Pending is not m_Current yet
+    Targets m_Current; // what is drawn into
+    Targets m_Pending; // what was asked for last: the same, once m_IsDirty is false
+    bool m_IsDirty = true;
 
     RectInt m_Viewport; // as OpenGL has it
     RectInt m_Scissor;
@@ -168,8 +165,13 @@ private:
     RenderSurfaceGLES m_DefaultDepth = {};
 
     // Of surfaces that went while another context was current.
-    dynamic_array<TextureID> m_ReleasedTextures;
-    dynamic_array<GLuint> m_ReleasedRenderbuffers;
+    struct ReleasedSurface
+    {
+        TextureID texture;
+        GLuint renderbuffer;
+        GLuint stencilRenderbuffer;
+    };
+    dynamic_array<ReleasedSurface> m_Released;
 
-    GLFramebufferHandle m_LayeredResolveFramebuffer;
+    GLFramebufferHandle m_LayeredResolveFramebuffer = kDeletedGLFramebuffer;
 };

@@ -21,11 +21,6 @@ struct RenderSurfaceGLES : RenderSurfaceBase
     bool IsPlaceholder() const { return (flags & kSurfaceCreateFailed) != 0; }
 };
 
-inline RenderSurfaceGLES& AsGLES(RenderSurfaceBase& surface)
-{
-    return static_cast<RenderSurfaceGLES&>(surface);
-}
-
 /// The surface's record, with a texture in it. Null for surfaces that are none.
 GLTextureRecord* EnsureSurfaceTexture(GLApi& api, const RenderSurfaceGLES& surface);
 /// The most samples that the format can have, as a power of two.
