@@ -20,7 +20,7 @@ GLApi* GetGLApiPtr()
     return s_Api;
 }
 
-GLApi::GLApi() : m_OwningThread(CurrentThread::GetID())
+GLApi::GLApi()
 {
     std::fill(std::begin(m_Buffers), std::end(m_Buffers), kNoGLObject);
     std::fill(std::begin(m_ShaderStorageBuffers), std::end(m_ShaderStorageBuffers), kNoGLObject);
@@ -29,8 +29,6 @@ GLApi::GLApi() : m_OwningThread(CurrentThread::GetID())
 
 GLApi::~GLApi()
 {
-    if (m_ScratchFramebuffers[0])
-        glDeleteFramebuffers(GLsizei(std::size(m_ScratchFramebuffers)), m_ScratchFramebuffers);
     if (s_Api == this)
         s_Api = nullptr;
 }

@@ -6,7 +6,6 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/Math/RectInt.h"
-#include "Runtime/Threads/CurrentThread.h"
 
 class ColorRGBAf;
 class GLContextRecord;
@@ -325,7 +324,6 @@ private:
     void SetSamplerParameters(const SetParameter& set, GLenum target, const TextureSamplerDesc& desc);
 
     GLTranslationTables m_Tables;
-    GLuint m_ScratchFramebuffers[2] = {};
 
     // What the context has set. Unless m_IsCaching, it may be anything else.
     GLuint m_Program = kNoGLObject;
@@ -350,7 +348,6 @@ private:
     TargetQuery m_TargetQueries[kTexDimBuffer + 1] = {};
 
     uint64_t m_ContextTag = kInvalidGLContext;
-    CurrentThread::ThreadID m_OwningThread;
     bool m_IsCaching = false; // from the first ResetState on
 };
 

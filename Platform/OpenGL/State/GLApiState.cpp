@@ -33,7 +33,6 @@ void GLApi::ResetState(GLContextRecord& context)
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     const GraphicsCapsGLES& glCaps = GetGLCaps();
-    m_OwningThread = CurrentThread::GetID();
     m_IsCaching = false;
     m_EnabledCaps = 0;
 

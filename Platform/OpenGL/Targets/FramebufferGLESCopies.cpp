@@ -44,7 +44,7 @@ bool FramebufferGLES::NeedsResolve(const RenderSurfaceGLES& source, const Render
         return false;
     if (GetGLCaps().resolvesOnFloatMismatch && IsIEEE754Format(source.format) != IsIEEE754Format(destination.format))
         return true;
-    return source.isBackBuffer ? m_Api.GetIntegerValue(GL_SAMPLES) > 0 : source.samples > 1;
+    return m_Api.GetIntegerValue(GL_SAMPLES) > 0; // what is drawn into is the source
 }
 
 /// Its framebuffer is read afterwards. False when the source can be read itself.
