@@ -7,9 +7,3 @@ GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
 {
     return CreateNullGfxDevice();
 }
-
-// Provisional: there are no programs for OpenGL yet.
-GpuProgram* CreateGpuProgramGLES(const dynamic_array<uint8_t>& source, GpuProgramCreationRecord& output)
-{
-    return nullptr;
-}

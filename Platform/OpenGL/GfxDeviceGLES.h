@@ -1,15 +1,22 @@
 #pragma once
 
+#include "Platform/OpenGL/Device/RandomWritesGLES.h"
+#include "Platform/OpenGL/Device/StereoWriterGLES.h"
 #include "Platform/OpenGL/GLApi.h"
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
+#include "Runtime/GfxDevice/VertexDeclarationTable.h"
 
 #include <memory>
+#include <unordered_map>
 
+class BufferGLES;
 class ConstantBuffersGLES;
 class DataBufferGLES;
 class FramebufferGLES;
 class GLContextRecords;
 class RenderStateCacheGLES;
+class TimerQueriesGLES;
+struct DrawArgumentsGLES;
 struct GLTextureRecord;
 
 /// The graphics device that draws through OpenGL: Core, and on other machines ES. See GfxDevice for what it does, and
@@ -193,12 +200,15 @@ public:
     void CopyBuffer(GfxBufferID source, GfxBufferID destination) override;
     void SetBufferName(GfxBuffer* buffer, const char* name) override;
     void* GetNativeBufferPointer(GfxBuffer* buffer) override;
+    BufferGLES* FindBuffer(GfxBufferID id) const;
     /// For programs that read somebody's own buffer in the place of a constant buffer.
     void SetUniformBufferRangeById(uint32_t index, GfxBufferID buffer, size_t offset, size_t size);
 
     // Device/GfxDeviceGLESDraws.cpp: draws
 
     void BeforeDrawCall() override;
+    /// For one eye: see StereoWriterGLES.
+    void DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier);
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
     void DrawBuffers(const BatchedDraws& draws) override;
     void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
@@ -222,6 +232,10 @@ public:
 
     // Device/GfxDeviceGLESCompute.cpp: what shaders write, and compute programs
 
+    /// For a program that reads or writes it. `binding` is its place, and how it is seen there; the counter's is -1
+    /// when the program has none.
+    void BindComputeBuffer(GfxBufferID buffer, int32_t binding, int32_t counterBinding, int32_t counterOffset,
+                           bool recordsUse, bool isWritten);
     void SetRandomWriteTargetTexture(int32_t index, TextureID texture) override;
     void SetRandomWriteTargetBuffer(int32_t index, GfxBufferID buffer) override;
     void ClearRandomWriteTargets() override;
@@ -268,12 +282,33 @@ protected:
 
 private:
     void ApplyFrontFace();
+    void ApplyMatrices();
+    void SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVertex);
+    void DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize, BufferGLES& arguments,
+                      uint32_t offset);
+    void DrawProceduralIndirect(GfxPrimitiveType topology, BufferGLES* indexBuffer, GfxBufferID arguments,
+                                uint32_t offset);
+    uint32_t GetDrawnInstances(uint32_t instanceCount) const;
+    void FlushRandomWriteTargets();
+    void SetRandomWriteTarget(int32_t index, const RandomWritesGLES::Target& target);
+    void BindImageTexture(TextureID texture, uint32_t binding, uint32_t mip);
+    void BindTypedBuffer(BufferGLES& buffer, uint32_t binding);
+    void BindCounter(BufferGLES& buffer, int32_t binding, int32_t offset);
+    void ForgetComputeState(BufferGLES& buffer);
 
     GLApi m_Api;
     std::unique_ptr<RenderStateCacheGLES> m_State;
     std::unique_ptr<GLContextRecords> m_Contexts;
     std::unique_ptr<ConstantBuffersGLES> m_ConstantBuffers;
+    StereoWriterGLES m_StereoWriter{*this};
+    std::unique_ptr<TimerQueriesGLES> m_TimerQueries;
+    VertexDeclarationTable m_Declarations;
+    std::unordered_map<uint32_t, BufferGLES*> m_Buffers; ///< by their GfxBufferID
+    std::unordered_map<uint32_t, DataBufferGLES*> m_ComputeConstants;
+    std::unique_ptr<RandomWritesGLES> m_RandomWrites = std::make_unique<RandomWritesGLES>();
     bool m_HasOddNegativeScale = false;
+    uint32_t m_InstancingKey = 0;   ///< how many instances the program's arrays must hold: one of its variants
+    bool m_WorldMatrixDirty = true; ///< since the current program was told
 };
 
 /// For OpenGL ES 2, ES 3 or Core. Null when the machine has no such context. Fills in GetGraphicsCaps() as well.

@@ -33,6 +33,8 @@ public:
     // Both ignore -1.
     void SetConstantBufferBinding(int32_t index, int32_t bindIndex, bool force);
     void SetConstantBufferData(int32_t index, uint32_t offset, const void* data, size_t size);
+    /// Makes the second one, when nobody has yet, and gives it the place of the first.
+    void MoveBinding(uint64_t from, uint64_t to);
     /// Before a program binds those that it reads.
     void ResetBindings();
 

@@ -1,0 +1,164 @@
+#include "Platform/OpenGL/Device/AsyncReadbackGLES.h"
+
+#include "Platform/OpenGL/Device/BufferGLES.h"
+#include "Platform/OpenGL/State/GLTextureRecord.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/MipChain.h"
+
+#include <cstring>
+
+namespace
+{
+/// What glReadPixels gives without converting anything. On ES that is the driver's choice.
+GraphicsFormat GetReadFormat(GLApi& api, GraphicsFormat format)
+{
+    if (IsCoreLevel(GetGLCaps().level))
+        return format;
+    const GLFormatDesc& desc = api.GetTables().GetGLFormatDesc(format);
+    if (GLenum(api.GetIntegerValue(GL_IMPLEMENTATION_COLOR_READ_FORMAT)) == desc.format &&
+        GLenum(api.GetIntegerValue(GL_IMPLEMENTATION_COLOR_READ_TYPE)) == desc.type)
+        return format;
+    if (IsIntegerFormat(format))
+        return IsSignedFormat(format) ? kFormatRGBA32_SInt : kFormatRGBA32_UInt;
+    return IsSRGBFormat(format) ? kFormatRGBA8_SRGB : kFormatRGBA8_UNorm;
+}
+} // namespace
+
+void AsyncReadbackGLES::Release()
+{
+    if (m_Buffer)
+        std::exchange(m_Buffer, nullptr)->Release();
+    m_Format = kFormatNone;
+    m_Size = 0;
+}
+
+bool AsyncReadbackGLES::Acquire(size_t size)
+{
+    m_Buffer = GetDataBufferPool().AcquireDataBuffer(size, kDataBufferReadback);
+    if (!m_Buffer)
+        return false;
+    m_Buffer->EnsureStorage(size);
+    m_Size = size;
+    m_Buffer->RecordUse();
+    m_Frame = GetDataBufferPool().GetFrame();
+    return true;
+}
+
+void AsyncReadbackGLES::RequestBufferReadback(const AsyncReadbackRequest& request, const BufferGLES* source)
+{
+    Release();
+    m_Request = request;
+    status = kAsyncReadbackFailed;
+    const size_t offset = request.x, size = request.width;
+    if (!source || !source->GetData() || offset > source->GetDesc().size || size > source->GetDesc().size - offset ||
+        !Acquire(size))
+        return;
+    m_Buffer->CopyFrom(*source->GetData(), offset, 0, size);
+    status = kAsyncReadbackPending;
+}
+
+bool AsyncReadbackGLES::CanRead(const GLTextureRecord& source) const
+{
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    if (source.name == 0 || !caps.HasUsage(source.format, kUsageReadPixels))
+        return false;
+    switch (m_Request.kind)
+    {
+    case kFlat:
+    case kCubeFace:
+        return true;
+    case kVolume:
+        return caps.m_Has3DTextures && caps.HasShaderCapabilities(kShaderCaps2DArray);
+    case kArray:
+        return caps.HasShaderCapabilities(kShaderCaps2DArray);
+    case kCubeArray:
+        return caps.HasShaderCapabilities(kShaderCapsCubeArray);
+    default:
+        return false;
+    }
+}
+
+void AsyncReadbackGLES::AttachLayer(const GLTextureRecord& source, uint32_t layer) const
+{
+    const GLint mip = GLint(m_Request.mip);
+    if (m_Request.kind == kFlat || m_Request.kind == kCubeFace)
+        m_Api.glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0,
+                                     m_Request.kind == kFlat ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP_POSITIVE_X + layer,
+                                     source.name, mip);
+    else
+        m_Api.glFramebufferTextureLayer(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, source.name, mip, GLint(layer));
+}
+
+void AsyncReadbackGLES::RequestTextureReadback(const AsyncReadbackRequest& request, const GLTextureRecord* source)
+{
+    Release();
+    m_Request = request;
+    status = kAsyncReadbackFailed;
+    if (!source || !CanRead(*source))
+        return;
+    m_Format = GetReadFormat(m_Api, source->format);
+    const size_t layerSize = ComputeTextureSize(int(request.width), int(request.height), m_Format);
+    if (!Acquire(layerSize * request.depth))
+        return;
+
+    const GLFramebufferHandle before = m_Api.GetFramebufferBinding(kGLReadFramebuffer);
+    const GLFormatDesc& desc = m_Api.GetTables().GetGLFormatDesc(m_Format);
+    GLFramebufferHandle framebuffer = m_Api.CreateFramebuffer();
+    m_Api.BindFramebuffer(kGLReadFramebuffer, framebuffer);
+    m_Api.BindPixelPackBuffer(m_Buffer->GetName());
+    for (uint32_t layer = 0; layer < request.depth; ++layer)
+    {
+        AttachLayer(*source, request.z + layer);
+        m_Api.glReadPixels(GLint(request.x), GLint(request.y), GLsizei(request.width), GLsizei(request.height),
+                           desc.format, desc.type, reinterpret_cast<void*>(layer * layerSize));
+    }
+    m_Api.BindPixelPackBuffer(0);
+    m_Api.BindFramebuffer(kGLReadFramebuffer, before);
+    m_Api.DeleteFramebuffer(framebuffer, before);
+    status = kAsyncReadbackPending;
+}
+
+void AsyncReadbackGLES::UpdateReadback(bool wait)
+{
+    if (status != kAsyncReadbackPending)
+        return;
+    if (wait)
+    {
+        if (!GetDataBufferPool().WaitForFrame(m_Frame))
+            m_Api.glFinish();
+    }
+    else if (!GetDataBufferPool().IsFrameCompleted(m_Frame))
+        return;
+    const void* const data = m_Size == 0 ? nullptr : m_Buffer->Map(0, m_Size, GL_MAP_READ_BIT);
+    if (data)
+    {
+        Deliver(static_cast<const uint8_t*>(data));
+        m_Buffer->Unmap();
+    }
+    status = data || m_Size == 0 ? kAsyncReadbackDone : kAsyncReadbackFailed;
+    Release();
+}
+
+void AsyncReadbackGLES::Deliver(const uint8_t* data) const
+{
+    if (m_Request.kind == kBuffer)
+    {
+        memcpy(m_Request.destination, data, m_Size);
+        return;
+    }
+    const int width = int(m_Request.width), height = int(m_Request.height);
+    const size_t size = ComputeTextureSize(width, height, m_Format);
+    const size_t wantedSize = ComputeTextureSize(width, height, m_Request.format);
+    auto* wanted = static_cast<uint8_t*>(m_Request.destination);
+    for (uint32_t layer = 0; layer < m_Request.depth; ++layer, data += size, wanted += wantedSize)
+    {
+        if (GetLinearFormat(m_Format) == GetLinearFormat(m_Request.format))
+        {
+            memcpy(wanted, data, size);
+            continue;
+        }
+        const ImageReference source(width, height, int(size / height), m_Format, const_cast<uint8_t*>(data));
+        ImageReference(width, height, int(wantedSize / height), m_Request.format, wanted).SetImage(source);
+    }
+}

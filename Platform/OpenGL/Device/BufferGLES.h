@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Platform/OpenGL/State/DataBufferGLES.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/GfxBuffer.h"
+
+/// A buffer as the engine knows it. Its bytes lie in a buffer out of the pool, and move to another one when they change
+/// while the GPU still reads them.
+class BufferGLES final : public GfxBuffer
+{
+public:
+    explicit BufferGLES(const GfxBufferDesc& desc);
+    ~BufferGLES() override;
+
+    bool IsBusy(bool& isCompleted) override;
+
+    /// Null until something was written.
+    DataBufferGLES* GetData() const { return m_Data; }
+    GLuint GetName() const { return m_Data ? m_Data->GetName() : 0; }
+    bool IsCompute() const { return (m_Desc.target & kGfxBufferComputeMask) != 0; }
+
+    /// Makes the storage, with zeros where there are no data and shaders may read it.
+    void Initialize(const void* data);
+    /// What lies outside of the range stays.
+    void Upload(const void* data, size_t size, size_t offset);
+
+    // Null when it cannot be written so. A size of 0: up to the end.
+    void* BeginWrite(size_t offset, size_t size);
+    void EndWrite(size_t bytesWritten);
+
+    /// What shaders have done with it. Only compute buffers have this.
+    struct ComputeState
+    {
+        uint64_t writeSequence = 0; ///< see GLBarriers
+        uint64_t counterWriteSequence = 0;
+        int32_t counterSlot = -1; ///< in the device's buffer of counters, as long as it owns it
+        int32_t counterBinding = -1;
+        int32_t counterOffset = -1;
+        TextureID textureView = kNoTextureID; ///< how typed reads see it
+    };
+    ComputeState compute;
+    DataBufferGLES* counter = nullptr; ///< how many elements a growing buffer has
+
+private:
+    /// One that the GPU does not read. What was in it is lost.
+    DataBufferGLES& AcquireIdleData(size_t size);
+
+    const DataBufferUsage m_Usage;
+    DataBufferGLES* m_Data = nullptr;
+    dynamic_array<uint8_t> m_Staging{kMemGfxDevice}; ///< where GPUs without mapping are written to
+    size_t m_WriteOffset = 0;
+    bool m_IsMapped = false;
+};

@@ -1,0 +1,292 @@
+#include "Platform/OpenGL/Device/BufferGLES.h"
+#include "Platform/OpenGL/Device/ConstantBuffersGLES.h"
+#include "Platform/OpenGL/Device/StereoWriterGLES.h"
+#include "Platform/OpenGL/GfxDeviceGLES.h"
+#include "Platform/OpenGL/Programs/GlslGpuProgramGLES.h"
+#include "Platform/OpenGL/State/RenderStateCacheGLES.h"
+#include "Platform/OpenGL/State/VertexAttributesGLES.h"
+#include "Platform/OpenGL/Targets/FramebufferGLES.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <algorithm>
+
+namespace
+{
+/// Out of so many vertices or indices.
+uint64_t CountPrimitives(GfxPrimitiveType topology, uint32_t count)
+{
+    switch (topology)
+    {
+    case kPrimitiveTriangles:
+        return count / 3;
+    case kPrimitiveTriangleStrip:
+        return count < 2 ? 0 : count - 2;
+    case kPrimitiveQuads:
+        return count / 2 & ~1u;
+    case kPrimitiveLines:
+        return count / 2;
+    case kPrimitiveLineStrip:
+        return count == 0 ? 0 : count - 1;
+    case kPrimitivePoints:
+        return count;
+    default:
+        return 0;
+    }
+}
+
+void CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount, uint32_t instanceCount,
+               bool isNewBatch)
+{
+    GfxDeviceCounters& counters = g_GfxDeviceStats.m_Counters;
+    const uint64_t primitives = CountPrimitives(topology, elementCount) * instanceCount;
+    ++counters.drawCalls;
+    counters.batches += isNewBatch ? 1 : 0;
+    counters.triangles += int64_t(primitives);
+    counters.vertices += int64_t(std::min(3 * primitives, uint64_t(vertexCount) * instanceCount));
+}
+
+void CheckGeometryInput(const GlslGpuProgramGLES* program, GfxPrimitiveType topology)
+{
+    if (program && program->HasStage(kShaderGeometry) && program->GetGeometryInput() != topology)
+        LogError("The given primitive topology does not match with the topology expected by the geometry shader");
+}
+
+uint32_t GetIndexSize(const GfxBuffer* indexBuffer, uint8_t indexFormat)
+{
+    return indexFormat != 0 ? indexFormat : indexBuffer ? indexBuffer->GetDesc().stride : 0;
+}
+
+BufferGLES* GetGLES(GfxBuffer* buffer)
+{
+    return static_cast<BufferGLES*>(buffer);
+}
+
+void RecordUse(GfxBuffer* buffer)
+{
+    if (buffer && GetGLES(buffer)->GetData())
+        GetGLES(buffer)->GetData()->RecordUse();
+}
+} // namespace
+
+VertexDeclaration* GfxDeviceGLES::GetVertexDeclarationForLayout(const VertexChannelLayout& layout)
+{
+    return m_Declarations.Get(layout);
+}
+
+// --- Before each draw ---
+
+void GfxDeviceGLES::BeforeDrawCall()
+{
+    GetFramebuffers().PrepareForDraw();
+    if (GlslGpuProgramGLES* const program = m_State->program)
+    {
+        program->SelectInstancedVariant(m_InstancingKey);
+        ApplyMatrices();
+        program->FlushUniforms();
+    }
+    m_StereoState.BeginDraw();
+    if (GetGraphicsCaps().m_MaxRandomWriteTargets > 0)
+    {
+        FlushRandomWriteTargets();
+        m_State->barriers.Flush(m_Api);
+    }
+}
+
+/// Those of the object are new for most draws, those of the camera for few.
+void GfxDeviceGLES::ApplyMatrices()
+{
+    GlslGpuProgramGLES& program = *m_State->program;
+    const auto& matrices = m_BuiltinParams.matrices;
+    if (std::exchange(m_WorldMatrixDirty, false))
+    {
+        program.SetPerDrawMatrix(kShaderPerDrawObjectToWorld, m_WorldMatrix);
+        if (program.ReadsPerDrawMatrix(kShaderPerDrawWorldToObject))
+        {
+            Matrix4x4f inverse;
+            Matrix4x4f::Invert3DAffine(m_WorldMatrix, inverse);
+            program.SetPerDrawMatrix(kShaderPerDrawWorldToObject, inverse);
+        }
+    }
+    constexpr uint32_t kViewChanged = 1, kProjectionChanged = 2;
+    const uint32_t changed = std::exchange(m_TransformChangedFlags, 0);
+    if (changed & kViewChanged)
+    {
+        program.SetPerDrawMatrix(kShaderPerDrawMatrixV, matrices[kShaderMatMatrixV]);
+        program.SetPerDrawMatrix(kShaderPerDrawMatrixInvV, matrices[kShaderMatMatrixInvV]);
+    }
+    if (changed & kProjectionChanged)
+        program.SetPerDrawMatrix(kShaderPerDrawMatrixProjection, GetDeviceProjectionMatrix());
+    if (changed != 0)
+        program.SetPerDrawMatrix(kShaderPerDrawMatrixVP, matrices[kShaderMatMatrixVP]);
+}
+
+// --- Out of vertex buffers ---
+
+void GfxDeviceGLES::DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                                        const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
+                                        uint32_t rangeCount, VertexDeclaration* declaration)
+{
+    if (!declaration || !m_State->program)
+        return;
+    BeforeDrawCall();
+    const DrawArgumentsGLES arguments = {streams,     strides,     streamCount,
+                                         declaration, indexBuffer, GetIndexSize(indexBuffer, indexFormat),
+                                         ranges,      rangeCount};
+    if (GetGLCaps().hasDrawBaseVertex)
+        SetupStreams(arguments, 0);
+    m_StereoState.Draw(&arguments);
+    RecordUse(indexBuffer);
+    m_ConstantBuffers->RecordUse();
+    std::for_each(streams, streams + streamCount, &RecordUse);
+    m_StereoState.EndDraw();
+}
+
+void GfxDeviceGLES::DrawBuffersWithArgsByID(GfxBufferID indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                                            const uint32_t* strides, uint16_t streamCount,
+                                            const DrawBuffersRange* ranges, uint32_t rangeCount,
+                                            VertexDeclaration* declaration)
+{
+    if (BufferGLES* const buffer = FindBuffer(indexBuffer))
+        DrawBuffersWithArgs(buffer, indexFormat, streams, strides, streamCount, ranges, rangeCount, declaration);
+}
+
+void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVertex)
+{
+    constexpr uint32_t kMostStreams = 8;
+    VertexStreamGLES streams[kMostStreams] = {};
+    const uint32_t count = std::min<uint32_t>(draw.streamCount, kMostStreams);
+    for (uint32_t i = 0; i < count; ++i)
+        if (BufferGLES* const buffer = GetGLES(draw.streams[i]))
+            streams[i] = {buffer->GetName(), draw.strides ? draw.strides[i] : buffer->GetDesc().stride};
+    SetupVertexAttributes(m_Api, m_State->program->GetVertexInputs().channels, draw.declaration->GetLayout().channels,
+                          streams, count, nullptr, firstVertex);
+}
+
+void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier)
+{
+    const bool hasBaseVertex = GetGLCaps().hasDrawBaseVertex;
+    const bool isIndexed = draw.indexBuffer != nullptr;
+    if (isIndexed)
+        m_Api.BindElementArrayBuffer(GetGLES(draw.indexBuffer)->GetName());
+    for (uint32_t i = 0; i < draw.rangeCount; ++i)
+    {
+        const DrawBuffersRange& range = draw.ranges[i];
+        if (!hasBaseVertex && (i == 0 || range.baseVertex != draw.ranges[i - 1].baseVertex))
+            SetupStreams(draw, range.baseVertex);
+        CheckGeometryInput(m_State->program, range.topology);
+        const uint32_t instances = std::max(range.instanceCount, 1U) * instanceMultiplier;
+        if (isIndexed)
+            m_Api.DrawElements(range.topology, range.firstIndexByte, range.indexCount,
+                               hasBaseVertex ? range.baseVertex : 0, instances, draw.indexSize);
+        else
+            m_Api.DrawArrays(range.topology, range.firstVertex, range.vertexCount, instances);
+        CountDraw(range.topology, isIndexed ? range.indexCount : range.vertexCount, range.vertexCount, instances,
+                  i == 0);
+    }
+}
+
+// --- What the GPU itself says ---
+
+void GfxDeviceGLES::DrawBuffersIndirect(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                                        const uint32_t* strides, uint16_t streamCount, VertexDeclaration* declaration,
+                                        GfxPrimitiveType topology, GfxBufferID argumentsID, uint32_t argumentsOffset)
+{
+    BufferGLES* const arguments = FindBuffer(argumentsID);
+    if (!declaration || !m_State->program || !arguments)
+        return;
+    m_State->barriers.SetMask(GLBarriers::kIndirectDrawMask);
+    BeforeDrawCall();
+    const uint32_t indexSize = GetIndexSize(indexBuffer, indexFormat);
+    SetupStreams({streams, strides, streamCount, declaration, indexBuffer, indexSize, nullptr, 0}, 0);
+    CheckGeometryInput(m_State->program, topology);
+    DrawIndirect(topology, indexBuffer, indexSize, *arguments, argumentsOffset);
+    std::for_each(streams, streams + streamCount, &RecordUse);
+    m_StereoState.EndDraw();
+}
+
+void GfxDeviceGLES::DrawBuffersIndirectByID(GfxBufferID indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                                            const uint32_t* strides, uint16_t streamCount,
+                                            VertexDeclaration* declaration, GfxPrimitiveType topology,
+                                            GfxBufferID arguments, uint32_t argumentsOffset)
+{
+    if (BufferGLES* const buffer = FindBuffer(indexBuffer))
+        DrawBuffersIndirect(buffer, indexFormat, streams, strides, streamCount, declaration, topology, arguments,
+                            argumentsOffset);
+}
+
+void GfxDeviceGLES::DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize,
+                                 BufferGLES& arguments, uint32_t offset)
+{
+    if (indexBuffer)
+    {
+        m_Api.BindElementArrayBuffer(GetGLES(indexBuffer)->GetName());
+        m_Api.DrawElementsIndirect(topology, arguments.GetName(), offset, indexSize);
+    }
+    else
+        m_Api.DrawArraysIndirect(topology, arguments.GetName(), offset);
+    RecordUse(indexBuffer);
+    RecordUse(&arguments);
+    m_ConstantBuffers->RecordUse();
+}
+
+// --- Without vertices ---
+
+uint32_t GfxDeviceGLES::GetDrawnInstances(uint32_t instanceCount) const
+{
+    const uint32_t eyes = m_SinglePassStereo == kSinglePassStereoInstancing ? 2 : 1;
+    return instanceCount * (m_InstanceMultiplier != 0 ? m_InstanceMultiplier : eyes);
+}
+
+void GfxDeviceGLES::DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCount, uint32_t instanceCount)
+{
+    BeforeDrawCall();
+    m_Api.DrawArrays(topology, 0, vertexCount, GetDrawnInstances(instanceCount));
+    m_ConstantBuffers->RecordUse();
+    CountDraw(topology, vertexCount, vertexCount, instanceCount, true);
+    m_StereoState.EndDraw();
+}
+
+void GfxDeviceGLES::DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID indexBufferID, uint32_t indexCount,
+                                          uint32_t instanceCount, uint32_t firstIndex)
+{
+    BufferGLES* const indexBuffer = FindBuffer(indexBufferID);
+    if (!indexBuffer)
+        return;
+    BeforeDrawCall();
+    const uint32_t indexSize = indexBuffer->GetDesc().stride == 4 ? 4 : 2;
+    m_Api.BindElementArrayBuffer(indexBuffer->GetName());
+    m_Api.DrawElements(topology, size_t(firstIndex) * indexSize, indexCount, 0, GetDrawnInstances(instanceCount),
+                       indexSize);
+    RecordUse(indexBuffer);
+    m_ConstantBuffers->RecordUse();
+    CountDraw(topology, indexCount, indexCount, instanceCount, true);
+    m_StereoState.EndDraw();
+}
+
+void GfxDeviceGLES::DrawProceduralIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t offset)
+{
+    DrawProceduralIndirect(topology, nullptr, arguments, offset);
+}
+
+void GfxDeviceGLES::DrawProceduralIndexedIndirect(GfxPrimitiveType topology, GfxBufferID indexBuffer,
+                                                  GfxBufferID arguments, uint32_t offset)
+{
+    if (BufferGLES* const buffer = FindBuffer(indexBuffer))
+        DrawProceduralIndirect(topology, buffer, arguments, offset);
+}
+
+void GfxDeviceGLES::DrawProceduralIndirect(GfxPrimitiveType topology, BufferGLES* indexBuffer, GfxBufferID argumentsID,
+                                           uint32_t offset)
+{
+    BufferGLES* const arguments = FindBuffer(argumentsID);
+    if (!arguments)
+        return;
+    m_State->barriers.SetMask(GLBarriers::kIndirectDrawMask);
+    BeforeDrawCall();
+    DrawIndirect(topology, indexBuffer, GetIndexSize(indexBuffer, 0), *arguments, offset);
+    ++g_GfxDeviceStats.m_Counters.drawCalls;
+    ++g_GfxDeviceStats.m_Counters.batches;
+    m_StereoState.EndDraw();
+}

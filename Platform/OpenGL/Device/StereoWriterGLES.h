@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Runtime/Camera/StereoGlobalsState.h"
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
+
+class GfxDeviceGLES;
+class VertexDeclaration;
+
+/// A draw that may have to be made for each eye.
+struct DrawArgumentsGLES
+{
+    GfxBuffer* const* streams;
+    const uint32_t* strides;
+    uint16_t streamCount;
+    const VertexDeclaration* declaration;
+    GfxBuffer* indexBuffer; ///< null: the vertices as they follow each other
+    uint32_t indexSize;
+    const DrawBuffersRange* ranges;
+    uint32_t rangeCount;
+};
+
+/// What the device does for rendering in stereo, and for all draws out of vertex buffers: without stereo there is one
+/// eye that sees them.
+class StereoWriterGLES final : public StereoGlobalsWriter
+{
+public:
+    explicit StereoWriterGLES(GfxDeviceGLES& device) : m_Device(device) {}
+
+    void SetViewport(const RectInt& viewport) override;
+    void SetScissorRects(const RectInt (&rects)[2]) override { SetScissorRect(rects[0]); }
+    void SetScissorRect(const RectInt& rect) override;
+    void SetActiveEye(uint32_t eye, bool isSwitched) override;
+    void RegisterBuffer(StereoGlobalsBuffer buffer, uint32_t nameID, const StereoGlobalsBlock& block) override;
+    void UploadBuffer(StereoGlobalsBuffer buffer, const StereoGlobalsBlock& block) override;
+    void WriteMatrix(StereoGlobalsBuffer buffer, uint32_t offset, const Matrix4x4f& matrix) override;
+    void WriteVector(StereoGlobalsBuffer buffer, uint32_t offset, const Vector4f& vector) override;
+    void Draw(const void* arguments, uint32_t instanceMultiplier) override;
+
+private:
+    GfxDeviceGLES& m_Device;
+    int32_t m_Buffers[2] = {-1, -1}; ///< among the device's constant buffers
+};

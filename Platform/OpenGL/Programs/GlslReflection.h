@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Platform/OpenGL/GLApi.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+
+/// Which of a program's active uniforms its parameters came from: what another program, linked from the same text with
+/// another array size, needs to find them again under their names.
+struct GlslUniformSources
+{
+    dynamic_array<GLuint> values{kMemShader};   ///< of the loose values, in the parameters' order
+    dynamic_array<GLuint> samplers{kMemShader}; ///< by texture unit
+    GLuint perDrawMatrices[kShaderPerDrawMatrixCount];
+};
+
+/// Where a linked program has its loose values, and the matrices of each draw.
+struct GlslUniformLocations
+{
+    struct Matrix
+    {
+        GLint location = -1;                      ///< in a constant buffer its offset
+        ConstantBuffer* constantBuffer = nullptr; ///< see GetNamedConstantBuffer
+    };
+
+    dynamic_array<GLint> values{kMemShader};
+    Matrix perDrawMatrices[kShaderPerDrawMatrixCount];
+};
+
+/// Asks a linked program, which must be in use, what it reads, and adds that to the parameters under the names of the
+/// shader's properties: the cross-compiler's own additions to them go. Gives samplers and uniform blocks their places,
+/// unless `hasOwnLocations`: then the text has. What cannot be used is told in the log, and left out.
+void ReflectGlslProgram(GLApi& api, GLuint program, bool hasOwnLocations, GpuProgramParameters& parameters,
+                        UsedPropertyList* usedProperties, GlslUniformSources* sources);
+
+/// The same for another program of the same text, which must be in use; the `original` is the one that the sources
+/// are about.
+void ResolveVariantUniformLocations(GLApi& api, GLuint program, bool hasOwnLocations, GLuint original,
+                                    const GlslUniformSources& sources, GlslUniformLocations& locations);
