@@ -9,6 +9,7 @@ enum GfxBufferTarget : uint32_t
 {
     kGfxBufferVertex = 1 << 0,
     kGfxBufferIndex = 1 << 1,
+    kGfxBufferSurface = 1 << 2, ///< holds positions, normals or tangents, on devices that want to know
     kGfxBufferStructured = 1 << 4,
     kGfxBufferRaw = 1 << 5,
     kGfxBufferAppend = 1 << 6,  ///< with a hidden counter

@@ -3,6 +3,7 @@
 #include "Platform/OpenGL/GraphicsCapsGLES.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/GfxBuffer.h"
 #include "Runtime/Graphics/GraphicsFormat.h"
 #include "Runtime/Graphics/RenderTextureFormat.h"
 
@@ -193,6 +194,14 @@ struct GraphicsCaps
     uint32_t m_MultiviewKind = 0;               ///< 3: one draw can serve several views
     uint32_t m_FoveatedRenderingCaps = 0;
     uint32_t m_HDRDisplaySupportFlags = 0;
+
+    // Compute shaders and the buffers of meshes
+    uint32_t m_ComputeBufferTargets = kGfxBufferStructured; ///< what makes a buffer one that they can read and write
+    bool m_HasComputeMeshBuffers = false;                   ///< all buffers of meshes are to be such
+    bool m_HasComputeSkinningInputs = false;                ///< those are that GPU skinning reads
+    bool m_MarksSurfaceStreams = false; ///< streams with positions, normals or tangents get kGfxBufferSurface
+    bool m_HasGPUSkinning = false;
+    bool m_HasGPUBlendShapes = false;
 
     // Render passes
     bool m_UsesLoadStoreActions = false;

@@ -61,7 +61,7 @@ uint32_t FillTexCoords(uint32_t channels)
 bool CanJoinStaticBatch(const Part& first, const Part& next, uint32_t channels)
 {
     const uint32_t differences =
-        first.mesh->geometry->format.GetChannelMask() ^ next.mesh->geometry->format.GetChannelMask();
+        first.mesh->geometry->vertices.GetChannelMask() ^ next.mesh->geometry->vertices.GetChannelMask();
     return next.node->staticBatchSubMeshCount > 0 && next.node->meshID == first.node->meshID &&
            next.subMesh->topology == first.subMesh->topology && next.mesh->streamCount == first.mesh->streamCount &&
            (differences & channels) == 0;
@@ -71,7 +71,7 @@ void DrawStaticBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint32
 {
     const ProfilerMarker::AutoSample sample(s_DrawStatic);
     const DrawMeshData& mesh = *parts[0].mesh;
-    const uint32_t indexSize = mesh.geometry->has32BitIndices ? 4 : 2;
+    const uint32_t indexSize = mesh.geometry->GetIndexSize();
     const bool isTessellated = IsTessellationActive(device);
     dynamic_array<DrawBuffersRange> ranges(kMemTempAlloc);
     for (const Part& part : parts)
@@ -103,25 +103,28 @@ bool HasMovableVertices(const SharedMeshData& geometry, uint32_t channels)
     constexpr uint8_t kDimensions[] = {3, 3, 4};
     for (uint32_t i = kChannelPosition; i <= kChannelTangent; ++i)
     {
-        const ChannelInfo& channel = geometry.format.channels[i];
+        const ChannelInfo& channel = geometry.vertices.GetChannel(i);
         if (channels >> i & 1 && channel.IsPresent() &&
             (channel.format != kVertexFloat || channel.dimension != kDimensions[i]))
             return false;
     }
-    return !geometry.vertices.empty() && !geometry.indices.empty() && !geometry.has32BitIndices;
+    return geometry.vertices.GetData() && geometry.indexFormat == kMeshIndices16;
 }
 
 bool CanBeMoved(const Part& part, uint32_t channels)
 {
     const SubMesh& subMesh = *part.subMesh;
+    const SharedMeshData& geometry = *part.mesh->geometry;
     const uint32_t joinIndices = subMesh.topology == kPrimitiveTriangleStrip ? 1 : 0;
     const XRRenderInterface* xr = GetXRRenderInterface();
     return part.node->staticBatchSubMeshCount == 0 && part.mesh->streamCount > 0 &&
-           part.mesh->streamCount == part.mesh->geometry->format.GetStreamCount() && // no others' streams
+           part.mesh->streamCount == geometry.vertices.GetChannels().GetStreamCount() && // no others' streams
            (part.node->transformType & 4) == 0 && subMesh.topology != kPrimitiveLineStrip && subMesh.baseVertex == 0 &&
            subMesh.indexCount + joinIndices <= kMostMeshIndices && subMesh.vertexCount <= kMostMeshVertices &&
            subMesh.vertexCount * std::popcount(channels) <= kMostMeshChannelValues &&
-           HasMovableVertices(*part.mesh->geometry, channels) &&
+           subMesh.indexCount == geometry.GetSubMeshIndices(subMesh).GetCount() && // scripts may say what they like
+           uint64_t(subMesh.firstVertex) + subMesh.vertexCount <= geometry.vertices.GetVertexCount() &&
+           HasMovableVertices(geometry, channels) &&
            (!xr || !xr->IsLateLatchingEnabled() || part.node->lateLatchIndex == RendererData::kNoLateLatchIndex);
 }
 
@@ -131,8 +134,8 @@ bool CanJoinDynamicBatch(const Part& first, const Part& next, uint32_t channels)
         return false;
     for (uint32_t i = 0; i < kShaderChannelCount; ++i)
     {
-        const ChannelInfo& a = first.mesh->geometry->format.channels[i];
-        const ChannelInfo& b = next.mesh->geometry->format.channels[i];
+        const ChannelInfo& a = first.mesh->geometry->vertices.GetChannel(i);
+        const ChannelInfo& b = next.mesh->geometry->vertices.GetChannel(i);
         if (channels >> i & 1 && (a.format != b.format || a.dimension != b.dimension))
             return false;
     }
@@ -195,10 +198,9 @@ void MoveVertices(const DynamicBatch& batch, const DynamicBatch::Item& item, uin
         const ChannelInfo& to = batch.format.channels[i];
         if (!to.IsPresent())
             continue;
-        const ChannelInfo& from = geometry.format.channels[i];
-        const uint32_t sourceStride = geometry.streams[from.stream].stride;
-        const uint8_t* source = geometry.vertices.data() + geometry.streams[from.stream].offset +
-                                size_t(item.subMesh.firstVertex) * sourceStride + from.offset;
+        const uint32_t sourceStride = geometry.vertices.GetStreamOfChannel(i).stride;
+        const uint8_t* source = geometry.vertices.GetData() + geometry.vertices.GetChannelOffset(i) +
+                                size_t(item.subMesh.firstVertex) * sourceStride;
         uint8_t* target = destination + to.offset;
         const auto* sourceVectors = reinterpret_cast<const Vector3f*>(source);
         auto* targetVectors = reinterpret_cast<Vector3f*>(target);
@@ -301,7 +303,7 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
     memory.AddInside<DynamicBatch::Job>(root, offsetof(DynamicBatch, jobs), parts.size());
     memory.AddInside<DynamicBatch::Item>(root, offsetof(DynamicBatch, items), parts.size());
     memory.Commit(kMemTempJobAlloc);
-    BuildBatchFormat(parts[0].mesh->geometry->format, channels, *batch);
+    BuildBatchFormat(parts[0].mesh->geometry->vertices.GetChannels(), channels, *batch);
     const uint32_t jobCount = FillJobs(parts, *batch);
     for (const Part& part : parts)
         part.mesh->geometry->AddRef();

@@ -10,6 +10,9 @@ void DrawMeshData::AddRef() const
     geometry->AddRef();
     if (renderingData)
         renderingData->AddRef();
+    for (const auto& mesh : additional)
+        if (mesh.renderingData)
+            mesh.renderingData->AddRef();
 }
 
 void DrawMeshData::ReleaseSharedMeshData() const
@@ -17,24 +20,42 @@ void DrawMeshData::ReleaseSharedMeshData() const
     geometry->Release();
     if (renderingData)
         renderingData->Release();
+    for (const auto& mesh : additional)
+        if (mesh.renderingData)
+            mesh.renderingData->Release();
 }
 
 DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels)
     : m_Device(device), m_IndexBuffer(mesh.indexBuffer), m_StreamCount(mesh.streamCount)
 {
     std::copy_n(mesh.streams, mesh.streamCount, m_Streams);
+    const VertexFormat* format = mesh.format;
+    if (!format)
+        format = GetMeshVertexFormatManager().GetVertexFormat(mesh.geometry->vertices.GetChannels());
     bool usesDefaultStream;
-    m_Declaration = GetMeshVertexFormatManager()
-                        .GetVertexFormat(mesh.geometry->format)
-                        ->GetVertexDeclaration(device, channels, usesDefaultStream);
+    m_Declaration = format->GetVertexDeclaration(device, channels, usesDefaultStream, mesh.additional[0].format,
+                                                 mesh.additional[1].format);
     if (usesDefaultStream)
         m_Streams[m_StreamCount++] = device.GetDefaultVertexBuffer(0);
 }
 
 void DrawVertexBuffers::Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const
 {
-    m_Device.DrawBuffersWithArgs(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, ranges, rangeCount,
-                                 m_Declaration);
+    // No indices would mean that there is no index buffer.
+    const auto draw = [&](const DrawBuffersRange* first, const DrawBuffersRange* end)
+    {
+        if (first < end)
+            m_Device.DrawBuffersWithArgs(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, first,
+                                         uint32_t(end - first), m_Declaration);
+    };
+    const DrawBuffersRange* first = ranges;
+    for (const DrawBuffersRange* range = ranges; m_IndexBuffer && range < ranges + rangeCount; ++range)
+        if (range->indexCount == 0)
+        {
+            draw(first, range);
+            first = range + 1;
+        }
+    draw(first, ranges + rangeCount);
 }
 
 void DrawVertexBuffers::DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const
@@ -64,5 +85,7 @@ DrawBuffersRange GetDrawRange(const SubMesh& subMesh, bool isTessellated)
 DrawBuffersRange PrepareSubMeshDraw(GfxDevice& device, const DrawMeshData& mesh, uint32_t subMesh)
 {
     const dynamic_array<SubMesh>& subMeshes = mesh.geometry->subMeshes;
+    if (subMeshes.empty())
+        return {};
     return GetDrawRange(subMeshes[std::min<size_t>(subMesh, subMeshes.size() - 1)], IsTessellationActive(device));
 }

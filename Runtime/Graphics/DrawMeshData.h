@@ -5,16 +5,22 @@
 
 class GfxDevice;
 class VertexDeclaration;
+class VertexFormat;
 
 /// What the draws of a mesh need: its geometry and the device's buffers with it.
 ///
-///     const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, 0);
-///     DrawVertexBuffers(device, mesh, channelsOfThePass).Draw(&range, 1);
+///     DrawMeshData data;
+///     if (mesh.GetDrawData(data))
+///     {
+///         const DrawBuffersRange range = PrepareSubMeshDraw(device, data, 0);
+///         DrawVertexBuffers(device, data, channelsOfThePass).Draw(&range, 1);
+///     }
 struct DrawMeshData
 {
-    static constexpr uint32_t kMaxStreams = 8;
+    static constexpr uint32_t kMaxStreams = MeshDrawBufferList::kMaxStreams;
+    static constexpr uint32_t kMaxAdditionalMeshes = 2;
 
-    // Whoever draws later holds references: the mesh may change, or go.
+    // Whoever draws later holds references: the meshes may change, or go.
     void AddRef() const;
     void ReleaseSharedMeshData() const;
 
@@ -23,6 +29,14 @@ struct DrawMeshData
     GfxBuffer* streams[kMaxStreams] = {};
     uint16_t streamCount = 0;
     SharedMeshRenderingData* renderingData = nullptr; ///< owns the mesh's own buffers. May be null.
+    const VertexFormat* format = nullptr;             ///< null: that of the geometry
+
+    /// Other meshes whose streams follow the mesh's own. Null when there are none.
+    struct
+    {
+        const VertexFormat* format = nullptr;
+        SharedMeshRenderingData* renderingData = nullptr;
+    } additional[kMaxAdditionalMeshes];
 };
 
 /// A mesh's buffers for one pass, with the default vertices for what the mesh lacks.
@@ -31,6 +45,7 @@ class DrawVertexBuffers
 public:
     DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels);
 
+    /// Ranges without vertices are not drawn.
     void Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const;
     void DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const;
 

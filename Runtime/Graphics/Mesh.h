@@ -3,54 +3,329 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Files/AsyncUploadHandle.h"
+#include "Runtime/Files/StreamedResource.h"
+#include "Runtime/GameCode/NotificationLinks.h"
+#include "Runtime/Graphics/CollisionMeshData.h"
 #include "Runtime/Graphics/DrawMeshData.h"
-#include "Runtime/Math/AABB.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Mono/ScriptingException.h"
 
-/// Hears when the mesh that it draws goes away.
-class MeshUser
+class VertexFormat;
+class ColorRGBA32;
+class ColorRGBAf;
+class Component;
+class GraphicsBuffer;
+class Vector4f;
+struct MeshUploadRecord;
+struct SubMeshParams;
+struct VertexAttributeDescriptor;
+
+// To the users of a mesh, with the mesh as parameter.
+inline MessageIdentifier kOnDidModifyMesh("OnDidModifyMesh");             ///< vertices or indices
+inline MessageIdentifier kOnDidModifyMeshBounds("OnDidModifyMeshBounds"); ///< only where it ends
+inline MessageIdentifier kOnDidModifyMeshDelete("OnDidModifyMeshDelete", 0, "Mesh");
+
+/// Hears from a mesh without being an object.
+class MeshListener
 {
 public:
     virtual void OnMeshDestroyed() = 0;
+    virtual void OnMeshModified() {}
 
 protected:
-    ~MeshUser() = default;
+    ~MeshListener() = default;
 
 private:
     friend class Mesh;
-    ListNode<MeshUser> m_MeshNode{this};
+    ListNode<MeshListener> m_MeshNode{this};
 };
 
-/// Triangles, lines or points as an asset.
-// Provisional: has no stored data, and is not registered: references to such an object lead nowhere.
+/// What an edit leaves out. Scripts pass these bits.
+enum MeshEditOptions : uint32_t
+{
+    kMeshEditDefault = 0,
+    kMeshEditSkipIndexChecks = 1,
+    kMeshEditKeepBoneBounds = 2,
+    kMeshEditSilent = 4, ///< users don't hear of it
+    kMeshEditKeepBounds = 8
+};
+
+/// Of Mesh::SetIndicesWithOptions.
+enum SetIndicesOptions : uint32_t
+{
+    kSetIndices16Bit = 1, ///< the source's
+    kSetIndicesSizeOnly = 8,
+    kSetIndicesWholeMesh = 16, ///< sub-mesh 0 gets the mesh's vertices and bounds
+    kSetIndicesKeepBounds = 32,
+    kSetIndicesUnchecked = 64
+};
+
+/// Triangles, lines or points as an asset, from a file or from scripts.
+///
+///     mesh.SetVertices(positions, 3);
+///     const uint32_t triangle[] = {0, 1, 2};
+///     mesh.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
+///
+/// The geometry itself lies in a SharedMeshData, and its buffers on the graphics device in a SharedMeshRenderingData.
+/// Renderers and jobs hold references to both, and so go on with what they have when the mesh is edited: before it
+/// writes, the mesh makes sure that it is the only one (UnshareMeshData). The device gets to know of edits when
+/// somebody next draws the mesh.
+///
+/// Main thread only. Most operations stand in the source file of their subject, in Runtime/Graphics/Mesh/.
 class Mesh : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Mesh, NamedObject, 43)
 
 public:
-    using NamedObject::NamedObject;
+    Mesh(MemLabelId label, ObjectCreationMode mode);
+
+    /// Like one that a script makes: empty, and ready.
+    static Mesh* Create();
 
     void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void AwakeFromLoadThreaded() override;
+    size_t GetRuntimeMemorySize() const override;
 
-    /// What is kept for meshes to come.
-    static void ReleaseCachedData() {}
+    // --- The records ---
 
-    /// Until the user dies.
-    void AddUser(MeshUser& user) { m_Users.PushBack(user.m_MeshNode); }
+    const SharedMeshData& GetSharedMeshData() const { return *m_SharedData; }
+    const SharedMeshRenderingData& GetSharedMeshRenderingData() const { return *m_RenderingData; }
+    // With a reference for the caller.
+    SharedMeshData* AcquireSharedMeshData() const;
+    SharedMeshRenderingData* AcquireSharedMeshRenderingData() const;
+    /// Takes over geometry that was built elsewhere, with a reference of its own.
+    void SetSharedMeshData(SharedMeshData& data);
+    /// Before every edit. Who still holds the old geometry keeps it; the mesh goes on with a copy.
+    SharedMeshData& UnshareMeshData();
 
-    /// Of the data that is on its way from the file to the graphics device.
-    const AsyncUploadHandle& GetUploadHandle() const { return m_UploadHandle; }
+    uint32_t GetVertexCount() const { return m_SharedData->vertices.GetVertexCount(); }
+    uint32_t GetAvailableChannels() const { return m_SharedData->vertices.GetChannelMask(); }
+    MeshIndexFormat GetIndexFormat() const { return m_SharedData->indexFormat; }
+    uint32_t GetTotalIndexCount() const { return uint32_t(m_SharedData->GetIndexCount()); }
+    uint32_t GetSubMeshCount() const { return uint32_t(m_SharedData->subMeshes.size()); }
+    /// Whether the vertices and indices are still here, and not only on the graphics device.
+    bool CanAccess() const { return m_IsReadable; }
+    /// The same for all who draw this mesh, and no other's. 0 before it has awoken.
+    uint32_t GetMeshID() const { return m_MeshID; }
+    CollisionMeshData& GetCollisionMeshData() { return m_CollisionMeshData; }
 
-    const AABB& GetLocalBounds() const { return m_LocalBounds; }
-    /// Brings the device's buffers up to date.
-    void CreateMesh() {}
-    /// Without geometry there is nothing to draw.
-    const DrawMeshData& GetDrawData() const { return m_DrawData; }
+    // --- Who hears of changes ---
+
+    /// Objects that draw the mesh or depend on it attach a node here, and get the messages above.
+    NotificationLinks& GetUsers() { return m_Users; }
+    /// Until the listener dies.
+    void AddListener(MeshListener& listener) { m_Listeners.PushBack(listener.m_MeshNode); }
+
+    /// After an edit: the buffers are out of date, and users hear of it.
+    void SetChannelsDirty(uint32_t channels, bool indicesChanged, uint32_t options = kMeshEditDefault);
+    /// Tells users to look again, though nothing has changed here.
+    void MarkModified();
+    /// Its buffers will be written often.
+    void MarkDynamic();
+    // Nobody hears anything in between.
+    void SuspendNotifications() { m_State |= kNotificationsSuspended; }
+    void ResumeNotifications();
+
+    // --- Drawing and upload (MeshUpload.cpp, MeshStreaming.cpp) ---
+
+    /// For a draw of the mesh, with the streams of up to two others behind its own. False when it has no buffers. The
+    /// caller takes references if it keeps the data.
+    bool GetDrawData(DrawMeshData& data, Mesh* additional = nullptr, Mesh* secondAdditional = nullptr);
+    /// False, with an error, when there are too many streams: those that fit are in.
+    bool GetMeshBuffers(MeshDrawBufferList& buffers, const Mesh* additional = nullptr);
+    bool GetMeshBuffersWithAdditionalStreams(MeshDrawBufferList& buffers, const Mesh* first, const Mesh* second);
+    /// Null before the first upload.
+    const VertexFormat* GetVertexFormat() const { return m_VertexFormat; }
+    bool HasPendingChanges() const { return (m_State & (kVerticesDirty | kIndicesDirty)) != 0; }
+    /// Brings the device's buffers up to date. A mesh with infinite bounds loses its vertices, with an error.
+    void CreateMesh();
+    /// At once. The bytes go when nobody is to read them any more.
+    void UploadMeshData(bool markNoLongerReadable);
+    /// Into formats that the device can read.
+    void ConvertToDeviceVertexFormats();
+    // GfxBufferTarget bits beside the usual ones.
+    void SetVertexBufferTarget(uint32_t target);
+    void SetIndexBufferTarget(uint32_t target);
+    // For compute shaders.
+    void AddVertexBufferComputeTarget();
+    void AddIndexBufferComputeTarget();
+    /// Of vertices that are on their way from a resource file to the graphics device.
+    AsyncUploadHandle GetUploadHandle() const;
+
+    // --- Layout (MeshGeometry.cpp) ---
+
+    /// Leaves exactly these channels. Those that are new, or in `changedFormats`, get the given formats. What new
+    /// vertices and channels hold is for the caller to say.
+    void ResizeVertices(uint32_t vertexCount, uint32_t channels, uint32_t changedFormats = 0,
+                        const VertexAttributeFormats& formats = kDefaultVertexChannelFormats);
+    void ResizeVertices(uint32_t vertexCount, uint32_t channels, uint32_t changedFormats,
+                        const VertexAttributeFormats& formats, const VertexChannelOrder& order);
+    // For callers that have unshared the geometry, and mark it dirty themselves.
+    void FormatVertices(uint32_t channels, const VertexAttributeFormats& formats = kDefaultVertexChannelFormats);
+    void RemoveVertexChannels(uint32_t channels);
+
+    /// Without `keepLayout` the channels go, too.
+    void Clear(bool keepLayout);
+    void ClearBlendShapes();
+    void SetSubMeshCount(uint32_t count, bool recalculateBounds);
+    BlendShapeData& GetWritableBlendShapeData();
+    void RecalculateNormals(uint32_t options = kMeshEditDefault);
+    void RecalculateTangents(uint32_t options = kMeshEditDefault);
+
+    /// Of all triangles, counted through the sub-meshes. False behind the last one.
+    bool GetTriangle(uint32_t triangle, uint32_t (&vertices)[3]) const;
+    /// The corners of all triangles, also of those in strips and quads. Those whose vertices don't exist are left out.
+    void CollectTriangles(dynamic_array<uint32_t>& triangles) const;
+    bool IndicesFitVertexCount(uint32_t vertexCount) const;
+    /// Whether the sub-meshes lie in the index buffer one after the other.
+    bool ValidateSubMeshIndices() const;
+
+    // Into arrays with room for all vertices.
+    void ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension, void* out) const;
+    void ExtractVertexArray(Vector3f* out) const { ExtractChannelToArray(kChannelPosition, kVertexFloat, 3, out); }
+    void ExtractColorArray(ColorRGBA32* out) const { ExtractChannelToArray(kChannelColor, kVertexUNorm8, 4, out); }
+    void ExtractColorArrayConverting(ColorRGBAf* out) const
+    {
+        ExtractChannelToArray(kChannelColor, kVertexFloat, 4, out);
+    }
+    void ExtractUvArray(uint32_t set, float* out, uint32_t dimension) const
+    {
+        ExtractChannelToArray(kChannelTexCoord0 + set, kVertexFloat, dimension, out);
+    }
+
+    // --- Bounds (MeshBounds.cpp) ---
+
+    const AABB& GetLocalBounds() const { return m_LocalAABB; }
+    void SetBounds(const AABB& bounds);
+    void RecalculateBounds(uint32_t options = kMeshEditDefault);
+    void RecalculateSubMeshBounds(uint32_t subMesh, uint32_t options = kMeshEditDefault);
+    /// Returns the first vertex.
+    uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
+
+    /// How large the mesh is beside its texture coordinates, for texture streaming. Sets 0 and 1.
+    float GetUVDistributionMetric(int32_t uvSet) const;
+    void SetUVDistributionMetric(int32_t uvSet, float metric);
+    void RecalculateUVDistributionMetric(int32_t uvSet, float areaThreshold);
+    void RecalculateUVDistributionMetrics(float areaThreshold);
+
+    // --- Vertices (MeshAttributes.cpp). No data removes the channel. ---
+
+    void SetVertices(const Vector3f* positions, size_t count, uint32_t options = kMeshEditDefault);
+    void SetNormals(const Vector3f* normals, size_t count, uint32_t options = kMeshEditDefault);
+    void SetTangents(const Vector4f* tangents, size_t count, uint32_t options = kMeshEditDefault);
+    void SetColors(const ColorRGBAf* colors, size_t count, uint32_t options = kMeshEditDefault);
+    void SetColors32(const ColorRGBA32* colors, size_t count, uint32_t options = kMeshEditDefault);
+    void SetUv(int32_t set, const float* coordinates, int32_t dimension, size_t count,
+               uint32_t options = kMeshEditDefault);
+    /// Bytes of one stream, as they are.
+    void SetVertexData(const void* source, size_t elementSize, size_t count, size_t firstElement, uint32_t stream,
+                       uint32_t options = kMeshEditDefault);
+    void SetVertexBufferParams(uint32_t vertexCount, const VertexAttributeDescriptor* attributes, size_t attributeCount,
+                               ScriptingExceptionPtr* exception);
+    void PrintErrorCantAccessChannel(uint32_t channel) const;
+
+    // --- Indices and sub-meshes (MeshIndexEditing.cpp) ---
+
+    // False, with an error, when something does not fit.
+    bool SetIndices(const uint32_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
+                    bool calculateBounds = true, uint32_t baseVertex = 0);
+    bool SetIndices(const uint16_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
+                    bool calculateBounds = true, uint32_t baseVertex = 0);
+    bool SetIndicesWithOptions(const void* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
+                               uint32_t options, uint32_t baseVertex = 0, size_t reserveCount = 0);
+    /// Without checks, and without telling anybody.
+    void SetIndexData(uint32_t subMesh, size_t count, const void* indices, GfxPrimitiveType topology, uint32_t options,
+                      size_t reserveCount = 0);
+    /// A change of the format drops all indices.
+    void SetIndexFormat(MeshIndexFormat format);
+    void ResizeIndexBuffer(size_t indexCount);
+    void SetIndexBufferParams(size_t indexCount, MeshIndexFormat format, ScriptingExceptionPtr* exception);
+    void SetIndexBufferData(const void* source, size_t count, size_t firstElement, size_t elementSize, uint32_t options,
+                            ScriptingExceptionPtr* exception);
+
+    void GetTriangles(dynamic_array<uint32_t>& triangles, uint32_t subMesh, bool applyBaseVertex) const;
+    void GetAllTriangles(dynamic_array<uint32_t>& triangles) const;
+    void GetIndices(dynamic_array<uint32_t>& indices, uint32_t subMesh, bool applyBaseVertex) const;
+    uint32_t GetTrianglesCount(uint32_t subMesh) const;
+
+    void SetSubMesh(int32_t subMesh, const SubMeshParams& params, uint32_t options, ScriptingExceptionPtr* exception);
+    void SetSubMeshes(const SubMeshParams* params, size_t start, size_t count, uint32_t options,
+                      ScriptingExceptionPtr* exception);
+
+    // --- Bones (MeshBoneWeights.cpp) ---
+
+    void SetBindposes(const Matrix4x4f* bindPoses, size_t count);
+    /// Without checks: for callers that have unshared the geometry, and mark it dirty themselves.
+    void WriteBoneWeights4(const BoneWeights4* weights);
+    /// Of derived data, after bones or their number have changed.
+    void DropSkinCaches();
+
+    // --- Snapshots (MeshSnapshots.cpp) ---
+
+    /// Takes over a record that a script has filled, if its indices are good.
+    void ApplyMeshData(SharedMeshData& data, uint32_t options, ScriptingExceptionPtr* exception);
+    /// -1: the index buffer. Null, with an exception, when there is none.
+    GraphicsBuffer* GetGraphicsBuffer(int32_t stream, ScriptingExceptionPtr* exception);
 
 protected:
-    AABB m_LocalBounds = AABB::kZero;
-    DrawMeshData m_DrawData;
-    AsyncUploadHandle m_UploadHandle;
+    ~Mesh() override;
 
 private:
-    IntrusiveList<MeshUser> m_Users;
+    enum State : uint8_t
+    {
+        kVerticesDirty = 1,
+        kIndicesDirty = 2,
+        kDynamic = 4,
+        kClearing = 16, ///< holds messages back
+        kNotificationsSuspended = 32
+    };
+
+    void ReportChange();
+    void SendToUsers(const MessageIdentifier& message);
+    void NotifyBoundsChanged();
+    SharedMeshRenderingData& UnshareMeshRenderingData();
+    void UploadBuffers(GfxDevice& device);
+    void DropUploadedData();
+    void DropDamagedGeometry();
+    VertexChannelOrder ChooseChannelOrder(uint32_t channels) const;
+    void WarnIfTooLarge() const;
+    template <class T>
+    void SetChannel(uint32_t channel, const T* values, size_t count, VertexAttributeFormats::Attribute attribute,
+                    uint32_t options);
+    void FinishStreamedUpload();
+    void DropStreamedUpload();
+
+    SharedMeshData* m_SharedData;
+    SharedMeshRenderingData* m_RenderingData;
+    const VertexFormat* m_VertexFormat = nullptr;
+    BlendShapeGPUBuffers m_BlendShapeBuffers;
+    BoneWeightGPUBuffers m_BoneWeightBuffers;
+    uint8_t m_MeshCompression = 0; ///< 0 to 3
+    bool m_IsReadable = true;
+    bool m_KeepVertices = false; ///< also when nobody may read them
+    bool m_KeepIndices = false;
+    uint8_t m_State = kVerticesDirty | kIndicesDirty;
+    AABB m_LocalAABB = AABB::kZero;
+    dynamic_array<MinMaxAABB> m_BonesAABB; ///< what each bone moves, in its own space. Empty until somebody asks.
+    dynamic_array<uint32_t> m_BoneNameHashes;
+    uint32_t m_RootBoneNameHash = 0;
+    CollisionMeshData m_CollisionMeshData;
+    uint32_t m_MeshUsageFlags = 0; ///< CollisionMeshData::UsageFlags
+    uint32_t m_MeshID = 0;
+    NotificationLinks m_Users{*this};
+    IntrusiveList<MeshListener> m_Listeners;
+    int32_t m_OwnerID = 0; ///< the component for which it was instantiated
+    MeshUploadRecord* m_Upload = nullptr;
+    StreamingInfo m_StreamData; ///< where the vertices are, if not here
+    float m_MeshMetrics[2] = {1, 1};
+
+    friend Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner);
 };
+
+/// A mesh of the owner's own: the given one when it is that already, else a copy.
+Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner);
+
+// For geometry that is no Mesh, so that no mesh has the same number. 0 is none.
+uint32_t AllocateMeshID();
+void ReleaseMeshID(uint32_t id);

@@ -57,25 +57,23 @@ MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams&
     , m_SubMesh(subMesh)
     , m_ProxyVolumeID(params.lightProbeProxyVolume)
 {
-    mesh.AddUser(*this);
+    mesh.AddListener(*this);
 }
 
 int32_t MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    if (m_Mesh)
-        m_Mesh->CreateMesh();
-    const SharedMeshData* geometry = m_Mesh ? m_Mesh->GetDrawData().geometry : nullptr;
-    if (!geometry || geometry->subMeshes.empty())
+    DrawMeshData mesh;
+    if (!m_Mesh || !m_Mesh->GetDrawData(mesh) || mesh.geometry->subMeshes.empty())
         return kNoNode;
     auto* data = static_cast<DrawData*>(args.memory.Allocate(sizeof(DrawData)));
     if (!data)
         return kNoNode;
-    *data = {m_Mesh->GetDrawData(), std::min(m_SubMesh, uint32_t(geometry->subMeshes.size()) - 1)};
+    *data = {mesh, std::min(m_SubMesh, uint32_t(mesh.geometry->subMeshes.size()) - 1)};
     data->mesh.AddRef();
 
     const int32_t index = IntermediateRenderer::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
-    node.meshID = uint32_t(m_Mesh->GetInstanceID());
+    node.meshID = m_Mesh->GetMeshID();
     node.drawData = data;
     node.cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.ReleaseSharedMeshData(); };
     FillNode(node, *data);

@@ -22,7 +22,7 @@ struct InstanceColumns
 };
 
 /// What the three have in common: without the mesh there is nothing to draw.
-class MeshBoundIntermediateRenderer : public IntermediateRenderer, private MeshUser
+class MeshBoundIntermediateRenderer : public IntermediateRenderer, private MeshListener
 {
 public:
     static void* operator new(size_t size);

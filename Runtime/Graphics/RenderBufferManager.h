@@ -2,7 +2,10 @@
 
 #include <cstdint>
 
-/// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again. Main thread only.
+class GfxBuffer;
+
+/// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again. Main thread only,
+/// unless a function says otherwise.
 // Provisional: there are none to lend.
 class RenderBufferManager
 {
@@ -17,10 +20,16 @@ public:
     }
 
     /// Destroys what nobody has borrowed in that many collections.
-    void GarbageCollect(uint32_t maximumAge) {}
+    void GarbageCollect(uint32_t maximumAge) { DeleteReleasedBuffers(); }
     /// Destroys everything, also what is lent.
-    void Cleanup() {}
+    void Cleanup() { DeleteReleasedBuffers(); }
+
+    /// Destroys any buffer, with its number: at once on a thread that draws, else when garbage is next collected. Null
+    /// is ignored. Any thread.
+    static void ReleaseGraphicsBufferDeferred(GfxBuffer* buffer);
 
 private:
+    static void DeleteReleasedBuffers();
+
     static inline bool s_IsInitialized = false;
 };

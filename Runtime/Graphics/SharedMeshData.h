@@ -1,11 +1,19 @@
 #pragma once
 
-#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/SharedObject.h"
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/Graphics/Mesh/BlendShapeData.h"
+#include "Runtime/Graphics/Mesh/BoneWeights.h"
+#include "Runtime/Graphics/Mesh/VertexData.h"
 #include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Matrix4x4f.h"
+
+enum MeshIndexFormat : int32_t
+{
+    kMeshIndices16,
+    kMeshIndices32
+};
 
 /// The part of a mesh that is drawn with one material.
 struct SubMesh
@@ -14,34 +22,105 @@ struct SubMesh
     uint32_t firstIndexByte = 0;
     uint32_t indexCount = 0;
     uint32_t baseVertex = 0; ///< added to each index
+    // What the indices reach, without the base vertex
     uint32_t firstVertex = 0;
     uint32_t vertexCount = 0;
-    // Strips and quads once more, as triangles
+    // Strips and quads once more, as triangles. Only the graphics device's buffer has these.
     uint32_t triangleFirstIndexByte = 0;
     uint32_t triangleIndexCount = 0;
+    AABB localAABB = AABB::kZero;
+
+    static const char* GetTypeString() { return "SubMesh"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
 };
 
-/// A mesh's geometry, which the render thread and jobs may still read after the mesh has changed or gone.
-// Provisional: nobody loads any yet, and there are no bones, blend shapes and bounds.
-class SharedMeshData : public SharedObject
+/// A run of indices, of 16 or of 32 bits:
+///
+///     indices.Visit([&](auto* first, size_t count) { ... });   // once, with the right type
+class MeshIndices
 {
 public:
-    explicit SharedMeshData(MemLabelId label) : SharedObject(label), vertices(label), indices(label), subMeshes(label)
+    MeshIndices() = default;
+    MeshIndices(const uint8_t* first, size_t count, MeshIndexFormat format)
+        : m_First(first), m_Count(count), m_Is32Bit(format != kMeshIndices16)
     {
     }
 
-    VertexChannelLayout format;
-    uint32_t vertexCount = 0;
-    struct
+    size_t GetCount() const { return m_Count; }
+    uint32_t operator[](size_t index) const
     {
-        uint32_t offset; ///< in the vertices' bytes
-        uint32_t stride;
-    } streams[4] = {};
-    // Empty when only the device has them
-    dynamic_array<uint8_t> vertices;
+        return m_Is32Bit ? reinterpret_cast<const uint32_t*>(m_First)[index]
+                         : reinterpret_cast<const uint16_t*>(m_First)[index];
+    }
+    template <class Function>
+    auto Visit(Function function) const
+    {
+        return m_Is32Bit ? function(reinterpret_cast<const uint32_t*>(m_First), m_Count)
+                         : function(reinterpret_cast<const uint16_t*>(m_First), m_Count);
+    }
+
+private:
+    const uint8_t* m_First = nullptr;
+    size_t m_Count = 0;
+    bool m_Is32Bit = false;
+};
+
+/// A mesh's geometry. Render nodes, jobs and the render thread hold references, and go on reading it after the mesh has
+/// changed or gone: who wants to write must be the only one who has it. Mesh::UnshareMeshData sees to that.
+///
+/// Files and scripts may say of sub-meshes what they like. Whoever follows indices uses GetSubMeshIndices, which ends
+/// where the indices do, and tests each against the number of vertices.
+class SharedMeshData : public SharedObject
+{
+public:
+    explicit SharedMeshData(MemLabelId label);
+    /// A copy of everything but the derived bone weights. It may do without the bytes of vertices and indices.
+    SharedMeshData(const SharedMeshData& source, MemLabelId label, bool copyVertices = true, bool copyIndices = true);
+
+    uint32_t GetIndexSize() const { return indexFormat == kMeshIndices16 ? 2 : 4; }
+    size_t GetIndexCount() const { return indices.size() / GetIndexSize(); }
+    MeshIndices GetIndices() const { return {indices.data(), GetIndexCount(), indexFormat}; }
+    MeshIndices GetSubMeshIndices(const SubMesh& subMesh) const;
+
+    /// Into an array with room for all vertices. Zeros when they have no such channel.
+    void ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension, void* out) const;
+
+    bool HasBoneWeights() const { return vertices.HasChannel(kChannelBlendIndices) || !variableBoneWeights.IsEmpty(); }
+    static constexpr uint32_t kVariableBoneCount = 255;
+    /// For each vertex 1, 2 or 4 bones: a uint32_t, BoneWeights2 or BoneWeights4. For kVariableBoneCount the words of
+    /// VariableBoneCountWeights. Null without bones. The first call for a number may fill a cache, so the main thread
+    /// makes it before jobs do.
+    const void* GetBoneWeights(uint32_t bonesPerVertex, size_t& size) const;
+    template <class Weights>
+    const Weights* GetBoneWeights() const
+    {
+        size_t size;
+        return static_cast<const Weights*>(GetBoneWeights(sizeof(Weights) == 4 ? 1 : sizeof(Weights) / 8, size));
+    }
+    /// After vertices or bones have changed.
+    void ClearBoneWeightCaches();
+
+    /// Finds which vertices the indices reach. Returns how many.
+    uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
+    /// The instance ID is for the warning when positions are no floats.
+    void RecalculateSubMeshBounds(uint32_t subMesh, int32_t meshID = 0);
+
+    VertexData vertices;
     dynamic_array<uint8_t> indices;
-    bool has32BitIndices = false;
+    MeshIndexFormat indexFormat = kMeshIndices16;
     dynamic_array<SubMesh> subMeshes;
+    dynamic_array<Matrix4x4f> bindPoses; ///< from the mesh's space into that of each bone
+    VariableBoneCountWeights variableBoneWeights;
+    BlendShapeData blendShapes;
+
+private:
+    const BoneWeights4* GetFourBoneWeights() const;
+
+    // Made of the others on demand
+    mutable dynamic_array<uint32_t> m_OneBoneWeights;
+    mutable dynamic_array<BoneWeights2> m_TwoBoneWeights;
+    mutable dynamic_array<BoneWeights4> m_FourBoneWeights;
 };
 
 class SharedByteArray : public SharedObject

@@ -19,7 +19,6 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
-#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
@@ -129,7 +128,6 @@ void CleanupEngine()
     StopRenderThread();          // which uploads
     CleanupAsyncUploadManager(); // first: it waits for its reads
     CleanupAsyncReadManager();
-    Mesh::ReleaseCachedData();
     RenderBufferManager::Get()->Cleanup();
     RenderBufferManager::Shutdown();
     CleanupEngineGraphics();

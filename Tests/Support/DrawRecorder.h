@@ -45,6 +45,10 @@ public:
         if (data)
             memcpy(GetBytes(buffer), data, buffer->GetDesc().size);
     }
+    void UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags) override
+    {
+        memcpy(GetBytes(buffer), data, buffer->GetDesc().size);
+    }
     void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t) override { return GetBytes(buffer) + offset; }
     bool IsShaderActive(ShaderType type) override { return type == kShaderVertex; }
 

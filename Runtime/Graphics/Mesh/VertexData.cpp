@@ -153,6 +153,15 @@ void VertexDataLayout::SetLayout(uint32_t vertexCount, uint32_t setMask, uint32_
     UpdateStreams();
 }
 
+void VertexDataLayout::InitSingleChannelLayout(uint32_t vertexCount, uint32_t channel,
+                                               VertexAttributeFormats::Attribute attribute)
+{
+    *this = VertexDataLayout();
+    m_VertexCount = vertexCount;
+    m_Channels.channels[channel] = {0, 0, attribute.format, attribute.dimension};
+    UpdateStreams();
+}
+
 VertexData::VertexData(const VertexData& source, uint32_t channels, const VertexChannelOrder& order,
                        const VertexAttributeFormats& formats)
 {
@@ -167,9 +176,9 @@ VertexData::VertexData(const VertexData& source, uint32_t channels, const Vertex
     CopyChannels(m_VertexCount, channels & source.m_ChannelMask, source, *this);
 }
 
-VertexData::VertexData(const VertexData& source) : VertexDataLayout(source)
+VertexData::VertexData(const VertexData& source, bool copyData) : VertexDataLayout(source)
 {
-    if (!source.m_Data)
+    if (!source.m_Data || !copyData)
         return;
     Allocate(m_DataSize);
     memcpy(m_Data, source.m_Data, m_DataSize);
@@ -222,6 +231,8 @@ void VertexData::Resize(uint32_t vertexCount, uint32_t setMask, uint32_t clearMa
     }
     uint8_t* const oldData = std::exchange(m_Data, nullptr);
     Allocate(m_DataSize);
+    if (!oldData)
+        memset(m_Data, 0, m_DataSize);
     for (uint32_t i = 0; oldData && i < kShaderChannelCount; ++i)
         if (HasChannel(i) && old.HasChannel(i))
             CopyVertexChannel(std::min(vertexCount, old.GetVertexCount()), {old, oldData, i}, {*this, m_Data, i});

@@ -62,6 +62,8 @@ public:
     /// and may move.
     void SetLayout(uint32_t vertexCount, uint32_t setMask, uint32_t clearMask, const VertexChannelOrder& order,
                    const VertexAttributeFormats& formats);
+    /// Just one channel, back to back.
+    void InitSingleChannelLayout(uint32_t vertexCount, uint32_t channel, VertexAttributeFormats::Attribute attribute);
     /// Finds streams and sizes again, after the channels were read from a file.
     void UpdateStreams();
     void CopyLayout(VertexDataLayout& destination) const { destination = *this; }
@@ -93,7 +95,7 @@ public:
     /// A copy with other channels, in this order and these formats. What the source lacks is zero.
     VertexData(const VertexData& source, uint32_t channels, const VertexChannelOrder& order,
                const VertexAttributeFormats& formats);
-    VertexData(const VertexData& source);
+    explicit VertexData(const VertexData& source, bool copyData = true);
     VertexData& operator=(const VertexData&) = delete;
     ~VertexData() { Deallocate(); }
 
@@ -118,6 +120,8 @@ public:
                 const VertexAttributeFormats& formats);
     /// Frees the bytes, and keeps the layout.
     void Deallocate();
+    /// Reads what lies elsewhere, until null is set. For vertices without bytes.
+    void SetBorrowedData(uint8_t* data) { m_Data = data; }
     /// All but the buffer targets, which belong to the owner.
     void Swap(VertexData& other);
 

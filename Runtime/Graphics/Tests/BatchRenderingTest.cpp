@@ -45,28 +45,26 @@ struct BatchRenderingTest : testing::TestWithParam<bool>, JobThreads
     DrawMeshData& MakeMesh(GfxPrimitiveType topology, std::vector<uint16_t> indices, uint32_t vertexCount)
     {
         auto* geometry = NewWithLabel<SharedMeshData>(kMemGeometry, kMemGeometry);
-        geometry->format.channels[kChannelPosition] = {0, 0, kVertexFloat, 3};
-        geometry->vertexCount = vertexCount;
-        geometry->streams[0] = {0, sizeof(Vector3f)};
+        geometry->vertices.Resize(vertexCount, 1 << kChannelPosition, 0, geometry->vertices.GetChannelOrder(),
+                                  kDefaultVertexChannelFormats);
         for (uint32_t i = 0; i < vertexCount; ++i)
-        {
-            const Vector3f position(float(i), 0, 0);
-            const auto* bytes = reinterpret_cast<const uint8_t*>(&position);
-            geometry->vertices.insert(geometry->vertices.end(), bytes, bytes + sizeof(position));
-        }
+            geometry->vertices.GetChannelData<Vector3f>(kChannelPosition)[i] = Vector3f(float(i), 0, 0);
         const auto* bytes = reinterpret_cast<const uint8_t*>(indices.data());
         geometry->indices.assign(bytes, bytes + indices.size() * 2);
         geometry->subMeshes.push_back({topology, 0, uint32_t(indices.size()), 0, 0, vertexCount});
 
-        const auto makeBuffer = [this](const dynamic_array<uint8_t>& data, uint32_t stride)
+        const auto makeBuffer = [this](const uint8_t* data, size_t size, uint32_t stride)
         {
             GfxBufferDesc desc;
-            desc.size = data.size();
+            desc.size = size;
             desc.stride = stride;
-            return GetGfxDevice()->CreateAndInitBuffer(desc, data.data());
+            return GetGfxDevice()->CreateAndInitBuffer(desc, data);
         };
-        return meshes.emplace_back(DrawMeshData{
-            geometry, makeBuffer(geometry->indices, 2), {makeBuffer(geometry->vertices, sizeof(Vector3f))}, 1});
+        return meshes.emplace_back(
+            DrawMeshData{geometry,
+                         makeBuffer(geometry->indices.data(), geometry->indices.size(), 2),
+                         {makeBuffer(geometry->vertices.GetData(), geometry->vertices.GetDataSize(), sizeof(Vector3f))},
+                         1});
     }
 
     RenderNode& AddNode(DrawMeshData& mesh, float x, uint32_t subMesh = 0)

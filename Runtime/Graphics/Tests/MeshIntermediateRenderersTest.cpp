@@ -1,5 +1,4 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
-#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
@@ -16,18 +15,15 @@
 namespace
 {
 /// A triangle.
-class TestMesh : public Mesh
+Mesh& MakeMesh()
 {
-    DECLARE_NATIVE_CLASS(TestMesh, NamedObject, 5301)
-public:
-    TestMesh(MemLabelId label, ObjectCreationMode mode) : Mesh(label, mode)
-    {
-        m_LocalBounds = AABB(Vector3f::kZero, Vector3f(1, 1, 1));
-        m_DrawData.geometry = NewWithLabel<SharedMeshData>(kMemGeometry, kMemGeometry);
-        m_DrawData.geometry->subMeshes.push_back({kPrimitiveTriangles, 0, 3, 0, 0, 3});
-    }
-};
-REGISTER_NATIVE_CLASS(TestMesh, "Test")
+    Mesh& mesh = *Mesh::Create();
+    const Vector3f positions[] = {{-1, -1, -1}, {1, 1, 1}, {1, -1, -1}};
+    const uint16_t indices[] = {0, 1, 2};
+    mesh.SetVertices(positions, 3);
+    mesh.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+    return mesh;
+}
 
 /// Writes down draws, and the last numbers that shaders got.
 class IndirectDrawDevice final : public NullGfxDevice
@@ -75,7 +71,7 @@ struct MeshIntermediateRenderersTest : testing::Test, ObjectSystem
     CapturedLog log;
     RenderNodeQueue queue{kMemRenderer};
     PageAllocatorBlock memory{queue.GetPages()};
-    TestMesh& mesh = *MakeObject<TestMesh>();
+    Mesh& mesh = MakeMesh();
     RenderParams params;
 };
 } // namespace

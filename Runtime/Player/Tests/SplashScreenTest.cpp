@@ -68,7 +68,7 @@ public:
     {
         m_Bounds = AABB({1, 1, 0}, {2, 1, 0});
         m_RD.mesh.geometry = NewWithLabel<SharedMeshData>(kMemGeometry, kMemGeometry);
-        m_RD.mesh.geometry->subMeshes.emplace_back();
+        m_RD.mesh.geometry->subMeshes.emplace_back().indexCount = 6;
         m_RD.mesh.indexBuffer = &m_Buffer;
         m_RD.mesh.streams[m_RD.mesh.streamCount++] = &m_Buffer;
     }

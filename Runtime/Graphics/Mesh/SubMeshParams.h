@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+/// A sub-mesh as scripts see it. Numbers of indices, not of bytes.
+struct SubMeshParams
+{
+    AABB bounds;
+    int32_t topology;
+    int32_t indexStart;
+    int32_t indexCount;
+    int32_t baseVertex;
+    int32_t firstVertex;
+    int32_t vertexCount;
+
+    bool operator==(const SubMeshParams&) const = default;
+};
+static_assert(sizeof(SubMeshParams) == 48);
+
+/// Empty, with an exception, when there is no such sub-mesh.
+SubMeshParams GetSubMeshParams(const SharedMeshData& data, int32_t subMesh, ScriptingExceptionPtr* exception);
+/// As they are: see CheckSubMeshParams.
+void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshParams& params);
+
+// Null when they are good.
+ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subMesh);
+/// Whether the indices are there.
+ScriptingExceptionPtr CheckSubMeshRange(const SharedMeshData& data, const SubMeshParams& params);
+/// Whether each index leads to a vertex.
+ScriptingExceptionPtr CheckIndexValues(const MeshIndices& indices, uint32_t vertexCount);
+ScriptingExceptionPtr CheckIndexBufferSize(size_t indexCount, MeshIndexFormat format);

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Runtime/Graphics/SharedMeshData.h"
+
+// Strips and quads as triangles.
+
+/// The triangles of a strip; those that repeat an index are left out. Every second one is turned around, so that all
+/// face the same way.
+template <class Index, class Function>
+void ForEachStripTriangle(const Index* strip, size_t count, Function function)
+{
+    for (size_t i = 0; i + 2 < count; ++i)
+    {
+        const Index a = strip[i + (i & 1)], b = strip[i + 1 - (i & 1)], c = strip[i + 2];
+        if (a != b && b != c && a != c)
+            function(a, b, c);
+    }
+}
+
+uint32_t CountStripTriangles(const MeshIndices& strip);
+
+enum SubMeshTrianglesResult
+{
+    kSubMeshOutOfRange = 1,
+    kSubMeshHasNoTriangles = 4, ///< lines or points
+    kSubMeshTrianglesDone = 8
+};
+/// Adds the corners of all triangles.
+SubMeshTrianglesResult ExtractSubMeshTriangles(dynamic_array<uint32_t>& triangles, uint32_t subMesh,
+                                               const SharedMeshData& data, bool applyBaseVertex);
+
+/// Some devices have no quads, and none makes patches of strips.
+inline bool NeedsTriangleList(const SubMesh& subMesh)
+{
+    return subMesh.topology == kPrimitiveQuads || subMesh.topology == kPrimitiveTriangleStrip;
+}
+/// Behind a copy of the geometry's indices. The sub-meshes note where their triangles are.
+void AppendTriangleLists(SharedMeshData& data, dynamic_array<uint8_t>& indices);

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Runtime/Graphics/Mesh/VertexData.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+/// A channel of the vertices, as scripts ask for it and hear of it.
+struct VertexAttributeDescriptor
+{
+    int32_t attribute; ///< a ShaderChannel
+    int32_t format;    ///< a VertexAttributeFormat
+    int32_t dimension;
+    int32_t stream;
+
+    bool operator==(const VertexAttributeDescriptor&) const = default;
+};
+
+struct VertexBufferParams
+{
+    uint32_t channels = 0;
+    VertexChannelOrder order = {};
+    VertexAttributeFormats formats = {};
+};
+/// The layout that a script describes. False, with an exception, when there can't be such vertices. Within a stream the
+/// channels always lie in the order of their numbers.
+bool BuildVertexLayoutFromAttributes(const VertexAttributeDescriptor* attributes, size_t count, uint32_t vertexCount,
+                                     VertexBufferParams& params, ScriptingExceptionPtr* exception);
+
+// Of the channels that there are, in the order of their numbers.
+
+uint32_t GetVertexAttributeCount(const VertexDataLayout& vertices);
+/// There is one of that index.
+VertexAttributeDescriptor GetVertexAttribute(const VertexDataLayout& vertices, uint32_t index);

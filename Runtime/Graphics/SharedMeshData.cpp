@@ -1,0 +1,209 @@
+#include "Runtime/Graphics/SharedMeshData.h"
+
+#include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/MinMaxAABB.h"
+
+#include <algorithm>
+#include <cstring>
+
+SharedMeshData::SharedMeshData(MemLabelId label)
+    : SharedObject(label)
+    , indices(label)
+    , subMeshes(label)
+    , bindPoses(label)
+    , variableBoneWeights(label)
+    , blendShapes(label)
+    , m_OneBoneWeights(label)
+    , m_TwoBoneWeights(label)
+    , m_FourBoneWeights(label)
+{
+}
+
+SharedMeshData::SharedMeshData(const SharedMeshData& source, MemLabelId label, bool copyVertices, bool copyIndices)
+    : SharedObject(label)
+    , vertices(source.vertices, copyVertices)
+    , indices(label)
+    , indexFormat(source.indexFormat)
+    , subMeshes(source.subMeshes, label)
+    , bindPoses(source.bindPoses, label)
+    , variableBoneWeights(source.variableBoneWeights, label)
+    , blendShapes(source.blendShapes, label)
+    , m_OneBoneWeights(label)
+    , m_TwoBoneWeights(label)
+    , m_FourBoneWeights(label)
+{
+    if (copyIndices)
+        indices = source.indices;
+}
+
+MeshIndices SharedMeshData::GetSubMeshIndices(const SubMesh& subMesh) const
+{
+    if (subMesh.firstIndexByte >= indices.size())
+        return {};
+    const size_t available = (indices.size() - subMesh.firstIndexByte) / GetIndexSize();
+    return {indices.data() + subMesh.firstIndexByte, std::min<size_t>(subMesh.indexCount, available), indexFormat};
+}
+
+void SharedMeshData::ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension,
+                                           void* out) const
+{
+    const uint32_t count = vertices.GetVertexCount();
+    VertexDataLayout layout;
+    layout.InitSingleChannelLayout(count, channel, {format, uint8_t(dimension)});
+    auto* bytes = static_cast<uint8_t*>(out);
+    if (vertices.HasChannel(channel) && vertices.GetData())
+        CopyVertexChannel(count, {vertices, vertices.GetData(), channel}, {layout, bytes, channel});
+    else
+        memset(bytes, 0, layout.GetDataSize());
+}
+
+// Bone weights
+
+void SharedMeshData::ClearBoneWeightCaches()
+{
+    m_OneBoneWeights.clear_dealloc();
+    m_TwoBoneWeights.clear_dealloc();
+    m_FourBoneWeights.clear_dealloc();
+}
+
+/// In place when the vertices hold just that.
+const BoneWeights4* SharedMeshData::GetFourBoneWeights() const
+{
+    const ChannelInfo& weights = vertices.GetChannel(kChannelBlendWeight);
+    const ChannelInfo& bones = vertices.GetChannel(kChannelBlendIndices);
+    const StreamInfo& stream = vertices.GetStreamOfChannel(kChannelBlendIndices);
+    constexpr uint32_t kBothChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
+    if (stream.channelMask == kBothChannels && weights == ChannelInfo{bones.stream, 0, kVertexFloat, 4} &&
+        bones == ChannelInfo{bones.stream, 16, kVertexUInt32, 4})
+        return reinterpret_cast<const BoneWeights4*>(vertices.GetData() + stream.offset);
+    if (!m_FourBoneWeights.empty())
+        return m_FourBoneWeights.data();
+
+    const uint32_t count = vertices.GetVertexCount();
+    m_FourBoneWeights.resize(count);
+    VertexDataLayout layout;
+    layout.SetLayout(count, kBothChannels, 0, layout.GetChannelOrder(), kDefaultVertexChannelFormats);
+    auto* out = reinterpret_cast<uint8_t*>(m_FourBoneWeights.data());
+    CopyVertexChannel(count, {vertices, vertices.GetData(), kChannelBlendIndices}, {layout, out, kChannelBlendIndices});
+    if (weights.IsPresent())
+        CopyVertexChannel(count, {vertices, vertices.GetData(), kChannelBlendWeight},
+                          {layout, out, kChannelBlendWeight});
+    else
+        for (BoneWeights4& vertex : m_FourBoneWeights)
+            vertex.weight[0] = 1;
+    return m_FourBoneWeights.data();
+}
+
+const void* SharedMeshData::GetBoneWeights(uint32_t bonesPerVertex, size_t& size) const
+{
+    const uint32_t count = vertices.GetVertexCount();
+    size = 0;
+    if (bonesPerVertex == kVariableBoneCount)
+    {
+        size = variableBoneWeights.GetWords().size() * sizeof(uint32_t);
+        return size ? variableBoneWeights.GetWords().data() : nullptr;
+    }
+    if (!HasBoneWeights() || (variableBoneWeights.IsEmpty() && !vertices.GetData()))
+        return nullptr;
+
+    /// From the variable ones, or else vertex by vertex from four.
+    const auto build = [&](auto& cache, auto convert) -> const void*
+    {
+        size = count * sizeof(cache[0]);
+        if (!cache.empty())
+            return cache.data();
+        if (!variableBoneWeights.IsEmpty())
+        {
+            cache.resize(count);
+            variableBoneWeights.ConvertTo(cache.data(), count);
+            return cache.data();
+        }
+        const BoneWeights4* source = GetFourBoneWeights();
+        if constexpr (std::is_same_v<decltype(&cache[0]), BoneWeights4*>)
+            return source;
+        cache.resize(count);
+        std::transform(source, source + count, cache.data(), convert);
+        return cache.data();
+    };
+    const ChannelInfo& weights = vertices.GetChannel(kChannelBlendWeight);
+    const ChannelInfo& bones = vertices.GetChannel(kChannelBlendIndices);
+    const StreamInfo& stream = vertices.GetStreamOfChannel(kChannelBlendIndices);
+    switch (bonesPerVertex)
+    {
+    case 1:
+        if (variableBoneWeights.IsEmpty() && bones == ChannelInfo{bones.stream, 0, kVertexUInt32, 1} &&
+            stream.channelMask == 1 << kChannelBlendIndices)
+        {
+            size = count * sizeof(uint32_t);
+            return vertices.GetData() + stream.offset;
+        }
+        return build(m_OneBoneWeights, [](const BoneWeights4& four) { return uint32_t(four.boneIndex[0]); });
+    case 2:
+        if (variableBoneWeights.IsEmpty() && weights == ChannelInfo{bones.stream, 0, kVertexFloat, 2} &&
+            bones == ChannelInfo{bones.stream, 8, kVertexUInt32, 2} && stream.stride == sizeof(BoneWeights2))
+        {
+            size = count * sizeof(BoneWeights2);
+            return vertices.GetData() + stream.offset;
+        }
+        return build(m_TwoBoneWeights,
+                     [](const BoneWeights4& four)
+                     {
+                         const float sum = four.weight[0] + four.weight[1];
+                         const float scale = sum != 0 ? 1 / sum : 0;
+                         return BoneWeights2{{four.weight[0] * scale, four.weight[1] * scale},
+                                             {four.boneIndex[0], four.boneIndex[1]}};
+                     });
+    case 4:
+        return build(m_FourBoneWeights, [](const BoneWeights4& four) { return four; });
+    default:
+        LogError("Unknown bonesPerVertex in GetBoneWeights()");
+        return nullptr;
+    }
+}
+
+// Sub-meshes
+
+uint32_t SharedMeshData::RecalculateSubMeshVertexRange(uint32_t index)
+{
+    SubMesh& subMesh = subMeshes[index];
+    const MeshIndices range = GetSubMeshIndices(subMesh);
+    if (range.GetCount() == 0)
+        return subMesh.baseVertex = subMesh.firstVertex = subMesh.vertexCount = 0;
+    range.Visit(
+        [&](auto* first, size_t count)
+        {
+            auto least = first[0], greatest = first[0];
+            for (size_t i = 1; i < count; ++i)
+            {
+                least = std::min(least, first[i]);
+                greatest = std::max(greatest, first[i]);
+            }
+            subMesh.firstVertex = least;
+            subMesh.vertexCount = uint32_t(greatest) - least + 1;
+        });
+    return subMesh.vertexCount;
+}
+
+void SharedMeshData::RecalculateSubMeshBounds(uint32_t index, int32_t meshID)
+{
+    SubMesh& subMesh = subMeshes[index];
+    subMesh.localAABB = AABB::kZero;
+    const MeshIndices range = GetSubMeshIndices(subMesh);
+    if (range.GetCount() == 0 || !vertices.GetData())
+        return;
+    const ChannelInfo& position = vertices.GetChannel(kChannelPosition);
+    if (position.format != kVertexFloat || position.dimension < 3)
+        return LogWarningObject(meshID,
+                                "Can't recalculate bounds of a sub-mesh that does not have Float3 position format");
+    const auto positions = vertices.GetChannelData<Vector3f>(kChannelPosition);
+    MinMaxAABB box;
+    range.Visit(
+        [&](auto* first, size_t count)
+        {
+            for (size_t i = 0; i < count; ++i)
+                if (const uint32_t vertex = first[i] + subMesh.baseVertex; vertex < vertices.GetVertexCount())
+                    box.Encapsulate(positions[vertex]);
+        });
+    subMesh.localAABB = box.ToAABB();
+}

@@ -1,0 +1,181 @@
+#include "Runtime/Graphics/SharedMeshRenderingData.h"
+
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/SharedMeshData.h"
+
+#include <utility>
+
+namespace
+{
+bool IsSame(const GfxBuffer* buffer, const GfxBufferDesc& desc)
+{
+    if (!buffer)
+        return false;
+    const GfxBufferDesc& held = buffer->GetDesc();
+    return held.size == desc.size && held.stride == desc.stride && held.target == desc.target &&
+           held.mode == desc.mode && held.isNotCounted == desc.isNotCounted && held.id == desc.id;
+}
+
+void ReleaseSlot(GfxBuffer*& slot)
+{
+    RenderBufferManager::ReleaseGraphicsBufferDeferred(std::exchange(slot, nullptr));
+}
+
+void Recreate(GfxDevice& device, GfxBuffer*& slot, MeshBufferSource source, const char* name)
+{
+    GfxBuffer* buffer = nullptr;
+    if (source.desc.target != 0)
+    {
+        // The number of the old one is given back with it.
+        if (source.desc.id == kNoGfxBufferID || (slot && slot->GetDesc().id == source.desc.id))
+            source.desc.id = AllocateGfxResourceID();
+        buffer = device.CreateAndInitBuffer(source.desc, source.data, source.flags);
+        device.SetBufferName(buffer, name);
+    }
+    ReleaseSlot(slot);
+    slot = buffer;
+}
+
+void Update(GfxDevice& device, GfxBuffer*& slot, const MeshBufferSource& source, const char* name)
+{
+    if (IsSame(slot, source.desc) && source.desc.mode != kGfxBufferModeImmutable)
+        device.UpdateBufferImmediate(slot, source.data, source.flags);
+    else
+        Recreate(device, slot, source, name);
+}
+} // namespace
+
+size_t SharedMeshRenderingData::GetTotalSize() const
+{
+    size_t size = indexBuffer ? indexBuffer->GetDesc().size : 0;
+    for (const GfxBuffer* buffer : vertexBuffers)
+        size += buffer ? buffer->GetDesc().size : 0;
+    return size;
+}
+
+void SharedMeshRenderingData::UpdateIndexBuffer(GfxDevice& device, const MeshBufferSource& source, const char* name)
+{
+    Update(device, indexBuffer, source, name);
+}
+
+void SharedMeshRenderingData::UpdateVertexBuffer(GfxDevice& device, uint32_t stream, const MeshBufferSource& source,
+                                                 const char* name)
+{
+    Update(device, vertexBuffers[stream], source, name);
+}
+
+bool SharedMeshRenderingData::CanReuseIndexBuffer(const GfxBufferDesc& desc) const
+{
+    return IsSame(indexBuffer, desc);
+}
+
+bool SharedMeshRenderingData::CanReuseVertexBuffer(const GfxBufferDesc& desc, uint32_t stream) const
+{
+    return IsSame(vertexBuffers[stream], desc);
+}
+
+void SharedMeshRenderingData::CreateBuffers(GfxDevice& device, const MeshBufferSource& indices,
+                                            const MeshBufferSource* vertices, const char* name)
+{
+    for (uint32_t i = 0; i < kMaxStreams; ++i)
+        Recreate(device, vertexBuffers[i], vertices[i], name);
+    Recreate(device, indexBuffer, indices, name);
+}
+
+void SharedMeshRenderingData::ReplaceBuffers(const MeshDrawBufferList& buffers)
+{
+    ReleaseAll();
+    indexBuffer = buffers.indexBuffer;
+    for (uint32_t i = 0; i < buffers.streamCount && i < kMaxStreams; ++i)
+        vertexBuffers[i] = buffers.streams[i];
+}
+
+void SharedMeshRenderingData::ReleaseIndexBuffer()
+{
+    ReleaseSlot(indexBuffer);
+}
+
+void SharedMeshRenderingData::ReleaseVertexBuffer(uint32_t stream)
+{
+    ReleaseSlot(vertexBuffers[stream]);
+}
+
+void SharedMeshRenderingData::ReleaseAll()
+{
+    for (GfxBuffer*& buffer : vertexBuffers)
+        ReleaseSlot(buffer);
+    ReleaseSlot(indexBuffer);
+}
+
+void CopyVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list)
+{
+    list = {data.indexBuffer};
+    AppendVertexBufferList(data, list);
+}
+
+bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list)
+{
+    for (GfxBuffer* buffer : data.vertexBuffers)
+    {
+        if (!buffer)
+            break;
+        if (list.streamCount == MeshDrawBufferList::kMaxStreams)
+            return false;
+        list.streams[list.streamCount++] = buffer;
+    }
+    return true;
+}
+
+// Extra buffers
+
+template <uint32_t kCount>
+void MeshExtraBuffers<kCount>::Release()
+{
+    for (GfxBuffer*& buffer : m_Buffers)
+        ReleaseSlot(buffer);
+}
+template class MeshExtraBuffers<2>;
+template class MeshExtraBuffers<4>;
+
+GfxBuffer* BlendShapeGPUBuffers::Get(BlendShapeData& data, uint32_t layout, uint32_t vertexCount)
+{
+    const bool isPacked = layout == 1;
+    GfxBuffer*& buffer = m_Buffers[isPacked];
+    if (buffer || data.vertices.empty())
+        return buffer;
+    if (isPacked && data.packedWords.empty())
+        data.BuildPackedWords(vertexCount);
+    GfxBufferDesc desc;
+    desc.size = isPacked ? data.packedWords.size() * sizeof(uint32_t) : data.vertices.size() * sizeof(BlendShapeVertex);
+    desc.stride = isPacked ? sizeof(uint32_t) : sizeof(BlendShapeVertex);
+    desc.target = GetGraphicsCaps().m_ComputeBufferTargets;
+    desc.id = AllocateGfxResourceID();
+    const void* source = isPacked ? static_cast<const void*>(data.packedWords.data()) : data.vertices.data();
+    return buffer = GetGfxDevice()->CreateAndInitBuffer(desc, source);
+}
+
+GfxBuffer* BoneWeightGPUBuffers::Get(const SharedMeshData& data, uint32_t bonesPerVertex)
+{
+    size_t size;
+    const void* weights = data.GetBoneWeights(bonesPerVertex, size);
+    if (!weights)
+        return nullptr;
+    constexpr struct
+    {
+        uint32_t slot, stride;
+    } kForms[] = {{0, 4}, {1, 16}, {2, 32}, {3, 4}};
+    const auto& form = kForms[bonesPerVertex == SharedMeshData::kVariableBoneCount ? 3 : bonesPerVertex / 2];
+    GfxBuffer*& buffer = m_Buffers[form.slot];
+    if (buffer)
+        return buffer;
+    GfxBufferDesc desc;
+    desc.size = size;
+    desc.stride = form.stride;
+    desc.target = kGfxBufferVertex;
+    if (GetGraphicsCaps().m_HasGPUSkinning)
+        desc.target |= GetGraphicsCaps().m_ComputeBufferTargets;
+    desc.id = AllocateGfxResourceID();
+    return buffer = GetGfxDevice()->CreateAndInitBuffer(desc, weights);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Runtime/Core/StrideIterator.h"
+#include "Runtime/Math/AABB.h"
+
+/// A box along the axes, by its corners: made of points. It begins empty, with its corners beyond all others.
+///
+///     MinMaxAABB box;
+///     for (const Vector3f& point : points)
+///         box.Encapsulate(point);
+///     const AABB bounds = box.ToAABB();
+class MinMaxAABB
+{
+public:
+    static const char* GetTypeString() { return "MinMaxAABB"; }
+    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(m_Min, "m_Min");
+        transfer.Transfer(m_Max, "m_Max");
+    }
+
+    MinMaxAABB() = default;
+    MinMaxAABB(const Vector3f& min, const Vector3f& max) : m_Min(min), m_Max(max) {}
+
+    /// An empty one holds no point.
+    bool IsEmpty() const { return !(m_Min.x <= m_Max.x && m_Min.y <= m_Max.y && m_Min.z <= m_Max.z); }
+    void Encapsulate(const Vector3f& point)
+    {
+        m_Min = Min(m_Min, point);
+        m_Max = Max(m_Max, point);
+    }
+    void Encapsulate(const MinMaxAABB& box)
+    {
+        m_Min = Min(m_Min, box.m_Min);
+        m_Max = Max(m_Max, box.m_Max);
+    }
+    /// Zero when empty.
+    AABB ToAABB() const { return IsEmpty() ? AABB::kZero : AABB((m_Min + m_Max) * 0.5F, (m_Max - m_Min) * 0.5F); }
+
+    bool operator==(const MinMaxAABB&) const = default;
+
+    Vector3f m_Min = Vector3f::kInfinity;
+    Vector3f m_Max = -Vector3f::kInfinity;
+};
+
+/// Reads 16 bytes for each point: so many must be there behind the last one, too.
+MinMaxAABB CalculateBounds(StrideIterator<const Vector3f> points, size_t count);
