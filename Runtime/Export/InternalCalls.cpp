@@ -6,6 +6,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
 #include <forward_list>
+#include <string>
 
 namespace
 {
@@ -32,9 +33,9 @@ void CoreInternalCalls::BindAll()
 void InternalCallDetail::AddPropertyCall(const char* className, const char* accessor, const char* property,
                                          bool isStruct, void (*function)())
 {
-    // The runtime may keep their addresses.
-    static std::forward_list<core::string>& s_Names = *new std::forward_list<core::string>;
-    core::string& name = s_Names.emplace_front(className);
+    // The runtime may keep their addresses, also when the engine's memory is gone.
+    static std::forward_list<std::string>& s_Names = *new std::forward_list<std::string>;
+    std::string& name = s_Names.emplace_front(className);
     name.append(accessor).append(property);
     if (isStruct)
         name.append("_Injected");
