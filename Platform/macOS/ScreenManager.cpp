@@ -82,7 +82,8 @@ void ScreenManager::SetSize(int32_t width, int32_t height, int32_t fullscreenMod
 void ScreenManager::UpdateCameras()
 {
     constexpr int32_t kBytesPerPixel[] = {4, 4, 4};
-    GetRenderManager().ResetCameraAspects();
+    if (RenderManager* cameras = GetRenderManagerPtr())
+        cameras->ResetCameraAspects();
     g_GfxDeviceStats.SetScreenParams(m_Width, m_Height, kBytesPerPixel);
 }
 

@@ -1,55 +1,461 @@
 #pragma once
 
+#include "Runtime/Camera/CameraState.h"
+#include "Runtime/Camera/RenderLoop.h"
+#include "Runtime/Camera/TemporaryTargetMap.h"
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Graphics/CommandBuffers/CommandBufferEvents.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Math/RectInt.h"
+#include "Runtime/Threads/ReadWriteSpinLock.h"
 
+class GfxDevice;
 class RenderTexture;
+class RuntimeScene;
+class Texture;
+struct CameraTargetBuffers;
+struct CullResults;
+struct GlobalShaderProperties;
+struct Plane;
+struct SceneCullingParameters;
+enum SinglePassStereo : uint32_t;
+enum StereoEye : uint32_t;
 
-/// Something that changes a camera's image: the OnRenderImage of a script.
-struct ImageFilter
+/// Moments at which a camera's command buffers run, in the numbers that scripts know.
+enum CameraEvent : int32_t
 {
-    enum Queue : uint32_t
-    {
-        kAfterOpaqueGeometry,
-        kNormal,
-        kAfterScaling,
-    };
-
-    Object* component;
-    void (*callback)(Object& component, RenderTexture* source, RenderTexture* destination);
-    bool transformsToLDR;
-    bool usesCommandBuffer;
-    Queue queue;
+    kBeforeDepthTexture,
+    kAfterDepthTexture,
+    kBeforeDepthNormalsTexture,
+    kAfterDepthNormalsTexture,
+    kBeforeGBuffer,
+    kAfterGBuffer,
+    kBeforeLighting,
+    kAfterLighting,
+    kBeforeFinalPass,
+    kAfterFinalPass,
+    kBeforeForwardOpaque,
+    kAfterForwardOpaque,
+    kBeforeImageEffectsOpaque,
+    kAfterImageEffectsOpaque,
+    kBeforeSkybox,
+    kAfterSkybox,
+    kBeforeForwardAlpha,
+    kAfterForwardAlpha,
+    kBeforeImageEffects,
+    kAfterImageEffects,
+    kAfterEverything,
+    kBeforeReflections,
+    kAfterReflections,
+    kBeforeHaloAndLensFlares,
+    kAfterHaloAndLensFlares,
+    kCameraEventCount
 };
 
-/// A viewpoint from which the scenes are seen.
-// Provisional: it sees nothing, and is not registered: no game object has one.
-class Camera : public Behaviour
+/// Bits that go with a camera through its rendering.
+enum CameraRenderFlags : uint32_t
+{
+    kRenderFlagExplicit = 1,         ///< also while the camera is disabled
+    kRenderFlagStereoSideBySide = 2, ///< both eyes in one pass
+    kRenderFlagSetRenderTarget = 4,
+    kRenderFlagDontRestore = 16, ///< the device's state stays as the camera leaves it
+    kRenderFlagNoScriptCallbacks = 64,
+    kRenderFlagStereoInstancing = 0x100,
+    kRenderFlagStereoMultiview = 0x200
+};
+
+/// What the shaders and loops of one render know of the camera.
+struct CameraRenderingParams
+{
+    Matrix4x4f worldToCameraMatrix;
+    Matrix4x4f projectionMatrix;
+    Vector3f position;
+    float stereoSeparation;
+};
+
+/// Matrices that somebody changes for a while.
+struct CameraMatrixState
+{
+    Matrix4x4f worldToCameraMatrix;
+    Matrix4x4f projectionMatrix;
+    Matrix4x4f nonObliqueProjectionMatrix;
+    bool implicitWorldToCameraMatrix;
+    ProjectionMatrixMode projectionMatrixMode;
+    bool implicitNonObliqueProjectionMatrix;
+};
+
+/// Converts many points for one camera.
+struct CameraProjectionCache
+{
+    Rectf pixelRect;
+    RectInt viewport; ///< the same, rounded
+    Matrix4x4f cameraToWorld;
+    Matrix4x4f worldToClip;
+    bool isOnScreen; ///< the camera has no target texture
+};
+
+enum CameraCullingOptions : uint32_t
+{
+    kCullExplicit = 1, ///< also when a script disables the camera meanwhile
+    kCullOccluded = 2, ///< leaves out what lies hidden
+    kCullShadows = 4,
+    kCullReflectionProbes = 8,
+    kCullForBothEyes = 16
+};
+
+/// What somebody wants to know of what a camera sees.
+struct CameraCullingRequest
+{
+    Shader* replacementShader = nullptr; ///< instead of the camera's own
+    int32_t replacementTag = 0;          ///< the tag's number
+    uint32_t options = 0;                ///< CameraCullingOptions
+};
+
+/// Whether the near plane does not face the camera.
+inline bool IsObliqueProjection(const Matrix4x4f& projection)
+{
+    return projection.Get(2, 0) != 0 || projection.Get(2, 1) != 0;
+}
+
+/// Whether it neither shears nor looks past the middle.
+bool IsCenteredProjection(const Matrix4x4f& projection);
+
+/// A viewpoint from which the scenes are seen. While it is enabled, the render manager has it render in every frame.
+///
+///     Camera& camera = *gameObject.GetComponent<Camera>();
+///     camera.SetFov(40);
+///     const Vector3f onScreen = camera.WorldToScreenPoint(lamp.GetPosition());
+///
+/// A camera looks along the negative z axis of its own space, with x to the right and y up. Its projection maps near to
+/// far to -1 ... 1; devices that want something else convert it themselves. Pixels begin in the lower left corner.
+///
+/// Each matrix follows the transform and the settings until somebody sets it, and again after a reset. Setters clamp
+/// what does not make sense, and tell others of changes. Main thread only.
+class Camera : public Behaviour, public CameraState
 {
     DECLARE_NATIVE_CLASS(Camera, Behaviour, 20)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
-    using Behaviour::Behaviour;
+    using State = CameraState;
 
-    /// In the place of an earlier one with the same component and callback.
-    void AddImageFilter(const ImageFilter& filter)
+    Camera(MemLabelId label, ObjectCreationMode mode);
+    static void InitializeClass();
+    static void CleanupClass();
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void ResetFromComponents() override { Reset(); }
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    // --- Settings ---
+
+    void SetFov(float fieldOfView);
+    /// While a head-mounted display is worn, the field of view is the display's.
+    float GetEffectiveFieldOfView();
+    void RestoreFieldOfViewAfterXR();
+    void SetNear(float distance) { SetProjectionValue(m_NearClip, distance); }
+    void SetFar(float distance) { SetProjectionValue(m_FarClip, distance); }
+    void SetOrthographicSize(float size) { SetProjectionValue(m_OrthographicSize, size); }
+    void SetOrthographic(bool isOrthographic);
+    void SetBackgroundColor(const ColorRGBAf& color) { Set(m_BackGroundColor, color); }
+    void SetClearFlags(uint32_t flags) { Set(m_ClearFlags, flags); }
+    void SetCullingMask(uint32_t mask) { Set(m_CullingMask.m_Bits, mask); }
+    void SetEventMask(uint32_t mask) { Set(m_EventMask, mask); }
+    void SetDepth(float depth);
+    int32_t GetTargetDisplay() const { return m_TargetDisplay; }
+    void SetTargetDisplay(int32_t display);
+    void SetTargetEye(StereoTargetEyeMask eyes);
+    void SetRenderingPath(int32_t path) { Set(m_RenderingPath, path); }
+    void SetHDR(bool allow) { Set(m_HDR, allow); }
+    void SetAllowMSAA(bool allow) { Set(m_AllowMSAA, allow); }
+    void SetForceIntoRT(bool force) { Set(m_ForceIntoRT, force); }
+    bool GetAllowDynamicResolution() const; ///< and the device can
+    void SetAllowDynamicResolution(bool allow) { Set(m_AllowDynamicResolution, allow); }
+    void SetTransparencySortMode(int32_t mode);
+    void SetTransparencySortAxis(const Vector3f& axis);
+    /// Fewer than 32 leave the others as they are.
+    void SetLayerCullDistances(const float* distances, size_t count);
+    void SetDepthTextureMode(uint32_t mode);
+    void SetReplacementShader(const Shader* shader, core::string_ref tag);
+    Shader* GetReplacementShader() const;
+    /// The path that this camera takes on this device.
+    int32_t CalculateRenderingPath();
+    /// Whatever the camera cannot have of what it asks for, in words.
+    dynamic_array<core::string> GetCameraBufferWarnings();
+
+    /// The scene that alone is seen; null for all. Unloading the scene sets the camera free.
+    RuntimeScene* GetScene() const;
+    void SetScene(const RuntimeScene* scene);
+
+    /// Takes over place, layer and settings of another.
+    void CopyFrom(const Camera& other);
+
+    // --- The physical camera ---
+
+    bool GetUsePhysicalProperties() const { return m_projectionMatrixMode == kProjectionPhysical; }
+    void SetUsePhysicalProperties(bool use);
+    void SetFocalLength(float length);
+    void SetSensorSize(const Vector2f& size);
+    void SetLensShift(const Vector2f& shift);
+    void SetGateFitMode(GateFitMode mode);
+    void SetIso(int32_t iso);
+    void SetShutterSpeed(float seconds);
+    void SetAperture(float aperture);
+    void SetFocusDistance(float distance);
+    void SetBladeCount(int32_t count);
+    void SetCurvature(const Vector2f& curvature);
+    void SetBarrelClipping(float clipping);
+    void SetAnamorphism(float anamorphism);
+    float GetGateFittedFieldOfView() const;
+    Vector2f GetGateFittedLensShift() const;
+    Vector3f GetLocalSpaceAim() const;
+
+    static float FieldOfViewToFocalLength(float fieldOfView, float sensorSize);
+    static float FocalLengthToFieldOfView(float focalLength, float sensorSize);
+    static float HorizontalToVerticalFieldOfView(float horizontal, float aspect);
+    static float VerticalToHorizontalFieldOfView(float vertical, float aspect);
+    static void CalculatePhysicalProjectionMatrix(Matrix4x4f& out, const Vector2f& sensorSize, Vector2f lensShift,
+                                                  GateFitMode gateFit, float focalLength, float zNear, float zFar,
+                                                  float aspect);
+
+    // --- Matrices ---
+
+    const Matrix4x4f& GetWorldToCameraMatrix();
+    void SetWorldToCameraMatrix(const Matrix4x4f& matrix);
+    void ResetWorldToCameraMatrix() { m_ImplicitWorldToCameraMatrix = true; }
+    /// From the transform, whatever has been set.
+    Matrix4x4f ComputeImplicitWorldToCameraMatrix() const;
+    Matrix4x4f GetCameraToWorldMatrix();
+
+    const Matrix4x4f& GetProjectionMatrix();
+    void SetProjectionMatrix(const Matrix4x4f& matrix);
+    void ResetProjectionMatrix();
+    /// For an orthographic camera the last two arguments are its own.
+    Matrix4x4f CalculateProjectionMatrix(float zNear, float zFar, float fieldOfView, float aspect) const;
+    /// With the near plane at this distance, facing the camera.
+    Matrix4x4f GetProjectionMatrixWithNearPlane(float zNear);
+    /// With the near plane in this one, which is given in the camera's space.
+    Matrix4x4f CalculateObliqueMatrix(const Vector4f& clipPlane);
+    const Matrix4x4f& GetNonJitteredProjectionMatrix();
+    void SetNonJitteredProjectionMatrix(const Matrix4x4f& matrix);
+    float GetProjectionNear();
+    float GetProjectionFar();
+
+    const Matrix4x4f& GetWorldToClipMatrix();
+    Matrix4x4f GetClipToWorldMatrix();
+    const Matrix4x4f& GetCullingMatrix();
+    void SetCullingMatrix(const Matrix4x4f& matrix);
+    void ResetCullingMatrix() { m_ImplicitCullingMatrix = true; }
+
+    void SetAspect(float aspect);
+    void ResetAspect();
+
+    void SaveMatrixState(CameraMatrixState& state) const;
+    void RestoreMatrixState(const CameraMatrixState& state);
+
+    // For motion vectors: what the camera saw a frame ago, and what it sees in this one
+    const Matrix4x4f& GetPreviousViewProjectionMatrix() const { return m_PreviousViewProjectionMatrix; }
+    void SetLastViewProjectionMatrix(const Matrix4x4f& matrix) { m_LastViewProjectionMatrix = matrix; }
+    void SetStereoLastViewProjectionMatrix(StereoEye eye, const Matrix4x4f& matrix)
     {
-        RemoveImageFilter(filter);
-        m_ImageFilters.push_back(filter);
+        m_StereoLastViewProjectionMatrices[eye] = matrix;
     }
-    void RemoveImageFilter(const ImageFilter& filter)
+    const Matrix4x4f& GetStereoPreviousViewProjectionMatrix(StereoEye eye) const
     {
-        erase_if(m_ImageFilters, [&filter](const ImageFilter& other)
-                 { return other.component == filter.component && other.callback == filter.callback; });
+        return m_StereoPreviousViewProjectionMatrices[eye];
     }
-    const dynamic_array<ImageFilter>& GetImageFilters() const { return m_ImageFilters; }
+    void StorePreviousViewProjectionMatrices();
+    void ResetMotionVectorMatrices(); ///< it has not moved
 
-    /// Whether it has what it needs to render.
-    bool IsValidToRender() const { return true; }
-    int32_t GetTargetDisplay() const { return 0; }
+    // --- Culling ---
 
-    void AddToManager() override {}
-    void RemoveFromManager() override {}
+    /// Whether the camera can see anything at all.
+    bool IsValidToRender();
+    void CalculateCullingParameters(SceneCullingParameters& parameters);
+    /// `base` is what the far plane's distance has besides the far distance.
+    void CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f& worldToClip, float& base, bool forceExact,
+                                        float farDistance);
+    uint64_t GetSceneCullingMask() const;
+    Vector3f GetPosition() const;
+
+    // --- Rectangles. "Scaled" ones are as large as dynamic resolution leaves them. ---
+
+    Rectf GetTargetRect(bool isStereo, bool isScaled);
+    Rectf GetPixelRect(bool isScaled);
+    RectInt GetPixelRectInt(bool isScaled);
+    void SetPixelRect(const Rectf& rect);
+    void SetNormalizedViewportRect(const Rectf& rect);
+    /// For drawing into a texture, which a head-mounted display may not want to fill.
+    Rectf GetNormalizedViewportRect(const RenderTexture* texture, bool adjustForXR) const;
+    bool IsScaledByDynamicResolution() const;
+    /// Where on its present target it draws.
+    Rectf GetRenderRectangle();
+
+    // --- Places. z is the distance in front of the camera; viewport points go from (0, 0) to (1, 1). ---
+
+    Vector3f WorldToScreenPoint(const Vector3f& world, StereoEye eye, bool* isInFront = nullptr);
+    Vector3f WorldToViewportPoint(const Vector3f& world, StereoEye eye);
+    static Vector3f WorldToViewportPoint(const CameraProjectionCache& cache, const Vector3f& world);
+    Vector3f ScreenToWorldPoint(const Vector3f& screen, StereoEye eye);
+    Vector3f ViewportToWorldPoint(const Vector3f& viewport, StereoEye eye);
+    Ray ScreenPointToRay(const Vector2f& screen, StereoEye eye);
+    Ray ViewportPointToRay(const Vector2f& viewport, StereoEye eye);
+    Vector3f ViewportToScreenPoint(const Vector3f& viewport);
+    Vector3f ScreenToViewportPoint(const Vector3f& screen);
+    Vector3f ViewportToCameraPoint(const Vector3f& viewport, StereoEye eye);
+    CameraProjectionCache GetProjectionCache(StereoEye eye, bool isScaled);
+    /// How much is seen at this distance.
+    Vector2f GetFrustumPlaneSizeAt(float distance);
+    float GetFarPlaneWorldWidth();
+    /// In the camera's space: lower left, upper left, upper right, lower right.
+    void CalculateFrustumCorners(const Rectf& viewport, float distance, StereoEye eye, Vector3f (&corners)[4]);
+
+    // --- Both eyes, for head-mounted displays ---
+
+    /// `isRequested`: also without a display that is worn.
+    bool GetStereoEnabled(bool isRequested = false) const;
+    bool GetStereoEnabledForScript() const;
+    const Matrix4x4f& GetStereoViewMatrix(StereoEye eye);
+    void SetStereoViewMatrix(StereoEye eye, const Matrix4x4f& matrix);
+    void ResetStereoViewMatrices() { m_StereoViewMatrixMode = 0; }
+    const Matrix4x4f& GetStereoProjectionMatrix(StereoEye eye);
+    void SetStereoProjectionMatrix(StereoEye eye, const Matrix4x4f& matrix);
+    void ResetStereoProjectionMatrices() { m_ImplicitStereoProjectionMatrices = true; }
+    const Matrix4x4f& GetStereoViewProjectionMatrix(StereoEye eye);
+    Matrix4x4f GetStereoProjectionMatrixWithNearPlane(StereoEye eye, float zNear);
+    const Matrix4x4f& GetStereoNonJitteredProjectionMatrix(StereoEye eye);
+    void CopyStereoDeviceProjectionMatrixToNonJittered(StereoEye eye);
+    float GetStereoSeparation() const;
+    SinglePassStereo GetSinglePassStereoMode() const;
+    /// Whether one cull serves both eyes.
+    bool IsSinglePassStereoCullable() const;
+    bool AreStereoViewMatricesWithinSingleCullTolerance();
+    void SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, bool appliesViewportScale);
+    // For scripts, which may ask for an eye that is not being drawn.
+    Matrix4x4f GetStereoProjectionMatrixForScript(StereoEye eye);
+    Matrix4x4f GetStereoViewMatrixForScript(StereoEye eye);
+
+    // --- Targets ---
+
+    RenderTexture* GetTargetTexture() const;
+    /// Null: the display.
+    void SetTargetTexture(RenderTexture* texture);
+    /// Surfaces of render textures, or of the screen, for which null stands. An error in the log, and no change, when
+    /// they don't go together.
+    void SetTargetBuffers(size_t count, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth);
+    void FillTargetBuffers(CameraTargetBuffers& buffers) const;
+    /// What it draws into now; null for the back buffer, and for surfaces that a script has set.
+    RenderTexture* GetCurrentTargetTexture() const { return m_CurrentTargetTexture; }
+    void SetCurrentTargetTexture(RenderTexture* texture) { m_CurrentTargetTexture = texture; }
+    /// A texture of the present render, by the BuiltinRenderTextureType that command buffers have. May be null.
+    RenderTexture* GetBuiltinRenderTexture(uint32_t type) const;
+
+    // For render textures: no camera goes on drawing into what is gone.
+    static void OnRenderTextureReleased(const RenderTexture* texture);
+    static void OnRenderSurfaceReleased(RenderSurfaceHandle surface, const RenderTexture* texture);
+
+    // --- Rendering. See Rendering/. ---
+
+    bool IsRendering() const { return m_IsRendering; }
+    RenderLoop& GetRenderLoop() { return m_RenderLoop; }
+    TemporaryTargetMap& GetTemporaryTargets() { return m_TemporaryTargets; }
+    CommandBufferEvents& GetRenderEvents() { return m_RenderEvents; }
+    void AddImageFilter(const ImageFilter& filter);
+    void RemoveImageFilter(const ImageFilter& filter);
+    void ReleaseTemporaryRenderTextures();
+    /// How fast it has moved since the last time.
+    void UpdateVelocity();
+
+    void Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull);
+    void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
+    /// For a head-mounted display.
+    void RenderStereo(uint32_t flags);
+    /// Because a script asked for it. `flags` are CameraRenderFlags.
+    void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
+    /// `faceMask` has a bit for each face. False when the texture cannot be drawn into.
+    bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
+    void GetRenderingParams(CameraRenderingParams& params);
+    void SetupRender(GlobalShaderProperties& shaderContext, uint32_t flags);
 
 private:
-    dynamic_array<ImageFilter> m_ImageFilters;
+    ~Camera() override;
+
+    /// Tells others. False: it was so already.
+    template <class T>
+    bool Set(T& field, const T& value)
+    {
+        if (field == value)
+            return false;
+        field = value;
+        ReportChange();
+        return true;
+    }
+    void SetProjectionValue(float& field, float value)
+    {
+        Set(field, value);
+        MarkProjectionsDirty();
+    }
+    template <class T>
+    void SetLens(T& field, const T& value);
+    void MarkProjectionsDirty() { m_ProjectionMatrixDirty = m_NonObliqueProjectionMatrixDirty = true; }
+    void ReportChange();
+    void UseTransparencySortSettings();
+    static void RearmFieldOfViewWarning();
+
+    void ApplyPhysicalProperties();
+    void RefitGate();
+    Matrix4x4f ComputeProjectionMatrix();
+    bool IsFieldOfViewControlledByXR() const;
+    void GetConversionMatrices(StereoEye eye, Matrix4x4f& cameraToWorld, Matrix4x4f& worldToClip);
+    const Matrix4x4f& GetProjectionMatrixOfEye(StereoEye eye);
+
+    void SetTargetBuffersImpl(RenderTexture* texture, uint32_t count, const RenderSurfaceHandle* colors,
+                              RenderSurfaceHandle depth, const PPtr<RenderTexture>* textures);
+    void ReenterManager();
+    void ForgetTargetBuffers();
+
+    /// Every camera that there is, also those that another thread is loading. Under the lock.
+    static dynamic_array<Camera*>& GetAllCamerasList();
+    static ReadWriteSpinLock s_AllCamerasLock;
+    template <class Function>
+    static void ForEachAwakeCamera(Function function);
+
+    bool m_IsAwake = false; ///< it belongs to the main thread
+
+    // While it renders
+    bool m_IsRendering = false;
+    bool m_IsSettingUpStereoEye = false; ///< its target texture is the eye's
+    bool m_IsStandaloneRendering = false;
+    bool m_IsCulling = false;
+
+    bool m_TargetBuffersSetByScript = false;
+    bool m_UseCustomNonJitteredProjection = false;
+    bool m_UseCustomStereoNonJitteredProjection[2] = {};
+
+public:
+    /// Transparent objects are drawn with the same jitter as others.
+    bool m_UseJitteredProjectionMatrixForTransparentRendering = true;
+
+private:
+    RenderLoop m_RenderLoop;
+    TemporaryTargetMap m_TemporaryTargets;
+    CommandBufferEvents m_RenderEvents;
+    RenderTexture* m_CurrentTargetTexture = nullptr;
+    // Lent for the present render
+    RenderTexture* m_DepthTexture = nullptr;
+    RenderTexture* m_DepthNormalsTexture = nullptr;
+    RenderTexture* m_ODSWorldTexture = nullptr;
+
+    Matrix4x4f m_PreviousViewProjectionMatrix = Matrix4x4f::identity;
+    Matrix4x4f m_LastViewProjectionMatrix = Matrix4x4f::identity;
+    Matrix4x4f m_StereoPreviousViewProjectionMatrices[2] = {Matrix4x4f::identity, Matrix4x4f::identity};
+    Matrix4x4f m_StereoLastViewProjectionMatrices[2] = {Matrix4x4f::identity, Matrix4x4f::identity};
+    Matrix4x4f m_NonJitteredProjectionMatrix = Matrix4x4f::identity;
+    Matrix4x4f m_StereoNonJitteredProjectionMatrices[2] = {Matrix4x4f::identity, Matrix4x4f::identity};
+    float m_GateFittedFieldOfView = 60;
+    Vector2f m_GateFittedLensShift = Vector2f(0, 0);
 };

@@ -2,11 +2,14 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
@@ -14,8 +17,9 @@
 #include "Runtime/Shaders/ShaderPlatform.h"
 #include "Runtime/Shaders/ShaderVariantCollection.h"
 
-// Provisional: the managers of rendering, halos and flares begin and end with this class, once they exist.
-REGISTER_NATIVE_CLASS(GraphicsSettings, "Core")
+// Provisional: the managers of halos and flares begin and end with this class, too, once they exist.
+REGISTER_NATIVE_CLASS(GraphicsSettings, "Core",
+                      {.initialize = &RenderManager::Initialize, .cleanup = &RenderManager::Cleanup})
 
 namespace
 {
@@ -172,6 +176,20 @@ BuiltinShaderSettings& GraphicsSettings::FindBuiltinShaderSettings(int32_t type)
     default:
         return m_Deferred;
     }
+}
+
+MonoBehaviour* GraphicsSettings::GetCurrentRenderPipeline()
+{
+    const QualitySettings* quality = GetQualitySettingsPtr();
+    if (MonoBehaviour* ofQualityLevel = quality ? quality->GetCurrent().customRenderPipeline : nullptr)
+        return ofQualityLevel;
+    const GraphicsSettings* graphics = GetGraphicsSettingsPtr();
+    return graphics ? graphics->m_CustomRenderPipeline : nullptr;
+}
+
+const TierGraphicsSettings& GraphicsSettings::GetCurrentTierSettings() const
+{
+    return m_TierSettings[GetGraphicsCaps().m_ActiveTier];
 }
 
 void GraphicsSettings::SetShaderMode(int32_t type, int32_t mode)

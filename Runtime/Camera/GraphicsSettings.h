@@ -86,6 +86,9 @@ public:
     void SetShaderMode(int32_t type, int32_t mode);
     void SetCustomShader(int32_t type, const Shader* shader);
 
+    /// Of the graphics tier that the device has.
+    const TierGraphicsSettings& GetCurrentTierSettings() const;
+
     void SetTransparencySortMode(int32_t mode) { Set(m_TransparencySortMode, mode); }
     void SetTransparencySortAxis(const Vector3f& axis) { Set(m_TransparencySortAxis, axis); }
     void SetLightProbeOutsideHullStrategy(int32_t strategy) { Set(m_LightProbeOutsideHullStrategy, strategy); }
@@ -94,6 +97,8 @@ public:
     void SetLightsUseLinearIntensity(bool value);
     void SetLightsUseColorTemperature(bool value);
 
+    /// The asset of the quality level, else the project's. Null: the engine renders by itself.
+    static MonoBehaviour* GetCurrentRenderPipeline();
     void SetDefaultRenderPipeline(const MonoBehaviour* asset);
     /// An object with settings of its own for each render pipeline, by the pipeline's name.
     void RegisterRenderPipeline(core::string_ref name, const Object* settings);

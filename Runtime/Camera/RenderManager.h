@@ -1,46 +1,136 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Hash128.h"
 #include "Runtime/Core/IntrusiveList.h"
 
 #include <cstdint>
+#include <map>
 
 class Camera;
+class CameraStackState;
 class MonoBehaviour;
+class Projector;
+struct CameraStack;
 
-/// Has the cameras render, once a frame.
-// Provisional: there are no cameras.
+/// Has the enabled cameras render, once a frame: first those that draw into textures, then those of each display, by
+/// their depth.
+///
+///     GetRenderManager().RenderOffscreenCameras();
+///     GetRenderManager().RenderCameras(display);
+///
+/// Scripts that run meanwhile may switch cameras on and off, or destroy them: the lists stay as they are until the end
+/// of the call. Cameras are known by their instance IDs, and those that are gone are passed over. Main thread only.
 class RenderManager
 {
 public:
-    /// The one that is rendering, or null.
-    Camera* GetCurrentCamera() const { return nullptr; }
+    RenderManager() = default;
+    RenderManager(const RenderManager&) = delete;
 
-    /// The instance IDs of those that draw to a display, in the order in which they render.
-    const dynamic_array<int32_t>& GetOnscreenCameras() const { return m_OnscreenCameras; }
-    /// Those that draw into textures.
-    void RenderOffscreenCameras() {}
-    void RenderCameras(int32_t display) {}
+    /// As long as the class GraphicsSettings is set up.
+    static void Initialize();
+    static void Cleanup();
+
+    // --- For cameras, when they are enabled and disabled, or change their target or depth ---
+
+    void AddCamera(Camera& camera);
+    void RemoveCamera(Camera& camera);
+
+    // --- The present camera: the one that renders, or the last one that did ---
+
+    Camera* GetCurrentCamera() const; ///< may be null
+    int32_t GetCurrentCameraID() const { return m_CurrentCamera; }
+    /// Where it draws. Null while no stack of cameras renders.
+    CameraStackState* GetCurrentStackState() const { return m_CurrentStackState; }
+    void SetCurrentCameraAndStackState(int32_t cameraID, CameraStackState* state)
+    {
+        m_CurrentCamera = cameraID;
+        m_CurrentStackState = state;
+    }
+    /// Whether cameras are rendering, or a script has one of them render.
+    bool IsInsideRender() const { return m_InsideRender || m_CurrentStackState; }
+
+    // --- A frame ---
+
+    /// The instance IDs of those that draw to a display, and of those that draw into textures, in the order in which
+    /// they render.
+    const dynamic_array<int32_t>& GetOnscreenCameras() { return m_OnscreenCameras.GetSorted(); }
+    const dynamic_array<int32_t>& GetOffscreenCameras() { return m_OffscreenCameras.GetSorted(); }
+    void RenderOffscreenCameras();
+    void RenderCameras(int32_t display);
     /// The draws that scripts asked for, in a frame in which no camera renders.
-    void DiscardCameraIntermediateRenderers() {}
+    void DiscardCameraIntermediateRenderers();
 
-    bool AnyCameraNeedsMotionVectors() const { return false; }
+    bool AnyCameraNeedsMotionVectors() const;
     /// What they saw becomes what they saw a frame ago.
-    void StorePreviousCameraMatrices() {}
+    void StorePreviousCameraMatrices();
 
     /// The screen has another size: cameras take its proportions, unless they have their own.
-    void ResetCameraAspects() {}
+    void ResetCameraAspects();
+
+    // --- A render pipeline of the game's own ---
+
+    /// Before something else than a frame is rendered with it.
+    void EnsureScriptablePipelineInitialized();
+    /// Tells scripts when another pipeline is in use than after the last render.
+    void CheckRenderPipelineStateAfterRender();
+
+    // --- What cameras draw besides renderers ---
 
     /// The scripts with an OnRenderObject, which is called after each camera.
     IntrusiveList<MonoBehaviour>& GetOnRenderObjectCallbacks() { return m_OnRenderObjectCallbacks; }
 
+    void AddProjector(Projector* projector, int32_t renderQueue) { m_Projectors.emplace(renderQueue, projector); }
+    void RemoveProjector(const Projector* projector);
+    const std::multimap<int32_t, Projector*>& GetProjectors() const { return m_Projectors; } ///< by render queue
+
 private:
-    dynamic_array<int32_t> m_OnscreenCameras;
+    /// By depth. Cameras of equal depth render in the order in which they came.
+    class SortedList
+    {
+    public:
+        void Add(const Camera& camera);
+        void Remove(int32_t cameraID);
+        const dynamic_array<int32_t>& GetSorted();
+        const dynamic_array<int32_t>& GetUnsorted() const { return m_CameraIDs; }
+
+    private:
+        dynamic_array<int32_t> m_CameraIDs;
+        bool m_IsSorted = true;
+    };
+
+    /// Calls it for each camera that is still there.
+    template <class Function>
+    void ForEachCamera(Function function) const;
+    void ForgetCamera(int32_t cameraID);
+    void ApplyPendingCameraChanges();
+
+    static constexpr int32_t kNoDisplay = -1; ///< cameras that draw into textures
+    static bool IsShownOn(const Camera& camera, int32_t display);
+    void RenderStacks(const dynamic_array<CameraStack>& stacks, int32_t display);
+    void RenderCamera(Camera& camera);
+    void RenderWithScriptablePipeline(const dynamic_array<int32_t>& cameraIDs, int32_t display);
+
+    int32_t m_CurrentCamera = 0;
+    CameraStackState* m_CurrentStackState = nullptr;
+    SortedList m_OnscreenCameras;
+    SortedList m_OffscreenCameras;
+    // What happens while the lists are being walked.
+    dynamic_array<int32_t> m_PendingAddCameras;
+    dynamic_array<int32_t> m_PendingRemoveCameras;
+    bool m_InsideRender = false;
+    std::multimap<int32_t, Projector*> m_Projectors;
     IntrusiveList<MonoBehaviour> m_OnRenderObjectCallbacks;
+
+    // The pipeline after the last render
+    int32_t m_LastPipelineAsset = 0;
+    Hash128 m_LastPipelineType;
+    bool m_HasSeenPipelineType = false;
 };
 
+/// Null before the engine starts and after it has stopped.
+RenderManager* GetRenderManagerPtr();
 inline RenderManager& GetRenderManager()
 {
-    static RenderManager s_RenderManager;
-    return s_RenderManager;
+    return *GetRenderManagerPtr();
 }

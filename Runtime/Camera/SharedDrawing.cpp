@@ -1,8 +1,44 @@
 #include "Runtime/Camera/SharedDrawing.h"
 
 #include "Platform/macOS/DisplayList.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Math/Plane.h"
+#include "Runtime/Graphics/Billboards/BillboardCamera.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Math/Vector3fMath.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+
+#include <algorithm>
+#include <cmath>
+
+// --- Matrices ---
+
+static Matrix4x4f MakeFullScreenOrtho(float zNear, float zFar)
+{
+    Matrix4x4f projection;
+    projection.SetOrtho(0, 1, 0, 1, zNear, zFar);
+    return projection;
+}
+
+void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear, float zFar)
+{
+    device.SetProjectionMatrix(MakeFullScreenOrtho(zNear, zFar));
+    device.SetViewMatrix(Matrix4x4f::identity);
+}
+
+void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear, float zFar)
+{
+    device.SetWorldMatrix(Matrix4x4f::identity);
+    const Matrix4x4f projection = MakeFullScreenOrtho(zNear, zFar);
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        device.SetStereoMatrix(eye, kStereoProjection, projection);
+        device.SetStereoMatrix(eye, kStereoView, Matrix4x4f::identity);
+    }
+}
 
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity)
 {
@@ -25,6 +61,39 @@ Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display)
     return rect;
 }
 
+// --- Rectangles ---
+
+/// What scripts give may be no number, or too large for one.
+static int32_t ToPixels(float x)
+{
+    constexpr float kMostPixels = 1 << 30;
+    return std::isnan(x) ? 0 : int32_t(std::clamp(x, -kMostPixels, kMostPixels));
+}
+
+RectInt RectfToRectInt(const Rectf& rect)
+{
+    const int32_t x = ToPixels(std::floor(rect.x + 0.5F));
+    const int32_t y = ToPixels(std::floor(rect.y + 0.5F));
+    return RectInt(x, y, ToPixels(rect.GetRight() + 0.5F) - x, ToPixels(rect.GetBottom() + 0.5F) - y);
+}
+
+void SetGLViewport(const Rectf& rect)
+{
+    GetGfxDevice()->SetViewport(RectfToRectInt(rect));
+}
+
+// --- Planes ---
+
+void ExtractProjectionPlanesRobust(const Matrix4x4f& worldToProjection, Plane (&planes)[6])
+{
+    constexpr float kNoLength = 1e-16F;
+    ExtractProjectionPlanes(worldToProjection, planes);
+    const Vector4f farPlane = worldToProjection.GetRow(3) - worldToProjection.GetRow(2);
+    float reciprocalLength;
+    planes[5].normal = NormalizeIgnoringTiny(farPlane.GetXYZ(), kNoLength, reciprocalLength);
+    planes[5].distance = farPlane.w * reciprocalLength;
+}
+
 void UpdateDeviceFrustumPlanes(GfxDevice& device)
 {
     Plane planes[6];
@@ -35,18 +104,192 @@ void UpdateDeviceFrustumPlanes(GfxDevice& device)
             {planes[i].normal.x, planes[i].normal.y, planes[i].normal.z, planes[i].distance});
 }
 
-SavedDeviceMatrices::SavedDeviceMatrices(GfxDevice& device)
-    : m_Device(device)
-    , m_World(device.GetWorldMatrix())
-    , m_View(device.GetViewMatrix())
-    , m_Projection(device.GetProjectionMatrix())
+void SetupBillboardParams(GfxDevice& device, GlobalShaderProperties& shaderContext)
+{
+    const Matrix4x4f& view = device.GetViewMatrix();
+    Matrix4x4f cameraToWorld;
+    Matrix4x4f::Invert(view, cameraToWorld);
+    SetBillboardCameraParams(shaderContext, device.GetBuiltinParams(),
+                             GetQualitySettings().GetCurrent().billboardsFaceCameraPosition, view,
+                             cameraToWorld.GetPosition());
+}
+
+// --- Points ---
+
+/// How far the point lies in front of the camera.
+static float GetViewDistance(const Vector3f& point, const Matrix4x4f& cameraToWorld)
+{
+    return -Dot(point - cameraToWorld.GetPosition(), cameraToWorld.GetAxis(2));
+}
+
+bool ProjectWorldPointToScreen(const Vector3f& point, const Matrix4x4f& cameraToWorld, const Matrix4x4f& worldToClip,
+                               const RectInt& viewport, Vector3f& out)
+{
+    Vector3f ndc;
+    if (!worldToClip.PerspectiveMultiplyPoint3(point, ndc))
+    {
+        out = Vector3f::kZero;
+        return false;
+    }
+    out = Vector3f((ndc.x + 1) * float(viewport.width) * 0.5F + float(viewport.x),
+                   (ndc.y + 1) * float(viewport.height) * 0.5F + float(viewport.y),
+                   GetViewDistance(point, cameraToWorld));
+    return true;
+}
+
+bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld, const Matrix4x4f& clipToWorld,
+                                 const RectInt& viewport, Vector3f& out)
+{
+    constexpr float kFarDepth = 0.95F;
+    constexpr float kSmallestDistance = 0.000001F;
+
+    out = Vector3f::kZero;
+    Vector3f point;
+    if (!clipToWorld.PerspectiveMultiplyPoint3(Vector3f(2 * (screen.x - float(viewport.x)) / float(viewport.width) - 1,
+                                                        2 * (screen.y - float(viewport.y)) / float(viewport.height) - 1,
+                                                        kFarDepth),
+                                               point))
+        return false;
+    const float distance = GetViewDistance(point, cameraToWorld);
+    if (std::abs(distance) < kSmallestDistance)
+        return false;
+
+    const Vector3f camera = cameraToWorld.GetPosition();
+    const bool isOrthographic = clipToWorld.GetRow(3) == Vector4f(0, 0, 0, 1);
+    out = isOrthographic ? point + cameraToWorld.GetAxis(2) * (distance - screen.z)
+                         : camera + (point - camera) * (screen.z / distance);
+    return true;
+}
+
+// --- Scopes ---
+
+static BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode)
+{
+    return mode == kSinglePassStereoInstancing  ? kBuiltinKeywordStereoInstancingOn
+           : mode == kSinglePassStereoMultiview ? kBuiltinKeywordStereoMultiviewOn
+                                                : kBuiltinKeywordSinglePassStereo;
+}
+
+SavedViewProjectionMatrices::SavedViewProjectionMatrices(GfxDevice& device)
+    : m_Device(device), m_View(device.GetViewMatrix()), m_Projection(device.GetProjectionMatrix())
+{
+}
+
+void SavedViewProjectionMatrices::Restore()
+{
+    m_Device.SetProjectionMatrix(m_Projection);
+    m_Device.SetViewMatrix(m_View);
+    UpdateDeviceFrustumPlanes(m_Device);
+}
+
+SavedDeviceMatrices::SavedDeviceMatrices(GfxDevice& device) : m_ViewProjection(device), m_World(device.GetWorldMatrix())
 {
 }
 
 SavedDeviceMatrices::~SavedDeviceMatrices()
 {
-    m_Device.SetProjectionMatrix(m_Projection);
-    m_Device.SetViewMatrix(m_View); // which forgets the world
-    m_Device.SetWorldMatrix(m_World);
-    UpdateDeviceFrustumPlanes(m_Device);
+    m_ViewProjection.Restore(); // which forgets the world
+    m_ViewProjection.m_Device.SetWorldMatrix(m_World);
+}
+
+StereoStateScope::StereoStateScope(GfxDevice& device)
+    : m_Device(device), m_IsSaved(device.GetSinglePassStereo() != kSinglePassStereoNone)
+{
+    if (m_IsSaved)
+        m_Device.SaveStereoConstants();
+}
+
+StereoStateScope::~StereoStateScope()
+{
+    if (m_IsSaved)
+        m_Device.RestoreStereoConstants();
+}
+
+SinglePassStereoScope::SinglePassStereoScope(GfxDevice& device, const GlobalShaderProperties& shaderContext)
+    : m_Device(device)
+{
+    if (device.GetSinglePassStereo() != kSinglePassStereoNone || !IsScriptableRenderPipelineActive())
+        return;
+    for (const SinglePassStereo mode :
+         {kSinglePassStereoInstancing, kSinglePassStereoMultiview, kSinglePassStereoSideBySide})
+        if (shaderContext.keywords.IsEnabled(GetKeywordOfStereoMode(mode)))
+        {
+            device.SetSinglePassStereo(mode);
+            m_IsChanged = true;
+            return;
+        }
+}
+
+SinglePassStereoScope::~SinglePassStereoScope()
+{
+    if (m_IsChanged)
+        m_Device.SetSinglePassStereo(kSinglePassStereoNone);
+}
+
+/// Whether the texture is drawn for both eyes at once.
+static bool IsStereoTarget(const RenderTexture& texture)
+{
+    enum VRUsage
+    {
+        kTwoEyes = 2,
+        kDeviceSpecific = 3
+    };
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    return texture.GetVRUsage() == kTwoEyes ||
+           (texture.GetVRUsage() == kDeviceSpecific && vrDevice && vrDevice->SharesTexture(kDeviceSpecific));
+}
+
+StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,
+                                 const RenderTexture* destination, int32_t pass)
+    : m_Device(device)
+    , m_ShaderContext(shaderContext)
+    , m_Mode(kSinglePassStereoNone)
+    , m_SavedMode(device.GetSinglePassStereo())
+    , m_SavedEye(device.GetStereoActiveEye())
+{
+    constexpr int32_t kAllPasses = -1;
+    if (pass == kAllPasses || m_SavedMode != kSinglePassStereoNone)
+    {
+        const bool isForEyes = (source && source->GetVRUsage() != 0) || (destination && destination->GetVRUsage() != 0);
+        if (isForEyes && destination && IsStereoTarget(*destination))
+        {
+            m_Mode = destination->GetSliceCount() > 1 ? kSinglePassStereoInstancing : kSinglePassStereoSideBySide;
+            device.SaveStereoConstants();
+        }
+        device.SetSinglePassStereo(m_Mode);
+        if (!isForEyes || m_Mode != kSinglePassStereoNone)
+            SetKeyword(m_SavedMode, false);
+        SetKeyword(m_Mode, true);
+    }
+    if (m_Mode == kSinglePassStereoNone)
+    {
+        LoadFullScreenOrthoMatrix(device);
+        return;
+    }
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    if (vrDevice && (destination == vrDevice->GetEyeTexture(kStereoEyeLeft) ||
+                     destination == vrDevice->GetEyeTexture(kStereoEyeRight)))
+        m_IsFlipSuppressed = device.SetInvertProjectionMatrix(false);
+    LoadFullScreenOrthoMatrixStereo(device);
+}
+
+StereoBlitScope::~StereoBlitScope()
+{
+    if (m_Mode != kSinglePassStereoNone)
+    {
+        if (m_IsFlipSuppressed)
+            m_Device.SetInvertProjectionMatrix(true);
+        m_Device.RestoreStereoConstants();
+        m_Device.SetStereoActiveEye(m_SavedEye);
+        SetKeyword(m_Mode, false);
+        SetKeyword(m_SavedMode, true);
+    }
+    if (m_Mode != m_SavedMode)
+        m_Device.SetSinglePassStereo(m_SavedMode);
+}
+
+void StereoBlitScope::SetKeyword(SinglePassStereo mode, bool enabled)
+{
+    if (mode != kSinglePassStereoNone)
+        m_ShaderContext.keywords.Set(GetKeywordOfStereoMode(mode), enabled);
 }

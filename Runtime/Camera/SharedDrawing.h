@@ -1,37 +1,138 @@
 #pragma once
 
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Plane.h"
+#include "Runtime/Math/RectInt.h"
 #include "Runtime/Math/Rectf.h"
 
 #include <cstdint>
 
 class GfxDevice;
+class RenderTexture;
+class Texture;
+struct GlobalShaderProperties;
+enum SinglePassStereo : uint32_t;
 
-// Drawing in pixels, for what lies flat on the screen. x goes to the right, y up, from the lower left corner.
+// Puts the graphics device into a known state for what lies flat on the screen, and back. x goes to the right, y up,
+// from the lower left corner.
 //
 //     SavedDeviceMatrices saved(device);
 //     SetupDisplayPixelViewport(device, display);
 //     ... draws ...
+//
+// On the thread that uses the device.
 
-/// Without a new view the present one goes on.
+// --- Matrices ---
+
+/// The target goes from (0, 0) to (1, 1).
+void LoadFullScreenOrthoMatrix(GfxDevice& device, float zNear = -1, float zFar = 100);
+/// For both eyes.
+void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float zFar = 100);
+/// In pixels. Without a new view the present one goes on.
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
 /// The whole image of a display, which is returned.
 Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 
+// --- Rectangles of whole pixels ---
+
+/// Each edge goes to the nearest pixel.
+RectInt RectfToRectInt(const Rectf& rect);
+void SetGLViewport(const Rectf& rect);
+
+// --- Planes ---
+
+/// For projections whose far plane may lie at infinity: that plane then faces up, and has everything inside.
+void ExtractProjectionPlanesRobust(const Matrix4x4f& worldToProjection, Plane (&planes)[6]);
 /// Of the matrices that are set, for culling in shaders.
 void UpdateDeviceFrustumPlanes(GfxDevice& device);
+/// Turns billboards towards the camera whose view is set.
+void SetupBillboardParams(GfxDevice& device, GlobalShaderProperties& shaderContext);
 
-/// Puts the device's world, view and projection back in the end.
+// --- Points. z is the distance in front of the camera. False, and zero, for what has no place there. ---
+
+bool ProjectWorldPointToScreen(const Vector3f& point, const Matrix4x4f& cameraToWorld, const Matrix4x4f& worldToClip,
+                               const RectInt& viewport, Vector3f& out);
+bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld, const Matrix4x4f& clipToWorld,
+                                 const RectInt& viewport, Vector3f& out);
+
+// --- Scopes, which put everything back in the end ---
+
+/// The device's view and projection.
+class SavedViewProjectionMatrices
+{
+public:
+    explicit SavedViewProjectionMatrices(GfxDevice& device);
+    SavedViewProjectionMatrices(const SavedViewProjectionMatrices&) = delete;
+    ~SavedViewProjectionMatrices() { Restore(); }
+
+private:
+    friend class SavedDeviceMatrices;
+    void Restore();
+
+    GfxDevice& m_Device;
+    const Matrix4x4f m_View;
+    const Matrix4x4f m_Projection;
+};
+
+/// The world matrix, too.
 class SavedDeviceMatrices
 {
 public:
     explicit SavedDeviceMatrices(GfxDevice& device);
-    SavedDeviceMatrices(const SavedDeviceMatrices&) = delete;
     ~SavedDeviceMatrices();
 
 private:
-    GfxDevice& m_Device;
+    SavedViewProjectionMatrices m_ViewProjection;
     const Matrix4x4f m_World;
-    const Matrix4x4f m_View;
-    const Matrix4x4f m_Projection;
+};
+
+/// What both eyes' constants were, while they are drawn in one pass.
+class StereoStateScope
+{
+public:
+    explicit StereoStateScope(GfxDevice& device);
+    StereoStateScope(const StereoStateScope&) = delete;
+    ~StereoStateScope();
+
+private:
+    GfxDevice& m_Device;
+    const bool m_IsSaved;
+};
+
+/// A render pipeline of the game's own asks for both eyes in one pass by a keyword: then the device draws so, too.
+class SinglePassStereoScope
+{
+public:
+    SinglePassStereoScope(GfxDevice& device, const GlobalShaderProperties& shaderContext);
+    SinglePassStereoScope(const SinglePassStereoScope&) = delete;
+    ~SinglePassStereoScope();
+
+private:
+    GfxDevice& m_Device;
+    bool m_IsChanged = false;
+};
+
+/// Around copies from one texture to another: draws for both eyes if the destination is for both, and over the whole
+/// target.
+class StereoBlitScope
+{
+public:
+    /// `pass` is -1 for all passes of the material.
+    StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,
+                    const RenderTexture* destination, int32_t pass);
+    StereoBlitScope(const StereoBlitScope&) = delete;
+    ~StereoBlitScope();
+
+    /// How the copy is drawn.
+    SinglePassStereo GetMode() const { return m_Mode; }
+
+private:
+    void SetKeyword(SinglePassStereo mode, bool enabled);
+
+    GfxDevice& m_Device;
+    GlobalShaderProperties& m_ShaderContext;
+    SinglePassStereo m_Mode;
+    const SinglePassStereo m_SavedMode;
+    const uint32_t m_SavedEye;
+    bool m_IsFlipSuppressed = false;
 };

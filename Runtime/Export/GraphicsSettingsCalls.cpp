@@ -60,13 +60,6 @@ void BindShaders()
 
 // --- Render pipelines. Their assets are scriptable objects. ---
 
-MonoBehaviour* GetCurrentRenderPipeline()
-{
-    if (MonoBehaviour* ofQualityLevel = GetQualitySettings().GetCurrent().customRenderPipeline)
-        return ofQualityLevel;
-    return GetGraphicsSettings().m_CustomRenderPipeline;
-}
-
 /// The default one, then those of the quality levels, as often as they are named.
 ScriptingArrayPtr GetAllConfiguredRenderPipelines()
 {
@@ -85,7 +78,7 @@ ScriptingArrayPtr GetAllConfiguredRenderPipelines()
 
 void BindRenderPipelines()
 {
-    BindInternalCall<&GetCurrentRenderPipeline>(SETTINGS "get_INTERNAL_currentRenderPipeline");
+    BindInternalCall<&GraphicsSettings::GetCurrentRenderPipeline>(SETTINGS "get_INTERNAL_currentRenderPipeline");
     BindInternalCall(SETTINGS "get_INTERNAL_defaultRenderPipeline",
                      []() -> MonoBehaviour* { return GetGraphicsSettings().m_CustomRenderPipeline; });
     BindInternalCall(SETTINGS "set_INTERNAL_defaultRenderPipeline",

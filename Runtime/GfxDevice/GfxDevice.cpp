@@ -87,7 +87,8 @@ void GfxDevice::InvalidateState()
 void GfxDevice::SetCapsWord(uint32_t tier)
 {
     constexpr uint32_t kLastTier = 2;
-    if (!GetRenderManager().GetCurrentCamera())
+    const RenderManager* cameras = GetRenderManagerPtr();
+    if (!cameras || !cameras->IsInsideRender())
         GetGraphicsCaps().m_ActiveTier = int32_t(std::min(tier, kLastTier));
 }
 

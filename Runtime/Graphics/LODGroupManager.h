@@ -8,6 +8,8 @@ class LODGroupManager
 {
 public:
     void SetEnableLODCrossFade(bool isEnabled) {}
+    /// What it remembers of the camera. When the camera goes.
+    void RemoveCameraLODData(int32_t cameraID) {}
 
     float lodBias = 1;
     int32_t maximumLODLevel = 0;

@@ -3,6 +3,8 @@
 #include <cstdint>
 
 class GfxBuffer;
+class RenderTexture;
+struct RenderTextureDesc;
 
 /// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again. Main thread only,
 /// unless a function says otherwise.
@@ -18,6 +20,11 @@ public:
         static RenderBufferManager s_Manager;
         return s_IsInitialized ? &s_Manager : nullptr;
     }
+
+    /// Null when it cannot be had.
+    RenderTexture* GetTempBufferFromDesc(const RenderTextureDesc& desc) { return nullptr; }
+    /// Null does nothing.
+    void ReleaseTempBuffer(RenderTexture* texture) {}
 
     /// Destroys what nobody has borrowed in that many collections.
     void GarbageCollect(uint32_t maximumAge) { DeleteReleasedBuffers(); }

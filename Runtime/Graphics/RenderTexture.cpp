@@ -1,16 +1,93 @@
 #include "Runtime/Graphics/RenderTexture.h"
 
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/Graphics/RenderTextures/RenderSurfaceRegistry.h"
 
-// Provisional: render textures have no surfaces yet, so that all draws go to the back buffer.
-void RenderTexture::SetActive(RenderTexture*, int32_t, int32_t, int32_t, uint32_t)
+#include <cmath>
+
+void RenderTexture::MainThreadCleanup()
+{
+    Release();
+    Camera::OnRenderTextureReleased(this);
+    Super::MainThreadCleanup();
+}
+
+bool RenderTexture::Create()
+{
+    if (m_ColorSurface || m_DepthSurface)
+        return true;
+    GfxDevice* device = GetGfxDevice();
+    if (!device)
+        return false;
+    RenderSurfaceDesc desc;
+    desc.width = m_Desc.width;
+    desc.height = m_Desc.height;
+    desc.samples = m_Desc.antiAliasing;
+    desc.flags = GetUseDynamicScale() * kSurfaceCreateDynamicallyScaled;
+    if (m_Desc.colorFormat != kFormatNone)
+    {
+        desc.format = m_Desc.colorFormat;
+        m_ColorSurface = device->CreateRenderColorSurfaceFromDesc(desc);
+        RenderSurfaceRegistry::Register(m_ColorSurface, this);
+    }
+    if (m_Desc.depthStencilFormat != kFormatNone)
+    {
+        desc.format = m_Desc.depthStencilFormat;
+        m_DepthSurface = device->CreateRenderDepthSurfaceFromDesc(desc);
+        RenderSurfaceRegistry::Register(m_DepthSurface, this);
+    }
+    return m_ColorSurface || m_DepthSurface;
+}
+
+void RenderTexture::Release()
+{
+    for (RenderSurfaceHandle* surface : {&m_ColorSurface, &m_DepthSurface})
+        if (*surface)
+        {
+            Camera::OnRenderSurfaceReleased(*surface, this);
+            RenderSurfaceRegistry::Unregister(*surface);
+            GetGfxDevice()->DestroyRenderSurface(*surface);
+        }
+}
+
+bool RenderTexture::GetUseDynamicScale() const
+{
+    return m_Desc.HasFlag(kRTFlagDynamicallyScalable) && GetGraphicsCaps().m_HasDynamicResolution;
+}
+
+int RenderTexture::GetScaledWidth() const
+{
+    return GetUseDynamicScale() ? int(std::ceil(m_Desc.width * GetScalableBufferManager().GetWidthScaleFactor()))
+                                : m_Desc.width;
+}
+
+int RenderTexture::GetScaledHeight() const
+{
+    return GetUseDynamicScale() ? int(std::ceil(m_Desc.height * GetScalableBufferManager().GetHeightScaleFactor()))
+                                : m_Desc.height;
+}
+
+void RenderTexture::SetActive(RenderTexture* texture, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice, uint32_t)
 {
     GfxDevice* device = GetGfxDevice();
-    RenderTargetSetup backBuffer;
-    backBuffer.colorCount = 1;
-    backBuffer.color[0] = device->GetBackBufferColorSurface();
-    backBuffer.depth = device->GetBackBufferDepthSurface();
-    device->SetRenderTargets(backBuffer);
+    const bool isTexture = texture && texture->Create();
+    RenderTargetSetup setup;
+    setup.colorCount = 1;
+    setup.color[0] = isTexture ? texture->m_ColorSurface : device->GetBackBufferColorSurface();
+    setup.depth = isTexture ? texture->m_DepthSurface : device->GetBackBufferDepthSurface();
+    setup.mipLevel = mipLevel;
+    setup.cubeFace = cubeFace;
+    setup.depthSlice = depthSlice;
+    device->SetRenderTargets(setup);
     ++g_GfxDeviceStats.m_Counters.renderTextureChanges;
+}
+
+RenderTexture* RenderTexture::GetActive()
+{
+    GfxDevice* device = GetGfxDevice();
+    RenderTexture* texture = RenderSurfaceRegistry::Find(device->GetActiveRenderColorSurface(0));
+    return texture ? texture : RenderSurfaceRegistry::Find(device->GetActiveRenderDepthSurface());
 }

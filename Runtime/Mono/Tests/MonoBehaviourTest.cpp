@@ -205,8 +205,6 @@ TEST_F(MonoBehaviourTest, MethodsThatDoNotFitTheirMessageAreNeverCalled)
     EXPECT_EQ(std::count(methods.begin(), methods.end(), nullptr), methods.size());
 }
 
-REGISTER_NATIVE_CLASS(Camera, "Test")
-
 namespace
 {
 struct FakeGUI final : IMGUIModuleInterface
@@ -253,7 +251,7 @@ TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
     FakeGUI gui;
     FilteringAudio sound;
     GameObject& gameObject = *CreateActiveGameObjectWithComponents("painter", {"Transform", "Camera"});
-    const Camera& camera = *gameObject.GetComponent<Camera>();
+    const ImageFilters& filters = gameObject.GetComponent<Camera>()->GetRenderLoop().imageFilters;
     const ScriptingClassPtr painterClass = FindGameClass("Game.Painter");
     MonoBehaviour& painter =
         static_cast<MonoBehaviour&>(*gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), painterClass));
@@ -268,8 +266,8 @@ TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
     for (MonoBehaviour& script : GetRenderManager().GetOnRenderObjectCallbacks())
         script.CallOnRenderObject();
     EXPECT_EQ(count("renderedObjects"), 1);
-    ASSERT_EQ(camera.GetImageFilters().size(), 1u);
-    const ImageFilter& filter = camera.GetImageFilters()[0];
+    ASSERT_EQ(filters.GetAfterEverything().size(), 1u);
+    const ImageFilter& filter = filters.GetAfterEverything()[0];
     EXPECT_EQ(filter.queue, ImageFilter::kAfterScaling);
     EXPECT_FALSE(filter.transformsToLDR);
     filter.callback(*filter.component, nullptr, nullptr);
@@ -282,7 +280,7 @@ TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
 
     painter.SetEnabled(false);
     EXPECT_TRUE(GetRenderManager().GetOnRenderObjectCallbacks().IsEmpty());
-    EXPECT_TRUE(camera.GetImageFilters().empty());
+    EXPECT_TRUE(filters.IsEmpty());
     EXPECT_TRUE(gui.scripts.IsEmpty());
     EXPECT_TRUE(sound.isBypassed);
     DestroyObjectImmediate(&gameObject);

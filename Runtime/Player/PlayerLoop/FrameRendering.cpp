@@ -38,7 +38,7 @@ bool IsFurtherDisplayInUse(int32_t display)
     if (!IsDisplayActive(display))
         return false;
     for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
-        if (const Camera* camera = PPtr<Camera>(instanceID);
+        if (Camera* camera = PPtr<Camera>(instanceID);
             camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
             return true;
     UIRenderingInterface* canvases = GetUIRenderingInterface();

@@ -1,0 +1,267 @@
+#include "Runtime/Camera/CameraStackState.h"
+
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+bool IsWholeTarget(const Rectf& viewport)
+{
+    constexpr float kTolerance = 0.000001F;
+    return std::abs(viewport.x) <= kTolerance && std::abs(viewport.y) <= kTolerance &&
+           std::abs(viewport.width - 1) <= kTolerance && std::abs(viewport.height - 1) <= kTolerance;
+}
+
+int32_t ScaleSize(int32_t size, float scale)
+{
+    return int32_t(std::floor(float(size) * scale + 0.5F));
+}
+} // namespace
+
+void CameraStackState::Init(const CameraStack& stack, bool isFirst)
+{
+    forceIntermediate = stack.forceIntermediate;
+    usesCommandBufferEffects = stack.usesCommandBufferEffects;
+    hdr = stack.hdr;
+    deferred = stack.deferred;
+    msaa = stack.msaa;
+    dynamicResolution = stack.dynamicResolution;
+    hasCommandBuffers = stack.hasCommandBuffers;
+    isFirstOrStandalone = isFirst;
+    targetBuffers = stack.targetBuffers;
+    targetMode = ComputeTargetMode();
+}
+
+void CameraStackState::InitForStack(const CameraStack& stack, bool isFirstStack)
+{
+    Init(stack, isFirstStack);
+    firstCamera = PPtr<Camera>(stack.cameraIDs.front());
+    lastCamera = PPtr<Camera>(stack.cameraIDs.back());
+    UpdateEyeCameras(stack);
+    if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
+        vrDevice->SetStackRendersForward(!deferred);
+}
+
+void CameraStackState::InitForCamera(Camera& camera)
+{
+    CameraStack stack;
+    camera.FillTargetBuffers(stack.targetBuffers);
+    stack.AddCamera(camera);
+    stack.DropWhatCannotBe();
+    Init(stack, true);
+    currentCamera = firstCamera = lastCamera = &camera;
+    camera.SetCurrentTargetTexture(GetTargetTexture());
+}
+
+void CameraStackState::UpdateEyeCameras(const CameraStack& stack)
+{
+    rightEyeCamera = lastCamera && lastCamera->m_TargetEye == kStereoTargetRight ? lastCamera : nullptr;
+    leftEyeCamera = lastCamera && lastCamera->m_TargetEye == kStereoTargetLeft ? lastCamera : nullptr;
+    if (stack.cameraIDs.size() < 2)
+        return;
+    Camera* previous = PPtr<Camera>(stack.cameraIDs[stack.cameraIDs.size() - 2]);
+    if (!previous || !previous->GetStereoEnabled())
+        return;
+    if (leftEyeCamera)
+        rightEyeCamera = previous;
+    else if (rightEyeCamera)
+        leftEyeCamera = previous;
+}
+
+CameraStackTargetMode CameraStackState::ComputeTargetMode() const
+{
+    if (targetBuffers.isStereo)
+        return ComputeStereoTargetMode();
+
+    if (const RenderTexture* texture = targetBuffers.targetTexture)
+    {
+        const bool fitsColors = !hdr || texture->IsDepthOnly() || IsIEEE754Format(texture->GetColorFormat());
+        const bool fitsSamples = !deferred || texture->GetDescriptor().antiAliasing < 2;
+        return !usesCommandBufferEffects && fitsColors && fitsSamples ? kTargetExplicit : kTargetIntermediate;
+    }
+    if (!deferred && targetBuffers.nonBackBufferSurfaceCount > 0)
+        return kTargetExplicit;
+    ScreenManager* screen = GetScreenManagerPtr();
+    const bool isHDROutput = targetBuffers.targetDisplay == 0 && screen && screen->GetHDROutputSettings().m_Active;
+    const bool needsResolve = msaa && GetGfxDeviceRendererType() != kGfxDeviceMetal;
+    return forceIntermediate || hdr || isHDROutput || deferred || dynamicResolution || needsResolve
+               ? kTargetIntermediate
+               : kTargetBackBuffer;
+}
+
+CameraStackTargetMode CameraStackState::ComputeStereoTargetMode() const
+{
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    const bool isDirect = IsWholeTarget(targetBuffers.viewport) && vrDevice &&
+                          vrDevice->GetEyeTexture(kStereoEyeLeft) && !forceIntermediate && !hdr && !deferred &&
+                          !(msaa && hasCommandBuffers) && vrDevice->GetRenderViewportScale() >= 1 &&
+                          isFirstOrStandalone;
+    if (!isDirect)
+        return kTargetStereoIntermediate;
+    const int32_t layout = vrDevice->GetStereoLayout();
+    const bool isResolvedByHand = (layout == 5 || layout == 2) && !GetGraphicsCaps().m_HasMultiSampleAutoResolve;
+    return msaa && isResolvedByHand ? kTargetStereoIntermediateResolved : kTargetEyeTexture;
+}
+
+bool CameraStackState::IsDynamicallyScalable() const
+{
+    if (targetBuffers.targetTexture)
+        return targetBuffers.targetTexture->GetUseDynamicScale();
+    for (const RenderSurfaceHandle surface : {targetBuffers.colorSurfaces[0], targetBuffers.depthSurface})
+        if (surface)
+            return surface->flags & kSurfaceCreateDynamicallyScaled;
+    return dynamicResolution;
+}
+
+RenderTextureDesc CameraStackState::MakeTargetDesc() const
+{
+    RenderTextureDesc desc;
+    desc.width = desc.height = -1;
+    constexpr int32_t kMostSamples = 8;
+    desc.antiAliasing = msaa ? std::min(GetQualitySettings().GetCurrent().antiAliasing, kMostSamples) : 1;
+    desc.colorFormat = GetCameraTargetGraphicsFormat(hdr, deferred);
+    desc.flags |= kRTFlagSRGB;
+    if (IsDynamicallyScalable())
+        desc.flags |= kRTFlagDynamicallyScalable;
+    return desc;
+}
+
+RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
+{
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    RenderTextureDesc desc = MakeTargetDesc();
+    const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
+    if (!eyeTexture)
+        return desc;
+    const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
+    const Vector2f scale = vrDevice->GetEyeTextureScale();
+    desc.width = ScaleSize(eye.width, scale.x);
+    desc.height = ScaleSize(eye.height, scale.y);
+    desc.dimension = eye.dimension;
+    desc.volumeDepth = eye.volumeDepth;
+    desc.vrUsage = eye.vrUsage;
+    if (targetMode == kTargetStereoIntermediateResolved)
+    {
+        desc.flags |= kRTFlagNoResolvedColorSurface;
+        if (!GetGraphicsCaps().m_UVStartsAtBottom)
+            desc.flags &= ~kRTFlagAllowVerticalFlip;
+    }
+    if (vrDevice->WantsDepthExposed())
+        desc.flags |= kRTFlagExposeDepth;
+    return desc;
+}
+
+RenderTexture* CameraStackState::GetTargetTexture()
+{
+    switch (targetMode)
+    {
+    case kTargetExplicit:
+        return targetBuffers.targetTexture;
+    case kTargetBackBuffer:
+        return nullptr;
+    case kTargetEyeTexture:
+        return GetVRDeviceInterface()->GetEyeTexture(StereoEye(eyeIndex));
+    default:
+        if (!intermediateTarget.IsAllocated())
+            intermediateTarget.Allocate(targetMode == kTargetIntermediate ? MakeTargetDesc() : MakeStereoTargetDesc());
+        return intermediateTarget.GetTexture(eyeIndex);
+    }
+}
+
+void CameraStackState::SetTargetTexture(RenderTexture* texture)
+{
+    targetBuffers.targetTexture = texture;
+    targetMode = ComputeTargetMode();
+}
+
+RenderTexture* CameraStackState::GetStereoTargetTexture(bool wantsIntermediate)
+{
+    const bool isBeforeTheEnd =
+        currentCamera != leftEyeCamera && currentCamera != rightEyeCamera && currentCamera != lastCamera;
+    switch (targetMode)
+    {
+    case kTargetStereoIntermediateResolved:
+        return intermediateTarget.GetTexture(eyeIndex);
+    case kTargetStereoIntermediate:
+        if (wantsIntermediate || isBeforeTheEnd)
+            return intermediateTarget.GetTexture(eyeIndex);
+        [[fallthrough]];
+    case kTargetEyeTexture:
+        return GetVRDeviceInterface()->GetEyeTexture(StereoEye(eyeIndex));
+    default:
+        LogError("Unknown camera stack stereo target type: %d.", int(targetMode));
+        return nullptr;
+    }
+}
+
+RenderTexture* CameraStackState::GetBuiltinTemporaryRT(uint32_t type, RenderTextureDesc desc)
+{
+    if (type == kBuiltinRTCurrentActive)
+        return RenderTexture::GetActive();
+    if (type >= kBuiltinRTCount)
+        return nullptr;
+    if (m_TemporaryTextures[type] || (m_FailedTypes & 1 << type))
+        return m_TemporaryTextures[type];
+
+    const int32_t width = desc.width, height = desc.height;
+    if (IsDynamicallyScalable())
+        desc.flags |= kRTFlagDynamicallyScalable;
+    VRDeviceInterface* vrDevice = targetMode == kTargetStereoIntermediate ? GetVRDeviceInterface() : nullptr;
+    if (const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr)
+    {
+        const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
+        const Vector2f scale = vrDevice->GetEyeTextureScale();
+        if (width == -1)
+            desc.width = ScaleSize(eye.width, scale.x);
+        if (height == -1)
+            desc.height = ScaleSize(eye.height, scale.y);
+        if (eye.dimension == kTexDim2DArray)
+        {
+            desc.dimension = kTexDim2DArray;
+            desc.volumeDepth = 2;
+        }
+    }
+    m_TemporaryTextures[type] = RenderBufferManager::Get()->GetTempBufferFromDesc(desc);
+    if (!m_TemporaryTextures[type])
+    {
+        m_FailedTypes |= 1 << type;
+        LogWarning("Failed to create temporary builtin render texture (type %i size %ix%i color format %i depth format "
+                   "%i)",
+                   int(type), width, height, int(desc.colorFormat), int(desc.depthStencilFormat));
+    }
+    return m_TemporaryTextures[type];
+}
+
+void CameraStackState::Release()
+{
+    for (RenderTexture*& texture : m_TemporaryTextures)
+        if (texture)
+            RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(texture, nullptr));
+    m_FailedTypes = 0;
+    intermediateTarget.ReleaseIfAllocated();
+}
+
+StandaloneRenderScope::StandaloneRenderScope(Camera& camera)
+    : m_SavedCameraID(GetRenderManager().GetCurrentCameraID()), m_SavedState(GetRenderManager().GetCurrentStackState())
+{
+    GetRenderManager().SetCurrentCameraAndStackState(camera.GetInstanceID(), &m_State);
+    m_State.InitForCamera(camera);
+}
+
+StandaloneRenderScope::~StandaloneRenderScope()
+{
+    m_State.Release();
+    GetRenderManager().SetCurrentCameraAndStackState(m_SavedCameraID, m_SavedState);
+}

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "Runtime/Camera/CameraStack.h"
+#include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
+#include "Runtime/Graphics/RenderTextures/StereoRenderTexture.h"
+
+/// Where the cameras of a stack draw. The numbers are compared.
+enum CameraStackTargetMode : uint32_t
+{
+    kTargetIntermediate = 0,
+    kTargetExplicit = 1, ///< the target texture, or the surfaces that a script has set
+    kTargetBackBuffer = 2,
+    kTargetStereoIntermediate = 3,
+    kTargetEyeTexture = 4,                ///< the XR display's own
+    kTargetStereoIntermediateResolved = 5 ///< whose samples go into the eye texture
+};
+
+/// Textures of a camera's render, by the numbers that command buffers know. Those above are for the render loops.
+enum BuiltinRenderTextureType : uint32_t
+{
+    kBuiltinRTCurrentActive = 1,
+    kBuiltinRTCameraTarget = 2,
+    kBuiltinRTDepth = 3,
+    kBuiltinRTDepthNormals = 4,
+    kBuiltinRTGBuffer0 = 10,
+    kBuiltinRTGBuffer1 = 11,
+    kBuiltinRTGBuffer2 = 12,
+    kBuiltinRTGBuffer3 = 13,
+    kBuiltinRTReflections = 14,
+    kBuiltinRTGBuffer4 = 16,
+    kBuiltinRTCount = 20
+};
+
+/// What the cameras of a stack share while they render: the target, which may be an intermediate texture that is copied
+/// to its place in the end, and the textures that the render loops borrow.
+///
+///     CameraStackState state;
+///     state.InitForStack(stack, isFirst);
+///     GetRenderManager().SetCurrentCameraAndStackState(0, &state);
+///     ... each camera renders into state.GetTargetTexture() ...
+///     state.Release();
+///
+/// Main thread only.
+class CameraStackState
+{
+public:
+    CameraStackState() = default;
+    CameraStackState(const CameraStackState&) = delete;
+
+    void InitForStack(const CameraStack& stack, bool isFirstStack);
+    void InitForCamera(Camera& camera); ///< one that renders alone
+    /// Gives everything back.
+    void Release();
+
+    /// Null: the back buffer, or the surfaces that a script has set.
+    RenderTexture* GetTargetTexture();
+    /// A script has changed the camera's target while the camera renders.
+    void SetTargetTexture(RenderTexture* texture);
+    /// For the present eye. With `wantsIntermediate`, before the last camera has drawn.
+    RenderTexture* GetStereoTargetTexture(bool wantsIntermediate);
+    bool IsLastCamera() const { return currentCamera == lastCamera; }
+    void SetEyeIndex(uint32_t eye) { eyeIndex = eye; }
+
+    /// Lent until the end of the stack. Whoever asks first says what it is like; a width or height of -1 is the
+    /// target's. Null, with a warning in the log, when it cannot be had.
+    RenderTexture* GetBuiltinTemporaryRT(uint32_t type, RenderTextureDesc desc);
+    /// The same when somebody has asked for it already.
+    RenderTexture* FindBuiltinTemporaryRT(uint32_t type) const
+    {
+        return type < kBuiltinRTCount ? m_TemporaryTextures[type] : nullptr;
+    }
+
+    CameraStackTargetMode targetMode = kTargetIntermediate;
+    StereoRenderTexture intermediateTarget;
+    Camera* currentCamera = nullptr;
+    Camera* firstCamera = nullptr;
+    Camera* lastCamera = nullptr;
+    // Those that draw for one eye in the end of the stack; may be null
+    Camera* leftEyeCamera = nullptr;
+    Camera* rightEyeCamera = nullptr;
+    CameraTargetBuffers targetBuffers;
+    uint32_t eyeIndex = 0;
+    // See CameraStack
+    bool forceIntermediate = false;
+    bool usesCommandBufferEffects = false;
+    bool hdr = false;
+    bool deferred = false;
+    bool msaa = false;
+    bool dynamicResolution = false;
+    bool isFirstOrStandalone = false;
+    bool hasCommandBuffers = false;
+
+private:
+    void Init(const CameraStack& stack, bool isFirst);
+    void UpdateEyeCameras(const CameraStack& stack);
+    CameraStackTargetMode ComputeTargetMode() const;
+    CameraStackTargetMode ComputeStereoTargetMode() const;
+    bool IsDynamicallyScalable() const;
+    RenderTextureDesc MakeTargetDesc() const;
+    RenderTextureDesc MakeStereoTargetDesc() const;
+
+    RenderTexture* m_TemporaryTextures[kBuiltinRTCount] = {};
+    uint32_t m_FailedTypes = 0; // a bit for each that could not be had
+};
+
+/// Makes a camera the one that renders, with a stack of its own.
+///
+///     StandaloneRenderScope scope(camera);
+class StandaloneRenderScope
+{
+public:
+    explicit StandaloneRenderScope(Camera& camera);
+    StandaloneRenderScope(const StandaloneRenderScope&) = delete;
+    ~StandaloneRenderScope();
+
+    CameraStackState& GetState() { return m_State; }
+
+private:
+    const int32_t m_SavedCameraID;
+    CameraStackState* const m_SavedState;
+    CameraStackState m_State;
+};

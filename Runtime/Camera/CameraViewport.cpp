@@ -1,0 +1,324 @@
+#include "Platform/macOS/DisplayList.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Mono/Plugins/NativePluginLoader.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+constexpr float kDegreesToRadians = 0.017453292F;
+/// Where the far end of a screen point's ray is looked for.
+constexpr float kFarDepth = 0.95F;
+
+Rectf MakeTargetRect(float width, float height)
+{
+    return Rectf(0, 0, width, height);
+}
+
+bool IsDynamicallyScaled(RenderSurfaceHandle surface)
+{
+    return surface && (surface->flags & kSurfaceCreateDynamicallyScaled);
+}
+
+/// Of both rectangles; a part that is no number counts as nothing.
+Rectf PlaceInTarget(const Rectf& normalized, const Rectf& target)
+{
+    const float x = target.x + normalized.x * target.width;
+    const float y = target.y + normalized.y * target.height;
+    const float left = std::max(target.x, x);
+    const float bottom = std::max(target.y, y);
+    const float right = std::min(target.GetRight(), x + normalized.width * target.width);
+    const float top = std::min(target.GetBottom(), y + normalized.height * target.height);
+    return Rectf(left, bottom, std::max(0.0F, right - left), std::max(0.0F, top - bottom));
+}
+} // namespace
+
+// --- Rectangles ---
+
+Rectf Camera::GetTargetRect(bool isStereo, bool isScaled)
+{
+    if (const RenderTexture* target = GetTargetTexture())
+        return isScaled ? MakeTargetRect(target->GetScaledWidth(), target->GetScaledHeight())
+                        : MakeTargetRect(target->GetDataWidth(), target->GetDataHeight());
+
+    const RenderSurfaceBase* surface = m_TargetColorBuffers[0];
+    if (surface && !surface->isBackBuffer)
+    {
+        if (!isScaled || !IsDynamicallyScaled(m_TargetColorBuffers[0]))
+            return MakeTargetRect(surface->width, surface->height);
+        const ScalableBufferManager& scale = GetScalableBufferManager();
+        return MakeTargetRect(std::ceil(surface->width * scale.GetWidthScaleFactor()),
+                              std::ceil(surface->height * scale.GetHeightScaleFactor()));
+    }
+
+    VRDeviceInterface* vrDevice = isStereo ? GetVRDeviceInterface() : nullptr;
+    const RenderTexture* eyeTexture =
+        vrDevice && vrDevice->IsDeviceActive() ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
+    if (eyeTexture)
+        return MakeTargetRect(eyeTexture->GetDataWidth(), eyeTexture->GetDataHeight());
+
+    if (surface && surface->textureID != kNoTextureID && GetGfxDeviceRendererType() == kGfxDeviceMetal)
+        return MakeTargetRect(surface->width, surface->height);
+
+    const ScreenManager* screen = GetScreenManagerPtr();
+    int32_t width = screen ? screen->GetWidth() : 0;
+    int32_t height = screen ? screen->GetHeight() : 0;
+    if (m_TargetDisplay != GetMainDisplayIndex())
+        GetDisplayRenderingSize(m_TargetDisplay, width, height);
+    return MakeTargetRect(width, height);
+}
+
+Rectf Camera::GetPixelRect(bool isScaled)
+{
+    return PlaceInTarget(m_NormalizedViewPortRect, GetTargetRect(GetStereoEnabled(), isScaled));
+}
+
+RectInt Camera::GetPixelRectInt(bool isScaled)
+{
+    return RectfToRectInt(GetPixelRect(isScaled));
+}
+
+void Camera::SetPixelRect(const Rectf& rect)
+{
+    const Rectf target = GetTargetRect(GetStereoEnabled(), IsScaledByDynamicResolution());
+    SetNormalizedViewportRect(target.width > 0 && target.height > 0
+                                  ? Rectf((rect.x - target.x) / target.width, (rect.y - target.y) / target.height,
+                                          rect.width / target.width, rect.height / target.height)
+                                  : Rectf(0, 0, 0, 0));
+}
+
+void Camera::SetNormalizedViewportRect(const Rectf& rect)
+{
+    Set(m_NormalizedViewPortRect, rect);
+    if (m_ImplicitAspect)
+        ResetAspect();
+    if (GetUsePhysicalProperties())
+        ApplyPhysicalProperties();
+}
+
+Rectf Camera::GetNormalizedViewportRect(const RenderTexture* texture, bool adjustForXR) const
+{
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    const bool isAdjusted = texture && adjustForXR && vrDevice && !texture->GetDescriptor().HasFlag(kRTFlagEyeTexture);
+    return isAdjusted ? vrDevice->GetTextureViewport() : m_NormalizedViewPortRect;
+}
+
+bool Camera::IsScaledByDynamicResolution() const
+{
+    if (m_CurrentTargetTexture)
+        return m_CurrentTargetTexture->GetUseDynamicScale();
+    if (m_TargetColorBuffers[0])
+        return IsDynamicallyScaled(m_TargetColorBuffers[0]);
+    if (m_TargetDepthBuffer)
+        return IsDynamicallyScaled(m_TargetDepthBuffer);
+    return GetAllowDynamicResolution();
+}
+
+Rectf Camera::GetRenderRectangle()
+{
+    constexpr int32_t kPluginsWantCameraViewport = 8;
+
+    const RenderTexture* target = m_CurrentTargetTexture;
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0] ||
+        (vrDevice && vrDevice->HasRenderViewport() && !vrDevice->ScalesRenderViewport()) ||
+        (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
+         !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees)))
+        return GetPixelRect(true);
+    return MakeTargetRect(target->GetScaledWidth(), target->GetScaledHeight());
+}
+
+// --- From the world to the screen ---
+
+CameraProjectionCache Camera::GetProjectionCache(StereoEye eye, bool isScaled)
+{
+    CameraProjectionCache cache;
+    cache.pixelRect = GetPixelRect(isScaled);
+    cache.viewport = RectfToRectInt(cache.pixelRect);
+    GetConversionMatrices(eye, cache.cameraToWorld, cache.worldToClip);
+    cache.isOnScreen = !GetTargetTexture();
+    return cache;
+}
+
+void Camera::GetConversionMatrices(StereoEye eye, Matrix4x4f& cameraToWorld, Matrix4x4f& worldToClip)
+{
+    if (eye == kStereoEyeMono)
+    {
+        cameraToWorld = GetCameraToWorldMatrix();
+        worldToClip = GetWorldToClipMatrix();
+    }
+    else
+    {
+        worldToClip = GetStereoViewProjectionMatrix(eye);
+        Matrix4x4f::Invert3DAffine(m_StereoViewMatrices[eye], cameraToWorld);
+    }
+}
+
+static Vector3f ToScreen(const CameraProjectionCache& cache, const Vector3f& world, bool* isInFront)
+{
+    Vector3f screen;
+    const bool succeeded =
+        ProjectWorldPointToScreen(world, cache.cameraToWorld, cache.worldToClip, cache.viewport, screen);
+    if (isInFront)
+        *isInFront = succeeded;
+    return screen;
+}
+
+static Vector3f ToViewport(const Rectf& pixelRect, const Vector3f& screen)
+{
+    return Vector3f((screen.x - pixelRect.x) / pixelRect.width, (screen.y - pixelRect.y) / pixelRect.height, screen.z);
+}
+
+Vector3f Camera::WorldToScreenPoint(const Vector3f& world, StereoEye eye, bool* isInFront)
+{
+    return ToScreen(GetProjectionCache(eye, false), world, isInFront);
+}
+
+Vector3f Camera::WorldToViewportPoint(const Vector3f& world, StereoEye eye)
+{
+    return WorldToViewportPoint(GetProjectionCache(eye, true), world);
+}
+
+Vector3f Camera::WorldToViewportPoint(const CameraProjectionCache& cache, const Vector3f& world)
+{
+    return ToViewport(cache.pixelRect, ToScreen(cache, world, nullptr));
+}
+
+Vector3f Camera::ViewportToScreenPoint(const Vector3f& viewport)
+{
+    const Rectf rect = GetPixelRect(false);
+    return Vector3f(rect.x + viewport.x * rect.width, rect.y + viewport.y * rect.height, viewport.z);
+}
+
+Vector3f Camera::ScreenToViewportPoint(const Vector3f& screen)
+{
+    return ToViewport(GetPixelRect(false), screen);
+}
+
+// --- From the screen into the world ---
+
+Vector3f Camera::ScreenToWorldPoint(const Vector3f& screen, StereoEye eye)
+{
+    const RectInt viewport = GetPixelRectInt(false);
+    Matrix4x4f cameraToWorld, worldToClip, clipToWorld;
+    GetConversionMatrices(eye, cameraToWorld, worldToClip);
+    Matrix4x4f::Invert(worldToClip, clipToWorld);
+
+    Vector3f world;
+    if (!UnprojectScreenPointToWorld(screen, cameraToWorld, clipToWorld, viewport, world))
+        LogError("Screen position out of view frustum (screen pos %f, %f, %f) (Camera rect %d %d %d %d)", screen.x,
+                 screen.y, screen.z, viewport.x, viewport.y, viewport.width, viewport.height);
+    return world;
+}
+
+Vector3f Camera::ViewportToWorldPoint(const Vector3f& viewport, StereoEye eye)
+{
+    return ScreenToWorldPoint(ViewportToScreenPoint(viewport), eye);
+}
+
+Ray Camera::ScreenPointToRay(const Vector2f& screen, StereoEye eye)
+{
+    const RectInt viewport = GetPixelRectInt(false);
+    Matrix4x4f cameraToWorld, worldToClip, clipToWorld;
+    GetConversionMatrices(eye, cameraToWorld, worldToClip);
+    Matrix4x4f::Invert(worldToClip, clipToWorld);
+    const auto unproject = [&](float distance, Vector3f& world)
+    {
+        return UnprojectScreenPointToWorld(Vector3f(screen.x, screen.y, distance), cameraToWorld, clipToWorld, viewport,
+                                           world);
+    };
+
+    Vector3f start, end;
+    constexpr float kRayLength = 1000;
+    if (unproject(m_NearClip, start))
+    {
+        if (m_Orthographic)
+            return {start, NormalizeSafe(-cameraToWorld.GetAxis(2))};
+        if (unproject(m_NearClip + kRayLength, end))
+            return {start, NormalizeSafe(end - start)};
+    }
+    if (viewport.x > 0 || viewport.y > 0 || viewport.width > 0 || viewport.height > 0)
+        LogError("Screen position out of view frustum (screen pos %f, %f) (Camera rect %d %d %d %d)", screen.x,
+                 screen.y, viewport.x, viewport.y, viewport.width, viewport.height);
+    return {GetPosition(), Vector3f::kZAxis};
+}
+
+Ray Camera::ViewportPointToRay(const Vector2f& viewport, StereoEye eye)
+{
+    const Vector3f screen = ViewportToScreenPoint(Vector3f(viewport.x, viewport.y, 0));
+    return ScreenPointToRay(Vector2f(screen.x, screen.y), eye);
+}
+
+// --- In the camera's space ---
+
+const Matrix4x4f& Camera::GetProjectionMatrixOfEye(StereoEye eye)
+{
+    return eye == kStereoEyeMono ? GetProjectionMatrix() : GetStereoProjectionMatrix(eye);
+}
+
+Vector3f Camera::ViewportToCameraPoint(const Vector3f& viewport, StereoEye eye)
+{
+    Matrix4x4f clipToCamera;
+    Matrix4x4f::Invert(GetProjectionMatrixOfEye(eye), clipToCamera);
+    const Vector3f ndc(2 * viewport.x - 1, 2 * viewport.y - 1, 2 * (viewport.z - m_NearClip) / m_FarClip - 1);
+    Vector3f point;
+    clipToCamera.PerspectiveMultiplyPoint3(ndc, point);
+    return Vector3f(point.x, point.y, viewport.z);
+}
+
+void Camera::CalculateFrustumCorners(const Rectf& viewport, float distance, StereoEye eye, Vector3f (&corners)[4])
+{
+    Matrix4x4f clipToCamera;
+    Matrix4x4f::Invert(GetProjectionMatrixOfEye(eye), clipToCamera);
+    const float left = 2 * viewport.x - 1, right = left + 2 * viewport.width;
+    const float bottom = 2 * viewport.y - 1, top = bottom + 2 * viewport.height;
+    const Vector2f ndc[4] = {{left, bottom}, {left, top}, {right, top}, {right, bottom}};
+    for (int i = 0; i < 4; ++i)
+    {
+        const bool hasPlace =
+            clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc[i].x, ndc[i].y, kFarDepth), corners[i]);
+        if (hasPlace)
+            corners[i] *= distance / -corners[i].z;
+    }
+}
+
+Vector2f Camera::GetFrustumPlaneSizeAt(float distance)
+{
+    if (m_projectionMatrixMode == kProjectionExplicit)
+    {
+        const Matrix4x4f& projection = GetProjectionMatrix();
+        if (IsCenteredProjection(projection))
+        {
+            const float height = 2 * distance / projection.Get(1, 1);
+            return Vector2f(height * projection.Get(1, 1) / projection.Get(0, 0), height);
+        }
+        const Rectf rect = GetPixelRect(true);
+        const auto toWorld = [&](float x, float y)
+        { return ScreenToWorldPoint(Vector3f(x, y, distance), kStereoEyeMono); };
+        const Vector3f corner = toWorld(rect.x, rect.y);
+        return Vector2f(Magnitude(toWorld(rect.GetRight(), rect.y) - corner),
+                        Magnitude(toWorld(rect.x, rect.GetBottom()) - corner));
+    }
+    if (m_Orthographic)
+        return Vector2f(2 * m_OrthographicSize * m_Aspect, 2 * m_OrthographicSize);
+    const float height = 2 * distance * std::tan(GetGateFittedFieldOfView() * kDegreesToRadians * 0.5F);
+    const bool isStretched = GetUsePhysicalProperties() && m_GateFitMode == kGateFitNone;
+    return Vector2f(height * (isStretched ? m_SensorSize.x / m_SensorSize.y : m_Aspect), height);
+}
+
+float Camera::GetFarPlaneWorldWidth()
+{
+    if (m_projectionMatrixMode != kProjectionExplicit)
+        return GetFrustumPlaneSizeAt(m_FarClip).x;
+    const Rectf rect = GetPixelRect(false);
+    return Magnitude(ScreenToWorldPoint(Vector3f(rect.GetRight(), rect.y, m_FarClip), kStereoEyeMono) -
+                     ScreenToWorldPoint(Vector3f(rect.x, rect.y, m_FarClip), kStereoEyeMono));
+}

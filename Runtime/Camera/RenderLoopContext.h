@@ -1,0 +1,90 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Math/Rectf.h"
+
+class Camera;
+class RenderNodeQueue;
+class Shader;
+class SharedRendererScene;
+class TemporaryTargetMap;
+
+enum TransparencySortMode : int32_t
+{
+    kSortDefault = 0, ///< by the camera's projection
+    kSortPerspective = 1,
+    kSortOrthographic = 2,
+    kSortCustomAxis = 3
+};
+
+/// One material of a visible renderer: what the built-in loops sort and draw.
+struct RenderObjectData
+{
+    static constexpr uint16_t kNoSubShader = 0xFFFF;
+    static constexpr uint32_t kNoSortingGroup = 0xFFFFF;
+
+    uint32_t GetMaterialIndex() const { return materialIndex >> 1; }
+    uint32_t GetSortingGroup() const { return sortingGroupWord >> 12; }
+
+    const Shader* shader;
+    uint32_t batchKey;  ///< equal for what may be drawn together: material, and properties of the renderer's own
+    uint32_t nodeIndex; ///< in the context's render nodes
+    int16_t renderQueue;
+    uint16_t subMeshIndex;
+    uint16_t subShaderIndex; ///< kNoSubShader until it is chosen
+    uint16_t materialIndex;  ///< times 2
+    int32_t rendererPriority;
+    float sortDistance;     ///< greater for what is nearer
+    float viewDepth;        ///< in front of the camera
+    uint32_t instancingKey; ///< mesh and sub-mesh, of materials with instancing; else 0
+    uint32_t sortingKey;    ///< of the sorting layer
+    uint32_t sortingGroupWord;
+};
+
+/// All that the built-in loops know while a camera renders: the camera as it was, the visible renderers, the lists of
+/// what is to be drawn. Jobs hold references, and may outlast the render.
+///
+///     SharedObjectRef<RenderLoopContext> context = ...;
+///     for (const RenderObjectData& object : context->m_OpaqueObjects) ...
+///
+/// Filled on the main thread; then everybody reads.
+class RenderLoopContext : public SharedObject
+{
+public:
+    RenderLoopContext(MemLabelId label, Camera& camera, SharedRendererScene& scene);
+
+    /// The camera's place, and how transparent objects are sorted.
+    void SetupCameraData(bool usesReplacementShader);
+
+    struct SortDistance
+    {
+        float distance; ///< greater for what is nearer
+        float viewZ;    ///< in the camera's space
+    };
+    SortDistance CalculateSortDistance(const Vector3f& center, float bias) const;
+
+    Camera& m_Camera;
+    ShadowCullData m_ShadowCullData;
+    TemporaryTargetMap* m_ShadowMapCache = nullptr; ///< the camera's
+    Matrix4x4f m_WorldToCamera;
+    Rectf m_RenderRect;
+    Vector3f m_CameraPosition;
+    Vector3f m_TransparencySortAxis;
+    int32_t m_CameraType = 0;
+    TransparencySortMode m_TransparencySortMode = kSortPerspective; ///< never the default
+    bool m_ReplacementShaderInUse = false;
+    uint32_t m_MotionVectorFrame = 0;
+    uint32_t m_StackTargetMode; ///< a CameraStackTargetMode
+
+    SharedObjectRef<SharedRendererScene> m_Scene;
+    RenderNodeQueue& m_RenderNodes; ///< the scene's
+    dynamic_array<RenderObjectData> m_OpaqueObjects{kMemRenderer};
+    dynamic_array<RenderObjectData> m_TransparentObjects{kMemRenderer};
+    JobFence m_DepthPassFence;
+
+protected:
+    ~RenderLoopContext() override;
+};

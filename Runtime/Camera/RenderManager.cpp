@@ -1,0 +1,377 @@
+#include "Runtime/Camera/RenderManager.h"
+
+#include "Platform/macOS/DisplayList.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+RenderManager* s_RenderManager = nullptr;
+ProfilerMarker s_CameraRender("Camera.Render", kProfilerRender);
+
+/// In the profiler, and among the device's commands.
+class CameraRenderSample
+{
+public:
+    CameraRenderSample() : m_Device(GetGfxDevice())
+    {
+        s_CameraRender.BeginSample();
+        m_Device->BeginProfileEvent(&s_CameraRender, 0);
+    }
+    CameraRenderSample(const CameraRenderSample&) = delete;
+    ~CameraRenderSample()
+    {
+        m_Device->EndProfileEvent(&s_CameraRender);
+        s_CameraRender.EndSample();
+    }
+
+private:
+    GfxDevice* const m_Device;
+};
+
+/// The order of the others does not matter.
+bool EraseUnordered(dynamic_array<int32_t>& list, int32_t value)
+{
+    const auto found = std::find(list.begin(), list.end(), value);
+    if (found == list.end())
+        return false;
+    *found = list.back();
+    list.pop_back();
+    return true;
+}
+
+float GetDepth(int32_t cameraID)
+{
+    const Camera* camera = PPtr<Camera>(cameraID);
+    return camera ? camera->m_Depth : 0;
+}
+
+/// Renderers that came and went since the last camera.
+void UpdateRendererScene()
+{
+    GetRendererScene().ApplyPendingChanges();
+    GetRendererScene().BindOcclusionDataIfDirty();
+}
+} // namespace
+
+void RenderManager::Initialize()
+{
+    s_RenderManager = NewWithLabel<RenderManager>(kMemRenderer);
+}
+
+void RenderManager::Cleanup()
+{
+    DeleteWithLabel(std::exchange(s_RenderManager, nullptr), kMemRenderer);
+}
+
+RenderManager* GetRenderManagerPtr()
+{
+    return s_RenderManager;
+}
+
+// --- The lists ---
+
+void RenderManager::SortedList::Add(const Camera& camera)
+{
+    if (!m_CameraIDs.empty() && GetDepth(m_CameraIDs.back()) > camera.m_Depth)
+        m_IsSorted = false;
+    m_CameraIDs.push_back(camera.GetInstanceID());
+}
+
+void RenderManager::SortedList::Remove(int32_t cameraID)
+{
+    const auto found = std::find(m_CameraIDs.begin(), m_CameraIDs.end(), cameraID);
+    if (found == m_CameraIDs.end())
+        return;
+    const bool isLast = found == m_CameraIDs.end() - 1;
+    *found = m_CameraIDs.back();
+    m_CameraIDs.pop_back();
+    // The last one has taken the place.
+    if (m_CameraIDs.size() < 2)
+        m_IsSorted = true;
+    else if (!isLast && m_IsSorted)
+        m_IsSorted = found + 1 == m_CameraIDs.end() || GetDepth(found[1]) >= GetDepth(*found);
+}
+
+const dynamic_array<int32_t>& RenderManager::SortedList::GetSorted()
+{
+    if (std::exchange(m_IsSorted, true))
+        return m_CameraIDs;
+    struct Place
+    {
+        float depth;
+        int32_t cameraID;
+    };
+    dynamic_array<Place> places(kMemTempAlloc);
+    for (const int32_t cameraID : m_CameraIDs)
+        places.push_back({GetDepth(cameraID), cameraID});
+    std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.depth < b.depth; });
+    std::transform(places.begin(), places.end(), m_CameraIDs.begin(),
+                   [](const Place& place) { return place.cameraID; });
+    return m_CameraIDs;
+}
+
+void RenderManager::AddCamera(Camera& camera)
+{
+    const int32_t cameraID = camera.GetInstanceID();
+    EraseUnordered(m_PendingRemoveCameras, cameraID);
+    if (m_InsideRender)
+    {
+        m_PendingAddCameras.push_back(cameraID);
+        return;
+    }
+    EraseUnordered(m_PendingAddCameras, cameraID);
+    m_OnscreenCameras.Remove(cameraID);
+    m_OffscreenCameras.Remove(cameraID);
+    (camera.GetTargetTexture() ? m_OffscreenCameras : m_OnscreenCameras).Add(camera);
+}
+
+void RenderManager::RemoveCamera(Camera& camera)
+{
+    const int32_t cameraID = camera.GetInstanceID();
+    EraseUnordered(m_PendingAddCameras, cameraID);
+    EraseUnordered(m_PendingRemoveCameras, cameraID);
+    if (m_InsideRender)
+        m_PendingRemoveCameras.push_back(cameraID);
+    else
+        ForgetCamera(cameraID);
+}
+
+/// By its ID alone: the camera may be gone.
+void RenderManager::ForgetCamera(int32_t cameraID)
+{
+    m_OnscreenCameras.Remove(cameraID);
+    m_OffscreenCameras.Remove(cameraID);
+    if (m_CurrentCamera == cameraID)
+        m_CurrentCamera = m_OnscreenCameras.GetUnsorted().empty() ? 0 : m_OnscreenCameras.GetSorted().front();
+}
+
+void RenderManager::ApplyPendingCameraChanges()
+{
+    while (!m_PendingRemoveCameras.empty())
+    {
+        const int32_t cameraID = m_PendingRemoveCameras.back();
+        m_PendingRemoveCameras.pop_back();
+        ForgetCamera(cameraID);
+    }
+    while (!m_PendingAddCameras.empty())
+    {
+        const int32_t cameraID = m_PendingAddCameras.back();
+        m_PendingAddCameras.pop_back();
+        if (Camera* camera = PPtr<Camera>(cameraID))
+            AddCamera(*camera);
+    }
+}
+
+Camera* RenderManager::GetCurrentCamera() const
+{
+    return PPtr<Camera>(m_CurrentCamera);
+}
+
+template <class Function>
+void RenderManager::ForEachCamera(Function function) const
+{
+    for (const SortedList* list : {&m_OnscreenCameras, &m_OffscreenCameras})
+        for (const int32_t cameraID : list->GetUnsorted())
+            if (Camera* camera = PPtr<Camera>(cameraID))
+                function(*camera);
+}
+
+// --- A frame ---
+
+void RenderManager::RenderOffscreenCameras()
+{
+    CallHandleRenderPipelineChange();
+    if (IsScriptableRenderPipelineActive())
+    {
+        RenderWithScriptablePipeline(GetOffscreenCameras(), kNoDisplay);
+        return;
+    }
+    m_InsideRender = true;
+    RenderStacks(FindCameraStacks(GetOffscreenCameras()), kNoDisplay);
+    // Provisional: reflection probes follow here, once scripts can update them.
+    m_InsideRender = false;
+    ApplyPendingCameraChanges();
+}
+
+void RenderManager::RenderCameras(int32_t display)
+{
+    CallHandleRenderPipelineChange();
+    if (IsScriptableRenderPipelineActive())
+    {
+        RenderWithScriptablePipeline(GetOnscreenCameras(), display);
+        CheckRenderPipelineStateAfterRender();
+        return;
+    }
+    m_InsideRender = true;
+    const dynamic_array<CameraStack> stacks = FindCameraStacks(GetOnscreenCameras());
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    const int32_t passCount = vrDevice && vrDevice->IsDeviceActive() ? vrDevice->GetRenderPassCount() : 1;
+    if (passCount == 0)
+        for (const CameraStack& stack : stacks)
+            for (const int32_t cameraID : stack.cameraIDs)
+                if (const Camera* camera = PPtr<Camera>(cameraID);
+                    camera && camera->GetEnabled() && IsShownOn(*camera, display))
+                    CameraDataMap::ResizeIntermediateRenderers(cameraID, 0);
+    for (int32_t pass = 0; pass < passCount; pass = vrDevice ? vrDevice->GetNextRenderPass(pass) : pass + 1)
+    {
+        if (vrDevice)
+            vrDevice->SetCurrentRenderPass(pass);
+        RenderStacks(stacks, display);
+    }
+    if (vrDevice)
+        vrDevice->SetCurrentRenderPass(0);
+    m_InsideRender = false;
+    ApplyPendingCameraChanges();
+    CheckRenderPipelineStateAfterRender();
+}
+
+bool RenderManager::IsShownOn(const Camera& camera, int32_t display)
+{
+    return display == kNoDisplay ||
+           (camera.GetTargetDisplay() == display && (display == GetMainDisplayIndex() || IsDisplayActive(display)));
+}
+
+void RenderManager::RenderStacks(const dynamic_array<CameraStack>& stacks, int32_t display)
+{
+    for (const CameraStack& stack : stacks)
+    {
+        CameraStackState state;
+        m_CurrentStackState = &state;
+        state.InitForStack(stack, &stack == &stacks.front());
+        for (const int32_t cameraID : stack.cameraIDs)
+            if (Camera* camera = PPtr<Camera>(cameraID); camera && camera->GetEnabled() && IsShownOn(*camera, display))
+                RenderCamera(*camera);
+        VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+        if (vrDevice && state.targetMode >= kTargetStereoIntermediate)
+            vrDevice->SubmitStack(state.intermediateTarget, state.targetMode == kTargetStereoIntermediateResolved,
+                                  PPtr<Camera>(stack.cameraIDs.back()));
+        state.Release();
+        m_CurrentStackState = nullptr;
+    }
+}
+
+/// Scripts that are called may do anything but destroy the camera.
+void RenderManager::RenderCamera(Camera& camera)
+{
+    const CameraRenderSample sample;
+    UpdateRendererScene();
+    m_CurrentStackState->currentCamera = &camera;
+    m_CurrentCamera = camera.GetInstanceID();
+    if (camera.GetStereoEnabled())
+    {
+        camera.RenderStereo(kRenderFlagSetRenderTarget);
+    }
+    else
+    {
+        CullResults cull;
+        const uint32_t options =
+            kCullShadows | kCullReflectionProbes | uint32_t(camera.m_OcclusionCulling) * kCullOccluded;
+        camera.Cull({.options = options}, cull, true);
+        if (camera.GetEnabled())
+        {
+            camera.UpdateVelocity();
+            camera.Render(cull, GetGlobalShaderProperties(), kRenderFlagSetRenderTarget);
+        }
+    }
+    CameraDataMap::ResizeIntermediateRenderers(camera.GetInstanceID(), 0);
+    GetRendererScene().ApplyPendingChanges();
+}
+
+void RenderManager::DiscardCameraIntermediateRenderers()
+{
+    CameraDataMap::ClearAllIntermediateRenderers();
+}
+
+bool RenderManager::AnyCameraNeedsMotionVectors() const
+{
+    bool isNeeded = false;
+    ForEachCamera([&](const Camera& camera)
+                  { isNeeded |= camera.GetEnabled() && (camera.m_DepthTextureMode & kDepthTextureMotionVectors); });
+    return isNeeded;
+}
+
+void RenderManager::StorePreviousCameraMatrices()
+{
+    ForEachCamera([](Camera& camera) { camera.StorePreviousViewProjectionMatrices(); });
+}
+
+void RenderManager::ResetCameraAspects()
+{
+    for (const int32_t cameraID : m_OnscreenCameras.GetUnsorted())
+        if (Camera* camera = PPtr<Camera>(cameraID); camera && camera->m_ImplicitAspect)
+            camera->ResetAspect();
+}
+
+void RenderManager::RemoveProjector(const Projector* projector)
+{
+    std::erase_if(m_Projectors, [projector](const auto& entry) { return entry.second == projector; });
+}
+
+// --- A render pipeline of the game's own ---
+
+void RenderManager::RenderWithScriptablePipeline(const dynamic_array<int32_t>& cameraIDs, int32_t display)
+{
+    dynamic_array<Camera*> cameras(kMemRenderer);
+    for (const int32_t cameraID : cameraIDs)
+        if (Camera* camera = PPtr<Camera>(cameraID); camera && IsShownOn(*camera, display))
+            cameras.push_back(camera);
+    if (cameras.empty() && display == kNoDisplay)
+        return;
+    UpdateRendererScene();
+    ExecuteScriptableRenderLoop(cameras);
+    GetRendererScene().ApplyPendingChanges();
+}
+
+void RenderManager::EnsureScriptablePipelineInitialized()
+{
+    // Provisional: also when shaders know the pipeline's name already.
+    if (IsScriptableRenderPipelineActive())
+        ExecuteScriptableRenderLoop({});
+}
+
+static Hash128 GetRenderPipelineType()
+{
+    ScriptingInvocation invocation(GetCoreScriptingClasses().RenderPipelineManager_GetCurrentPipelineAssetType);
+    const ScriptingObjectPtr name = invocation.method ? invocation.Invoke() : nullptr;
+    return name ? StringToHash128(ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(name))) : Hash128();
+}
+
+void RenderManager::CheckRenderPipelineStateAfterRender()
+{
+    if (const Hash128 type = GetRenderPipelineType(); type != m_LastPipelineType)
+    {
+        m_LastPipelineType = type;
+        ScriptingInvocation invocation(
+            GetCoreScriptingClasses().RenderPipelineManager_OnActiveRenderPipelineTypeChanged);
+        if (std::exchange(m_HasSeenPipelineType, true) && invocation.method)
+            invocation.Invoke();
+    }
+
+    MonoBehaviour* asset = GraphicsSettings::GetCurrentRenderPipeline();
+    const int32_t assetID = asset ? asset->GetInstanceID() : 0;
+    if (assetID == m_LastPipelineAsset)
+        return;
+    MonoBehaviour* lastAsset = PPtr<MonoBehaviour>(std::exchange(m_LastPipelineAsset, assetID));
+    ScriptingInvocation invocation(GetCoreScriptingClasses().RenderPipelineManager_OnActiveRenderPipelineAssetChanged);
+    if (!invocation.method)
+        return;
+    invocation.AddObject(GetOrCreateScriptingWrapper(lastAsset));
+    invocation.AddObject(GetOrCreateScriptingWrapper(asset));
+    invocation.Invoke();
+}
