@@ -199,6 +199,10 @@ public:
     int32_t GetMaxPendingFrames() const { return m_MaxPendingFrames; }
     uint64_t GetOpaqueDeviceValue() const { return m_OpaqueDeviceValue; }
     uint32_t GetActiveDisplay() const { return m_ActiveDisplay; }
+    // Which part of the targets is drawn into.
+    int32_t GetActiveMipLevel() const { return m_ActiveMipLevel; }
+    int32_t GetActiveCubeFace() const { return m_ActiveCubeFace; }
+    int32_t GetActiveDepthSlice() const { return m_ActiveDepthSlice; }
     GraphicsJobsSyncPoint GetGraphicsJobsSyncPoint() const { return m_GraphicsJobsSyncPoint; }
     void SetGraphicsJobsSyncPoint(GraphicsJobsSyncPoint point) { m_GraphicsJobsSyncPoint = point; }
     BuiltinShaderParams& GetBuiltinParams() { return m_BuiltinParams; }

@@ -209,6 +209,12 @@ struct GraphicsCaps
     bool m_HasMultiSampleResolveDepth = false;
     bool m_HasMultiSampleResolveStencil = false;
     bool m_HasNativeRenderPass = false;
+    bool m_HasMemorylessTargets = false; ///< surfaces may live only as long as a render pass
+    bool m_HasMemorylessMSAA = false;
+
+    // Clearing
+    bool m_HasScissoredClear = true; ///< else targets are cleared as a whole
+    bool m_ClearsByDrawing = false;
 
     // Asynchronous work
     bool m_HasAsyncCompute = false;

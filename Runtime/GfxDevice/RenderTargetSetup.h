@@ -10,6 +10,8 @@ enum RenderTargetFlags : uint32_t
     kRenderTargetForce = 0x10 ///< at once, even when the surfaces are those of before
 };
 
+constexpr int32_t kAllDepthSlices = -1;
+
 /// The surfaces to draw into, and which part of them.
 struct RenderTargetSetup
 {

@@ -2,8 +2,7 @@
 
 #include "Runtime/Graphics/Texture.h"
 
-/// The back buffer as a texture, when it is smaller than the window.
-// Provisional: nobody draws it into the window.
+/// The back buffer as a texture, when it is smaller than the window. The device makes what stands behind the number.
 class LowerResBlitTexture final : public Texture
 {
     DECLARE_NATIVE_CLASS(LowerResBlitTexture, Texture, 1480428607)
@@ -13,13 +12,13 @@ public:
 
     static LowerResBlitTexture* Create();
 
-    void SetSize(int width, int height)
-    {
-        m_Width = width;
-        m_Height = height;
-    }
+    void SetSize(int width, int height);
+
+    void MainThreadCleanup() override;
+    void ApplySettings() override {}
     int GetDataWidth() const override { return m_Width; }
     int GetDataHeight() const override { return m_Height; }
+    GraphicsFormat GetStoredGraphicsFormat() const override { return kFormatRGBA8_UNorm; }
 
 private:
     int m_Width = 0;
