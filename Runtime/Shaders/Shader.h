@@ -4,9 +4,12 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
 
+#include <map>
+
 class RuntimeShader;
 class ShaderBlobStore;
 class ShaderPass;
+class Texture;
 struct SerializedProperty;
 struct SerializedShader;
 
@@ -21,6 +24,7 @@ struct SerializedShader;
 class Shader : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Shader, NamedObject, 48)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
     Shader(MemLabelId label, ObjectCreationMode mode);
@@ -59,4 +63,5 @@ private:
     bool m_ShaderIsBaked = false; ///< other shaders are looked for among the dependencies alone
 
     LocalKeywordSpace m_KeywordSpace;
+    std::map<core::string, PPtr<Texture>> m_NonModifiableTextures; ///< that materials must not change, by property
 };

@@ -47,3 +47,19 @@ bool ParserBindChannels::Add(int32_t source, int32_t target)
     m_Channels.push_back({source, target});
     return true;
 }
+
+void ParserBindChannels::UpgradeLegacyChannels()
+{
+    constexpr int32_t kOldTangent = 7;
+    const uint32_t old = uint32_t(m_SourceMap);
+    m_SourceMap = int32_t((old & 3) | (old >> kOldTangent & 1) << kChannelTangent | (old & ~0x83U) << 1);
+    for (auto& [source, target] : m_Channels)
+    {
+        if (source >= 2)
+            source = source == kOldTangent ? int32_t(kChannelTangent) : source + 1;
+        if (target == 1 || target == 2)
+            target = target == 1 ? 3 : 1;
+        else if (target >= 3)
+            ++target;
+    }
+}

@@ -18,7 +18,11 @@ struct SerializedParameter
 
 struct VectorParameter : SerializedParameter
 {
-    int32_t m_Index = 0;
+    static const char* GetTypeString() { return "VectorParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    int32_t m_Index = -1;
     int32_t m_ArraySize = 0;
     int32_t m_Type = 0; ///< a GpuProgramParameters::ComponentType; stored in a byte
     int8_t m_Dim = 0;   ///< how many components
@@ -26,7 +30,11 @@ struct VectorParameter : SerializedParameter
 
 struct MatrixParameter : SerializedParameter
 {
-    int32_t m_Index = 0;
+    static const char* GetTypeString() { return "MatrixParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    int32_t m_Index = -1;
     int32_t m_ArraySize = 0;
     int32_t m_Type = 0; ///< stored in a byte
     int8_t m_RowCount = 0;
@@ -34,33 +42,53 @@ struct MatrixParameter : SerializedParameter
 
 struct TextureParameter : SerializedParameter
 {
-    int32_t m_Index = 0;
-    int32_t m_SamplerIndex = 0;
+    static const char* GetTypeString() { return "TextureParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    int32_t m_Index = -1;
+    int32_t m_SamplerIndex = -1;
     bool m_MultiSampled = false;
     int32_t m_Dim = 0; ///< a TextureDimension; stored in a byte
 };
 
 struct BufferBinding : SerializedParameter
 {
-    int32_t m_Index = 0;
-    int32_t m_ArraySize = 0;
+    static const char* GetTypeString() { return "BufferBinding"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    int32_t m_Index = -1;
+    int32_t m_ArraySize = 1;
 };
 
 struct UAVParameter : SerializedParameter
 {
-    int32_t m_Index = 0;
-    int32_t m_OriginalIndex = 0;
+    static const char* GetTypeString() { return "UAVParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    int32_t m_Index = -1;
+    int32_t m_OriginalIndex = -1;
 };
 
 struct SamplerParameter
 {
+    static const char* GetTypeString() { return "SamplerParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     uint32_t sampler = 0;
     int32_t bindPoint = -1;
 };
 
 struct StructParameter : SerializedParameter
 {
-    int32_t m_Index = 0;
+    static const char* GetTypeString() { return "StructParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    int32_t m_Index = -1;
     int32_t m_ArraySize = 0;
     int32_t m_StructSize = 0;
     dynamic_array<VectorParameter> m_VectorMembers{kMemShader};
@@ -69,6 +97,10 @@ struct StructParameter : SerializedParameter
 
 struct SerializedConstantBuffer : SerializedParameter
 {
+    static const char* GetTypeString() { return "ConstantBuffer"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     dynamic_array<MatrixParameter> m_MatrixParams{kMemShader};
     dynamic_array<VectorParameter> m_VectorParams{kMemShader};
     dynamic_array<StructParameter> m_StructParams{kMemShader};
@@ -78,6 +110,10 @@ struct SerializedConstantBuffer : SerializedParameter
 
 struct SerializedProgramParameters
 {
+    static const char* GetTypeString() { return "SerializedProgramParameters"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     dynamic_array<VectorParameter> m_VectorParams{kMemShader};
     dynamic_array<MatrixParameter> m_MatrixParams{kMemShader};
     dynamic_array<TextureParameter> m_TextureParams{kMemShader};
@@ -90,6 +126,10 @@ struct SerializedProgramParameters
 
 struct ShaderBindChannel
 {
+    static const char* GetTypeString() { return "ShaderBindChannel"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     int32_t source = -1; ///< a ShaderChannel of the mesh; stored in a byte
     int32_t target = -1; ///< an input of the program; stored in a byte
 };
@@ -97,9 +137,15 @@ struct ShaderBindChannel
 /// Which channels of a mesh a program reads, and where it wants them.
 struct ParserBindChannels
 {
+    static const char* GetTypeString() { return "ParserBindChannels"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     /// A target that there is already gets the new source. -1 only notes that the source is read. False for pairs that
     /// no program has.
     bool Add(int32_t source, int32_t target);
+    /// From the numbers of old data, which have the tangent behind all other channels.
+    void UpgradeLegacyChannels();
 
     dynamic_array<ShaderBindChannel> m_Channels{kMemShader};
     int32_t m_SourceMap = 0; ///< a bit for each source
@@ -108,6 +154,10 @@ struct ParserBindChannels
 /// A compiled variant of a program, in the layout that tells its parameters. Records in the blobs are read into it too.
 struct SerializedSubProgram
 {
+    static const char* GetTypeString() { return "SerializedSubProgram"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     uint32_t m_BlobIndex = 0xFFFFFFFF; ///< of the code
     ParserBindChannels m_Channels;
     dynamic_array<uint16_t> m_KeywordIndices{kMemShader};
@@ -126,6 +176,10 @@ struct SerializedSubProgram
 /// A compiled variant whose parameters lie in the blob: SerializedProgram::m_ParameterBlobIndices tells where.
 struct SerializedPlayerSubProgram
 {
+    static const char* GetTypeString() { return "SerializedPlayerSubProgram"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     uint32_t m_BlobIndex = 0xFFFFFFFF; ///< of the code
     dynamic_array<uint16_t> m_KeywordIndices{kMemShader};
     int64_t m_ShaderRequirements = 0;
@@ -137,6 +191,10 @@ struct SerializedPlayerSubProgram
 /// All variants of one stage of a pass.
 struct SerializedProgram
 {
+    static const char* GetTypeString() { return "SerializedProgram"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     dynamic_array<SerializedSubProgram> m_SubPrograms{kMemShader};
     /// A list for each of the graphics tiers 0 to 2, then lists that serve them all.
     dynamic_array<dynamic_array<SerializedPlayerSubProgram>> m_PlayerSubPrograms{kMemShader};

@@ -9,7 +9,7 @@
 #include "Runtime/Shaders/ShaderPassType.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
-#include <utility>
+#include <map>
 
 class LocalKeywordSpace;
 
@@ -19,18 +19,30 @@ class LocalKeywordSpace;
 /// A value of the fixed-function state: the number, or what a material's property says.
 struct SerializedShaderFloatValue
 {
+    static const char* GetTypeString() { return "SerializedShaderFloatValue"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     float val = 0.0F;
     FastPropertyName name; ///< stored as text; none: "<noninit>"
 };
 
 struct SerializedShaderVectorValue
 {
+    static const char* GetTypeString() { return "SerializedShaderVectorValue"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     SerializedShaderFloatValue x, y, z, w;
     FastPropertyName name; ///< of the whole vector
 };
 
 struct SerializedShaderRTBlendState
 {
+    static const char* GetTypeString() { return "SerializedShaderRTBlendState"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     SerializedShaderFloatValue srcBlend{1.0F};
     SerializedShaderFloatValue destBlend;
     SerializedShaderFloatValue srcBlendAlpha{1.0F};
@@ -42,6 +54,10 @@ struct SerializedShaderRTBlendState
 
 struct SerializedStencilOp
 {
+    static const char* GetTypeString() { return "SerializedStencilOp"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     SerializedShaderFloatValue pass;
     SerializedShaderFloatValue fail;
     SerializedShaderFloatValue zFail;
@@ -51,11 +67,19 @@ struct SerializedStencilOp
 /// Stored as a map of texts, in the order of the names.
 struct SerializedTagMap
 {
+    static const char* GetTypeString() { return "SerializedTagMap"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     ShaderTagMap tags;
 };
 
 struct SerializedShaderState
 {
+    static const char* GetTypeString() { return "SerializedShaderState"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     core::string m_Name;
     SerializedShaderRTBlendState rtBlend[8]; ///< "rtBlend0" and so on
     bool rtSeparateBlend = false;            ///< else the first one holds for all targets
@@ -86,10 +110,17 @@ struct SerializedShaderState
 
 struct SerializedPass
 {
+    static const char* GetTypeString() { return "SerializedPass"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    /// After reading data that don't tell about procedural instancing: they have the channels' old numbers.
+    void UpgradeLegacyChannels();
+
     dynamic_array<Hash128> m_EditorDataHash{kMemShader};
     dynamic_array<uint8_t> m_Platforms{kMemShader};
-    /// What the parameters of the programs are called, in the order of the names. Stored as a map.
-    dynamic_array<std::pair<core::string, int32_t>> m_NameIndices{kMemShader};
+    std::map<core::string, int32_t>
+        m_NameIndices;                ///< what the parameters of the programs are called, and their numbers
     int32_t m_Type = kPassTypeNormal; ///< a ShaderPassType
     SerializedShaderState m_State;
     uint32_t m_ProgramMask = 0; ///< which of the programs there are
@@ -105,6 +136,10 @@ struct SerializedPass
 
 struct SerializedSubShader
 {
+    static const char* GetTypeString() { return "SerializedSubShader"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     dynamic_array<SerializedPass> m_Passes{kMemShader};
     SerializedTagMap m_Tags;
     int32_t m_LOD = 0;
@@ -112,8 +147,12 @@ struct SerializedSubShader
 
 struct SerializedTextureProperty
 {
+    static const char* GetTypeString() { return "SerializedTextureProperty"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     core::string m_DefaultName;
-    int32_t m_TexDim = 0; ///< a TextureDimension
+    int32_t m_TexDim = kTexDimAny; ///< a TextureDimension
 };
 
 enum ShaderPropertyKind : uint32_t
@@ -129,6 +168,10 @@ enum ShaderPropertyKind : uint32_t
 /// A property that materials of the shader have.
 struct SerializedProperty
 {
+    static const char* GetTypeString() { return "SerializedProperty"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     // Of m_Flags. Scripts see them all.
     static constexpr uint32_t kFlagNonDefaultColorSpace = 0x10; ///< of a colour: kFlagGamma decides
     static constexpr uint32_t kFlagGamma = 0x20;                ///< the default value is to be converted
@@ -146,27 +189,45 @@ struct SerializedProperty
 
 struct SerializedProperties
 {
+    static const char* GetTypeString() { return "SerializedProperties"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     dynamic_array<SerializedProperty> m_Props{kMemShader};
 };
 
 struct SerializedShaderDependency
 {
+    static const char* GetTypeString() { return "SerializedShaderDependency"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     core::string from; ///< what the shader calls it
     core::string to;   ///< a shader's name
 };
 
 struct SerializedCustomEditorForRenderPipeline
 {
+    static const char* GetTypeString() { return "SerializedCustomEditorForRenderPipeline"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     core::string customEditorName;
     core::string renderPipelineType;
 };
 
 struct SerializedShader
 {
+    static const char* GetTypeString() { return "SerializedShader"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     // Of m_KeywordFlags.
     static constexpr uint8_t kKeywordNotOverridable = 1;
     static constexpr uint8_t kKeywordDynamic = 2;
 
+    /// Gives the keywords that the shader declares their numbers.
+    void RegisterDeclaredKeywords(LocalKeywordSpace& space) const;
     /// After reading: gives the parameters their names, and the programs their keywords, which join the shader's space.
     void ResolveNamesAndKeywords(LocalKeywordSpace& space);
     /// Before writing: the reverse.
