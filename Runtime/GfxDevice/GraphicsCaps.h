@@ -142,6 +142,7 @@ struct GraphicsCaps
     bool m_HasMipMaxLevel = true;
     bool m_HasMultiSampledRenderTextures = false;
     bool m_HasMultiSampleAutoResolve = false;
+    bool m_LosesFloatSamples = false; ///< unless they are drawn over before they are used: no driver known today does
     bool m_HasMultiSampled2DArrayTextures = false;
     bool m_HasMultiSampledTextures = true;
     bool m_HasMultiSampledMultiview = false;

@@ -63,7 +63,7 @@ bool FramebufferKey::IsWindow() const
 }
 
 FramebufferGLES::FramebufferGLES(GLContextRecords& contexts, RenderStateCacheGLES& state)
-    : m_Contexts(contexts), m_State(state), m_Api(state.GetApi())
+    : m_Contexts(contexts), m_State(state), m_Api(state.GetApi()), m_Blit(state), m_StereoBlit(state), m_Discard(state)
 {
     InitDefaultFramebuffer();
     m_Current = m_Pending = m_Default;
@@ -204,7 +204,22 @@ void FramebufferGLES::SetScissor(const RectInt& rect)
         ApplyRect(m_Scissor, rect, m_Api.glScissor);
 }
 
-void FramebufferGLES::ApplyPending(ApplyReason reason)
+/// Some drivers forget the samples of floats unless something is drawn over them first.
+bool FramebufferGLES::LosesSamples(const RenderTargetSetup& setup, uint32_t clearedColors) const
+{
+    if (!GetGraphicsCaps().m_LosesFloatSamples)
+        return false;
+    for (uint32_t i = 0; i < setup.colorCount; ++i)
+    {
+        const RenderSurfaceGLES* color = GetRealSurface(setup.color[i]);
+        if (color && setup.colorLoadActions[i] == kGfxLoad && (clearedColors >> i & 1) == 0 && color->samples >= 2 &&
+            !color->isBackBuffer && IsIEEE754Format(color->format))
+            return true;
+    }
+    return false;
+}
+
+void FramebufferGLES::ApplyPending(ApplyReason reason, uint32_t clearedColors)
 {
     if (!m_IsDirty)
         return;
@@ -221,6 +236,8 @@ void FramebufferGLES::ApplyPending(ApplyReason reason)
         if (setup.color[i] && (setup.color[i]->flags & kAutoMips) == kAutoMips)
             m_Contexts.mipQueue.QueueMipGeneration(*AsGLES(setup.color[i]));
     }
+    if (LosesSamples(setup, clearedColors) && m_Discard.CreateDiscardProgram())
+        m_Discard.DrawDiscard();
     const bool depth = setup.depthLoadAction == kGfxLoadDontCare;
     if (colorMask == 0 && !depth)
         return;
@@ -253,7 +270,7 @@ void FramebufferGLES::Clear(uint32_t clearFlags, const ColorRGBAf& color, float 
     const RenderSurfaceBase* target = m_Pending.setup.color[0];
     const bool isFull = GetGLCaps().clearsDontCare && target && (clearFlags & clearable) == clearable &&
                         m_RequestedViewport == RectInt(0, 0, target->width, target->height);
-    ApplyPending(isFull ? kApplyForFullClear : kApplyForDraw);
+    ApplyPending(isFull ? kApplyForFullClear : kApplyForDraw, isFull ? ~0U : 0);
     ClearTargets(clearFlags, color, depth, stencil);
 }
 
@@ -284,7 +301,7 @@ void FramebufferGLES::ClearMultiple(uint32_t clearFlags, const ColorRGBAf* color
         !GetGLCaps().hasMultipleRenderTargets)
         return Clear(clearFlags, colorCount != 0 ? colors[0] : ColorRGBAf::kClear, depth, stencil);
 
-    ApplyPending(kApplyForClear);
+    ApplyPending(kApplyForClear, colorMask);
     const RenderTargetSetup& setup = m_Current.setup;
     clearFlags &= GetClearableFlags(setup);
     uint32_t depthStencil = clearFlags & kGfxClearDepthStencil;
@@ -586,6 +603,8 @@ void FramebufferGLES::DestroyAll()
     m_Framebuffers.clear();
     m_Released.clear_dealloc();
     m_LayeredResolveFramebuffer = kDeletedGLFramebuffer;
+    for (BlitProgramGLES* program : {&m_Blit, &m_StereoBlit, &m_Discard})
+        program->Release();
     InitDefaultFramebuffer();
     m_Current = m_Pending = m_Default;
     m_IsDirty = true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/OpenGL/GLApi.h"
+#include "Platform/OpenGL/Programs/BlitProgramsGLES.h"
 #include "Platform/OpenGL/Targets/RenderSurfaceGLES.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 
@@ -60,7 +61,7 @@ public:
     const RenderTargetSetup& GetPendingSetup() const { return m_Pending.setup; }
     /// Whether they are not drawn into yet.
     bool IsDirty() const { return m_IsDirty; }
-    void PrepareForDraw() { ApplyPending(kApplyForDraw); }
+    void PrepareForDraw() { ApplyPending(kApplyForDraw, 0); }
 
     /// Only what the targets have is cleared.
     void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
@@ -134,7 +135,8 @@ private:
     void InitDefaultFramebuffer();
     void Activate(const Targets& targets);
     void ApplyRect(RectInt& applied, const RectInt& rect, void(APIENTRYP set)(GLint, GLint, GLsizei, GLsizei));
-    void ApplyPending(ApplyReason reason);
+    void ApplyPending(ApplyReason reason, uint32_t clearedColors);
+    bool LosesSamples(const RenderTargetSetup& setup, uint32_t clearedColors) const;
     uint32_t GetClearableFlags(const RenderTargetSetup& setup) const;
     void ClearTargets(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil);
     void InvalidateAttachments(uint32_t colorMask, bool depth);
@@ -144,6 +146,7 @@ private:
     bool CreateResolveSurface(RenderSurfaceGLES& source, const RenderSurfaceGLES& destination,
                               RenderSurfaceGLES& resolved);
     void ReleaseResolveSurface(RenderSurfaceGLES& resolved);
+    bool DrawIntoTexture(const RenderSurfaceGLES& source, RenderSurfaceGLES& destination, const RectInt& rect);
 
     GLContextRecords& m_Contexts;
     RenderStateCacheGLES& m_State;
@@ -174,4 +177,7 @@ private:
     dynamic_array<ReleasedSurface> m_Released;
 
     GLFramebufferHandle m_LayeredResolveFramebuffer = kDeletedGLFramebuffer;
+    BlitProgramGLES m_Blit;
+    BlitProgramGLES m_StereoBlit;
+    BlitProgramGLES m_Discard;
 };

@@ -136,13 +136,38 @@ void FramebufferGLES::ResolveDepthSurface(RenderSurfaceGLES& destination)
                                 destination.height, kGLBlitDepth, true);
 }
 
+/// With the curve of sRGB where the destination has it, and without where it has none. False when the source is no
+/// texture that a shader could read that way.
+bool FramebufferGLES::DrawIntoTexture(const RenderSurfaceGLES& source, RenderSurfaceGLES& destination,
+                                      const RectInt& rect)
+{
+    const GLTextureRecord* texture = FindTextureRecord(source.textureID);
+    if (!texture || IsIntegerFormat(source.format))
+        return false;
+    const bool hasBothEyes = (destination.flags & kSurfaceCreateMultiview) != 0;
+    if (texture->target != (hasBothEyes ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D))
+        return false;
+    const BlitStereoMode bothEyes = GetGLCaps().hasMultiview ? kBlitMultiview : kBlitInstancedEyes;
+    BlitProgramGLES& program = hasBothEyes ? m_StereoBlit : m_Blit;
+    if (!program.CreateBlitProgram(false, hasBothEyes ? bothEyes : kBlitOneEye))
+        return false;
+
+    const bool enablesSRGB = GetGLCaps().hasSRGBWriteControl && !m_Api.IsCapEnabled(kGLFramebufferSRGB);
+    if (enablesSRGB)
+        m_Api.EnableCap(kGLFramebufferSRGB);
+    m_Api.BindFramebuffer(kGLDrawFramebuffer, GetFramebuffer(destination, hasBothEyes ? -1 : 0));
+    program.DrawBlitRect(source.width, source.height, texture->name, rect, RectInt(0, 0, rect.width, rect.height));
+    if (enablesSRGB)
+        m_Api.DisableCap(kGLFramebufferSRGB);
+    return true;
+}
+
 void FramebufferGLES::GrabIntoTexture(RenderSurfaceGLES& destination, int x, int y, int width, int height)
 {
     const GLTextureRecord* texture = FindTextureRecord(destination.textureID);
     auto* source = static_cast<RenderSurfaceGLES*>(m_Current.setup.color[0]);
     if (!texture || !source)
         return;
-    const GraphicsFormat format = GetColorFormat(*source);
 
     KeepFramebuffers keep(m_Api);
     m_Api.BindFramebuffer(kGLReadFramebuffer, m_Current.framebuffer);
@@ -152,21 +177,24 @@ void FramebufferGLES::GrabIntoTexture(RenderSurfaceGLES& destination, int x, int
     {
         m_State.barriers.IssueIfNeeded(m_Api, kGLBarrierFramebuffer, texture->writeSequence);
         if (RectInt(x, y, width, height) == RectInt(0, 0, source->width, source->height) &&
-            format == GetColorFormat(destination))
+            GetColorFormat(*source) == GetColorFormat(destination))
             return ResolveColorSurface(destination, *source);
-        isResolved = CreateResolveSurface(*source, destination, resolved);
+        isResolved = CreateResolveSurface(*source, *source, resolved);
+        source = isResolved ? &resolved : source;
     }
     m_State.barriers.IssueIfNeeded(m_Api, kGLBarrierTextureUpdate, texture->writeSequence);
 
-    // Provisional: sources that are textures are to be drawn by the blit program, which turns sRGB colours into linear
-    // ones and back.
-    const GraphicsFormat readFormat = isResolved ? resolved.format : format;
-    const bool isSameKind = IsIntegerFormat(readFormat) == IsIntegerFormat(destination.format);
-    const bool canCopy = !GetGLCaps().isES || readFormat == destination.format ||
-                         (!IsIEEE754Format(readFormat) && !IsDepthStencilFormat(destination.format) &&
-                          GetColorComponentCount(readFormat) >= GetColorComponentCount(destination.format) &&
-                          GetAlphaComponentCount(readFormat) >= GetAlphaComponentCount(destination.format));
-    if (isSameKind && canCopy)
+    const GraphicsFormat format = GetColorFormat(*source);
+    const bool isSameKind = IsIntegerFormat(format) == IsIntegerFormat(destination.format);
+    const bool canCopy = !GetGLCaps().isES || format == destination.format ||
+                         (!IsIEEE754Format(format) && !IsDepthStencilFormat(destination.format) &&
+                          GetColorComponentCount(format) >= GetColorComponentCount(destination.format) &&
+                          GetAlphaComponentCount(format) >= GetAlphaComponentCount(destination.format));
+    if (DrawIntoTexture(*source, destination, RectInt(x, y, width, height)))
+    {
+        // The shader converts whatever there is.
+    }
+    else if (isSameKind && canCopy)
     {
         m_State.SetTextureUnit(texture->name, texture->target, 0);
         m_Api.ActiveTexture(0);

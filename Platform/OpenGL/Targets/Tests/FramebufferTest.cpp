@@ -333,6 +333,23 @@ TEST_F(FramebufferTest, CopiesPartsIntoTextures)
     }
 }
 
+TEST_F(FramebufferTest, CopiesChangeColorsOnlyWhereOneSideHasTheCurveOfSRGB)
+{
+    for (const GraphicsFormat from : {kFormatRGBA8_UNorm, kFormatRGBA8_SRGB})
+    {
+        for (const GraphicsFormat to : {kFormatRGBA8_UNorm, kFormatRGBA8_SRGB})
+        {
+            RenderSurfaceGLES& source = Create(from);
+            RenderSurfaceGLES& copy = Create(to);
+            Get().SetRenderTargets(MakeSetup({&source}));
+            Clear({128, 0, 255, 128});
+            Get().GrabIntoTexture(copy, 0, 0, 16, 16);
+            const int red = from == to ? 128 : to == kFormatRGBA8_SRGB ? 188 : 55;
+            EXPECT_NEAR(ReadPixelOf(copy)[0], red, 1) << from << " to " << to;
+        }
+    }
+}
+
 TEST_F(FramebufferTest, ReadsIntoPartsOfImagesOfOtherFormats)
 {
     RenderSurfaceGLES& source = Create(kFormatRGBA8_UNorm);
@@ -345,7 +362,7 @@ TEST_F(FramebufferTest, ReadsIntoPartsOfImagesOfOtherFormats)
         for (const int offset : {0, 3})
         {
             Image image(20, 10, format);
-            image.ClearImage(ColorRGBAf::kClear);
+            memset(image.GetPixels(), 0, size_t(image.GetRowBytes()) * image.GetHeight());
             Get().ReadbackImage(image, 0, 0, 4, 4, offset, offset);
             Pixel pixels[20 * 10];
             ImageReference(20, 10, 80, kFormatRGBA8_UNorm, pixels).SetImage(image);
