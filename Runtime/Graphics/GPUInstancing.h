@@ -1,8 +1,4 @@
 #pragma once
 
 /// Whether the device draws many copies of a mesh with one call.
-// Provisional: these draws are missing.
-inline bool IsGPUInstancingEnabled()
-{
-    return false;
-}
+bool IsGPUInstancingEnabled();

@@ -11,7 +11,7 @@ class GLApi;
 ///     if (GLTextureRecord* texture = FindTextureRecord(id))
 ///         api.BindTexture(texture->target, texture->name);
 ///
-/// The record goes with the texture, at the latest with the device. Only the device's thread uses it.
+/// Whoever deletes the texture deletes the record. Only the device's thread uses it.
 struct GLTextureRecord
 {
     GLuint name = 0; ///< 0 until something is known of the texture but its number
