@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 
 class ThreadedStreamBuffer;
+struct PropertyValueSources;
 
 enum CommandQueueFlags : uint32_t
 {
@@ -15,13 +16,16 @@ enum CommandQueueFlags : uint32_t
 class GfxThreadableDevice : public GfxDevice
 {
 public:
-    using GfxDevice::GfxDevice;
+    explicit GfxThreadableDevice(MemLabelId label) : GfxDevice(label) { m_UsesPreparedShaderParams = true; }
 
     virtual void MakeContextCurrent(bool isRenderThread) {}
     /// The parameters' values lie in `data`, as GpuProgramParameters prepares them.
     virtual void SetShadersThreadable(GpuProgram* const (&programs)[kShaderTypeCount],
                                       const GpuProgramParameters* const (&params)[kShaderTypeCount],
                                       const uint8_t* const (&data)[kShaderTypeCount]) = 0;
+    /// Prepares the values first: for threads that use this device themselves.
+    void SetShaders(const GpuProgram* const (&programs)[kShaderTypeCount],
+                    const GpuProgramParameters* const (&params)[kShaderTypeCount], const PropertyValueSources& sources);
     virtual void SetGeometryRayTracingShaderMainThread();
     virtual void ReservedThreadableOp() {}
     /// Maps a buffer from any thread. Null when the device can't: the caller then stages what it writes.

@@ -301,43 +301,25 @@ void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[k
             if (type == kShaderVertex && programs[type]->HasStage(further))
                 m_ActiveShaderStages[further] = true;
     }
-    if (!m_Serialize && !m_RealDevice.UsesPreparedShaderParams())
+    const PropertyValueSources sources = {properties, globalProperties, &m_BuiltinParams};
+    if (!m_Serialize)
     {
-        m_RealDevice.SetShadersMainThread(programs, params, properties, globalProperties);
-        m_RealDevice.ResetTransformChangedFlags();
+        if (m_RealDevice.UsesPreparedShaderParams())
+            m_RealDevice.SetShaders(programs, params, sources);
+        else
+            m_RealDevice.SetShadersMainThread(programs, params, properties, globalProperties);
         return;
     }
 
-    const PropertyValueSources sources = {properties, globalProperties, &m_BuiltinParams};
     GfxCommand<kGfxCmd_SetShadersMainThread> command = {};
     command.sources = &sources;
-    size_t imageSize = 0;
     for (uint32_t type = 0; type < kShaderTypeCount; ++type)
     {
-        if (!programs[type])
-            continue;
         command.programs[type] = const_cast<GpuProgram*>(programs[type]);
         command.params[type] = params[type];
-        imageSize += params[type]->GetImageSize();
     }
-    if (m_Serialize)
-    {
-        WriteGfxCommand(*m_CommandQueue, command); // the values are prepared in the queue itself
-        SubmitCommands();
-        return;
-    }
-    dynamic_array<uint8_t> images(kMemTempAlloc);
-    images.resize_uninitialized(imageSize);
-    uint8_t* image = images.data();
-    for (uint32_t type = 0; type < kShaderTypeCount; ++type)
-    {
-        if (!programs[type])
-            continue;
-        command.images[type] = image;
-        command.PrepareImage(type, image);
-        image += params[type]->GetImageSize();
-    }
-    command.Execute(m_RealDevice);
+    WriteGfxCommand(*m_CommandQueue, command); // the values are prepared in the queue itself
+    SubmitCommands();
 }
 
 // Frames
