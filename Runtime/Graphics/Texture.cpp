@@ -17,6 +17,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
@@ -88,7 +89,7 @@ Texture::~Texture()
 void Texture::MainThreadCleanup()
 {
     UnregisterTextureID(m_TexID);
-    // Provisional: global shader properties may still name the texture.
+    GetGlobalShaderProperties().sheet.ClearTextureID(m_TexID);
     if (m_AsyncLoad.IsLoading() && !m_AsyncLoad.IsDone())
     {
         DeleteTextureAfterAsyncLoad(m_TexID, m_AsyncLoad);

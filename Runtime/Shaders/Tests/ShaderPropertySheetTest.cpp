@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/GrabPassRecord.h"
 #include "Runtime/Shaders/PropertySheetWithPendingArrays.h"
 #include "Runtime/Shaders/PropertyValueRef.h"
@@ -347,4 +348,13 @@ TEST_F(ShaderPropertyColorTest, TexturesBringTheirVectors)
     const uint32_t hash = ComputeTextureValueHash(texture);
     texture->SetUsageMode(1);
     EXPECT_NE(ComputeTextureValueHash(texture), hash);
+
+    // Nobody draws with a texture that is gone.
+    ShaderPropertySheet& global = GetGlobalShaderProperties().sheet;
+    global.SetTexture(name, texture);
+    texture->AddRef();
+    texture->Release();
+    EXPECT_EQ(static_cast<const TexturePropertyBinding*>(global.FindProperty(name, kShaderPropTexture).data)->textureID,
+              kNoTextureID);
+    global.Clear();
 }
