@@ -2,6 +2,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Graphics/RenderTextureFormat.h"
+#include "Runtime/Graphics/Texture.h"
 #include "Runtime/Graphics/TextureFormat.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
@@ -24,6 +25,7 @@ void BindConversions()
     BIND_QUERY(GetLinearFormat);
     BIND_QUERY(GetRenderTextureFormat);
     BIND_QUERY(GetFormatString);
+    BindInternalCall(FORMATS "GetFormat", [](const Texture& texture) { return texture.GetGraphicsFormat(); });
     BindInternalCall(FORMATS "ConvertToAlphaFormat",
                      [](GraphicsFormat format) { return ConvertToAlphaFormat(format); });
     BindInternalCall(FORMATS "GetGraphicsFormat_Native_TextureFormat",

@@ -7,6 +7,8 @@
 #include "Runtime/Graphics/GraphicsFormat.h"
 #include "Runtime/Graphics/RenderTextureFormat.h"
 
+#include <iterator>
+
 /// What a format may be used for. The numbers are bits of GraphicsCaps::m_FormatCaps.
 enum FormatUsage : int32_t
 {
@@ -27,6 +29,24 @@ enum FormatUsage : int32_t
     kUsageMSAA32x = 15,
     kUsageExtra = 16
 };
+
+/// What a format must be good for to be drawn into with so many samples a pixel. The next lower number stands before
+/// it.
+struct SampleCountUsage
+{
+    FormatUsage usage;
+    int32_t samples;
+};
+constexpr SampleCountUsage kSampleCountUsages[] = {{kUsageRender, 1}, {kUsageMSAA2x, 2},   {kUsageMSAA4x, 4},
+                                                   {kUsageMSAA8x, 8}, {kUsageMSAA16x, 16}, {kUsageMSAA32x, 32}};
+/// Of the table. Numbers that no device has count as 1.
+constexpr int GetSampleCountIndex(int samples)
+{
+    for (int i = 0; i < int(std::size(kSampleCountUsages)); ++i)
+        if (kSampleCountUsages[i].samples == samples)
+            return i;
+    return 0;
+}
 
 enum DefaultFormat : int32_t
 {
