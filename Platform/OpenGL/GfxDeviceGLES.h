@@ -8,12 +8,14 @@
 
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 class BufferGLES;
 class ConstantBuffersGLES;
 class DataBufferGLES;
 class FramebufferGLES;
 class GLContextRecords;
+class GfxDisplayGLES;
 class RenderStateCacheGLES;
 class TimerQueriesGLES;
 struct DrawArgumentsGLES;
@@ -73,15 +75,18 @@ public:
     bool IsScissorEnabled() override;
     RectInt GetScissorRect() override;
     bool SkipsPresentBeforeUpdate() override { return false; }
-    void PollCompletedFrames() override;
     void BeginFrame() override;
     void EndFrame() override;
     void PresentFrame() override;
     void SetSwapInterval(uint32_t interval) override;
     void AcquireThreadOwnership() override;
     void ReleaseThreadOwnership() override;
-    /// A window's context has become current, or should: its GraphicsContextHandle.
+    /// Draws with this context from now on: a GraphicsContextHandle.
     void SetGraphicsContext(uint64_t context) override;
+    /// It is about to go. The device draws with another one already.
+    void ForgetGraphicsContext(uint64_t number);
+    /// For images of another size than the window, which the back buffer's surfaces hold then. Leaves black borders.
+    void BlitBackBufferToWindow(const RectInt& target);
     void MakeContextCurrent(bool isRenderThread) override;
     bool IsReadyToRender() override;
     bool HandleDeviceReset() override;
@@ -281,6 +286,7 @@ protected:
     bool SetActiveDisplayImpl(uint32_t display) override;
 
 private:
+    void LogCreation(uint32_t level) const;
     void ApplyFrontFace();
     void ApplyMatrices();
     void SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVertex);
@@ -302,6 +308,7 @@ private:
     std::unique_ptr<ConstantBuffersGLES> m_ConstantBuffers;
     StereoWriterGLES m_StereoWriter{*this};
     std::unique_ptr<TimerQueriesGLES> m_TimerQueries;
+    std::vector<std::unique_ptr<GfxDisplayGLES>> m_Displays; ///< by their number; none for the first
     VertexDeclarationTable m_Declarations;
     std::unordered_map<uint32_t, BufferGLES*> m_Buffers; ///< by their GfxBufferID
     std::unordered_map<uint32_t, DataBufferGLES*> m_ComputeConstants;

@@ -2,6 +2,8 @@
 
 #include "Host/Desktop.h"
 #include "Platform/OpenGL/GLApi.h"
+#include "Platform/OpenGL/GfxDeviceGLES.h"
+#include "Platform/OpenGL/State/DataBufferGLES.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CommandLine.h"
@@ -218,6 +220,9 @@ void DestroyGraphicsContext(GraphicsContextHandle& context)
     const ScopedDeviceOwnership ownership;
     if (context == s_Current)
         MakeGraphicsContextCurrent(s_Master);
+    GfxDevice* const device = GetRealGfxDevice();
+    if (device && IsOpenGL(*device))
+        static_cast<GfxDeviceGLES*>(device)->ForgetGraphicsContext(context->context->GetNumber());
     Free(context);
 }
 
@@ -274,6 +279,8 @@ void PresentGraphicsContext(GraphicsContextHandle context)
     if (const ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get())
         screenManager->BlitOffscreenBackBuffer();
     context->context->Present();
+    if (GetGLApiPtr())
+        AdvanceDataBufferPoolFrame();
 }
 
 void PresentCurrentGraphicsContext()

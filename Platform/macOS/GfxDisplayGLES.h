@@ -27,6 +27,8 @@ public:
     bool Initialize(const DisplayRecord& record, uint32_t index);
     bool Present();
     void Shutdown();
+    /// Null without a window.
+    GraphicsContextHandle GetContext() const { return m_View ? m_View->GetContext() : nullptr; }
 
 private:
     void CreateWindow(const DisplayRecord& record);

@@ -1,5 +1,6 @@
 #include "Platform/macOS/OffscreenBackBuffer.h"
 
+#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -49,5 +50,11 @@ void OffscreenBackBuffer::Release()
     device->DestroyRenderSurface(m_Depth);
 }
 
-// Provisional: nothing is seen of it until there is an OpenGL device.
-void OffscreenBackBuffer::Blit(Host::Size window) const {}
+void OffscreenBackBuffer::Blit(Host::Size window) const
+{
+    if (!m_Color)
+        return;
+    static_cast<GfxDeviceGLES*>(GetRealGfxDevice())
+        ->BlitBackBufferToWindow(
+            FitRectKeepingAspect(m_Color->width, m_Color->height, int32_t(window.width), int32_t(window.height)));
+}
