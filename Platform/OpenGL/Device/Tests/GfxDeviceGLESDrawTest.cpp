@@ -1,0 +1,153 @@
+#include "Platform/OpenGL/GfxDeviceGLES.h"
+#include "Platform/OpenGL/GraphicsContext.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
+#include "Runtime/GfxDevice/RenderTargetSetup.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <array>
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int kEdge = 8;
+
+/// A device that draws into an image of 8 by 8 pixels.
+class GfxDeviceGLESDrawTest : public testing::Test
+{
+protected:
+    using Pixel = std::array<int, 3>;
+
+    static void SetUpTestSuite() { InitializeCleanupRecord::InitializeAll(); }
+    void SetUp() override
+    {
+        ASSERT_TRUE(m_Device.Init(kGfxLevelCore41)) << "no OpenGL";
+        SetGfxDevice(&m_Device);
+        SetRealGfxDevice(&m_Device);
+        RenderSurfaceDesc desc;
+        desc.width = desc.height = kEdge;
+        desc.format = kFormatRGBA8_UNorm;
+        m_Target.color[0] = m_Device.CreateRenderColorSurface(desc, nullptr);
+        desc.format = kFormatD24_UNorm_S8_UInt;
+        m_Target.depth = m_Device.CreateRenderDepthSurface(desc, nullptr);
+        m_Target.colorCount = 1;
+        m_Device.BeginFrame();
+        m_Device.SetRenderTargets(m_Target);
+        m_Device.SetViewport({0, 0, kEdge, kEdge});
+        m_Device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
+    }
+    void TearDown() override
+    {
+        m_Device.EndFrame();
+        m_Device.SetRenderTargets({.color = {m_Device.GetBackBufferColorSurface()},
+                                   .depth = m_Device.GetBackBufferDepthSurface(),
+                                   .colorCount = 1});
+        m_Device.DestroyRenderSurface(m_Target.color[0]);
+        m_Device.DestroyRenderSurface(m_Target.depth);
+        SetRealGfxDevice(nullptr);
+        SetGfxDevice(nullptr);
+    }
+
+    template <class Element, size_t count>
+    GfxBuffer* CreateBuffer(const Element (&elements)[count], uint32_t stride, uint32_t target)
+    {
+        GfxBuffer* const buffer = m_Device.CreateBuffer({.size = sizeof(elements), .stride = stride, .target = target});
+        m_Device.UpdateBuffer(buffer, elements, 0);
+        return buffer;
+    }
+    GpuProgram* CreateProgram(core::string_ref vertex, core::string_ref fragment)
+    {
+        const core::string text = core::string("#ifdef VERTEX\n#version 410\n") + vertex +
+                                  "\n#endif\n#ifdef FRAGMENT\n#version 410\nout vec4 SV_Target0;\n" + fragment +
+                                  "\n#endif\n";
+        const dynamic_array<uint8_t> source(reinterpret_cast<const uint8_t*>(text.begin()),
+                                            reinterpret_cast<const uint8_t*>(text.end()));
+        GpuProgramCreationRecord record;
+        GpuProgram* const program = CreateGpuProgramGLES(source, record);
+        EXPECT_TRUE(program->IsSupported());
+        return program;
+    }
+    void Use(GpuProgram* program)
+    {
+        const GpuProgram* programs[kShaderTypeCount] = {};
+        const GpuProgramParameters* parameters[kShaderTypeCount] = {};
+        programs[kShaderVertex] = program;
+        parameters[kShaderVertex] = program->GetParameters();
+        m_Device.SetShaders(programs, parameters, {&m_Material, &m_Globals, &m_Device.GetBuiltinParams()});
+    }
+    Pixel GetPixel(int x, int y)
+    {
+        Image image(kEdge, kEdge, kFormatRGBA8_UNorm);
+        EXPECT_TRUE(m_Device.ReadPixels(image, 0, 0, kEdge, kEdge, 0, 0));
+        const uint8_t* pixel = image.GetRowPtr(y) + x * 4;
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+
+    GfxDeviceGLES m_Device{kMemGfxDevice};
+    RenderTargetSetup m_Target;
+    ShaderPropertySheet m_Material{kMemShader};
+    ShaderPropertySheet m_Globals{kMemShader};
+};
+} // namespace
+
+TEST_F(GfxDeviceGLESDrawTest, DrawsWhatStreamsIndicesAndPropertiesSay)
+{
+    // A quad over the left half; before it lies a vertex that nobody is to draw. Positions and colours have a stream
+    // each.
+    const Vector3f positions[] = {{9, 9, 9}, {-1, -1, 0}, {0, -1, 0}, {-1, 1, 0}, {0, 1, 0}};
+    const uint32_t colors[] = {0, 0xFF80FFFF, 0xFF80FFFF, 0xFF80FFFF, 0xFF80FFFF};
+    const uint16_t indices[] = {7, 7, 0, 2, 1, 1, 2, 3};
+    GfxBuffer* const streams[] = {CreateBuffer(positions, 12, kGfxBufferVertex),
+                                  CreateBuffer(colors, 4, kGfxBufferVertex)};
+    GfxBuffer* const indexBuffer = CreateBuffer(indices, 2, kGfxBufferIndex);
+    VertexChannelLayout layout = {};
+    layout.channels[kChannelPosition] = {0, 0, kVertexFloat, 3};
+    layout.channels[kChannelColor] = {1, 0, kVertexUNorm8, 4};
+    VertexDeclaration* const declaration = m_Device.GetVertexDeclarationForLayout(layout);
+    const DrawBuffersRange range = {
+        .firstIndexByte = 4, .indexCount = 6, .baseVertex = 1, .firstVertex = 0, .vertexCount = 4};
+    const auto draw = [&](float x)
+    {
+        Matrix4x4f matrix = Matrix4x4f::identity;
+        matrix.SetPosition({x, 0, 0});
+        m_Device.SetWorldMatrix(matrix);
+        m_Device.DrawBuffersWithArgs(indexBuffer, 0, streams, nullptr, 2, &range, 1, declaration);
+    };
+
+    GpuProgram* const program = CreateProgram(R"(
+        uniform mat4 quarn_ObjectToWorld;
+        in vec3 in_POSITION0;
+        in vec4 in_COLOR0;
+        out vec4 color;
+        void main() { gl_Position = quarn_ObjectToWorld * vec4(in_POSITION0, 1); color = in_COLOR0; })",
+                                              R"(
+        layout(std140) uniform Tints { float _Strength; vec3 _Tint; vec4 _Tints[2]; };
+        uniform int _Which;
+        in vec4 color;
+        void main() { SV_Target0 = color * _Strength * vec4(_Tint, 1) * _Tints[_Which]; })");
+    const Vector4f tints[] = {{1, 0, 1, 1}, {1, 1, 0, 1}};
+    m_Material.SetFloat(FastPropertyName("_Strength"), 1);
+    m_Material.SetVector(FastPropertyName("_Tint"), {1, 0.4F, 1, 1});
+    m_Material.SetArray(FastPropertyName("_Tints"), kShaderPropVector, tints, 2);
+    m_Globals.SetInt(FastPropertyName("_Which"), 1);
+    Use(program);
+    draw(0);
+    EXPECT_EQ(GetPixel(3, 7), (Pixel{255, 102, 0}));
+    EXPECT_EQ(GetPixel(4, 0), (Pixel{0, 0, 0}));
+
+    // What has changed goes along, and nothing else is lost.
+    m_Globals.SetInt(FastPropertyName("_Which"), 0);
+    m_Material.SetFloat(FastPropertyName("_Strength"), 0.6F);
+    Use(program);
+    draw(1);
+    EXPECT_EQ(GetPixel(3, 0), (Pixel{255, 102, 0}));
+    EXPECT_EQ(GetPixel(4, 0), (Pixel{153, 0, 77}));
+    EXPECT_EQ(m_Device.GetApi().glGetError(), GLenum(GL_NO_ERROR));
+
+    m_Device.DestroyGpuProgram(program);
+    for (GfxBuffer* buffer : {streams[0], streams[1], indexBuffer})
+        m_Device.DeleteBuffer(buffer);
+}
