@@ -11,6 +11,7 @@
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
+#include <cstring>
 
 // --- Uploads ---
 
@@ -311,7 +312,7 @@ void GfxDeviceGLES::IssuePluginCustomTextureUpdate(PluginDataCallback callback, 
         uint32_t height;
         uint32_t bytesPerPixel;
     };
-    const auto update = [&](auto& params, int32_t beginEvent)
+    const auto update = [&](auto params, int32_t beginEvent)
     {
         const GLTextureRecord* texture = FindTextureRecord(TextureID(params.texture));
         if (!texture)
@@ -328,10 +329,15 @@ void GfxDeviceGLES::IssuePluginCustomTextureUpdate(PluginDataCallback callback, 
                 1, ComputeTextureSize(int(texture->width), int(texture->height), texture->format), params.data);
         callback(beginEvent + 1, &params);
     };
+    const auto copy = [&record]<class Update>(Update params)
+    {
+        memcpy(&params, &record.words[1], sizeof(params));
+        return params;
+    };
     if (record.words[0] & 0xFF)
-        update(reinterpret_cast<UpdateV2&>(record.words[1]), 9);
+        update(copy(UpdateV2()), 9);
     else
-        update(reinterpret_cast<UpdateV1&>(record.words[1]), 7);
+        update(copy(UpdateV1()), 7);
 }
 
 // --- Copies from texture to texture ---
