@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
+#include "Runtime/Shaders/Serialize/ShaderBlobStore.h"
 
 Shader::Shader(MemLabelId label, ObjectCreationMode mode)
     : NamedObject(label, mode)
@@ -13,5 +14,6 @@ Shader::Shader(MemLabelId label, ObjectCreationMode mode)
 
 Shader::~Shader()
 {
+    DeleteWithLabel(m_BlobStore, GetMemoryLabel());
     DeleteWithLabel(m_ParsedForm, GetMemoryLabel());
 }
