@@ -1,55 +1,17 @@
-#include "Platform/OpenGL/GfxDeviceGLES.h"
-#include "Platform/OpenGL/GraphicsContext.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
-#include "Runtime/GfxDevice/RenderSurface.h"
-#include "Runtime/GfxDevice/RenderTargetSetup.h"
-#include "Runtime/Graphics/Image.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Tests/Support/OffscreenDevice.h"
 
-#include <array>
 #include <gtest/gtest.h>
 
 namespace
 {
-constexpr int kEdge = 8;
-
-/// A device that draws into an image of 8 by 8 pixels.
+/// Draws into an image of 8 by 8 pixels.
 class GfxDeviceGLESDrawTest : public testing::Test
 {
 protected:
-    using Pixel = std::array<int, 3>;
-
-    static void SetUpTestSuite() { InitializeCleanupRecord::InitializeAll(); }
-    void SetUp() override
-    {
-        ASSERT_TRUE(m_Device.Init(kGfxLevelCore41)) << "no OpenGL";
-        SetGfxDevice(&m_Device);
-        SetRealGfxDevice(&m_Device);
-        RenderSurfaceDesc desc;
-        desc.width = desc.height = kEdge;
-        desc.format = kFormatRGBA8_UNorm;
-        m_Target.color[0] = m_Device.CreateRenderColorSurface(desc, nullptr);
-        desc.format = kFormatD24_UNorm_S8_UInt;
-        m_Target.depth = m_Device.CreateRenderDepthSurface(desc, nullptr);
-        m_Target.colorCount = 1;
-        m_Device.BeginFrame();
-        m_Device.SetRenderTargets(m_Target);
-        m_Device.SetViewport({0, 0, kEdge, kEdge});
-        m_Device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
-    }
-    void TearDown() override
-    {
-        m_Device.EndFrame();
-        m_Device.SetRenderTargets({.color = {m_Device.GetBackBufferColorSurface()},
-                                   .depth = m_Device.GetBackBufferDepthSurface(),
-                                   .colorCount = 1});
-        m_Device.DestroyRenderSurface(m_Target.color[0]);
-        m_Device.DestroyRenderSurface(m_Target.depth);
-        SetRealGfxDevice(nullptr);
-        SetGfxDevice(nullptr);
-    }
+    using Pixel = OffscreenDevice::Pixel;
 
     template <class Element, size_t count>
     GfxBuffer* CreateBuffer(const Element (&elements)[count], uint32_t stride, uint32_t target)
@@ -78,16 +40,10 @@ protected:
         parameters[kShaderVertex] = program->GetParameters();
         m_Device.SetShaders(programs, parameters, {&m_Material, &m_Globals, &m_Device.GetBuiltinParams()});
     }
-    Pixel GetPixel(int x, int y)
-    {
-        Image image(kEdge, kEdge, kFormatRGBA8_UNorm);
-        EXPECT_TRUE(m_Device.ReadPixels(image, 0, 0, kEdge, kEdge, 0, 0));
-        const uint8_t* pixel = image.GetRowPtr(y) + x * 4;
-        return {pixel[0], pixel[1], pixel[2]};
-    }
+    Pixel GetPixel(int x, int y) { return m_Offscreen.GetPixel(x, y); }
 
-    GfxDeviceGLES m_Device{kMemGfxDevice};
-    RenderTargetSetup m_Target;
+    OffscreenDevice m_Offscreen{8, 8};
+    GfxDeviceGLES& m_Device = m_Offscreen.device;
     ShaderPropertySheet m_Material{kMemShader};
     ShaderPropertySheet m_Globals{kMemShader};
 };
@@ -135,17 +91,16 @@ TEST_F(GfxDeviceGLESDrawTest, DrawsWhatStreamsIndicesAndPropertiesSay)
     m_Globals.SetInt(FastPropertyName("_Which"), 1);
     Use(program);
     draw(0);
-    EXPECT_EQ(GetPixel(3, 7), (Pixel{255, 102, 0}));
-    EXPECT_EQ(GetPixel(4, 0), (Pixel{0, 0, 0}));
+    EXPECT_EQ(GetPixel(3, 7), (Pixel{255, 102, 0, 255}));
+    EXPECT_EQ(GetPixel(4, 0), (Pixel{0, 0, 0, 255}));
 
     // What has changed goes along, and nothing else is lost.
     m_Globals.SetInt(FastPropertyName("_Which"), 0);
     m_Material.SetFloat(FastPropertyName("_Strength"), 0.6F);
     Use(program);
     draw(1);
-    EXPECT_EQ(GetPixel(3, 0), (Pixel{255, 102, 0}));
-    EXPECT_EQ(GetPixel(4, 0), (Pixel{153, 0, 77}));
-    EXPECT_EQ(m_Device.GetApi().glGetError(), GLenum(GL_NO_ERROR));
+    EXPECT_EQ(GetPixel(3, 0), (Pixel{255, 102, 0, 255}));
+    EXPECT_EQ(GetPixel(4, 0), (Pixel{153, 0, 77, 153}));
 
     m_Device.DestroyGpuProgram(program);
     for (GfxBuffer* buffer : {streams[0], streams[1], indexBuffer})

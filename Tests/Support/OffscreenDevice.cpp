@@ -1,0 +1,162 @@
+#include "Tests/Support/OffscreenDevice.h"
+
+#include "Platform/OpenGL/GraphicsContext.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/Image.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <png.h>
+#include <stdexcept>
+
+constexpr int kChannels = 4;
+
+OffscreenDevice::Connection::Connection()
+{
+    InitializeCleanupRecord::InitializeAll(); // names of shader properties
+    GfxDevice* const created = CreateRealGfxDevice(kGfxDeviceOpenGLCore);
+    if (!created)
+        throw std::runtime_error("no OpenGL");
+    SetRealGfxDevice(created);
+    SetGfxDevice(created);
+    GetGraphicsCaps().FinishInitialization();
+}
+
+OffscreenDevice::Connection::~Connection()
+{
+    DestroyGfxDevice();
+    DestroyMasterGraphicsContext();
+}
+
+OffscreenDevice::OffscreenDevice(int width, int height, GraphicsFormat format)
+    : device(static_cast<GfxDeviceGLES&>(*GetRealGfxDevice())), width(width), height(height)
+{
+    RenderSurfaceDesc desc;
+    desc.width = width;
+    desc.height = height;
+    desc.format = format;
+    if (IsSRGBFormat(format))
+        desc.flags = kSurfaceCreateSRGB;
+    m_Target.color[0] = device.CreateRenderColorSurfaceFromDesc(desc);
+    desc.format = GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatDepthStencil);
+    desc.flags = 0;
+    m_Target.depth = device.CreateRenderDepthSurfaceFromDesc(desc);
+    m_Target.colorCount = 1;
+    device.BeginFrame();
+    Activate();
+    device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
+}
+
+OffscreenDevice::~OffscreenDevice()
+{
+    EXPECT_EQ(device.GetApi().glGetError(), GLenum(GL_NO_ERROR));
+    device.EndFrame();
+    device.SetRenderTargets(
+        {.color = {device.GetBackBufferColorSurface()}, .depth = device.GetBackBufferDepthSurface(), .colorCount = 1});
+    device.DestroyRenderSurface(m_Target.color[0]);
+    device.DestroyRenderSurface(m_Target.depth);
+}
+
+void OffscreenDevice::Activate()
+{
+    device.SetRenderTargets(m_Target);
+    device.SetViewport({0, 0, width, height});
+    device.DisableScissor();
+}
+
+OffscreenDevice::Pixel OffscreenDevice::GetPixel(int x, int y)
+{
+    const std::vector<uint8_t> rows = ReadRows();
+    const uint8_t* const pixel = &rows[size_t((height - 1 - y) * width + x) * kChannels];
+    return {pixel[0], pixel[1], pixel[2], pixel[3]};
+}
+
+std::vector<uint8_t> OffscreenDevice::ReadRows()
+{
+    Activate();
+    const size_t pitch = size_t(width) * kChannels;
+    std::vector<uint8_t> rows(pitch * size_t(height));
+    ImageReference image(width, height, int(pitch), kFormatRGBA8_UNorm, rows.data());
+    device.ReadPixels(image, 0, 0, width, height, 0, 0);
+    for (int y = 0; y < height / 2; ++y)
+        std::swap_ranges(&rows[y * pitch], &rows[y * pitch] + pitch, &rows[(height - 1 - y) * pitch]);
+    return rows;
+}
+
+// --- Pictures ---
+
+namespace
+{
+struct Picture
+{
+    uint32_t width = 0;
+    uint32_t height = 0;
+    std::vector<uint8_t> rows;
+};
+
+Picture Load(const std::filesystem::path& file)
+{
+    png_image png = {};
+    png.version = PNG_IMAGE_VERSION;
+    if (!png_image_begin_read_from_file(&png, file.c_str()))
+        return {};
+    png.format = PNG_FORMAT_RGBA;
+    Picture picture = {png.width, png.height, std::vector<uint8_t>(PNG_IMAGE_SIZE(png))};
+    png_image_finish_read(&png, nullptr, picture.rows.data(), 0, nullptr);
+    return picture;
+}
+
+void Save(const Picture& picture, const std::filesystem::path& file)
+{
+    std::filesystem::create_directories(file.parent_path());
+    png_image png = {};
+    png.version = PNG_IMAGE_VERSION;
+    png.format = PNG_FORMAT_RGBA;
+    png.width = picture.width;
+    png.height = picture.height;
+    png_image_write_to_file(&png, file.c_str(), 0, picture.rows.data(), 0, nullptr);
+}
+
+/// How many pixels look different.
+size_t CountDifferences(const Picture& a, const Picture& b)
+{
+    constexpr int kUnseen = 2;
+    size_t count = 0;
+    for (size_t i = 0; i < a.rows.size(); i += kChannels)
+        count += !std::equal(&a.rows[i], &a.rows[i] + kChannels, &b.rows[i],
+                             [](int x, int y) { return std::abs(x - y) <= kUnseen; });
+    return count;
+}
+} // namespace
+
+testing::AssertionResult OffscreenDevice::Shows(const char* name, const std::source_location& test)
+{
+    const Picture seen = {uint32_t(width), uint32_t(height), ReadRows()};
+    const std::filesystem::path folder = std::filesystem::path(test.file_name()).parent_path() / "Pictures";
+    const std::filesystem::path file = folder / (std::string(name) + ".png");
+    const Picture expected = Load(TEST_SOURCE_FOLDER / file);
+    std::string difference;
+    if (expected.rows.empty())
+    {
+        difference = "there is no picture";
+    }
+    else if (expected.width != seen.width || expected.height != seen.height)
+    {
+        difference = "the picture has another size";
+    }
+    else
+    {
+        // Where triangles end, other versions of OpenGL may decide otherwise.
+        constexpr size_t kPixelsForOneAtAnEdge = 500;
+        const size_t count = CountDifferences(seen, expected);
+        if (count <= seen.rows.size() / kChannels / kPixelsForOneAtAnEdge)
+            return testing::AssertionSuccess();
+        difference = std::to_string(count) + " pixels are different";
+    }
+    const std::filesystem::path kept = TEST_BUILD_FOLDER / file;
+    Save(seen, kept);
+    return testing::AssertionFailure() << difference << ". Look at " << kept << ": if it is right, it belongs to "
+                                       << file;
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Platform/OpenGL/GfxDeviceGLES.h"
+#include "Runtime/GfxDevice/RenderTargetSetup.h"
+
+#include <array>
+#include <gtest/gtest.h>
+#include <source_location>
+
+/// A graphics device without a display: what is drawn goes into an image, which the test looks at. While it lives, it
+/// is the device of the whole engine, on this thread.
+///
+///     OffscreenDevice offscreen(64, 64);
+///     offscreen.device.Clear(kGfxClearColor, {1, 0, 0, 1}, 1, 0);
+///     ...                                                        // draw
+///     EXPECT_EQ(offscreen.GetPixel(0, 0), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+///     EXPECT_TRUE(offscreen.Shows("LitCube"));                   // as "Pictures/LitCube.png" beside the test
+///
+/// In a fixture it comes behind the ObjectSystem, and so goes first.
+class OffscreenDevice
+{
+public:
+    using Pixel = std::array<int, 4>; ///< red, green, blue, alpha
+
+    /// Black, with nothing in the way. Throws when the machine has no OpenGL.
+    explicit OffscreenDevice(int width = 64, int height = 64, GraphicsFormat format = kFormatRGBA8_UNorm);
+    OffscreenDevice(const OffscreenDevice&) = delete;
+    ~OffscreenDevice();
+
+    /// Draws into the image again, all of it, after something else was drawn into.
+    void Activate();
+
+    /// From the lower left corner, as everything that OpenGL counts.
+    Pixel GetPixel(int x, int y);
+    /// Whether the image looks like the picture that is kept beside the test. If not, it lies in the build folder: look
+    /// at it, and keep it if it is right.
+    testing::AssertionResult Shows(const char* picture,
+                                   const std::source_location& test = std::source_location::current());
+
+private:
+    struct Connection
+    {
+        Connection();
+        ~Connection();
+    };
+    Connection m_Connection;
+
+public:
+    GfxDeviceGLES& device;
+    const int width;
+    const int height;
+
+private:
+    /// Rows from the top, 4 bytes a pixel.
+    std::vector<uint8_t> ReadRows();
+
+    RenderTargetSetup m_Target;
+};
