@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/Serialize/ShaderBlobStore.h"
 
+#include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -20,6 +21,15 @@ uint32_t GetShaderPlatformIndex(const dynamic_array<uint32_t>& platforms)
         return uint32_t(platform - platforms.begin());
     LogError("Desired shader compiler platform %u is not available in shader blob", wanted);
     return 0;
+}
+
+static BootConfigParameter<uint32_t> s_MaxChunksPerShader("max-chunks-per-shader", 0);
+std::atomic<int32_t> ShaderBlobStore::s_MaximumChunksOverride{-1};
+
+uint32_t ShaderBlobStore::GetChunksPerStage()
+{
+    const int32_t maximum = s_MaximumChunksOverride;
+    return maximum >= 0 ? uint32_t(maximum) : s_MaxChunksPerShader.Get();
 }
 
 /// Whoever reads a record keeps the chunk, also when the store has let go of it.

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Threads/Mutex.h"
 
+#include <atomic>
 #include <utility>
 
 /// The compiled programs of a shader as files have them: for each platform a list of compressed chunks.
@@ -66,6 +67,12 @@ public:
     static ShaderBlobStore* Create(StoredShaderPrograms& stored, int32_t version, uint32_t chunksPerStage,
                                    MemLabelId label);
 
+    /// For shaders that are read from now on: the limit that was set last, or the start-up setting
+    /// "max-chunks-per-shader".
+    static uint32_t GetChunksPerStage();
+    static int32_t GetMaximumChunksOverride() { return s_MaximumChunksOverride; }
+    static void SetMaximumChunksOverride(int32_t chunksPerStage) { s_MaximumChunksOverride = chunksPerStage; }
+
     /// Made by Create.
     explicit ShaderBlobStore(MemLabelId label) : m_Label(label), m_Chunks(label), m_Places(label), m_Blob(label) {}
     ShaderBlobStore(const ShaderBlobStore&) = delete;
@@ -96,6 +103,8 @@ private:
     Chunk* Decompress(const Place& place, const dynamic_array<uint8_t>& blob) const;
     bool FindEntry(uint32_t index, Entry& out) const;
     const Chunk* AcquireChunk(uint32_t index);
+
+    static std::atomic<int32_t> s_MaximumChunksOverride; ///< -1: none
 
     const MemLabelId m_Label;
     uint32_t m_Platform = 0;

@@ -1,6 +1,5 @@
 // How a shader lies in files: each record's fields, in their order.
 
-#include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/SerializeOrderedMap.h"
@@ -8,8 +7,6 @@
 #include "Runtime/Shaders/Serialize/ShaderBlobStore.h"
 #include "Runtime/Shaders/SerializeFastPropertyName.h"
 #include "Runtime/Shaders/Shader.h"
-
-static BootConfigParameter<uint32_t> s_MaxChunksPerShader("max-chunks-per-shader", 0);
 
 /// Files hold the value in less space than memory does.
 template <class Stored, class T, class TransferFunction>
@@ -440,7 +437,7 @@ void Shader::Transfer(TransferFunction& transfer)
         {
             const int32_t version = transfer.IsVersionSmallerOrEqual(1) ? 1 : transfer.IsVersionEqual(2) ? 2 : 3;
             ShaderBlobStore* const store =
-                ShaderBlobStore::Create(programs, version, s_MaxChunksPerShader.Get(), GetMemoryLabel());
+                ShaderBlobStore::Create(programs, version, ShaderBlobStore::GetChunksPerStage(), GetMemoryLabel());
             if (store)
                 DeleteWithLabel(std::exchange(m_BlobStore, store), GetMemoryLabel());
         }

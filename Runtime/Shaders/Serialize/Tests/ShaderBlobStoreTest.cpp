@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/Serialize/ShaderBlobStore.h"
 
+#include "Runtime/Core/BootConfigData.h"
 #include "Tests/Support/GameData/ByteWriter.h"
 #include "Tests/Support/GameData/Compression.h"
 
@@ -93,6 +94,16 @@ TEST(ShaderBlobStoreTest, DamagedChunksHaveNoRecords)
     programs = make();
     programs.offsets.clear();
     EXPECT_EQ(Store(std::move(programs)).store, nullptr);
+}
+
+TEST(ShaderBlobStoreTest, ScriptsSetTheLimitBeforeTheStartDoes)
+{
+    BootConfig::GetGlobalData()->Parse(nullptr, 0, "max-chunks-per-shader=4");
+    EXPECT_EQ(ShaderBlobStore::GetChunksPerStage(), 4u);
+    ShaderBlobStore::SetMaximumChunksOverride(0);
+    EXPECT_EQ(ShaderBlobStore::GetChunksPerStage(), 0u);
+    ShaderBlobStore::SetMaximumChunksOverride(-1);
+    BootConfig::GetGlobalData()->Parse(nullptr, 0, "");
 }
 
 TEST(ShaderBlobStoreTest, KeepsFewChunksForManyThreads)
