@@ -24,6 +24,7 @@ enum HideFlags : uint32_t
 {
     kHideFlagSurvivesScenes = 4, ///< the object stays when scene objects are destroyed
     kHideFlagDontUnload = 32,    ///< the object stays when unused assets are
+    kHiddenAndNeverSaved = 61,   ///< all that the engine makes for itself has these
     kHideFlagIsResetting = 64,   ///< its callbacks may not destroy it
 };
 

@@ -258,6 +258,9 @@ public:
     virtual void SetRasterState(const DeviceRasterState* state) = 0;
     virtual void SetDepthState(const DeviceDepthState* state) = 0;
     virtual void SetStencilState(const DeviceStencilState* state, int32_t stencilRef) = 0;
+    /// What a pass wants, for render loops that set the stencil state themselves.
+    void SetStencilRefValue(int32_t stencilRef) { m_StencilRef = stencilRef; }
+    int32_t GetStencilRefValue() const { return m_StencilRef; }
     virtual void SetDeviceStateWord(uint32_t value) { m_DeviceStateWord = value; }
     virtual void SetSRGBWrite(bool enable) = 0;
     virtual bool GetSRGBWrite() = 0;
@@ -819,6 +822,7 @@ protected:
     bool m_InsideFrame = false;
     bool m_TransformDirty = true;            ///< something below must be given to the graphics interface again
     bool m_UsesPreparedShaderParams = false; ///< SetShadersThreadable takes the parameters' values ready-made
+    int32_t m_StencilRef = 0;
     uint32_t m_TransformChangedFlags = 0;    ///< bit 0: the view, bit 1: the projection, since the shaders were set
     int32_t m_MaxPendingFrames = 2;
     PresentWaitPoint m_PresentWaitPoint = kPresentWaitBeginFrame;

@@ -44,6 +44,12 @@ void UsedPropertyList::Add(FastPropertyName name)
         m_Names.insert(place, name);
 }
 
+void UsedPropertyList::Merge(const UsedPropertyList& other)
+{
+    for (const FastPropertyName name : other.m_Names)
+        Add(name);
+}
+
 // Adding
 
 void GpuProgramParameters::AddValue(const ValueParameter& value, int32_t cbIndex, int32_t structIndex,

@@ -17,6 +17,7 @@ class UsedPropertyList
 {
 public:
     void Add(FastPropertyName name);
+    void Merge(const UsedPropertyList& other);
     const dynamic_array<FastPropertyName>& GetNames() const { return m_Names; }
 
 private:

@@ -31,7 +31,6 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/VariantLockTable.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 static bool s_AreGraphicsInitialized;
@@ -74,7 +73,6 @@ bool InitializeEngineGraphics()
     PrintfConsole("Initialize engine version: %s\n", kEngineVersion);
     if (!InitializeGfxDevice())
         return false;
-    CreateVariantLockTable();
     Shader::SetGlobalMaximumLOD(INT32_MAX);
     TypeRegistry::CallPostInitializeClass();
     GetMessageHandler().ResolveCallbacks();
@@ -105,7 +103,6 @@ void CleanupEngineGraphics()
     Shader::ReleaseErrorRuntimeShader();
     ClearStaticVertexFormats();
     GetBuiltinResourceManager().DestroyLoadedResources();
-    DestroyVariantLockTable();
     DestroyGfxDevice();
     s_AreGraphicsInitialized = false;
 }

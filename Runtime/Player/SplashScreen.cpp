@@ -83,7 +83,6 @@ void UnloadImages()
 /// Once for the whole process.
 void CreateMaterial(PPtr<Material>& material, const char* name, const char* shaderName)
 {
-    constexpr uint32_t kHiddenAndNeverSaved = 61;
     if (material)
         return;
     Shader* shader = GetShaderNameRegistry().FindShader(shaderName);

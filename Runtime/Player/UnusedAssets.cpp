@@ -279,7 +279,7 @@ void AssetMarker::FollowNativeReferences()
 void AssetMarker::FollowReferences(size_t begin, size_t end)
 {
     const Sample sample(s_FollowReferences);
-    PPtrRemapTransfer transfer(0, *this, false);
+    PPtrRemapTransfer transfer(kTransferForUnusedAssets, *this, false);
     for (size_t i = begin; i < end; ++i)
     {
         Object& object = *m_Objects[m_Wave[i]];

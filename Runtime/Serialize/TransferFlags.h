@@ -15,6 +15,7 @@ enum TransferFlags : uint64_t
     kTransferWithoutHierarchy = 0x4000, ///< game objects leave out their components, and components their game object
     kTransferThreaded = 0x800000,       ///< references may lead to objects that a loading thread has made
     kTransferBuiltInResources = 0x1000000,
+    kTransferForUnusedAssets = 0x2000000, ///< only references that keep their objects in memory count
 };
 
 /// What is known of one field. Type trees store the word, and hand it down to everything inside the field.

@@ -40,6 +40,12 @@ public:
     static Material* GetDefaultTerrainMaterial() { return nullptr; }
     static Material* GetStencilWriteMaterial() { return nullptr; }
 
+    // For shaders that end, or change.
+
+    static void DetachShaderFromAllMaterials(const Shader& shader) {}
+    static void ReleaseAllConstantBuffers() {}
+    static void ResizeAllKeywordStates() {}
+
     /// The error shader when it has none. Null when there is no error shader either.
     Shader* GetShader() const { return m_Shader; }
     void SetShader(Shader* shader);

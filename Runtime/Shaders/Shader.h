@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
+#include "Runtime/Shaders/RuntimeShader/ShaderDeviceWorkQueue.h"
 
 #include <map>
 
@@ -18,9 +19,9 @@ struct SerializedShader;
 ///     Shader* shader = GetShaderNameRegistry().FindShader("Standard");
 ///     const RuntimeShader* runtime = shader->GetRuntimeShader();
 ///
-/// The shader as it was stored is its parsed form; what is drawn with is the RuntimeShader made from it. A shader that
-/// this device cannot run has the error shader's.
-// Provisional: is not registered, and has no runtime form.
+/// The shader as it was stored is its parsed form; what is drawn with is the RuntimeShader made from it. The loading
+/// thread makes what it can; the main thread adds what comes from other shaders. A shader that this device cannot run
+/// has the error shader's runtime form.
 class Shader : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Shader, NamedObject, 48)
@@ -29,32 +30,118 @@ class Shader : public NamedObject
 public:
     Shader(MemLabelId label, ObjectCreationMode mode);
 
-    /// Null only while there is no error shader.
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void AwakeFromLoadThreaded() override;
+    /// That of the stored shader; of one without a name, what it was given here.
+    const char* GetName() const override;
+    void SetName(const char* name) override { m_GivenName = name; }
+
+    /// For shaders that may not have awoken yet.
+    void EnsureParsed();
+
+    /// Its compiled programs for this device, while they are still to be read; else null.
+    ShaderBlobStore* GetBlobStore() const { return m_BlobStore; }
+
+    /// The shader as it is stored. Changes count when it awakes the next time.
+    SerializedShader& GetParsedForm() { return *m_ParsedForm; }
+    /// Null only while there are no graphics.
     RuntimeShader* GetRuntimeShader() const { return m_RuntimeShader; }
     /// Whether the device can run it, rather than the error shader in its place.
-    bool IsSupported() const { return false; }
+    bool IsSupported() const { return m_RuntimeShader && m_RuntimeShader != s_ErrorRuntimeShader; }
+
+    int32_t GetActiveSubShaderIndex() const;
+    uint32_t GetPassCount() const; ///< of the active subshader
+    /// Makes wrong indices those of the active subshader and of the first pass.
+    void ResolvePassIndices(int32_t& subShader, int32_t& pass) const;
+    /// The first whose tag has that value; -1 when there is none.
+    int32_t FindSubShaderWithTag(int32_t tag, int32_t value) const;
+    /// With which the shadow of an object is drawn whose other passes are of that subshader. Null: it has none.
+    ShaderPass* GetShadowCasterPass(int32_t subShader, int32_t& outPass, int32_t& outSubShader) const;
+    /// Takes over how the same pass of another shader's active subshader blends, tests depth and uses the stencil.
+    void CopyPassStateFrom(int32_t subShader, int32_t pass, const Shader& source);
+    /// Whether the first pass of all writes no colors.
+    bool TestFirstPassDeviceState() const;
+
+    /// Up to which level of detail subshaders are used. -1: as the global one says.
+    int32_t GetMaximumLOD() const;
+    void SetMaximumLOD(int32_t maximum);
+
+    // The declared properties, in their order.
+
+    uint32_t GetPropertyCount() const;
+    int32_t FindPropertyIndex(core::string_ref name) const; ///< -1 when there is none
+    const SerializedProperty& GetPropertyInfo(uint32_t index) const;
+
+    // Keywords.
 
     LocalKeywordSpace& GetKeywordSpace() { return m_KeywordSpace; }
     const LocalKeywordSpace& GetKeywordSpace() const { return m_KeywordSpace; }
+    /// What global keywords, and those of `local`, turn on here.
+    ShaderKeywordSet MapGlobalKeywordState(const GlobalKeywordState& state,
+                                           const ShaderKeywordSet* local = nullptr) const;
+    /// Those of a shader whose passes this one uses. Shaders that have told their own keywords keep to these.
+    void MergeKeywords(const dynamic_array<core::string>& names);
+    /// To all shaders: these global keywords exist. The names are in the order of their numbers.
+    static void SyncKeywordSpaces(const dynamic_array<core::string>& names);
+    /// To all shaders: plug-ins have variants for these.
+    static void RegisterExtraKeywords(const dynamic_array<core::string>& names);
 
-    /// Shaders run their best part up to this level of detail.
-    static void SetGlobalMaximumLOD(int32_t maximum) {}
+    // Other shaders.
 
-    // The engine's own: what stands in for a shader that is missing, broken, or still loading.
+    /// The one that this shader knows by a role, like "BaseMapShader". Null when there is none.
+    Shader* GetDependency(core::string_ref role);
+    /// By its name, among those that this shader may use.
+    Shader* FindShaderForDependency(core::string_ref name);
+    /// "Folder/Shader/PASS" into "Folder/Shader" and "PASS".
+    static bool SplitUsePassName(core::string_ref text, core::string_ref& outShader, core::string_ref& outPass);
 
-    static Shader* GetErrorShader() { return nullptr; }
-    static void LoadDefaultShaders() {}
-    static void ClearDefaultShaders() {} ///< their objects are gone
-    static void ReleaseErrorRuntimeShader() {}
+    // For all shaders.
 
-    /// Shaders that have failed while something was drawn look for another part that works.
-    static void HandleShaderErrors() {}
+    static int32_t GetGlobalMaximumLOD() { return s_GlobalMaximumLOD; }
+    static void SetGlobalMaximumLOD(int32_t maximum);
+    /// Names, between commas, of render pipelines for which subshaders may be.
+    static const core::string& GetGlobalRenderPipeline();
+    static void SetGlobalRenderPipeline(core::string_ref names);
+
+    // The engine's own. Each is loaded when it is first asked for, and null when the game hasn't got it.
+
+    static Shader* GetErrorShader(); ///< instead of those that are missing or broken
+    static Shader* GetLoadingShader();
+    static Shader* GetClearShader();
+    static Shader* GetErrorShaderIfLoaded() { return s_ErrorShader; }
+    static Shader* GetLoadingShaderIfLoaded() { return s_LoadingShader; }
+
+    static void LoadDefaultShaders();
+    static void ClearDefaultShaders(); ///< their objects are gone
+    static void ReleaseErrorRuntimeShader();
+
+    /// After one of its programs has failed. Any thread.
+    static void AddShaderWithErrors(const Shader& shader);
+    /// Once a frame: these shaders do without the subshaders that cannot be drawn.
+    static void HandleShaderErrors();
 
 protected:
     ~Shader() override;
 
 private:
+    void BuildRuntimeShader();
+    void FinishLoad();
+    void SetRuntimeShader(RuntimeShader* shader);
+    void RebindParsedKeywords();
+    void UpdateSubShaderSelection();
+
+    static RuntimeShader* s_ErrorRuntimeShader; ///< of all that have none of their own
+    static Shader* s_ErrorShader;
+    static Shader* s_LoadingShader;
+    static Shader* s_ClearShader;
+    static int32_t s_GlobalMaximumLOD;
+
     RuntimeShader* m_RuntimeShader = nullptr;
+    bool m_NeedsParse = false;              ///< the runtime form is not made yet
+    bool m_WasBuiltOnLoadingThread = false; ///< it is, but for what the main thread must do
+    ShaderDeviceWorkQueue m_DeviceWork;
+    core::string m_GivenName;
 
     // As stored. Transfers fill them.
     SerializedShader* m_ParsedForm;

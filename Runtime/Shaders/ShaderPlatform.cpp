@@ -7,3 +7,20 @@ uint32_t GetShaderPlatform(GfxDeviceType renderer)
                                                          12, 26, 14, 15, 4,  26, 26, 18, 19, 20, 21, 22, 23, 24};
     return renderer < kGfxDeviceTypeCount ? kPlatforms[renderer] : kNone;
 }
+
+bool IsStageFoldedIntoVertexProgram(uint32_t platform, ShaderType stage)
+{
+    switch (platform)
+    {
+    case 5: // the OpenGL family
+    case 9:
+    case 15:
+    case 18:
+    case 19:
+        return stage >= kShaderFragment;
+    case 14: // Metal
+        return stage == kShaderHull || stage == kShaderDomain;
+    default:
+        return false;
+    }
+}

@@ -1,6 +1,10 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxDeviceType.h"
+#include "Runtime/GfxDevice/GpuProgram.h"
 
 /// The number by which stored shaders say for which graphics interface they were compiled. Some interfaces share one.
 uint32_t GetShaderPlatform(GfxDeviceType renderer);
+
+/// Whether programs for a platform have a stage's code in the vertex program, and none of their own.
+bool IsStageFoldedIntoVertexProgram(uint32_t platform, ShaderType stage);

@@ -11,6 +11,7 @@
 #include "Runtime/Player/SplashScreenDrawing.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -25,7 +26,6 @@
 
 // Until the engine does it itself.
 REGISTER_NATIVE_CLASS(Material, "Core")
-REGISTER_NATIVE_CLASS(Shader, "Core")
 REGISTER_NATIVE_CLASS(Sprite, "Core")
 
 namespace
@@ -142,6 +142,7 @@ struct SplashScreenTest : testing::Test, ObjectSystem
     SplashScreenTest()
     {
         SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+        SetManagerPtrInContext(kShaderNameRegistry, MakeObject<ShaderNameRegistry>());
         SetScreenManager(&screen);
         screen.SetupBatchModeResolution();
         settings().m_SplashScreenAnimation = 0;
@@ -154,6 +155,7 @@ struct SplashScreenTest : testing::Test, ObjectSystem
         GlobalCallbacks::Get().splashScreenStageChanged.Unregister(&NoteStage);
         SetScreenManager(nullptr);
         SetManagerPtrInContext(kPlayerSettings, nullptr);
+        SetManagerPtrInContext(kShaderNameRegistry, nullptr);
     }
 
     static SplashScreenSettings& settings() { return GetPlayerSettings().splashScreen; }
@@ -163,7 +165,7 @@ struct SplashScreenTest : testing::Test, ObjectSystem
     static void AddShaders()
     {
         for (const char* name : {"Hidden/Internal-GUITexture", "Sprites/Default"})
-            MakeObject<Shader>()->SetName(name);
+            GetShaderNameRegistry().AddShader(PPtr<Shader>(MakeObject<Shader>()), name);
     }
     static Picture* AddPicture(int number)
     {

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Shaders/Shader.h"
 
 static LazyStaticObject<GlobalKeywordSpace> s_GlobalKeywordSpace(kMemShader, "Rendering", "GlobalKeywordSpace");
 
@@ -132,5 +133,6 @@ bool GlobalKeywordSpace::IsKeywordEnabled(core::string_ref name, const GlobalKey
 
 void GlobalKeywordSpace::NotifyKeywordsAdded() const
 {
-    // Provisional: there are no shaders yet that have keywords.
+    Shader::SyncKeywordSpaces(CopyNames());
+    // Provisional: compute shaders have no keywords yet.
 }

@@ -227,6 +227,16 @@ void KeywordRemap::Build(const LocalKeywordSpace& source, const LocalKeywordSpac
     m_TargetCount = target.GetKeywordCount();
 }
 
+KeywordRemap KeywordRemap::Then(const KeywordRemap& next) const
+{
+    KeywordRemap result(*this);
+    for (uint16_t& keyword : result.m_TargetKeywords)
+        keyword =
+            keyword < next.m_TargetKeywords.size() ? next.m_TargetKeywords[keyword] : ShaderKeywordSet::kNoKeyword;
+    result.m_TargetCount = next.m_TargetCount;
+    return result;
+}
+
 void KeywordRemap::Apply(const ShaderKeywordSet& source, ShaderKeywordSet& target) const
 {
     target.Resize(m_TargetCount);

@@ -151,6 +151,9 @@ public:
 
     void Build(const LocalKeywordSpace& source, const LocalKeywordSpace& target);
 
+    /// Leads on to where `next` does.
+    KeywordRemap Then(const KeywordRemap& next) const;
+
     /// What is on in the target already stays so.
     void Apply(const ShaderKeywordSet& source, ShaderKeywordSet& target) const;
 

@@ -1,65 +1,96 @@
 #pragma once
 
-#include "Runtime/GfxDevice/GpuProgram.h"
-#include "Runtime/GfxDevice/SharedObject.h"
-#include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 
 class Shader;
-class ShaderPass;
-class ShaderProgram;
-class UsedPropertyList;
+struct SerializedPlayerSubProgram;
 struct SerializedProgram;
+struct SerializedProgramParameters;
 
-/// One compiled variant of a ShaderProgram, which owns it. Its GPU program is made when it is first drawn with.
-// Provisional: has neither code nor a GPU program.
-class ShaderSubProgram
-{
-public:
-    GpuProgram* GetGpuProgram() const { return m_GpuProgram; }
-    /// Where its properties go, also before there is a GPU program.
-    const GpuProgramParameters* GetParameters() const { return m_GpuProgram ? m_GpuProgram->GetParameters() : nullptr; }
-    const VertexInputs& GetVertexInputs() const { return m_VertexInputs; }
-
-private:
-    GpuProgram* m_GpuProgram = nullptr;
-    VertexInputs m_VertexInputs;
-};
-
-/// One stage of a pass: its compiled variants, each with the keywords that select it. ShaderPass::ApplyPass takes the
-/// one that fits best. Passes that are drawn by several shaders share their programs; any thread may look for variants.
-// Provisional: never has variants.
+/// One stage of a pass: its compiled variants, each with the keywords that select it.
+///
+///     ShaderProgram::Result result;
+///     if (ShaderSubProgram* variant = program->FindVariant(keywords, result)) ...
+///
+/// Any thread may look for variants. They are added while the pass is made, and removed only while nothing is drawn.
 class ShaderProgram final : public SharedObject
 {
 public:
     /// Made by Create.
-    ShaderProgram(MemLabelId label, ShaderType stage) : SharedObject(label), m_Stage(stage) {}
+    ShaderProgram(ShaderType stage, Shader& owner, UsedPropertyList& usedProperties);
 
-    /// The variants that this device can run.
-    static ShaderProgram* Create(const SerializedProgram& source, ShaderType stage, int32_t gpuProgramID, Shader& owner,
+    /// With the variants that this device can run. Parameters are added to the pass's used properties.
+    static ShaderProgram* Create(const SerializedProgram& source, ShaderType stage, Shader& owner,
                                  UsedPropertyList& usedProperties);
 
     enum Result
     {
         kFound,
-        kNoExactVariant,  ///< which "strict-shader-variant-matching" asks for
-        kNoUsableVariant, ///< or the best one has failed
+        kNoExactVariant, ///< which "strict-shader-variant-matching" asks for
+        kNoUsableVariant
     };
-    /// `keywords` are those of `shader`, which draws the pass and may have borrowed it. `outFailed` gets the keywords
-    /// of a variant that has failed.
-    ShaderSubProgram* FindVariant(const Shader* shader, const ShaderPass* pass, const ShaderKeywordSet& keywords,
-                                  int32_t subShaderIndex, int32_t passIndex, ShaderKeywordSet* outFailed,
-                                  Result& result);
+    /// The variant that fits the keywords best, ready to be drawn with. If not kFound: null, or one that has failed and
+    /// is to be marked. The keywords are the owner's, in a set of the size of its space.
+    ShaderSubProgram* FindVariant(const ShaderKeywordSet& keywords, Result& result);
 
-    bool HasVariants() const { return false; }
+    bool HasVariants() const { return !m_Variants.empty(); }
+    const dynamic_array<ShaderSubProgram*>& GetVariants() const { return m_Variants; }
     /// Whether some variant receives shadows.
-    bool UsesShadowKeywords() const { return false; }
+    bool UsesShadowKeywords() const { return m_UsesShadowKeywords; }
+
+    // Variants that have failed are not found again.
+
+    void MarkVariantFailed(const ShaderKeywordSet& keywords);
+    /// Whether some of them are still there.
+    bool HasFailedVariants() const;
+    /// While nothing is drawn.
+    void RemoveFailedVariants();
+
     /// After keywords have joined the owner's.
-    void RebindKeywordSpace(const LocalKeywordSpace& space) {}
+    void RebindKeywordSpace(const LocalKeywordSpace& space);
+
+    /// The owner is about to end; others may still draw with the program. Code that was not read yet is lost.
+    void ForgetOwner() { m_Owner = nullptr; }
 
     ShaderType GetStage() const { return m_Stage; }
+    /// For messages: "vertex", and so on.
+    const char* GetStageName() const;
+
+    // For its variants.
+
+    /// False, with a warning, when the owner's blobs don't have it.
+    bool ReadVariant(uint32_t blobIndex, SerializedSubProgram& out) const;
+    const core::string& GetShaderName() const { return m_ShaderName; }
+    uint32_t GetProgramType() const { return m_ProgramType; }
+    uint16_t GetInstancingKeyword() const { return m_InstancingKeyword; }
+    UsedPropertyList& GetUsedProperties() { return m_UsedProperties; }
 
 private:
-    ~ShaderProgram() override = default;
+    ~ShaderProgram() override;
+
+    bool AddVariant(const SerializedSubProgram& stored, const SerializedProgramParameters& common);
+    bool AddPlayerVariant(const SerializedPlayerSubProgram& stored, uint32_t parameterBlobIndex,
+                          const SerializedProgramParameters& common);
+    void Add(ShaderSubProgram* variant, int32_t programType);
+    ShaderSubProgram* FindBestVariant(const ShaderKeywordSet& keywords) const;
+    ShaderSubProgram* FindExactVariant(const ShaderKeywordSet& keywords) const;
+    bool HasFailed(const ShaderKeywordSet& keywords) const;
 
     const ShaderType m_Stage;
+    const bool m_WantsExactVariants;
+    bool m_UsesShadowKeywords = false;
+    uint16_t m_InstancingKeyword;
+    uint32_t m_ProgramType = 0;
+    dynamic_array<ShaderSubProgram*> m_Variants{kMemShader};
+
+    core::hash_map<ShaderKeywordSet, ShaderSubProgram*> m_FoundVariants{kMemShader}; ///< by the keywords asked for
+    ReadWriteSpinLock m_FoundVariantsLock;
+    dynamic_array<ShaderKeywordSet> m_FailedKeywords{kMemShader};
+    mutable ReadWriteSpinLock m_FailedKeywordsLock;
+
+    Shader* m_Owner;
+    const core::string m_ShaderName; ///< the owner's
+    UsedPropertyList& m_UsedProperties;
 };

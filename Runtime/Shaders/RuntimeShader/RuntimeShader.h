@@ -3,6 +3,8 @@
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
 #include "Runtime/Shaders/RuntimeShader/SubShader.h"
 
+struct SerializedShader;
+
 /// A shader in the form in which it is drawn with: subshaders with their passes, for this device. Made from the stored
 /// form when the shader is loaded.
 ///
@@ -10,7 +12,6 @@
 ///     for (uint32_t pass = 0; pass < runtime->GetActiveSubShader().GetPassCount(); ++pass) ...
 ///
 /// Drawing threads read it. It changes on the main thread, while nothing is drawn.
-// Provisional: has a subshader without passes.
 class RuntimeShader
 {
 public:
@@ -18,15 +19,30 @@ public:
     RuntimeShader(const RuntimeShader&) = delete;
     ~RuntimeShader();
 
+    static void Destroy(RuntimeShader* shader) { DeleteWithLabel(shader, shader->m_Label); }
+
+    /// What the shader itself has. Any thread.
+    static RuntimeShader* Create(const SerializedShader& source, Shader& owner);
+    /// Takes over what other shaders give, and leaves out what the device cannot run. False when nothing is left, or as
+    /// long as a shader has no subshader at all. Main thread only.
+    bool Finish(const SerializedShader& source, Shader& owner);
+    /// One that draws nothing, for when there is no error shader.
+    static RuntimeShader* CreateDefault();
+
     uint32_t GetSubShaderCount() const { return uint32_t(m_SubShaders.size()); }
     SubShader& GetSubShader(uint32_t index) const { return *m_SubShaders[index]; }
     int32_t GetActiveSubShaderIndex() const { return m_ActiveSubShader; }
     SubShader& GetActiveSubShader() const { return *m_SubShaders[m_ActiveSubShader]; }
     /// The one for a way of rendering; -1: cannot be drawn that way.
     int32_t GetSubShaderForPath(RenderPathGroup path) const { return m_SubShaderOfPath[path]; }
+    /// Whose shadow caster is used by subshaders without one of their own. -1: there is none.
+    int32_t GetShadowCasterSubShader() const { return m_ShadowCasterSubShader; }
 
     int32_t GetRenderQueue() const { return m_RenderQueue; }
     int32_t GetSubShaderRenderQueue(uint32_t index) const;
+    /// Up to this level of detail. -1: as the global one says.
+    int32_t GetMaximumLOD() const { return m_MaximumLOD; }
+    void SetMaximumLOD(int32_t maximum, const Shader* owner);
     bool IgnoresProjectors() const { return m_IgnoresProjectors; }
     bool IsAnyVertexLitOrForward() const { return m_IsAnyVertexLitOrForward; }
     enum DisableBatching
@@ -44,22 +60,52 @@ public:
     const ShaderPropertySheet& GetDefaultProperties() const { return *m_DefaultProperties; }
     /// Those that decide the fixed-function state of some pass.
     const dynamic_array<FastPropertyName>& GetStateProperties() const { return m_StateProperties; }
-    /// Carries keywords of this shader to the shader that a pass was borrowed from.
-    const KeywordRemap& GetKeywordRemap(uint32_t index) const { return m_KeywordRemaps[index]; }
+    /// Carries keywords of this shader to the shader that the pass was borrowed from. Null when it is our own.
+    const KeywordRemap* GetKeywordRemap(uint32_t subShader, uint32_t pass) const;
+
+    /// The name by which the stored shader knows another one; null when it doesn't.
+    const core::string* FindDependency(core::string_ref role) const;
 
     /// Makes the passes ready for a material whose values have this key: see ShaderState.
     void PrepareStateObjects(uint32_t key, const PropertyValueSources& properties);
 
+    // For the Shader that owns it, on the main thread.
+
+    /// After anything that decides which subshader is used has changed. The shader is for messages.
+    void UpdateSubShaderSelection(const Shader* owner);
+    /// Those that the level of detail and the render pipeline allow.
+    void CollectUsableSubShaders(dynamic_array<int32_t>& out) const;
+    void RemoveUnsupportedSubShaders();
+    /// After keywords have joined the owner's.
+    void RebuildKeywordRemaps(const Shader& owner);
+    void ForgetOwner(const Shader& owner);
+
 private:
+    friend class SubShader;
+
+    void ResolveFallback(Shader& owner);
+    void CheckDependencies(Shader& owner);
+    int32_t AddKeywordRemap(KeywordRemap remap);
+
     dynamic_array<SubShader*> m_SubShaders;
     int32_t m_SubShaderOfPath[kRenderPathCount];
     int32_t m_ActiveSubShader = 0;
+    int32_t m_ShadowCasterSubShader = -1;
     int32_t m_RenderQueue = 2000;
+    int32_t m_MaximumLOD = -1;
     bool m_IgnoresProjectors = false;
     bool m_IsAnyVertexLitOrForward = false;
     DisableBatching m_DisableBatching = kBatchingAllowed;
     dynamic_array<FastPropertyName> m_StateProperties;
     dynamic_array<KeywordRemap> m_KeywordRemaps;
     ShaderPropertySheet* m_DefaultProperties;
+    core::string m_Name;
+    core::string m_FallbackName;
+    struct Dependency
+    {
+        core::string role;
+        core::string shaderName;
+    };
+    dynamic_array<Dependency> m_Dependencies;
     const MemLabelId m_Label;
 };

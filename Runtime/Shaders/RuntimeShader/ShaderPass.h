@@ -6,9 +6,30 @@
 #include "Runtime/Shaders/ShaderPassType.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
+class GrabPassRecordMap;
+class ShaderPass;
 struct GlobalShaderProperties;
-struct RenderStateOverride;
 struct SerializedPass;
+
+/// A variant for each stage that has one.
+using ShaderVariants = ShaderSubProgram* [kShaderTypeCount];
+
+/// States that hold in the place of a pass's own, for those who draw everything with them.
+struct RenderStateOverride
+{
+    enum Mask : uint32_t
+    {
+        kBlend = 1,
+        kRaster = 2,
+        kDepth = 4,
+        kStencil = 8 ///< with the reference
+    };
+    void ApplyTo(ShaderState::DeviceStates& inoutStates, int32_t& inoutStencilRef) const;
+
+    ShaderState::DeviceStates states = {};
+    int32_t stencilRef = 0;
+    uint32_t mask = 0;
+};
 
 /// What a pass is drawn with.
 struct ShaderPassArguments
@@ -25,6 +46,7 @@ struct ShaderPassArguments
 
     const RenderStateOverride* stateOverride = nullptr;
     ShaderPass* replacement = nullptr;        ///< drawn where the pass cannot be; null: the error shader's
+    GrabPassRecordMap* grabRecords = nullptr; ///< a render loop's, which has prepared them; null: grabs at once
     ShaderSubProgram** outVariants = nullptr; ///< kShaderTypeCount pointers
 };
 
@@ -51,10 +73,16 @@ public:
     ///
     /// Gives the ShaderChannel bits of what the programs read of each vertex. Any thread that has a device.
     uint32_t ApplyPass(const ShaderPassArguments& arguments);
+    /// Materials whose hashes are equal have the same properties in the same places, for these programs: of all that
+    /// the pass reads, and of the constant buffer for materials alone. 0: there is no such buffer.
+    void ComputeLayoutHashes(const ShaderPassArguments& arguments, uint32_t& outLayout,
+                             uint32_t& outPerMaterialLayout) const;
+    bool UsesWeldInstancing(const ShaderKeywordSet& keywords) const;
 
     ShaderPassType GetType() const { return m_Type; }
     const core::string& GetName() const { return m_Name; }
-    const core::string& GetUpperCaseName() const { return m_UpperCaseName; } ///< by which passes are looked for
+    /// In any case.
+    bool HasName(core::string_ref name) const;
     const ShaderTagMap& GetTags() const { return m_Tags; }
     ShaderLightMode GetLightMode() const { return m_LightMode; }
     uint32_t GetFlags() const { return m_Flags; }
@@ -69,13 +97,13 @@ public:
 
     /// The shader that it was made for. Null once that one is gone.
     Shader* GetOwner() const { return m_Owner; }
-    void ForgetOwner() { m_Owner = nullptr; }
+    void ForgetOwner();
 
     /// Keywords of the owner that its programs know, in all or in one stage.
     const ShaderKeywordSet& GetKeywordMask() const { return m_KeywordMask; }
     const ShaderKeywordSet& GetKeywordMask(ShaderType stage) const { return m_StageKeywordMasks[stage]; }
     /// After keywords have joined the owner's.
-    void RebindKeywordSpace(const LocalKeywordSpace& space);
+    void RebindKeywordSpace();
 
     void UpdateLightModeAndFlags();
     /// Whether the device can draw it. The name is for messages.
@@ -83,12 +111,27 @@ public:
 
 private:
     ~ShaderPass() override = default;
+    void CreatePrograms(const SerializedPass& source);
+
+    enum Resolution
+    {
+        kResolved,
+        kMissing, ///< there is no variant for exactly these keywords, which strict matching asks for
+        kFailed   ///< no variant works; the shader will do without the subshader
+    };
+    Resolution ResolveVariants(const ShaderPassArguments& arguments, const ShaderKeywordSet& keywords,
+                               ShaderVariants& variants);
+    Resolution FindVariants(const ShaderPassArguments& arguments, const ShaderKeywordSet& keywords,
+                            ShaderVariants& variants, const ShaderSubProgram*& outFailed) const;
+    void ResolveAsReplacement(const ShaderPassArguments& replaced, ShaderVariants& variants);
+    uint32_t ApplyNormalPass(const ShaderPassArguments& arguments, ShaderVariants& variants);
+    static ShaderPass* GetErrorPass();
+    static void SetPrograms(GfxDevice& device, const ShaderVariants& variants, const PropertyValueSources& sources);
 
     ShaderKeywordSet m_KeywordMask;
     ShaderKeywordSet m_StageKeywordMasks[kShaderTypeCount];
     ShaderState m_State;
     core::string m_Name;
-    core::string m_UpperCaseName;
     const ShaderPassType m_Type;
     ShaderLightMode m_LightMode = kLightModeAlways;
     uint32_t m_Flags = 0;
@@ -99,3 +142,6 @@ private:
     bool m_HasInstancingVariant = false;
     bool m_HasProceduralInstancingVariant = false;
 };
+
+/// By which passes know the states for a material: see ShaderState. The names are RuntimeShader::GetStateProperties().
+uint32_t ComputePropertyValuesHash(const dynamic_array<FastPropertyName>& names, const PropertyValueSources& sources);

@@ -3,14 +3,12 @@
 #include "Runtime/GfxDevice/GfxStates.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
-#include "Runtime/Threads/ReadWriteSpinLock.h"
 
 #include <atomic>
 
 class GfxDevice;
 class LocalKeywordSpace;
 class Shader;
-class ShaderPass;
 class ShaderProgram;
 class ShaderPropertySheet;
 class ShaderSubProgram;
@@ -70,14 +68,14 @@ public:
 
     void Init(const SerializedShaderState& source);
 
-    /// Makes the device's states for a key, unless there are some. Main thread only.
+    /// Makes the device's states for a key. False when there are some. Main thread only.
     bool CreateDeviceStates(uint32_t key, const PropertyValueSources& properties);
-    /// Those of the key, else the first ones.
-    const DeviceStates& GetDeviceStates(uint32_t key) const;
+    /// Those of the key, else the first ones. Null as long as there are none.
+    const DeviceStates* GetDeviceStates(uint32_t key) const;
     DeviceStates ResolveDeviceStates(GfxDevice& device, const PropertyValueSources& properties) const;
     int32_t GetStencilRef(const PropertyValueSources& properties) const;
 
-    /// Notes which properties decide the state, and adds them to the shader's.
+    /// Notes which properties decide the state, and adds them to the shader's. `defaults` has all that it declares.
     void CollectPropertyIDs(const ShaderPropertySheet& defaults, dynamic_array<FastPropertyName>& shaderProperties);
     /// Whether materials may lack some of them, so that every draw makes its own states.
     bool IsPropertyDependent() const { return m_IsPropertyDependent; }
@@ -95,8 +93,14 @@ public:
     bool IsSupported() const;
     bool UsesShadowKeywords() const;
     void RebindKeywordSpace(const LocalKeywordSpace& space);
-    /// See ShaderPass::ApplyPass.
-    uint32_t ApplyPass(const ShaderPass& pass, const ShaderPassArguments& arguments);
+    /// In all stages: variants for either set of keywords are not used any more.
+    void MarkVariantsFailed(const ShaderKeywordSet& asked, const ShaderKeywordSet& found);
+    bool HasFailedVariants() const;
+    /// While nothing is drawn.
+    void RemoveFailedVariants();
+
+    /// Has the device draw with the states for a pass's arguments.
+    void Apply(GfxDevice& device, const ShaderPassArguments& arguments, const PropertyValueSources& sources) const;
 
     ShaderStateValue m_StencilRef;
     BlendValues m_Blend[kMaxSupportedRenderTargets];
@@ -124,14 +128,14 @@ private:
         std::atomic<Entry*> next{nullptr};
     };
 
-    Entry m_FirstEntry{};
-    bool m_HasEntries = false;
+    template <class Visitor>
+    void VisitValues(Visitor visit) const;
+
+    std::atomic<Entry*> m_Entries{nullptr}; // the first one; each is whole before it is linked, and stays
 
     dynamic_array<FastPropertyName> m_PropertyIDs{kMemShader};
     bool m_IsPropertyDependent = false;
 
     ShaderProgram* m_Programs[kShaderTypeCount] = {};
     bool m_IsUnsupported = false; ///< the device cannot run one of the programs
-    dynamic_array<ShaderKeywordSet> m_FailedKeywords{kMemShader};
-    ReadWriteSpinLock m_FailedKeywordsLock;
 };

@@ -30,7 +30,8 @@ public:
     };
 
     explicit SubShader(MemLabelId label) : m_Passes(label), m_LightModes(label), m_Tags(label), m_PendingUses(label) {}
-    SubShader(const SubShader&) = delete;
+    /// Of the passes and tags. What they are good for must be found out again.
+    SubShader(const SubShader& source);
     ~SubShader();
 
     uint32_t GetPassCount() const { return uint32_t(m_Passes.size()); }
@@ -63,12 +64,21 @@ private:
         int32_t tag;
         int32_t pass;
     };
-    /// Passes of other shaders, until these can be asked.
+    /// A pass of another shader, which is looked up when all are there.
     struct PendingUse
     {
         uint32_t storedPass;
-        uint32_t position;
+        uint32_t position; ///< among our passes
     };
+
+    void CreatePasses(const SerializedSubShader& source, Shader& owner);
+    /// False when a pass of another shader cannot be found.
+    bool Finish(const SerializedSubShader& source, Shader& owner, RuntimeShader& runtimeShader);
+    void BuildLightModeLookup();
+    void RemovePass(uint32_t index);
+    /// False when what is left cannot be drawn with.
+    bool RemoveUnsupportedPasses(const char* shaderName);
+    void UpdateRenderPathInfo(const Shader* shader);
 
     dynamic_array<PassEntry> m_Passes; ///< holds a reference on each
     dynamic_array<LightModeEntry> m_LightModes;

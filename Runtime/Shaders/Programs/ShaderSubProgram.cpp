@@ -1,0 +1,122 @@
+#include "Runtime/Shaders/Programs/ShaderSubProgram.h"
+
+#include "Runtime/Core/Hash.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/Programs/ShaderProgram.h"
+#include "Runtime/Shaders/Serialize/SerializedProgram.h"
+#include "Runtime/Threads/Mutex.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr uint32_t kCodeInMemory = 0xFFFFFFFF;
+
+ShaderSubProgram::ShaderSubProgram(ShaderProgram& owner, const ShaderKeywordSet& keywords, uint32_t blobIndex,
+                                   GpuProgramParameters* parameters)
+    : SharedObject(kMemShader), m_Owner(owner), m_Keywords(keywords), m_BlobIndex(blobIndex), m_Parameters(parameters)
+{
+}
+
+ShaderSubProgram::~ShaderSubProgram()
+{
+    GfxDevice* const device = GetUncheckedGfxDevice();
+    if (m_GpuProgram && device) // else it went with its device
+        device->DestroyGpuProgram(m_GpuProgram);
+    DeleteWithLabel(m_Parameters, kMemShader);
+}
+
+const GpuProgramParameters* ShaderSubProgram::GetParameters() const
+{
+    const GpuProgram* const program = GetGpuProgram();
+    return program ? program->GetParameters() : m_Parameters;
+}
+
+// Vertex inputs
+
+namespace
+{
+/// The attribute of a Metal program that each channel goes to. Attributes are stored as targets from 13 on; very old
+/// data have other numbers, which begin where their lowest one is.
+void SetMetalInputs(const SerializedSubProgram& source, VertexInputs& inputs)
+{
+    constexpr int32_t kFirstAttribute = 13, kAttributeCount = 16, kLegacyTangentAttribute = 2;
+    int32_t first = kFirstAttribute;
+    for (const ShaderBindChannel& binding : source.m_Channels.m_Channels)
+    {
+        if (binding.target >= first)
+            continue;
+        LogWarning("Encountered vertex attr %d (expecting minimum to be %d). Assuming old AssetBundle and renumbering "
+                   "shader input bindings.",
+                   binding.target, kFirstAttribute);
+        first = binding.target;
+    }
+    for (const ShaderBindChannel& binding : source.m_Channels.m_Channels)
+    {
+        const bool isLegacyTangent = source.m_LegacyChannelLayout && binding.source == kChannelTangent;
+        const int32_t attribute = isLegacyTangent ? kLegacyTangentAttribute : binding.target - first;
+        if (uint32_t(binding.source) < kShaderChannelCount && uint32_t(attribute) < kAttributeCount)
+            inputs.slots[binding.source] = int8_t(attribute);
+    }
+}
+} // namespace
+
+void ShaderSubProgram::SetCode(const SerializedSubProgram& source)
+{
+    constexpr int32_t kMetalVertexType = 23, kMetalTypesEnd = 26;
+    m_Code.assign(source.m_Code.begin(), source.m_Code.end());
+    m_BlobIndex = kCodeInMemory;
+    if (source.m_GpuProgramType >= kMetalVertexType && source.m_GpuProgramType < kMetalTypesEnd)
+        SetMetalInputs(source, m_VertexInputs);
+    m_VertexInputs.channels = uint32_t(source.m_Channels.m_SourceMap);
+}
+
+// On demand
+
+/// A record that cannot be read is not tried again.
+bool ShaderSubProgram::ReadCode()
+{
+    const uint32_t blobIndex = std::exchange(m_BlobIndex, kCodeInMemory);
+    if (blobIndex == kCodeInMemory)
+        return !m_HasFailed;
+    SerializedSubProgram source;
+    m_HasFailed = !m_Owner.ReadVariant(blobIndex, source);
+    if (!m_HasFailed)
+        SetCode(source);
+    return !m_HasFailed;
+}
+
+bool ShaderSubProgram::EnsureGpuProgram()
+{
+    if (const GpuProgram* const program = GetGpuProgram())
+        return program->IsSupported();
+
+    // One thread makes it, and others wait. Variants share a few locks, for there may be thousands.
+    static Mutex s_Locks[64];
+    const Mutex::AutoLock lock(s_Locks[core::HashInteger64(reinterpret_cast<uintptr_t>(this)) % std::size(s_Locks)]);
+    if (const GpuProgram* const program = GetGpuProgram())
+        return program->IsSupported();
+    if (!ReadCode())
+        return false;
+
+    GpuProgramCreationRecord record;
+    record.shaderName = m_Owner.GetShaderName().c_str();
+    record.keywords = &m_Keywords;
+    record.instancingKeyword = m_Owner.GetInstancingKeyword();
+    record.parameters = *m_Parameters;
+    record.vertexInputs = m_VertexInputs;
+    GpuProgram* const program = GetUncheckedGfxDevice()->CreateGpuProgram(m_Owner.GetProgramType(), m_Code, record);
+    if (!program)
+        return false;
+
+    m_Owner.GetUsedProperties().Merge(record.usedProperties);
+    if (!record.deviceParameters)
+        program->SetParameters(std::exchange(m_Parameters, nullptr));
+    if (record.vertexInputs.channels != VertexInputs::kUnknownChannels)
+        m_VertexInputs = record.vertexInputs;
+    m_Code.clear_dealloc();
+    m_GpuProgram.store(program, std::memory_order_release);
+    DeleteWithLabel(std::exchange(m_Parameters, nullptr), kMemShader);
+    return program->IsSupported();
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GpuProgram.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
+
+#include <atomic>
+
+class ShaderProgram;
+struct ParserBindChannels;
+struct SerializedSubProgram;
+
+/// One compiled variant of a ShaderProgram, which owns it. When it is first drawn with, its code is read, and its GPU
+/// program made; then the code goes.
+class ShaderSubProgram final : public SharedObject
+{
+public:
+    /// The code will be read from the shader's blobs. Takes over the parameters.
+    ShaderSubProgram(ShaderProgram& owner, const ShaderKeywordSet& keywords, uint32_t blobIndex,
+                     GpuProgramParameters* parameters);
+
+    /// Takes the code and the vertex inputs from a stored variant.
+    void SetCode(const SerializedSubProgram& source);
+
+    /// What selects it, as keywords of the shader that it was made for.
+    const ShaderKeywordSet& GetKeywords() const { return m_Keywords; }
+    void ResizeKeywords(const LocalKeywordSpace& space) { m_Keywords.ResizeToSpace(space); }
+
+    /// Null until it is first drawn with, and where the device cannot make one.
+    GpuProgram* GetGpuProgram() const { return m_GpuProgram.load(std::memory_order_acquire); }
+    /// Where its properties go, also before there is a GPU program.
+    const GpuProgramParameters* GetParameters() const;
+    /// Which channels of a mesh it reads. Only its GPU program may know.
+    const VertexInputs& GetVertexInputs() const { return m_VertexInputs; }
+
+    /// Makes the GPU program, unless there is one. False when it cannot be drawn with. Any thread.
+    bool EnsureGpuProgram();
+
+private:
+    ~ShaderSubProgram() override;
+    bool ReadCode();
+
+    ShaderProgram& m_Owner;
+    ShaderKeywordSet m_Keywords;
+    VertexInputs m_VertexInputs;
+    std::atomic<GpuProgram*> m_GpuProgram{nullptr};
+
+    // Until there is a GPU program.
+    dynamic_array<uint8_t> m_Code{kMemShader};
+    uint32_t m_BlobIndex; ///< 0xFFFFFFFF: the code is in memory, or lost
+    bool m_HasFailed = false;
+    GpuProgramParameters* m_Parameters;
+};
