@@ -1,14 +1,21 @@
 #include "Runtime/Shaders/Material.h"
 
-#include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/VertexChannelLayout.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
+#include "Runtime/Core/CRC32.h"
+#include "Runtime/Core/StringSplit.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Serialize/SerializeOrderedMap.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
-#include <algorithm>
+#include <map>
+
+REGISTER_NATIVE_CLASS(Material, "Core", {.cleanup = &Material::CleanupClass})
 
 Material::Material(MemLabelId label, ObjectCreationMode mode)
     : NamedObject(label, mode), m_SharedData(NewWithLabel<SharedMaterialData>(kMemMaterial, kMemMaterial))
@@ -20,186 +27,224 @@ Material::~Material()
     m_SharedData->Release();
 }
 
-Material* Material::CreateMaterial(Shader& shader, uint32_t hideFlags)
+void Material::MainThreadCleanup()
 {
-    Material* material = NewWithLabel<Material>(kMemMaterial, kMemMaterial, kCreateObjectDefault);
+    NamedObject::MainThreadCleanup();
+    GetBatchRendererGroupChangeRegistry().NotifyReleased(kRenderResourceMaterial, GetInstanceID());
+}
+
+void Material::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    NamedObject::AwakeFromLoad(mode);
+    if (Shader* const shader = m_Shader; shader != GetWritableSharedData().shader)
+        BindSharedData(shader, false);
+    ValidateKeywords();
+    ClearRuntimeProperties();
+    m_SharedData->usesInstancing = m_EnableInstancingVariants;
+    BuildProperties();
+}
+
+void Material::Reset()
+{
+    NamedObject::Reset();
+    ResetWithShader(m_Shader);
+}
+
+/// Forgets all values, and keeps the keywords' names.
+void Material::ResetWithShader(Shader* shader)
+{
+    ClearRuntimeProperties();
+    m_SavedProperties = QuarnPropertySheet();
+    m_Shader = shader;
+    m_EnableInstancingVariants = m_DoubleSidedGI = false;
+    m_LightmapFlags = 4;
+    OnShaderAssigned();
+}
+
+size_t Material::GetRuntimeMemorySize() const
+{
+    constexpr size_t kSharedDataSize = 256;
+    return NamedObject::GetRuntimeMemorySize() +
+           (m_SharedData->isBuilt ? kSharedDataSize + m_SharedData->properties->GetMemorySize() : 0);
+}
+
+// --- Making them ---
+
+static Material* MakeMaterial()
+{
+    Material* const material = NewWithLabel<Material>(kMemMaterial, kMemMaterial, kCreateObjectDefault);
     material->AllocateAndAssignInstanceID();
-    material->SetHideFlags(hideFlags);
-    material->SetName(shader.GetName());
-    material->SetShader(&shader);
     return material;
 }
 
-void Material::SetShader(Shader* shader)
+void Material::InitAfterCreation(uint32_t hideFlags, core::string_ref name)
 {
-    m_Shader = shader;
+    AwakeFromLoad(kAwakeInstantiated);
+    SetHideFlags(hideFlags);
+    SetName(core::string(name).c_str());
+}
+
+Material* Material::CreateMaterial(Shader& shader, uint32_t hideFlags)
+{
+    Material* const material = MakeMaterial();
+    material->m_Shader = &shader;
+    material->InitAfterCreation(hideFlags, shader.GetName());
+    return material;
+}
+
+Material* Material::CreateMaterialCopy(const Material& source, uint32_t hideFlags)
+{
+    Material* const material = MakeMaterial();
+    material->m_Shader = source.m_Shader;
+    material->m_SavedProperties = source.m_SavedProperties;
+    material->InitAfterCreation(hideFlags, source.GetName());
+    material->CopySettingsFromOther(const_cast<Material&>(source));
+    return material;
+}
+
+Material* Material::InstantiateForOwner(Material* source, const Object& owner, bool quiet)
+{
+    if (!source)
+        source = GetDefaultMaterial();
+    if (!source || source->m_OwnerInstanceID == owner.GetInstanceID())
+        return source;
+    if (!quiet && !IsPlaying())
+        LogErrorObject(owner.GetInstanceID(),
+                       "Instantiating material due to calling renderer.material during edit mode. This will leak "
+                       "materials into the scene. You most likely want to use renderer.sharedMaterial instead.");
+    source->EnsureBuilt();
+    Material* const material = MakeMaterial();
+    material->SetName((core::string(source->GetName()) + " (Instance)").c_str());
+    material->m_Shader = source->m_Shader;
+    material->m_OwnerInstanceID = owner.GetInstanceID();
+    material->m_SavedProperties = source->m_SavedProperties;
+    material->CopySharedDataFrom(*source->m_SharedData);
+    material->CopySettingsFromOther(*source);
+    return material;
+}
+
+void Material::CopySharedDataFrom(SharedMaterialData& source)
+{
+    SharedMaterialData* const copy = NewWithLabel<SharedMaterialData>(kMemMaterial, source);
+    copy->ownerInstanceID = GetInstanceID();
+    std::exchange(m_SharedData, copy)->Release();
+}
+
+void Material::CopySettingsFromOther(Material& source)
+{
+    if (&source == this)
+        return;
+    EnsureBuilt();
+    m_ValidKeywords = source.m_ValidKeywords;
+    m_InvalidKeywords = source.m_InvalidKeywords;
+    m_EnableInstancingVariants = source.m_EnableInstancingVariants;
+    m_DoubleSidedGI = source.m_DoubleSidedGI;
+    m_CustomRenderQueue = source.m_CustomRenderQueue;
+    m_LightmapFlags = source.m_LightmapFlags;
+    m_BuildTextureStacks = source.m_BuildTextureStacks;
     SharedMaterialData& data = GetWritableSharedData();
-    data.shader = shader;
-    if (shader)
-        data.keywords.BindToSpace(shader->GetKeywordSpace());
+    data.overrideTags = source.m_SharedData->overrideTags;
+    data.disabledPassTags = source.m_SharedData->disabledPassTags;
+    data.usesInstancing = source.m_SharedData->usesInstancing;
+    if (data.ownerInstanceID == 0)
+        data.ownerInstanceID = GetInstanceID();
+    ValidateKeywords();
 }
 
-SharedMaterialData* Material::AcquireSharedMaterialData()
-{
-    m_SharedData->AddRef();
-    return m_SharedData;
-}
+// --- Stored form ---
 
-SharedMaterialData* Material::AcquireSharedMaterialDataIfReady()
+template <class TransferFunction>
+void Material::Transfer(TransferFunction& transfer)
 {
-    return AcquireSharedMaterialData();
-}
-
-SharedMaterialData& Material::GetWritableSharedData()
-{
-    if (m_SharedData->GetRefCount() != 1)
+    Super::Transfer(transfer);
+    transfer.SetVersion(8);
+    transfer.Transfer(m_Shader, "m_Shader");
+    const bool hasOldKeywords = transfer.IsVersionSmallerOrEqual(7);
+    if (!hasOldKeywords)
     {
-        SharedMaterialData* copy = NewWithLabel<SharedMaterialData>(kMemMaterial, *m_SharedData);
-        m_SharedData->Release();
-        m_SharedData = copy;
+        transfer.Transfer(m_ValidKeywords, "m_ValidKeywords");
+        transfer.Transfer(m_InvalidKeywords, "m_InvalidKeywords");
     }
-    return *m_SharedData;
-}
+    transfer.Transfer(m_LightmapFlags, "m_LightmapFlags");
+    transfer.Transfer(m_EnableInstancingVariants, "m_EnableInstancingVariants");
+    transfer.Transfer(m_DoubleSidedGI, "m_DoubleSidedGI");
+    transfer.Align();
+    transfer.Transfer(m_CustomRenderQueue, "m_CustomRenderQueue");
 
-void Material::SetFloat(FastPropertyName name, float value)
-{
-    GetWritableSharedData().properties->SetFloat(name, value);
-}
+    // Tags are numbers only as long as the engine runs.
+    std::map<core::string, core::string> tags;
+    dynamic_array<core::string> disabledPasses(kMemTempAlloc);
+    if constexpr (!TransferFunction::kIsReading)
+    {
+        for (const ShaderTagMap::Tag& tag : m_SharedData->overrideTags)
+            tags.emplace(GetShaderTagName(tag.name), GetShaderTagName(tag.value));
+        for (const int32_t tag : m_SharedData->disabledPassTags)
+            disabledPasses.push_back(GetShaderTagName(tag));
+    }
+    transfer.Transfer(tags, "stringTagMap");
+    transfer.Transfer(disabledPasses, "disabledShaderPasses");
+    if constexpr (TransferFunction::kIsReading)
+    {
+        SharedMaterialData& data = GetWritableSharedData();
+        data.overrideTags.Clear();
+        for (const auto& [name, value] : tags)
+            data.overrideTags.Set(GetShaderTagID(name), GetShaderTagID(value));
+        data.disabledPassTags.clear();
+        for (const core::string& name : disabledPasses)
+            data.disabledPassTags.push_back(GetShaderTagID(name));
+    }
 
-void Material::SetInt(FastPropertyName name, int32_t value)
-{
-    GetWritableSharedData().properties->SetInt(name, value);
-}
+    if constexpr (TransferFunction::kIsWriting)
+        if (Shader* const shader = m_SharedData->isBuilt ? nullptr : m_Shader; shader && shader->GetRuntimeShader())
+            m_SavedProperties.AddMissingShaderProperties(shader->GetRuntimeShader()->GetDefaultProperties());
+    transfer.Transfer(m_SavedProperties, "m_SavedProperties");
+    transfer.Transfer(m_BuildTextureStacks, "m_BuildTextureStacks");
 
-void Material::SetColor(FastPropertyName name, const ColorRGBAf& color)
-{
-    SetVector(name, {color.r, color.g, color.b, color.a});
+    if (!hasOldKeywords)
+        return;
+    if (transfer.IsVersionSmallerOrEqual(3))
+        transfer.Transfer(m_InvalidKeywords, "m_ShaderKeywords");
+    else
+    {
+        core::string names(kMemTempAlloc);
+        transfer.Transfer(names, "m_ShaderKeywords");
+        m_InvalidKeywords.clear();
+        core::Split(names, ' ', m_InvalidKeywords);
+    }
 }
+IMPLEMENT_OBJECT_TRANSFER(Material)
 
-void Material::SetVector(FastPropertyName name, const Vector4f& value)
+uint32_t Material::ComputeCRC() const
 {
-    GetWritableSharedData().properties->SetVector(name, value);
-}
-
-void Material::SetMatrix(FastPropertyName name, const Matrix4x4f& value)
-{
-    GetWritableSharedData().properties->SetMatrix(name, value);
-}
-
-void Material::SetTexture(FastPropertyName name, const Texture* texture)
-{
-    GetWritableSharedData().properties->SetTexture(name, texture);
-}
-
-template <class T>
-static T GetProperty(const SharedMaterialData& data, FastPropertyName name, ShaderPropertyType type)
-{
-    uint32_t count = 0;
-    const void* value = data.properties->Find(name, type, count);
-    return value ? *static_cast<const T*>(value) : T();
-}
-
-float Material::GetFloat(FastPropertyName name) const
-{
-    return GetProperty<float>(*m_SharedData, name, kShaderPropFloat);
-}
-
-int32_t Material::GetInt(FastPropertyName name) const
-{
-    return GetProperty<int32_t>(*m_SharedData, name, kShaderPropInt);
-}
-
-ColorRGBAf Material::GetColor(FastPropertyName name) const
-{
-    const Vector4f value = GetProperty<Vector4f>(*m_SharedData, name, kShaderPropVector);
-    return {value.x, value.y, value.z, value.w};
-}
-
-bool Material::HasProperty(FastPropertyName name) const
-{
-    uint32_t count = 0;
-    for (uint32_t type = 0; type < kShaderPropTypeCount; ++type)
-        if (m_SharedData->properties->Find(name, ShaderPropertyType(type), count))
-            return true;
-    return false;
-}
-
-void Material::EnableKeyword(core::string_ref name)
-{
-    if (m_Shader)
-        m_Shader->GetKeywordSpace().Enable(name, GetWritableSharedData().keywords);
-}
-
-void Material::DisableKeyword(core::string_ref name)
-{
-    if (m_Shader)
-        m_Shader->GetKeywordSpace().Disable(name, GetWritableSharedData().keywords);
-}
-
-bool Material::IsKeywordEnabled(core::string_ref name) const
-{
-    return m_Shader && m_Shader->GetKeywordSpace().IsEnabled(name, m_SharedData->keywords);
-}
-
-uint32_t Material::SetPass(int32_t)
-{
-    GetGfxDevice()->SetShaderPropertiesCopied(*m_SharedData->properties);
-    return 1 << kChannelPosition | 1 << kChannelColor | 1 << kChannelTexCoord0;
-}
-
-uint32_t Material::SetPass(int32_t pass, GlobalShaderProperties&, int32_t)
-{
-    return SetPass(pass);
-}
-
-int32_t Material::FindPass(core::string_ref) const
-{
-    return -1;
-}
-
-int32_t Material::GetPassCount() const
-{
-    const RuntimeShader* shader = m_Shader ? m_Shader->GetRuntimeShader() : nullptr;
-    return shader ? int32_t(shader->GetActiveSubShader().GetPassCount()) : 0;
-}
-
-void Material::SetShaderPassEnabled(int32_t lightModeTag, bool enabled)
-{
-    dynamic_array<int32_t>& disabled = GetWritableSharedData().disabledPassTags;
-    erase_if(disabled, [lightModeTag](int32_t tag) { return tag == lightModeTag; });
-    if (!enabled)
-        disabled.push_back(lightModeTag);
-}
-
-bool Material::GetShaderPassEnabled(int32_t lightModeTag) const
-{
-    const dynamic_array<int32_t>& disabled = m_SharedData->disabledPassTags;
-    return std::find(disabled.begin(), disabled.end(), lightModeTag) == disabled.end();
-}
-
-int32_t Material::GetTagValueID(int32_t tag, bool activeSubShaderOnly) const
-{
-    if (const int32_t value = m_SharedData->overrideTags.Get(tag); value > 0)
-        return value;
-    const RuntimeShader* shader = m_Shader ? m_Shader->GetRuntimeShader() : nullptr;
-    return shader ? shader->GetTagValue(tag, activeSubShaderOnly) : 0;
-}
-
-void Material::SetOverrideTag(core::string_ref name, core::string_ref value)
-{
-    GetWritableSharedData().overrideTags.Set(GetShaderTagID(name), GetShaderTagID(value));
-}
-
-int32_t Material::GetActualRenderQueue() const
-{
-    if (m_CustomRenderQueue >= 0)
-        return m_CustomRenderQueue;
-    const RuntimeShader* shader = m_Shader ? m_Shader->GetRuntimeShader() : nullptr;
-    return shader ? shader->GetRenderQueue() : 2000;
-}
-
-void Material::SetEnableInstancingVariants(bool enable)
-{
-    m_EnableInstancingVariants = enable;
-    GetWritableSharedData().usesInstancing = enable;
+    uint32_t crc = CRC32Begin();
+    const auto add = [&crc](const auto& value) { crc = CRC32Update(crc, &value, sizeof(value)); };
+    add(m_Shader.GetInstanceID());
+    add(m_CustomRenderQueue);
+    add(m_EnableInstancingVariants);
+    add(m_DoubleSidedGI);
+    add(m_LightmapFlags);
+    add(m_SharedData->keywords.Hash());
+    for (const int32_t tag : m_SharedData->disabledPassTags)
+        add(tag);
+    for (const ShaderTagMap::Tag& tag : m_SharedData->overrideTags)
+        add(tag);
+    for (const auto& [name, value] : m_SavedProperties.m_TexEnvs)
+    {
+        add(name.index);
+        add(value.m_Scale);
+        add(value.m_Offset);
+        add(value.m_Texture.GetInstanceID());
+    }
+    const auto addAll = [&](const auto& values)
+    {
+        for (const auto& [name, value] : values)
+        {
+            add(name.index);
+            add(value);
+        }
+    };
+    addAll(m_SavedProperties.m_Ints);
+    addAll(m_SavedProperties.m_Floats);
+    addAll(m_SavedProperties.m_Colors);
+    return CRC32End(crc);
 }

@@ -175,7 +175,8 @@ void Shader::FinishLoad()
     m_NeedsParse = false;
 
     const bool isUsable = m_RuntimeShader->Finish(*m_ParsedForm, *this);
-    // Provisional: texture stacks and the layouts for the batcher are not worked out.
+    m_TextureStacks.Build(m_ParsedForm->m_PropInfo.m_Props);
+    // Provisional: the layouts for the batcher are not worked out.
     ForEachStoredProgram(*m_ParsedForm,
                          [](SerializedProgram& program) { program.m_PlayerSubPrograms.clear_dealloc(); });
     if (m_BlobStore && m_BlobStore->IsResident())
@@ -491,5 +492,4 @@ void Shader::HandleShaderErrors()
             shader->SetRuntimeShader(s_ErrorRuntimeShader);
         shader->UpdateSubShaderSelection();
     }
-    Material::ReleaseAllConstantBuffers();
 }

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
+#include "Runtime/Shaders/Materials/ShaderTextureStacks.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderDeviceWorkQueue.h"
 
 #include <map>
@@ -72,6 +73,11 @@ public:
     uint32_t GetPropertyCount() const;
     int32_t FindPropertyIndex(core::string_ref name) const; ///< -1 when there is none
     const SerializedProperty& GetPropertyInfo(uint32_t index) const;
+
+    /// Of properties with attributes that say so.
+    const ShaderTextureStacks& GetTextureStacks() const { return m_TextureStacks; }
+    /// That materials have from the shader, whatever they say, by property.
+    const std::map<core::string, PPtr<Texture>>& GetNonModifiableTextures() const { return m_NonModifiableTextures; }
 
     // Keywords.
 
@@ -150,5 +156,6 @@ private:
     bool m_ShaderIsBaked = false; ///< other shaders are looked for among the dependencies alone
 
     LocalKeywordSpace m_KeywordSpace;
-    std::map<core::string, PPtr<Texture>> m_NonModifiableTextures; ///< that materials must not change, by property
+    ShaderTextureStacks m_TextureStacks;
+    std::map<core::string, PPtr<Texture>> m_NonModifiableTextures;
 };

@@ -104,6 +104,13 @@ void ShaderTagMap::Set(int32_t name, int32_t value)
         m_Tags.insert(m_Tags.begin() + place, {name, value});
 }
 
+void ShaderTagMap::Remove(int32_t name)
+{
+    const size_t place = LowerBound(name);
+    if (place < size() && m_Tags[place].name == name)
+        m_Tags.erase(m_Tags.begin() + place);
+}
+
 void ShaderTagMap::SetAll(const ShaderTagMap& others)
 {
     for (const Tag& tag : others)

@@ -96,6 +96,7 @@ public:
 
     void Set(int32_t name, int32_t value);
     void SetAll(const ShaderTagMap& others);
+    void Remove(int32_t name);
     int32_t Get(int32_t name, int32_t missing = 0) const;
     bool Contains(int32_t name) const;
     void Clear() { m_Tags.clear(); }

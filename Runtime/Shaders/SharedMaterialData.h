@@ -1,12 +1,17 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
 class Shader;
+class ShaderPass;
+class ShaderSubProgram;
+struct GlobalShaderProperties;
+using ShaderVariants = ShaderSubProgram* [kShaderTypeCount];
 
 /// What is needed to draw with a material. Renderers and jobs hold a reference while they draw:
 ///
@@ -15,7 +20,6 @@ class Shader;
 ///     data->Release();
 ///
 /// Once there is a second reference nobody changes it: the material takes a copy of its own before it changes again.
-// Provisional: nothing is worked out from the properties and keywords yet, and there are no texture stacks.
 class SharedMaterialData final : public SharedObject
 {
 public:
@@ -45,3 +49,10 @@ public:
 private:
     ~SharedMaterialData() override;
 };
+
+/// Has the device draw with a pass for the material, which may be another shader's than the material has. Keywords that
+/// are on for everybody join its own. Gives the ShaderChannel bits of what is read of each vertex, or
+/// ShaderPass::kCannotBeApplied. Any thread that has a device.
+uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalShaderProperties& globalProperties,
+                                     Shader& shader, ShaderPass& pass, int32_t subShader, int32_t passIndex,
+                                     ShaderVariants* outVariants = nullptr);

@@ -10,6 +10,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -25,7 +26,6 @@
 #include <vector>
 
 // Until the engine does it itself.
-REGISTER_NATIVE_CLASS(Material, "Core")
 REGISTER_NATIVE_CLASS(Sprite, "Core")
 
 namespace
@@ -86,6 +86,7 @@ class TracingDevice final : public NullGfxDevice
 public:
     TracingDevice() : NullGfxDevice(kMemGfxDevice)
     {
+        m_Renderer = kGfxDeviceMetal;
         SetRealGfxDevice(this);
         SetGfxDevice(this);
     }
@@ -95,15 +96,21 @@ public:
         SetRealGfxDevice(nullptr);
     }
 
+    GpuProgram* CreateGpuProgram(uint32_t, const dynamic_array<uint8_t>&, GpuProgramCreationRecord&) override
+    {
+        return NewWithLabel<GpuProgram>(kMemGfxDevice);
+    }
     void Clear(uint32_t, const ColorRGBAf& color, float, uint32_t) override
     {
         Note("clear", {color.r * 100, color.g * 100, color.b * 100});
     }
-    void SetShaderPropertiesCopied(const ShaderPropertySheet& sheet) override
+    void SetShadersMainThread(const GpuProgram* const (&)[kShaderTypeCount],
+                              const GpuProgramParameters* const (&)[kShaderTypeCount], const ShaderPropertySheet* sheet,
+                              const ShaderPropertySheet*) override
     {
         uint32_t count;
-        const void* texture = sheet.Find(FastPropertyName("_MainTex"), kShaderPropTexture, count);
-        const void* color = sheet.Find(FastPropertyName("_Color"), kShaderPropVector, count);
+        const void* texture = sheet->Find(FastPropertyName("_MainTex"), kShaderPropTexture, count);
+        const void* color = sheet->Find(FastPropertyName("_Color"), kShaderPropVector, count);
         const TextureID id = static_cast<const TexturePropertyBinding*>(texture)->textureID;
         const Texture* picture = Texture::FindTextureByID(id);
         Note("texture", {picture ? float(static_cast<const Picture*>(picture)->number) : 0});
@@ -162,10 +169,30 @@ struct SplashScreenTest : testing::Test, ObjectSystem
 
     static void NoteStage(int32_t stage) { s_Trace += "stage " + std::to_string(stage) + "; "; }
 
+    /// One with a single pass, which the device can draw.
+    static Shader& MakeShader(bool hasColor)
+    {
+        constexpr int32_t kMetalVertexType = 23;
+        Shader& shader = *MakeObject<Shader>();
+        SerializedPass& pass = shader.GetParsedForm().m_SubShaders.emplace_back().m_Passes.emplace_back();
+        for (const ShaderType stage : {kShaderVertex, kShaderFragment})
+        {
+            pass.m_ProgramMask |= 1 << stage;
+            pass.m_Programs[stage].m_SubPrograms.emplace_back().m_GpuProgramType = kMetalVertexType;
+        }
+        dynamic_array<SerializedProperty>& properties = shader.GetParsedForm().m_PropInfo.m_Props;
+        properties.emplace_back().m_Name = "_MainTex";
+        properties.back().m_Type = kPropertyTexture;
+        if (hasColor)
+            properties.emplace_back().m_Name = "_Color";
+        shader.AwakeFromLoadThreaded();
+        shader.AwakeFromLoad(kAwakeFromFile);
+        return shader;
+    }
     static void AddShaders()
     {
-        for (const char* name : {"Hidden/Internal-GUITexture", "Sprites/Default"})
-            GetShaderNameRegistry().AddShader(PPtr<Shader>(MakeObject<Shader>()), name);
+        GetShaderNameRegistry().AddShader(PPtr<Shader>(&MakeShader(false)), "Hidden/Internal-GUITexture");
+        GetShaderNameRegistry().AddShader(PPtr<Shader>(&MakeShader(true)), "Sprites/Default");
     }
     static Picture* AddPicture(int number)
     {
@@ -252,9 +279,9 @@ TEST_F(SplashScreenTest, ZoomsAndFades)
     settings().m_SplashScreenBackgroundLandscapeAspect = 2;
     settings().m_SplashScreenBackgroundPortraitAspect = 0.5F;
     settings().m_SplashScreenBackgroundPortraitUvs = {0, 0, 0.5F, 0.5F};
-    Shader& shader = *MakeObject<Shader>();
     SplashScreenState state;
-    state.m_BackgroundMaterial = state.m_ForegroundMaterial = Material::CreateMaterial(shader, 0);
+    state.m_BackgroundMaterial = Material::CreateMaterial(MakeShader(false), 0);
+    state.m_ForegroundMaterial = Material::CreateMaterial(MakeShader(true), 0);
     state.m_Stage = kSplashScreenShowingLogos;
     state.m_TotalDuration = 10;
     state.m_PhaseDuration = 10;

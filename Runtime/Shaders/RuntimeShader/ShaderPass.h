@@ -47,7 +47,7 @@ struct ShaderPassArguments
     const RenderStateOverride* stateOverride = nullptr;
     ShaderPass* replacement = nullptr;        ///< drawn where the pass cannot be; null: the error shader's
     GrabPassRecordMap* grabRecords = nullptr; ///< a render loop's, which has prepared them; null: grabs at once
-    ShaderSubProgram** outVariants = nullptr; ///< kShaderTypeCount pointers
+    ShaderVariants* outVariants = nullptr;
 };
 
 /// One way to draw an object: its programs, its fixed-function state, and tags that tell render loops what it is for.

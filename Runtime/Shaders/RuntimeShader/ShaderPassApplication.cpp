@@ -175,7 +175,7 @@ uint32_t ShaderPass::ApplyPass(const ShaderPassArguments& given)
     // Provisional: grab passes leave the screen as it is.
     const uint32_t channels = m_Type == kPassTypeNormal ? ApplyNormalPass(arguments, variants) : kCannotBeApplied;
     if (arguments.outVariants)
-        std::copy(std::begin(variants), std::end(variants), arguments.outVariants);
+        std::copy(std::begin(variants), std::end(variants), *arguments.outVariants);
     return channels;
 }
 

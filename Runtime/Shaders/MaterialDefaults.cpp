@@ -1,0 +1,70 @@
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
+
+#include <initializer_list>
+
+namespace
+{
+enum DefaultMaterial
+{
+    kStandardMaterial,
+    kParticleMaterial,
+    kLineMaterial,
+    kTerrainMaterial,
+    kStencilWriteMaterial,
+    kDefaultMaterialCount
+};
+PPtr<Material> s_DefaultMaterials[kDefaultMaterialCount];
+
+/// With the first of the shaders that the game has, or with the error shader. Made when it is first asked for.
+Material* GetOrCreate(DefaultMaterial which, std::initializer_list<const char*> shaderNames)
+{
+    if (Material* const material = s_DefaultMaterials[which])
+        return material;
+    Shader* shader = nullptr;
+    if (HasManagerInContext(kShaderNameRegistry))
+        for (const char* name : shaderNames)
+            if (!shader)
+                shader = GetShaderNameRegistry().FindShader(name);
+    if (!shader)
+        shader = Shader::GetErrorShader();
+    if (!shader)
+        return nullptr;
+    Material* const material = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
+    s_DefaultMaterials[which] = material;
+    return material;
+}
+} // namespace
+
+void Material::CleanupClass()
+{
+    for (PPtr<Material>& material : s_DefaultMaterials)
+        material = {};
+}
+
+Material* Material::GetDefaultMaterial()
+{
+    return GetOrCreate(kStandardMaterial, {"Standard"});
+}
+
+Material* Material::GetDefaultParticleMaterial()
+{
+    return GetOrCreate(kParticleMaterial, {"Particles/Standard Unlit"});
+}
+
+Material* Material::GetDefaultLineMaterial()
+{
+    return GetOrCreate(kLineMaterial, {"Legacy Shaders/Particles/Alpha Blended Premultiply"});
+}
+
+Material* Material::GetDefaultTerrainMaterial()
+{
+    return GetOrCreate(kTerrainMaterial, {"Nature/Terrain/Standard", "Nature/Terrain/Diffuse"});
+}
+
+Material* Material::GetStencilWriteMaterial()
+{
+    return GetOrCreate(kStencilWriteMaterial, {"Hidden/Internal-StencilWrite"});
+}

@@ -1,0 +1,198 @@
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/PropertyValueRef.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+#include <algorithm>
+
+// --- The shader ---
+
+Shader* Material::GetShader() const
+{
+    Shader* const shader = m_Shader;
+    return shader ? shader : Shader::GetErrorShader();
+}
+
+bool Material::ShaderMissingOrUnsupported() const
+{
+    const Shader* const shader = m_Shader;
+    return !shader || !shader->IsSupported();
+}
+
+void Material::SetShader(Shader* shader)
+{
+    m_Shader = shader;
+    OnShaderAssigned();
+    ReportObjectChanged(this);
+}
+
+void Material::OnShaderAssigned()
+{
+    m_CustomRenderQueue = -1;
+    SetOverrideTagByID(kShaderTagRenderType, 0);
+    if (Shader* const shader = m_Shader; GetWritableSharedData().shader != shader)
+        BindSharedData(shader, false);
+    ValidateKeywords();
+    BuildProperties();
+}
+
+/// What is on stays on if the new shader has a keyword of the same name; or all is off.
+void Material::BindSharedData(Shader* shader, bool keepsKeywords)
+{
+    SharedMaterialData& data = GetWritableSharedData();
+    if (shader && data.shader && keepsKeywords)
+    {
+        ShaderKeywordSet keywords(kMemMaterial);
+        keywords.FromNames(shader->GetKeywordSpace(),
+                           data.keywords.GetNames(data.shader->GetKeywordSpace(), ShaderKeywordSet::kInSpaceOrder));
+        data.keywords = std::move(keywords);
+    }
+    else if (shader)
+        data.keywords.BindToSpace(shader->GetKeywordSpace());
+    data.shader = shader;
+    data.needsUpdate = true;
+}
+
+template <class Function>
+static void ForEachMaterial(Function function)
+{
+    dynamic_array<Object*> materials(kMemTempAlloc);
+    Object::FindObjectsOfType(Material::GetClassType(), materials, false);
+    for (Object* material : materials)
+        function(static_cast<Material&>(*material));
+}
+
+void Material::DetachShaderFromAllMaterials(const Shader& shader)
+{
+    Shader* const errorShader = Shader::GetErrorShaderIfLoaded();
+    ForEachMaterial(
+        [&](Material& material)
+        {
+            if (material.m_SharedData->shader == &shader)
+                material.BindSharedData(errorShader == &shader ? nullptr : errorShader, true);
+        });
+}
+
+void Material::ResizeAllKeywordStates()
+{
+    ForEachMaterial(
+        [](Material& material)
+        {
+            SharedMaterialData& data = material.GetWritableSharedData();
+            if (!data.shader)
+                return;
+            data.keywords.ResizeToSpace(data.shader->GetKeywordSpace());
+            data.needsUpdate = true;
+        });
+}
+
+// --- The shared data ---
+
+SharedMaterialData& Material::GetWritableSharedData()
+{
+    if (m_SharedData->GetRefCount() != 1)
+    {
+        auto* const copy = NewWithLabel<SharedMaterialData>(kMemMaterial, *m_SharedData);
+        copy->unresolvedKeywordNames = m_InvalidKeywords; // copies are made without them
+        std::exchange(m_SharedData, copy)->Release();
+    }
+    GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMaterial, GetInstanceID());
+    return *m_SharedData;
+}
+
+void Material::MarkForUpdate()
+{
+    GetWritableSharedData().needsUpdate = true;
+}
+
+void Material::ClearRuntimeProperties()
+{
+    SharedMaterialData& data = GetWritableSharedData();
+    data.properties->Clear();
+    data.isBuilt = false;
+}
+
+void Material::EnsureBuilt() const
+{
+    if (!m_SharedData->isBuilt || !m_SharedData->shader)
+        const_cast<Material*>(this)->BuildProperties();
+}
+
+void Material::BuildProperties()
+{
+    Shader* const own = m_Shader;
+    Shader* const shader = own ? own : Shader::GetErrorShader();
+    if (!shader || !shader->GetRuntimeShader())
+        return;
+    SharedMaterialData& data = GetWritableSharedData();
+    const ShaderPropertySheet& defaults = shader->GetRuntimeShader()->GetDefaultProperties();
+    data.properties->CopyPropertiesFrom(defaults);
+    m_SavedProperties.AddMissingShaderProperties(defaults);
+    m_SavedProperties.AssignDefinedPropertiesTo(*data.properties);
+    if (data.shader != shader)
+        BindSharedData(shader, true);
+    data.isBuilt = true;
+    data.ownerInstanceID = GetInstanceID();
+    UpdateKeywordsAndHashes(own);
+    for (const auto& [name, texture] : shader->GetNonModifiableTextures())
+        data.properties->SetTexture(FastPropertyName(name.c_str()), texture);
+    m_MainTextureProperty.reset();
+    m_MainColorProperty.reset();
+}
+
+/// `shader`: null while the material draws with the error shader.
+void Material::UpdateKeywordsAndHashes(Shader* shader)
+{
+    SharedMaterialData& data = GetWritableSharedData();
+    if (shader && data.keywords.GetBitCount() != shader->GetKeywordSpace().GetKeywordCount())
+    {
+        data.keywords.FromNames(shader->GetKeywordSpace(), m_ValidKeywords);
+        data.unresolvedKeywordNames = m_InvalidKeywords;
+    }
+    data.needsUpdate = false;
+    data.layoutHash = data.perMaterialLayoutHash = data.stateKey = data.keywordHash = 0;
+    if (!data.isBuilt || !shader || !shader->GetRuntimeShader())
+        return;
+    data.keywordHash = data.keywords.Hash();
+
+    RuntimeShader& runtime = *shader->GetRuntimeShader();
+    GfxDevice* const device = GetGfxDevice();
+    const PropertyValueSources sources = {data.properties, &GetGlobalShaderProperties().sheet,
+                                          device ? &device->GetBuiltinParams() : nullptr};
+    data.stateKey = ComputePropertyValuesHash(runtime.GetStateProperties(), sources);
+    if (data.stateKey != 0 && device)
+        runtime.PrepareStateObjects(data.stateKey, sources);
+}
+
+void Material::UpdateHashesIfNeeded()
+{
+    if (m_SharedData->needsUpdate)
+        UpdateKeywordsAndHashes(m_Shader);
+}
+
+SharedMaterialData* Material::AcquireSharedMaterialData()
+{
+    EnsureBuilt();
+    UpdateHashesIfNeeded();
+    m_SharedData->AddRef();
+    return m_SharedData;
+}
+
+bool Material::IsReadyForRendering() const
+{
+    return m_SharedData->isBuilt && !m_SharedData->needsUpdate;
+}
+
+SharedMaterialData* Material::AcquireSharedMaterialDataIfReady()
+{
+    if (!IsReadyForRendering())
+        return nullptr;
+    m_SharedData->AddRef();
+    return m_SharedData;
+}
