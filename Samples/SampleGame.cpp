@@ -2,6 +2,9 @@
 
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <cmath>
 
 using namespace GameData;
 using namespace std::string_literals;
@@ -26,13 +29,37 @@ static void AddFair(DataFolder& data)
     data.streamingAssets["fairground"] = archive.Bytes();
 }
 
-/// The window shows the game's color while the street is loaded.
+/// Dusk over the roofs, and a lamp.
+static StoredObject MakeEveningPicture()
+{
+    constexpr int kWidth = 320, kHeight = 256;
+    std::string pixels;
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+        {
+            const float height = float(y) / kHeight;
+            std::array<float, 3> color = {0.9f - height * 0.8f, 0.5f - height * 0.35f, 0.3f + height * 0.1f};
+            const int roof = 80 - std::abs(x % 80 - 40) / 2 + x / 80 * 37 % 50;
+            if (y < roof)
+                color = {0.1f, 0.08f, 0.14f};
+            const float distance = std::hypot(float(x - 240), float(y - 140));
+            const float glow = distance < 12 ? 1 : 12 / distance * std::exp(-distance / 40);
+            for (size_t i = 0; i < 3; ++i)
+                pixels += char(uint8_t(255 * std::min(1.0f, color[i] + glow * std::array{1.0f, 0.85f, 0.5f}[i])));
+            pixels += char(255);
+        }
+    return Texture2D({.name = "Evening", .width = kWidth, .height = kHeight, .pixels = std::move(pixels)});
+}
+
+/// The window shows the evening while the street is loaded.
 static void AddSplashScreen(DataFolder& data)
 {
     StoredObject& settings = data.Manager("PlayerSettings");
     settings["m_ShowQuarnSplashLogo"] = false;
     settings["m_SplashScreenBackgroundColor"] = Color("m_SplashScreenBackgroundColor", {0.2f, 0.4f, 0.6f, 1});
     settings["m_SplashScreenLogos"].Append();
+    settings["m_SplashScreenBackgroundLandscape"] = ObjectRef{1, data.managerAssets.Add(MakeEveningPicture()).pathID};
+    settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25f;
 }
 
 DataFolder MakeSampleGame()

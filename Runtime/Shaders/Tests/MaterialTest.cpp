@@ -25,6 +25,7 @@ struct MaterialTest : testing::Test, ObjectSystem
     {
         DestroyAllObjects();
         Shader::ReleaseErrorRuntimeShader();
+        ResetBuiltinTextures();
     }
 
     /// Fills everything with "_Color", and lets "BRIGHT" add "_Glow".

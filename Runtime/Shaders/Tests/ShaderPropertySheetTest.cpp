@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -25,6 +26,11 @@ using testing::HasSubstr;
 
 namespace
 {
+struct ShaderPropertySheetTest : testing::Test
+{
+    ShaderPropertySheetTest() { InitializeCleanupRecord::InitializeAll(); } // names get their numbers
+};
+
 std::vector<float> GetFloats(const ShaderPropertySheet& sheet, FastPropertyName name, ShaderPropertyType type)
 {
     uint32_t count = 0;
@@ -43,7 +49,7 @@ TextureBindingInfo MakeInfo(uint32_t id, TextureDimension dimension)
 }
 } // namespace
 
-TEST(ShaderPropertySheetTest, KeepsWhatIsSetInAnyOrder)
+TEST_F(ShaderPropertySheetTest, KeepsWhatIsSetInAnyOrder)
 {
     CapturedLog log;
     std::mt19937 random(1);
@@ -129,7 +135,7 @@ TEST(ShaderPropertySheetTest, KeepsWhatIsSetInAnyOrder)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-TEST(ShaderPropertySheetTest, ArraysKeepTheirLength)
+TEST_F(ShaderPropertySheetTest, ArraysKeepTheirLength)
 {
     CapturedLog log;
     ShaderPropertySheet sheet(kMemShader);
@@ -164,7 +170,7 @@ TEST(ShaderPropertySheetTest, ArraysKeepTheirLength)
                 ElementsAre(structures[0].vector, structures[1].vector, structures[2].vector));
 }
 
-TEST(ShaderPropertySheetTest, RenderLoopsSetTheirArraysAtOnce)
+TEST_F(ShaderPropertySheetTest, RenderLoopsSetTheirArraysAtOnce)
 {
     PropertySheetWithPendingArrays properties(kMemShader);
     const FastPropertyName positions("_Positions"), colors("_Colors");
@@ -186,7 +192,7 @@ TEST(ShaderPropertySheetTest, RenderLoopsSetTheirArraysAtOnce)
     EXPECT_EQ(records.Find(colors), &record);
 }
 
-TEST(ShaderPropertySheetTest, HashesDependOnTheValuesAlone)
+TEST_F(ShaderPropertySheetTest, HashesDependOnTheValuesAlone)
 {
     ShaderPropertySheet sheets[2] = {ShaderPropertySheet(kMemShader), ShaderPropertySheet(kMemShader)};
     const FastPropertyName first("_First"), second("_Second");
@@ -211,7 +217,7 @@ TEST(ShaderPropertySheetTest, HashesDependOnTheValuesAlone)
     EXPECT_EQ(sheets[0].GetValueHash(), 0u);
 }
 
-TEST(ShaderPropertySheetTest, WarnsOfConstantBuffersThatTheDeviceCannotBind)
+TEST_F(ShaderPropertySheetTest, WarnsOfConstantBuffersThatTheDeviceCannotBind)
 {
     CapturedLog log;
     GraphicsCaps& caps = GetGraphicsCaps();

@@ -23,6 +23,7 @@ struct ShaderPassTest : testing::Test, ObjectSystem
     {
         DestroyAllObjects();
         Shader::ReleaseErrorRuntimeShader();
+        ResetBuiltinTextures();
     }
 
     static Shader& Load(const GameData::StoredObject& stored)
