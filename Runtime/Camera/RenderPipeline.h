@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/DynamicArray.h"
 
 class Camera;
@@ -18,9 +17,3 @@ inline void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras) {
 
 /// Scripts change to another pipeline when the asset is another one. Before each rendering.
 void CallHandleRenderPipelineChange();
-
-/// Draws that scripts asked for, for single cameras and one frame.
-inline void ClearAllCameraIntermediateRenderers()
-{
-    CameraDataMap::ClearAllIntermediateRenderers();
-}

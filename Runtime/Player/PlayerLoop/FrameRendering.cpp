@@ -4,6 +4,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
@@ -130,7 +131,7 @@ void PlayerRenderFrame()
     EndGraphicsJobs(kGraphicsJobsSyncEndOfFrame);
     SetBackBufferActive();
     if (IsScriptableRenderPipelineActive())
-        ClearAllCameraIntermediateRenderers();
+        CameraDataMap::ClearAllIntermediateRenderers();
     SetFrameAwaitingPresent(true);
 }
 
