@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/Core/GenerationalIndexList.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/Component.h"
@@ -19,11 +20,11 @@ LazyStaticObject<GenerationalIndexList> s_MeshIDs(kMemResource, "Rendering", "Me
 
 void NoteChange(int32_t meshID)
 {
-    // Provisional: nobody keeps a list of changed meshes yet.
+    GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMesh, meshID);
 }
 void NoteRelease(int32_t meshID)
 {
-    // Provisional: as above.
+    GetBatchRendererGroupChangeRegistry().NotifyReleased(kRenderResourceMesh, meshID);
 }
 } // namespace
 

@@ -1,17 +1,41 @@
 #pragma once
 
+#include "Runtime/BaseClasses/MessageIdentifier.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/Component.h"
 
 class Mesh;
+class MeshRenderer;
 
-/// Says which mesh the game object's renderer draws.
-// Provisional: keeps none, and is not registered: no game object has one.
+/// To the game object, when its mesh is another one.
+inline MessageIdentifier kOnMeshFilterChanged("OnMeshFilterChanged");
+
+/// Says which mesh the game object shows. The MeshRenderer beside it, whichever of the two comes first, draws that.
+///
+///     filter.SetSharedMesh(mesh);                  // others may show the same
+///     filter.GetInstantiatedMesh()->Clear(false);  // its own copy: the others don't change
 class MeshFilter : public Component
 {
     DECLARE_NATIVE_CLASS(MeshFilter, Component, 33)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
     using Component::Component;
 
-    void SetSharedMesh(const Mesh* mesh) {}
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void WillDestroyComponent() override;
+
+    void SetSharedMesh(PPtr<Mesh> mesh);
+    PPtr<Mesh> GetSharedMesh() const { return m_Mesh; }
+    /// Of its own, made at the first call.
+    Mesh* GetInstantiatedMesh();
+
+    static void InitializeClass();
+
+private:
+    void OnDidAddComponent() { UpdateRenderer(m_Mesh); }
+    MeshRenderer* FindRenderer() const;
+    void UpdateRenderer(PPtr<Mesh> mesh);
+
+    PPtr<Mesh> m_Mesh;
 };

@@ -1,10 +1,12 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 
 #include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/MemoryPool.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/BatchRendering.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -17,8 +19,8 @@
 namespace
 {
 constexpr uint32_t kLargestRenderer =
-    std::max({sizeof(InstancedMeshIntermediateRenderer), sizeof(IndirectMeshIntermediateRenderer),
-              sizeof(InstancedProceduralMeshIntermediateRenderer)});
+    std::max({sizeof(MeshIntermediateRenderer), sizeof(InstancedMeshIntermediateRenderer),
+              sizeof(IndirectMeshIntermediateRenderer), sizeof(InstancedProceduralMeshIntermediateRenderer)});
 
 /// A frame may make thousands.
 struct RendererPool : MemoryPool
@@ -52,10 +54,15 @@ static Matrix4x4f GetPlaceOfBounds(const AABB& bounds)
 
 MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh,
                                                              uint32_t subMesh)
-    : IntermediateRenderer(params, GetPlaceOfBounds(bounds), AABB(Vector3f::kZero, bounds.GetExtent()), bounds)
-    , m_Mesh(&mesh)
-    , m_SubMesh(subMesh)
-    , m_ProxyVolumeID(params.lightProbeProxyVolume)
+    : MeshBoundIntermediateRenderer(params, mesh, subMesh, GetPlaceOfBounds(bounds),
+                                    AABB(Vector3f::kZero, bounds.GetExtent()), bounds, nullptr)
+{
+}
+
+MeshBoundIntermediateRenderer::MeshBoundIntermediateRenderer(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
+                                                             const Matrix4x4f& matrix, const AABB& localBounds,
+                                                             const AABB& worldBounds, const Matrix4x4f* previousMatrix)
+    : IntermediateRenderer(params, matrix, localBounds, worldBounds, previousMatrix), m_Mesh(&mesh), m_SubMesh(subMesh)
 {
     mesh.AddListener(*this);
 }
@@ -78,6 +85,40 @@ int32_t MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, c
     node.cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.ReleaseSharedMeshData(); };
     FillNode(node, *data);
     return index;
+}
+
+// A single mesh
+
+MeshIntermediateRenderer::Bounds MeshIntermediateRenderer::CalculateBounds(const AABB& wanted, const Mesh& mesh,
+                                                                           const Matrix4x4f& matrix)
+{
+    if (wanted == AABB::kZero)
+        return {mesh.GetLocalBounds(), TransformAABB(mesh.GetLocalBounds(), matrix)};
+    Matrix4x4f inverse;
+    Matrix4x4f::Invert3DAffine(matrix, inverse);
+    return {TransformAABB(wanted, inverse), wanted};
+}
+
+MeshIntermediateRenderer::MeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, int32_t subMesh,
+                                                   const Matrix4x4f& matrix, const Matrix4x4f* previousMatrix)
+    : MeshIntermediateRenderer(params, mesh, uint32_t(subMesh) < mesh.GetSubMeshCount() ? uint32_t(subMesh) : 0, matrix,
+                               CalculateBounds(params.worldBounds, mesh, matrix), previousMatrix)
+{
+}
+
+MeshIntermediateRenderer::MeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
+                                                   const Matrix4x4f& matrix, const Bounds& bounds,
+                                                   const Matrix4x4f* previousMatrix)
+    : MeshBoundIntermediateRenderer(params, mesh, subMesh, matrix, bounds.local, bounds.world, previousMatrix)
+{
+    m_Data.staticBatchFirstSubMesh = uint16_t(subMesh); // by which the render loops count
+}
+
+void MeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
+{
+    node.draw = &DrawMeshNode;
+    node.drawBatch = &DrawBatchedRenderNodes;
+    node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kCanBeBatchedDynamically;
 }
 
 namespace

@@ -4,10 +4,10 @@
 #include "Runtime/Graphics/IntermediateRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 
-// Meshes that scripts draw many times without a component. Whoever draws makes a renderer for the frame, and deletes it
-// afterwards:
+// Meshes that scripts draw without a component, once or many times, for a frame:
 //
 //     auto* renderer = InstancedMeshIntermediateRenderer::Create(params, mesh, 0, instances, count);
+//     AddIntermediateRenderer(renderer, params.camera);
 
 /// Where the data of each instance lies. -1: it has no such value.
 struct InstanceColumns
@@ -21,7 +21,7 @@ struct InstanceColumns
     bool samplesLightProbes = false;
 };
 
-/// What the three have in common: without the mesh there is nothing to draw.
+/// What they have in common: without the mesh there is nothing to draw.
 class MeshBoundIntermediateRenderer : public IntermediateRenderer, private MeshListener
 {
 public:
@@ -31,7 +31,10 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
 protected:
+    /// Where the places of the instances count from the middle of the bounds.
     MeshBoundIntermediateRenderer(const RenderParams& params, const AABB& bounds, Mesh& mesh, uint32_t subMesh);
+    MeshBoundIntermediateRenderer(const RenderParams& params, Mesh& mesh, uint32_t subMesh, const Matrix4x4f& matrix,
+                                  const AABB& localBounds, const AABB& worldBounds, const Matrix4x4f* previousMatrix);
 
     /// Of the node.
     struct DrawData
@@ -51,7 +54,28 @@ private:
 
     Mesh* m_Mesh;
     const uint32_t m_SubMesh;
-    const int32_t m_ProxyVolumeID;
+};
+
+/// Once, at one place. Bounds of all zeros are those of the mesh.
+class MeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
+{
+public:
+    /// A sub-mesh that the mesh doesn't have means the first one. With its last place, the mesh can have motion vectors
+    /// of its own.
+    MeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, int32_t subMesh, const Matrix4x4f& matrix,
+                             const Matrix4x4f* previousMatrix = nullptr);
+
+private:
+    struct Bounds
+    {
+        AABB local;
+        AABB world;
+    };
+    static Bounds CalculateBounds(const AABB& wanted, const Mesh& mesh, const Matrix4x4f& matrix);
+    MeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, uint32_t subMesh, const Matrix4x4f& matrix,
+                             const Bounds& bounds, const Matrix4x4f* previousMatrix);
+
+    void FillNode(RenderNode& node, DrawData& data) const override;
 };
 
 /// With the place and other properties of each instance: its sheet has an array for each of them.

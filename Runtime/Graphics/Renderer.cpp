@@ -397,6 +397,11 @@ Transform& Renderer::GetTransformForRendering() const
     return root ? *static_cast<Transform*>(root) : *GetGameObject().GetTransform();
 }
 
+bool Renderer::IsIdentityTransform(const Transform& transform)
+{
+    return transform.GetInstanceID() == s_IdentityTransform.GetInstanceID();
+}
+
 Matrix4x4f Renderer::GetLocalToWorldMatrix() const
 {
     return GetTransformForRendering().GetLocalToWorldMatrix();

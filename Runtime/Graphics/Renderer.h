@@ -66,8 +66,10 @@ public:
 
     // --- Place ---
 
-    /// The one by which it is drawn: of static batches that of their root.
+    /// The one by which it is drawn: of static batches that of their root. Jobs that ask hold the object registry.
     Transform& GetTransformForRendering() const;
+    /// Whether it stands in for a root that is missing.
+    static bool IsIdentityTransform(const Transform& transform);
     Matrix4x4f GetLocalToWorldMatrix() const;
     Matrix4x4f GetWorldToLocalMatrix() const;
     const Matrix4x4f& GetWorldMatrix();

@@ -1,0 +1,268 @@
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/BatchRendering.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Threads/SimpleLock.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+
+template <class TransferFunction>
+void MeshRenderer::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_AdditionalVertexStreams.reference, "m_AdditionalVertexStreams", kMetaHidden);
+    transfer.Transfer(m_EnlightenVertexStream.reference, "m_EnlightenVertexStream", kMetaHidden);
+}
+IMPLEMENT_OBJECT_TRANSFER(MeshRenderer)
+REGISTER_NATIVE_CLASS(MeshRenderer, "Core", {.initialize = &MeshRenderer::InitializeClass})
+
+// --- Following the transform ---
+
+namespace
+{
+/// Renderers whose place follows another hierarchy than their own wait for the main thread: that one may be in use.
+struct MeshRendererUpdate : RendererUpdateRecord
+{
+    SimpleLock lock; // guards `deferred`
+    dynamic_array<MeshRenderer*> deferred{kMemTempJobAlloc};
+};
+
+void UpdateTransform(MeshRenderer& renderer, const TransformAccess& transform, const RendererUpdateRecord& record)
+{
+    UpdateRendererTransform(renderer, transform.GetLocalToWorldMatrix(),
+                            transform.hierarchy->GetCombinedTransformType(transform.index), record);
+}
+
+void UpdateTransformsJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+{
+    auto& update = *static_cast<MeshRendererUpdate*>(userData);
+    const ObjectRegistryLock registry(ObjectRegistryLock::kRead); // where the roots of static batches are found
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        TransformAccess transform = {changes[i].hierarchy, changes[i].index};
+        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
+        auto* renderer = gameObject.GetComponent<MeshRenderer>();
+        if (!renderer)
+            continue;
+        if (renderer->GetRendererData().staticBatchSubMeshCount > 0)
+        {
+            const Transform& root = renderer->GetTransformForRendering();
+            transform = root.GetTransformAccessUnsynced();
+            if (transform.hierarchy != changes[i].hierarchy && !Renderer::IsIdentityTransform(root))
+            {
+                const SimpleLock::AutoLock lock(update.lock);
+                update.deferred.push_back(renderer);
+                continue;
+            }
+        }
+        UpdateTransform(*renderer, transform, update);
+    }
+}
+
+void FinalizeUpdate(RendererUpdateRecord* record, JobFence& fence)
+{
+    SyncFence(fence);
+    auto* update = static_cast<MeshRendererUpdate*>(record);
+    for (MeshRenderer* renderer : update->deferred)
+        UpdateTransform(*renderer, renderer->GetTransformForRendering().GetTransformAccess(), *update);
+    DeleteWithLabel(update, kMemTempJobAlloc);
+}
+} // namespace
+
+void MeshRenderer::InitializeClass()
+{
+    GetMessageHandler().Register<MeshRenderer, &MeshRenderer::OnDidModifyMesh>(kOnDidModifyMesh);
+    GetMessageHandler().Register<MeshRenderer, &MeshRenderer::OnDidModifyMesh>(kOnDidModifyMeshBounds);
+    GetMessageHandler().Register<MeshRenderer, &MeshRenderer::OnDidModifyMeshDelete>(kOnDidModifyMeshDelete);
+    RenderNodeCallbacks::Register(kRendererMesh, {&BuildNodes<false>, &BuildNodes<true>});
+    GetRendererUpdateManager().RegisterType(kRendererMesh,
+                                            {.update = &UpdateTransformsJob,
+                                             .createRecord = [](Renderer*) -> RendererUpdateRecord*
+                                             { return NewWithLabel<MeshRendererUpdate>(kMemTempJobAlloc); },
+                                             .apply = &FinalizeUpdate});
+}
+
+// --- Life ---
+
+MeshRenderer::MeshRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer(label, mode, kRendererMesh)
+{
+    constexpr uint32_t kDynamicTransform = 2;
+    m_Data.flags.rayTracingMode = kDynamicTransform;
+}
+
+void MeshRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    Super::AwakeFromLoad(mode);
+    // Provisional: a TextMesh would do as well.
+    if (!GetGameObjectPtr() || !GetGameObject().GetComponent<MeshFilter>())
+        m_Mesh.reference = {};
+    UpdateCachedMeshes();
+}
+
+// --- The meshes ---
+
+bool MeshRenderer::MeshLink::Resolve()
+{
+    Mesh* resolved = reference;
+    if (resolved == mesh)
+        return false;
+    mesh = resolved;
+    if (mesh)
+        node.Attach(mesh->GetUsers());
+    else
+        node.Detach();
+    return true;
+}
+
+void MeshRenderer::SetSharedMesh(PPtr<Mesh> mesh)
+{
+    m_Mesh.reference = mesh;
+    UpdateCachedMeshes();
+}
+
+void MeshRenderer::SetAdditionalVertexStreams(PPtr<Mesh> mesh)
+{
+    m_AdditionalVertexStreams.reference = mesh;
+    UpdateCachedMeshes();
+}
+
+void MeshRenderer::SetEnlightenVertexStream(PPtr<Mesh> mesh)
+{
+    m_EnlightenVertexStream.reference = mesh;
+    UpdateCachedMeshes();
+}
+
+void MeshRenderer::UpdateCachedMeshes()
+{
+    const bool hadMesh = m_Mesh.mesh != nullptr;
+    if (m_Mesh.Resolve() && hadMesh)
+        ClearStaticBatchInfo(); // it was a part of the old mesh
+    m_AdditionalVertexStreams.Resolve();
+    m_EnlightenVertexStream.Resolve();
+    UpdateLocalBounds();
+}
+
+/// Of what the renderer draws of the mesh. Stored numbers may reach beyond its end.
+static AABB ComputeMeshLocalBounds(const Mesh& mesh, uint32_t firstSubMesh, uint32_t subMeshCount)
+{
+    if (subMeshCount == 0)
+        return mesh.GetLocalBounds();
+    const dynamic_array<SubMesh>& subMeshes = mesh.GetSharedMeshData().subMeshes;
+    const size_t end = std::min<size_t>(subMeshes.size(), size_t(firstSubMesh) + subMeshCount);
+    if (firstSubMesh >= end)
+        return AABB::kZero;
+    Vector3f min = Vector3f::kInfinity, max = -Vector3f::kInfinity;
+    for (size_t i = firstSubMesh; i < end; ++i)
+    {
+        min = Min(min, subMeshes[i].localAABB.GetMin());
+        max = Max(max, subMeshes[i].localAABB.GetMax());
+    }
+    return end - firstSubMesh == 1 ? subMeshes[firstSubMesh].localAABB : AABB((min + max) * 0.5F, (max - min) * 0.5F);
+}
+
+void MeshRenderer::UpdateLocalBounds()
+{
+    if (m_Data.flags.hasOwnLocalBounds)
+        return;
+    m_Data.localBounds = m_Mesh.mesh ? ComputeMeshLocalBounds(*m_Mesh.mesh, m_Data.staticBatchFirstSubMesh,
+                                                              m_Data.staticBatchSubMeshCount)
+                                     : AABB::kZero;
+    MarkDirty();
+}
+
+void MeshRenderer::ResetLocalBounds()
+{
+    Super::ResetLocalBounds();
+    UpdateLocalBounds();
+}
+
+void MeshRenderer::OnDidModifyMeshDelete()
+{
+    for (MeshLink* link : {&m_Mesh, &m_AdditionalVertexStreams, &m_EnlightenVertexStream})
+        link->mesh = nullptr;
+    UpdateLocalBounds();
+}
+
+int32_t MeshRenderer::GetStaticBatchMeshID() const
+{
+    return m_Mesh.mesh && m_Data.staticBatchSubMeshCount > 0 ? m_Mesh.mesh->GetInstanceID() : 0;
+}
+
+// --- Nodes ---
+
+/// False when there is nothing to draw.
+bool MeshRenderer::MakeNodeData(bool withExtraStreams, PageAllocatorBlock& memory, DrawMeshData*& data) const
+{
+    DrawMeshData found;
+    if (!m_Mesh.mesh->GetDrawData(found, withExtraStreams ? m_AdditionalVertexStreams.mesh : nullptr,
+                                  withExtraStreams ? m_EnlightenVertexStream.mesh : nullptr))
+        return false;
+    void* block = memory.Allocate(sizeof(DrawMeshData));
+    if (!block)
+        return false;
+    data = new (block) DrawMeshData(found);
+    data->AddRef();
+    return true;
+}
+
+void MeshRenderer::FinishNode(RenderNode& node, const MeshRenderer& renderer, DrawMeshData* data)
+{
+    node.meshID = renderer.m_Mesh.mesh->GetMeshID();
+    node.drawData = data;
+    node.draw = &DrawMeshNode;
+    node.drawBatch = &DrawBatchedRenderNodes;
+    node.cleanup = &ReleaseMeshNode;
+}
+
+int32_t MeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
+{
+    DrawMeshData* data;
+    if (!m_Mesh.mesh)
+        return kNoNode;
+    m_Mesh.mesh->CreateMesh();
+    if (!MakeNodeData(true, args.memory, data))
+        return kNoNode;
+    const int32_t index = Super::AddAsRenderNode(queue, args);
+    FinishNode(queue.GetNode(uint32_t(index)), *this, data);
+    return index;
+}
+
+template <bool kOnJob>
+void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
+{
+    context.ForEachInRun(
+        [&](const SceneNode& sceneNode)
+        {
+            auto& renderer = static_cast<MeshRenderer&>(*sceneNode.renderer);
+            if (!renderer.m_Mesh.mesh)
+                return;
+            const bool isStatic = renderer.m_Data.staticBatchSubMeshCount > 0; // the batch has all streams in it
+            if constexpr (kOnJob)
+            {
+                const auto isPending = [](const MeshLink& link) { return link.mesh && link.mesh->HasPendingChanges(); };
+                if (isPending(renderer.m_Mesh) || isPending(renderer.m_AdditionalVertexStreams) ||
+                    isPending(renderer.m_EnlightenVertexStream) || !CheckAllMaterials(renderer))
+                    return context.Defer();
+            }
+            else
+                renderer.m_Mesh.mesh->CreateMesh();
+            DrawMeshData* data;
+            if (!renderer.MakeNodeData(!isStatic, context.memory, data))
+                return;
+            RenderNode& node = context.AddNode();
+            renderer.FillRenderNode(node, context.GetLODFade(sceneNode), sceneNode.lodMask, context.memory,
+                                    context.GetLightProbes(), kOnJob);
+            FinishNode(node, renderer, data);
+            node.capabilities = RenderNode::kCanBeInstanced;
+            if (!isStatic)
+                node.capabilities |= RenderNode::kCanBeBatchedDynamically;
+        });
+}
