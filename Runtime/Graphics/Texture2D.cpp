@@ -8,7 +8,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
-#include "Runtime/Graphics/Image/BlockDecompression.h"
+#include "Runtime/Graphics/ConvertTextureData.h"
 #include "Runtime/Graphics/TextureCreateRequest.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -725,16 +725,13 @@ SharedTextureData* Texture2D::DecompressToFallbackFormat(const StoredData& store
                                     ComputeMipChainSize2D(from.width, from.height, from.format, mip);
             ImageReference level;
             data->GetImageReference(level, image, mip);
-            Image whole(AlignToBlockWidth(level.GetWidth(), from.format),
-                        AlignToBlockHeight(level.GetHeight(), from.format), kFallback, kMemTempAlloc);
-            if (!DecompressBlockCompressedImage(from.format, kFallback, level.GetWidth(), level.GetHeight(), blocks,
-                                                whole.GetWidth(), whole.GetPixels()))
+            if (!ConvertTextureDataTightlyPacked(from.format, blocks, kFallback, level.GetPixels(), level.GetWidth(),
+                                                 level.GetHeight(), 1))
             {
                 LogErrorObject(GetInstanceID(), "Texture '%s' cannot be decompressed.", GetName());
                 data->Release();
                 return nullptr;
             }
-            level.SetImage(whole);
         }
     SetLayout(layout);
     return data;

@@ -1,8 +1,8 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/ConvertTextureData.h"
 #include "Runtime/Graphics/CrunchDecompression.h"
-#include "Runtime/Graphics/Image/BlockDecompression.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogStringOnce.h"
@@ -26,14 +26,6 @@ ImageReference GetLevelOf(const SharedTextureData& data, int image, int mip)
     const int width = std::max(data.GetWidth() >> mip, 1), height = std::max(data.GetHeight() >> mip, 1);
     return ImageReference(width, height, ComputeTextureRowBytes(width, data.GetFormat()), data.GetFormat(),
                           const_cast<uint8_t*>(data.GetImageData()) + data.GetLevelOffset(image, mip));
-}
-
-/// Whole blocks of a compressed level.
-bool Decompress(const ImageReference& level, const ImageReference& out)
-{
-    return out.GetPixels() &&
-           DecompressBlockCompressedImage(level.GetFormat(), out.GetFormat(), level.GetWidth(), level.GetHeight(),
-                                          level.GetPixels(), out.GetWidth(), out.GetPixels());
 }
 } // namespace
 
@@ -266,14 +258,10 @@ TextureAccessResult Texture2D::GetPixels32(int mip, ColorRGBA32* out, size_t col
                                                             : AcquireSharedTextureData());
     if (!data)
         return kTextureAccessDecompressionFailed;
-    const ImageReference level = GetLevelOf(*data, 0, mip);
-    if (width % least == 0 && height % least == 0)
-        return Decompress(level, colors) ? kTextureAccessOK : kTextureAccessDecompressionFailed;
-    const Image whole(AlignToBlockWidth(width, format), AlignToBlockHeight(height, format), kFormatRGBA8_UNorm);
-    if (!Decompress(level, whole))
-        return kTextureAccessDecompressionFailed;
-    colors.SetImage(whole);
-    return kTextureAccessOK;
+    return ConvertTextureDataTightlyPacked(format, GetLevelOf(*data, 0, mip).GetPixels(), kFormatRGBA8_UNorm, out,
+                                           width, height, 1)
+               ? kTextureAccessOK
+               : kTextureAccessDecompressionFailed;
 }
 
 // --- Bytes ---
@@ -433,13 +421,18 @@ bool ExtractSharedTextureImage(const SharedTextureData& data, ImageReference& im
         GetLevelOf(data, imageIndex, picksMip ? std::min(fittingMip, data.GetMipCount() - 1) : 0);
 
     const GraphicsFormat format = data.GetFormat();
-    const bool isCompressed = IsCompressedFormat(format);
-    const Image whole(isCompressed ? AlignToBlockWidth(level.GetWidth(), format) : 0,
-                      isCompressed ? AlignToBlockHeight(level.GetHeight(), format) : 0,
-                      GetUncompressedFallbackFormat(format));
-    if (isCompressed && !Decompress(level, whole))
-        return false;
-    image.SetImage(isCompressed ? whole.ClipImage(0, 0, level.GetWidth(), level.GetHeight()) : level, mode);
+    if (IsCompressedFormat(format))
+    {
+        const Image unpacked(level.GetWidth(), level.GetHeight(), GetUncompressedFallbackFormat(format));
+        if (!ConvertTextureDataTightlyPacked(format, level.GetPixels(), unpacked.GetFormat(), unpacked.GetPixels(),
+                                             level.GetWidth(), level.GetHeight(), 1))
+            return false;
+        image.SetImage(unpacked, mode);
+    }
+    else
+    {
+        image.SetImage(level, mode);
+    }
     if (mode == kBlitCopy)
         PadImageEdges(image, std::min(level.GetWidth(), image.GetWidth()),
                       std::min(level.GetHeight(), image.GetHeight()));

@@ -3,9 +3,7 @@
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
-#include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/Image/BlockDecompression.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/Graphics/ConvertTextureData.h"
 #include "Runtime/Graphics/TextureSamplerDesc.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -43,30 +41,6 @@ GraphicsFormat GetUploadFormat(GraphicsFormat format, bool isVolume, uint32_t fl
                                                              1 << kUsageSample, (flags & kUploadAlphaIsOptional) != 0);
 }
 
-/// Rows lie packed on both sides.
-void ConvertPixels(GraphicsFormat from, const uint8_t* source, GraphicsFormat to, uint8_t* destination, int width,
-                   int height, int depth)
-{
-    const int destinationRow = ComputeTextureRowBytes(width, to);
-    if (!IsCompressedFormat(from))
-    {
-        const ImageReference pixels(width, height * depth, ComputeTextureRowBytes(width, from), from,
-                                    const_cast<uint8_t*>(source));
-        return ImageReference(width, height * depth, destinationRow, to, destination).SetImage(pixels);
-    }
-    const int pitch = AlignToBlockWidth(width, from);
-    const GraphicsFormat unpacked = IsHDRFormat(from) ? to : kFormatRGBA8_UNorm;
-    dynamic_array<uint8_t> blocks(ComputeTextureSize(pitch, AlignToBlockHeight(height, from), unpacked), kMemTempAlloc);
-    for (int slice = 0; slice < depth; ++slice)
-    {
-        DecompressBlockCompressedImage(from, unpacked, width, height, source, pitch, blocks.data());
-        const ImageReference pixels(width, height, ComputeTextureRowBytes(pitch, unpacked), unpacked, blocks.data());
-        ImageReference(width, height, destinationRow, to, destination).SetImage(pixels);
-        source += ComputeTextureSize(width, height, from);
-        destination += ComputeTextureSize(width, height, to);
-    }
-}
-
 GLenum GetASTCDecodePrecision(GraphicsFormat format, uint32_t flags)
 {
     const GraphicsCapsGLES& caps = GetGLCaps();
@@ -92,7 +66,7 @@ void UploadTextureLevels(GLApi& api, const GLTextureRecord& texture, const Textu
             if (format != images.format)
             {
                 scratch.resize(size);
-                ConvertPixels(images.format, source, format, scratch.data(), width, height, depth);
+                ConvertTextureDataTightlyPacked(images.format, source, format, scratch.data(), width, height, depth);
                 data = scratch.data();
             }
             api.UploadTextureImage(texture.name, texture.target, layer, format, mip, width, height, depth, size, data);
@@ -191,7 +165,7 @@ void GfxDeviceGLES::UploadTextureSubData2DImpl(TextureID id, const void* data, s
     if (uploadFormat != format)
     {
         converted.resize(ComputeTextureSize(width, height, uploadFormat));
-        ConvertPixels(format, static_cast<const uint8_t*>(data), uploadFormat, converted.data(), width, height, 1);
+        ConvertTextureDataTightlyPacked(format, data, uploadFormat, converted.data(), width, height, 1);
         data = converted.data();
         size = converted.size();
     }
