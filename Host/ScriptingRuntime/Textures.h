@@ -22,7 +22,12 @@ struct Cubemap : Texture
     Cubemap() {}
 };
 
-/// How pixels lie in memory. The numbers are the engine's own.
+struct CubemapArray : Texture
+{
+    CubemapArray() {}
+};
+
+/// How pixels lie in memory. The numbers are the engine's own; these are the names that games need most.
 enum class GraphicsFormat : int32_t
 {
     kNone = 0,
@@ -32,14 +37,24 @@ enum class GraphicsFormat : int32_t
     kRGBA32_SFloat = 52,
 };
 
+/// What there is to know of a format. The engine answers further questions by the same rule: see CallEngine.
 struct GraphicsFormatUtility
 {
-    static GraphicsFormat GetFormat(Texture* texture) { return Ask<"GetFormat", GraphicsFormat>(texture); }
+    static GraphicsFormat GetFormat(Texture* texture)
+    {
+        return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::GetFormat", GraphicsFormat>(
+            texture);
+    }
     /// For people.
-    static std::string GetFormatString(GraphicsFormat format) { return Ask<"GetFormatString", std::string>(format); }
-    static bool IsSRGBFormat(GraphicsFormat format) { return Ask<"IsSRGBFormat", bool>(format); }
-    static bool IsCompressedFormat(GraphicsFormat format) { return Ask<"IsCompressedFormat", bool>(format); }
-    static bool HasAlphaChannel(GraphicsFormat format) { return Ask<"HasAlphaChannel", bool>(format); }
+    static std::string GetFormatString(GraphicsFormat format)
+    {
+        return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::GetFormatString", std::string>(
+            format);
+    }
+    static bool HasAlphaChannel(GraphicsFormat format)
+    {
+        return CallEngine<"QuarnEngine.Experimental.Rendering.GraphicsFormatUtility::HasAlphaChannel", bool>(format);
+    }
 };
 
 } // namespace QuarnEngine

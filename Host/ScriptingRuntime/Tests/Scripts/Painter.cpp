@@ -1,4 +1,5 @@
 #include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Textures.h"
 
 using namespace QuarnEngine;
 
@@ -6,9 +7,6 @@ namespace
 {
 constexpr char kCoreModule[] = "QuarnEngine.CoreModule.dll";
 
-struct Texture : Object
-{
-};
 struct RenderTexture : Texture
 {
 };
@@ -28,7 +26,6 @@ struct Painter : MonoBehaviour
     int32_t renderedImages = 0;
 };
 
-const Class<Texture, Object> s_Texture("QuarnEngine.Texture", kCoreModule);
 const Class<RenderTexture, Texture> s_RenderTexture("QuarnEngine.RenderTexture", kCoreModule);
 const Class<ImageEffectAfterScale, System::Attribute> s_ImageEffectAfterScale("QuarnEngine.ImageEffectAfterScale",
                                                                               kCoreModule);

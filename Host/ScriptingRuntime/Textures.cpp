@@ -1,0 +1,13 @@
+#include "Host/ScriptingRuntime/Textures.h"
+
+namespace QuarnEngine
+{
+
+static constexpr char kAssembly[] = "QuarnEngine.CoreModule.dll";
+static const auto s_Texture = Class<Texture, Object>("QuarnEngine.Texture", kAssembly).ConstructedAtBirth();
+static const auto s_Texture2D = Class<Texture2D, Texture>("QuarnEngine.Texture2D", kAssembly).ConstructedAtBirth();
+static const auto s_Cubemap = Class<Cubemap, Texture>("QuarnEngine.Cubemap", kAssembly).ConstructedAtBirth();
+static const auto s_CubemapArray =
+    Class<CubemapArray, Texture>("QuarnEngine.CubemapArray", kAssembly).ConstructedAtBirth();
+
+} // namespace QuarnEngine
