@@ -30,6 +30,14 @@ enum FormatUsage : int32_t
     kUsageExtra = 16
 };
 
+/// Of textures whose sizes are no powers of two.
+enum NPOTSupport : uint32_t
+{
+    kNPOTNone,
+    kNPOTWithoutMipMaps,
+    kNPOTFull
+};
+
 /// What a format must be good for to be drawn into with so many samples a pixel. The next lower number stands before
 /// it.
 struct SampleCountUsage
@@ -178,7 +186,7 @@ struct GraphicsCaps
     bool m_HasDepthStencilTextures = true;
     bool m_HasDepthCubeMaps = true;               ///< else the shadows of point lights go into colours
     bool m_HasRenderTextureShadowSampling = true; ///< sampling can compare depths
-    uint32_t m_NPOTSupport = 1; ///< of sizes that are no power of two: 0 none, 1 without mip levels, 2 full
+    uint32_t m_NPOTSupport = kNPOTWithoutMipMaps;
     uint32_t m_SparseTextureSupport = 0;
     uint32_t m_CopyTextureSupport = 0;
 

@@ -1,6 +1,6 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 
-#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Cubemap.h"
@@ -63,11 +63,7 @@ GraphicsFormat GetColorFormat()
 template <class T>
 T* MakeTexture(const char* name, uint32_t hideFlags)
 {
-    T* texture = NewWithLabel<T>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault);
-    texture->AllocateAndAssignInstanceID();
-    texture->Reset();
-    texture->AwakeFromLoad(kAwakeInstantiated);
-    texture->SetHideFlags(hideFlags);
+    T* texture = CreateEngineObject<T>(hideFlags);
     texture->SetName(name);
     return texture;
 }

@@ -32,9 +32,8 @@ Cubemap::Cubemap(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)
 
 bool Cubemap::InitTexture(int width, int height, GraphicsFormat format, const TextureCreationOptions& options)
 {
-    constexpr uint32_t kFullNPOTSupport = 2;
     const bool isPowerOfTwo = std::has_single_bit(uint32_t(width)) && std::has_single_bit(uint32_t(height));
-    if (!isPowerOfTwo && options.mipCount > 1 && GetGraphicsCaps().m_NPOTSupport != kFullNPOTSupport)
+    if (!isPowerOfTwo && options.mipCount > 1 && GetGraphicsCaps().m_NPOTSupport != kNPOTFull)
     {
         LogErrorObject(GetInstanceID(), "NPOT Cubemaps are not supported");
         return false;

@@ -15,8 +15,6 @@ TextureWrapMode Clamp(TextureWrapMode mode)
 {
     return std::clamp(mode, kTexWrapRepeat, kTexWrapMirrorOnce);
 }
-
-constexpr uint32_t kSupportsOnlyWithoutMips = 1;
 } // namespace
 
 void GLTextureSettings::CheckConsistency()
@@ -54,7 +52,7 @@ void GLTextureSettings::Apply(TextureID texture, TextureDimension dimension, boo
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     TextureWrapMode wraps[] = {Clamp(m_WrapU), Clamp(m_WrapV), Clamp(m_WrapW)};
-    if (isNonPowerOfTwo && dimension == kTexDim2D && caps.m_NPOTSupport == kSupportsOnlyWithoutMips)
+    if (isNonPowerOfTwo && dimension == kTexDim2D && caps.m_NPOTSupport == kNPOTWithoutMipMaps)
         std::fill(std::begin(wraps), std::end(wraps), kTexWrapClamp);
     if (!caps.m_HasMirrorOnce && std::count(std::begin(wraps), std::end(wraps), kTexWrapMirrorOnce))
     {

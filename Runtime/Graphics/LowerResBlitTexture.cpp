@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/LowerResBlitTexture.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 
 #include <algorithm>
@@ -10,12 +11,7 @@ REGISTER_NATIVE_CLASS(LowerResBlitTexture, "Core")
 LowerResBlitTexture* LowerResBlitTexture::Create()
 {
     constexpr uint32_t kNeverUnloaded = 61;
-    auto* texture = NewWithLabel<LowerResBlitTexture>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault);
-    texture->AllocateAndAssignInstanceID();
-    texture->Reset();
-    texture->AwakeFromLoad(kAwakeInstantiated);
-    texture->SetHideFlags(kNeverUnloaded);
-    return texture;
+    return CreateEngineObject<LowerResBlitTexture>(kNeverUnloaded);
 }
 
 void LowerResBlitTexture::SetSize(int width, int height)

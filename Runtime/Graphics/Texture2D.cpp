@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Files/AsyncTextureLoad.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -36,15 +37,9 @@ bool IsPowerOfTwo(int width, int height)
     return std::has_single_bit(uint32_t(width)) && std::has_single_bit(uint32_t(height));
 }
 
-bool HasFullNPOTSupport()
-{
-    constexpr uint32_t kFull = 2;
-    return GetGraphicsCaps().m_NPOTSupport == kFull;
-}
-
 bool MayHaveMipMaps(int width, int height)
 {
-    return HasFullNPOTSupport() || IsPowerOfTwo(width, height);
+    return GetGraphicsCaps().m_NPOTSupport == kNPOTFull || IsPowerOfTwo(width, height);
 }
 
 /// Devices that lack them fail in ways of their own.
@@ -74,11 +69,7 @@ Texture2D::~Texture2D()
 
 Texture2D* Texture2D::Create()
 {
-    auto* texture = NewWithLabel<Texture2D>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault);
-    texture->AllocateAndAssignInstanceID();
-    texture->Reset();
-    texture->AwakeFromLoad(kAwakeInstantiated);
-    return texture;
+    return CreateEngineObject<Texture2D>();
 }
 
 void Texture2D::Reset()
@@ -450,8 +441,7 @@ void Texture2D::UploadToGfxDevice()
 
 bool Texture2D::SupportsNonPowerOfTwo() const
 {
-    constexpr uint32_t kWithoutMipMaps = 1;
-    return GetGraphicsCaps().m_NPOTSupport != kWithoutMipMaps || !HasMipMap();
+    return GetGraphicsCaps().m_NPOTSupport != kNPOTWithoutMipMaps || !HasMipMap();
 }
 
 // --- Mipmap limits ---
