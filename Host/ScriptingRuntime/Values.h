@@ -95,6 +95,14 @@ struct RectInt
     int32_t x = 0, y = 0, width = 0, height = 0;
 };
 
+/// The direction has length 1.
+struct Ray
+{
+    Vector3 origin, direction;
+
+    Vector3 GetPoint(float distance) const { return origin + direction * distance; }
+};
+
 struct Bounds
 {
     Vector3 center, extents;

@@ -1,8 +1,11 @@
 #include "Modules/LegacyInput/InputCalls.h"
 
 #include "Platform/macOS/LegacyInput.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraRaycastHelper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
@@ -234,11 +237,21 @@ void BindMissingDevices()
     BindInternalCall("QuarnEngine.Gyroscope::getUpdateInterval_Internal", [](int32_t) { return 0.0F; });
     BindInternalCall("QuarnEngine.Gyroscope::setUpdateInterval_Internal", [](int32_t, float) {});
 }
+
+template <auto kRaycast>
+void BindRaycast(const char* name)
+{
+    BindInternalCall(name,
+                     [](const Camera* camera, const Ray& ray, float distance, int32_t) -> GameObject*
+                     { return camera ? kRaycast(*camera, ray, distance) : nullptr; });
+}
 } // namespace
 
 void RegisterInputCalls()
 {
     BindKeys();
     BindJoysticksMouseAndText();
+    BindRaycast<&CameraRaycastHelper::RaycastTry>("QuarnEngine.CameraRaycastHelper::RaycastTry_Injected");
+    BindRaycast<&CameraRaycastHelper::RaycastTry2D>("QuarnEngine.CameraRaycastHelper::RaycastTry2D_Injected");
     BindMissingDevices();
 }

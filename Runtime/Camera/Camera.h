@@ -319,6 +319,8 @@ public:
     /// `isRequested`: also without a display that is worn.
     bool GetStereoEnabled(bool isRequested = false) const;
     bool GetStereoEnabledForScript() const;
+    /// The one that is being drawn; mono without stereo.
+    StereoEye GetStereoActiveEye() const;
     const Matrix4x4f& GetStereoViewMatrix(StereoEye eye);
     void SetStereoViewMatrix(StereoEye eye, const Matrix4x4f& matrix);
     void ResetStereoViewMatrices() { m_StereoViewMatrixMode = 0; }

@@ -41,6 +41,14 @@ bool Camera::GetStereoEnabledForScript() const
     return GetStereoEnabled(settings && settings->IsDeviceActive() && m_TargetEye != kStereoTargetNone);
 }
 
+StereoEye Camera::GetStereoActiveEye() const
+{
+    constexpr uint32_t kRightEyeBit = 2;
+    if (!GetStereoEnabled())
+        return kStereoEyeMono;
+    return GetGfxDevice()->GetStereoActiveEye() == kRightEyeBit ? kStereoEyeRight : kStereoEyeLeft;
+}
+
 // --- Matrices of the eyes: the display's, until a script sets others ---
 
 const Matrix4x4f& Camera::GetStereoViewMatrix(StereoEye eye)

@@ -6,6 +6,7 @@
 #include "Runtime/Export/AsyncOperationWrapper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Export/ScriptingRenderBuffer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
@@ -20,13 +21,6 @@ struct ManagedDisplayInfo
     RefreshRate refreshRate;
     RectInt workArea;
     ScriptingStringPtr name;
-};
-
-/// A surface as scripts have it.
-struct ManagedRenderBuffer
-{
-    int32_t renderTexture; // 0: the screen's
-    RenderSurfaceHandle surface;
 };
 
 void ToManaged(const DisplayInfo& info, ManagedDisplayInfo& managed)
@@ -130,7 +124,7 @@ void BindDisplayCalls()
     BindInternalCall("QuarnEngine.Display::SetParamsImpl",
                      [](intptr_t, int32_t, int32_t, int32_t, int32_t) { return false; });
     BindInternalCall("QuarnEngine.Display::GetRenderingBuffersImpl",
-                     [](intptr_t display, ManagedRenderBuffer& color, ManagedRenderBuffer& depth)
+                     [](intptr_t display, ScriptingRenderBuffer& color, ScriptingRenderBuffer& depth)
                      { GetDisplayRenderingBuffers(int32_t(display), color.surface, depth.surface); });
     BindInternalCall("QuarnEngine.Display::RequiresBlitToBackbufferImpl", [](intptr_t) { return false; });
     BindInternalCall("QuarnEngine.Display::RequiresSrgbBlitToBackbufferImpl", [](intptr_t) { return false; });

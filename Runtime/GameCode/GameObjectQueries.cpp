@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectManager.h"
@@ -40,6 +41,15 @@ GameObject* FindGameObjectWithTag(int32_t tag)
     if (tag != -1)
         for (GameObject& gameObject : GetGameObjectManager().GetWithTag(uint32_t(tag)))
             return &gameObject;
+    return nullptr;
+}
+
+Camera* FindMainCamera()
+{
+    constexpr uint32_t kMainCameraTag = 5;
+    for (GameObject& gameObject : GetGameObjectManager().GetWithTag(kMainCameraTag))
+        if (Camera* camera = gameObject.GetComponent<Camera>(); camera && camera->GetEnabled())
+            return camera;
     return nullptr;
 }
 

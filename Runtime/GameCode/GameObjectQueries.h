@@ -4,6 +4,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingException.h"
 
+class Camera;
 class Component;
 class GameObject;
 class MonoScript;
@@ -18,6 +19,8 @@ int32_t TagFromStringOrRaise(core::string_ref name, ScriptingExceptionPtr* excep
 int32_t TagFromStringOrLog(core::string_ref name, const Object& context);
 /// Of the active ones, the first that became active. Null when there is none.
 GameObject* FindGameObjectWithTag(int32_t tag);
+/// The first enabled camera on an active game object with the tag "MainCamera". Null when there is none.
+Camera* FindMainCamera();
 
 /// The game object and all below it, parents before their children.
 dynamic_array<GameObject*> GetSubtree(const GameObject& root);

@@ -6,10 +6,12 @@
 #include <cstdint>
 
 class CollisionMesh;
+class GameObject;
 class CollisionPair2D;
 class Component;
 class Matrix4x4f;
 class Mesh;
+struct Ray;
 
 /// What the physics modules offer scenes: a world of their own each, in which nothing touches other scenes.
 class PhysicsSceneInterface
@@ -43,6 +45,12 @@ class Physics2DModuleInterface : public PhysicsSceneInterface
 public:
     /// The Collision2D object that a script gets with a message of the collision.
     virtual ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) = 0;
+
+    /// The first thing that a ray in space meets in one of these layers: the collider's game object, or its body's.
+    virtual GameObject* GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance, uint32_t layerMask)
+    {
+        return nullptr;
+    }
 
 protected:
     ~Physics2DModuleInterface() = default;

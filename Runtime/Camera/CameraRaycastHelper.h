@@ -1,0 +1,13 @@
+#pragma once
+
+class Camera;
+class GameObject;
+struct Ray;
+
+/// What lies under the mouse. Finds the first collider on a ray in the camera's scene, as far as the camera sees its
+/// layer and takes mouse events from it. Null without physics.
+namespace CameraRaycastHelper
+{
+GameObject* RaycastTry(const Camera& camera, const Ray& ray, float distance);
+GameObject* RaycastTry2D(const Camera& camera, const Ray& ray, float distance);
+} // namespace CameraRaycastHelper

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Runtime/GfxDevice/RenderSurface.h"
+
+/// A surface to draw into, as scripts have it: `RenderBuffer`. They may keep it for longer than it lives: ask
+/// RenderSurfaceRegistry before following the pointer.
+struct ScriptingRenderBuffer
+{
+    int32_t renderTexture; ///< instance ID; 0: the screen's
+    RenderSurfaceHandle surface;
+};
+static_assert(sizeof(ScriptingRenderBuffer) == 16);
