@@ -1,0 +1,16 @@
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/BaseClasses/TagManager.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <gtest/gtest.h>
+
+struct RendererCallsTest : testing::Test, ScriptingSystem
+{
+    RendererCallsTest() { SetManagerPtrInContext(kTagManager, MakeObject<TagManager>()); }
+};
+
+TEST_F(RendererCallsTest, ScriptsSetUpRenderers)
+{
+    for (const char* check : {"CheckSettings", "CheckBounds", "CheckWhatIsDrawn"})
+        RunScript("Game.RendererCalls", check);
+}
