@@ -75,6 +75,7 @@ enum SetIndicesOptions : uint32_t
 class Mesh : public NamedObject
 {
     DECLARE_NATIVE_CLASS(Mesh, NamedObject, 43)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
     Mesh(MemLabelId label, ObjectCreationMode mode);
@@ -256,6 +257,12 @@ public:
     // --- Bones (MeshBoneWeights.cpp) ---
 
     void SetBindposes(const Matrix4x4f* bindPoses, size_t count);
+    /// What each bone moves, in the space of its bind pose. Empty, with an error, when bones and bind poses don't
+    /// match.
+    const dynamic_array<MinMaxAABB>& GetBonesAABB();
+    static constexpr int32_t kHasNegativeBoneIndex = -2;
+    /// 0 without bones.
+    int32_t GetMaxBoneIndex();
     /// Without checks: for callers that have unshared the geometry, and mark it dirty themselves.
     void WriteBoneWeights4(const BoneWeights4* weights);
     /// Of derived data, after bones or their number have changed.
@@ -293,6 +300,11 @@ private:
     template <class T>
     void SetChannel(uint32_t channel, const T* values, size_t count, VertexAttributeFormats::Attribute attribute,
                     uint32_t options);
+    void UpdateBonesAABB();
+    template <class TransferFunction>
+    void TransferGeometry(TransferFunction& transfer);
+    template <class TransferFunction>
+    void TransferCollisionMeshes(TransferFunction& transfer);
     void FinishStreamedUpload();
     void DropStreamedUpload();
 
@@ -307,7 +319,8 @@ private:
     bool m_KeepIndices = false;
     uint8_t m_State = kVerticesDirty | kIndicesDirty;
     AABB m_LocalAABB = AABB::kZero;
-    dynamic_array<MinMaxAABB> m_BonesAABB; ///< what each bone moves, in its own space. Empty until somebody asks.
+    dynamic_array<MinMaxAABB> m_BonesAABB; ///< empty until somebody asks
+    int32_t m_MaxBoneIndex = -1;           ///< -1 until somebody asks
     dynamic_array<uint32_t> m_BoneNameHashes;
     uint32_t m_RootBoneNameHash = 0;
     CollisionMeshData m_CollisionMeshData;

@@ -3,6 +3,7 @@
 #include "Runtime/Modules/ModuleInterfaces.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
+#include <cstddef>
 #include <cstdint>
 
 class CollisionMesh;
@@ -31,6 +32,8 @@ public:
     /// The mesh's data must be in memory. Null, and an error in the log, when nothing can be made of it. Any thread.
     virtual CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                              const Matrix4x4f& transform, uint32_t transformType) = 0;
+    /// From what CookCollisionMesh made when the game was built. Null when the bytes are no good.
+    virtual CollisionMesh* CreateCookedMesh(bool convex, const void* bytes, size_t size) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;
     virtual void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) = 0;
 

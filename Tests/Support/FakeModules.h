@@ -32,6 +32,7 @@ struct FakePhysics : PhysicsModuleInterface
     {
         return nullptr;
     }
+    CollisionMesh* CreateCookedMesh(bool convex, const void* bytes, size_t size) override { return nullptr; }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override {}
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override {}
     void SetCapsuleColliderHeight(Component& collider, float height) override {}

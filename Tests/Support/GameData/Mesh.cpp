@@ -63,7 +63,8 @@ static Field VertexData(const std::vector<MeshVertex>& vertices)
                                              UInt8("format", channel.format), UInt8("dimension", channel.dimension)});
                           }),
                    TypelessData("m_DataSize", bytes.Bytes())})
-        .Version(3);
+        .Version(3)
+        .Align();
 }
 
 /// The other form of vertices and indices, with nothing in it.
@@ -120,35 +121,44 @@ StoredObject Mesh(const MeshDescription& mesh)
     };
     Field subMeshes = Vector("m_SubMeshes", mesh.subMeshes, describeSubMesh);
     const auto number = [](uint32_t value) { return UInt("data", value); };
-    return {.classID = 43,
-            .className = "Mesh",
-            .fields = {String("m_Name", mesh.name, 0x80001),
-                       std::move(subMeshes),
-                       NoBlendShapes(),
-                       Sequence("m_BindPose", "vector", Matrix4x4("data", {}), {}),
-                       Vector("m_BoneNameHashes", std::vector<uint32_t>(), number),
-                       UInt("m_RootBoneNameHash", 0),
-                       Sequence("m_BonesAABB", "vector",
-                                Struct("data", "MinMaxAABB", {Vector3("m_Min", {}), Vector3("m_Max", {})}), {}),
-                       Struct("m_VariableBoneCountWeights", "VariableBoneCountWeights",
-                              {Vector("m_Data", std::vector<uint32_t>(), number)}),
-                       UInt8("m_MeshCompression", 0),
-                       Bool("m_IsReadable", mesh.isReadable),
-                       Bool("m_KeepVertices", false),
-                       Bool("m_KeepIndices", false).Align(),
-                       Int("m_IndexFormat", 0),
-                       Bytes("m_IndexBuffer", indices.Bytes()),
-                       VertexData(mesh.vertices),
-                       NoCompressedMesh(),
-                       Box("m_LocalAABB", mesh.vertices, nullptr),
-                       Int("m_MeshUsageFlags", 0),
-                       Int("m_CookingOptions", 30),
-                       Bytes("m_BakedConvexCollisionMesh", ""),
-                       Bytes("m_BakedTriangleCollisionMesh", ""),
-                       Float("m_MeshMetrics[0]", 1),
-                       Float("m_MeshMetrics[1]", 1).Align(),
-                       StreamingInfo("m_StreamData", 0, 0, "")},
-            .version = 11};
+    StoredObject stored = {
+        .classID = 43,
+        .className = "Mesh",
+        .fields = {String("m_Name", mesh.name, 0x80001),
+                   std::move(subMeshes),
+                   NoBlendShapes(),
+                   Sequence("m_BindPose", "vector", Matrix4x4("data", {}), {}),
+                   Vector("m_BoneNameHashes", std::vector<uint32_t>(), number),
+                   UInt("m_RootBoneNameHash", 0),
+                   Sequence("m_BonesAABB", "vector",
+                            Struct("data", "MinMaxAABB", {Vector3("m_Min", {}), Vector3("m_Max", {})}), {}),
+                   Struct("m_VariableBoneCountWeights", "VariableBoneCountWeights",
+                          {Vector("m_Data", std::vector<uint32_t>(), number)}),
+                   UInt8("m_MeshCompression", 0),
+                   Bool("m_IsReadable", mesh.isReadable),
+                   Bool("m_KeepVertices", false),
+                   Bool("m_KeepIndices", false).Align(),
+                   Int("m_IndexFormat", 0),
+                   Bytes("m_IndexBuffer", indices.Bytes()),
+                   VertexData(mesh.vertices),
+                   NoCompressedMesh(),
+                   Box("m_LocalAABB", mesh.vertices, nullptr),
+                   Int("m_MeshUsageFlags", 0),
+                   Int("m_CookingOptions", 30),
+                   Bytes("m_BakedConvexCollisionMesh", ""),
+                   Bytes("m_BakedTriangleCollisionMesh", ""),
+                   Float("m_MeshMetrics[0]", 1),
+                   Float("m_MeshMetrics[1]", 1).Align(),
+                   StreamingInfo("m_StreamData", 0, 0, "")},
+        .version = 11};
+    for (Field& field : stored.fields)
+    {
+        const bool isPlain = field.name == "m_Name" || field.name == "m_CookingOptions" ||
+                             field.name.starts_with("m_MeshMetrics") || field.name == "m_StreamData";
+        if (!isPlain)
+            field.metaFlags |= 1;
+    }
+    return stored;
 }
 
 MeshDescription CubeMesh()
