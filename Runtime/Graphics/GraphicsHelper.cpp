@@ -53,8 +53,7 @@ void DrawClearQuad(GfxDevice& device, uint32_t channels, const ColorRGBAf& color
 }
 
 /// For what the device cannot clear by itself.
-// Provisional: the stencil becomes 0, until passes can be set with a value for it.
-void ClearByDrawing(GfxDevice& device, uint32_t clearFlags, const ColorRGBAf& color, float depth)
+void ClearByDrawing(GfxDevice& device, uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil)
 {
     Material* material = GetClearMaterial();
     if (!material)
@@ -65,6 +64,12 @@ void ClearByDrawing(GfxDevice& device, uint32_t clearFlags, const ColorRGBAf& co
     const uint32_t channels = material->SetPass(int32_t(clearFlags & kGfxClearAll));
     if (channels == Material::kCannotBeSet)
         return;
+    if (clearFlags & kGfxClearStencil)
+    {
+        GfxStencilState state = {.enabled = true};
+        state.front.passOp = state.back.passOp = kStencilOpReplace;
+        device.SetStencilState(device.CreateStencilState(state), int32_t(stencil));
+    }
 
     RenderTargetSetup targets;
     targets.colorCount = uint32_t(device.GetActiveRenderSurfaces(targets.color, &targets.depth));
@@ -108,7 +113,7 @@ void GraphicsHelper::Clear(uint32_t clearFlags, const ColorRGBAf& color, float d
         device->GetSinglePassStereo() != kSinglePassStereoNone && device->GetStereoActiveEye() != kStereoActiveEyeBoth;
     if ((!coversTarget && !caps.m_HasScissoredClear) || isSingleEye || caps.m_ClearsByDrawing)
     {
-        ClearByDrawing(*device, clearFlags, color, depth);
+        ClearByDrawing(*device, clearFlags, color, depth, stencil);
         return;
     }
     if (coversTarget)
