@@ -81,12 +81,14 @@ void ReportFrame(GfxDevice& device, GpuTimestampBlock& block, uint32_t frameNumb
                    { isRead = isRead && device.ReadTimestamps(times + offset, place, length); });
     if (!isRead)
         return;
-    const float nanosecondsPerTick = float(1e9 / double(frequency));
+    // Some devices tell how long a sample took, as a begin below 0: such times must stay whole.
+    constexpr uint64_t kNanoseconds = 1000000000;
+    const float nanosecondsPerTick = float(double(kNanoseconds) / double(frequency));
     uint64_t nanoseconds = 0;
     for (uint32_t i = 0; i < count; ++i)
     {
         const GpuTimestampBlock::Sample& sample = block.samples[(frame.first + i) % kCapacity];
-        nanoseconds = uint64_t(double(times[i]) * nanosecondsPerTick);
+        nanoseconds = frequency == kNanoseconds ? times[i] : uint64_t(double(times[i]) * nanosecondsPerTick);
         if (sample.marker)
             sample.marker->EmitGpuSample(sample.event, nanoseconds);
     }

@@ -14,7 +14,7 @@
 
 namespace
 {
-/// Its clock ticks in microseconds, once for each timestamp.
+/// Its clock ticks once for each timestamp, in microseconds unless told otherwise.
 class TimestampDevice final : public NullGfxDevice
 {
 public:
@@ -23,7 +23,7 @@ public:
     bool CreateTimestampQueries() override { return true; }
     bool RecordTimestamp(uint32_t index, uint32_t) override
     {
-        m_Recorded[index] = ++m_Clock;
+        m_Recorded[index] = ++clock;
         return true;
     }
     void ResolveTimestamps(uint32_t first, uint32_t count) override
@@ -37,14 +37,16 @@ public:
     }
     bool GetTimestampFrequency(uint32_t, uint64_t& hz) override
     {
-        hz = 1000000;
+        hz = frequency;
         return true;
     }
+
+    uint64_t frequency = 1000000;
+    uint64_t clock = 0;
 
 private:
     uint64_t m_Recorded[256] = {};
     uint64_t m_Resolved[256] = {};
-    uint64_t m_Clock = 0;
 };
 
 ProfilerMarker marker("GpuTimestampsTest", kProfilerRender, kMarkerGpu);
@@ -108,6 +110,18 @@ TEST_F(GpuTimestampsTest, ReportsSamplesThreeFramesLater)
     RunFrame(0);
     EXPECT_FALSE(times.empty());
     EXPECT_EQ(times.size() % 2, 0u);
+}
+
+TEST_F(GpuTimestampsTest, KeepsNanosecondsAsTheyAre)
+{
+    RunFrame(1);
+    device.frequency = 1000000000;
+    device.clock = uint64_t(-3);
+    for (int frame = 0; frame < 4; ++frame)
+        RunFrame(1);
+    ASSERT_GE(times.size(), 4U);
+    times.resize(4);
+    EXPECT_EQ(times, (std::vector<uint64_t>{uint64_t(-2), uint64_t(-1), 0, 1}));
 }
 
 TEST_F(GpuTimestampsTest, EndsTheFramesOfRecorders)
