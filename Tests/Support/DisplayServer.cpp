@@ -6,7 +6,7 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-bool StartDisplayServer()
+static bool Start()
 {
     int display[2];
     if (pipe(display) != 0)
@@ -25,4 +25,10 @@ bool StartDisplayServer()
         number += character;
     close(display[0]);
     return number.ends_with('\n') && setenv("DISPLAY", (":" + std::to_string(atoi(number.c_str()))).c_str(), 1) == 0;
+}
+
+bool StartDisplayServer()
+{
+    static const bool s_IsStarted = Start();
+    return s_IsStarted;
 }
