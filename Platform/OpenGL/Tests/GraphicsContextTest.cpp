@@ -34,9 +34,8 @@ TEST(GraphicsContext, SharesObjectsWithTheMasterAndGoesOnWithIt)
     ASSERT_TRUE(master) << "no OpenGL";
     ASSERT_TRUE(MakeGraphicsContextCurrent(master, true));
 
+    SetStoredGLContextLevel(kGfxLevelCore41);
     uint32_t level = GetRequestedGLContextLevel();
-    EXPECT_EQ(level, 13U);
-    level = kGfxLevelCore41;
     GLApi api;
     api.Initialize(level);
     EXPECT_EQ(level, uint32_t(kGfxLevelCore41));

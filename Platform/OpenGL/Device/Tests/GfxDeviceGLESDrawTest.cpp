@@ -106,3 +106,26 @@ TEST_F(GfxDeviceGLESDrawTest, DrawsWhatStreamsIndicesAndPropertiesSay)
     for (GfxBuffer* buffer : {streams[0], streams[1], indexBuffer})
         m_Device.DeleteBuffer(buffer);
 }
+
+TEST_F(GfxDeviceGLESDrawTest, DrawsFacesThatRunClockwiseBeforeTheyAreTurned)
+{
+    GpuProgram* const program = CreateProgram(R"(
+        void main() { gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); })",
+                                              "void main() { SV_Target0 = vec4(1); }");
+    Use(program);
+    m_Device.SetRasterState(m_Device.CreateRasterState({.cullMode = kCullBack}));
+    // The triangle runs the other way: it shows when an odd number of things turns it.
+    for (const bool isUpsideDown : {false, true})
+        for (const bool isMirrored : {false, true})
+            for (const bool showsBacks : {false, true})
+            {
+                m_Device.SetInvertProjectionMatrix(isUpsideDown);
+                m_Device.SetOddNegativeScale(isMirrored);
+                m_Device.SetUserBackfaceMode(showsBacks);
+                m_Device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
+                m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+                EXPECT_EQ(GetPixel(4, 4)[0] == 255, isUpsideDown ^ isMirrored ^ showsBacks)
+                    << isUpsideDown << isMirrored << showsBacks;
+            }
+    m_Device.DestroyGpuProgram(program);
+}
