@@ -10,6 +10,8 @@
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
 class GfxDevice;
+class Material;
+class RenderNodeQueue;
 class RenderTexture;
 class RuntimeScene;
 class Texture;
@@ -372,7 +374,10 @@ public:
     /// How fast it has moved since the last time.
     void UpdateVelocity();
 
+    /// Finds out what it sees. Scripts hear "OnPreCull" before, and may have the camera see something else, or nothing:
+    /// then `cull.isCulled` stays false.
     void Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull);
+    /// Draws it, into the target of the present CameraStackState.
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     /// For a head-mounted display.
     void RenderStereo(uint32_t flags);
@@ -380,8 +385,30 @@ public:
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
     /// `faceMask` has a bit for each face. False when the texture cannot be drawn into.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
+
+    /// Whether it is culled or rendered just now, or belongs to a child of the game object that is: then scripts are
+    /// being called that may not destroy the game object at once.
+    static bool IsAnyInUse(const GameObject& gameObject);
+
+    // For those who draw what the camera sees. The shader context is everybody's, or a copy of their own.
+
     void GetRenderingParams(CameraRenderingParams& params);
+    /// Puts its matrices onto the graphics device, and what shaders know of it; with kRenderFlagSetRenderTarget, its
+    /// target and viewport as well.
     void SetupRender(GlobalShaderProperties& shaderContext, uint32_t flags);
+    /// Its part of the target, as its clear flags say.
+    void Clear() { Clear(GetClearColor(), false); }
+    void Clear(const ColorRGBAf& color, bool isColorOnly);
+    ColorRGBAf GetClearColor() const;
+    uint32_t GetGfxClearFlags(bool isColorOnly) const;
+    /// Its own, or the scene's. May be null.
+    Material* GetSkyboxMaterial() const;
+    void RenderSkybox();
+    /// The command buffers that are attached to the event. The nodes are for what they draw.
+    void ExecuteCommandBuffers(CameraEvent event, RenderNodeQueue& nodes);
+    void ExecuteCommandBuffers(CameraEvent event);
+    /// Textures that are lent from now on are for as many eyes as it draws at once.
+    void SetTemporaryTextureStereoUsage() const;
 
 private:
     ~Camera() override;
@@ -418,6 +445,9 @@ private:
     void SetTargetBuffersImpl(RenderTexture* texture, uint32_t count, const RenderSurfaceHandle* colors,
                               RenderSurfaceHandle depth, const PPtr<RenderTexture>* textures);
     void ReenterManager();
+    void SetCameraShaderProps(GlobalShaderProperties& shaderContext, const CameraRenderingParams& params);
+    void SetupViewport();
+    bool SetRenderTargets(); ///< whether they are the back buffer's
     void ForgetTargetBuffers();
 
     /// Every camera that there is, also those that another thread is loading. Under the lock.

@@ -1,9 +1,21 @@
 #include "Runtime/Camera/RenderLoopContext.h"
 
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
 
 #include <cmath>
+
+RenderLoopContext::RenderLoopContext(MemLabelId label, Camera& camera, SharedRendererScene& scene)
+    : SharedObject(label), m_Camera(camera), m_Scene(&scene), m_RenderNodes(scene.renderNodes)
+{
+    const CameraStackState* state = GetRenderManager().GetCurrentStackState();
+    m_StackTargetMode = state ? state->targetMode : kTargetBackBuffer;
+}
+
+RenderLoopContext::~RenderLoopContext() = default;
 
 void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 {

@@ -7,13 +7,12 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/RendererScene.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
-#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
@@ -23,26 +22,6 @@ namespace
 {
 RenderManager* s_RenderManager = nullptr;
 ProfilerMarker s_CameraRender("Camera.Render", kProfilerRender);
-
-/// In the profiler, and among the device's commands.
-class CameraRenderSample
-{
-public:
-    CameraRenderSample() : m_Device(GetGfxDevice())
-    {
-        s_CameraRender.BeginSample();
-        m_Device->BeginProfileEvent(&s_CameraRender, 0);
-    }
-    CameraRenderSample(const CameraRenderSample&) = delete;
-    ~CameraRenderSample()
-    {
-        m_Device->EndProfileEvent(&s_CameraRender);
-        s_CameraRender.EndSample();
-    }
-
-private:
-    GfxDevice* const m_Device;
-};
 
 /// The order of the others does not matter.
 bool EraseUnordered(dynamic_array<int32_t>& list, int32_t value)
@@ -269,7 +248,7 @@ void RenderManager::RenderStacks(const dynamic_array<CameraStack>& stacks, int32
 /// Scripts that are called may do anything but destroy the camera.
 void RenderManager::RenderCamera(Camera& camera)
 {
-    const CameraRenderSample sample;
+    const DeviceSample sample(*GetGfxDevice(), s_CameraRender);
     UpdateRendererScene();
     m_CurrentStackState->currentCamera = &camera;
     m_CurrentCamera = camera.GetInstanceID();

@@ -246,6 +246,7 @@ public:
 
     /// Draws upside down. Returns whether that is new.
     virtual bool SetInvertProjectionMatrix(bool invert);
+    bool GetInvertProjectionMatrix() const { return m_InvertProjectionMatrix; }
     virtual void RenderTargetBarrier() {}
     virtual bool ProvidesGraphicsJobCount() { return false; }
     virtual uint32_t GetGraphicsJobWorkerCount();

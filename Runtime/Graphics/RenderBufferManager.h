@@ -26,6 +26,10 @@ public:
     /// Null does nothing.
     void ReleaseTempBuffer(RenderTexture* texture) {}
 
+    /// How many eyes see the textures that are lent from now on: the XR usage of their descriptions.
+    void SetStereoUsage(uint32_t vrUsage) { m_StereoUsage = vrUsage; }
+    uint32_t GetStereoUsage() const { return m_StereoUsage; }
+
     /// Destroys what nobody has borrowed in that many collections.
     void GarbageCollect(uint32_t maximumAge) { DeleteReleasedBuffers(); }
     /// Destroys everything, also what is lent.
@@ -39,4 +43,5 @@ private:
     static void DeleteReleasedBuffers();
 
     static inline bool s_IsInitialized = false;
+    uint32_t m_StereoUsage = 0;
 };

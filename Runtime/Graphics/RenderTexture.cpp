@@ -70,19 +70,27 @@ int RenderTexture::GetScaledHeight() const
                                 : m_Desc.height;
 }
 
-void RenderTexture::SetActive(RenderTexture* texture, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice, uint32_t)
+void RenderTexture::SetRenderTargets(uint32_t colorCount, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth,
+                                     int32_t mipLevel, int32_t cubeFace, int32_t depthSlice)
 {
     GfxDevice* device = GetGfxDevice();
-    const bool isTexture = texture && texture->Create();
     RenderTargetSetup setup;
-    setup.colorCount = 1;
-    setup.color[0] = isTexture ? texture->m_ColorSurface : device->GetBackBufferColorSurface();
-    setup.depth = isTexture ? texture->m_DepthSurface : device->GetBackBufferDepthSurface();
+    setup.colorCount = colorCount;
+    for (uint32_t i = 0; i < colorCount; ++i)
+        setup.color[i] = colors[i] ? colors[i] : device->GetBackBufferColorSurface();
+    setup.depth = depth ? depth : device->GetBackBufferDepthSurface();
     setup.mipLevel = mipLevel;
     setup.cubeFace = cubeFace;
     setup.depthSlice = depthSlice;
     device->SetRenderTargets(setup);
     ++g_GfxDeviceStats.m_Counters.renderTextureChanges;
+}
+
+void RenderTexture::SetActive(RenderTexture* texture, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice, uint32_t)
+{
+    const bool isTexture = texture && texture->Create();
+    const RenderSurfaceHandle color = isTexture ? texture->m_ColorSurface : nullptr;
+    SetRenderTargets(1, &color, isTexture ? texture->m_DepthSurface : nullptr, mipLevel, cubeFace, depthSlice);
 }
 
 RenderTexture* RenderTexture::GetActive()

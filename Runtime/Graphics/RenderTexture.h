@@ -64,6 +64,9 @@ public:
     /// Has the device draw into a part of the texture from now on; without one, into the back buffer. -1 is no face.
     static void SetActive(RenderTexture* texture, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice,
                           uint32_t flags);
+    /// The same for surfaces, where null stands for the back buffer's. The viewport stays as it is.
+    static void SetRenderTargets(uint32_t colorCount, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth,
+                                 int32_t mipLevel, int32_t cubeFace, int32_t depthSlice);
     /// Null for the back buffer.
     static RenderTexture* GetActive();
     /// They are made again when somebody uses them.

@@ -3,7 +3,7 @@
 #include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/Sprite.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/XRStartupInterface.h"
@@ -28,23 +28,6 @@ ProfilerMarker s_RenderBackground("SplashScreenRenderBackground", kProfilerRende
 ProfilerMarker s_RenderForeground("SplashScreenRenderForeground", kProfilerRender);
 
 SplashScreenState s_State;
-
-/// Samples a marker on the graphics device, too.
-class DeviceSample
-{
-public:
-    DeviceSample(GfxDevice& device, ProfilerMarker& marker) : m_Device(device), m_Marker(marker), m_Sample(marker)
-    {
-        m_Device.BeginProfileEvent(&m_Marker, 0);
-    }
-    DeviceSample(const DeviceSample&) = delete;
-    ~DeviceSample() { m_Device.EndProfileEvent(&m_Marker); }
-
-private:
-    GfxDevice& m_Device;
-    ProfilerMarker& m_Marker;
-    const ProfilerMarker::AutoSample m_Sample;
-};
 
 void EnterStage(SplashScreenStage stage)
 {

@@ -1,5 +1,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 
 #include <algorithm>
@@ -20,6 +22,8 @@ CullResults::CullResults() = default;
 CullResults::~CullResults()
 {
     SyncAllJobs();
+    if (m_SharedRendererScene)
+        m_SharedRendererScene->Release();
     for (CustomCullingOutput* output : customCullingOutputs)
         delete output;
     DeleteWithLabel(shadowCullData, kMemTempJobAlloc);
@@ -30,6 +34,17 @@ void CullResults::AllocateVisibleLists()
     visibleLists.lists.clear();
     for (const SceneNodeList& list : parameters.sceneNodeLists)
         visibleLists.lists.emplace_back().Allocate(uint32_t(list.count));
+}
+
+SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
+{
+    if (!m_SharedRendererScene)
+    {
+        m_SharedRendererScene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
+        ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,
+                                          m_SharedRendererScene->renderNodes);
+    }
+    return *m_SharedRendererScene;
 }
 
 void CullResults::SyncAllJobs()
