@@ -6,7 +6,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Renderer.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Shaders/Material.h"
 

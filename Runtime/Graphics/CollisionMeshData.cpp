@@ -1,7 +1,7 @@
 #include "Runtime/Graphics/CollisionMeshData.h"
 
 #include "Runtime/Math/Matrix4x4f.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
 
 #include <utility>
 

@@ -6,12 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
-class CollisionMesh;
-class GameObject;
 class CollisionPair2D;
-class Component;
-class Matrix4x4f;
-class Mesh;
+class GameObject;
 struct Ray;
 
 /// What the physics modules offer scenes: a world of their own each, in which nothing touches other scenes.
@@ -24,23 +20,6 @@ public:
 
 protected:
     ~PhysicsSceneInterface() = default;
-};
-
-class PhysicsModuleInterface : public PhysicsSceneInterface
-{
-public:
-    /// The mesh's data must be in memory. Null, and an error in the log, when nothing can be made of it. Any thread.
-    virtual CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
-                                             const Matrix4x4f& transform, uint32_t transformType) = 0;
-    /// From what CookCollisionMesh made when the game was built. Null when the bytes are no good.
-    virtual CollisionMesh* CreateCookedMesh(bool convex, const void* bytes, size_t size) = 0;
-    virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;
-    virtual void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) = 0;
-
-    virtual void SetCapsuleColliderHeight(Component& collider, float height) = 0;
-
-protected:
-    ~PhysicsModuleInterface() = default;
 };
 
 class Physics2DModuleInterface : public PhysicsSceneInterface

@@ -6,7 +6,7 @@
 #include "Runtime/Core/PathName.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Transform/Transform.h"
 

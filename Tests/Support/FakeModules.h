@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Modules/AudioModuleInterface.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
 
 // Modules that are there as long as the object lives, and do nothing. A test overrides what it wants to see called.
 
@@ -28,12 +28,37 @@ struct FakePhysics : PhysicsModuleInterface
     uint32_t CreatePhysicsScene() override { return 0; }
     void ReleasePhysicsScene(uint32_t handle) override {}
     uint32_t GetDefaultPhysicsScene() const override { return 0; }
+    bool IsDefaultPhysicsScene(uint32_t handle) const override { return handle == 0; }
+    uint32_t GetPhysicsSceneOfGameObject(const GameObject&) const override { return 0; }
+    Vector3f GetGravity() const override { return Vector3f::kZero; }
+    void SyncTransformsIfAutomatic() override {}
+    bool GetAutoSyncTransforms() const override { return false; }
+    void SetAutoSyncTransforms(bool automatic, bool report) override {}
+
+    void OverlapBoxVisit(uint32_t, const Vector3f&, const Vector3f&, const Quaternionf&, uint32_t,
+                         QueryTriggerInteraction, ColliderVisitor&) override
+    {
+    }
+    bool DescribeCollider(const Component&, bool skipTriggers, ColliderDescription&) override { return false; }
+    void GetCollidersInChildren(const GameObject&, bool, bool, dynamic_array<Collider*>&) override {}
+    int32_t GetColliderMaterial(const Collider&) const override { return 0; }
+    int32_t GetMeshColliderMesh(const Component&) const override { return 0; }
+    void SetCapsuleColliderHeight(Component& collider, float height) override {}
+
+    void SetBodyState(Rigidbody&, const RigidbodyState&) override {}
+    RigidbodyState GetBodyState(const Rigidbody&) const override { return {}; }
+    Vector3f GetBodyVelocity(const Rigidbody&) const override { return Vector3f::kZero; }
+    bool IsKinematic(const Rigidbody&) const override { return false; }
+    bool GetRigidbodyVelocity(const GameObject&, Vector3f& velocity) const override { return false; }
+
     CollisionMesh* CookCollisionMesh(const Mesh&, bool convex, uint32_t options, const Matrix4x4f&, uint32_t) override
     {
         return nullptr;
     }
+    void BakeCollisionMesh(const Mesh&, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes) override {}
     CollisionMesh* CreateCookedMesh(bool convex, const void* bytes, size_t size) override { return nullptr; }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override {}
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override {}
-    void SetCapsuleColliderHeight(Component& collider, float height) override {}
+    physx::PxHeightField* CreateHeightField(const physx::PxHeightFieldDesc&) override { return nullptr; }
+    void ReleasePhysicsObject(physx::PxBase&) override {}
 };

@@ -10,7 +10,7 @@
 #include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Threads/Mutex.h"

@@ -7,7 +7,7 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector4f.h"
-#include "Runtime/Modules/PhysicsScenes.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
