@@ -8,9 +8,14 @@
 class LightProbeContext
 {
 public:
+    /// What there is without probes.
+    const SphericalHarmonicsL2& GetAmbientProbe() const { return m_AmbientProbe; }
     void GetInterpolatedProbe(const Vector3f& position, SphericalHarmonicsL2& probe, Vector4f& occlusion) const
     {
         probe.SetZero();
         occlusion = Vector4f(1, 1, 1, 1);
     }
+
+private:
+    SphericalHarmonicsL2 m_AmbientProbe;
 };

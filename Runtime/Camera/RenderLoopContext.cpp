@@ -5,7 +5,11 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 
+#include <algorithm>
 #include <cmath>
 
 RenderLoopContext::RenderLoopContext(MemLabelId label, Camera& camera, SharedRendererScene& scene)
@@ -15,7 +19,10 @@ RenderLoopContext::RenderLoopContext(MemLabelId label, Camera& camera, SharedRen
     m_StackTargetMode = state ? state->targetMode : kTargetBackBuffer;
 }
 
-RenderLoopContext::~RenderLoopContext() = default;
+RenderLoopContext::~RenderLoopContext()
+{
+    SyncFence(m_DepthPassFence);
+}
 
 void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 {
@@ -31,7 +38,69 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
         TransparencySortMode(isImplicit ? settings.m_TransparencySortMode : m_Camera.m_TransparencySortMode);
     if (m_TransparencySortMode == kSortDefault)
         m_TransparencySortMode = m_Camera.m_Orthographic ? kSortOrthographic : kSortPerspective;
+    m_OpaqueSortMode = m_Camera.m_OpaqueSortMode;
     m_ReplacementShaderInUse = usesReplacementShader;
+}
+
+// The objects
+
+/// The subshader that draws in the place of a material's own: the first with the same value of the tag. -1: none does.
+static int32_t FindReplacement(const Shader& replacement, int32_t tag, const Shader& shader)
+{
+    if (tag == 0)
+        return 0;
+    const int32_t value = shader.GetRuntimeShader() ? shader.GetRuntimeShader()->GetTagValue(tag, true) : 0;
+    return value == 0 ? -1 : replacement.FindSubShaderWithTag(tag, value);
+}
+
+void RenderLoopContext::CollectObjects(Shader* replacementShader, int32_t replacementTag)
+{
+    constexpr int32_t kLastOpaqueQueue = 2500;
+    for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
+    {
+        const RenderNode& node = m_RenderNodes.GetNode(nodeIndex);
+        if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
+            continue;
+        // Provisional: sorting groups have no bounds of their own.
+        const SortDistance distance = CalculateSortDistance(node.worldBounds.m_Center, 0);
+        for (uint32_t slot = 0; slot < node.materialCount; ++slot)
+        {
+            const RenderNodeMaterial& material = node.materials[slot];
+            const Shader* const shader = material.data ? material.data->shader : nullptr;
+            if (!shader || !shader->GetRuntimeShader())
+                continue;
+
+            RenderObjectData object = {};
+            object.shader = replacementShader ? replacementShader : shader;
+            int32_t subShader = -1;
+            if (replacementShader && (subShader = FindReplacement(*replacementShader, replacementTag, *shader)) < 0)
+                continue;
+            object.subShaderIndex = subShader < 0 ? RenderObjectData::kNoSubShader : uint16_t(subShader);
+            const RuntimeShader& runtimeShader = *object.shader->GetRuntimeShader();
+            const int32_t queue = material.renderQueue >= 0 ? material.renderQueue
+                                  : subShader >= 0          ? runtimeShader.GetSubShaderRenderQueue(subShader)
+                                                            : runtimeShader.GetRenderQueue();
+            object.renderQueue = int16_t(std::clamp(queue, INT16_MIN, INT16_MAX));
+            const uint32_t lastSubMesh = node.staticBatchSubMeshCount == 0 ? slot : node.staticBatchSubMeshCount - 1U;
+            object.subMeshIndex = uint16_t(node.staticBatchFirstSubMesh + std::min(slot, lastSubMesh));
+            object.materialIndex = uint16_t(slot << 1);
+            object.nodeIndex = nodeIndex;
+            object.rendererPriority = node.rendererPriority;
+            object.sortDistance = distance.distance;
+            object.viewDepth = -distance.viewZ;
+            object.sortingKey = node.sortingKey;
+            object.sortingGroupWord = node.sortingGroup;
+
+            constexpr uint32_t kPropertiesMask = 0xFFFFF;
+            const auto materialKey = uint32_t(reinterpret_cast<uintptr_t>(material.data) / alignof(std::max_align_t));
+            object.batchKey = materialKey << 20;
+            if (material.data->usesInstancing)
+                object.instancingKey = node.meshID << 16 | object.subMeshIndex;
+            else
+                object.batchKey |= node.propertiesKey >> 1 & kPropertiesMask;
+            (queue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects).push_back(object);
+        }
+    }
 }
 
 RenderLoopContext::SortDistance RenderLoopContext::CalculateSortDistance(const Vector3f& center, float bias) const

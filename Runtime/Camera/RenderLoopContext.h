@@ -66,6 +66,9 @@ public:
     };
     SortDistance CalculateSortDistance(const Vector3f& center, float bias) const;
 
+    /// Fills both lists from the visible renderers: an object for each of their materials.
+    void CollectObjects(Shader* replacementShader, int32_t replacementTag);
+
     Camera& m_Camera;
     ShadowCullData m_ShadowCullData;
     TemporaryTargetMap* m_ShadowMapCache = nullptr; ///< the camera's
@@ -75,6 +78,7 @@ public:
     Vector3f m_TransparencySortAxis;
     int32_t m_CameraType = 0;
     TransparencySortMode m_TransparencySortMode = kSortPerspective; ///< never the default
+    int32_t m_OpaqueSortMode = 0;
     bool m_ReplacementShaderInUse = false;
     uint32_t m_MotionVectorFrame = 0;
     uint32_t m_StackTargetMode; ///< a CameraStackTargetMode

@@ -13,7 +13,7 @@
 
 uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalShaderProperties& globalProperties,
                                      Shader& shader, ShaderPass& pass, int32_t subShader, int32_t passIndex,
-                                     ShaderVariants* outVariants)
+                                     const RenderStateOverride* stateOverride, GrabPassRecordMap* grabRecords)
 {
     const LocalKeywordSpace& space = shader.GetKeywordSpace();
     ShaderKeywordSet keywords(space, kMemTempAlloc);
@@ -39,7 +39,8 @@ uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalS
                            .shader = &shader,
                            .subShaderIndex = subShader,
                            .passIndex = passIndex,
-                           .outVariants = outVariants});
+                           .stateOverride = stateOverride,
+                           .grabRecords = grabRecords});
 }
 
 uint32_t Material::SetPass(int32_t pass)

@@ -1,17 +1,16 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
 class Shader;
+class GrabPassRecordMap;
 class ShaderPass;
-class ShaderSubProgram;
 struct GlobalShaderProperties;
-using ShaderVariants = ShaderSubProgram* [kShaderTypeCount];
+struct RenderStateOverride;
 
 /// What is needed to draw with a material. Renderers and jobs hold a reference while they draw:
 ///
@@ -52,7 +51,8 @@ private:
 
 /// Has the device draw with a pass for the material, which may be another shader's than the material has. Keywords that
 /// are on for everybody join its own. Gives the ShaderChannel bits of what is read of each vertex, or
-/// ShaderPass::kCannotBeApplied. Any thread that has a device.
+/// ShaderPass::kCannotBeApplied. For the last arguments see ShaderPassArguments. Any thread that has a device.
 uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalShaderProperties& globalProperties,
                                      Shader& shader, ShaderPass& pass, int32_t subShader, int32_t passIndex,
-                                     ShaderVariants* outVariants = nullptr);
+                                     const RenderStateOverride* stateOverride = nullptr,
+                                     GrabPassRecordMap* grabRecords = nullptr);

@@ -1,19 +1,60 @@
 #pragma once
 
+#include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
-#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Lighting/Culling/ActiveLight.h"
+#include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
 
-/// What one cull has found, for those who draw it: jobs may read it long after the cull and the renderers have gone.
-///
-///     SharedObjectRef<SharedRendererScene> scene(&cull.GetOrCreateSharedRendererScene());
-///
-/// Written while it is made, on the main thread; then everybody reads.
-// Provisional: lights, probes and sorting groups are missing.
+#include <span>
+
+/// A list for each render node, all in one array.
+template <class Entry>
+struct PerObjectList
+{
+    static constexpr uint32_t kFlag = 0x80000000; ///< of an offset: lights that fade are among the node's
+
+    /// After the fence.
+    std::span<const Entry> Get(uint32_t node) const
+    {
+        if (offsets.empty())
+            return {};
+        const uint32_t first = offsets[node] & ~kFlag;
+        return {entries.data() + first, (offsets[node + 1] & ~kFlag) - first};
+    }
+
+    dynamic_array<Entry> entries{kMemTempJobAlloc};
+    dynamic_array<uint32_t> offsets{kMemTempJobAlloc}; ///< where each node's begin, and the end. Empty: nobody has any
+    JobFence fence;
+};
+
+/// A light that reaches an object.
+struct PerObjectLight
+{
+    uint32_t light; ///< in the scene's active lights
+    float score;    ///< how much it matters there
+};
+
+/// What a cull has found, for those who draw it: render jobs read it long after the cull has gone, and while renderers
+/// and lights change. See CullResults::GetOrCreateSharedRendererScene.
 class SharedRendererScene final : public SharedObject
 {
 public:
-    explicit SharedRendererScene(MemLabelId label) : SharedObject(label), renderNodes(label), commandBufferNodes(label) {}
+    explicit SharedRendererScene(MemLabelId label) : SharedObject(label), renderNodes(label), commandBufferNodes(label)
+    {
+    }
 
-    RenderNodeQueue renderNodes;        ///< the visible renderers, and projectors
-    RenderNodeQueue commandBufferNodes; ///< of what command buffers draw meanwhile
+    RenderNodeQueue renderNodes;
+    RenderNodeQueue commandBufferNodes; ///< that command buffers add while the scene is drawn
+    ActiveLights activeLights;
+    dynamic_array<VisibleReflectionProbe> reflectionProbes{kMemTempJobAlloc};
+    PerObjectList<PerObjectLight> lightsOfNodes; ///< the most important first
+    PerObjectList<uint32_t> reflectionProbesOfNodes;
+    LightProbeContext lightProbes;
+
+private:
+    ~SharedRendererScene() override
+    {
+        SyncFence(lightsOfNodes.fence);
+        SyncFence(reflectionProbesOfNodes.fence);
+    }
 };

@@ -1,11 +1,214 @@
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderLoops/DrawOrder.h"
+#include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 
-// Provisional: draws nothing yet.
-void RunForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>&,
+#include <algorithm>
+
+namespace
+{
+ProfilerMarker s_RenderOpaque("RenderForwardOpaque.Render", kProfilerRender);
+ProfilerMarker s_RenderAlpha("RenderForwardAlpha.Render", kProfilerRender);
+
+/// Where a node's light comes from that was baked.
+LightProbeMode GetLightProbeMode(const RenderNode& node)
+{
+    if (node.HasLightmap(kDynamicLightmap))
+        return kLightProbesLightmapped;
+    if (node.flags.lightProbeUsage == kLightProbesCustom)
+        return kLightProbesOwn;
+    if (node.HasLightmap(kStaticLightmap))
+        return kLightProbesLightmapped;
+    return kLightProbesAmbient; // Provisional: there are no probes.
+}
+} // namespace
+
+void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
                           const ForwardRenderOptions& options)
 {
-    if (options.clearsTarget)
-        context.m_Camera.Clear();
+    auto* loop = NewWithLabel<ForwardRenderLoop>(kMemTempJobAlloc, context, objects, options);
+    loop->Prepare(objects);
+    loop->Render();
+    GetGfxDevice()->ReleaseSharedObject(loop);
+}
+
+ForwardRenderLoop::ForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+                                     const ForwardRenderOptions& options)
+    : SharedObject(kMemTempJobAlloc), m_Context(&context), m_Options(options), m_Objects(objects, kMemTempJobAlloc)
+{
+}
+
+// Lights and passes
+
+void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
+{
+    SharedRendererScene& scene = *m_Context->m_Scene;
+    SyncFence(scene.lightsOfNodes.fence);
+    const QualitySetting& quality = GetQualitySettings().GetCurrent();
+
+    m_Lighting.resize(m_Objects.size());
+    for (uint32_t i = 0; i < m_Objects.size(); ++i)
+    {
+        RenderObjectData& object = m_Objects[i];
+        const RenderNode& node = scene.renderNodes.GetNode(object.nodeIndex);
+        const bool isLightmapped = node.HasLightmap(kStaticLightmap);
+        bool isVertexLit;
+        if (!ChooseSubShader(object, isLightmapped, isVertexLit))
+            continue;
+        objects[i].subShaderIndex = object.subShaderIndex;
+
+        const SubShader& subShader = object.shader->GetRuntimeShader()->GetSubShader(object.subShaderIndex);
+        ForwardLightSettings settings;
+        settings.probeMode = GetLightProbeMode(node);
+        settings.isLightmapped = isLightmapped;
+        settings.isVertexLit = isVertexLit;
+        settings.hasLightPasses = subShader.HasForwardAdd();
+        settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
+        settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
+        m_Lighting[i] = BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex),
+                                             scene.activeLights, scene.lightProbes, m_Lights);
+        AddPasses(i, subShader, isVertexLit, isLightmapped);
+    }
+    if (!m_Passes.empty())
+        ScheduleJob(
+            m_SortFence, [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); }, this);
+}
+
+bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const
+{
+    outIsVertexLit = false;
+    const RuntimeShader* const shader = object.shader->GetRuntimeShader();
+    if (object.subShaderIndex != RenderObjectData::kNoSubShader) // a replacement's
+        return true;
+    int32_t index = m_Options.isVertexLit ? -1 : shader->GetSubShaderForPath(kPathGroupForward);
+    if (index == -1)
+    {
+        outIsVertexLit = true;
+        index = shader->GetSubShaderForPath(isLightmapped ? kPathGroupVertexLM : kPathGroupVertexLit);
+    }
+    if (index != -1)
+        object.subShaderIndex = uint16_t(index);
+    return index != -1;
+}
+
+void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShader, bool isVertexLit,
+                                  bool isLightmapped)
+{
+    const RenderObjectData& object = m_Objects[objectIndex];
+    const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
+    const SharedMaterialData* const material = node.materials[object.GetMaterialIndex()].data;
+    const bool allowsSoftVegetation = GetQualitySettings().GetCurrent().softVegetation;
+    const auto isWanted = [&](const ShaderPass& pass)
+    {
+        if ((pass.GetFlags() & ShaderPass::kSoftVegetation) != 0 && !allowsSoftVegetation)
+            return false;
+        const dynamic_array<int32_t>& disabled = material->disabledPassTags;
+        if (std::find(disabled.begin(), disabled.end(), kLightModeTags[pass.GetLightMode()]) != disabled.end())
+            return false;
+        switch (pass.GetLightMode())
+        {
+        case kLightModeAlways:
+            return true;
+        case kLightModeVertex:
+            return isVertexLit ? !isLightmapped : subShader.IsVertexLitOrForward();
+        case kLightModeVertexLM:
+            return isVertexLit && isLightmapped;
+        case kLightModeForwardBase:
+        case kLightModeGrabPass:
+            return !isVertexLit;
+        case kLightModeForwardAdd:
+            return !isVertexLit && m_Lighting[objectIndex].pixelLightCount > 0;
+        default:
+            return false;
+        }
+    };
+
+    const size_t first = m_Passes.size();
+    for (uint32_t i = 0; i < subShader.GetPassCount(); ++i)
+    {
+        ShaderPass& pass = subShader.GetPass(i);
+        if (!isWanted(pass))
+            continue;
+        m_HasGrabPasses |= pass.GetType() == kPassTypeGrab;
+        m_Passes.push_back({&pass, objectIndex, object.nodeIndex, uint16_t(i), m_Passes.size() == first, false});
+    }
+    for (size_t i = first; i < m_Passes.size(); ++i)
+        m_Passes[i].isOneOfSeveral = m_Passes.size() > first + 1;
+}
+
+void ForwardRenderLoop::SortPasses()
+{
+    enum
+    {
+        kSortAutomatic,
+        kSortFrontToBack
+    };
+    const int32_t mode = m_Context->m_OpaqueSortMode;
+    const bool sortsByDistance =
+        mode == kSortFrontToBack || (mode == kSortAutomatic && !GetGraphicsCaps().m_HasHiddenSurfaceRemoval);
+
+    struct Entry
+    {
+        DrawOrderKey key;
+        uint32_t pass;
+    };
+    dynamic_array<Entry> order(kMemTempAlloc);
+    order.reserve(m_Passes.size());
+    for (const ForwardPass& pass : m_Passes)
+    {
+        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.object,
+                                       pass.index, pass.isFirst};
+        order.push_back({m_Options.isOpaque ? GetOpaqueOrder(draw, sortsByDistance) : GetTransparentOrder(draw),
+                         uint32_t(order.size())});
+    }
+    std::sort(order.begin(), order.end(), [](const Entry& a, const Entry& b) { return a.key < b.key; });
+
+    dynamic_array<ForwardPass> sorted(kMemTempJobAlloc);
+    sorted.reserve(m_Passes.size());
+    for (const Entry& entry : order)
+        sorted.push_back(m_Passes[entry.pass]);
+    m_Passes = std::move(sorted);
+}
+
+// Drawing
+
+void ForwardRenderLoop::Render()
+{
+    ProfilerMarker& marker = m_Options.isOpaque ? s_RenderOpaque : s_RenderAlpha;
+    const ProfilerMarker::AutoSample sample(marker);
+    GfxDevice& device = *GetGfxDevice();
+    device.BeginProfileEvent(&marker, 0);
+    device.SetViewMatrix(m_Context->m_WorldToCamera);
+    if (m_Options.clearsTarget)
+        m_Context->m_Camera.Clear();
+    // Provisional: nothing throws shadows, and no command buffers run before and after.
+    ScheduleDrawJobs();
+    device.SetViewMatrix(m_Context->m_WorldToCamera);
+    device.EndProfileEvent(&marker);
+}
+
+void ForwardRenderLoop::ScheduleDrawJobs()
+{
+    const uint32_t count = uint32_t(m_Passes.size());
+    if (count == 0)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    // What one job grabs from the screen, others would have to wait for.
+    const uint32_t jobCount = m_HasGrabPasses ? 1 : std::max(device.GetGraphicsJobWorkerCount(), 1U);
+    const uint32_t perJob = std::max(device.GetDeviceCountLimit(), count / jobCount + 1);
+    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
+    for (uint32_t first = 0; first < count; first += perJob)
+        jobs.push_back(NewWithLabel<ForwardDrawJob>(kMemTempJobAlloc, first, std::min(first + perJob, count)));
+    device.ExecuteDeviceJobs(int32_t(jobs.size()), &ForwardDrawJob::Run, jobs.data(), this, &m_SortFence);
+    for (SharedObject* job : jobs)
+        job->Release();
 }

@@ -1,6 +1,12 @@
 #pragma once
 
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Lighting/Culling/ForwardLights.h"
+#include "Runtime/Shaders/GrabPassRecord.h"
+
+class ShaderPass;
+class SubShader;
 
 /// How one run of the forward loop goes.
 struct ForwardRenderOptions
@@ -9,12 +15,55 @@ struct ForwardRenderOptions
     bool batchesDynamically = true; ///< where the project allows it
     bool clearsTarget = false;      ///< after the shadow maps are drawn
     uint32_t setupFlags = 0;        ///< CameraRenderFlags with which the camera is set up again after shadow maps
+    bool isVertexLit = false;       ///< the camera's rendering path: no light has a pass of its own
 };
 
 /// Draws objects by their lights: each with its main lights at once, then again for every further light.
 ///
 ///     RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .clearsTarget = true});
 ///
-/// Main thread; render jobs do the drawing.
-void RunForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+/// The subshaders that are chosen are written back to the list. Main thread; render jobs do the drawing.
+void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
                           const ForwardRenderOptions& options);
+
+/// A pass that draws an object.
+struct ForwardPass
+{
+    ShaderPass* pass;
+    uint32_t object;
+    uint32_t node;
+    uint16_t index; ///< in the subshader
+    bool isFirst;   ///< of its object
+    bool isOneOfSeveral;
+};
+
+/// One run: the objects with their lights, and their passes in the order in which they are drawn. Shared by the jobs
+/// that draw it.
+class ForwardRenderLoop final : public SharedObject
+{
+public:
+    ForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+                      const ForwardRenderOptions& options);
+
+    void Prepare(dynamic_array<RenderObjectData>& objects);
+    void Render();
+
+private:
+    friend struct ForwardDrawJob;
+
+    /// False when the object has nothing that can be drawn.
+    bool ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const;
+    void AddPasses(uint32_t object, const SubShader& subShader, bool isVertexLit, bool isLightmapped);
+    void SortPasses();
+    void ScheduleDrawJobs();
+
+    const SharedObjectRef<RenderLoopContext> m_Context;
+    const ForwardRenderOptions m_Options;
+    dynamic_array<RenderObjectData> m_Objects;
+    dynamic_array<ForwardObjectLighting> m_Lighting{kMemTempJobAlloc}; ///< of each object
+    dynamic_array<ForwardLight> m_Lights{kMemTempJobAlloc};
+    dynamic_array<ForwardPass> m_Passes{kMemTempJobAlloc};
+    JobFence m_SortFence;
+    GrabPassRecordMap m_GrabTextures{kMemTempJobAlloc};
+    bool m_HasGrabPasses = false;
+};

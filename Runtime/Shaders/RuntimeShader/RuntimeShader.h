@@ -88,7 +88,7 @@ private:
     int32_t AddKeywordRemap(KeywordRemap remap);
 
     dynamic_array<SubShader*> m_SubShaders;
-    int32_t m_SubShaderOfPath[kRenderPathCount];
+    int32_t m_SubShaderOfPath[kPathGroupCount];
     int32_t m_ActiveSubShader = 0;
     int32_t m_ShadowCasterSubShader = -1;
     int32_t m_RenderQueue = 2000;

@@ -109,19 +109,19 @@ static RenderPathGroup GetRenderPathGroup(ShaderLightMode mode)
     switch (mode)
     {
     case kLightModeVertex:
-        return kRenderPathVertexLit;
+        return kPathGroupVertexLit;
     case kLightModeVertexLM:
     case kLightModeVertexLMRGBM:
-        return kRenderPathVertexLM;
+        return kPathGroupVertexLM;
     case kLightModeForwardBase:
     case kLightModeForwardAdd:
-        return kRenderPathForward;
+        return kPathGroupForward;
     case kLightModeDeferred:
-        return kRenderPathDeferred;
+        return kPathGroupDeferred;
     case kLightModeMotionVectors:
-        return kRenderPathMotionVectors;
+        return kPathGroupMotionVectors;
     default:
-        return kRenderPathCount;
+        return kPathGroupCount;
     }
 }
 
@@ -151,7 +151,7 @@ bool SubShader::RemoveUnsupportedPasses(const char* shaderName)
             return false;
         if (mode != kLightModeNeverExecuted && mode != kLightModeSRPDefaultUnlit)
             removedModes |= 1 << mode;
-        if (const RenderPathGroup path = GetRenderPathGroup(mode); path != kRenderPathCount)
+        if (const RenderPathGroup path = GetRenderPathGroup(mode); path != kPathGroupCount)
             removedPaths |= 1 << path;
         RemovePass(i);
     }
@@ -184,7 +184,7 @@ void SubShader::UpdateRenderPathInfo(const Shader* shader)
     {
         const ShaderPass& pass = *entry.pass;
         const ShaderLightMode mode = pass.GetLightMode();
-        if (const RenderPathGroup path = GetRenderPathGroup(mode); path != kRenderPathCount)
+        if (const RenderPathGroup path = GetRenderPathGroup(mode); path != kPathGroupCount)
             m_RenderPaths |= 1 << path;
         if (mode == kLightModeForwardBase)
         {
@@ -204,14 +204,14 @@ void SubShader::UpdateRenderPathInfo(const Shader* shader)
                     kBuiltinKeywordShadowsScreen, pass.GetKeywordMask());
         }
     }
-    m_IsVertexLitOrForward = (m_RenderPaths & (1 << kRenderPathVertexLit | 1 << kRenderPathForward)) != 0;
+    m_IsVertexLitOrForward = (m_RenderPaths & (1 << kPathGroupVertexLit | 1 << kPathGroupForward)) != 0;
     if (hasAlwaysPass && m_RenderPaths == 0)
-        m_RenderPaths = 1 << kRenderPathVertexLit | 1 << kRenderPathForward;
+        m_RenderPaths = 1 << kPathGroupVertexLit | 1 << kPathGroupForward;
 
     m_ShadowCasterPass = FindPass(kShaderTagShadowCaster);
     if (m_ShadowCasterPass != -1 && receivesScreenShadows)
     {
-        m_RenderPaths |= 1 << kRenderPathForward;
+        m_RenderPaths |= 1 << kPathGroupForward;
         m_HasScreenShadows = true;
         m_IsVertexLitOrForward = true;
     }

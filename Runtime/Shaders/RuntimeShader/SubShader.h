@@ -8,13 +8,13 @@ struct SerializedSubShader;
 /// What a subshader can be drawn by. The bits of SubShader::GetRenderPaths.
 enum RenderPathGroup
 {
-    kRenderPathVertexLit,
-    kRenderPathVertexLM,
-    kRenderPathForward,
-    kRenderPathUnused,
-    kRenderPathDeferred,
-    kRenderPathMotionVectors,
-    kRenderPathCount
+    kPathGroupVertexLit,
+    kPathGroupVertexLM,
+    kPathGroupForward,
+    kPathGroupUnused,
+    kPathGroupDeferred,
+    kPathGroupMotionVectors,
+    kPathGroupCount
 };
 
 /// The passes with which a shader draws an object, for one kind of device, level of detail or render pipeline.

@@ -56,14 +56,14 @@ void RuntimeShader::UpdateSubShaderSelection(const Shader* owner)
     { return m_SubShaders[i]->CastsShadows() && m_SubShaders[i]->GetShadowCasterPass() != -1; };
     const auto caster = std::find_if(usable.begin(), usable.end(), hasShadowCaster);
     m_ShadowCasterSubShader = caster == usable.end() ? -1 : *caster;
-    for (int path = 0; path < kRenderPathCount; ++path)
+    for (int path = 0; path < kPathGroupCount; ++path)
     {
         const auto serves = [&](int32_t i) { return (m_SubShaders[i]->GetRenderPaths() >> path & 1) != 0; };
         const auto found = std::find_if(usable.begin(), usable.end(), serves);
         m_SubShaderOfPath[path] = found == usable.end() ? -1 : *found;
         // The author has put the simpler ways to render first: they go before the better ones of later subshaders.
         const auto isEarlier = [&](int32_t i) { return i != -1 && i < m_SubShaderOfPath[path]; };
-        if (path >= kRenderPathForward && std::any_of(m_SubShaderOfPath, m_SubShaderOfPath + path, isEarlier))
+        if (path >= kPathGroupForward && std::any_of(m_SubShaderOfPath, m_SubShaderOfPath + path, isEarlier))
             m_SubShaderOfPath[path] = -1;
     }
 

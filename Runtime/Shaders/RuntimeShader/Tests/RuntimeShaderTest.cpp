@@ -160,16 +160,16 @@ TEST_F(RuntimeShaderTest, TagsAndLevelOfDetailDecideWhichSubShaderIsUsed)
     EXPECT_EQ(runtime.GetActiveSubShaderIndex(), 1);
     EXPECT_EQ(runtime.GetRenderQueue(), 4000);
     EXPECT_TRUE(runtime.IgnoresProjectors());
-    EXPECT_EQ(runtime.GetSubShaderForPath(kRenderPathForward), 1);
-    EXPECT_EQ(runtime.GetSubShaderForPath(kRenderPathVertexLit), 2);
-    EXPECT_EQ(runtime.GetSubShaderForPath(kRenderPathDeferred), -1);
+    EXPECT_EQ(runtime.GetSubShaderForPath(kPathGroupForward), 1);
+    EXPECT_EQ(runtime.GetSubShaderForPath(kPathGroupVertexLit), 2);
+    EXPECT_EQ(runtime.GetSubShaderForPath(kPathGroupDeferred), -1);
     EXPECT_EQ(runtime.GetSubShaderRenderQueue(3), 4000) << "it has none, so the shader's holds";
 
     shader.SetMaximumLOD(200);
     EXPECT_EQ(runtime.GetActiveSubShaderIndex(), 2);
     EXPECT_EQ(runtime.GetRenderQueue(), 2000);
     EXPECT_EQ(runtime.GetDisableBatching(), RuntimeShader::kBatchingDisabledWhileFading);
-    EXPECT_EQ(runtime.GetSubShaderForPath(kRenderPathForward), -1) << "vertex lighting comes first";
+    EXPECT_EQ(runtime.GetSubShaderForPath(kPathGroupForward), -1) << "vertex lighting comes first";
     shader.SetMaximumLOD(-1);
     Shader::SetGlobalMaximumLOD(99);
     EXPECT_EQ(runtime.GetActiveSubShaderIndex(), 3);

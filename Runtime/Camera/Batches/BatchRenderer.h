@@ -1,0 +1,72 @@
+#pragma once
+
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+
+/// A pass with the material and the shader that it is drawn for.
+struct MaterialPass
+{
+    const SharedMaterialData* material;
+    Shader* shader;
+    ShaderPass* pass;
+    int32_t subShader;
+    int32_t passIndex;
+    bool isOneOfSeveral = false; ///< of the same object: then every pass must put the vertices in the same places
+    const RenderStateOverride* stateOverride = nullptr;
+    GrabPassRecordMap* grabRecords = nullptr;
+};
+
+/// Draws render nodes with as few calls as possible. A pass is applied once; the nodes that follow it are collected
+/// until something changes that the shader reads:
+///
+///     BatchRenderer batches(device, queue, true);
+///     if (batches.ApplyPass(pass, shaderContext))
+///         for (const RenderItem& item : items)
+///             batches.Add(item);
+///     batches.Flush();
+///
+/// What differs from object to object is set by SetConstant, between the items. Lives on the stack of one drawing job.
+class BatchRenderer
+{
+public:
+    BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching);
+    BatchRenderer(const BatchRenderer&) = delete;
+    ~BatchRenderer() { Flush(); }
+
+    /// What was added before is drawn first. False when there is nothing to draw with: then Add does nothing.
+    bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
+    void Add(const RenderItem& item);
+    void Flush();
+
+    // Constants of the items that are added next, also in the middle of a pass. What was added before is drawn first.
+
+    void SetConstant(BuiltinShaderVector constant, const Vector4f& value);
+    void SetConstant(BuiltinShaderMatrix constant, const Matrix4x4f& value);
+    void SetTexture(BuiltinShaderTexEnv texture, const TexturePropertyBinding& value);
+
+    GfxDevice& GetDevice() { return m_Device; }
+
+private:
+    struct BatchKey
+    {
+        RenderNode::DrawFunction draw;
+        RenderNode::DrawBatchFunction drawBatch;
+        uint32_t capabilities;
+        uint32_t geometryFlags;
+
+        bool operator==(const BatchKey&) const = default;
+    };
+
+    GfxDevice& m_Device;
+    BuiltinShaderParams& m_Constants; ///< the device's, which a pass takes up when it is applied
+    ShaderPropertySheet m_Changed;    ///< since the pass was applied
+    const RenderNodeQueue& m_Nodes;
+    const bool m_AllowsDynamicBatching;
+
+    uint32_t m_Channels = ShaderPass::kCannotBeApplied;
+    RuntimeShader::DisableBatching m_DisableBatching = RuntimeShader::kBatchingAllowed;
+    bool m_MayMoveVertices = false; ///< to draw several meshes as one
+    dynamic_array<RenderItem> m_Pending{kMemTempAlloc};
+    BatchKey m_Key = {}; ///< of all that are pending
+};

@@ -1,0 +1,145 @@
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace
+{
+const Vector4f kNoOffset(1, 1, 0, 0); // the scale, then the offset
+const Vector4f kNoLight[SphericalHarmonicsL2::kShaderVectorCount] = {
+    {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}};
+
+bool IsCrossFade(uint8_t mode)
+{
+    return mode == kLODFadeDetailed || mode == kLODFadeCoarse;
+}
+
+/// Fades that look alike are equal.
+uint32_t GetLODFadeKey(uint16_t fade, uint8_t mode)
+{
+    const uint32_t seenBits = IsCrossFade(mode) ? 0xF000 : mode == kLODFadeSingle ? 0xFFF0 : 0;
+    return uint32_t(mode) << 16 | (fade & seenBits);
+}
+} // namespace
+
+Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode)
+{
+    constexpr float kUnit = 1.52590219e-05F;
+    const float sign = mode == kLODFadeCoarse ? -1.0F : 1.0F;
+    return {sign * float(fade) * kUnit, sign * float(fade & 0xF000) * kUnit, 0, 0};
+}
+
+ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties& shaderContext)
+    : m_Batches(batches)
+    , m_ShaderContext(shaderContext)
+    , m_ProbeOcclusion(0, 0, 0, 0)
+    , m_LightmapScaleOffset{kNoOffset, kNoOffset}
+    , m_MainLightColor(0, 0, 0, 0)
+    , m_RendererBounds(Vector3f::kInfinity, Vector3f::kZero)
+{
+    std::copy(std::begin(kNoLight), std::end(kNoLight), m_LightProbe);
+    BuiltinShaderParams& constants = batches.GetDevice().GetBuiltinParams();
+    std::copy(std::begin(kNoLight), std::end(kNoLight), constants.vectors + kShaderVecSHAr);
+    constants.SetVector(kShaderVecProbesOcclusion, m_ProbeOcclusion);
+    constants.SetVector(kShaderVecLightmapST, kNoOffset);
+    constants.SetVector(kShaderVecDynamicLightmapST, kNoOffset);
+    constants.SetVector(kShaderVecLODFade, Vector4f(0, 0, 0, 0));
+    constants.SetVector(kShaderVecRenderingLayer, Vector4f(0, 0, 0, 0));
+    shaderContext.keywords.Disable(kBuiltinKeywordLightProbeSH);
+}
+
+void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasProbe)
+{
+    if (hasProbe == m_HasLightProbe && std::equal(std::begin(probe), std::end(probe), m_LightProbe))
+        return;
+    m_HasLightProbe = hasProbe;
+    m_ShaderContext.keywords.Set(kBuiltinKeywordLightProbeSH, hasProbe);
+    for (uint32_t i = 0; i < std::size(probe); ++i)
+        m_Batches.SetConstant(BuiltinShaderVector(kShaderVecSHAr + i), m_LightProbe[i] = probe[i]);
+}
+
+void ObjectConstants::SetNoLightProbe()
+{
+    SetLightProbe(kNoLight, false);
+}
+
+void ObjectConstants::SetProbeOcclusion(const Vector4f& occlusion)
+{
+    constexpr float kUnseen = 1e-10F;
+    if (SqrMagnitude(occlusion - m_ProbeOcclusion) > kUnseen)
+        m_Batches.SetConstant(kShaderVecProbesOcclusion, m_ProbeOcclusion = occlusion);
+}
+
+void ObjectConstants::SetLightmaps(const RenderNode& node)
+{
+    // The texture coordinates of static batches lie where they should already.
+    const bool isMoved =
+        (node.HasLightmap(kStaticLightmap) || node.HasLightmap(kDynamicLightmap)) && node.staticBatchSubMeshCount == 0;
+    constexpr BuiltinShaderVector kConstants[] = {kShaderVecLightmapST, kShaderVecDynamicLightmapST};
+    for (int kind = 0; kind < kLightmapKindCount; ++kind)
+    {
+        const Vector4f& value = isMoved ? node.lightmapScaleOffset[kind] : kNoOffset;
+        if (!(value == m_LightmapScaleOffset[kind]))
+            m_Batches.SetConstant(kConstants[kind], m_LightmapScaleOffset[kind] = value);
+    }
+}
+
+void ObjectConstants::SetLightmapMatrix(const RenderNode& node)
+{
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    if (node.HasLightmap(kStaticLightmap) && node.staticBatchSubMeshCount == 0)
+    {
+        const Vector4f& placed = node.lightmapScaleOffset[kStaticLightmap];
+        matrix.Get(0, 0) = placed.x;
+        matrix.Get(1, 1) = placed.y;
+        matrix.SetPosition({placed.z, placed.w, 0});
+    }
+    m_Batches.SetConstant(kShaderMatLightmapMatrix, matrix);
+}
+
+void ObjectConstants::SetLODFade(const RenderNode& node)
+{
+    const uint32_t key = GetLODFadeKey(node.lodFade, node.lodFadeMode);
+    if (key == m_LODFade)
+        return;
+    m_LODFade = key;
+    m_Batches.SetConstant(kShaderVecLODFade, GetLODFadeVector(node.lodFade, node.lodFadeMode));
+}
+
+void ObjectConstants::SetPassState(const RenderNode& node)
+{
+    m_ShaderContext.keywords.Set(kBuiltinKeywordLodFadeCrossfade, IsCrossFade(node.lodFadeMode));
+    BuiltinShaderParams& constants = m_Batches.GetDevice().GetBuiltinParams();
+    Vector4f transform = constants.vectors[kShaderVecWorldTransformParams];
+    transform.w = (node.transformType & kTransformTypeNegativeScale) != 0 ? -1.0F : 1.0F;
+    constants.SetVector(kShaderVecWorldTransformParams, transform);
+}
+
+void ObjectConstants::SetMainLightColor(const Vector4f& color)
+{
+    if (!(color == m_MainLightColor))
+        m_Batches.SetConstant(kShaderVecLightColor0, m_MainLightColor = color);
+}
+
+void ObjectConstants::SetRenderingLayer(uint32_t mask)
+{
+    if (mask == m_RenderingLayer)
+        return;
+    m_RenderingLayer = mask;
+    m_Batches.SetConstant(kShaderVecRenderingLayer, Vector4f(std::bit_cast<float>(mask), 0, 0, 0));
+}
+
+void ObjectConstants::SetRendererBounds(const AABB& bounds)
+{
+    if (bounds.m_Center == m_RendererBounds.m_Center && bounds.m_Extent == m_RendererBounds.m_Extent)
+        return;
+    m_RendererBounds = bounds;
+    m_Batches.SetConstant(kShaderVecRendererBoundsMin, Vector4f(bounds.m_Center - bounds.m_Extent, 0));
+    m_Batches.SetConstant(kShaderVecRendererBoundsMax, Vector4f(bounds.m_Center + bounds.m_Extent, 0));
+}

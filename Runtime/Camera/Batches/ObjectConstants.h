@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Runtime/Camera/Batches/BatchRenderer.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
+
+struct ReflectionProbeBlendData;
+
+/// What shaders know of the object that they draw, beside its place: light from probes, lightmaps, how far it has
+/// faded. Each function only does something when the value is new, so that objects with the same values are drawn
+/// together:
+///
+///     ObjectConstants constants(batches, shaderContext);
+///     constants.SetLODFade(node);
+///     constants.SetLightmaps(node);
+///     batches.Add(item);
+///
+/// Belongs to the job that has the batches.
+class ObjectConstants
+{
+public:
+    using LightProbeConstants = Vector4f[SphericalHarmonicsL2::kShaderVectorCount];
+
+    /// Everything begins with what an object has that is lit by nothing.
+    ObjectConstants(BatchRenderer& batches, GlobalShaderProperties& shaderContext);
+
+    /// Without a probe, shaders leave out what is for probes: from the next pass on.
+    void SetLightProbe(const LightProbeConstants& probe, bool hasProbe);
+    void SetNoLightProbe();
+    /// How much of each baked light gets there.
+    void SetProbeOcclusion(const Vector4f& occlusion);
+    void SetLightmaps(const RenderNode& node);
+    /// For shaders that light vertices alone.
+    void SetLightmapMatrix(const RenderNode& node);
+    void SetLODFade(const RenderNode& node);
+    /// From the next pass on: whether the shader must fade, and whether the node is mirrored.
+    void SetPassState(const RenderNode& node);
+    void SetMainLightColor(const Vector4f& color);
+    void SetRenderingLayer(uint32_t mask);
+    void SetRendererBounds(const AABB& bounds);
+
+private:
+    BatchRenderer& m_Batches;
+    GlobalShaderProperties& m_ShaderContext;
+    LightProbeConstants m_LightProbe;
+    bool m_HasLightProbe = false;
+    Vector4f m_ProbeOcclusion;
+    Vector4f m_LightmapScaleOffset[kLightmapKindCount];
+    Vector4f m_MainLightColor;
+    uint32_t m_LODFade = 0;
+    uint32_t m_RenderingLayer = 0;
+    AABB m_RendererBounds;
+};
+
+/// How a node has faded between levels of detail, as shaders read it.
+Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode);

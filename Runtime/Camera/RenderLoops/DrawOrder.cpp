@@ -1,0 +1,88 @@
+#include "Runtime/Camera/RenderLoops/DrawOrder.h"
+
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Shaders/Shader.h"
+
+#include <algorithm>
+
+namespace
+{
+/// Layers, then render queues.
+void AppendQueue(const RenderObjectData& object, DrawOrderKey& key)
+{
+    constexpr int32_t kSignBit = 0x8000;
+    key.Append(object.sortingKey, 32);
+    key.Append(uint32_t(object.renderQueue + kSignBit), 16);
+}
+
+/// Parts of one static batch go together, in the order in which they lie in the mesh.
+void AppendStaticBatch(const ForwardDrawOrder& draw, DrawOrderKey& key)
+{
+    key.Append(draw.object.batchKey, 32);
+    key.Append(draw.node.meshID, 32);
+    key.Append(draw.node.staticBatchFirstSubMesh, 16);
+}
+
+void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
+{
+    key.Append(draw.node.lightmapIndex[kStaticLightmap], 16);
+    key.Append(draw.node.lightmapIndex[kDynamicLightmap], 16);
+    key.Append(uint32_t(draw.object.shader->GetInstanceID()), 32);
+    key.Append(draw.object.batchKey, 32);
+}
+} // namespace
+
+DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
+{
+    const bool isStatic = draw.node.staticBatchSubMeshCount != 0;
+    DrawOrderKey key;
+    AppendQueue(draw.object, key);
+    key.Append(!draw.isFirstPass, 1);
+    key.Append(!isStatic, 1);
+    if (isStatic)
+    {
+        AppendStaticBatch(draw, key);
+        key.Append(draw.passIndex, 8);
+    }
+    else
+    {
+        // Distances are negative: their upper bits are the sign and how large the distance is, in powers of 4.
+        key.Append(sortsByDistance ? std::bit_cast<uint32_t>(draw.object.sortDistance) >> 24 : 0, 8);
+        AppendStates(draw, key);
+        key.Append(draw.passIndex, 8);
+        key.AppendReversed(draw.object.instancingKey, 32);
+        key.AppendFloat(-draw.object.sortDistance);
+    }
+    key.Append(draw.objectIndex, 32);
+    return key;
+}
+
+DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
+{
+    constexpr uint32_t kNoGroup = RenderObjectData::kNoSortingGroup << 12;
+    const bool isStatic = draw.node.staticBatchSubMeshCount != 0;
+    // The materials of a renderer stay together, in their order.
+    const bool isAlone = draw.node.materialCount <= 1;
+    DrawOrderKey key;
+    AppendQueue(draw.object, key);
+    key.AppendFloat(draw.object.sortDistance);
+    key.Append(std::min(draw.object.sortingGroupWord, kNoGroup), 32);
+    key.Append(isAlone && !draw.isFirstPass, 1);
+    if (isAlone && isStatic)
+    {
+        key.Append(0, 1);
+        AppendStaticBatch(draw, key);
+    }
+    else
+    {
+        key.Append(1, 1);
+        if (isAlone)
+            AppendStates(draw, key);
+        else
+            key.Append(draw.object.nodeIndex, 32);
+    }
+    key.Append(draw.object.GetMaterialIndex(), 15);
+    key.Append(draw.passIndex, 8);
+    key.Append(draw.objectIndex, 32);
+    return key;
+}

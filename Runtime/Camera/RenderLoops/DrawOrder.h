@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Runtime/Camera/RenderLoopContext.h"
+
+#include <array>
+#include <bit>
+
+struct RenderNode;
+
+/// By what draws are sorted, as one long number: what is appended first counts the most.
+///
+///     DrawOrderKey key;
+///     key.Append(object.sortingKey, 32);
+///     key.AppendDistance(object.sortDistance);
+class DrawOrderKey
+{
+public:
+    /// The lower bits of the value.
+    void Append(uint64_t value, uint32_t bitCount)
+    {
+        value &= ~uint64_t(0) >> (64 - bitCount);
+        const uint32_t room = 64 - m_BitCount % 64;
+        uint64_t* const word = &m_Words[m_BitCount / 64];
+        if (bitCount <= room)
+        {
+            word[0] |= value << (room - bitCount);
+        }
+        else
+        {
+            word[0] |= value >> (bitCount - room);
+            word[1] = value << (64 - (bitCount - room));
+        }
+        m_BitCount += bitCount;
+    }
+    void AppendReversed(uint64_t value, uint32_t bitCount) { Append(~value, bitCount); }
+    /// Smaller ones first. Those that are no numbers get a place, too.
+    void AppendFloat(float value)
+    {
+        const auto bits = std::bit_cast<uint32_t>(value);
+        Append(bits >> 31 ? ~bits : bits | 0x80000000, 32);
+    }
+
+    bool operator<(const DrawOrderKey& other) const { return m_Words < other.m_Words; }
+
+private:
+    std::array<uint64_t, 5> m_Words = {};
+    uint32_t m_BitCount = 0;
+};
+
+/// One pass of an object, as the forward loop sorts it.
+struct ForwardDrawOrder
+{
+    const RenderObjectData& object;
+    const RenderNode& node;
+    uint32_t objectIndex;
+    uint32_t passIndex;
+    bool isFirstPass;
+};
+
+/// First what is nearer - roughly, unless the device needs no such help -, and then what shares its states.
+DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance);
+/// From back to front.
+DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw);

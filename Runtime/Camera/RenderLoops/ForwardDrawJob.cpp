@@ -1,0 +1,126 @@
+#include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
+
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+static ProfilerMarker s_RenderLoopJob("RenderForward.RenderLoopJob", kProfilerRender);
+
+namespace
+{
+/// What must be equal for passes to be drawn without applying the shader's pass again.
+struct PassState
+{
+    bool operator==(const PassState&) const = default;
+
+    const SharedMaterialData* material = nullptr;
+    const ShaderPass* pass = nullptr;
+    uint32_t lightmaps = 0;
+    uint32_t properties = 0; ///< of the renderer's own
+    uint32_t propertiesLayout = 0;
+    uint32_t subShader = 0;
+    bool isMirrored = false;
+    bool isCrossFading = false;
+};
+
+PassState GetState(const ForwardPass& pass, const RenderObjectData& object, const RenderNode& node)
+{
+    PassState state;
+    state.material = node.materials[object.GetMaterialIndex()].data;
+    state.pass = pass.pass;
+    state.lightmaps = uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap];
+    state.properties = node.propertiesKey;
+    state.propertiesLayout = node.propertiesLayoutHash;
+    state.subShader = object.subShaderIndex;
+    state.isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
+    state.isCrossFading = node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
+    return state;
+}
+
+bool IsLit(ShaderLightMode mode)
+{
+    return mode == kLightModeVertex || mode == kLightModeVertexLM || mode == kLightModeForwardBase;
+}
+} // namespace
+
+void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
+{
+    const ProfilerMarker::AutoSample sample(s_RenderLoopJob);
+    auto& job = static_cast<ForwardDrawJob&>(*jobObject);
+    const auto& loop = static_cast<const ForwardRenderLoop&>(*loopObject);
+    const RenderNodeQueue& nodes = loop.m_Context->m_RenderNodes;
+    GfxDevice& device = *GetGfxDevice();
+    const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera};
+    BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically);
+    ObjectConstants constants(batches, job.properties);
+
+    PassState lastState;
+    const ForwardObjectLighting* lastLighting = nullptr;
+    for (uint32_t i = job.firstPass; i < job.endPass; ++i)
+    {
+        const ForwardPass& pass = loop.m_Passes[i];
+        const RenderObjectData& object = loop.m_Objects[pass.object];
+        const RenderNode& node = nodes.GetNode(pass.node);
+        const ForwardObjectLighting& lighting = loop.m_Lighting[pass.object];
+        const ShaderLightMode mode = pass.pass->GetLightMode();
+        const RenderItem item = {pass.node, object.subMeshIndex};
+
+        constants.SetLightmaps(node);
+        constants.SetLODFade(node);
+        if (mode == kLightModeForwardBase)
+            constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
+        else
+            constants.SetNoLightProbe();
+
+        MaterialPass materialPass = {};
+        materialPass.material = node.materials[object.GetMaterialIndex()].data;
+        materialPass.shader = const_cast<Shader*>(object.shader);
+        materialPass.pass = pass.pass;
+        materialPass.subShader = object.subShaderIndex;
+        materialPass.passIndex = pass.index;
+        materialPass.isOneOfSeveral = pass.isOneOfSeveral;
+
+        const PassState state = GetState(pass, object, node);
+        if (mode == kLightModeForwardAdd)
+        {
+            // Each light adds to what is there.
+            constants.SetPassState(node);
+            for (uint32_t light = 0; light < lighting.pixelLightCount; ++light)
+            {
+                const ForwardLight& each = loop.m_Lights[lighting.firstLight + light];
+                const float fade = light == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
+                batches.Flush();
+                SetupForwardLight(*each.light->lightData, each.occlusion * fade, lights);
+                if (batches.ApplyPass(materialPass, job.properties))
+                    batches.Add(item);
+            }
+            lastState = PassState();
+            continue;
+        }
+
+        const bool isSame =
+            state == lastState && (!IsLit(mode) || (lastLighting && lighting.IsSame(*lastLighting, loop.m_Lights)));
+        if (!isSame)
+        {
+            batches.Flush();
+            lastState = state;
+            lastLighting = &lighting;
+            constants.SetPassState(node);
+            if (mode == kLightModeForwardBase)
+                SetupForwardBaseLights(lighting, loop.m_Lights, lights);
+            else if (mode == kLightModeVertex || mode == kLightModeVertexLM)
+                SetupVertexLights(lighting, loop.m_Lights, lights);
+            else
+                SetupNoLight(lights);
+            if (mode == kLightModeVertexLM)
+                constants.SetLightmapMatrix(node);
+            batches.ApplyPass(materialPass, job.properties);
+        }
+        batches.Add(item);
+    }
+    batches.Flush();
+    device.SetOddNegativeScale(false);
+}

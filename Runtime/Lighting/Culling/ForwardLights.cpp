@@ -1,0 +1,390 @@
+#include "Runtime/Lighting/Culling/ForwardLights.h"
+
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+constexpr uint32_t kMostVertexLights = 4; // in a base pass
+constexpr uint32_t kMostVertexPassLights = 8;
+constexpr float kFalloff = 25; // at its range, a light has this part of its strength
+
+enum LightRenderMode
+{
+    kRenderModeAutomatic,
+    kRenderModeImportant,
+    kRenderModeNotImportant
+};
+
+FastPropertyName s_LightTexture("_LightTexture0");
+
+float Square(float value)
+{
+    return value * value;
+}
+
+Vector4f GetColor(const SharedLightData& light)
+{
+    const ColorRGBAf& color = light.finalColor;
+    if (GetActiveColorSpace() == kLinearColorSpace)
+        return {color.r, color.g, color.b, color.a};
+    return {LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), color.a};
+}
+
+Vector3f GetDirection(const SharedLightData& light)
+{
+    return light.localToWorld.GetAxis(2);
+}
+
+Vector4f GetShaderPosition(const SharedLightData& light)
+{
+    return light.m_Type == kLightDirectional ? Vector4f(-GetDirection(light), 0) : Vector4f(light.GetPosition(), 1);
+}
+
+void AddToProbe(const SharedLightData& light, float weight, const AABB& bounds, SphericalHarmonicsL2& probe)
+{
+    Vector3f direction = -GetDirection(light);
+    float attenuation = weight;
+    if (light.m_Type != kLightDirectional)
+    {
+        const Vector3f toLight = light.GetPosition() - bounds.m_Center;
+        const float size = SqrMagnitude(bounds.m_Extent);
+        const float range = Square(light.GetRange());
+        const float distance = std::max(SqrMagnitude(toLight), size);
+        direction = NormalizeSafe(toLight);
+        attenuation /= 1 + kFalloff * distance / range;
+        if (size > range)
+            attenuation *= range / size;
+    }
+    probe.AddDirectionalLight(direction, light.finalColor * attenuation);
+}
+
+/// Takes the lights of one object out of its candidates.
+class LightChooser
+{
+public:
+    LightChooser(const ForwardLightSettings& settings, const RenderNode& node, const ActiveLights& activeLights,
+                 ForwardObjectLighting& lighting, dynamic_array<ForwardLight>& lights, SphericalHarmonicsL2& probe)
+        : m_Settings(settings)
+        , m_Node(node)
+        , m_Active(activeLights.lights)
+        , m_Lighting(lighting)
+        , m_Lights(lights)
+        , m_Probe(probe)
+    {
+    }
+
+    void Choose(std::span<const PerObjectLight> candidates)
+    {
+        for (uint32_t i = 0; i < candidates.size(); ++i)
+        {
+            const ActiveLight& light = m_Active[candidates[i].light];
+            if (&light != m_Lighting.mainLight)
+                Add(light, i);
+        }
+        uint32_t last = m_Lighting.pixelLightCount + m_Lighting.vertexLightCount;
+        if (m_LastPixelLight > 0 && m_LastPixelLight + 1 < candidates.size())
+        {
+            last -= m_Lighting.vertexLightCount == kMostVertexLights ? 1 : 0; // it has to make room
+            FadeLastPixelLight(candidates);
+        }
+        if (last > 3 && last < candidates.size())
+            m_Lighting.lastVertexLightFade = GetFade(candidates, last - 1);
+    }
+
+private:
+    void Add(const ActiveLight& light, uint32_t candidate)
+    {
+        const bool isDirectional = light.type == kLightDirectional;
+        if (!m_Lighting.mainLight && light.renderMode != kRenderModeNotImportant && isDirectional && !light.hasCookie)
+        {
+            m_Lighting.mainLight = &light;
+            return;
+        }
+        const bool isImportant = light.renderMode == kRenderModeImportant;
+        const bool hasRoom = m_Lighting.pixelLightCount < m_Settings.maximumPixelLights;
+        if (m_Settings.hasLightPasses && (isImportant || (hasRoom && light.renderMode != kRenderModeNotImportant)))
+        {
+            m_Lights.insert(m_Lights.begin() + m_Lighting.firstLight + m_Lighting.pixelLightCount, {&light, 1});
+            if (++m_Lighting.pixelLightCount == m_Settings.maximumPixelLights && !isImportant)
+                m_LastPixelLight = candidate;
+        }
+        else if (!m_Settings.isLightmapped)
+        {
+            AddSoft(light, 1);
+        }
+    }
+
+    /// Without a pass of its own.
+    void AddSoft(const ActiveLight& light, float weight)
+    {
+        if (light.type == kLightDirectional || m_Lighting.vertexLightCount == kMostVertexLights)
+            return AddToProbe(*light.lightData, weight, m_Node.worldBounds, m_Probe);
+        m_Lights.push_back({&light, 1});
+        ++m_Lighting.vertexLightCount;
+    }
+
+    /// Between 0, when the next light is just as important, and 1.
+    static float GetFade(std::span<const PerObjectLight> candidates, uint32_t last)
+    {
+        constexpr float kSmooth = 1000;
+        const float span = candidates[last - 1].score - candidates[last + 1].score;
+        if (!(span < kSmooth))
+            return 1;
+        return std::clamp((candidates[last].score - candidates[last + 1].score) / (span + 0.001F), 0.0F, 1.0F);
+    }
+
+    /// A light must not jump when another one takes its place: by and by it goes over to the vertices.
+    void FadeLastPixelLight(std::span<const PerObjectLight> candidates)
+    {
+        m_Lighting.lastPixelLightFade = GetFade(candidates, m_LastPixelLight);
+        const ActiveLight& light = m_Active[candidates[m_LastPixelLight].light];
+        if (m_Lighting.lastPixelLightFade == 1 || m_Settings.isLightmapped)
+            return;
+        if (light.type == kLightDirectional)
+            return AddToProbe(*light.lightData, 1 - m_Lighting.lastPixelLightFade, m_Node.worldBounds, m_Probe);
+        m_Lights.insert(m_Lights.begin() + m_Lighting.firstLight + m_Lighting.pixelLightCount, {&light, 1});
+        if (m_Lighting.vertexLightCount == kMostVertexLights)
+            m_Lights.pop_back();
+        else
+            ++m_Lighting.vertexLightCount;
+    }
+
+    const ForwardLightSettings& m_Settings;
+    const RenderNode& m_Node;
+    const dynamic_array<ActiveLight>& m_Active;
+    ForwardObjectLighting& m_Lighting;
+    dynamic_array<ForwardLight>& m_Lights;
+    SphericalHarmonicsL2& m_Probe;
+    uint32_t m_LastPixelLight = 0; // among the candidates; 0: there was room for all
+};
+} // namespace
+
+bool ForwardObjectLighting::IsSame(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const
+{
+    constexpr float kUnseen = 1e-6F;
+    const auto isClose = [](float a, float b) { return std::abs(a - b) <= kUnseen; };
+    if (mainLight != other.mainLight || pixelLightCount != other.pixelLightCount ||
+        vertexLightCount != other.vertexLightCount ||
+        (probeMode == kLightProbesLightmapped) != (other.probeMode == kLightProbesLightmapped) ||
+        !isClose(lastPixelLightFade, other.lastPixelLightFade) ||
+        !isClose(lastVertexLightFade, other.lastVertexLightFade))
+        return false;
+    const ForwardLight* const first = lights.begin() + firstLight;
+    return std::equal(first, first + pixelLightCount + vertexLightCount, lights.begin() + other.firstLight,
+                      [&](const ForwardLight& a, const ForwardLight& b)
+                      { return a.light == b.light && isClose(a.occlusion, b.occlusion); });
+}
+
+ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings, const RenderNode& node,
+                                           std::span<const PerObjectLight> candidates, const ActiveLights& activeLights,
+                                           const LightProbeContext& lightProbes, dynamic_array<ForwardLight>& lights)
+{
+    ForwardObjectLighting lighting;
+    lighting.probeMode = settings.probeMode;
+    lighting.firstLight = uint32_t(lights.size());
+
+    SphericalHarmonicsL2 probe;
+    if (settings.probeMode <= kLightProbesAmbient)
+        probe = lightProbes.GetAmbientProbe();
+    if (settings.isVertexLit)
+    {
+        lighting.vertexLightCount = std::min(uint32_t(candidates.size()), kMostVertexPassLights);
+        for (uint32_t i = 0; i < lighting.vertexLightCount; ++i)
+            lights.push_back({&activeLights.lights[candidates[i].light], 1});
+    }
+    else
+    {
+        if (activeLights.hasMainLight)
+            if (const ActiveLight& first = activeLights.lights[0];
+                !first.hasCookie && (first.cullingMask >> node.layer & 1) != 0)
+                lighting.mainLight = &first;
+        // Lights that fade out are no loss where there is a lightmap.
+        dynamic_array<PerObjectLight> steady(kMemTempAlloc);
+        if (settings.isLightmapped)
+        {
+            std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(steady),
+                         [&](const PerObjectLight& each) { return activeLights.lights[each.light].isVisible; });
+            candidates = {steady.data(), steady.size()};
+        }
+        if (!settings.hasMainLightOnly)
+            LightChooser(settings, node, activeLights, lighting, lights, probe).Choose(candidates);
+    }
+
+    if (settings.probeMode >= kLightProbesBaked && settings.probeMode <= kLightProbesAll)
+    {
+        // Provisional: the light's own share of the shadows in the probes does not count.
+        SphericalHarmonicsL2 sampled;
+        Vector4f occlusion;
+        lightProbes.GetInterpolatedProbe(node.worldBounds.m_Center, sampled, occlusion);
+        probe.Add(sampled);
+    }
+    probe.GetShaderConstants(lighting.probe);
+    return lighting;
+}
+
+// For shaders
+
+bool CalculateLightMatrix(const SharedLightData& light, Matrix4x4f& out)
+{
+    Matrix4x4f toTexture = Matrix4x4f::identity;
+    const float perRange = 1 / light.m_Range;
+    switch (light.m_Type)
+    {
+    case kLightPoint:
+        toTexture.SetScale({perRange, perRange, perRange});
+        break;
+    case kLightSpot:
+    {
+        Matrix4x4f projection = Matrix4x4f::identity;
+        projection.Get(3, 2) = 2 / light.spotCotangent;
+        projection.Get(3, 3) = 0;
+        toTexture.SetScale({perRange, perRange, perRange});
+        toTexture = projection * toTexture;
+        break;
+    }
+    case kLightDirectional:
+        if (!light.hasCookie)
+            return false;
+        toTexture.SetScale({1 / light.m_CookieSize, 1 / light.m_CookieSize, 0});
+        toTexture.SetPosition({0.5F, 0.5F, 0});
+        break;
+    default:
+        return false;
+    }
+    out = toTexture * light.worldToLocal;
+    return true;
+}
+
+static void SetKindKeyword(const SharedLightData* light, GlobalKeywordState& keywords)
+{
+    for (const BuiltinKeyword keyword :
+         {kBuiltinKeywordSpot, kBuiltinKeywordDirectional, kBuiltinKeywordDirectionalCookie, kBuiltinKeywordPoint,
+          kBuiltinKeywordPointCookie})
+        keywords.Disable(keyword);
+    if (!light)
+        return;
+    if (light->m_Type == kLightSpot)
+        keywords.Enable(kBuiltinKeywordSpot);
+    else if (light->m_Type == kLightDirectional)
+        keywords.Enable(light->hasCookie ? kBuiltinKeywordDirectionalCookie : kBuiltinKeywordDirectional);
+    else if (light->m_Type == kLightPoint)
+        keywords.Enable(light->hasCookie ? kBuiltinKeywordPointCookie : kBuiltinKeywordPoint);
+}
+
+static void SetLightTexture(const SharedLightData& light, ShaderPropertySheet& sheet)
+{
+    if (light.hasCookie)
+        return sheet.SetTextureBinding(s_LightTexture, light.cookieBinding.textureID, light.cookieBinding.dimension);
+    const bool hasFalloff = light.m_Type == kLightPoint || light.m_Type == kLightSpot;
+    if (const Texture2D* const falloff = hasFalloff ? GetBuiltinAttenuationTexture() : nullptr)
+        sheet.SetTextureBinding(s_LightTexture, falloff->GetTextureID(), kTexDim2D);
+}
+
+void SetupForwardLight(const SharedLightData& light, float intensity, const LightShaderContext& context)
+{
+    context.constants.SetVector(kShaderVecWorldSpaceLightPos0, GetShaderPosition(light));
+    context.constants.SetVector(kShaderVecLightColor0, GetColor(light) * intensity);
+    Matrix4x4f matrix;
+    if (CalculateLightMatrix(light, matrix))
+        context.constants.SetMatrix(kShaderMatWorldToLight, matrix);
+    SetKindKeyword(&light, context.properties.keywords);
+    SetLightTexture(light, context.properties.sheet);
+}
+
+void SetupNoLight(const LightShaderContext& context)
+{
+    context.constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(0, 0, 0, 0));
+    context.constants.SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0));
+    SetKindKeyword(nullptr, context.properties.keywords);
+}
+
+void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
+                            const LightShaderContext& context)
+{
+    Vector4f x(0, 0, 0, 0), y(0, 0, 0, 0), z(0, 0, 0, 0), falloff(1, 1, 1, 1);
+    Vector4f colors[kMostVertexLights] = {{0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}};
+    const uint32_t count = std::min(lighting.vertexLightCount, kMostVertexLights);
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const ForwardLight& each = lights[lighting.firstLight + lighting.pixelLightCount + i];
+        const SharedLightData& light = *each.light->lightData;
+        const Vector3f position = light.GetPosition();
+        x[int(i)] = position.x;
+        y[int(i)] = position.y;
+        z[int(i)] = position.z;
+        falloff[int(i)] = kFalloff / Square(light.GetRange());
+        float share = each.occlusion;
+        if (i == 0 && lighting.lastPixelLightFade != 1)
+            share *= 1 - lighting.lastPixelLightFade; // the rest has a pass
+        else if (i == count - 1)
+            share *= lighting.lastVertexLightFade;
+        colors[i] = GetColor(light) * share;
+    }
+    context.constants.SetVector(kShaderVec4LightPosX0, x);
+    context.constants.SetVector(kShaderVec4LightPosY0, y);
+    context.constants.SetVector(kShaderVec4LightPosZ0, z);
+    context.constants.SetVector(kShaderVec4LightAtten0, falloff);
+    for (uint32_t i = 0; i < kMostVertexLights; ++i)
+        context.constants.SetVector(BuiltinShaderVector(kShaderVecVertexLightColor0 + i), colors[i]);
+    context.properties.keywords.Set(kBuiltinKeywordVertexLightOn, count > 0);
+
+    if (lighting.mainLight)
+        SetupForwardLight(*lighting.mainLight->lightData, lighting.mainLightOcclusion, context);
+    else
+        SetupNoLight(context);
+}
+
+void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
+                       const LightShaderContext& context)
+{
+    constexpr float kHalfDegreeToRadians = 3.14159265F / 360;
+    const auto set = [&](BuiltinShaderVector first, uint32_t i, const Vector4f& value)
+    { context.constants.SetVector(BuiltinShaderVector(first + i), value); };
+    bool hasSpots = false, hasPoints = false;
+    const uint32_t count = lighting.vertexLightCount;
+    for (uint32_t i = 0; i < kMostVertexPassLights; ++i)
+    {
+        if (i >= count)
+        {
+            set(kShaderVecVertexLightColor0, i, Vector4f(0, 0, 0, 0));
+            set(kShaderVecLightPosition0, i, Vector4f(0, 0, 1, 0));
+            continue;
+        }
+        const ForwardLight& each = lights[lighting.firstLight + lighting.pixelLightCount + i];
+        const SharedLightData& light = *each.light->lightData;
+        const bool isDirectional = light.m_Type == kLightDirectional;
+        const float range = Square(light.GetRange());
+        const float falloff = isDirectional ? 0 : kFalloff / range;
+        set(kShaderVecVertexLightColor0, i, GetColor(light) * (each.light->fade * each.occlusion));
+        set(kShaderVecLightPosition0, i,
+            isDirectional ? Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0)
+                          : Vector4f(context.view.MultiplyPoint3(light.GetPosition()), 1));
+        if (light.m_Type == kLightSpot)
+        {
+            const float outer = std::cos(light.m_SpotAngle * kHalfDegreeToRadians);
+            const float inner = std::cos(light.m_SpotAngle * kHalfDegreeToRadians / 2);
+            set(kShaderVecSpotDirection0, i, Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0));
+            set(kShaderVecLightAtten0, i, {outer, inner == outer ? 1 : 1 / (inner - outer), falloff, range});
+        }
+        else
+        {
+            set(kShaderVecSpotDirection0, i, Vector4f(0, 0, 1, 0));
+            set(kShaderVecLightAtten0, i, {-1, 1, falloff, range});
+        }
+        hasSpots |= light.m_Type == kLightSpot;
+        hasPoints |= !isDirectional;
+    }
+    context.constants.SetVector(kShaderVecVertexLightParams, Vector4f(float(count), 0, 1, 0));
+    SetKindKeyword(nullptr, context.properties.keywords);
+    if (hasSpots || hasPoints)
+        context.properties.keywords.Enable(hasSpots ? kBuiltinKeywordSpot : kBuiltinKeywordPoint);
+}

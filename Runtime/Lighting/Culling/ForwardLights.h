@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
+
+struct BuiltinShaderParams;
+struct GlobalShaderProperties;
+
+// Forward rendering lights each object on its own: a main directional light in the base pass, the next few lights with
+// a pass each, some more at the vertices, and all others as if their light came from everywhere.
+
+enum LightProbeMode : uint32_t
+{
+    kLightProbesLightmapped, ///< the object has a lightmap instead
+    kLightProbesAmbient,     ///< there are no probes
+    kLightProbesBaked,
+    kLightProbesRealtime,
+    kLightProbesAll,
+    kLightProbesOwn ///< the object's properties have the light
+};
+
+/// One of the lights of an object.
+struct ForwardLight
+{
+    const ActiveLight* light;
+    float occlusion; ///< how much of it gets there
+};
+
+struct ForwardObjectLighting
+{
+    /// Whether two objects may be drawn with the same constants.
+    bool IsSame(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const;
+
+    Vector4f probe[SphericalHarmonicsL2::kShaderVectorCount]; ///< what comes from everywhere
+    LightProbeMode probeMode = kLightProbesLightmapped;
+    const ActiveLight* mainLight = nullptr;
+    float mainLightOcclusion = 1;
+    uint32_t firstLight = 0;       ///< in the list of all objects' lights
+    uint32_t pixelLightCount = 0;  ///< with a pass each
+    uint32_t vertexLightCount = 0; ///< behind them
+    float lastPixelLightFade = 1;
+    float lastVertexLightFade = 1;
+};
+
+/// What decides about the lights of an object.
+struct ForwardLightSettings
+{
+    LightProbeMode probeMode = kLightProbesAmbient;
+    bool isLightmapped = false;
+    bool isVertexLit = false;      ///< the first eight lights, at the vertices
+    bool hasLightPasses = true;    ///< else all but the main light are left to the vertices
+    bool hasMainLightOnly = false; ///< and what comes from everywhere
+    uint32_t maximumPixelLights = 0;
+};
+
+/// Chooses among the lights that reach the object, which come with the most important first, and appends them.
+ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings, const RenderNode& node,
+                                           std::span<const PerObjectLight> candidates, const ActiveLights& activeLights,
+                                           const LightProbeContext& lightProbes, dynamic_array<ForwardLight>& lights);
+
+/// Where shaders find the lights of the next pass: the device's constants, and the properties and keywords of who
+/// draws.
+struct LightShaderContext
+{
+    BuiltinShaderParams& constants;
+    GlobalShaderProperties& properties;
+    const Matrix4x4f& view;
+};
+
+void SetupNoLight(const LightShaderContext& context);
+/// For the base pass: the main light, and up to four at the vertices.
+void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
+                            const LightShaderContext& context);
+/// For a pass that adds a single light.
+void SetupForwardLight(const SharedLightData& light, float intensity, const LightShaderContext& context);
+/// For shaders that light vertices alone: up to eight.
+void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
+                       const LightShaderContext& context);
+
+/// From the world to where the light's texture is read. Directional lights without one, and area lights, have none.
+bool CalculateLightMatrix(const SharedLightData& light, Matrix4x4f& out);
