@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
 
 #include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Shader.h"
 
@@ -85,6 +86,8 @@ uint32_t GlobalKeywordSpace::FindOrCreateAndNotify(core::string_ref name, Global
 {
     if (const uint32_t keyword = Find(name); keyword != kNoKeyword)
         return keyword;
+    if (GfxDevice* device = GetUncheckedGfxDevice())
+        device->SyncRenderJobs(); // they read the state, which grows
     const uint32_t keyword = FindOrCreate(name, state);
     NotifyKeywordsAdded();
     return keyword;

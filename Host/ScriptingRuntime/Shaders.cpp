@@ -1,0 +1,9 @@
+#include "Host/ScriptingRuntime/Shaders.h"
+
+namespace QuarnEngine
+{
+
+static const auto s_Shader =
+    Class<Shader, Object>("QuarnEngine.Shader", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
+
+} // namespace QuarnEngine

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingTypes.h"
+#include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
+
+// How scripts name keywords: structs with the keyword's name and its number.
+
+struct ScriptingGlobalKeyword
+{
+    ScriptingStringPtr name;
+    uint32_t index; ///< in the GlobalKeywordSpace
+};
+static_assert(sizeof(ScriptingGlobalKeyword) == 16);
+
+/// The keyword space of a shader or compute shader, which may be gone by now.
+struct ScriptingKeywordSpace
+{
+    /// Null, with an error, when there is none.
+    const LocalKeywordSpace* Get() const;
+
+    const LocalKeywordSpace* space;
+};
+
+struct ScriptingLocalKeyword
+{
+    ScriptingKeywordSpace space;
+    ScriptingStringPtr name;
+    uint32_t index; ///< in the space; LocalKeywordSpace::kNoKeyword: it has no such keyword
+};
+static_assert(sizeof(ScriptingLocalKeyword) == 24);
