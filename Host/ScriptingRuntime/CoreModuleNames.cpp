@@ -28,7 +28,6 @@ constexpr const char* kClasses[] = {
     "QuarnEngine.AssemblyFullName",
     "QuarnEngine.AssemblyVersion",
     "QuarnEngine.BlendShape",
-    "QuarnEngine.BoneWeight",
     "QuarnEngine.BuildCompression",
     "QuarnEngine.CachedAssetBundle",
     "QuarnEngine.CacheIndex",

@@ -10,6 +10,8 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Mono/ScriptingException.h"
 
+#include <span>
+
 class VertexFormat;
 class ColorRGBA32;
 class ColorRGBAf;
@@ -256,6 +258,20 @@ public:
 
     // --- Bones (MeshBoneWeights.cpp) ---
 
+    /// The most that any vertex has: 0, 1, 2, 4, or SharedMeshData::kVariableBoneCount for more.
+    uint32_t GetBonesPerVertex() const;
+    /// Any number for each vertex; `weights` holds them one after the other. False, with an error, when something does
+    /// not fit. No vertices: the mesh has no bones any more.
+    bool SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, const BoneWeight1* weights,
+                        size_t weightCount);
+    bool SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount);
+    // Those that weigh anything, in the form in which scripts set them.
+    const dynamic_array<uint8_t>& GetBonesPerVertexArray();
+    const dynamic_array<BoneWeight1>& GetAllBoneWeightsArray();
+    /// How many bones a vertex has in the device's buffer. 0, with an error, when it holds other things, too.
+    uint32_t GetBoneWeightBufferLayout() const;
+    GraphicsBuffer* GetBoneWeightBuffer(int32_t bonesPerVertex, ScriptingExceptionPtr* exception);
+
     void SetBindposes(const Matrix4x4f* bindPoses, size_t count);
     /// What each bone moves, in the space of its bind pose. Empty, with an error, when bones and bind poses don't
     /// match.
@@ -263,10 +279,30 @@ public:
     static constexpr int32_t kHasNegativeBoneIndex = -2;
     /// 0 without bones.
     int32_t GetMaxBoneIndex();
+    bool BoneIndicesWithinRange(uint32_t boneCount)
+    {
+        return GetMaxBoneIndex() >= 0 && uint32_t(GetMaxBoneIndex()) < boneCount;
+    }
     /// Without checks: for callers that have unshared the geometry, and mark it dirty themselves.
     void WriteBoneWeights4(const BoneWeights4* weights);
     /// Of derived data, after bones or their number have changed.
     void DropSkinCaches();
+
+    // --- Blend shapes (MeshBlendShapes.cpp). Numbers are those of shapes, and of the frames in each. ---
+
+    uint32_t GetBlendShapeCount() const { return uint32_t(m_SharedData->blendShapes.channels.size()); }
+    /// The frame, or null with an exception.
+    const MeshBlendShape* FindBlendShapeFrame(int32_t shape, int32_t frame, ScriptingExceptionPtr* exception) const;
+    /// How a frame moves all vertices. What is not wanted has no data.
+    void GetBlendShapeFrameVertices(int32_t shape, int32_t frame, std::span<Vector3f> vertices,
+                                    std::span<Vector3f> normals, std::span<Vector3f> tangents,
+                                    ScriptingExceptionPtr* exception) const;
+    /// To a new shape, or to the last one, with a greater weight than its frames before. Normals and tangents may have no
+    /// data.
+    void AddBlendShapeFrame(core::string_ref name, float weight, std::span<const Vector3f> vertices,
+                            std::span<const Vector3f> normals, std::span<const Vector3f> tangents,
+                            ScriptingExceptionPtr* exception);
+    GraphicsBuffer* GetBlendShapeBuffer(int32_t layout, ScriptingExceptionPtr* exception);
 
     // --- Snapshots (MeshSnapshots.cpp) ---
 
@@ -301,6 +337,8 @@ private:
     void SetChannel(uint32_t channel, const T* values, size_t count, VertexAttributeFormats::Attribute attribute,
                     uint32_t options);
     void UpdateBonesAABB();
+    void BuildBoneWeight1Lists();
+    void WriteBoneStream(const void* weights, size_t size);
     template <class TransferFunction>
     void TransferGeometry(TransferFunction& transfer);
     template <class TransferFunction>
@@ -321,6 +359,8 @@ private:
     AABB m_LocalAABB = AABB::kZero;
     dynamic_array<MinMaxAABB> m_BonesAABB; ///< empty until somebody asks
     int32_t m_MaxBoneIndex = -1;           ///< -1 until somebody asks
+    dynamic_array<uint8_t> m_BonesPerVertex;
+    dynamic_array<BoneWeight1> m_AllBoneWeights;
     dynamic_array<uint32_t> m_BoneNameHashes;
     uint32_t m_RootBoneNameHash = 0;
     CollisionMeshData m_CollisionMeshData;

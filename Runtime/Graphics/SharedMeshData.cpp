@@ -164,6 +164,20 @@ const void* SharedMeshData::GetBoneWeights(uint32_t bonesPerVertex, size_t& size
 
 // Sub-meshes
 
+void SharedMeshData::SetSubMeshCount(uint32_t count)
+{
+    if (count < subMeshes.size())
+    {
+        // What a script has said of the place of its indices may not be so.
+        const size_t end = count == 0 ? 0 : subMeshes[count].firstIndexByte;
+        if (end < indices.size())
+            indices.resize(end);
+    }
+    SubMesh added;
+    added.firstIndexByte = uint32_t(indices.size());
+    subMeshes.resize(count, added);
+}
+
 uint32_t SharedMeshData::RecalculateSubMeshVertexRange(uint32_t index)
 {
     SubMesh& subMesh = subMeshes[index];

@@ -101,6 +101,8 @@ public:
     /// After vertices or bones have changed.
     void ClearBoneWeightCaches();
 
+    /// New sub-meshes are empty. The indices of those that go, go too.
+    void SetSubMeshCount(uint32_t count);
     /// Finds which vertices the indices reach. Returns how many.
     uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
     /// The instance ID is for the warning when positions are no floats.

@@ -130,52 +130,56 @@ bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferL
 
 // Extra buffers
 
+namespace
+{
+SharedMeshRenderingData* CreateExtraBuffer(size_t size, uint32_t stride, uint32_t target, const void* data)
+{
+    GfxBufferDesc desc = {size, stride, target};
+    desc.id = AllocateGfxResourceID();
+    auto* holder = NewWithLabel<SharedMeshRenderingData>(kMemGeometry, kMemGeometry);
+    holder->vertexBuffers[0] = GetGfxDevice()->CreateAndInitBuffer(desc, data);
+    return holder;
+}
+} // namespace
+
 template <uint32_t kCount>
 void MeshExtraBuffers<kCount>::Release()
 {
-    for (GfxBuffer*& buffer : m_Buffers)
-        ReleaseSlot(buffer);
+    for (SharedMeshRenderingData*& buffer : m_Buffers)
+        if (buffer)
+            std::exchange(buffer, nullptr)->Release();
 }
 template class MeshExtraBuffers<2>;
 template class MeshExtraBuffers<4>;
 
-GfxBuffer* BlendShapeGPUBuffers::Get(BlendShapeData& data, uint32_t layout, uint32_t vertexCount)
+SharedMeshRenderingData* BlendShapeGPUBuffers::Get(BlendShapeData& data, uint32_t layout, uint32_t vertexCount)
 {
     const bool isPacked = layout == 1;
-    GfxBuffer*& buffer = m_Buffers[isPacked];
+    SharedMeshRenderingData*& buffer = m_Buffers[isPacked];
     if (buffer || data.vertices.empty())
         return buffer;
-    if (isPacked && data.packedWords.empty())
+    const uint32_t target = GetGraphicsCaps().m_ComputeBufferTargets;
+    if (!isPacked)
+        return buffer = CreateExtraBuffer(data.vertices.size() * sizeof(BlendShapeVertex), sizeof(BlendShapeVertex),
+                                          target, data.vertices.data());
+    if (data.packedWords.empty())
         data.BuildPackedWords(vertexCount);
-    GfxBufferDesc desc;
-    desc.size = isPacked ? data.packedWords.size() * sizeof(uint32_t) : data.vertices.size() * sizeof(BlendShapeVertex);
-    desc.stride = isPacked ? sizeof(uint32_t) : sizeof(BlendShapeVertex);
-    desc.target = GetGraphicsCaps().m_ComputeBufferTargets;
-    desc.id = AllocateGfxResourceID();
-    const void* source = isPacked ? static_cast<const void*>(data.packedWords.data()) : data.vertices.data();
-    return buffer = GetGfxDevice()->CreateAndInitBuffer(desc, source);
+    return buffer = CreateExtraBuffer(data.packedWords.size() * sizeof(uint32_t), sizeof(uint32_t), target,
+                                      data.packedWords.data());
 }
 
-GfxBuffer* BoneWeightGPUBuffers::Get(const SharedMeshData& data, uint32_t bonesPerVertex)
+SharedMeshRenderingData* BoneWeightGPUBuffers::Get(const SharedMeshData& data, uint32_t bonesPerVertex)
 {
     size_t size;
     const void* weights = data.GetBoneWeights(bonesPerVertex, size);
     if (!weights)
         return nullptr;
-    constexpr struct
-    {
-        uint32_t slot, stride;
-    } kForms[] = {{0, 4}, {1, 16}, {2, 32}, {3, 4}};
-    const auto& form = kForms[bonesPerVertex == SharedMeshData::kVariableBoneCount ? 3 : bonesPerVertex / 2];
-    GfxBuffer*& buffer = m_Buffers[form.slot];
+    const bool isVariable = bonesPerVertex == SharedMeshData::kVariableBoneCount;
+    SharedMeshRenderingData*& buffer = m_Buffers[isVariable ? 3 : bonesPerVertex / 2];
     if (buffer)
         return buffer;
-    GfxBufferDesc desc;
-    desc.size = size;
-    desc.stride = form.stride;
-    desc.target = kGfxBufferVertex;
-    if (GetGraphicsCaps().m_HasGPUSkinning)
-        desc.target |= GetGraphicsCaps().m_ComputeBufferTargets;
-    desc.id = AllocateGfxResourceID();
-    return buffer = GetGfxDevice()->CreateAndInitBuffer(desc, weights);
+    const uint32_t stride = isVariable || bonesPerVertex == 1 ? sizeof(uint32_t) : bonesPerVertex * sizeof(BoneWeight1);
+    const uint32_t target =
+        kGfxBufferVertex | (GetGraphicsCaps().m_HasGPUSkinning ? GetGraphicsCaps().m_ComputeBufferTargets : 0);
+    return buffer = CreateExtraBuffer(size, stride, target, weights);
 }

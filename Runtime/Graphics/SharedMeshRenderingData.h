@@ -67,7 +67,8 @@ void CopyVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferLis
 /// Adds the streams. False when there are too many: those that fit are in.
 bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferList& list);
 
-/// Buffers that a mesh makes when somebody asks, beside those that are drawn. Main thread only.
+/// Buffers that a mesh makes when somebody asks, beside those that are drawn: each in a record of its own, as the first
+/// vertex buffer, so that scripts may keep it longer than the mesh does. Main thread only.
 template <uint32_t kCount>
 class MeshExtraBuffers
 {
@@ -78,7 +79,7 @@ public:
     void Release();
 
 protected:
-    GfxBuffer* m_Buffers[kCount] = {};
+    SharedMeshRenderingData* m_Buffers[kCount] = {};
 };
 
 /// What moves which vertices: BlendShapeVertex records, or BlendShapeData::packedWords.
@@ -86,7 +87,7 @@ class BlendShapeGPUBuffers : public MeshExtraBuffers<2>
 {
 public:
     /// Layout 1 is packed by vertex. Null when no vertex moves.
-    GfxBuffer* Get(BlendShapeData& data, uint32_t layout, uint32_t vertexCount);
+    SharedMeshRenderingData* Get(BlendShapeData& data, uint32_t layout, uint32_t vertexCount);
 };
 
 /// See SharedMeshData::GetBoneWeights.
@@ -94,5 +95,5 @@ class BoneWeightGPUBuffers : public MeshExtraBuffers<4>
 {
 public:
     /// Null without bones.
-    GfxBuffer* Get(const SharedMeshData& data, uint32_t bonesPerVertex);
+    SharedMeshRenderingData* Get(const SharedMeshData& data, uint32_t bonesPerVertex);
 };

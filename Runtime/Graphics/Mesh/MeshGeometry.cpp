@@ -124,21 +124,9 @@ BlendShapeData& Mesh::GetWritableBlendShapeData()
 
 void Mesh::SetSubMeshCount(uint32_t count, bool recalculateBounds)
 {
-    SharedMeshData& data = UnshareMeshData();
-    const size_t oldCount = data.subMeshes.size();
-    if (count < oldCount)
-    {
-        // What a script has said of the place of its indices may not be so.
-        const size_t end = count == 0 ? 0 : data.subMeshes[count].firstIndexByte;
-        if (end < data.indices.size())
-            data.indices.resize(end);
-        data.subMeshes.resize(count);
-        return;
-    }
-    SubMesh added;
-    added.firstIndexByte = uint32_t(data.indices.size());
-    data.subMeshes.resize(count, added);
-    if (count > oldCount && recalculateBounds)
+    const bool grows = count > GetSubMeshCount();
+    UnshareMeshData().SetSubMeshCount(count);
+    if (grows && recalculateBounds)
         RecalculateBounds();
 }
 

@@ -237,16 +237,9 @@ uint32_t Mesh::GetTrianglesCount(uint32_t subMesh) const
 
 void Mesh::SetSubMesh(int32_t subMesh, const SubMeshParams& params, uint32_t options, ScriptingExceptionPtr* exception)
 {
-    if ((*exception = CheckSubMeshIndex(*m_SharedData, subMesh)))
-        return;
-    if (params.topology == kPrimitiveTriangleStrip)
-        *exception = CreateArgumentException("Triangle strip topology is not supported in SetSubMesh");
-    else if (uint32_t(params.topology) > kPrimitivePoints)
-        *exception =
-            CreateArgumentException("%d-th submesh descriptor has invalid topology (%d).", subMesh, params.topology);
-    else if (!(options & kMeshEditSkipIndexChecks))
-        *exception = CheckSubMeshRange(*m_SharedData, params);
-    if (*exception)
+    if ((*exception = CheckSubMeshIndex(*m_SharedData, subMesh)) ||
+        (*exception = CheckSubMeshTopology(subMesh, params)) ||
+        (!(options & kMeshEditSkipIndexChecks) && (*exception = CheckSubMeshRange(*m_SharedData, params))))
         return;
 
     SharedMeshData& data = UnshareMeshData();

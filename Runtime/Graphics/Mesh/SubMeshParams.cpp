@@ -31,6 +31,15 @@ ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subM
                : CreateArgumentException("Invalid submesh index - got %i, should be [0,%zu)", subMesh, count);
 }
 
+ScriptingExceptionPtr CheckSubMeshTopology(int32_t subMesh, const SubMeshParams& params)
+{
+    if (params.topology == kPrimitiveTriangleStrip)
+        return CreateArgumentException("Triangle strip topology is not supported in SetSubMesh");
+    if (uint32_t(params.topology) > kPrimitivePoints)
+        return CreateArgumentException("%d-th submesh descriptor has invalid topology (%d).", subMesh, params.topology);
+    return nullptr;
+}
+
 ScriptingExceptionPtr CheckSubMeshRange(const SharedMeshData& data, const SubMeshParams& params)
 {
     const size_t count = data.GetIndexCount();

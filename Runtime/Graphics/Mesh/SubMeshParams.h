@@ -25,6 +25,7 @@ void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshPar
 
 // Null when they are good.
 ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subMesh);
+ScriptingExceptionPtr CheckSubMeshTopology(int32_t subMesh, const SubMeshParams& params);
 /// Whether the indices are there.
 ScriptingExceptionPtr CheckSubMeshRange(const SharedMeshData& data, const SubMeshParams& params);
 /// Whether each index leads to a vertex.

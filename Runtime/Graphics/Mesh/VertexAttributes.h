@@ -25,6 +25,12 @@ struct VertexBufferParams
 bool BuildVertexLayoutFromAttributes(const VertexAttributeDescriptor* attributes, size_t count, uint32_t vertexCount,
                                      VertexBufferParams& params, ScriptingExceptionPtr* exception);
 
+/// Absent for numbers that no channel has.
+inline ChannelInfo FindChannel(const VertexDataLayout& vertices, int32_t channel)
+{
+    return uint32_t(channel) < kShaderChannelCount ? vertices.GetChannel(channel) : ChannelInfo();
+}
+
 // Of the channels that there are, in the order of their numbers.
 
 uint32_t GetVertexAttributeCount(const VertexDataLayout& vertices);

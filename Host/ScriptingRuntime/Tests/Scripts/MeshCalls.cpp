@@ -1,0 +1,153 @@
+#include "Host/ScriptingRuntime/Meshes.h"
+#include "Host/ScriptingRuntime/Renderers.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+#include <algorithm>
+
+using namespace QuarnEngine;
+
+namespace
+{
+constexpr Vector3 kCorners[] = {{0, 0, 0}, {0, 2, 0}, {2, 2, 0}, {2, 0, 0}};
+constexpr int32_t kTriangles[] = {0, 1, 2, 0, 2, 3};
+
+Mesh* MakeSquare()
+{
+    auto* square = New<Mesh>("Square");
+    square->SetVertices(kCorners);
+    square->SetTriangles(kTriangles);
+    return square;
+}
+
+template <class T, class U>
+bool AreEqual(Array<T>* a, U&& b)
+{
+    return std::equal(a->begin(), a->end(), std::begin(b), std::end(b));
+}
+
+void CheckGeometry()
+{
+    Mesh* square = MakeSquare();
+    Expect(square->GetName() == "Square" && square->GetVertexCount() == 4 && square->IsReadable());
+    Expect(AreEqual(square->GetVertices(), kCorners) && AreEqual(square->GetTriangles(), kTriangles));
+    Expect(square->GetBounds().center == Vector3{1, 1, 0} && square->GetBounds().extents == Vector3{1, 1, 0});
+
+    square->RecalculateNormals();
+    Expect((*square->GetNormals())[3] == Vector3{0, 0, -1});
+    const Color32 colors[4] = {{255, 0, 0, 255}};
+    square->SetColors(colors);
+    Expect((*square->GetColors())[0].r == 1 && (*square->GetColors())[1].r == 0);
+    const Vector2 uvs[] = {{0, 0}, {0, 1}, {1, 1}, {1, 0}};
+    square->SetUVs(5, uvs);
+    Expect((*square->GetUVs(5))[2].x == 1);
+
+    const int32_t outline[] = {0, 1, 2, 3, 0};
+    square->SetSubMeshCount(2);
+    square->SetIndices(outline, MeshTopology::kLineStrip, 1);
+    Expect(CallEngine<"QuarnEngine.Mesh::GetIndexStartImpl", int32_t>(square, 1) == 6);
+    Expect(CallEngine<"QuarnEngine.Mesh::GetIndexCountImpl", int32_t>(square, 1) == 5);
+
+    auto* filter = New<GameObject>("Window")->AddComponent<MeshFilter>();
+    filter->SetSharedMesh(square);
+    Expect(filter->GetSharedMesh() == square);
+    Mesh* own = filter->GetMesh();
+    own->Clear();
+    Expect(own != square && own->GetVertexCount() == 0 && square->GetVertexCount() == 4);
+
+    Object::DestroyImmediate(square);
+    ExpectThrows<System::NullReferenceException>([=] { square->GetVertexCount(); });
+}
+
+void CheckBonesAndShapes()
+{
+    Mesh* flag = MakeSquare();
+    auto* weights = Array<BoneWeight>::New(4);
+    for (BoneWeight& weight : *weights)
+        weight = {{0.75f, 0.25f}, {1, 0}};
+    flag->SetBoneWeights(weights);
+    flag->SetBindPoses(Array<Matrix4x4>::New(2));
+    Array<BoneWeight>* stored = flag->GetBoneWeights();
+    Expect(stored->Length() == 4 && (*stored)[3].weights[0] == 0.75f && (*stored)[3].bones[0] == 1);
+    Expect(CallEngine<"QuarnEngine.Mesh::GetAllBoneWeightsArraySize", int32_t>(flag) == 8);
+
+    auto* wind = Array<Vector3>::New({{}, {}, {0, 0, 1}, {0, 0, 1}});
+    flag->AddBlendShapeFrame("wind", 50, wind);
+    flag->AddBlendShapeFrame("wind", 100, wind, wind);
+    Expect(flag->GetBlendShapeCount() == 1);
+    Expect(CallEngine<"QuarnEngine.Mesh::GetBlendShapeIndex", int32_t>(flag, "wind") == 0);
+    Expect(CallEngine<"QuarnEngine.Mesh::GetBlendShapeFrameWeight", float>(flag, 0, 1) == 100);
+    auto* moved = Array<Vector3>::New(4);
+    Array<Vector3>* const nothing = nullptr;
+    CallEngine<"QuarnEngine.Mesh::GetBlendShapeFrameVertices">(flag, 0, 1, moved, nothing, nothing);
+    Expect(AreEqual(moved, *wind));
+    ExpectThrows<System::ArgumentException>([=] { flag->AddBlendShapeFrame("wind", 100, wind); });
+    ExpectThrows<System::ArgumentException>([=] { flag->AddBlendShapeFrame("rain", 100, Array<Vector3>::New(3)); });
+}
+
+struct VertexAttributeDescriptor
+{
+    int32_t attribute, format, dimension, stream;
+};
+
+/// As jobs do.
+void CheckMeshData()
+{
+    Mesh* square = MakeSquare();
+    void* before;
+    CallEngine<"QuarnEngine.Mesh/MeshDataArray::AcquireReadOnlyMeshData", void*>(square, &before);
+
+    void* data;
+    CallEngine<"QuarnEngine.Mesh/MeshDataArray::CreateNewMeshDatas">(&data, 1);
+    const VertexAttributeDescriptor position = {0, 0, 3, 0};
+    CallEngine<"QuarnEngine.Mesh/MeshData::SetVertexBufferParamsFromPtr">(data, 3, &position, 1);
+    std::copy_n(kCorners, 3, CallEngine<"QuarnEngine.Mesh/MeshData::GetVertexDataPtr", Vector3*>(data, 0));
+    CallEngine<"QuarnEngine.Mesh/MeshData::SetIndexBufferParamsImpl">(data, 3, 0);
+    auto* indices = CallEngine<"QuarnEngine.Mesh/MeshData::GetIndexDataPtr", uint16_t*>(data);
+    std::copy_n(kTriangles, 3, indices);
+    indices[2] = 3; // there is no such vertex
+
+    struct SubMesh
+    {
+        Bounds bounds;
+        int32_t topology = 0, indexStart = 0, indexCount = 3, baseVertex = 0, firstVertex = 0, vertexCount = 0;
+    };
+    CallEngine<"QuarnEngine.Mesh/MeshData::SetSubMeshCount">(data, 1);
+    const auto setSubMesh = [=]
+    { CallEngine<"QuarnEngine.Mesh/MeshData::SetSubMeshImpl_Injected">(data, 0, SubMesh(), 0); };
+    const auto apply = [=] { CallEngine<"QuarnEngine.Mesh/MeshDataArray::ApplyToMeshImpl">(square, data, 0); };
+    ExpectThrows<System::ArgumentException>(setSubMesh);
+    ExpectThrows<System::ArgumentException>(apply);
+    Expect(square->GetVertexCount() == 4);
+    indices[2] = 2;
+    setSubMesh();
+    apply();
+    Expect(square->GetVertexCount() == 3 && square->GetTriangles()->Length() == 3);
+    Expect(CallEngine<"QuarnEngine.Mesh/MeshData::GetSubMesh_Injected", SubMesh>(data, 0).bounds.extents ==
+           Vector3{1, 1, 0});
+
+    // Who has asked before keeps what there was.
+    uint16_t copy[6];
+    CallEngine<"QuarnEngine.Mesh/MeshData::CopyIndicesIntoPtr">(before, 0, true, 2, &copy);
+    Expect(std::equal(copy, copy + 6, kTriangles));
+    Vector2 flat[4];
+    CallEngine<"QuarnEngine.Mesh/MeshData::CopyAttributeIntoPtr">(before, 0, 0, 2, &flat);
+    Expect(flat[3].x == 2 && flat[3].y == 0);
+
+    void* handles[] = {data, before};
+    CallEngine<"QuarnEngine.Mesh/MeshDataArray::ReleaseMeshDatas">(&handles[0], 2);
+    Expect(AreEqual(square->GetVertices(), std::span(kCorners, 3)));
+    ExpectThrows<System::NullReferenceException>(
+        [&]
+        {
+            CallEngine<"QuarnEngine.Mesh/MeshDataArray::AcquireReadOnlyMeshDatas">(Array<Mesh*>::New({square, nullptr}),
+                                                                                   &handles[0], 2);
+        });
+}
+
+const auto s_MeshCalls = Class<void>("Game.MeshCalls")
+                             .StaticMethod("CheckGeometry", &CheckGeometry)
+                             .StaticMethod("CheckBonesAndShapes", &CheckBonesAndShapes)
+                             .StaticMethod("CheckMeshData", &CheckMeshData);
+
+} // namespace
