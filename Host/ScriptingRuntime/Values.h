@@ -73,6 +73,7 @@ struct Quaternion
 struct Matrix4x4
 {
     float m[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}; ///< column by column
+    bool operator==(const Matrix4x4&) const = default;
 };
 
 struct Color
@@ -88,6 +89,7 @@ struct Color32
 struct Rect
 {
     float x = 0, y = 0, width = 0, height = 0;
+    bool operator==(const Rect&) const = default;
 };
 
 struct RectInt

@@ -175,21 +175,21 @@ SavedViewProjectionMatrices::SavedViewProjectionMatrices(GfxDevice& device)
 {
 }
 
-void SavedViewProjectionMatrices::Restore()
+SavedViewProjectionMatrices::~SavedViewProjectionMatrices()
 {
     m_Device.SetProjectionMatrix(m_Projection);
     m_Device.SetViewMatrix(m_View);
     UpdateDeviceFrustumPlanes(m_Device);
 }
 
-SavedDeviceMatrices::SavedDeviceMatrices(GfxDevice& device) : m_ViewProjection(device), m_World(device.GetWorldMatrix())
+SavedDeviceMatrices::SavedWorldMatrix::SavedWorldMatrix(GfxDevice& device)
+    : device(device), matrix(device.GetWorldMatrix())
 {
 }
 
-SavedDeviceMatrices::~SavedDeviceMatrices()
+SavedDeviceMatrices::SavedWorldMatrix::~SavedWorldMatrix()
 {
-    m_ViewProjection.Restore(); // which forgets the world
-    m_ViewProjection.m_Device.SetWorldMatrix(m_World);
+    device.SetWorldMatrix(matrix);
 }
 
 StereoStateScope::StereoStateScope(GfxDevice& device)

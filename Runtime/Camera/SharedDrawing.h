@@ -63,12 +63,9 @@ class SavedViewProjectionMatrices
 public:
     explicit SavedViewProjectionMatrices(GfxDevice& device);
     SavedViewProjectionMatrices(const SavedViewProjectionMatrices&) = delete;
-    ~SavedViewProjectionMatrices() { Restore(); }
+    ~SavedViewProjectionMatrices();
 
 private:
-    friend class SavedDeviceMatrices;
-    void Restore();
-
     GfxDevice& m_Device;
     const Matrix4x4f m_View;
     const Matrix4x4f m_Projection;
@@ -78,12 +75,21 @@ private:
 class SavedDeviceMatrices
 {
 public:
-    explicit SavedDeviceMatrices(GfxDevice& device);
-    ~SavedDeviceMatrices();
+    explicit SavedDeviceMatrices(GfxDevice& device) : m_World(device), m_ViewProjection(device) {}
 
 private:
+    struct SavedWorldMatrix
+    {
+        explicit SavedWorldMatrix(GfxDevice& device);
+        SavedWorldMatrix(const SavedWorldMatrix&) = delete;
+        ~SavedWorldMatrix();
+
+        GfxDevice& device;
+        const Matrix4x4f matrix;
+    };
+
+    SavedWorldMatrix m_World; // comes back last: a new view resets it
     SavedViewProjectionMatrices m_ViewProjection;
-    const Matrix4x4f m_World;
 };
 
 /// What both eyes' constants were, while they are drawn in one pass.

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Runtime/Graphics/Image.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 
 // Modules that are there as long as the object lives, and do nothing. A test overrides what it wants to see called.
 
@@ -61,4 +63,25 @@ struct FakePhysics : PhysicsModuleInterface
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override {}
     physx::PxHeightField* CreateHeightField(const physx::PxHeightFieldDesc&) override { return nullptr; }
     void ReleasePhysicsObject(physx::PxBase&) override {}
+};
+
+/// A head-mounted display that nobody wears.
+struct FakeVRDevice : VRDeviceInterface
+{
+    FakeVRDevice() { SetVRDeviceInterface(this); }
+    ~FakeVRDevice() { SetVRDeviceInterface(nullptr); }
+
+    bool IsDeviceActive() override { return false; }
+    bool ShouldRunInBackground() override { return false; }
+    bool HandlesPresent() override { return false; }
+    bool ControlsVSync() override { return false; }
+    bool HandlesSplashScreen() override { return false; }
+    void BeginSplashScreen() override {}
+    bool IsActive() override { return false; }
+    void SetCaptureParameters(int32_t width, int32_t height, int32_t stereoMode) override {}
+    std::unique_ptr<Image> Capture() override { return nullptr; }
+    bool HasEyeTexture() override { return false; }
+    void MarkEyeTexturesDirty() override {}
+    bool AllowsPauseChange(PlayerPauseState current, PlayerPauseState requested) override { return true; }
+    void SetPaused(bool isPaused) override {}
 };

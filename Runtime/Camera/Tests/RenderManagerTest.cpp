@@ -1,0 +1,149 @@
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/Tests/CameraSystem.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Tests/Support/FakeModules.h"
+
+#include <functional>
+
+namespace
+{
+/// Is asked in the middle of each frame, when scripts run, too.
+struct Interference : FakeVRDevice
+{
+    void SetCurrentRenderPass(int32_t pass) override
+    {
+        if (onRender)
+            std::exchange(onRender, nullptr)();
+    }
+    std::function<void()> onRender;
+};
+
+struct RenderManagerTest : testing::Test, CameraSystem
+{
+    static Camera& Add(const char* name, float depth = 0)
+    {
+        Camera& camera = CameraSystem::Add(name);
+        camera.SetDepth(depth);
+        return camera;
+    }
+    static std::string Describe(const dynamic_array<int32_t>& cameraIDs)
+    {
+        std::string names;
+        for (const int32_t cameraID : cameraIDs)
+        {
+            const Camera* camera = PPtr<Camera>(cameraID);
+            names += camera ? camera->GetName() : "?";
+        }
+        return names;
+    }
+    std::string GetOrder() { return Describe(manager.GetOnscreenCameras()); }
+    void RenderWhile(std::function<void()> change)
+    {
+        interference.onRender = std::move(change);
+        manager.RenderCameras(0);
+    }
+
+    RenderManager& manager = GetRenderManager();
+    Interference interference;
+};
+} // namespace
+
+TEST_F(RenderManagerTest, CamerasRenderByDepth)
+{
+    Camera& a = Add("A");
+    Add("B");
+    Add("C");
+    EXPECT_EQ(GetOrder(), "ABC");
+    a.SetEnabled(false);
+    a.SetEnabled(true);
+    EXPECT_EQ(GetOrder(), "CBA");
+    Add("D", 0.5F);
+    Camera& e = Add("E", -2);
+    EXPECT_EQ(GetOrder(), "ECBAD");
+    e.SetDepth(1);
+    EXPECT_EQ(GetOrder(), "CBADE");
+
+    e.SetTargetTexture(&AddTexture(16, 16));
+    EXPECT_EQ(GetOrder(), "CBAD");
+    EXPECT_EQ(Describe(manager.GetOffscreenCameras()), "E");
+    e.SetTargetTexture(nullptr);
+    EXPECT_EQ(GetOrder(), "CBADE");
+
+    manager.SetCurrentCameraAndStackState(a.GetInstanceID(), nullptr);
+    a.SetEnabled(false);
+    EXPECT_EQ(manager.GetCurrentCamera()->GetName(), core::string_ref("C"));
+}
+
+TEST_F(RenderManagerTest, ListsStayWhileCamerasRender)
+{
+    Camera& a = Add("A");
+    Camera& b = Add("B");
+    Add("C");
+    RenderWhile(
+        [&]
+        {
+            a.SetEnabled(false);
+            b.SetEnabled(false);
+            b.SetEnabled(true);
+            Add("D", -1);
+            EXPECT_EQ(GetOrder(), "ABC");
+        });
+    EXPECT_EQ(GetOrder(), "DCB");
+
+    // Whoever is destroyed leaves nothing behind, not even when the list is read again.
+    RenderWhile([&] { DestroyObjectHighLevel(&b.GetGameObject()); });
+    EXPECT_EQ(GetOrder(), "DC");
+    RenderWhile(nullptr);
+    EXPECT_EQ(GetOrder(), "DC");
+}
+
+TEST_F(RenderManagerTest, CamerasWithTheSameTargetShareAStack)
+{
+    Add("A", 0);
+    Camera& b = Add("B", 1);
+    Add("C", 2);
+    Camera& d = Add("D", 3);
+    Camera& off = Add("E", 4);
+    off.SetEnabled(false);
+    const auto getStacks = [&]
+    {
+        dynamic_array<int32_t> cameraIDs = manager.GetOnscreenCameras();
+        std::string text;
+        for (const CameraStack& stack : FindCameraStacks(cameraIDs))
+            text += Describe(stack.cameraIDs) + " ";
+        return text;
+    };
+    EXPECT_EQ(getStacks(), "ABCD ");
+    b.SetNormalizedViewportRect(Rectf(0, 0, 0.5F, 1));
+    d.SetTargetDisplay(1);
+    EXPECT_EQ(getStacks(), "A B C D ");
+}
+
+TEST_F(RenderManagerTest, StacksDrawIntoATextureWhenTheyMust)
+{
+    GetGraphicsCaps().m_HasMultiSampledRenderTextures = true;
+    Camera& camera = Add("A");
+    camera.SetHDR(false);
+    camera.SetAllowMSAA(false);
+    const auto getMode = [&]
+    {
+        CameraStackState state;
+        state.InitForCamera(camera);
+        const CameraStackTargetMode mode = state.targetMode;
+        state.Release();
+        return mode;
+    };
+    EXPECT_EQ(getMode(), kTargetBackBuffer);
+    camera.SetForceIntoRT(true);
+    EXPECT_EQ(getMode(), kTargetIntermediate);
+    camera.SetForceIntoRT(false);
+
+    camera.SetTargetTexture(&AddTexture(16, 16));
+    EXPECT_EQ(getMode(), kTargetExplicit);
+    const_cast<TierGraphicsSettings&>(graphics.GetCurrentTierSettings()).useHDR = true;
+    camera.SetHDR(true);
+    EXPECT_EQ(getMode(), kTargetIntermediate);
+    camera.SetTargetTexture(&AddTexture(16, 16, kFormatRGBA16_SFloat));
+    EXPECT_EQ(getMode(), kTargetExplicit);
+}
