@@ -1,27 +1,86 @@
 #pragma once
 
+#include "Runtime/Core/StringRef.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
 
+#include <cstdint>
+
+class AudioClip;
 class AudioCustomFilter;
-class AudioFilterDSP;
+class AudioSampleProvider;
+class IWWWStream;
 class MonoBehaviour;
 class Object;
+enum AwakeFromLoadMode : int32_t;
+struct GUID;
+namespace SoundKit
+{
+class DSP;
+}
 
-/// What the rest of the engine wants of the sound.
+/// How the data of a clip that is being downloaded is to be used.
+struct WebAudioClipOptions
+{
+    int32_t audioType = 0;          ///< a SoundKit::SoundType; 0: as the address ends
+    bool streamsInRealtime = false; ///< plays while it still arrives
+    bool isCompressed = false;      ///< stays as it is in memory, and is decoded while it plays
+};
+
+/// What the rest of the engine wants of the sound. Main thread only, save for what the mixer thread is said to call.
 class AudioModuleInterface
 {
 public:
-    virtual void SetPaused(bool paused) = 0;
+    virtual void SetListenerPause(bool paused) = 0; ///< as scripts do
+    virtual void SetPaused(bool paused) = 0;        ///< with the player
+    virtual void FixedUpdate() = 0;
+    virtual void Update() = 0;
+
+    // The mixer's clock: sample frames since the first start. All are 0 while there is no sound.
+    virtual uint64_t GetDSPClock() = 0;
+    virtual int32_t GetOutputSampleRate() = 0;
+    virtual uint32_t GetDSPBufferSize() = 0; ///< the clock's steps
+
+    // For all textures that show a camera or a film.
     virtual void PlayerQuits() = 0;
+    virtual void UpdateVideoTextures() = 0;
     virtual void ScenesAreReplaced() = 0; ///< the objects of the old ones are about to go
-    virtual bool HasDevice() = 0;
+
+    /// Null, with the reason in the log, when the address does not tell the type, or the type cannot be streamed.
+    virtual AudioClip* CreateAudioClip(IWWWStream& stream, core::string_ref url,
+                                       const WebAudioClipOptions& options) = 0;
+    /// By the ending of the path. MPEG files may be films.
+    virtual bool IsKnownNonMPEGType(core::string_ref path) = 0;
 
     // Scripts with an OnAudioFilterRead change the sound of a source or a listener next to them.
     virtual AudioCustomFilter* CreateCustomFilter(MonoBehaviour& script) = 0;
     virtual void DestroyCustomFilter(AudioCustomFilter* filter) = 0; ///< nothing happens for null
     /// The filter as a part of what that source or listener plays; null when it serves another one.
-    virtual AudioFilterDSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object& sourceOrListener) = 0;
+    virtual SoundKit::DSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object& sourceOrListener) = 0;
+    /// The same, if there is one already.
+    virtual SoundKit::DSP* FindCustomFilterDSP(AudioCustomFilter& filter, Object& sourceOrListener) = 0;
+    virtual SoundKit::DSP* FindAnyCustomFilterDSP(AudioCustomFilter& filter) = 0;
     virtual void SetCustomFilterBypass(MonoBehaviour& script, bool isBypassed) = 0;
+
+    // Devices
+    virtual void ReapplySettings(AwakeFromLoadMode mode) = 0;
+    virtual bool SelectOutputDriver(const GUID* device) = 0; ///< null: the system's own choice
+    virtual void SetDefaultRecordingDevice(const GUID* device) = 0;
+    virtual bool HasDevice() = 0;
+    virtual bool IsAudioDisabled() = 0;
+
+    // Streams of samples, by their IDs. The DSP graph consumes them on the mixer thread.
+    /// With one more reference; null when there is none.
+    virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
+    virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
+    virtual bool SampleProviderExists(uint32_t id) = 0;
+    /// While not, what is queued into it is refused.
+    virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
+    /// Returns the frames that it had.
+    virtual uint32_t ConsumeSampleFrames(AudioSampleProvider& provider, float* samples, uint32_t sampleCount) = 0;
+    virtual uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) = 0;
+    virtual uint32_t GetSampleProviderSampleRate(AudioSampleProvider& provider) = 0;
+    /// Whether the DSP graph may be asked to mix.
+    virtual bool CanMix() = 0;
 
 protected:
     ~AudioModuleInterface() = default;

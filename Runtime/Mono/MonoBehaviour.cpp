@@ -416,7 +416,7 @@ bool MonoBehaviour::CallOnGUI(int32_t display, int32_t layoutType, int32_t skinM
     return gui->DoOnGUI(display, GetGUIState(), layoutType, skinMode, method, GetInstanceID());
 }
 
-AudioFilterDSP* MonoBehaviour::GetAudioFilterDSP(Object& sourceOrListener)
+SoundKit::DSP* MonoBehaviour::GetAudioFilterDSP(Object& sourceOrListener)
 {
     AudioModuleInterface* audio = GetAudioModuleInterface();
     if (!audio)

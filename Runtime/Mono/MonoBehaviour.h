@@ -6,8 +6,11 @@
 #include "Runtime/Mono/ScriptHost.h"
 
 class AudioCustomFilter;
-class AudioFilterDSP;
 class RenderTexture;
+namespace SoundKit
+{
+class DSP;
+}
 
 /// A script on a game object. It decides when the script's methods run: Awake, OnEnable, Start, the updates, OnDisable,
 /// OnDestroy, and those that answer messages of the engine. The same class carries scriptable objects, which have no
@@ -67,7 +70,7 @@ public:
     ObjectGUIState& GetGUIState();
     uint32_t GetGUIDisplayMask() const { return m_GUIDisplayMask; }
     /// The script's OnAudioFilterRead for a source or listener next to it; null when it has none or is off.
-    AudioFilterDSP* GetAudioFilterDSP(Object& sourceOrListener);
+    SoundKit::DSP* GetAudioFilterDSP(Object& sourceOrListener);
 
     /// Adds the script's OnRenderImage to the camera next to it, if there are both. For cameras, when they come later.
     void AddImageEffect();

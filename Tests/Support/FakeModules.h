@@ -12,14 +12,40 @@ struct FakeAudio : AudioModuleInterface
     FakeAudio() { SetAudioModuleInterface(this); }
     ~FakeAudio() { SetAudioModuleInterface(nullptr); }
 
+    void SetListenerPause(bool paused) override {}
     void SetPaused(bool paused) override {}
+    void FixedUpdate() override {}
+    void Update() override {}
+    uint64_t GetDSPClock() override { return 0; }
+    int32_t GetOutputSampleRate() override { return 0; }
+    uint32_t GetDSPBufferSize() override { return 0; }
     void PlayerQuits() override {}
+    void UpdateVideoTextures() override {}
     void ScenesAreReplaced() override {}
-    bool HasDevice() override { return true; }
+    AudioClip* CreateAudioClip(IWWWStream&, core::string_ref url, const WebAudioClipOptions&) override
+    {
+        return nullptr;
+    }
+    bool IsKnownNonMPEGType(core::string_ref path) override { return false; }
     AudioCustomFilter* CreateCustomFilter(MonoBehaviour& script) override { return nullptr; }
     void DestroyCustomFilter(AudioCustomFilter* filter) override {}
-    AudioFilterDSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object& owner) override { return nullptr; }
+    SoundKit::DSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object& owner) override { return nullptr; }
+    SoundKit::DSP* FindCustomFilterDSP(AudioCustomFilter& filter, Object& owner) override { return nullptr; }
+    SoundKit::DSP* FindAnyCustomFilterDSP(AudioCustomFilter& filter) override { return nullptr; }
     void SetCustomFilterBypass(MonoBehaviour& script, bool isBypassed) override {}
+    void ReapplySettings(AwakeFromLoadMode mode) override {}
+    bool SelectOutputDriver(const GUID* device) override { return false; }
+    void SetDefaultRecordingDevice(const GUID* device) override {}
+    bool HasDevice() override { return true; }
+    bool IsAudioDisabled() override { return false; }
+    AudioSampleProvider* AcquireSampleProvider(uint32_t id) override { return nullptr; }
+    void ReleaseSampleProvider(AudioSampleProvider& provider) override {}
+    bool SampleProviderExists(uint32_t id) override { return false; }
+    void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) override {}
+    uint32_t ConsumeSampleFrames(AudioSampleProvider&, float* samples, uint32_t sampleCount) override { return 0; }
+    uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) override { return 0; }
+    uint32_t GetSampleProviderSampleRate(AudioSampleProvider& provider) override { return 0; }
+    bool CanMix() override { return false; }
 };
 
 struct FakePhysics : PhysicsModuleInterface

@@ -235,9 +235,9 @@ struct FilteringAudio final : FakeAudio
         return reinterpret_cast<AudioCustomFilter*>(this);
     }
     void DestroyCustomFilter(AudioCustomFilter* filter) override { filters -= filter != nullptr; }
-    AudioFilterDSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object&) override
+    SoundKit::DSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object&) override
     {
-        return reinterpret_cast<AudioFilterDSP*>(&filter);
+        return reinterpret_cast<SoundKit::DSP*>(&filter);
     }
     void SetCustomFilterBypass(MonoBehaviour&, bool bypassed) override { isBypassed = bypassed; }
 

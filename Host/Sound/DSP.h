@@ -1,0 +1,181 @@
+#pragma once
+
+#include "Host/Sound/Memory.h"
+#include "Host/Sound/SoundKit.h"
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+namespace SoundKit
+{
+/// What a unit's functions are given.
+struct DSPState
+{
+    DSP* instance;
+    void* data = nullptr; ///< the functions' own, from the first one on
+};
+
+struct DSPParameter
+{
+    float minimum = 0;
+    float maximum = 1;
+    float initial = 0;
+    const char* name = "";
+    const char* unit = "";
+    const char* description = "";
+};
+
+/// A unit of the caller's. Every function may be missing; all but `read` run on the thread whose call leads to them.
+/// Parameters and texts outlive the unit.
+struct DSPDescription
+{
+    const char* name = "";
+    int32_t channels = 0; ///< 0: as many as go in
+    /// When it fails there is no unit, and no `release`.
+    Result (*create)(DSPState& state) = nullptr;
+    Result (*release)(DSPState& state) = nullptr;
+    Result (*reset)(DSPState& state) = nullptr;
+    /// On the mixer thread, for each block. The output has zeros in it, and stays as it is when this fails.
+    Result (*read)(DSPState& state, float* input, float* output, uint32_t frames, int32_t inputChannels,
+                   int32_t outputChannels) = nullptr;
+    Result (*setPosition)(DSPState& state, uint32_t frame) = nullptr; ///< of a unit that plays on a channel
+    int32_t parameterCount = 0;
+    const DSPParameter* parameters = nullptr;
+    Result (*setParameter)(DSPState& state, int32_t index, float value) = nullptr;
+    Result (*getParameter)(DSPState& state, int32_t index, float* value, char* text) = nullptr;
+    void* userData = nullptr;
+};
+
+/// What leads from one unit into another.
+class DSPConnection
+{
+public:
+    /// How loud it arrives.
+    void SetMix(float mix) { m_Mix.store(mix, std::memory_order_relaxed); }
+    float GetMix() const { return m_Mix.load(std::memory_order_relaxed); }
+    /// How much of it can be heard at the end, as far as this connection knows: for choosing the channels that play.
+    void SetRelativeAudibility(float audibility) { m_RelativeAudibility.store(audibility, std::memory_order_relaxed); }
+    float GetRelativeAudibility() const { return m_RelativeAudibility.load(std::memory_order_relaxed); }
+
+private:
+    friend class DSP;
+    DSPConnection(DSP& from, DSP& to) : m_From(from), m_To(to) {}
+
+    DSP& m_From;
+    DSP& m_To;
+    std::atomic<float> m_Mix{1};
+    std::atomic<float> m_RelativeAudibility{1};
+    float m_LastMix = 1; // of the block before; changes spread over a block
+};
+
+/// A unit of the mix: takes the sum of its inputs, changes it, and hands it on to its outputs.
+///
+///     system.CreateDSPByType(SoundKit::kEchoUnit, &echo);
+///     echo->SetParameter(0, 250);
+///     group->AddDSP(*echo);
+///     ...
+///     echo->Release();
+///
+/// Whoever creates a unit releases it. That, and every change of connections, waits for the block that is being mixed:
+/// afterwards the mixer thread has nothing to do with it any more. Groups connect their units themselves; others may be
+/// connected by hand, but never in a ring.
+class DSP
+{
+public:
+    virtual void Release();
+
+    const char* GetName() const { return m_Name.c_str(); }
+    System& GetSystemObject() const { return m_System; }
+    void* GetUserData() const { return m_UserData; }
+    void SetUserData(void* userData) { m_UserData = userData; }
+
+    /// What is not active gives silence, and nothing that leads into it runs. A unit becomes active when it is added to
+    /// a group or a channel.
+    void SetActive(bool isActive);
+    bool GetActive() const { return m_IsActive; }
+    /// Lets its input pass.
+    void SetBypass(bool isBypassed);
+    bool GetBypass() const { return m_IsBypassed; }
+    void SetRelativeAudibility(float audibility) { m_RelativeAudibility.store(audibility, std::memory_order_relaxed); }
+
+    virtual int32_t GetNumParameters() const { return 0; }
+    /// Built-in units take the nearest value that they can.
+    virtual Result SetParameter(int32_t index, float value) { return kInvalidParameter; }
+    virtual Result GetParameter(int32_t index, float* value) const { return kInvalidParameter; }
+
+    int32_t GetNumInputs() const { return int32_t(m_Inputs.size()); }
+    int32_t GetNumOutputs() const { return int32_t(m_Outputs.size()); }
+    /// Null when there is none. So is the connection, if it is asked for.
+    DSP* GetInput(int32_t index, DSPConnection** connection = nullptr) const;
+    DSP* GetOutput(int32_t index, DSPConnection** connection = nullptr) const;
+
+    /// Fails when that would make a ring.
+    Result AddInput(DSP& input, DSPConnection** connection = nullptr);
+    void DisconnectFrom(DSP& other); ///< whichever way they are connected
+    void DisconnectAll(bool inputs, bool outputs);
+    /// Takes it out of the chain that it is in, which closes behind it.
+    void Remove();
+
+protected:
+    friend class Channel;
+    friend class ChannelGroup;
+    friend class Mixer;
+    friend class System;
+
+    DSP(System& system, const char* name);
+    virtual ~DSP();
+
+    /// Computes one block; for mixer units, nothing. The output has zeros in it.
+    virtual void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) {}
+    virtual bool PassesThrough() const { return false; } ///< its sum of inputs is all there is to it
+    virtual void SetPosition(uint32_t frame) {}
+    /// The channels that it has on its own, without inputs; 0: any.
+    virtual int32_t GetChannels() const { return 0; }
+
+    /// What comes out of it in this block. Null is silence.
+    const float* Mix(uint64_t block, uint32_t frames, int32_t channels);
+    /// The share of what goes in that can be heard at the end.
+    float GetAudibility(uint64_t block);
+
+    /// For sums that come from elsewhere than units.
+    virtual const float* GetDirectInput(uint64_t block) { return nullptr; }
+
+    System& m_System;
+
+private:
+    const float* SumInputs(uint64_t block, uint32_t frames, int32_t channels);
+    bool LeadsTo(const DSP& target, uint64_t search) const;
+    void Disconnect(DSPConnection* connection);
+
+    const std::string m_Name;
+    void* m_UserData = nullptr;
+    std::vector<DSPConnection*> m_Inputs; // owned
+    std::vector<DSPConnection*> m_Outputs;
+    Channel* m_Channel = nullptr; // that plays it, or that it is added to
+    bool m_IsActive = false;
+    bool m_IsBypassed = false;
+    std::atomic<float> m_RelativeAudibility{1};
+
+    // Of the present block
+    uint64_t m_MixedBlock = 0;
+    const float* m_Mixed = nullptr;
+    uint64_t m_AudibleBlock = 0;
+    float m_Audibility = 0;
+    mutable uint64_t m_Search = 0; // the last one that came by
+    Buffer<float> m_Sum{kMixMemory};
+    Buffer<float> m_Output{kMixMemory};
+};
+
+/// What System::CreateDSPByType makes.
+enum DSPType : int32_t
+{
+    kMixerUnit = 1, ///< the sum of its inputs
+    kLowPassUnit = 3,
+    kHighPassUnit = 5,
+    kEchoUnit = 6,
+    kDistortionUnit = 8,
+    kChorusUnit = 12,
+    kReverbUnit = 17
+};
+} // namespace SoundKit

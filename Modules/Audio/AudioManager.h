@@ -1,0 +1,230 @@
+#pragma once
+
+#include "Host/Sound/SoundKit.h"
+#include "Modules/Audio/AudioConfiguration.h"
+#include "Modules/Audio/AudioRenderer.h"
+#include "Modules/Audio/Effects/AudioPluginEffect.h"
+#include "Modules/Audio/Microphone.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Core/GUID.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/Math/Matrix4x4f.h"
+
+#include <atomic>
+#include <memory>
+
+class AudioListener;
+class AudioReverbZone;
+class AudioSource;
+class ScriptSampleBuffers;
+class SoundManager;
+
+/// The project's sound settings, and the sound system that runs by them: where the listener is, who plays, and all that
+/// lasts as long as the game.
+///
+///     if (SoundKit::System* system = GetAudioManager().GetFMODSystem())
+///
+/// There is no system while the project has its sound disabled. Without a device it runs on silently: clocks go on, and
+/// whoever asks gets proper answers.
+///
+/// Sources play into one of four groups, unless they have a mixer: with or without the listener's effects, following
+/// the listener's volume or not.
+///
+/// Main thread only.
+class AudioManager final : public GlobalGameManager
+{
+    DECLARE_NATIVE_CLASS(AudioManager, GlobalGameManager, 11)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    AudioManager(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+
+    void Update();
+    void FixedUpdate();
+
+    bool IsAudioDisabled() const { return m_DisableAudio; }
+    bool VirtualizesEffects() const { return m_VirtualizeEffects; }
+    float GetRolloffScale() const { return m_RolloffScale; }
+    float GetDopplerFactor() const { return m_DopplerFactor; }
+    int32_t GetSpeakerMode() const { return m_DefaultSpeakerMode; } ///< as the project has it
+
+    // --- The sound system. Null while it is stopped. ---
+
+    SoundKit::System* GetFMODSystem() const { return m_FMODSystem.get(); }
+    SoundManager* GetSoundManager() const { return m_SoundManager.get(); }
+    SoundKit::ChannelGroup* GetChannelGroup_FMODMaster() const { return m_ChannelGroup_FMODMaster; }
+    SoundKit::ChannelGroup* GetChannelGroup_FX_IgnoreVolume() const { return m_ChannelGroup_FX_IgnoreVol; }
+    /// For sources without a mixer.
+    SoundKit::ChannelGroup* GetChannelGroup(bool bypassListenerEffects, bool ignoreListenerVolume) const;
+    /// Asks for arrays that scripts share with the mixer, and makes them when needed.
+    ScriptSampleBuffers& GetScriptSampleBuffers();
+
+    /// Closes the system and opens it again with the present settings; all that plays ends. Scripts are told.
+    void ResetSoundSystem();
+    /// Makes the listener's effects part of the reverb of zones, too. For who creates one.
+    void RerouteMasterReverb();
+
+    // --- Settings at run time ---
+
+    AudioConfiguration GetConfiguration() const; ///< all 0 while stopped
+    bool SetConfiguration(const AudioConfiguration& configuration);
+    /// Null, or all zeros: the system's own choice. While the mix is being captured, it waits for the end of that.
+    bool SelectOutputDriver(const GUID* device);
+    void SetDefaultRecordingDevice(const GUID* device);
+    const GUID& GetDefaultRecordingDevice() const { return m_DefaultRecordingDevice; }
+    int32_t GetNumOutputDrivers() const;
+    int32_t GetDriverSpeakerMode() const { return m_DriverSpeakerMode; }
+
+    // --- Time ---
+
+    uint64_t GetDSPClock() const; ///< in sample frames
+    int32_t GetOutputSampleRate() const;
+    uint32_t GetDSPBufferSize() const;
+    /// In seconds; stands still while all is paused.
+    double GetDSPTime() const;
+    uint64_t DSPTimeToClock(double seconds) const;
+
+    // --- The listener ---
+
+    void SetListenerPause(bool paused) { SetPause(m_ListenerPause, paused); }
+    bool GetListenerPause() const { return m_ListenerPause; }
+    void SetApplicationPause(bool paused) { SetPause(m_ApplicationPause, paused); }
+    bool GetApplicationPause() const { return m_ApplicationPause; }
+    void SetListenerVolume(float volume); ///< does nothing while stopped
+    float GetListenerVolume() const { return m_ListenerVolume; }
+    void Set3DListenerAttributes(const Vector3f& position, const Vector3f& velocity, const Vector3f& forward,
+                                 const Vector3f& up);
+
+    // --- Who takes part. The newest come first. ---
+
+    void AddListener(ListNode<AudioListener>& node) { m_Listeners.PushFront(node); }
+    AudioListener* GetListener() const { return m_Listeners.GetFirst(); } ///< the one that hears; may be null
+    void AddReverbZone(ListNode<AudioReverbZone>& node) { m_ReverbZones.PushFront(node); }
+    /// Gets a frame's updates.
+    void AddPlayingSource(ListNode<AudioSource>& node) { m_PlayingSources.PushFront(node); }
+    /// Starts in the next update, at its play time.
+    void ScheduleSource(ListNode<AudioSource>& node) { m_ScheduledSources.PushBack(node); }
+
+    // --- Plug-ins ---
+
+    /// The effects of plug-ins that are known; brings the list up to date.
+    dynamic_array<AudioPluginEffectEntry*>& RefreshPluginEffects();
+    /// That the project has chosen; null when there is no such plug-in.
+    AudioPluginEffectEntry* GetSpatializerDefinition();
+    AudioPluginEffectEntry* GetAmbisonicDecoderDefinition(uint32_t flagMask);
+    /// Their names, once they have been found; else empty.
+    const core::string& GetSpatializerPluginName();
+    const core::string& GetAmbisonicDecoderPluginName(uint32_t flagMask);
+
+    Microphone& GetMicrophone() { return m_Microphone; }
+    AudioRenderer& GetRenderer() { return m_Renderer; }
+
+    /// Whether the kit did what it was asked for. If not, the log gets the text and the reason.
+    bool CheckFMODResult(SoundKit::Result result, const char* context);
+    const core::string& GetLastError() const { return m_LastError; }
+
+private:
+    friend class AudioRenderer; // takes over from the device
+
+    ~AudioManager() override;
+
+    bool StartSoundSystem(int32_t outputType);
+    bool InitOutput(bool forceDriverRate, int32_t outputType);
+    bool InitSampleRate(bool forceDriverRate, int32_t driverRate);
+    bool CreateChannelGroups();
+    void ShutdownSoundSystem();
+    static SoundKit::Result FMODSystemCallback(SoundKit::System& system, int32_t type, void* data, uint32_t size);
+
+    void SetPause(std::atomic<bool>& flag, bool paused);
+    bool IsPaused() const { return m_ListenerPause || m_ApplicationPause; }
+    void StartScheduledSources();
+    void ApplyListenerVolume();
+    bool IsRunningAsSet() const;
+
+    bool SwitchOutputDriver(const GUID* device);
+    void ApplyDeferredDeviceChange();
+    void OutputDevicesChanged();
+    void DispatchConfigurationChanged();
+
+    static void MarkOneShotDependencies(dynamic_array<int32_t>& instanceIDs);
+    static void RecreateScriptSampleBuffers();
+
+    // Settings
+    float m_Volume = 1;
+    float m_RolloffScale = 1;
+    float m_DopplerFactor = 1;
+    int32_t m_DefaultSpeakerMode = SoundKit::kStereo;
+    int32_t m_SampleRate = 0; // 0: the device's
+    int32_t m_DSPBufferSize = 0;
+    int32_t m_VirtualVoiceCount = 512;
+    int32_t m_RealVoiceCount = 32;
+    core::string m_SpatializerPlugin;
+    core::string m_AmbisonicDecoderPlugin;
+    bool m_DisableAudio = false;
+    bool m_VirtualizeEffects = true;
+    int32_t m_RequestedDSPBufferSize = 0;
+
+    // The sound system
+    std::unique_ptr<SoundKit::System> m_FMODSystem;
+    std::unique_ptr<SoundManager> m_SoundManager;
+    SoundKit::ChannelGroup* m_ChannelGroup_FMODMaster = nullptr; // the kit's
+    SoundKit::ChannelGroup* m_ChannelGroup_FX_IgnoreVol = nullptr;
+    SoundKit::ChannelGroup* m_ChannelGroup_FX_UseVol = nullptr;
+    SoundKit::ChannelGroup* m_ChannelGroup_NoFX_IgnoreVol = nullptr;
+    SoundKit::ChannelGroup* m_ChannelGroup_NoFX_UseVol = nullptr;
+    SoundKit::DSP* m_MasterDSP = nullptr; // counts what is mixed
+    std::unique_ptr<ScriptSampleBuffers> m_ScriptSampleBuffers;
+    AudioConfiguration m_Running{SoundKit::kStereo, 0, 0, 32, 512};
+    int32_t m_RequestedDSPBufferSizeAtStart = 0;
+    uint32_t m_DefaultDSPBufferSize = 0; // the kit's
+    int32_t m_DriverSpeakerMode = 0;
+    core::string m_LastError;
+
+    // Devices
+    GUID m_OutputDevice; // all zeros: the system's own choice
+    GUID m_DefaultRecordingDevice;
+    bool m_IsDeviceChangePending = false; // until a capture ends
+    GUID m_PendingDevice;
+    bool m_IsResetRequested = false;
+    bool m_IsConfigurationChanged = false;
+    bool m_WasDeviceChanged = false;
+    int32_t m_ConfigurationCallbackDepth = 0;
+    bool m_IsMixing = false; // the DSP graph has begun the block; the mixer thread's
+
+    // The listener and its time
+    float m_ListenerVolume = 1;
+    std::atomic<bool> m_ListenerPause{false};
+    std::atomic<bool> m_ApplicationPause{false}; // the mixer thread reads it
+    uint64_t m_TimeBase = 0;                     // the clock at time 0, moved on by every pause
+    uint64_t m_PauseStart = 0;                   // 0: it runs
+
+    IntrusiveList<AudioSource> m_PlayingSources;
+    IntrusiveList<AudioSource> m_ScheduledSources;
+    IntrusiveList<AudioListener> m_Listeners;
+    IntrusiveList<AudioReverbZone> m_ReverbZones;
+
+    dynamic_array<AudioPluginEffectEntry*> m_PluginEffects;
+    core::string m_FoundSpatializer; // names that were looked up and found
+    core::string m_FoundAmbisonicDecoder;
+
+    Microphone m_Microphone{*this};
+    AudioRenderer m_Renderer{*this};
+};
+
+inline AudioManager* GetAudioManagerPtr()
+{
+    return static_cast<AudioManager*>(GetManagerFromContext(kAudioManager));
+}
+inline AudioManager& GetAudioManager()
+{
+    return *GetAudioManagerPtr();
+}
+/// Also without a manager.
+bool IsAudioDisabled();
+SoundManager* GetSoundManager(); ///< null while there is no sound system

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Host/Sound/DSP.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GameCode/Behaviour.h"
+
+/// A component that changes the sound of every source and listener on its game object. Each of these owners gets a unit
+/// of its own, which the filter keeps like its fields, and lets pass while it is disabled.
+///
+///     if (SoundKit::DSP* dsp = filter.GetOrCreateDSP(*this))
+///         group->AddDSP(*dsp);
+///
+/// The owner gives it back when it lets go of its own part of the sound system. A filter that is destroyed takes all of
+/// them away.
+class AudioFilter : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(AudioFilter, Behaviour, 181)
+
+public:
+    void MainThreadCleanup() override { ReleaseDSP(nullptr); }
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+    /// Hands the fields to the units.
+    void Update() override {}
+
+    /// Null while there is no sound system.
+    SoundKit::DSP* GetOrCreateDSP(const Component& owner);
+    SoundKit::DSP* FindDSP(const Component& owner) const;
+    /// Null: of all owners.
+    void ReleaseDSP(const Component* owner);
+
+protected:
+    AudioFilter(MemLabelId label, ObjectCreationMode mode, SoundKit::DSPType type)
+        : Super(label, mode, true), m_DSPType(type)
+    {
+    }
+
+    void SetParameter(int32_t index, float value); ///< of all units
+    /// For setters that scripts call.
+    void ApplyChange();
+
+    struct OwnedDSP
+    {
+        const Component* owner; // only compared
+        SoundKit::DSP* dsp;
+    };
+    const dynamic_array<OwnedDSP>& GetDSPs() const { return m_DSPs; }
+
+private:
+    const SoundKit::DSPType m_DSPType;
+    dynamic_array<OwnedDSP> m_DSPs{kMemAudio};
+};

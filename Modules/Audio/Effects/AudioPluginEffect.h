@@ -1,0 +1,165 @@
+#pragma once
+
+#include "Host/Sound/DSP.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+
+#include <atomic>
+#include <memory>
+
+/// What an effect's parameter is like, as native plug-ins describe it.
+struct AudioEffectParameterDefinition
+{
+    char name[16];
+    char unit[16];
+    const char* description;
+    float minimum;
+    float maximum;
+    float initial;
+    float displayScale;
+    float displayExponent;
+};
+static_assert(sizeof(AudioEffectParameterDefinition) == 64);
+
+struct AudioEffectState;
+
+enum AudioEffectFlags : uint32_t
+{
+    kEffectIsSideChainTarget = 1,
+    kEffectIsSpatializer = 2,
+    kEffectIsAmbisonicDecoder = 4,
+    kEffectAppliesDistanceAttenuation = 8,
+    kEffectNeedsSpatializerData = 16
+};
+
+/// An effect, as native plug-ins describe it. Every function may be missing; they return 0 when all is well.
+struct AudioEffectDefinition
+{
+    uint32_t reserved[5] = {};
+    uint32_t parameterCount = 0;
+    uint32_t flags = 0; ///< AudioEffectFlags
+    uint32_t reservedFlags = 0;
+    char name[32] = {};
+    int32_t (*create)(AudioEffectState* state) = nullptr;
+    int32_t (*release)(AudioEffectState* state) = nullptr;
+    int32_t (*reset)(AudioEffectState* state) = nullptr;
+    int32_t (*process)(AudioEffectState* state, float* input, float* output, uint32_t length, int32_t inputChannels,
+                       int32_t outputChannels) = nullptr;
+    int32_t (*setPosition)(AudioEffectState* state, uint32_t position) = nullptr;
+    const AudioEffectParameterDefinition* parameters = nullptr;
+    int32_t (*setFloatParameter)(AudioEffectState* state, int32_t index, float value) = nullptr;
+    int32_t (*getFloatParameter)(AudioEffectState* state, int32_t index, float* value, char* text) = nullptr;
+    int32_t (*getFloatBuffer)(AudioEffectState* state, const char* name, float* buffer, int32_t count) = nullptr;
+};
+static_assert(sizeof(AudioEffectDefinition) == 136);
+
+/// The clock of the mix, for effects. One for the process; it goes on when the sound system starts anew.
+struct AudioMixClock
+{
+    static AudioMixClock& Get();
+
+    std::atomic<uint64_t> currentTick{0}; ///< sample frames mixed; the mixer thread's
+    std::atomic<uint32_t> flags{1};       ///< bit 0 always, bit 1 while the player pauses
+    std::atomic<uint32_t> sampleRate{0};
+    std::atomic<uint32_t> dspBufferSize{0};
+};
+
+/// Where a spatializer's sound is. The source writes it in each frame, the effect reads it on the mixer thread.
+struct AudioSpatializerData
+{
+    using DistanceAttenuation = int32_t (*)(AudioEffectState* state, float distance, float attenuation, float* out);
+
+    float listenerMatrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}; ///< world to listener
+    float sourceMatrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};   ///< source to world
+    float spatialBlend = 0;
+    float reverbZoneMix = 0;
+    float spread = 0;
+    float stereoPan = 0;
+    DistanceAttenuation distanceAttenuation = nullptr; ///< the effect's, if it has an opinion
+    float minDistance = 0;
+    float maxDistance = 0;
+};
+static_assert(sizeof(AudioSpatializerData) == 160);
+
+/// The same for an ambisonic decoder.
+struct AudioAmbisonicData : AudioSpatializerData
+{
+    float volume = 0;
+    int32_t outputChannelCount = 0;
+};
+
+/// What an effect's functions are given. The layout is part of the plug-in interface.
+struct AudioEffectState
+{
+    uint32_t structSize = sizeof(AudioEffectState);
+    uint32_t sampleRate = 0;
+    uint64_t currentTick = 0;
+    uint64_t previousTick = 0; ///< when it last ran
+    float* sideChainBuffer = nullptr;
+    void* effectData = nullptr; ///< the effect's own
+    uint32_t flags = 0;
+    AudioMixClock* mixClock = nullptr;
+    AudioSpatializerData* spatializerData = nullptr;
+    uint32_t dspBufferSize = 0;
+    uint32_t hostApiVersion = 0x10402;
+    AudioAmbisonicData* ambisonicData = nullptr;
+};
+static_assert(sizeof(AudioEffectState) == 80);
+
+/// What an effect's units share: a copy of its definition. Lives as long as one of them, or an entry.
+class AudioPluginEffectRecord final : public SharedObject
+{
+public:
+    /// With one reference, the caller's.
+    static AudioPluginEffectRecord* FromDefinition(const AudioEffectDefinition& definition);
+
+    AudioPluginEffectRecord(MemLabelId label, const AudioEffectDefinition& definition);
+
+    const AudioEffectDefinition& GetDefinition() const { return m_Definition; }
+    const SoundKit::DSPDescription& GetDescription() const { return m_Description; }
+
+private:
+    ~AudioPluginEffectRecord() override = default;
+
+    AudioEffectDefinition m_Definition; // names and parameters are copies
+    SoundKit::DSPDescription m_Description;
+    std::unique_ptr<AudioEffectParameterDefinition[]> m_Parameters;
+    std::unique_ptr<SoundKit::DSPParameter[]> m_KitParameters;
+    dynamic_array<core::string> m_Descriptions;
+};
+
+/// What a unit's functions find in their state.
+struct AudioEffectData
+{
+    void* effectData = nullptr;
+    float* sideChainBuffer = nullptr;
+    AudioAmbisonicData* ambisonicData = nullptr;
+};
+
+/// An effect that units can be made of: a plug-in's, the engine's own, or one of the sound kit.
+///
+///     AudioPluginEffectEntry effect(definition);
+///     SoundKit::DSP* fader = effect.CreateDSP(system, {.effectData = &record});
+struct AudioPluginEffectEntry
+{
+    explicit AudioPluginEffectEntry(const AudioEffectDefinition& definition) { SetDefinition(definition); }
+    explicit AudioPluginEffectEntry(SoundKit::DSPType type) : builtInType(type) {}
+    void SetDefinition(const AudioEffectDefinition& definition);
+    void Clear() { record = {}; }
+
+    /// Null when the effect does not want to. The unit belongs to the caller, who may ask for the data that tells a
+    /// spatializer where it is.
+    SoundKit::DSP* CreateDSP(SoundKit::System& system, const AudioEffectData& data = {},
+                             AudioSpatializerData** spatializerData = nullptr) const;
+
+    SharedObjectRef<AudioPluginEffectRecord> record; ///< none for effects of the kit
+    uint32_t builtInType = 0;                        ///< a SoundKit::DSPType; 0: by the record
+    bool isFound = true;
+};
+
+/// Of a unit that CreateDSP has made by a record.
+AudioEffectState* GetAudioEffectState(SoundKit::DSP& unit);
+
+/// Those of the loaded plug-ins whose flags share a bit with the mask.
+void GetAudioPluginEffectsWithFlags(dynamic_array<AudioPluginEffectEntry*>& effects, uint32_t flagMask);
