@@ -16,6 +16,7 @@
 #include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
+#include <atomic>
 
 REGISTER_NATIVE_CLASS(Shader, "Core")
 
@@ -343,6 +344,16 @@ void Shader::RegisterExtraKeywords(const dynamic_array<core::string>& names)
     Material::ResizeAllKeywordStates();
 }
 
+static std::atomic<bool> s_HavePluginsNewKeywords;
+
+void Shader::NotifyPluginKeywordsAdded()
+{
+    if (CurrentThread::IsMainThread())
+        RegisterExtraKeywords(GetShaderCompilerExtensionKeywords());
+    else
+        s_HavePluginsNewKeywords = true;
+}
+
 // Other shaders
 
 Shader* Shader::GetDependency(core::string_ref role)
@@ -473,6 +484,9 @@ void Shader::AddShaderWithErrors(const Shader& shader)
 
 void Shader::HandleShaderErrors()
 {
+    if (s_HavePluginsNewKeywords.exchange(false))
+        RegisterExtraKeywords(GetShaderCompilerExtensionKeywords());
+
     dynamic_array<int32_t> instanceIDs;
     {
         const Mutex::AutoLock lock(s_ShadersWithErrors->mutex);

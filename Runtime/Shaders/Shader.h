@@ -92,6 +92,8 @@ public:
     static void SyncKeywordSpaces(const dynamic_array<core::string>& names);
     /// To all shaders: plug-ins have variants for these.
     static void RegisterExtraKeywords(const dynamic_array<core::string>& names);
+    /// From any thread. Other threads than the main one leave it to HandleShaderErrors.
+    static void NotifyPluginKeywordsAdded();
 
     // Other shaders.
 
@@ -124,7 +126,7 @@ public:
 
     /// After one of its programs has failed. Any thread.
     static void AddShaderWithErrors(const Shader& shader);
-    /// Once a frame: these shaders do without the subshaders that cannot be drawn.
+    /// Once a frame, for what other threads have found: these shaders do without the subshaders that cannot be drawn.
     static void HandleShaderErrors();
 
 protected:

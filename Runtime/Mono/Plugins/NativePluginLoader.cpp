@@ -9,6 +9,7 @@
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Threads/Mutex.h"
 
@@ -100,7 +101,10 @@ void RegisterLoadedPlugin(void* library)
         entryPoints.setGraphicsDevice(device->GetNativeGfxDevice(), device->GetRenderer(), kPluginDeviceInitialize);
     }
     if (entryPoints.shaderCompilerExtEvent)
+    {
         RegisterShaderCompilerExtension(entryPoints.shaderCompilerExtEvent);
+        Shader::NotifyPluginKeywordsAdded();
+    }
 }
 
 /// Calls `visit` with one of the functions of every plug-in that has it.

@@ -1,15 +1,19 @@
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 
 #include "Host/Paths.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
 #include "Runtime/Player/EngineScope.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 using testing::ElementsAre;
 using testing::EndsWith;
@@ -98,6 +102,18 @@ TEST_F(NativePluginLoaderTest, PluginsBringShaderKeywords)
     // One that only says which programs it handles is none.
     RegisterShaderCompilerExtension([](int32_t, void*) {});
     EXPECT_EQ(GetShaderCompilerExtensionKeywords().size(), 2u);
+}
+
+TEST_F(NativePluginLoaderTest, LoadedShadersLearnOfThePluginsKeywords)
+{
+    TypeRegistry::AssignRuntimeTypeIndices();
+    auto* shader =
+        static_cast<Shader*>(Object::Produce(Shader::GetClassType(), Shader::GetClassType(), 0, kMemBaseObject, {}));
+    std::thread([] { FindAndLoadPlugin("Diary"); }).join();
+    EXPECT_EQ(shader->GetKeywordSpace().GetKeywordCount(), 0U) << "its keywords belong to the main thread";
+    Shader::HandleShaderErrors(); // once a frame
+    EXPECT_THAT(shader->GetKeywordSpace().GetNames(), ElementsAre("INK", "PAPER"));
+    DeleteObjectInternal(shader);
 }
 
 namespace
