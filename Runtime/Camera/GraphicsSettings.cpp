@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Lighting/Light.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -42,11 +43,6 @@ struct StoredBitset
         }
     }
 };
-
-void UpdateAllLights()
-{
-    // Provisional: there are no lights yet, whose final colours follow these settings.
-}
 } // namespace
 
 template <class TransferFunction>
@@ -114,7 +110,7 @@ void GraphicsSettings::Transfer(TransferFunction& transfer)
     TRANSFER(m_LightsUseColorTemperature);
     transfer.Align();
     if (m_LightsUseLinearIntensity != usedLinearIntensity || m_LightsUseColorTemperature != usedColorTemperature)
-        UpdateAllLights();
+        Light::UpdateAllColors();
 
     TRANSFER(m_DefaultRenderingLayerMask);
     if (transfer.IsVersionSmallerOrEqual(10))
@@ -209,7 +205,7 @@ void GraphicsSettings::SetLightsUseLinearIntensity(bool value)
     if (m_LightsUseLinearIntensity == value)
         return;
     Set(m_LightsUseLinearIntensity, value);
-    UpdateAllLights();
+    Light::UpdateAllColors();
 }
 
 void GraphicsSettings::SetLightsUseColorTemperature(bool value)
@@ -217,7 +213,7 @@ void GraphicsSettings::SetLightsUseColorTemperature(bool value)
     if (m_LightsUseColorTemperature == value)
         return;
     Set(m_LightsUseColorTemperature, value);
-    UpdateAllLights();
+    Light::UpdateAllColors();
 }
 
 void GraphicsSettings::SetDefaultRenderPipeline(const MonoBehaviour* asset)

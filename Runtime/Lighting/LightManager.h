@@ -1,16 +1,57 @@
 #pragma once
 
-/// Knows all lights that shine. Main thread only.
-// Provisional: there are none.
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+
+class Light;
+
+/// Hears of all lights that shine.
+class LightListener
+{
+public:
+    virtual void OnLightAdded(Light& light) = 0;
+    virtual void OnLightRemoved(Light& light) = 0;
+    virtual void OnLightChanged(Light& light) = 0;
+
+protected:
+    ~LightListener() = default;
+};
+
+/// Knows all lights that shine: those that are enabled on active game objects. Main thread only.
 class LightManager
 {
 public:
-    /// Lights follow their game objects.
-    void UpdateChangedTransforms() {}
+    LightManager();
+    LightManager(const LightManager&) = delete;
+    ~LightManager();
+
+    /// In the order in which they were switched on.
+    const dynamic_array<Light*>& GetLights() const { return m_Lights; }
+    /// Without those that are only baked.
+    const dynamic_array<Light*>& GetRealtimeLights() const { return m_RealtimeLights; }
+    /// Of that type, which shine on the layer.
+    dynamic_array<Light*> GetLights(int32_t type, uint32_t layer) const;
+
+    // For lights.
+
+    void AddLight(Light& light);
+    void RemoveLight(Light& light);
+    void OnLightChanged(Light& light);
+    void UpdateBakedState(Light& light);
+
+    /// Lights follow their game objects: all that have moved since the last time.
+    void UpdateChangedTransforms();
+    bool IsTransformUpToDate(const Light& light) const;
+
+    /// It hears of those that shine already, too; and of their end when it leaves.
+    void AddListener(LightListener& listener);
+    void RemoveListener(LightListener& listener);
+
+private:
+    dynamic_array<Light*> m_Lights{kMemManager};
+    dynamic_array<Light*> m_RealtimeLights{kMemManager};
+    dynamic_array<LightListener*> m_Listeners{kMemManager};
+    TransformChangeSystemHandle m_TransformSystem;
 };
 
-inline LightManager& GetLightManager()
-{
-    static LightManager s_Manager;
-    return s_Manager;
-}
+LightManager& GetLightManager();

@@ -1,13 +1,12 @@
 #pragma once
 
+#include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector2f.h"
-
-#include <memory>
 
 class RenderingCommandBuffer;
 
@@ -57,6 +56,10 @@ enum LightRuntimeRole : uint32_t
 /// What baking made of a light.
 struct LightBakingOutput
 {
+    static const char* GetTypeString() { return "LightBakingOutput"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     int32_t probeOcclusionLightIndex = -1;
     int32_t occlusionMaskChannel = -1; ///< 0 to 3; anything else means none
     int32_t lightmapBakeType = kLightRealtime;
@@ -66,6 +69,10 @@ struct LightBakingOutput
 
 struct ShadowSettings
 {
+    static const char* GetTypeString() { return "ShadowSettings"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
     int32_t m_Type = kShadowNone;
     int32_t m_Resolution = -1; ///< -1: that of the quality level
     int32_t m_CustomResolution = -1;
@@ -88,22 +95,23 @@ struct LightRenderRecord
     LightType type = kLightPoint;
 };
 
-/// Every setting of a light, and what follows from them. Frames hold references, and see the light as it was when they
-/// began: the light copies the block before it changes anything in it, unless nobody else has it.
-class SharedLightData final : public SharedObject
+/// Every setting of a light, and what follows from them.
+struct LightState
 {
-public:
-    explicit SharedLightData(MemLabelId label) : SharedObject(label) {}
-
     /// How far it shines. Area lights reach as far beyond their edge.
     float GetRange() const { return m_Type == kLightRectangle || m_Type == kLightDisc ? areaRange : m_Range; }
     Vector3f GetPosition() const { return localToWorld.GetPosition(); }
+
+    /// Brings everything into its limits.
+    void CheckConsistency();
+    /// What follows from the settings and the place.
+    void Recompute();
 
     int32_t ownerID = 0; ///< instance ID of the light
 
     // Settings, by their names in files.
     ColorRGBAf m_Color = ColorRGBAf(1, 1, 1, 1);
-    uint32_t m_CullingMask = ~0U;
+    BitField m_CullingMask{~0U};
     uint32_t m_RenderingLayerMask = 1;
     int32_t m_Type = kLightPoint;
     int32_t m_Shape = 0;
@@ -138,7 +146,7 @@ public:
     Matrix4x4f localToWorld = Matrix4x4f::identity; ///< without scale
     Matrix4x4f worldToLocal = Matrix4x4f::identity;
 
-    std::unique_ptr<float[]> layerShadowCullDistances; ///< 32, or null
+    dynamic_array<float> layerShadowCullDistances; ///< 32, or none
 
     struct EventCommands
     {
@@ -147,3 +155,15 @@ public:
     };
     EventCommands commands[kLightEventCount];
 };
+
+/// The state of a light as frames see it: they hold references, and keep what was when they began. The light copies the
+/// block before it changes anything in it, unless nobody else has it.
+class SharedLightData final : public SharedObject, public LightState
+{
+public:
+    explicit SharedLightData(MemLabelId label) : SharedObject(label) {}
+    SharedLightData(const LightState& state, MemLabelId label) : SharedObject(label), LightState(state) {}
+};
+
+/// From its baking.
+LightRuntimeRole GetLightRuntimeRole(const LightState& light);

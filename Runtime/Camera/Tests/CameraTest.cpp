@@ -2,6 +2,7 @@
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace
@@ -9,56 +10,11 @@ namespace
 struct CameraTest : testing::Test, CameraSystem
 {
 };
-
-GameData::StoredObject StoredCamera()
-{
-    using namespace GameData;
-    Field cullingMask = Struct("m_CullingMask", "BitField", {UInt("m_Bits", ~0U, 0x400001)}).Version(2);
-    return {.classID = 20,
-            .className = "Camera",
-            .fields = {Reference("m_GameObject", "GameObject", {}, 0x41),
-                       UInt8("m_Enabled", 1, 0x101).Align(),
-                       UInt("m_ClearFlags", 1),
-                       Color("m_BackGroundColor", {49 / 255.0F, 77 / 255.0F, 121 / 255.0F, 0}),
-                       Int("m_projectionMatrixMode", 1),
-                       Int("m_GateFitMode", 2).Align(),
-                       Int("m_Iso", 200),
-                       Float("m_ShutterSpeed", 0.005F),
-                       Float("m_Aperture", 16),
-                       Float("m_FocusDistance", 10),
-                       Float("m_FocalLength", 50, 0x800000),
-                       Int("m_BladeCount", 5),
-                       Vector2("m_Curvature", {2, 11}),
-                       Float("m_BarrelClipping", 0.25F),
-                       Float("m_Anamorphism", 0),
-                       Vector2("m_SensorSize", {36, 24}),
-                       Vector2("m_LensShift", {0, 0}),
-                       Rect("m_NormalizedViewPortRect", {0, 0, 1, 1}),
-                       Float("near clip plane", 0.3F),
-                       Float("far clip plane", 1000),
-                       Float("field of view", 60, 0x800000),
-                       Bool("orthographic", false).Align(),
-                       Float("orthographic size", 5),
-                       Float("m_Depth", 0),
-                       cullingMask,
-                       Int("m_RenderingPath", -1, 0x800000),
-                       Reference("m_TargetTexture", "RenderTexture", {}),
-                       Int("m_TargetDisplay", 0, 0x800000),
-                       Int("m_TargetEye", 3),
-                       Bool("m_HDR", true),
-                       Bool("m_AllowMSAA", true),
-                       Bool("m_AllowDynamicResolution", false, 0x800000),
-                       Bool("m_ForceIntoRT", false),
-                       Bool("m_OcclusionCulling", true).Align(),
-                       Float("m_StereoConvergence", 10),
-                       Float("m_StereoSeparation", 0.022F)},
-            .version = 2};
-}
 } // namespace
 
 TEST_F(CameraTest, IsStored)
 {
-    GameData::StoredObject stored = StoredCamera();
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Camera());
     Camera& camera = *MakeObject<Camera>();
     camera.Reset();
     EXPECT_EQ(DescribeLayout(camera), DescribeLayout(stored));
@@ -72,7 +28,7 @@ TEST_F(CameraTest, IsStored)
 
 TEST_F(CameraTest, ReadsOldData)
 {
-    GameData::StoredObject stored = StoredCamera();
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Camera());
     stored["orthographic"] = true;
     stored["orthographic"].name = "is ortho graphic";
     stored["m_CullingMask"].version = 1;

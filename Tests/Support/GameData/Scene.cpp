@@ -1,5 +1,7 @@
 #include "Tests/Support/GameData/Scene.h"
 
+#include "Tests/Support/GameData/SceneComponents.h"
+
 #include <algorithm>
 #include <set>
 
@@ -43,19 +45,22 @@ GameObjectRef AddGameObject(SerializedFile& file, std::string name, const Placem
     return result;
 }
 
-ObjectRef AddComponent(SerializedFile& file, const GameObjectRef& owner, StoredObject component)
+static ObjectRef AddWholeComponent(SerializedFile& file, const GameObjectRef& owner, StoredObject component)
 {
-    component.fields.insert(component.fields.begin(), Reference("m_GameObject", "GameObject", owner, 0x41));
     const ObjectRef result = file.Add(std::move(component));
     if (owner.gameObject.pathID != 0)
         file[owner]["m_Component"].Append()["component"] = result;
     return result;
 }
 
+ObjectRef AddComponent(SerializedFile& file, const GameObjectRef& owner, StoredObject component)
+{
+    return AddWholeComponent(file, owner, AsComponent(std::move(component), owner));
+}
+
 ObjectRef AddBehaviour(SerializedFile& file, const GameObjectRef& owner, StoredObject behaviour, bool isEnabled)
 {
-    behaviour.fields.insert(behaviour.fields.begin(), UInt8("m_Enabled", isEnabled, 0x101).Align());
-    return AddComponent(file, owner, std::move(behaviour));
+    return AddWholeComponent(file, owner, AsBehaviour(std::move(behaviour), owner, isEnabled));
 }
 
 /// Types that scripts store like the engine does; others are classes of the game.

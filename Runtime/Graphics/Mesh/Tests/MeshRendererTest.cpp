@@ -9,10 +9,10 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
-#include "Runtime/Graphics/Renderers/Tests/StoredRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/StoredObjects.h"
@@ -193,19 +193,13 @@ TEST_F(MeshRendererTest, ScriptsDrawMeshesWithoutIt)
 
 TEST_F(MeshRendererTest, IsStored)
 {
-    using namespace GameData;
-    const Field gameObject = GameData::Reference("m_GameObject", "GameObject", {}, 0x41);
-    StoredObject renderer = {.classID = 23, .className = "MeshRenderer", .fields = RendererFields()};
-    renderer.fields.insert(renderer.fields.begin(), gameObject);
-    renderer.fields.push_back(Reference("m_AdditionalVertexStreams", "Mesh", {}, 1));
-    renderer.fields.push_back(Reference("m_EnlightenVertexStream", "Mesh", {}, 1));
-    StoredObject filter = {
-        .classID = 33, .className = "MeshFilter", .fields = {gameObject, Reference("m_Mesh", "Mesh", {})}};
-    EXPECT_EQ(DescribeLayout(*MakeObject<MeshRenderer>()), DescribeLayout(renderer));
+    GameData::StoredObject filter = GameData::AsComponent(GameData::MeshFilter());
+    EXPECT_EQ(DescribeLayout(*MakeObject<MeshRenderer>()),
+              DescribeLayout(GameData::AsComponent(GameData::MeshRenderer())));
     EXPECT_EQ(DescribeLayout(*MakeObject<MeshFilter>()), DescribeLayout(filter));
 
     FillWithDistinctValues(filter);
-    filter["m_GameObject"] = ObjectRef();
+    filter["m_GameObject"] = GameData::ObjectRef();
     filter.fields.back().name = "m_LodMesh"; // in old files
     MeshFilter& loaded = *MakeObject<MeshFilter>();
     ReadStoredWithTypeTree(loaded, filter);

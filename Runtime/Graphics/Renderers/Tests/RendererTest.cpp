@@ -4,10 +4,10 @@
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
-#include "Runtime/Graphics/Renderers/Tests/StoredRenderer.h"
 #include "Runtime/Graphics/Renderers/Tests/TestRenderer.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <map>
@@ -226,8 +226,8 @@ TEST_F(RendererTest, IsAnimated)
 
 TEST_F(RendererTest, IsStored)
 {
-    GameData::StoredObject stored = {.classID = 5501, .className = "Renderer", .fields = RendererFields()};
-    stored.fields.insert(stored.fields.begin(), GameData::Reference("m_GameObject", "GameObject", {}, 0x41));
+    GameData::StoredObject stored =
+        GameData::AsComponent({.classID = 5501, .className = "Renderer", .fields = GameData::RendererFields()});
     TestRenderer& renderer = *MakeObject<TestRenderer>();
     EXPECT_EQ(DescribeLayout(renderer), DescribeLayout(stored));
 

@@ -1,0 +1,9 @@
+#include "Host/ScriptingRuntime/Lights.h"
+
+namespace QuarnEngine
+{
+
+static const auto s_Light =
+    Class<Light, Behaviour>("QuarnEngine.Light", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
+
+} // namespace QuarnEngine

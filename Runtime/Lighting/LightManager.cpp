@@ -1,0 +1,127 @@
+#include "Runtime/Lighting/LightManager.h"
+
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+
+static LightManager* s_Manager;
+static const InitializeCleanupRecord s_Record([](void*) { s_Manager = NewWithLabel<LightManager>(kMemManager); },
+                                              [](void*)
+                                              { DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemManager); },
+                                              1); // after the transforms
+
+LightManager& GetLightManager()
+{
+    return *s_Manager;
+}
+
+static void Remove(dynamic_array<Light*>& lights, const Light& light)
+{
+    lights.erase(std::remove(lights.begin(), lights.end(), &light), lights.end());
+}
+
+LightManager::LightManager()
+    : m_TransformSystem(TransformChangeDispatch::Get().RegisterSystem("LightManager::kSystemTRS", kInterestGlobalTRS))
+{
+}
+
+LightManager::~LightManager()
+{
+    TransformChangeDispatch::Get().UnregisterSystem(m_TransformSystem);
+}
+
+dynamic_array<Light*> LightManager::GetLights(int32_t type, uint32_t layer) const
+{
+    dynamic_array<Light*> result(kMemTempAlloc);
+    std::copy_if(m_Lights.begin(), m_Lights.end(), std::back_inserter(result),
+                 [&](const Light* light)
+                 {
+                     const SharedLightData& data = light->GetData();
+                     return data.m_Type == type && (data.m_CullingMask.m_Bits >> (layer & 31) & 1) != 0;
+                 });
+    return result;
+}
+
+void LightManager::AddLight(Light& light)
+{
+    RemoveLight(light);
+    light.m_IsInManager = true;
+    m_Lights.push_back(&light);
+    UpdateBakedState(light);
+    TransformChangeDispatch::Get().SetSystemInterested(
+        light.GetGameObject().GetComponent<Transform>()->GetTransformAccess(), m_TransformSystem, true);
+    for (LightListener* listener : m_Listeners)
+        listener->OnLightAdded(light);
+}
+
+void LightManager::RemoveLight(Light& light)
+{
+    if (!std::exchange(light.m_IsInManager, false))
+        return;
+    Remove(m_Lights, light);
+    Remove(m_RealtimeLights, light);
+    TransformChangeDispatch::Get().SetSystemInterested(
+        light.GetGameObject().GetComponent<Transform>()->GetTransformAccess(), m_TransformSystem, false);
+    for (LightListener* listener : m_Listeners)
+        listener->OnLightRemoved(light);
+}
+
+void LightManager::OnLightChanged(Light& light)
+{
+    UpdateBakedState(light);
+    for (LightListener* listener : m_Listeners)
+        listener->OnLightChanged(light);
+}
+
+void LightManager::UpdateBakedState(Light& light)
+{
+    if (!light.m_IsInManager)
+        return;
+    const bool isListed = std::find(m_RealtimeLights.begin(), m_RealtimeLights.end(), &light) != m_RealtimeLights.end();
+    const bool isRealtime = GetLightRuntimeRole(light.GetData()) != kLightRoleBaked;
+    if (isListed && !isRealtime)
+        Remove(m_RealtimeLights, light);
+    else if (!isListed && isRealtime)
+        m_RealtimeLights.push_back(&light);
+}
+
+void LightManager::UpdateChangedTransforms()
+{
+    dynamic_array<TransformAccess> changed(kMemTempAlloc);
+    TransformChangeDispatch::Get().GetChangedTransforms(m_TransformSystem, changed);
+    for (const TransformAccess& transform : changed)
+        if (Light* const light =
+                transform.hierarchy->transformPointers[transform.index]->GetGameObject().GetComponent<Light>())
+            light->OnTransformChanged();
+}
+
+bool LightManager::IsTransformUpToDate(const Light& light) const
+{
+    if (!light.m_IsInManager)
+        return false;
+    const TransformAccess transform = light.GetGameObject().GetComponent<Transform>()->GetTransformAccess();
+    return (transform.hierarchy->changedMask[transform.index] >> m_TransformSystem & 1) == 0;
+}
+
+void LightManager::AddListener(LightListener& listener)
+{
+    if (std::find(m_Listeners.begin(), m_Listeners.end(), &listener) != m_Listeners.end())
+        return;
+    m_Listeners.push_back(&listener);
+    for (Light* light : m_Lights)
+        listener.OnLightAdded(*light);
+}
+
+void LightManager::RemoveListener(LightListener& listener)
+{
+    const auto place = std::find(m_Listeners.begin(), m_Listeners.end(), &listener);
+    if (place == m_Listeners.end())
+        return;
+    for (Light* light : m_Lights)
+        listener.OnLightRemoved(*light);
+    m_Listeners.erase(place);
+}

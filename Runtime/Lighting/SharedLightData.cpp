@@ -1,0 +1,111 @@
+#include "Runtime/Lighting/SharedLightData.h"
+
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+void LightState::CheckConsistency()
+{
+    const auto isUsable = [this](const Texture& cookie)
+    {
+        if ((cookie.GetDimension() == kTexDimCube) != (m_Type == kLightPoint))
+            return false;
+        if (m_Type != kLightSpot || cookie.GetDataWidth() == cookie.GetDataHeight())
+            return true;
+        LogErrorObject(ownerID, "Spotlight cookies must be square (width and height must be equal)");
+        return false;
+    };
+    const Texture* const cookie = PPtr<Texture>(m_Cookie);
+    if (cookie && !isUsable(*cookie))
+        m_Cookie = 0;
+
+    m_Type = std::clamp<int32_t>(m_Type, kLightSpot, kLightDisc);
+    if (m_Lightmapping != kLightMixed && m_Lightmapping != kLightBaked)
+        m_Lightmapping = kLightRealtime;
+    if (m_Type == kLightDisc)
+        m_Lightmapping = kLightBaked;
+
+    // Numbers that are none become the lowest.
+    const auto limit = [](float& value, float lowest, float highest = std::numeric_limits<float>::infinity())
+    { value = value > lowest ? std::min(value, highest) : lowest; };
+    limit(m_Range, 0);
+    limit(m_Intensity, 0);
+    limit(m_AreaSize.x, 0);
+    limit(m_AreaSize.y, 0);
+    limit(m_SpotAngle, 1, 179);
+    limit(m_InnerSpotAngle, 0, m_SpotAngle);
+    limit(m_CookieSize, 0);
+    limit(m_Shadows.m_Strength, 0, 1);
+    limit(m_Shadows.m_Bias, 0, 10);
+    limit(m_Shadows.m_NormalBias, 0, 10);
+    limit(m_Shadows.m_NearPlane, std::min(0.1F, 0.01F * m_Range), 10);
+    limit(m_BounceIntensity, 0);
+}
+
+static ColorRGBAf GetFinalColor(const LightState& light)
+{
+    const float intensity = light.m_Intensity;
+    const ColorRGBAf& color = light.m_Color;
+    if (!HasManagerInContext(kGraphicsSettings) || !GetGraphicsSettings().m_LightsUseLinearIntensity)
+        return GammaToLinearSpace(
+            ColorRGBAf(color.r * intensity, color.g * intensity, color.b * intensity, color.a * intensity));
+    const ColorRGBAf filter =
+        light.m_UseColorTemperature ? CorrelatedColorTemperatureToRGB(light.m_ColorTemperature) : ColorRGBAf::kWhite;
+    const ColorRGBAf linear = GammaToLinearSpace(color);
+    return {linear.r * filter.r * intensity, linear.g * filter.g * intensity, linear.b * filter.b * intensity,
+            linear.a * filter.a * intensity};
+}
+
+static void FillRenderRecord(const LightState& light, LightRenderRecord& record)
+{
+    constexpr float kFalloff = 25;
+    const bool isDirectional = light.m_Type == kLightDirectional;
+    const Vector3f direction = light.localToWorld.GetAxis(2);
+    record.type = LightType(light.m_Type);
+    if (uint32_t(light.m_Type) > kLightDisc)
+        LogErrorObject(light.ownerID, "Unsupported light type");
+    record.position = isDirectional ? Vector4f(direction, 0) : Vector4f(light.GetPosition(), 1);
+    record.color = {light.finalColor.r, light.finalColor.g, light.finalColor.b, light.finalColor.a};
+    if (GetActiveColorSpace() != kLinearColorSpace)
+        for (int i = 0; i < 3; ++i)
+            record.color[i] = LinearToGammaSpace(record.color[i]);
+    record.range = light.GetRange();
+    record.attenuation = isDirectional ? 0 : kFalloff / (record.range * record.range);
+    record.spotAngle = light.m_Type == kLightSpot ? light.m_SpotAngle : -1;
+}
+
+void LightState::Recompute()
+{
+    finalColor = GetFinalColor(*this);
+    const float halfAngle = m_SpotAngle * std::numbers::pi_v<float> / 360;
+    spotCotangent = std::cos(halfAngle) / std::sin(halfAngle);
+    spotSecant = 1 / std::cos(halfAngle);
+    if (m_Type == kLightDisc)
+        areaRange = m_Range + m_AreaSize.x * 0.5F;
+    else if (m_Type == kLightRectangle)
+        areaRange = m_Range + std::hypot(m_AreaSize.x, m_AreaSize.y) * 0.5F;
+    FillRenderRecord(*this, renderRecord);
+}
+
+LightRuntimeRole GetLightRuntimeRole(const LightState& light)
+{
+    const LightBakingOutput& baking = light.m_BakingOutput;
+    int32_t type = baking.isBaked ? baking.lightmapBakeType : int32_t(kLightRealtime);
+    const bool isRealtimeAllowed =
+        light.m_Type != kLightRectangle ||
+        (HasManagerInContext(kGraphicsSettings) && GetGraphicsSettings().m_RealtimeDirectRectangularAreaLights);
+    if (light.m_Type == kLightDisc || !isRealtimeAllowed)
+        type = kLightBaked;
+    if (type == kLightBaked)
+        return kLightRoleBaked;
+    return type == kLightMixed && baking.mixedLightingMode == 1 ? kLightRoleBakedIndirect : kLightRoleRealtime;
+}

@@ -1,0 +1,149 @@
+#include "Runtime/Lighting/Light.h"
+
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/LightManager.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+#include <numbers>
+
+namespace
+{
+struct LightTest : testing::Test, GameObjectSystem
+{
+    ~LightTest() override { DestroyAllObjects(); }
+
+    static Light& Add(const char* name = "light")
+    {
+        return *CreateActiveGameObjectWithComponents(name, {"Transform", "Light"})->GetComponent<Light>();
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(LightTest, IsStored)
+{
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Light());
+    Light& light = *MakeObject<Light>();
+    light.Reset();
+    EXPECT_EQ(DescribeLayout(light), DescribeLayout(stored));
+    EXPECT_EQ(WriteStored(light), StoredBytes(stored));
+
+    FillWithDistinctValues(stored);
+    stored["m_GameObject"] = GameData::ObjectRef();
+    ReadStored(light, stored);
+    EXPECT_EQ(WriteStored(light), StoredBytes(stored));
+}
+
+TEST_F(LightTest, ReadsOldData)
+{
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Light());
+    stored.version = 8;
+    stored["m_Type"] = kLightRectangle;
+    stored["m_SpotAngle"] = 60.0F;
+    stored["m_Intensity"] = 0.004F;
+    stored["m_BounceIntensity"] = 3.0F;
+    stored["m_BounceIntensity"].name = "m_IndirectIntensity";
+    stored["m_BakingOutput"].version = 1;
+    stored["m_BakingOutput"].children = {GameData::UInt("lightmapBakeMask", 8)};
+    Light& light = *MakeObject<Light>();
+    const SharedLightData& data = light.GetData();
+    ReadStoredWithTypeTree(light, stored);
+    EXPECT_NEAR(data.m_InnerSpotAngle, 45.074F, 0.001F);
+    EXPECT_EQ(data.m_Range, 0);
+    EXPECT_EQ(data.m_BounceIntensity, 3);
+    EXPECT_EQ(data.m_BakingOutput.lightmapBakeType, kLightMixed);
+    EXPECT_EQ(data.m_BakingOutput.mixedLightingMode, 2);
+    EXPECT_TRUE(data.m_BakingOutput.isBaked);
+
+    stored.version = 2;
+    stored["m_Intensity"] = 0.25F;
+    ReadStoredWithTypeTree(light, stored);
+    EXPECT_EQ(data.m_CookieSize, 120);
+    EXPECT_EQ(data.m_Intensity, 0.5F);
+    EXPECT_EQ(data.m_BakingOutput.lightmapBakeType, kLightBaked);
+}
+
+TEST_F(LightTest, FramesKeepWhatWasWhenTheyBegan)
+{
+    Light& light = Add();
+    light.SetIntensity(2);
+    const SharedLightData& frame = light.GetData();
+    frame.AddRef();
+    light.SetIntensity(5);
+    light.SetColor(ColorRGBAf(1, 0, 0, 1));
+    EXPECT_EQ(frame.m_Intensity, 2);
+    EXPECT_EQ(light.GetData().m_Intensity, 5);
+    EXPECT_EQ(light.GetData().finalColor.g, 0);
+    frame.Release();
+    const SharedLightData& own = light.GetData();
+    light.SetIntensity(1);
+    EXPECT_EQ(&light.GetData(), &own); // nobody else has it
+}
+
+TEST_F(LightTest, FollowsItsGameObject)
+{
+    Light& light = Add();
+    light.SetType(kLightDirectional);
+    Transform& transform = *light.GetGameObject().GetTransform();
+    transform.SetPosition(Vector3f(1, 2, 3));
+    transform.SetRotation(EulerToQuaternion(Vector3f(std::numbers::pi_v<float> / 2, 0, 0)));
+    light.EnsureTransformUpToDate();
+    EXPECT_EQ(light.GetData().GetPosition(), Vector3f(1, 2, 3));
+    const Vector4f direction = light.GetData().renderRecord.position;
+    EXPECT_NEAR(direction.y, -1, 0.0001F);
+    EXPECT_EQ(direction.w, 0);
+}
+
+TEST_F(LightTest, ManagerTellsWhoShines)
+{
+    struct Listener : LightListener
+    {
+        void OnLightAdded(Light& light) override { events += '+'; }
+        void OnLightRemoved(Light& light) override { events += '-'; }
+        void OnLightChanged(Light& light) override { events += '~'; }
+        std::string events;
+    } listener;
+    LightManager& manager = GetLightManager();
+    Light& first = Add();
+    Light& second = Add();
+    manager.AddListener(listener);
+    EXPECT_EQ(listener.events, "++");
+    first.SetEnabled(false);
+    first.SetEnabled(true);
+    second.SetRange(3);
+    EXPECT_EQ(listener.events, "++-+~");
+    EXPECT_EQ(manager.GetLights().front(), &second); // the first was switched on later
+
+    LightBakingOutput baked;
+    baked.isBaked = true;
+    baked.lightmapBakeType = kLightBaked;
+    second.SetBakingOutput(baked);
+    EXPECT_EQ(manager.GetRealtimeLights().size(), 1U);
+    EXPECT_EQ(manager.GetLights().size(), 2U);
+    second.SetBakingOutput(LightBakingOutput());
+    EXPECT_EQ(manager.GetRealtimeLights().size(), 2U);
+    manager.RemoveListener(listener);
+    first.SetRange(3);
+    EXPECT_EQ(listener.events, "++-+~--");
+}
+
+TEST_F(LightTest, DropsCookiesThatDontFit)
+{
+    Texture2D& wide = *MakeObject<Texture2D>();
+    wide.InitTexture(8, 4, kTextureFormatRGBA32);
+    Light& light = Add();
+    light.SetType(kLightDirectional);
+    light.SetCookie(&wide);
+    EXPECT_EQ(light.GetCookie(), &wide);
+    light.SetType(kLightSpot);
+    light.SetSpotAngle(40);
+    EXPECT_EQ(light.GetCookie(), nullptr);
+    EXPECT_EQ(log.GetText(), "Spotlight cookies must be square (width and height must be equal)\n");
+}

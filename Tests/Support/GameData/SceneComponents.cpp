@@ -1,0 +1,151 @@
+#include "Tests/Support/GameData/SceneComponents.h"
+
+#include "Tests/Support/GameData/EngineValues.h"
+
+namespace GameData
+{
+
+static Field CullingMask()
+{
+    return Struct("m_CullingMask", "BitField", {UInt("m_Bits", ~0U, 0x400001)}).Version(2);
+}
+
+StoredObject Camera()
+{
+    return {.classID = 20,
+            .className = "Camera",
+            .fields = {UInt("m_ClearFlags", 1),
+                       Color("m_BackGroundColor", {49 / 255.0F, 77 / 255.0F, 121 / 255.0F, 0}),
+                       Int("m_projectionMatrixMode", 1),
+                       Int("m_GateFitMode", 2).Align(),
+                       Int("m_Iso", 200),
+                       Float("m_ShutterSpeed", 0.005F),
+                       Float("m_Aperture", 16),
+                       Float("m_FocusDistance", 10),
+                       Float("m_FocalLength", 50, 0x800000),
+                       Int("m_BladeCount", 5),
+                       Vector2("m_Curvature", {2, 11}),
+                       Float("m_BarrelClipping", 0.25F),
+                       Float("m_Anamorphism", 0),
+                       Vector2("m_SensorSize", {36, 24}),
+                       Vector2("m_LensShift", {0, 0}),
+                       Rect("m_NormalizedViewPortRect", {0, 0, 1, 1}),
+                       Float("near clip plane", 0.3F),
+                       Float("far clip plane", 1000),
+                       Float("field of view", 60, 0x800000),
+                       Bool("orthographic", false).Align(),
+                       Float("orthographic size", 5),
+                       Float("m_Depth", 0),
+                       CullingMask(),
+                       Int("m_RenderingPath", -1, 0x800000),
+                       Reference("m_TargetTexture", "RenderTexture", {}),
+                       Int("m_TargetDisplay", 0, 0x800000),
+                       Int("m_TargetEye", 3),
+                       Bool("m_HDR", true),
+                       Bool("m_AllowMSAA", true),
+                       Bool("m_AllowDynamicResolution", false, 0x800000),
+                       Bool("m_ForceIntoRT", false),
+                       Bool("m_OcclusionCulling", true).Align(),
+                       Float("m_StereoConvergence", 10),
+                       Float("m_StereoSeparation", 0.022F)},
+            .version = 2};
+}
+
+StoredObject Light()
+{
+    const Field shadows = Struct(
+        "m_Shadows", "ShadowSettings",
+        {Int("m_Type", 0), Int("m_Resolution", -1), Int("m_CustomResolution", -1), Float("m_Strength", 1),
+         Float("m_Bias", 0.05f), Float("m_NormalBias", 0.4f), Float("m_NearPlane", 0.2f),
+         Matrix4x4("m_CullingMatrixOverride", {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}),
+         Bool("m_UseCullingMatrixOverride", false).Align()});
+    const Field baking =
+        Struct("m_BakingOutput", "LightBakingOutput",
+               {Int("probeOcclusionLightIndex", -1), Int("occlusionMaskChannel", -1),
+                Struct("lightmapBakeMode", "LightmapBakeMode", {Int("lightmapBakeType", 4), Int("mixedLightingMode", 2)}),
+                Bool("isBaked", false).Align()})
+            .Version(2);
+    return {.classID = 108,
+            .className = "Light",
+            .fields = {Int("m_Type", 2),
+                       Int("m_Shape", 0),
+                       Color("m_Color", {1, 1, 1, 1}),
+                       Float("m_Intensity", 1),
+                       Float("m_Range", 10),
+                       Float("m_SpotAngle", 30),
+                       Float("m_InnerSpotAngle", 21.80208f),
+                       Float("m_CookieSize", 10),
+                       shadows,
+                       Reference("m_Cookie", "Texture", {}),
+                       Bool("m_DrawHalo", false).Align(),
+                       baking,
+                       Reference("m_Flare", "Flare", {}),
+                       Int("m_RenderMode", 0),
+                       CullingMask(),
+                       UInt("m_RenderingLayerMask", 1),
+                       Int("m_Lightmapping", 4),
+                       Int("m_LightShadowCasterMode", 0),
+                       Vector2("m_AreaSize", {1, 1}, 0x200000),
+                       Float("m_BounceIntensity", 1),
+                       Float("m_ColorTemperature", 6570),
+                       Bool("m_UseColorTemperature", false).Align(),
+                       Vector4("m_BoundingSphereOverride", {0, 0, 0, 0}),
+                       Bool("m_UseBoundingSphereOverride", false),
+                       Bool("m_UseViewFrustumForShadowCasterCull", true).Align()},
+            .version = 10};
+}
+
+StoredObject MeshFilter(ObjectRef mesh)
+{
+    return {.classID = 33, .className = "MeshFilter", .fields = {Reference("m_Mesh", "Mesh", mesh)}};
+}
+
+StoredObject MeshRenderer(const std::vector<ObjectRef>& materials)
+{
+    StoredObject renderer = {.classID = 23, .className = "MeshRenderer", .fields = RendererFields(materials)};
+    renderer.fields.push_back(Reference("m_AdditionalVertexStreams", "Mesh", {}, 1));
+    renderer.fields.push_back(Reference("m_EnlightenVertexStream", "Mesh", {}, 1));
+    return renderer;
+}
+
+std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials)
+{
+    return {Bool("m_Enabled", true, 1),
+            UInt8("m_CastShadows", 1),
+            UInt8("m_ReceiveShadows", 1, 0x100),
+            UInt8("m_DynamicOccludee", 1, 0x100),
+            UInt8("m_StaticShadowCaster", 0, 0x800100),
+            UInt8("m_MotionVectors", 1),
+            UInt8("m_LightProbeUsage", 1),
+            UInt8("m_ReflectionProbeUsage", 1),
+            UInt8("m_RayTracingMode", 0),
+            UInt8("m_RayTraceProcedural", 0, 0x100).Align(),
+            UInt("m_RenderingLayerMask", 1),
+            Int("m_RendererPriority", 0),
+            UInt16("m_LightmapIndex", 0xFFFF, 0x800001),
+            UInt16("m_LightmapIndexDynamic", 0xFFFF, 0x800001),
+            Vector4("m_LightmapTilingOffset", {1, 1, 0, 0}, 0x800001),
+            Vector4("m_LightmapTilingOffsetDynamic", {1, 1, 0, 0}, 0x800001),
+            References("m_Materials", "Material", materials, 0x20),
+            Struct("m_StaticBatchInfo", "StaticBatchInfo", {UInt16("firstSubMesh", 0), UInt16("subMeshCount", 0)}, 1),
+            Reference("m_StaticBatchRoot", "Transform", {}, 1),
+            Reference("m_ProbeAnchor", "Transform", {}),
+            Reference("m_LightProbeVolumeOverride", "GameObject", {}).Align(),
+            Int("m_SortingLayerID", 0, 0x800001),
+            SInt16("m_SortingLayer", 0, 1),
+            SInt16("m_SortingOrder", 0, 1).Align()};
+}
+
+StoredObject AsComponent(StoredObject component, ObjectRef owner)
+{
+    component.fields.insert(component.fields.begin(), Reference("m_GameObject", "GameObject", owner, 0x41));
+    return component;
+}
+
+StoredObject AsBehaviour(StoredObject behaviour, ObjectRef owner, bool isEnabled)
+{
+    behaviour.fields.insert(behaviour.fields.begin(), UInt8("m_Enabled", isEnabled, 0x101).Align());
+    return AsComponent(std::move(behaviour), owner);
+}
+
+} // namespace GameData

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+// Components as the engine makes them, for AddBehaviour() and AddComponent():
+//
+//     StoredObject sun = Light();
+//     sun["m_Type"] = 1;
+//     AddBehaviour(file, AddGameObject(file, "Sun"), std::move(sun));
+
+namespace GameData
+{
+
+// Behaviours
+
+StoredObject Camera();
+StoredObject Light();
+
+// Other components
+
+StoredObject MeshFilter(ObjectRef mesh = {});
+StoredObject MeshRenderer(const std::vector<ObjectRef>& materials = {{}});
+
+/// What every renderer stores behind its game object.
+std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials = {{}});
+
+/// With the fields that stand before a component's own. AddBehaviour() and AddComponent() do this, too.
+StoredObject AsComponent(StoredObject component, ObjectRef owner = {});
+StoredObject AsBehaviour(StoredObject behaviour, ObjectRef owner = {}, bool isEnabled = true);
+
+} // namespace GameData
