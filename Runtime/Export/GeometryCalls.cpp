@@ -42,7 +42,9 @@ const CoreInternalCalls s_Calls(
         BindInternalCall<&AABB::Contains>("QuarnEngine.Bounds::Contains_Injected");
         BindInternalCall<&AABB::SqrDistance>("QuarnEngine.Bounds::SqrDistance_Injected");
         BindInternalCall<&AABB::ClosestPoint>("QuarnEngine.Bounds::ClosestPoint_Injected");
-        BindInternalCall<&IntersectRayAABB>("QuarnEngine.Bounds::IntersectRayAABB_Injected");
+        BindInternalCall("QuarnEngine.Bounds::IntersectRayAABB_Injected",
+                         [](const Ray& ray, const AABB& box, float& enter)
+                         { return IntersectRayAABB(ray, box, enter); });
 
         BindInternalCall("QuarnEngine.GeometryUtility::TestPlanesAABB_Injected",
                          [](std::span<const Plane> planes, const AABB& box)

@@ -1,17 +1,31 @@
 #include "Runtime/Math/AABB.h"
 
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Quaternionf.h"
 
 #include <algorithm>
-#include <cmath>
 
 AABB TransformAABB(const AABB& box, const Matrix4x4f& matrix)
 {
-    Vector3f extent = Vector3f::kZero;
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 3; ++column)
-            extent[row] += std::abs(matrix.Get(row, column)) * box.GetExtent()[column];
-    return AABB(matrix.MultiplyPoint3(box.GetCenter()), extent);
+    const Float4 x = LoadFloat4(matrix.m_Data), y = LoadFloat4(matrix.m_Data + 4), z = LoadFloat4(matrix.m_Data + 8);
+    const Vector3f &center = box.m_Center, &extent = box.m_Extent;
+    const Float4 newCenter = x * center.x + y * center.y + z * center.z + LoadFloat4(matrix.m_Data + 12);
+    const Float4 newExtent = Abs(x) * extent.x + Abs(y) * extent.y + Abs(z) * extent.z;
+    return AABB(Vector3f(newCenter[0], newCenter[1], newCenter[2]), Vector3f(newExtent[0], newExtent[1], newExtent[2]));
+}
+
+AABB TransformAABBByPose(const AABB& box, const Vector3f& position, const Quaternionf& rotation)
+{
+    Matrix4x4f matrix;
+    matrix.SetTR(position, rotation);
+    return TransformAABB(box, matrix);
+}
+
+AABB InverseTransformAABBByPose(const AABB& box, const Vector3f& position, const Quaternionf& rotation)
+{
+    Matrix4x4f matrix;
+    matrix.SetTRInverse(position, rotation);
+    return TransformAABB(box, matrix);
 }
 
 AABB CalculateBoundsOfTransformedPoints(const Matrix4x4f& matrix, const Vector3f* points, size_t count)

@@ -1,6 +1,16 @@
 #include "Runtime/Math/MinMaxAABB.h"
 
 #include "Runtime/Math/Float4.h"
+#include "Runtime/Math/Matrix4x4f.h"
+
+MinMaxAABB TransformMinMaxAABBCorners(const MinMaxAABB& box, const Matrix4x4f& matrix)
+{
+    MinMaxAABB result;
+    for (int i = 0; i < 8; ++i)
+        result.Encapsulate(matrix.MultiplyPoint3({i & 1 ? box.m_Max.x : box.m_Min.x, i & 2 ? box.m_Max.y : box.m_Min.y,
+                                                  i & 4 ? box.m_Max.z : box.m_Min.z}));
+    return result;
+}
 
 MinMaxAABB CalculateBounds(StrideIterator<const Vector3f> points, size_t count)
 {

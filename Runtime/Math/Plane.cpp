@@ -2,6 +2,9 @@
 
 #include "Runtime/Math/Matrix4x4f.h"
 
+#include <algorithm>
+#include <cmath>
+
 void ExtractProjectionPlanes(const Matrix4x4f& worldToProjection, Plane (&planes)[6])
 {
     const Vector4f w = worldToProjection.GetRow(3);
@@ -14,14 +17,29 @@ void ExtractProjectionPlanes(const Matrix4x4f& worldToProjection, Plane (&planes
     }
 }
 
-bool IntersectAABBPlaneBounds(const AABB& box, const Plane* planes, int count)
+bool IntersectSegmentPlane(const Vector3f& a, const Vector3f& b, const Plane& plane, Vector3f& point)
 {
-    for (int i = 0; i < count; ++i)
-    {
-        const Vector3f& normal = planes[i].normal;
-        const Vector3f size(__builtin_fabsf(normal.x), __builtin_fabsf(normal.y), __builtin_fabsf(normal.z));
-        if (planes[i].GetDistance(box.GetCenter()) + Dot(size, box.GetExtent()) < 0)
-            return false;
-    }
+    const float slope = Dot(plane.normal, b - a);
+    if (std::abs(slope) <= 1e-6F)
+        return false;
+    const float t = -plane.GetDistance(a) / slope;
+    if (t < 0 || t > 1)
+        return false;
+    point = Lerp(a, b, t);
     return true;
+}
+
+int PrepareOptimizedPlanes(const Plane* planes, int count, OptimizedPlanes* packets)
+{
+    const int paddedCount = count < 1 ? 0 : (count + 3) & ~3;
+    for (int i = 0; i < paddedCount; ++i)
+    {
+        const Plane& plane = planes[std::min(i, count - 1)];
+        OptimizedPlanes& packet = packets[i / 4];
+        packet.x[i % 4] = plane.normal.x;
+        packet.y[i % 4] = plane.normal.y;
+        packet.z[i % 4] = plane.normal.z;
+        packet.distance[i % 4] = plane.distance;
+    }
+    return paddedCount;
 }

@@ -1,13 +1,36 @@
 #pragma once
 
-#include "Runtime/Math/AABB.h"
+#include "Runtime/Math/Plane.h"
+
+class Vector2f;
 
 /// Distances along a ray are in lengths of its direction.
 struct Ray
 {
+    Vector3f GetPoint(float t) const { return origin + direction * t; }
+
     Vector3f origin;
     Vector3f direction;
 };
 
-/// Where the ray enters the box: behind the origin when that lies inside. False when the ray misses it.
-bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter);
+/// Where the ray enters the box and leaves it: it enters behind the origin when that lies inside. False when the ray
+/// misses it.
+bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter, float& exit);
+inline bool IntersectRayAABB(const Ray& ray, const AABB& box, float& enter)
+{
+    float exit;
+    return IntersectRayAABB(ray, box, enter, exit);
+}
+
+/// From either side.
+bool IntersectRayTriangle(const Ray& ray, const Vector3f& a, const Vector3f& b, const Vector3f& c, float& t);
+
+/// False also for planes that lie behind the origin, or through it.
+bool IntersectRayPlane(const Ray& ray, const Plane& plane, float& t);
+
+/// The nearest of the planes that the ray leaves, or -1 and a distance of -1.
+int IntersectRayPlanesNearest(const Ray& ray, const Plane* planes, int count, float& t);
+
+/// Where the segment from `a` to `b` meets the line through `c` and `d`.
+bool IntersectLineSegment2D(const Vector2f& a, const Vector2f& b, const Vector2f& c, const Vector2f& d,
+                            Vector2f& point);

@@ -7,6 +7,11 @@
 void OrthoNormalize(Vector3f& a, Vector3f& b);
 void OrthoNormalize(Vector3f& a, Vector3f& b, Vector3f& c);
 
+inline float TriangleArea(const Vector3f& a, const Vector3f& b, const Vector3f& c)
+{
+    return 0.5F * Magnitude(Cross(b - a, c - a));
+}
+
 /// Turns and stretches a vector towards another, by so much at most.
 Vector3f RotateTowards(const Vector3f& current, const Vector3f& target, float maxRadians, float maxLengthChange);
 
