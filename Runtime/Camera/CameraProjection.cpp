@@ -338,6 +338,7 @@ void Camera::CalculateCullingParameters(SceneCullingParameters& parameters)
     CalculateFarPlaneCullingPlanes(planes, parameters.cullingMatrix, base, false, m_FarClip);
     parameters.Set(lod, m_CullingMask.m_Bits, GetSceneCullingMask(), planes, int(std::size(planes)));
     parameters.cameraInstanceID = GetInstanceID();
+    parameters.position = GetPosition();
     for (size_t i = 0; i < std::size(m_LayerCullDistances); ++i)
     {
         const float distance = m_LayerCullDistances[i];

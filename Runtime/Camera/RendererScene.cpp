@@ -24,10 +24,14 @@ RendererScene& GetRendererScene()
     return *s_Scene;
 }
 
-static void OnSceneCulled(void* scene, CullResults& cull)
+static void OnSceneCulled(void* userData, CullResults& cull)
 {
+    auto& scene = *static_cast<RendererScene*>(userData);
     const dynamic_array<IndexList>& lists = cull.visibleLists.lists;
-    static_cast<RendererScene*>(scene)->NotifyVisible(lists[kStaticNodes], lists[kDynamicNodes]);
+    if (!scene.MarkVisible(lists[kStaticNodes], lists[kDynamicNodes]))
+        return;
+    cull.SyncSceneReaders(); // scripts change what they read
+    scene.NotifyVisible();
 }
 
 RendererScene::RendererScene()
@@ -164,13 +168,25 @@ private:
 };
 } // namespace
 
-void RendererScene::NotifyVisible(const IndexList& staticNodes, const IndexList& dynamicNodes)
+bool RendererScene::MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes)
 {
-    for (uint32_t i = 0; i < staticNodes.size; ++i)
-        m_Visibility[staticNodes.indices[i]] |= kSeen;
-    for (uint32_t i = 0; i < dynamicNodes.size; ++i)
-        m_Visibility[dynamicNodes.indices[i] + m_StaticNodeCount] |= kSeen;
+    bool isAnyNew = false;
+    const auto mark = [&](const IndexSlice& nodes, uint8_t* visibility)
+    {
+        for (uint32_t i = 0; i < nodes.size; ++i)
+        {
+            uint8_t& seen = visibility[nodes.indices[i]];
+            seen |= kSeen;
+            isAnyNew |= seen == kSeen;
+        }
+    };
+    mark(staticNodes, m_Visibility.data());
+    mark(dynamicNodes, m_Visibility.data() + m_StaticNodeCount);
+    return isAnyNew;
+}
 
+void RendererScene::NotifyVisible()
+{
     const ScriptsInBetween restricted(*this);
     for (size_t i = 0; i < m_Nodes.size(); ++i)
     {

@@ -3,7 +3,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
 class Renderer;
-struct IndexList;
+struct IndexSlice;
 
 /// All renderers that take part in culling. Each has a node; its index is the renderer's scene handle, and changes when
 /// another one leaves.
@@ -52,8 +52,10 @@ public:
     /// Around each camera. Does nothing while the scene is locked.
     void ApplyPendingChanges();
 
-    /// After a cull, with the indices in both lists. Renderers that no camera has seen in the frame before hear of it.
-    void NotifyVisible(const IndexList& staticNodes, const IndexList& dynamicNodes);
+    /// After a cull, with the indices in both lists. True when no camera has seen some of them in the frame before:
+    /// they are to hear of it.
+    bool MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes);
+    void NotifyVisible();
     /// At the start of each frame that renders: tells those that no camera has seen in the last one.
     void NotifyInvisible();
 
@@ -96,14 +98,26 @@ private:
 
 RendererScene& GetRendererScene();
 
-/// While scripts run that may change renderers.
+/// While scripts run that may change renderers, or ask for draws. Those for the camera with that instance ID are
+/// refused, too.
 class RendererSceneLock
 {
 public:
-    explicit RendererSceneLock(RendererScene& scene) : m_Scene(scene) { m_Scene.Lock(); }
+    explicit RendererSceneLock(RendererScene& scene, int32_t cameraID = 0) : m_Scene(scene), m_CameraID(cameraID)
+    {
+        m_Scene.Lock();
+        if (m_CameraID != 0)
+            CameraDataMap::GetOrCreateIntermediateRenderers(m_CameraID).Lock();
+    }
     RendererSceneLock(const RendererSceneLock&) = delete;
-    ~RendererSceneLock() { m_Scene.Unlock(); }
+    ~RendererSceneLock()
+    {
+        m_Scene.Unlock();
+        if (IntermediateRenderers* draws = CameraDataMap::FindIntermediateRenderers(m_CameraID))
+            draws->Unlock(); // else the camera has gone meanwhile
+    }
 
 private:
     RendererScene& m_Scene;
+    const int32_t m_CameraID;
 };

@@ -122,7 +122,7 @@ public:
     void SetRayTracingMode(uint32_t mode);
     void SetRenderingLayerMask(uint32_t mask);
     void SetRendererPriority(int32_t priority) { m_Data.rendererPriority = priority; }
-    void SetForceRenderingOff(bool isOff) { m_ForceRenderingOff = isOff; }
+    void SetForceRenderingOff(bool isOff);
 
     /// The transform at which light is sampled, by its instance ID; 0: the renderer's own place.
     void SetProbeAnchor(int32_t anchorID);

@@ -101,6 +101,14 @@ static void Apply(const RendererUpdateManager::TypeCallbacks& callbacks, Rendere
     DeleteWithLabel(record, kMemTempJobAlloc);
 }
 
+bool RendererUpdateManager::HasChanges() const
+{
+    uint64_t systems = 0;
+    for (const Type& type : m_Types)
+        systems |= type.systemMask;
+    return TransformChangeDispatch::Get().HasChanges(systems);
+}
+
 void RendererUpdateManager::UpdateAll(RendererScene& scene)
 {
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();

@@ -53,6 +53,8 @@ public:
     /// The renderer's own data changed: it counts as moved.
     void DirtyRenderer(Renderer& renderer);
 
+    /// Whether some renderer has to be updated.
+    bool HasChanges() const;
     void UpdateAll(RendererScene& scene);
     void UpdateRenderer(Renderer& renderer, RendererScene& scene);
     void UpdateType(RendererType type, RendererScene& scene);

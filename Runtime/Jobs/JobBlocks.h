@@ -42,6 +42,20 @@ size_t SplitIntoJobBlocks(JobBlock* blocks, uint64_t iterationCount, uint64_t mi
 /// The same for a wanted number of blocks. There may be fewer.
 size_t SplitIntoJobBlocksByCount(JobBlock* blocks, uint64_t iterationCount, size_t blockCount);
 
+/// For jobs that filter: each has set its block's count to the number of items that it has left, at the block's
+/// beginning. Moves them together, and returns how many there are.
+template <class T>
+size_t CompactJobBlocks(T* items, const JobBlock* blocks)
+{
+    size_t count = blocks[0].count;
+    for (uint64_t i = 1; i < blocks[0].blockCount; ++i)
+    {
+        __builtin_memmove(items + count, items + blocks[i].first, blocks[i].count * sizeof(T));
+        count += blocks[i].count;
+    }
+    return count;
+}
+
 /// Calls `function(first, end)` for blocks of the indices below `count`, on several threads, and waits for them.
 template <class Function>
 void ForEachJobBlock(size_t count, size_t minimumBlockSize, Function function)

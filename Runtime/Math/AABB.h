@@ -66,14 +66,14 @@ public:
 inline constexpr AABB AABB::kZero(Vector3f::kZero, Vector3f::kZero);
 
 /// Whether they share more than a face.
-constexpr bool IntersectAABBAABB(const AABB& a, const AABB& b)
+inline bool IntersectAABBAABB(const AABB& a, const AABB& b)
 {
     const Vector3f distance = a.m_Center - b.m_Center, reach = a.m_Extent + b.m_Extent;
     return __builtin_fabsf(distance.x) < reach.x && __builtin_fabsf(distance.y) < reach.y &&
            __builtin_fabsf(distance.z) < reach.z;
 }
 /// Whether they share anything.
-constexpr bool IntersectAABBAABBInclusive(const AABB& a, const AABB& b)
+inline bool IntersectAABBAABBInclusive(const AABB& a, const AABB& b)
 {
     const Vector3f distance = a.m_Center - b.m_Center, reach = a.m_Extent + b.m_Extent;
     return __builtin_fabsf(distance.x) <= reach.x && __builtin_fabsf(distance.y) <= reach.y &&

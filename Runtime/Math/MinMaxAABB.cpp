@@ -7,8 +7,8 @@ MinMaxAABB TransformMinMaxAABBCorners(const MinMaxAABB& box, const Matrix4x4f& m
 {
     MinMaxAABB result;
     for (int i = 0; i < 8; ++i)
-        result.Encapsulate(matrix.MultiplyPoint3({i & 1 ? box.m_Max.x : box.m_Min.x, i & 2 ? box.m_Max.y : box.m_Min.y,
-                                                  i & 4 ? box.m_Max.z : box.m_Min.z}));
+        result.Encapsulate(matrix.MultiplyPoint3(
+            {i & 1 ? box.m_Max.x : box.m_Min.x, i & 2 ? box.m_Max.y : box.m_Min.y, i & 4 ? box.m_Max.z : box.m_Min.z}));
     return result;
 }
 

@@ -1,8 +1,18 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
+#include "Runtime/Modules/VFXModuleInterface.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 
@@ -17,15 +27,36 @@ void SceneCullingParameters::Set(const LODParameters& lod, uint32_t mask, uint64
     layerCullMode = 0;
 }
 
+// --- CullResults ---
+
+static ProfilerMarker s_DestroyCullResults("DestroyCullResults", kProfilerRender);
+static ProfilerMarker s_CreateSharedRendererScene("CullResults.CreateSharedRendererScene", kProfilerRender);
+
 CullResults::CullResults() = default;
 
 CullResults::~CullResults()
 {
+    const ProfilerMarker::AutoSample sample(s_DestroyCullResults);
     SyncAllJobs();
     if (m_SharedRendererScene)
         m_SharedRendererScene->Release();
+    if (OcclusionCullingInterface* occlusion = GetOcclusionCullingInterface())
+    {
+        if (visibleLists.occlusionVisibility)
+            occlusion->DestroyVisibility(visibleLists.occlusionVisibility);
+        for (const ShadowedLight& light : shadowedLights)
+            if (light.shadowCuller)
+                occlusion->DestroyShadowCuller(light.shadowCuller);
+    }
+    for (const ShadowedLight& light : shadowedLights)
+        ReleaseBatchRendererCullingOutputs(light.batchRendererGroups);
+    ReleaseBatchRendererCullingOutputs(visibleLists.batchRendererGroups);
     for (CustomCullingOutput* output : customCullingOutputs)
         delete output;
+    if (TerrainModuleInterface* terrains = GetTerrainModuleInterface(); terrains && terrainCulling)
+        terrains->DestroyCulling(terrainCulling);
+    if (VFXModuleInterface* effects = GetVFXModuleInterface())
+        effects->ForgetCull(*this);
     DeleteWithLabel(shadowCullData, kMemTempJobAlloc);
 }
 
@@ -40,6 +71,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
 {
     if (!m_SharedRendererScene)
     {
+        const ProfilerMarker::AutoSample sample(s_CreateSharedRendererScene);
         m_SharedRendererScene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
         ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,
                                           m_SharedRendererScene->renderNodes);
@@ -49,35 +81,71 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
 
 void CullResults::SyncAllJobs()
 {
-    for (JobFence* fence :
-         {&sceneObjectCullingFence, &occlusionQueryFence, &prepareSceneNodesFence, &shadowCullingFence,
-          &lightsFinishedFence, &localLightCullingFence, &reflectionProbeCullingFence, &reflectionProbesFinishedFence})
-        SyncFence(*fence);
+    SyncFence(occlusionQueryFence);
+    SyncFence(sceneObjectCullingFence);
+    SyncSceneReaders();
+    SyncFence(reflectionProbeCullingFence);
+    SyncFence(reflectionProbesFinishedFence);
+}
+
+void CullResults::SyncSceneReaders()
+{
+    SyncFence(prepareSceneNodesFence);
+    SyncFence(shadowCullingFence);
+    SyncFence(localLightCullingFence);
+    SyncFence(lightsFinishedFence); // only then are the casters of all lights being looked for
     for (ShadowedLight& light : shadowedLights)
         SyncFence(light.casterFence);
 }
+
+// --- CullingViewInfo ---
 
 CullingViewInfo CullingViewInfo::FromDeviceMatrices(const Matrix4x4f& view, const Matrix4x4f& projection)
 {
     CullingViewInfo info;
     info.viewMatrix = info.worldToCameraMatrix = view;
     info.worldToClipMatrix = projection * view;
-    info.rotation = Quaternionf(0, 0, 0, 1);
     info.nearPlane = projection.Get(2, 3) / (projection.Get(2, 2) - 1);
     info.farPlane = projection.Get(2, 3) / (projection.Get(2, 2) + 1);
     return info;
 }
 
-// Provisional: everything is in sight.
-void SceneCulling(CullResults& cull)
+CullingViewInfo CullingViewInfo::FromCamera(Camera& camera, const Matrix4x4f& view)
 {
-    for (size_t i = 0; i < cull.visibleLists.lists.size(); ++i)
-    {
-        IndexList& visible = cull.visibleLists.lists[i];
-        while (visible.size < visible.capacity)
-        {
-            visible.indices[visible.size] = visible.size;
-            ++visible.size;
-        }
-    }
+    CullingViewInfo info;
+    info.cameraType = camera.m_CameraType;
+    info.viewMatrix = view;
+    info.worldToCameraMatrix = camera.GetWorldToCameraMatrix();
+    info.worldToClipMatrix = camera.GetWorldToClipMatrix();
+    info.rotation = camera.GetGameObject().GetTransform()->GetRotation();
+    info.velocity = camera.m_Velocity;
+    info.nearPlane = camera.m_NearClip;
+    info.farPlane = camera.m_FarClip;
+    info.isOrthographic = camera.m_Orthographic;
+    return info;
+}
+
+CullingViewInfo CullingViewInfo::FromShadowCullData(const ShadowCullData& data, const Matrix4x4f& view)
+{
+    CullingViewInfo info;
+    info.cameraType = data.cameraType;
+    info.viewMatrix = view;
+    Matrix4x4f::Invert(data.cameraToWorld, info.worldToCameraMatrix);
+    info.worldToClipMatrix = data.worldToClip;
+    info.rotation = EulerToQuaternion(data.cameraEulerAngles);
+    info.velocity = data.cameraVelocity;
+    info.viewDistance = data.viewDistance;
+    info.nearPlane = data.nearPlane;
+    info.farPlane = data.farPlane;
+    info.isOrthographic = data.isOrthographic;
+    info.isShadowPass = true;
+    return info;
+}
+
+void InvokeRendererTypeWillRender(const dynamic_array<BaseRenderer*>* renderers, const CullingViewInfo& view)
+{
+    for (uint32_t type = 0; type < kRendererTypeCount; ++type)
+        if (!renderers[type].empty())
+            GlobalCallbacks::Get().rendererTypeWillRender[type].Invoke(renderers[type].data(), renderers[type].size(),
+                                                                       view);
 }

@@ -10,6 +10,7 @@
 #include "Runtime/Math/Quaternionf.h"
 
 class BatchRendererCullingOutputs;
+class Camera;
 class OcclusionVisibility;
 class LightProbeContext;
 class PageAllocatorBlock;
@@ -21,7 +22,7 @@ struct ShadowCullData;
 struct VisibleLists
 {
     dynamic_array<IndexList> lists{kMemRenderer}; ///< one for each node list
-    bool usesOcclusionCulling = false;
+    bool usesOcclusionCulling = false;            ///< after occlusionQueryFence
     OcclusionVisibility* occlusionVisibility = nullptr;
     BatchRendererCullingOutputs* batchRendererGroups = nullptr; ///< null: none are drawn
 };
@@ -41,13 +42,16 @@ public:
 /// Everything that one cull of one view finds. It lives on the stack of whoever renders:
 ///
 ///     CullResults cull;
-///     ... fill in cull.parameters ...
+///     ... fill in cull.parameters, but for the node lists ...
+///     ScheduleOcclusionVisibilityQuery(cull);              // SceneObjectCulling.h
+///     ... bring renderers up to date, and list their nodes ...
 ///     cull.AllocateVisibleLists();
 ///     SceneCulling(cull);
 ///     SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();
 ///
 /// Lights, probes and shadows may still be worked on when SceneCulling returns: wait for their fence before reading.
-/// The destructor waits for everything.
+/// The destructor waits for everything. Until the nodes are in the shared scene, renderers must neither come nor go:
+/// who calls scripts in between locks the scene and the camera (RendererSceneLock), and calls SyncSceneReaders first.
 struct CullResults
 {
     CullResults();
@@ -57,6 +61,8 @@ struct CullResults
     /// After the parameters have their node lists.
     void AllocateVisibleLists();
     void SyncAllJobs();
+    /// Waits for those that read scene nodes and renderers: before scripts run, and before renderers are updated.
+    void SyncSceneReaders();
 
     /// What jobs may read while they render, long after the cull has gone. Made at the first call.
     SharedRendererScene& GetOrCreateSharedRendererScene();
@@ -75,7 +81,7 @@ struct CullResults
     dynamic_array<int32_t> lightIndexMap{kMemRenderer};
     dynamic_array<int32_t> reflectionProbeIndexMap{kMemRenderer};
 
-    dynamic_array<BaseRenderer*> willRenderObjectRenderers{kMemRenderer};
+    dynamic_array<BaseRenderer*> willRenderObjectRenderers{kMemRenderer};    ///< with scripts that hear of it
     dynamic_array<BaseRenderer*> visibleRenderersByType[kRendererTypeCount]; ///< where somebody prepares that type
 
     JobFence occlusionQueryFence;
@@ -94,22 +100,28 @@ private:
     SharedRendererScene* m_SharedRendererScene = nullptr;
 };
 
-/// Finds out what is visible. Scripts hear "OnWillRenderObject" meanwhile.
+/// Finds out what is visible. Scripts hear "OnBecameVisible" and "OnWillRenderObject" meanwhile.
 void SceneCulling(CullResults& cull);
 
 /// A view, for those who prepare renderers before they are drawn.
 struct CullingViewInfo
 {
     static CullingViewInfo FromDeviceMatrices(const Matrix4x4f& view, const Matrix4x4f& projection);
+    static CullingViewInfo FromCamera(Camera& camera, const Matrix4x4f& view);
+    static CullingViewInfo FromShadowCullData(const ShadowCullData& data, const Matrix4x4f& view);
 
     uint32_t cameraType = 1;
     Matrix4x4f viewMatrix;          ///< of this pass
     Matrix4x4f worldToCameraMatrix; ///< of the camera
     Matrix4x4f worldToClipMatrix;
-    Quaternionf rotation;
+    Quaternionf rotation = Quaternionf::kIdentity;
+    Vector3f velocity = Vector3f::kZero;
     float viewDistance = 100000;
     float nearPlane = 0;
     float farPlane = 0;
     bool isOrthographic = false;
     bool isShadowPass = false;
 };
+
+/// Tells those who prepare renderers, type by type. `renderers` has an array for each type.
+void InvokeRendererTypeWillRender(const dynamic_array<BaseRenderer*>* renderers, const CullingViewInfo& view);

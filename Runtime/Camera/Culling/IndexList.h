@@ -5,8 +5,29 @@
 #include <cstdint>
 #include <utility>
 
+/// The part of an index list that one job works on, in somebody else's memory.
+struct IndexSlice
+{
+    /// Drops the indices for which the function doesn't hold. The others keep their order.
+    template <class Function>
+    void KeepIf(Function function)
+    {
+        uint32_t kept = 0;
+        for (uint32_t i = 0; i < size; ++i)
+        {
+            const uint32_t index = indices[i];
+            indices[kept] = index; // written anyhow: quicker than a branch that nobody can foresee
+            kept += function(index) ? 1 : 0;
+        }
+        size = kept;
+    }
+
+    uint32_t* indices = nullptr;
+    uint32_t size = 0;
+};
+
 /// Some nodes of a list, by their indices. Jobs write into the room, then somebody sets the size.
-struct IndexList
+struct IndexList : IndexSlice
 {
     using bitwise_movable = IndexList;
 
@@ -36,7 +57,5 @@ struct IndexList
         size = capacity = 0;
     }
 
-    uint32_t* indices = nullptr;
-    uint32_t size = 0;
     uint32_t capacity = 0;
 };

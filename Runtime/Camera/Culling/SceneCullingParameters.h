@@ -6,7 +6,7 @@
 
 class OcclusionData;
 class PortalStateBuffer;
-struct IndexList;
+struct IndexSlice;
 struct SceneCullingParameters;
 
 /// How large things look, by which levels of detail are chosen.
@@ -72,7 +72,7 @@ struct SceneCullingParameters
     int32_t viewType = 0;
 
     /// May throw nodes out of the list. Null for none.
-    using CullCallback = void (*)(const SceneNode* nodes, const AABB* bounds, IndexList& visible,
+    using CullCallback = void (*)(const SceneNode* nodes, const AABB* bounds, IndexSlice& visible,
                                   const SceneCullingParameters& parameters);
     CullCallback cullCallback = nullptr;
 };

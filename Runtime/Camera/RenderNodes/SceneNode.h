@@ -15,6 +15,7 @@ struct SceneNode
         , lodManager(0)
         , lodMask(0)
         , isDynamicOccludee(1)
+        , isForceRenderingOff(inRenderer && inRenderer->IsForceRenderingOff())
         , lodGroup(0)
         , wantsWillRenderObject(0)
         , isRemovalPending(0)
@@ -27,7 +28,8 @@ struct SceneNode
     int32_t occlusionIndex; ///< of the static object that this is in the baked occlusion data
     uint16_t lodManager;
     uint8_t lodMask; ///< the levels of its LOD group to which the renderer belongs
-    uint8_t isDynamicOccludee;
+    uint8_t isDynamicOccludee : 1;
+    uint8_t isForceRenderingOff : 1;
     uint32_t lodGroup : 28;             ///< 0: none
     uint32_t wantsWillRenderObject : 1; ///< a script on its game object has "OnWillRenderObject"
     uint32_t isRemovalPending : 1;      ///< its renderer has left, while the scene was locked

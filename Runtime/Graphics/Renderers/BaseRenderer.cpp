@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -62,10 +63,13 @@ void BaseRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* 
     auto& callbacks = GlobalCallbacks::Get().rendererTypeWillRender[GetRendererType()];
     if (skip || callbacks.GetCount() == 0)
         return;
-    // Provisional: there are no cameras that could tell more than the device.
     GfxDevice& device = *GetGfxDevice();
-    const CullingViewInfo info = CullingViewInfo::FromDeviceMatrices(
-        view ? *view : device.GetViewMatrix(), projection ? *projection : device.GetProjectionMatrix());
+    const Matrix4x4f& viewMatrix = view ? *view : device.GetViewMatrix();
+    Camera* camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
+    const CullingViewInfo info =
+        camera
+            ? CullingViewInfo::FromCamera(*camera, viewMatrix)
+            : CullingViewInfo::FromDeviceMatrices(viewMatrix, projection ? *projection : device.GetProjectionMatrix());
     BaseRenderer* self = this;
     callbacks.Invoke(&self, 1, info);
 }

@@ -110,6 +110,13 @@ void Renderer::SetReceivesShadows(bool receives)
     ReportChange();
 }
 
+void Renderer::SetForceRenderingOff(bool isOff)
+{
+    m_ForceRenderingOff = isOff;
+    if (IsInScene())
+        GetRendererScene().GetNode(m_SceneHandle).isForceRenderingOff = isOff;
+}
+
 void Renderer::SetDynamicOccludee(bool isOccludee)
 {
     m_Data.flags.isDynamicOccludee = isOccludee;

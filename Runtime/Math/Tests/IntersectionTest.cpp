@@ -148,7 +148,7 @@ TEST(IntersectionTest, RaysAndLines)
     const Vector3f a(0, 0, 0), b(1, 0, 0), c(0, 1, 0);
     EXPECT_TRUE(IntersectRayTriangle({Vector3f(0.2F, 0.2F, -3), Vector3f(0, 0, 2)}, a, b, c, t));
     EXPECT_EQ(t, 1.5F);
-    EXPECT_TRUE(IntersectRayTriangle({Vector3f(0.2F, 0.2F, 0), Vector3f(0, 0, 2)}, a, b, c, t)); // at its origin
+    EXPECT_TRUE(IntersectRayTriangle({Vector3f(0.2F, 0.2F, 0), Vector3f(0, 0, 2)}, a, b, c, t));  // at its origin
     EXPECT_FALSE(IntersectRayTriangle({Vector3f(0.2F, 0.2F, 0), Vector3f(1, 0, 0)}, a, b, c, t)); // along it
     EXPECT_FALSE(IntersectRayTriangle({Vector3f(0.8F, 0.8F, -3), Vector3f(0, 0, 2)}, a, b, c, t));
 
