@@ -9,6 +9,8 @@
 
 namespace SoundKit
 {
+class Mixer;
+
 /// What a unit's functions are given.
 struct DSPState
 {
@@ -66,7 +68,7 @@ private:
     DSP& m_To;
     std::atomic<float> m_Mix{1};
     std::atomic<float> m_RelativeAudibility{1};
-    float m_LastMix = 1; // of the block before; changes spread over a block
+    float m_LastMix = -1; // of the block before, if there was one: changes spread over a block
 };
 
 /// A unit of the mix: takes the sum of its inputs, changes it, and hands it on to its outputs.
@@ -114,7 +116,7 @@ public:
     Result AddInput(DSP& input, DSPConnection** connection = nullptr);
     void DisconnectFrom(DSP& other); ///< whichever way they are connected
     void DisconnectAll(bool inputs, bool outputs);
-    /// Takes it out of the chain that it is in, which closes behind it.
+    /// Takes it out of the chain that it is in, which closes behind it. If it plays on a channel, that ends.
     void Remove();
 
 protected:
@@ -132,16 +134,20 @@ protected:
     virtual void SetPosition(uint32_t frame) {}
     /// The channels that it has on its own, without inputs; 0: any.
     virtual int32_t GetChannels() const { return 0; }
+    virtual float GetAudibleGain() const { return 1; }
 
     /// What comes out of it in this block. Null is silence.
     const float* Mix(uint64_t block, uint32_t frames, int32_t channels);
     /// The share of what goes in that can be heard at the end.
-    float GetAudibility(uint64_t block);
+    float GetAudibility(uint64_t search);
 
     /// For sums that come from elsewhere than units.
     virtual const float* GetDirectInput(uint64_t block) { return nullptr; }
 
+    Mixer* GetMixer() const; ///< null while the system is closed
+
     System& m_System;
+    bool m_IsActive = false;
 
 private:
     const float* SumInputs(uint64_t block, uint32_t frames, int32_t channels);
@@ -153,16 +159,14 @@ private:
     std::vector<DSPConnection*> m_Inputs; // owned
     std::vector<DSPConnection*> m_Outputs;
     Channel* m_Channel = nullptr; // that plays it, or that it is added to
-    bool m_IsActive = false;
     bool m_IsBypassed = false;
     std::atomic<float> m_RelativeAudibility{1};
 
     // Of the present block
     uint64_t m_MixedBlock = 0;
     const float* m_Mixed = nullptr;
-    uint64_t m_AudibleBlock = 0;
-    float m_Audibility = 0;
     mutable uint64_t m_Search = 0; // the last one that came by
+    float m_Audibility = 0;        // that it has found
     Buffer<float> m_Sum{kMixMemory};
     Buffer<float> m_Output{kMixMemory};
 };

@@ -28,7 +28,7 @@ void SetMemoryFunctions(const MemoryFunctions& functions);
 void* Allocate(size_t size, uint32_t type);
 void Free(void* memory, uint32_t type);
 
-/// An array of numbers. Growing it does not keep what was in it.
+/// An array of numbers, whose memory is the caller's affair. Empty when there is none left.
 template <class T>
 class Buffer
 {
@@ -37,6 +37,7 @@ public:
     Buffer(const Buffer&) = delete;
     ~Buffer() { Free(m_Data, m_Type); }
 
+    /// Room for as many; what was in it is lost when that takes new memory.
     void Reserve(size_t size)
     {
         if (size <= m_Size)
@@ -52,6 +53,15 @@ public:
         Reserve(size);
         if (m_Data)
             std::memset(m_Data, 0, m_Size * sizeof(T));
+    }
+    /// Keeps what is in it.
+    void Grow(size_t size)
+    {
+        T* data = static_cast<T*>(Allocate(size * sizeof(T), m_Type));
+        if (data && m_Data)
+            std::memcpy(data, m_Data, m_Size * sizeof(T));
+        Free(std::exchange(m_Data, data), m_Type);
+        m_Size = data ? size : 0;
     }
     void Reset()
     {

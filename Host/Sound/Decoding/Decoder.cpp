@@ -1,0 +1,299 @@
+#include "Host/Sound/Decoding/Decoder.h"
+
+#include "Host/Sound/Decoding/SoundFile.h"
+
+#include <algorithm>
+#include <cstring>
+#include <libopenmpt/libopenmpt.h>
+#include <sndfile.h>
+#include <vector>
+
+namespace SoundKit
+{
+using Float4 = float __attribute__((vector_size(16)));
+using Short4 = int16_t __attribute__((vector_size(8)));
+
+void ConvertToFloat(const void* samples, SampleFormat format, size_t count, float* out)
+{
+    const auto* bytes = static_cast<const uint8_t*>(samples);
+    size_t i = 0;
+    switch (format)
+    {
+    case kPCM8:
+        for (; i < count; ++i)
+            out[i] = float(int8_t(bytes[i])) * (1.0f / 128);
+        break;
+    case kPCM16:
+        for (; i + 4 <= count; i += 4)
+        {
+            Short4 source;
+            std::memcpy(&source, bytes + 2 * i, sizeof source);
+            const Float4 converted = __builtin_convertvector(source, Float4) * (1.0f / 32768);
+            std::memcpy(out + i, &converted, sizeof converted);
+        }
+        for (; i < count; ++i)
+            out[i] = float(static_cast<const int16_t*>(samples)[i]) * (1.0f / 32768);
+        break;
+    case kPCM24:
+        for (; i < count; ++i)
+            out[i] = float(int32_t(uint32_t(bytes[3 * i] << 8 | bytes[3 * i + 1] << 16) | uint32_t(bytes[3 * i + 2])
+                                                                                              << 24) >>
+                           8) *
+                     (1.0f / 8388608);
+        break;
+    case kPCM32:
+        for (; i < count; ++i)
+            out[i] = float(static_cast<const int32_t*>(samples)[i]) * (1.0f / 2147483648.0f);
+        break;
+    default:
+        std::memcpy(out, samples, count * sizeof(float));
+    }
+}
+
+namespace
+{
+/// WAV, AIFF, FLAC, Ogg and MPEG.
+class SndFileDecoder final : public Decoder
+{
+public:
+    explicit SndFileDecoder(std::unique_ptr<SoundFile> file) : m_File(std::move(file)) {}
+    ~SndFileDecoder() override
+    {
+        if (m_Handle)
+            sf_close(m_Handle);
+    }
+
+    bool Open()
+    {
+        SF_VIRTUAL_IO io = {&GetLength, &SeekFile, &ReadFile, nullptr, &Tell};
+        SF_INFO info = {};
+        m_Handle = sf_open_virtual(&io, SFM_READ, &info, m_File.get());
+        if (!m_Handle || info.channels > kMaxChannels || info.samplerate <= 0)
+            return false;
+        m_Type = GetSoundType(info.format & SF_FORMAT_TYPEMASK);
+        m_Format = GetFormat(info.format & SF_FORMAT_SUBMASK);
+        if (m_Type == kFLAC || m_Type == kOgg || m_Type == kMPEG)
+            m_Format = kCompressed;
+        m_Channels = info.channels;
+        m_Frequency = info.samplerate;
+        m_Frames = info.frames > 0 && info.frames < UINT32_MAX ? uint32_t(info.frames) : 0;
+        return m_Type != kUnknownType;
+    }
+
+    uint32_t Read(void* samples, uint32_t frames, SampleFormat as) override
+    {
+        switch (as)
+        {
+        case kPCM16:
+            return uint32_t(sf_readf_short(m_Handle, static_cast<short*>(samples), frames));
+        case kPCM32:
+            return uint32_t(sf_readf_int(m_Handle, static_cast<int*>(samples), frames));
+        case kPCMFloat:
+            return uint32_t(sf_readf_float(m_Handle, static_cast<float*>(samples), frames));
+        default:
+            return ReadNarrowed(static_cast<uint8_t*>(samples), frames, GetBytesPerSample(as));
+        }
+    }
+    bool Seek(uint32_t frame) override { return sf_seek(m_Handle, frame, SEEK_SET) == frame; }
+    bool IsReady() override { return m_File->HasNextPart(); }
+    void Abort() override { m_File->Abort(); }
+
+private:
+    /// The upper bytes of each sample.
+    uint32_t ReadNarrowed(uint8_t* out, uint32_t frames, uint32_t bytes)
+    {
+        int32_t wide[1024];
+        uint32_t read = 0;
+        while (read < frames)
+        {
+            const uint32_t wanted = std::min(frames - read, uint32_t(std::size(wide)) / uint32_t(m_Channels));
+            const auto got = uint32_t(sf_readf_int(m_Handle, wide, wanted));
+            for (uint32_t i = 0; i < got * uint32_t(m_Channels); ++i, out += bytes)
+                std::memcpy(out, reinterpret_cast<uint8_t*>(wide + i) + 4 - bytes, bytes);
+            read += got;
+            if (got < wanted)
+                break;
+        }
+        return read;
+    }
+
+    static SoundType GetSoundType(int format)
+    {
+        switch (format)
+        {
+        case SF_FORMAT_WAV:
+        case SF_FORMAT_WAVEX:
+            return kWAV;
+        case SF_FORMAT_AIFF:
+            return kAIFF;
+        case SF_FORMAT_FLAC:
+            return kFLAC;
+        case SF_FORMAT_OGG:
+            return kOgg;
+        case SF_FORMAT_MPEG:
+            return kMPEG;
+        default:
+            return kUnknownType;
+        }
+    }
+    static SampleFormat GetFormat(int format)
+    {
+        switch (format)
+        {
+        case SF_FORMAT_PCM_S8:
+        case SF_FORMAT_PCM_U8:
+            return kPCM8;
+        case SF_FORMAT_PCM_16:
+            return kPCM16;
+        case SF_FORMAT_PCM_24:
+            return kPCM24;
+        case SF_FORMAT_PCM_32:
+            return kPCM32;
+        case SF_FORMAT_FLOAT:
+        case SF_FORMAT_DOUBLE:
+            return kPCMFloat;
+        default:
+            return kCompressed;
+        }
+    }
+
+    static sf_count_t GetLength(void* file) { return static_cast<SoundFile*>(file)->GetSize(); }
+    static sf_count_t Tell(void* file) { return static_cast<SoundFile*>(file)->GetPosition(); }
+    static sf_count_t ReadFile(void* buffer, sf_count_t size, void* file)
+    {
+        return sf_count_t(static_cast<SoundFile*>(file)->Read(buffer, size_t(size)));
+    }
+    static sf_count_t SeekFile(sf_count_t offset, int whence, void* userData)
+    {
+        auto& file = *static_cast<SoundFile*>(userData);
+        const int64_t position = whence == SEEK_SET   ? offset
+                                 : whence == SEEK_CUR ? file.GetPosition() + offset
+                                                      : file.GetSize() + offset;
+        return file.Seek(position) ? position : -1;
+    }
+
+    std::unique_ptr<SoundFile> m_File;
+    SNDFILE* m_Handle = nullptr;
+};
+
+/// Music that its file describes by notes and instruments.
+class TrackerDecoder final : public Decoder
+{
+public:
+    ~TrackerDecoder() override
+    {
+        if (m_Module)
+            openmpt_module_destroy(m_Module);
+    }
+
+    bool Open(SoundFile& file, SoundType type)
+    {
+        std::vector<uint8_t> data(size_t(file.GetSize()));
+        if (!file.Seek(0) || file.Read(data.data(), data.size()) != data.size())
+            return false;
+        m_Module = openmpt_module_create_from_memory2(data.data(), data.size(), openmpt_log_func_silent, nullptr,
+                                                      nullptr, nullptr, nullptr, nullptr, nullptr);
+        if (!m_Module)
+            return false;
+        m_Type = type;
+        m_Format = kCompressed;
+        m_Channels = 2;
+        m_Frequency = 48000;
+        m_Frames = uint32_t(openmpt_module_get_duration_seconds(m_Module) * m_Frequency);
+        return true;
+    }
+
+    uint32_t Read(void* samples, uint32_t frames, SampleFormat as) override
+    {
+        if (as == kPCMFloat)
+            return uint32_t(openmpt_module_read_interleaved_float_stereo(m_Module, m_Frequency, frames,
+                                                                         static_cast<float*>(samples)));
+        return uint32_t(
+            openmpt_module_read_interleaved_stereo(m_Module, m_Frequency, frames, static_cast<int16_t*>(samples)));
+    }
+    bool Seek(uint32_t frame) override
+    {
+        openmpt_module_set_position_seconds(m_Module, double(frame) / m_Frequency);
+        return true;
+    }
+
+private:
+    openmpt_module* m_Module = nullptr;
+};
+
+class RawDecoder final : public Decoder
+{
+public:
+    RawDecoder(std::unique_ptr<SoundFile> file, const SoundDescription& description) : m_File(std::move(file))
+    {
+        m_Type = kRaw;
+        m_Format = description.format;
+        m_Channels = description.channels;
+        m_Frequency = description.frequency;
+        m_Frames = uint32_t(m_File->GetSize() / GetFrameSize());
+    }
+
+    uint32_t Read(void* samples, uint32_t frames, SampleFormat as) override
+    {
+        if (as == m_Format)
+            return uint32_t(m_File->Read(samples, size_t(frames) * GetFrameSize()) / GetFrameSize());
+        std::vector<uint8_t> data(size_t(frames) * GetFrameSize());
+        const size_t read = m_File->Read(data.data(), data.size()) / GetFrameSize();
+        ConvertToFloat(data.data(), m_Format, read * size_t(m_Channels), static_cast<float*>(samples));
+        return uint32_t(read);
+    }
+    bool Seek(uint32_t frame) override { return m_File->Seek(int64_t(frame) * GetFrameSize()); }
+    bool IsReady() override { return m_File->HasNextPart(); }
+    void Abort() override { m_File->Abort(); }
+
+private:
+    uint32_t GetFrameSize() const { return GetBytesPerSample(m_Format) * uint32_t(m_Channels); }
+
+    std::unique_ptr<SoundFile> m_File;
+};
+
+SoundType FindTrackerType(SoundFile& file)
+{
+    constexpr size_t kMODTag = 1080;
+    char head[kMODTag + 4] = {};
+    file.Seek(0);
+    const size_t size = file.Read(head, std::min(sizeof head, size_t(file.GetSize())));
+    const auto has = [&](size_t offset, const char* text)
+    { return size >= offset + std::strlen(text) && std::memcmp(head + offset, text, std::strlen(text)) == 0; };
+    if (has(0, "IMPM"))
+        return kIT;
+    if (has(0, "Extended Module: "))
+        return kXM;
+    if (has(44, "SCRM"))
+        return kS3M;
+    for (const char* tag : {"M.K.", "M!K!", "FLT4", "4CHN", "6CHN", "8CHN"})
+        if (has(kMODTag, tag))
+            return kMOD;
+    return kUnknownType;
+}
+} // namespace
+
+Result Decoder::Open(std::unique_ptr<SoundFile> file, std::unique_ptr<Decoder>& decoder)
+{
+    if (const SoundType type = FindTrackerType(*file); type != kUnknownType)
+    {
+        auto tracker = std::make_unique<TrackerDecoder>();
+        if (!tracker->Open(*file, type))
+            return kBadFile;
+        decoder = std::move(tracker);
+        return kOk;
+    }
+    if (!file->Seek(0))
+        return kBadFile;
+    auto sound = std::make_unique<SndFileDecoder>(std::move(file));
+    if (!sound->Open())
+        return kWrongFormat;
+    decoder = std::move(sound);
+    return kOk;
+}
+
+std::unique_ptr<Decoder> Decoder::OpenRaw(std::unique_ptr<SoundFile> file, const SoundDescription& description)
+{
+    return std::make_unique<RawDecoder>(std::move(file), description);
+}
+} // namespace SoundKit

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Host/Sound/SoundKit.h"
+
+#include <cstddef>
+#include <memory>
+
+namespace SoundKit
+{
+class SoundFile;
+struct SoundDescription;
+
+/// Makes samples of what a file holds. For one thread at a time.
+class Decoder
+{
+public:
+    /// Finds out by itself what the file is. The file goes with the decoder.
+    static Result Open(std::unique_ptr<SoundFile> file, std::unique_ptr<Decoder>& decoder);
+    /// For files that have nothing but samples.
+    static std::unique_ptr<Decoder> OpenRaw(std::unique_ptr<SoundFile> file, const SoundDescription& description);
+    virtual ~Decoder() = default;
+
+    /// In one of the PCM formats. Fewer frames: it ends here.
+    virtual uint32_t Read(void* samples, uint32_t frames, SampleFormat as) = 0;
+    virtual bool Seek(uint32_t frame) = 0;
+    /// Whether it can go on without waiting for the file.
+    virtual bool IsReady() { return true; }
+    /// From another thread: whoever waits for data goes on without.
+    virtual void Abort() {}
+
+    SoundType m_Type = kUnknownType;
+    SampleFormat m_Format = kNoFormat; ///< that the file has; kCompressed: decoded, it has 16 bits
+    int32_t m_Channels = 0;
+    int32_t m_Frequency = 0;
+    uint32_t m_Frames = 0; ///< 0: nobody knows before the end. MPEG files have fewer than they say
+};
+
+/// Of PCM samples.
+void ConvertToFloat(const void* samples, SampleFormat format, size_t count, float* out);
+} // namespace SoundKit

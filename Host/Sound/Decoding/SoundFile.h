@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Host/Sound/System.h"
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+namespace SoundKit
+{
+/// The part of a file that a sound lies in; or a piece of memory.
+///
+/// A file that still arrives cannot be read from another place. What has been read of it is kept, so that decoders may
+/// go back as they like.
+class SoundFile
+{
+public:
+    static Result Open(const FileFunctions& functions, const char* name, uint32_t offset, uint32_t length,
+                       std::unique_ptr<SoundFile>& file);
+    SoundFile(const void* data, size_t size) : m_Data(static_cast<const uint8_t*>(data)), m_Size(size) {}
+    ~SoundFile();
+
+    int64_t GetSize() const { return int64_t(m_Size); }
+    int64_t GetPosition() const { return int64_t(m_Position); }
+    /// False, and stays where it is, when that is not possible yet.
+    bool Seek(int64_t position);
+    /// Waits for what still arrives. Fewer bytes: the file ends, or has failed.
+    size_t Read(void* buffer, size_t size);
+    const void* GetMemory() const { return m_Data; } ///< null for files
+
+    /// Whether the next 64 KB can be read without waiting, or all that is left. Takes what has arrived.
+    bool HasNextPart();
+
+    /// From another thread: whoever waits goes on without data.
+    void Abort() { m_IsAborted = true; }
+
+private:
+    SoundFile(const FileFunctions& functions, void* handle) : m_Functions(functions), m_Handle(handle) {}
+    size_t ReadFunction(void* buffer, size_t size);
+
+    const uint8_t* m_Data = nullptr;
+    FileFunctions m_Functions{};
+    void* m_Handle = nullptr;
+    size_t m_Offset = 0;
+    size_t m_Size = 0;
+    size_t m_Position = 0;
+    bool m_IsArriving = false;
+    std::vector<uint8_t> m_Arrived; // all that has been read while it did
+    std::atomic<bool> m_IsAborted{false};
+};
+} // namespace SoundKit

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Host/Sound/Decoding/Decoder.h"
+#include "Host/Sound/Memory.h"
+
+#include <atomic>
+#include <mutex>
+
+namespace SoundKit
+{
+class SoundContent;
+
+/// Decodes a sound ahead of the mixer, which only takes what is there.
+///
+/// The stream thread calls Decode, the mixer thread Read. What changes the place needs both to keep away: it waits for
+/// the mixer's lock, which the caller holds, and gives up when the decoder is busy, since that may wait for a file.
+class Stream
+{
+public:
+    Stream(SoundContent& content, std::unique_ptr<Decoder> decoder);
+
+    /// A piece, if there is room. Returns whether there is more to do.
+    bool Decode();
+    /// On the thread that opens the sound: enough to begin.
+    void Prepare();
+
+    /// Whether it can begin at its first frame. If not, it prepares for that.
+    bool IsAtBeginning();
+    bool Seek(uint32_t frame); ///< false: the decoder is busy
+    void SetLoop(bool loops) { m_Loops.store(loops, std::memory_order_relaxed); }
+    uint32_t Read(float* frames, uint32_t count);
+    bool HasEnded() const { return m_HasEnded; }
+    uint32_t GetPosition() const { return m_Frame; } ///< of what Read gives next
+
+    // Without a channel: straight from the decoder.
+    uint32_t Pull(void* samples, uint32_t frames, SampleFormat format);
+    bool PullFrom(uint32_t frame);
+
+    void Abort() { m_Decoder->Abort(); }
+
+private:
+    uint32_t GetFilled() const { return m_Written.load(std::memory_order_acquire) - m_Read; }
+    void AddEnd();
+
+    static constexpr uint32_t kPiece = 4096; // frames
+    static constexpr uint32_t kMaxEnds = 64;
+
+    SoundContent& m_Content;
+    std::mutex m_DecoderLock;
+    std::unique_ptr<Decoder> m_Decoder;
+    uint32_t m_DecodedFrame = 0; // the decoder's place
+    uint32_t m_SeekTo = 0;       // before it goes on, unless it is there
+    bool m_IsAtEnd = false;      // the decoder, until the loop is wanted
+    bool m_IsPulled = false;     // nobody plays it: there is nothing to decode ahead
+
+    // The ring. Both counters run on; the mixer owns m_Read, and the stream thread m_Written.
+    Buffer<float> m_Ring{kDecodeMemory};
+    uint32_t m_Capacity; // in frames
+    std::atomic<uint32_t> m_Written{0};
+    std::atomic<uint32_t> m_Read{0};
+
+    // Places in the ring where the sound ends, and, if it loops, begins again
+    uint32_t m_Ends[kMaxEnds];
+    std::atomic<uint32_t> m_EndsWritten{0};
+    std::atomic<uint32_t> m_EndsRead{0};
+
+    std::atomic<bool> m_Loops{false};
+    std::atomic<bool> m_HasEnded{false};
+    std::atomic<uint32_t> m_Frame{0};
+};
+} // namespace SoundKit

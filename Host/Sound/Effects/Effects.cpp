@@ -1,0 +1,245 @@
+#include "Host/Sound/Effects/Effects.h"
+
+#include "Host/Sound/Mixer.h"
+
+#include <algorithm>
+#include <array>
+
+namespace SoundKit
+{
+static constexpr float kPi = 3.14159265f;
+
+Result Effect::SetParameter(int32_t index, float value)
+{
+    if (size_t(index) >= m_Values.size())
+        return kInvalidParameter;
+    if (!std::isfinite(value))
+        return kInvalidNumber;
+    m_Values[size_t(index)] = std::clamp(value, m_Parameters[index].minimum, m_Parameters[index].maximum);
+    m_IsChanged = true;
+    return kOk;
+}
+
+Result Effect::GetParameter(int32_t index, float* value) const
+{
+    if (size_t(index) >= m_Values.size())
+        return kInvalidParameter;
+    *value = Get(index);
+    return kOk;
+}
+
+float Effect::GetSampleRate() const
+{
+    return float(m_System.GetSoftwareFormat().sampleRate);
+}
+
+void Effect::Process(float* input, float* output, uint32_t frames, int32_t, int32_t channels)
+{
+    if (m_IsChanged.exchange(false))
+        Prepare(channels);
+    Run(input, output, frames, channels);
+}
+
+namespace
+{
+/// The plain sum of what goes in.
+class MixerEffect final : public DSP
+{
+public:
+    explicit MixerEffect(System& system) : DSP(system, "Mixer") {}
+
+private:
+    bool PassesThrough() const override { return true; }
+};
+
+/// Lets low or high frequencies pass, and may stress those at the border.
+class PassFilter final : public Effect
+{
+public:
+    PassFilter(System& system, bool isHighPass)
+        : Effect(system, isHighPass ? "High Pass" : "Low Pass", kParameters), m_IsHighPass(isHighPass)
+    {
+    }
+
+private:
+    static constexpr DSPParameter kParameters[] = {{10, 22000, 5000, "Cutoff freq", "Hz"}, {1, 10, 1, "Resonance"}};
+
+    void Prepare(int32_t channels) override
+    {
+        m_State.resize(size_t(channels));
+        const float cutoff = Get(0);
+        const float rate = GetSampleRate();
+        m_PassesAll = !m_IsHighPass && cutoff >= rate * 0.49f;
+        const float angle = 2 * kPi * std::min(cutoff / rate, 0.49f);
+        const float cosine = std::cos(angle);
+        const float alpha = std::sin(angle) / (2 * Get(1) * 0.70710678f);
+        const float scale = 1 / (1 + alpha);
+        m_Outer = (m_IsHighPass ? 1 + cosine : 1 - cosine) / 2 * scale;
+        m_Inner = m_IsHighPass ? -2 * m_Outer : 2 * m_Outer;
+        m_Feedback1 = -2 * cosine * scale;
+        m_Feedback2 = (1 - alpha) * scale;
+    }
+    void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
+    {
+        if (m_PassesAll)
+        {
+            std::copy_n(input, size_t(frames) * size_t(channels), output);
+            return;
+        }
+        for (int32_t channel = 0; channel < channels; ++channel)
+        {
+            auto [first, second] = m_State[size_t(channel)];
+            for (size_t i = size_t(channel), end = size_t(frames) * size_t(channels); i < end; i += size_t(channels))
+            {
+                const float in = input[i];
+                const float out = m_Outer * in + first;
+                first = m_Inner * in - m_Feedback1 * out + second;
+                second = m_Outer * in - m_Feedback2 * out;
+                output[i] = out;
+            }
+            m_State[size_t(channel)] = {first, second};
+        }
+    }
+
+    const bool m_IsHighPass;
+    bool m_PassesAll = false;
+    float m_Outer = 0, m_Inner = 0, m_Feedback1 = 0, m_Feedback2 = 0;
+    std::vector<std::array<float, 2>> m_State;
+};
+
+class Echo final : public Effect
+{
+public:
+    explicit Echo(System& system) : Effect(system, "Echo", kParameters) {}
+
+private:
+    static constexpr DSPParameter kParameters[] = {{10, 5000, 500, "Delay", "ms"},
+                                                   {0, 1, 0.5f, "Decay ratio"},
+                                                   {0, 16, 0, "Max channels"},
+                                                   {0, 1, 1, "Drymix"},
+                                                   {0, 1, 1, "Wetmix"}};
+
+    void Prepare(int32_t channels) override
+    {
+        m_Delay = size_t(Get(0) * GetSampleRate() / 1000);
+        m_Lines.resize(size_t(channels));
+        for (DelayLine& line : m_Lines)
+            line.SetLength(m_Delay);
+    }
+    void Run(const float* input, float* output, uint32_t frames, int32_t) override
+    {
+        const float decay = Get(1), dry = Get(3), wet = Get(4);
+        for (uint32_t frame = 0; frame < frames; ++frame)
+            for (DelayLine& line : m_Lines)
+            {
+                const float in = *input++;
+                const float echo = line.Read(m_Delay);
+                line.Write(in + echo * decay);
+                *output++ = in * dry + echo * wet;
+            }
+    }
+
+    size_t m_Delay = 0;
+    std::vector<DelayLine> m_Lines;
+};
+
+class Distortion final : public Effect
+{
+public:
+    explicit Distortion(System& system) : Effect(system, "Distortion", kParameters) {}
+
+private:
+    static constexpr DSPParameter kParameters[] = {{0, 1, 0.5f, "Level"}};
+
+    void Prepare(int32_t) override
+    {
+        constexpr float kHardest = 0.99f;
+        const float level = std::min(Get(0), kHardest);
+        m_Hardness = 2 * level / (1 - level);
+    }
+    void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
+    {
+        for (size_t i = 0; i < size_t(frames) * size_t(channels); ++i)
+            output[i] = input[i] * (1 + m_Hardness) / (1 + m_Hardness * std::fabs(input[i]));
+    }
+
+    float m_Hardness = 0;
+};
+
+/// Three voices that follow a moment later, and never quite as long.
+class Chorus final : public Effect
+{
+public:
+    explicit Chorus(System& system) : Effect(system, "Chorus", kParameters) {}
+
+private:
+    static constexpr DSPParameter kParameters[] = {{0, 1, 0.5f, "Dry mix"},        {0, 1, 0.5f, "Wet mix tap 1"},
+                                                   {0, 1, 0.5f, "Wet mix tap 2"},  {0, 1, 0.5f, "Wet mix tap 3"},
+                                                   {0.1f, 100, 40, "Delay", "ms"}, {0, 20, 0.8f, "Rate", "Hz"},
+                                                   {0, 1, 0.03f, "Depth"}};
+
+    void Prepare(int32_t channels) override
+    {
+        m_Delay = Get(4) * GetSampleRate() / 1000;
+        m_Lines.resize(size_t(channels));
+        for (DelayLine& line : m_Lines)
+            line.SetLength(size_t(m_Delay * 2) + 4);
+    }
+    void Run(const float* input, float* output, uint32_t frames, int32_t) override
+    {
+        const float dry = Get(0), depth = Get(6);
+        const float turn = 2 * kPi * Get(5) / GetSampleRate();
+        const float turnSine = std::sin(turn), turnCosine = std::cos(turn);
+        for (uint32_t frame = 0; frame < frames; ++frame)
+        {
+            const float waves[] = {m_Sine, m_Cosine, -m_Sine}; // a quarter of a turn apart
+            float delays[3];
+            for (int tap = 0; tap < 3; ++tap)
+                delays[tap] = std::max(m_Delay * (1 + depth * waves[tap]), 1.0f);
+            const float sine = m_Sine * turnCosine + m_Cosine * turnSine;
+            m_Cosine = m_Cosine * turnCosine - m_Sine * turnSine;
+            m_Sine = sine;
+            for (DelayLine& line : m_Lines)
+            {
+                const float in = *input++;
+                line.Write(in);
+                float out = in * dry;
+                for (int tap = 0; tap < 3; ++tap)
+                    out += line.ReadBetween(delays[tap]) * Get(1 + tap);
+                *output++ = out;
+            }
+        }
+        const float length = std::hypot(m_Sine, m_Cosine); // which rounding changes
+        m_Sine /= length;
+        m_Cosine /= length;
+    }
+
+    float m_Delay = 0;
+    float m_Sine = 0;
+    float m_Cosine = 1;
+    std::vector<DelayLine> m_Lines;
+};
+} // namespace
+
+DSP* CreateEffect(System& system, int32_t type)
+{
+    switch (type)
+    {
+    case kMixerUnit:
+        return new MixerEffect(system);
+    case kLowPassUnit:
+    case kHighPassUnit:
+        return new PassFilter(system, type == kHighPassUnit);
+    case kEchoUnit:
+        return new Echo(system);
+    case kDistortionUnit:
+        return new Distortion(system);
+    case kChorusUnit:
+        return new Chorus(system);
+    case kReverbUnit:
+        return CreateReverbEffect(system);
+    default:
+        return nullptr;
+    }
+}
+} // namespace SoundKit

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "Host/Sound/DSP.h"
+
+#include <cmath>
+#include <vector>
+
+namespace SoundKit
+{
+/// The kit's own units. Null for types that there are not.
+DSP* CreateEffect(System& system, int32_t type);
+
+/// A unit that is set up by numbers, which its Prepare turns into what it needs. That happens on the mixer thread, for
+/// the next block.
+class Effect : public DSP
+{
+public:
+    int32_t GetNumParameters() const override { return m_Count; }
+    Result SetParameter(int32_t index, float value) override;
+    Result GetParameter(int32_t index, float* value) const override;
+
+protected:
+    template <size_t kCount>
+    Effect(System& system, const char* name, const DSPParameter (&parameters)[kCount])
+        : DSP(system, name), m_Parameters(parameters), m_Count(int32_t(kCount)), m_Values(kCount)
+    {
+        for (size_t i = 0; i < kCount; ++i)
+            m_Values[i] = parameters[i].initial;
+    }
+
+    float Get(int32_t index) const { return m_Values[size_t(index)].load(std::memory_order_relaxed); }
+    float GetSampleRate() const;
+
+    virtual void Prepare(int32_t channels) = 0;
+    virtual void Run(const float* input, float* output, uint32_t frames, int32_t channels) = 0;
+
+private:
+    void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t channels) final;
+
+    const DSPParameter* m_Parameters;
+    const int32_t m_Count;
+    std::vector<std::atomic<float>> m_Values;
+    std::atomic<bool> m_IsChanged{true};
+};
+
+/// Holds the last samples of one channel.
+class DelayLine
+{
+public:
+    void SetLength(size_t length)
+    {
+        size_t size = 1;
+        while (size <= length)
+            size *= 2;
+        if (size > m_Samples.size())
+            m_Samples.assign(size, 0);
+    }
+    void Write(float sample) { m_Samples[m_Next++ & (m_Samples.size() - 1)] = sample; }
+    /// 1 is the newest.
+    float Read(size_t back) const { return m_Samples[(m_Next - back) & (m_Samples.size() - 1)]; }
+    float ReadBetween(float back) const
+    {
+        const auto whole = size_t(back);
+        const float part = back - float(whole);
+        return Read(whole) * (1 - part) + Read(whole + 1) * part;
+    }
+
+private:
+    std::vector<float> m_Samples;
+    size_t m_Next = 0;
+};
+
+enum ReverbParameter : int32_t
+{
+    kReverbDryLevel,
+    kReverbRoom,
+    kReverbRoomHF,
+    kReverbDecayTime,
+    kReverbDecayHFRatio,
+    kReverbReflectionsLevel,
+    kReverbReflectionsDelay,
+    kReverbLevel,
+    kReverbDelay,
+    kReverbDiffusion,
+    kReverbDensity,
+    kReverbHFReference,
+    kReverbRoomLF,
+    kReverbLFReference
+};
+DSP* CreateReverbEffect(System& system);
+} // namespace SoundKit

@@ -1,0 +1,177 @@
+#include "Host/Sound/Effects/Effects.h"
+
+#include <algorithm>
+#include <array>
+
+namespace SoundKit
+{
+namespace
+{
+constexpr float kPi = 3.14159265f;
+constexpr size_t kLines = 8;
+constexpr float kLineSeconds[kLines] = {0.0297f, 0.0371f, 0.0411f, 0.0437f, 0.0533f, 0.0589f, 0.0631f, 0.0713f};
+constexpr float kReflectionSeconds[] = {0, 0.0043f, 0.0077f, 0.0119f, 0.0161f, 0.0213f};
+constexpr size_t kReflections = std::size(kReflectionSeconds);
+constexpr float kLongestDelay = 0.3f + 0.1f + kReflectionSeconds[kReflections - 1];
+
+float ToGain(float hundredthsOfDecibel)
+{
+    return hundredthsOfDecibel <= -10000 ? 0 : std::pow(10.0f, hundredthsOfDecibel / 2000);
+}
+
+/// Lets low frequencies pass.
+struct Damper
+{
+    float Run(float in) { return m_Last = in + (m_Last - in) * m_Memory; }
+
+    /// So that `frequency`, in turns a sample, keeps this share of its level.
+    void Set(float share, float frequency)
+    {
+        const float square = share * share;
+        const float middle = 1 - square * std::cos(2 * kPi * std::min(frequency, 0.5f));
+        m_Memory =
+            square >= 0.9999f
+                ? 0
+                : (middle - std::sqrt(std::max(middle * middle - (1 - square) * (1 - square), 0.0f))) / (1 - square);
+    }
+
+    float m_Memory = 0;
+    float m_Last = 0;
+};
+
+/// Spreads a sound in time, and leaves its frequencies as they are.
+struct Diffuser
+{
+    float Run(float in, float amount)
+    {
+        const float old = m_Line.Read(m_Length);
+        const float inner = in + old * amount;
+        m_Line.Write(inner);
+        return old - inner * amount;
+    }
+    void SetLength(size_t length)
+    {
+        m_Length = length;
+        m_Line.SetLength(length);
+    }
+
+    DelayLine m_Line;
+    size_t m_Length = 1;
+};
+
+/// A room: a few reflections first, then eight delay lines that feed each other until all has faded. Each line loses as
+/// much as its length takes, and more of the high frequencies.
+class ReverbEffect final : public Effect
+{
+public:
+    explicit ReverbEffect(System& system) : Effect(system, "SFX Reverb", kParameters) {}
+
+private:
+    static constexpr DSPParameter kParameters[] = {
+        {-10000, 0, 0, "Dry Level", "mB"},      {-10000, 0, 0, "Room", "mB"},
+        {-10000, 0, 0, "Room HF", "mB"},        {0.1f, 20, 1, "Decay Time", "s"},
+        {0.1f, 2, 0.5f, "Decay HF Ratio"},      {-10000, 1000, -10000, "Reflections", "mB"},
+        {0, 0.3f, 0.02f, "Reflect Delay", "s"}, {-10000, 2000, 0, "Reverb", "mB"},
+        {0, 0.1f, 0.04f, "Reverb Delay", "s"},  {0, 100, 100, "Diffusion", "%"},
+        {0, 100, 100, "Density", "%"},          {20, 20000, 5000, "HF Reference", "Hz"},
+        {-10000, 0, 0, "Room LF", "mB"},        {20, 1000, 250, "LF Reference", "Hz"}};
+
+    void Prepare(int32_t) override
+    {
+        const float rate = GetSampleRate();
+        m_Dry = ToGain(Get(kReverbDryLevel));
+        const float room = ToGain(Get(kReverbRoom));
+        m_ReflectionGain = room * ToGain(Get(kReverbReflectionsLevel)) / std::sqrt(float(kReflections));
+        m_HighDamper.Set(ToGain(Get(kReverbRoomHF)), Get(kReverbHFReference) / rate);
+        m_LowDamper.Set(0.70710678f, Get(kReverbLFReference) / rate);
+        m_LowCut = 1 - ToGain(Get(kReverbRoomLF));
+
+        m_Input.SetLength(size_t(kLongestDelay * rate) + 2);
+        const float reflectionsDelay = Get(kReverbReflectionsDelay);
+        for (size_t i = 0; i < kReflections; ++i)
+            m_ReflectionDelays[i] = 1 + size_t((reflectionsDelay + kReflectionSeconds[i]) * rate);
+        m_LateDelay = 1 + size_t((reflectionsDelay + Get(kReverbDelay)) * rate);
+
+        m_Diffusion = 0.7f * Get(kReverbDiffusion) / 100;
+        m_Diffusers[0].SetLength(size_t(0.0047f * rate));
+        m_Diffusers[1].SetLength(size_t(0.0036f * rate));
+
+        const float size = 1.5f - Get(kReverbDensity) / 200; // dense rooms have short ways
+        const float decay = Get(kReverbDecayTime);
+        const float highDecay = decay * std::min(Get(kReverbDecayHFRatio), 1.0f);
+        float energy = 0;
+        for (size_t i = 0; i < kLines; ++i)
+        {
+            const float seconds = kLineSeconds[i] * size;
+            m_Lengths[i] = size_t(seconds * rate);
+            m_Lines[i].SetLength(m_Lengths[i]);
+            m_Feedback[i] = std::pow(10.0f, -3 * seconds / decay); // 60 decibels in the decay time
+            m_Dampers[i].Set(std::pow(10.0f, -3 * seconds * (1 / highDecay - 1 / decay)),
+                             Get(kReverbHFReference) / rate);
+            energy += 1 / (1 - m_Feedback[i] * m_Feedback[i]);
+        }
+        m_LateGain = room * ToGain(Get(kReverbLevel)) / std::sqrt(energy / kLines);
+    }
+
+    void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
+    {
+        for (uint32_t frame = 0; frame < frames; ++frame, input += channels, output += channels)
+        {
+            float sum = 0;
+            for (int32_t channel = 0; channel < channels; ++channel)
+                sum += input[channel];
+            sum = m_HighDamper.Run(sum / float(channels));
+            m_Input.Write(sum - m_LowDamper.Run(sum) * m_LowCut);
+
+            float sides[2] = {};
+            for (size_t i = 0; i < kReflections; ++i)
+                sides[i % 2] += m_Input.Read(m_ReflectionDelays[i]) * m_ReflectionGain;
+            RunLines(sides);
+            for (int32_t channel = 0; channel < channels; ++channel)
+                output[channel] = input[channel] * m_Dry + sides[channel % 2];
+        }
+    }
+
+    void RunLines(float (&sides)[2])
+    {
+        float in = m_Input.Read(m_LateDelay);
+        for (Diffuser& diffuser : m_Diffusers)
+            in = diffuser.Run(in, m_Diffusion);
+        std::array<float, kLines> ends;
+        for (size_t i = 0; i < kLines; ++i)
+            ends[i] = m_Lines[i].Read(m_Lengths[i]);
+        for (size_t i = 0; i < kLines; ++i)
+            sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * m_LateGain * 0.5f;
+
+        // Every line gets something of every other one, and nothing is lost.
+        for (size_t distance = 1; distance < kLines; distance *= 2)
+            for (size_t i = 0; i < kLines; ++i)
+                if (!(i & distance))
+                {
+                    const float first = ends[i], second = ends[i + distance];
+                    ends[i] = first + second;
+                    ends[i + distance] = first - second;
+                }
+        constexpr float kScale = 0.35355339f; // 1 / sqrt(kLines)
+        for (size_t i = 0; i < kLines; ++i)
+            m_Lines[i].Write(in + m_Dampers[i].Run(ends[i] * kScale * m_Feedback[i]));
+    }
+
+    float m_Dry = 1, m_ReflectionGain = 0, m_LateGain = 0, m_LowCut = 0, m_Diffusion = 0;
+    Damper m_HighDamper, m_LowDamper;
+    DelayLine m_Input;
+    size_t m_ReflectionDelays[kReflections] = {};
+    size_t m_LateDelay = 1;
+    Diffuser m_Diffusers[2];
+    DelayLine m_Lines[kLines];
+    size_t m_Lengths[kLines] = {};
+    float m_Feedback[kLines] = {};
+    Damper m_Dampers[kLines];
+};
+} // namespace
+
+DSP* CreateReverbEffect(System& system)
+{
+    return new ReverbEffect(system);
+}
+} // namespace SoundKit

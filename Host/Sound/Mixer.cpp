@@ -1,0 +1,175 @@
+#include "Host/Sound/Mixer.h"
+
+#include "Host/Sound/Channel.h"
+#include "Host/Sound/Effects/Effects.h"
+#include "Host/Sound/Threads.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace SoundKit
+{
+float* GroupMixer::GetSum(const Mixer& mixer)
+{
+    if (m_SumBlock != mixer.GetBlock())
+    {
+        m_SumBlock = mixer.GetBlock();
+        const size_t size = size_t(mixer.GetBlockFrames()) * size_t(mixer.GetChannels());
+        m_Channels.Reserve(size);
+        std::memset(m_Channels.Data(), 0, size * sizeof(float));
+    }
+    return m_Channels.Data();
+}
+
+void GroupHead::Process(float* input, float* output, uint32_t frames, int32_t, int32_t channels)
+{
+    const float gain = GetGain();
+    const float step = (gain - m_LastGain) / float(frames);
+    float current = m_LastGain;
+    const float* in = input;
+    float* out = output;
+    for (uint32_t frame = 0; frame < frames; ++frame, current += step)
+        for (int32_t channel = 0; channel < channels; ++channel)
+            *out++ = *in++ * current;
+    m_LastGain = gain;
+
+    if (m_History.Size() == 0)
+        return;
+    for (uint32_t done = 0; done < frames;)
+    {
+        const uint32_t piece = std::min(frames - done, kHistoryFrames - m_HistoryFrame);
+        std::memcpy(m_History.Data() + size_t(m_HistoryFrame) * size_t(channels),
+                    output + size_t(done) * size_t(channels), size_t(piece) * size_t(channels) * sizeof(float));
+        m_HistoryFrame = (m_HistoryFrame + piece) % kHistoryFrames;
+        done += piece;
+    }
+}
+
+void GroupHead::CopyHistory(float* samples, uint32_t count, int32_t channel, int32_t channelCount)
+{
+    if (m_History.Size() == 0)
+        m_History.Resize(size_t(kHistoryFrames) * size_t(channelCount));
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const uint32_t back = count - i;
+        const uint32_t frame = (m_HistoryFrame + kHistoryFrames - back) % kHistoryFrames;
+        samples[i] = back > kHistoryFrames ? 0 : m_History[size_t(frame) * size_t(channelCount) + size_t(channel)];
+    }
+}
+
+Mixer::Mixer(System& system, int32_t maxChannels)
+    : m_System(system)
+    , m_Channels(system.GetSoftwareFormat().outputChannels)
+    , m_SampleRate(system.GetSoftwareFormat().sampleRate)
+    , m_BlockFrames(system.m_BlockFrames)
+    , m_MaxChannels(maxChannels)
+{
+    m_Silence.Resize(size_t(m_BlockFrames) * kMaxChannels);
+    m_Samples.Resize(size_t(m_BlockFrames) * kMaxChannels);
+}
+
+void Mixer::CreateGraph()
+{
+    m_Output = new GroupMixer(m_System);
+    m_Master = new ChannelGroup(m_System, "Master");
+    m_Output->AddInput(*m_Master->GetDSPHead());
+}
+
+Mixer::~Mixer()
+{
+    for (Channel* channel : m_Pool)
+        delete channel;
+    delete m_Master;
+    for (DSP* unit : {static_cast<DSP*>(m_Reverb), static_cast<DSP*>(m_ReverbInput), static_cast<DSP*>(m_Output)})
+        if (unit)
+        {
+            unit->DisconnectAll(true, true);
+            delete unit;
+        }
+}
+
+uint64_t Mixer::GetClock() const
+{
+    return m_System.GetDSPClock();
+}
+
+void Mixer::MixBlock(float* out)
+{
+    const uint32_t samples = m_BlockFrames * uint32_t(m_Channels);
+    m_System.SendEvent(kMixBegins, nullptr, samples);
+    {
+        std::lock_guard lock(m_Lock);
+        ++m_Block;
+        ChooseRealChannels();
+        for (Channel* channel : m_Playing)
+            channel->Mix(*this);
+        if (const float* mix = m_Output->Mix(m_Block, m_BlockFrames, m_Channels))
+            std::memcpy(out, mix, samples * sizeof(float));
+        else
+            std::memset(out, 0, samples * sizeof(float));
+        m_System.m_Clock += m_BlockFrames;
+    }
+    m_System.SendEvent(kMixCompletes, out, samples);
+    m_System.m_Streams->Wake();
+}
+
+/// The most important ones, and of equally important ones the loudest.
+void Mixer::ChooseRealChannels()
+{
+    m_Candidates.clear();
+    for (Channel* channel : m_Playing)
+        if (channel->m_State == Channel::kPlaying && !channel->IsWaiting(GetClock()))
+            m_Candidates.push_back(channel);
+    const auto limit = size_t(m_System.m_SoftwareChannels);
+    if (m_Candidates.size() > limit)
+    {
+        const uint64_t search = NewSearch();
+        for (Channel* channel : m_Candidates)
+            channel->m_Audibility = channel->ComputeAudibility(search);
+        std::nth_element(m_Candidates.begin(), m_Candidates.begin() + ptrdiff_t(limit), m_Candidates.end(),
+                         [](const Channel* a, const Channel* b) {
+                             return a->m_Priority != b->m_Priority ? a->m_Priority < b->m_Priority
+                                                                   : a->m_Audibility > b->m_Audibility;
+                         });
+    }
+    for (size_t i = 0; i < m_Candidates.size(); ++i)
+        m_Candidates[i]->m_IsVirtual.store(i >= limit, std::memory_order_relaxed);
+}
+
+const float* Mixer::RunUnit(DSP& unit, int32_t channels)
+{
+    const size_t size = size_t(m_BlockFrames) * size_t(channels);
+    unit.m_Output.Reserve(size);
+    std::memset(unit.m_Output.Data(), 0, size * sizeof(float));
+    if (unit.m_IsActive && !unit.m_IsBypassed)
+        unit.Process(m_Silence.Data(), unit.m_Output.Data(), m_BlockFrames, channels, channels);
+    return unit.m_Output.Data();
+}
+
+int32_t Mixer::GetUnitChannels(const DSP& unit) const
+{
+    return unit.GetChannels() > 0 ? unit.GetChannels() : m_Channels;
+}
+
+void Mixer::SetUnitPosition(DSP& unit, uint32_t frame)
+{
+    unit.SetPosition(frame);
+}
+
+void Mixer::CreateReverbUnit()
+{
+    if (m_Reverb)
+        return;
+    m_ReverbInput = new GroupMixer(m_System);
+    m_Reverb = CreateEffect(m_System, kReverbUnit);
+    m_Reverb->m_IsActive = true;
+    m_Reverb->SetParameter(kReverbDryLevel, -10000);
+    m_Reverb->AddInput(*m_ReverbInput);
+    m_Output->AddInput(*m_Reverb);
+}
+
+float* Mixer::GetReverbInput()
+{
+    return m_ReverbInput ? m_ReverbInput->GetSum(*this) : nullptr;
+}
+} // namespace SoundKit

@@ -1,0 +1,129 @@
+#pragma once
+
+#include "Host/Sound/ChannelGroup.h"
+#include "Host/Sound/DSP.h"
+#include "Host/Sound/System.h"
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+namespace SoundKit
+{
+/// Where the channels and the groups of a group come together.
+class GroupMixer final : public DSP
+{
+public:
+    GroupMixer(System& system) : DSP(system, "Group Mixer") { m_IsActive = true; }
+
+    /// For channels: adds to it. Zeros at first.
+    float* GetSum(const Mixer& mixer);
+
+private:
+    const float* GetDirectInput(uint64_t block) override { return m_SumBlock == block ? m_Channels.Data() : nullptr; }
+    bool PassesThrough() const override { return true; }
+
+    uint64_t m_SumBlock = 0;
+    Buffer<float> m_Channels{kMixMemory};
+};
+
+/// The last unit of a group: its volume, and what others want to know of its samples.
+class GroupHead final : public DSP
+{
+public:
+    GroupHead(System& system) : DSP(system, "Group Head") { m_IsActive = true; }
+
+    float m_Volume = 1;
+    bool m_IsMuted = false;
+
+    static constexpr uint32_t kHistoryFrames = 16384;
+    /// The newest samples of one channel; those that there are not are 0.
+    void CopyHistory(float* samples, uint32_t count, int32_t channel, int32_t channelCount);
+
+private:
+    float GetGain() const { return m_IsMuted ? 0 : m_Volume; }
+    float GetAudibleGain() const override { return GetGain(); }
+    bool PassesThrough() const override { return m_LastGain == 1 && GetGain() == 1 && m_History.Size() == 0; }
+    void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) override;
+
+    float m_LastGain = 1;
+    Buffer<float> m_History{kMixMemory};
+    uint32_t m_HistoryFrame = 0; // where the next one goes
+};
+
+/// Computes the mix, a block at a time, on whichever thread asks for it.
+///
+/// Its lock keeps all that the mix consists of as it is for a block; every function of the kit that changes any of it
+/// takes the lock. Functions of units run with it.
+class Mixer
+{
+public:
+    Mixer(System& system, int32_t maxChannels);
+    void CreateGraph(); ///< once the system knows the mixer
+    ~Mixer();
+
+    std::recursive_mutex& GetLock() { return m_Lock; }
+
+    void MixBlock(float* out);
+
+    int32_t GetChannels() const { return m_Channels; }
+    int32_t GetSampleRate() const { return m_SampleRate; }
+    uint32_t GetBlockFrames() const { return m_BlockFrames; }
+    uint64_t GetBlock() const { return m_Block; }
+    uint64_t GetClock() const;
+    DSP& GetOutput() { return *m_Output; }
+    ChannelGroup& GetMaster() { return *m_Master; }
+    const float* GetSilence() const { return m_Silence.Data(); }
+
+    // For channels
+    Buffer<float> m_Window{kMixMemory};  ///< what a channel reads
+    Buffer<float> m_Samples{kMixMemory}; ///< what it makes of that
+    const float* RunUnit(DSP& unit, int32_t channels);
+    int32_t GetUnitChannels(const DSP& unit) const;
+    void SetUnitPosition(DSP& unit, uint32_t frame);
+    /// Null while nobody has made a reverb.
+    float* GetReverbInput();
+
+    void CreateReverbUnit();
+    DSP* GetReverbUnit() { return m_Reverb; }
+
+    uint64_t NewSearch() { return ++m_Search; }
+
+private:
+    friend class System;
+    void ChooseRealChannels();
+
+    System& m_System;
+    std::recursive_mutex m_Lock;
+    const int32_t m_Channels;
+    const int32_t m_SampleRate;
+    const uint32_t m_BlockFrames;
+    uint64_t m_Block = 0;
+    uint64_t m_Search = 0;
+    GroupMixer* m_Output = nullptr; // the root
+    ChannelGroup* m_Master = nullptr;
+    GroupMixer* m_ReverbInput = nullptr;
+    DSP* m_Reverb = nullptr;
+    Buffer<float> m_Silence{kMixMemory};
+
+    const int32_t m_MaxChannels;
+    std::vector<Channel*> m_Pool; // owned: all that there ever were
+    std::vector<Channel*> m_Free;
+    std::vector<Channel*> m_Playing;
+    std::vector<Channel*> m_Candidates;
+};
+
+/// Holds the mixer, if there is one.
+class MixerLock
+{
+public:
+    explicit MixerLock(Mixer* mixer)
+    {
+        if (mixer)
+            m_Lock = std::unique_lock(mixer->GetLock());
+    }
+
+private:
+    std::unique_lock<std::recursive_mutex> m_Lock;
+};
+} // namespace SoundKit

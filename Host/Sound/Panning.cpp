@@ -1,0 +1,129 @@
+#include "Host/Sound/Panning.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace SoundKit
+{
+namespace
+{
+constexpr float kPi = 3.14159265f;
+constexpr float kNowhere = 1000; // bass has no direction
+constexpr float kHalf = 0.70710678f;
+constexpr int32_t kBass = 3; // its place, in layouts of 6 and more
+
+/// Degrees to the right of straight ahead. Left and right, the centre, bass, behind, at the sides.
+struct Layout
+{
+    float angles[kMaxChannels];
+};
+constexpr Layout kLayouts[] = {
+    {{}},
+    {{0}},
+    {{-90, 90}},
+    {{-30, 30, 0}},
+    {{-45, 45, -135, 135}},
+    {{-30, 30, 0, -110, 110}},
+    {{-30, 30, 0, kNowhere, -110, 110}},
+    {{-30, 30, 0, kNowhere, 180, -90, 90}},
+    {{-30, 30, 0, kNowhere, -150, 150, -90, 90}},
+};
+
+float TurnsFrom(float from, float to)
+{
+    const float angle = std::fmod(to - from, 360.0f);
+    return angle < 0 ? angle + 360 : angle;
+}
+
+/// Between the two nearest loudspeakers, with constant power.
+void AddFromAngle(float (&gains)[kMaxChannels], int32_t speakers, float angle, float gain)
+{
+    if (speakers == 1)
+    {
+        gains[0] += gain;
+        return;
+    }
+    const float* angles = kLayouts[speakers].angles;
+    int32_t left = -1, right = -1;
+    float toLeft = 400, toRight = 400;
+    for (int32_t speaker = 0; speaker < speakers; ++speaker)
+    {
+        if (angles[speaker] == kNowhere)
+            continue;
+        if (const float turn = TurnsFrom(angles[speaker], angle); turn < toLeft)
+            toLeft = turn, left = speaker;
+        if (const float turn = TurnsFrom(angle, angles[speaker]); turn < toRight)
+            toRight = turn, right = speaker;
+    }
+    if (left == right) // exactly there
+    {
+        gains[left] += gain;
+        return;
+    }
+    const float share = toLeft / (toLeft + toRight) * kPi / 2;
+    gains[left] += gain * std::cos(share);
+    gains[right] += gain * std::sin(share);
+}
+} // namespace
+
+void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, float pan)
+{
+    std::memset(gains, 0, sizeof gains);
+    if (speakers == 1)
+    {
+        for (int32_t channel = 0; channel < soundChannels; ++channel)
+            gains[channel][0] = 1 / float(soundChannels);
+        return;
+    }
+    if (soundChannels == 1)
+    {
+        gains[0][0] = std::cos((pan + 1) * kPi / 4);
+        gains[0][1] = std::sin((pan + 1) * kPi / 4);
+        return;
+    }
+
+    const float* angles = kLayouts[soundChannels].angles;
+    for (int32_t channel = 0; channel < soundChannels; ++channel)
+    {
+        if (channel < 2 || soundChannels == speakers)
+            gains[channel][channel] = 1;
+        else if (angles[channel] != kNowhere) // those near it share
+            AddFromAngle(gains[channel], speakers, angles[channel], speakers > 2 || angles[channel] == 0 ? 1 : kHalf);
+        else if (speakers >= 6)
+            gains[channel][kBass] = 1;
+        gains[channel][0] *= std::min(1 - pan, 1.0f);
+        gains[channel][1] *= std::min(1 + pan, 1.0f);
+    }
+}
+
+void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, const Vector& direction, float spread)
+{
+    std::memset(gains, 0, sizeof gains);
+    const float inPlane = std::hypot(direction.x, direction.z);
+    const float length = std::hypot(inPlane, direction.y);
+    // What comes from above, below or right here comes from everywhere.
+    const float directed = length > 0 ? inPlane / length : 0;
+    const float angle = inPlane > 0 ? std::atan2(direction.x, direction.z) * 180 / kPi : 0;
+
+    // A single channel spreads as if it had two.
+    const int32_t parts = soundChannels == 1 && spread > 0 ? 2 : soundChannels;
+    // Channels that come from one point add up there.
+    const float together = 1 / float(parts);
+    const float partGain = together + (1 - together) * std::min(spread / 180, 1.0f);
+    for (int32_t part = 0; part < parts; ++part)
+    {
+        const float offset = kLayouts[parts].angles[part];
+        float(&out)[kMaxChannels] = gains[std::min(part, soundChannels - 1)];
+        if (offset == kNowhere)
+            continue;
+        const float gain = soundChannels == 1 && parts == 2 ? kHalf : partGain;
+        float focused[kMaxChannels] = {};
+        AddFromAngle(focused, speakers, angle + offset * spread / 180, gain);
+        const float everywhere = gain * gain / float(speakers);
+        for (int32_t speaker = 0; speaker < speakers; ++speaker)
+            out[speaker] += std::sqrt(focused[speaker] * focused[speaker] * directed * directed +
+                                      everywhere * (1 - directed * directed));
+    }
+}
+} // namespace SoundKit

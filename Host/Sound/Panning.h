@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Host/Sound/SoundKit.h"
+
+namespace SoundKit
+{
+/// How loud each channel of a sound arrives at each loudspeaker.
+using GainMatrix = float[kMaxChannels][kMaxChannels];
+
+/// As the sound is, moved between left and right. A single channel keeps its power: in the middle, each side has 0.71.
+void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, float pan);
+
+/// From a direction, with x to the right, y up and z ahead, as long as it likes. `spread` is the angle between left and
+/// right.
+void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, const Vector& direction, float spread);
+} // namespace SoundKit

@@ -1,0 +1,571 @@
+#include "Host/Sound/Panning.h"
+#include "Host/Sound/Tests/SoundKitTest.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <thread>
+
+using namespace SoundKit;
+
+namespace
+{
+/// Everywhere the same level.
+TestSamples MakeLevel(float level, uint32_t frames, int32_t channels = 2)
+{
+    return {channels, 48000, std::vector<float>(frames * size_t(channels), level)};
+}
+} // namespace
+
+struct MixTest : SoundKitTest
+{
+    ~MixTest() { sound->Release(); }
+
+    Channel* PlayLevel(ChannelGroup* group = nullptr)
+    {
+        Channel* channel = Play(*sound, true);
+        channel->SetMode(k2D | kLoopNormal);
+        channel->SetChannelGroup(group);
+        channel->SetPaused(false);
+        return channel;
+    }
+    /// On the left, at the end of a block.
+    float GetLevel()
+    {
+        Render(1); // changes take a block
+        return Render(1)[2 * kBlock - 2];
+    }
+
+    const std::string file = WriteWAV(MakeLevel(0.5f, 1000), 32);
+    Sound* sound = Open(file, kCreateSample);
+};
+
+TEST_F(MixTest, ObeysTheClockToTheSample)
+{
+    const uint64_t now = system.GetDSPClock();
+    Channel* channel = PlayLevel();
+    channel->SetDelay(kDSPClockStart, now + 300);
+    channel->SetDelay(kDSPClockEnd, now + 1000);
+    const std::vector<float> mix = Render(5);
+    for (uint32_t frame = 0; frame < 5 * kBlock; ++frame)
+        ASSERT_EQ(mix[2 * frame], frame >= 300 && frame < 1000 ? 0.5f : 0) << frame;
+    EXPECT_EQ(system.GetDSPClock(), now + 5 * kBlock);
+    EXPECT_FALSE(channel->IsPlaying());
+
+    channel = PlayLevel();
+    channel->SetDelay(kDSPClockPause, system.GetDSPClock() + 100);
+    EXPECT_EQ(Render(1)[2 * 100], 0);
+    EXPECT_EQ(channel->GetPosition(), 100u);
+    channel->SetPaused(false);
+    EXPECT_EQ(Render(1)[2 * 100], 0.5f);
+}
+
+TEST_F(MixTest, TellsOfEndsOnTheCallersThread)
+{
+    static std::vector<std::string> s_Ended;
+    s_Ended.clear();
+    const auto ended = [](Channel& channel) { s_Ended.push_back(static_cast<const char*>(channel.GetUserData())); };
+    Channel* stopped = PlayLevel();
+    stopped->SetUserData(const_cast<char*>("stopped"));
+    stopped->SetCallback(ended);
+    Channel* finished = PlayLevel();
+    finished->SetMode(kLoopOff);
+    finished->SetUserData(const_cast<char*>("finished"));
+    finished->SetCallback(ended);
+
+    stopped->Stop();
+    EXPECT_EQ(s_Ended, std::vector<std::string>{"stopped"});
+    Render(5);
+    EXPECT_EQ(s_Ended.size(), 1u);
+    system.Update();
+    EXPECT_EQ(s_Ended, (std::vector<std::string>{"stopped", "finished"}));
+}
+
+TEST_F(MixTest, GroupsShareVolumePitchAndEffects)
+{
+    ChannelGroup *outer, *inner;
+    system.CreateChannelGroup("outer", &outer);
+    system.CreateChannelGroup("inner", &inner);
+    EXPECT_EQ(inner->GetParentGroup(), system.GetMasterChannelGroup());
+    EXPECT_EQ(outer->AddGroup(*inner), kOk);
+    EXPECT_EQ(inner->AddGroup(*outer), kInvalidParameter);
+    Channel* channel = PlayLevel(inner);
+
+    outer->SetVolume(0.5f);
+    inner->SetVolume(0.5f);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.125f);
+    EXPECT_FLOAT_EQ(inner->GetAbsoluteAudibility(), 0.25f);
+    outer->SetMute(true);
+    EXPECT_EQ(GetLevel(), 0);
+    outer->SetMute(false);
+
+    outer->SetPitch(0.5f);
+    inner->SetPitch(0.5f);
+    channel->SetPosition(0);
+    Render(1);
+    EXPECT_EQ(channel->GetPosition(), kBlock / 4);
+
+    // Adding 1, then doubling, is not doubling, then adding 1.
+    const auto makeUnit = [&](auto read)
+    {
+        DSP* unit = nullptr;
+        EXPECT_EQ(system.CreateDSP({.name = "unit", .read = read}, &unit), kOk);
+        return unit;
+    };
+    DSP* addOne = makeUnit(
+        [](DSPState&, float* in, float* out, uint32_t frames, int32_t channels, int32_t)
+        {
+            for (uint32_t i = 0; i < frames * uint32_t(channels); ++i)
+                out[i] = in[i] + 1;
+            return kOk;
+        });
+    DSP* twice = makeUnit(
+        [](DSPState&, float* in, float* out, uint32_t frames, int32_t channels, int32_t)
+        {
+            for (uint32_t i = 0; i < frames * uint32_t(channels); ++i)
+                out[i] = in[i] * 2;
+            return kOk;
+        });
+    outer->SetVolume(1);
+    inner->SetVolume(1);
+    inner->AddDSP(*addOne);
+    inner->AddDSP(*twice);
+    EXPECT_FLOAT_EQ(GetLevel(), 3);
+    inner->AddDSP(*addOne); // moves behind the other
+    EXPECT_FLOAT_EQ(GetLevel(), 2);
+    twice->SetBypass(true);
+    EXPECT_FLOAT_EQ(GetLevel(), 1.5f);
+    addOne->Remove();
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f);
+    twice->SetActive(false);
+    EXPECT_EQ(GetLevel(), 0);
+    twice->Release();
+    addOne->Release();
+
+    inner->Release();
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f); // it plays on in the master group
+    outer->Release();
+}
+
+/// As a wet and a dry way around an effect have it: one input, two ways, one unit where they meet.
+TEST_F(MixTest, RunsEveryUnitOnceHoweverManyWaysLeadToIt)
+{
+    static int s_Runs;
+    s_Runs = 0;
+    PlayLevel();
+    DSP *effect = nullptr, *meeting = nullptr;
+    system.CreateDSP({.name = "counts",
+                      .read =
+                          [](DSPState&, float* in, float* out, uint32_t frames, int32_t channels, int32_t)
+                      {
+                          ++s_Runs;
+                          std::copy_n(in, frames * uint32_t(channels), out);
+                          return kOk;
+                      }},
+                     &effect);
+    system.CreateDSPByType(kMixerUnit, &meeting);
+    ChannelGroup& master = *system.GetMasterChannelGroup();
+    master.AddDSP(*effect);
+
+    DSP* input = effect->GetInput(0);
+    DSP* output = effect->GetOutput(0);
+    effect->DisconnectFrom(*output);
+    DSPConnection *dry, *wet;
+    EXPECT_EQ(meeting->AddInput(*input, &dry), kOk);
+    EXPECT_EQ(meeting->AddInput(*effect, &wet), kOk);
+    meeting->SetActive(true);
+    EXPECT_EQ(output->AddInput(*meeting), kOk);
+    EXPECT_EQ(input->AddInput(*meeting), kInvalidParameter); // a ring
+    dry->SetMix(0.25f);
+    wet->SetMix(0.5f);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.375f);
+    EXPECT_EQ(s_Runs, 2);
+    dry->SetRelativeAudibility(0.25f);
+    wet->SetRelativeAudibility(0.5f);
+    EXPECT_FLOAT_EQ(master.GetAbsoluteAudibility(), 0.75f);
+    meeting->Release();
+    effect->Release();
+    EXPECT_NE(GetLevel(), 0);
+}
+
+TEST_F(MixTest, MixesTheMostImportantChannels)
+{
+    system.SetSoftwareChannels(2);
+    Channel* channels[4];
+    for (Channel*& channel : channels)
+        channel = PlayLevel();
+    channels[0]->SetPriority(200);
+    channels[1]->SetVolume(0.1f);
+    channels[2]->SetVolume(0.2f);
+    channels[3]->SetVolume(0.3f);
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.2f + 0.3f));
+    EXPECT_TRUE(channels[0]->IsVirtual() && channels[1]->IsVirtual());
+    const uint32_t position = channels[1]->GetPosition();
+    channels[3]->Stop();
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
+    EXPECT_EQ(channels[1]->GetPosition(), (position + 2 * kBlock) % 1000); // it went on unheard
+    for (int i = 0; i < 61; ++i)
+        PlayLevel();
+    Channel* none = nullptr;
+    EXPECT_EQ(system.PlaySound(*sound, false, &none), kNoFreeChannel);
+}
+
+TEST_F(MixTest, PlaysWhatAUnitMakes)
+{
+    static int s_Released;
+    s_Released = 0;
+    DSP* unit = nullptr;
+    system.CreateDSP({.name = "ramp",
+                      .channels = 1,
+                      .release =
+                          [](DSPState&)
+                      {
+                          ++s_Released;
+                          return kOk;
+                      },
+                      .read =
+                          [](DSPState& state, float*, float* out, uint32_t frames, int32_t in, int32_t)
+                      {
+                          EXPECT_EQ(frames, kBlock);
+                          EXPECT_EQ(in, 1);
+                          auto& next = reinterpret_cast<intptr_t&>(state.data);
+                          for (uint32_t i = 0; i < frames; ++i)
+                              out[i] = float(next++) / 4096;
+                          return kOk;
+                      }},
+                     &unit);
+    Channel* channel = nullptr;
+    EXPECT_EQ(system.PlayDSP(*unit, true, &channel), kOk);
+    channel->SetFrequency(24000);
+    channel->SetPaused(false);
+    const std::vector<float> mix = Render(4);
+    for (size_t i = 4; i < 4 * kBlock; ++i)
+        ASSERT_NEAR(mix[2 * i], float(i) / 2 / 4096 * std::sqrt(0.5f), 1e-5) << i;
+    unit->Release();
+    EXPECT_EQ(s_Released, 1);
+    EXPECT_EQ(Render(1)[0], 0);
+
+    EXPECT_EQ(system.CreateDSP({.name = "no", .create = [](DSPState&) { return kUnsupported; }}, &unit), kUnsupported);
+    EXPECT_EQ(system.CreateDSP({.name = "wide", .channels = 9}, &unit), kTooManyChannels);
+}
+
+TEST_F(MixTest, AnalysesGroups)
+{
+    const std::string tone = WriteWAV(MakeTone(3000, kRate), 32);
+    Sound* played = Open(tone, kCreateSample | k2D);
+    Play(*played);
+    ChannelGroup& master = *system.GetMasterChannelGroup();
+    std::vector<float> samples(1024), levels(1024);
+    EXPECT_EQ(master.GetWaveData(samples.data(), 1024, 0), kOk);
+    const std::vector<float> mix = Render(10);
+    EXPECT_EQ(master.GetWaveData(samples.data(), 1024, 1), kOk);
+    for (size_t i = 0; i < 1024; ++i)
+        ASSERT_EQ(samples[i], mix[2 * (10 * kBlock - 1024 + i) + 1]);
+    EXPECT_EQ(master.GetWaveData(samples.data(), 1024, 2), kInvalidParameter);
+
+    for (int32_t window = 0; window <= 5; ++window)
+    {
+        EXPECT_EQ(master.GetSpectrum(levels.data(), 1024, 0, window), kOk);
+        const auto loudest = std::max_element(levels.begin(), levels.end());
+        EXPECT_EQ(loudest - levels.begin(), 1024 * 3000 / (kRate / 2));
+        EXPECT_NEAR(*loudest, 0.5f * std::sqrt(0.5f), 0.01);
+    }
+    played->Release();
+}
+
+// --- Space ---
+
+TEST_F(MixTest, PlacesSoundsAroundTheListener)
+{
+    const std::string mono = WriteWAV(MakeLevel(1, 1000, 1), 32);
+    Sound* played = Open(mono, kCreateSample | k3D | kLoopNormal);
+    Channel* channel = Play(*played);
+    system.Set3DListenerAttributes({10, 0, 0}, {}, {1, 0, 0}, {0, 1, 0}); // looks along x: right is -z
+    system.Set3DRolloffCallback([](Channel&, float) { return 1.0f; });
+    const float half = std::sqrt(0.5f);
+    struct
+    {
+        Vector place;
+        float spread;
+        float level;
+        float left, right;
+    } const cases[] = {{{15, 0, 0}, 0, 1, half, half}, {{10, 0, -3}, 0, 1, 0, 1},       {{10, 0, 3}, 0, 1, 1, 0},
+                       {{5, 0, 0}, 0, 1, half, half},  {{10, 4, 0}, 0, 1, half, half},  {{10, 0, -3}, 0, 0, half, half},
+                       {{10, 0, 0}, 0, 1, half, half}, {{15, 0, 0}, 180, 1, half, half}};
+    for (const auto& c : cases)
+    {
+        channel->Set3DAttributes(c.place, {});
+        channel->Set3DSpread(c.spread);
+        channel->Set3DPanLevel(c.level);
+        Render(1);
+        const std::vector<float> mix = Render(1);
+        EXPECT_NEAR(mix[2 * kBlock - 2], c.left, 1e-5) << c.place.x << " " << c.place.y << " " << c.place.z;
+        EXPECT_NEAR(mix[2 * kBlock - 1], c.right, 1e-5) << c.place.x << " " << c.place.y << " " << c.place.z;
+    }
+
+    system.Set3DRolloffCallback(nullptr);
+    channel->Set3DSpread(0);
+    channel->Set3DPanLevel(1);
+    channel->Set3DMinMaxDistance(2, 100);
+    channel->Set3DAttributes({10, 0, -8}, {0, 0, -34});
+    EXPECT_NEAR(GetLevel(), 0, 1e-5);
+    EXPECT_NEAR(Render(1)[1], 0.25f, 1e-5);
+    const uint32_t position = channel->GetPosition();
+    Render(1);
+    EXPECT_NEAR(float((channel->GetPosition() + 1000 - position) % 1000), kBlock * 0.9f, 1); // it moves away
+    played->Release();
+}
+
+TEST(PanningTest, KeepsThePowerOnAllLayouts)
+{
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> number(-1, 1);
+    for (const int32_t speakers : {2, 4, 5, 6, 8})
+        for (int i = 0; i < 200; ++i)
+        {
+            GainMatrix gains;
+            PanToDirection(gains, 1, speakers, {number(random), number(random), number(random)}, 0);
+            float power = 0;
+            for (int32_t speaker = 0; speaker < speakers; ++speaker)
+                power += gains[0][speaker] * gains[0][speaker];
+            EXPECT_NEAR(power, 1, 1e-4);
+        }
+    // Six channels on two loudspeakers: the middle comes from both, what is behind from its side, bass not at all.
+    GainMatrix gains;
+    PanInPlane(gains, 6, 2, 0);
+    EXPECT_NEAR(gains[2][0], gains[2][1], 1e-6);
+    EXPECT_GT(gains[4][0], 4 * gains[4][1]);
+    EXPECT_EQ(gains[3][0], 0);
+}
+
+TEST_F(MixTest, ZonesReverberate)
+{
+    const std::string click = WriteWAV({1, 48000, {1, 0, 0, 0}}, 32);
+    Sound* played = Open(click, kCreateSample | k2D);
+    Reverb* zone = nullptr;
+    ASSERT_EQ(system.CreateReverb(&zone), kOk);
+    zone->Set3DAttributes({100, 0, 0}, 10, 20);
+    zone->SetProperties({.room = 0, .roomHF = 0, .decayTime = 1, .diffusion = 100, .density = 100});
+    const auto getEnergy = [&](const std::vector<float>& mix)
+    {
+        double energy = 0;
+        for (size_t i = 8; i < mix.size(); ++i)
+            energy += mix[i] * mix[i];
+        return energy;
+    };
+    double last = 0;
+    for (const float x : {130.0f, 115.0f, 100.0f}) // outside, at the border, inside
+    {
+        system.Set3DListenerAttributes({x, 0, 0}, {}, {0, 0, 1}, {0, 1, 0});
+        system.Update();
+        Play(*played);
+        const double energy = getEnergy(Render(kRate / kBlock));
+        EXPECT_GE(energy, last);
+        EXPECT_EQ(energy > 0, x < 120);
+        last = energy;
+        const double tail = getEnergy(Render(kRate / kBlock));
+        EXPECT_LT(tail, std::max(energy * 1e-4, 1e-12)); // 60 decibels less, and more
+        Render(3 * kRate / kBlock);
+    }
+    played->Release();
+    zone->Release();
+}
+
+// --- Effects ---
+
+TEST_F(MixTest, HasEffects)
+{
+    const auto measure = [&](int32_t type, std::vector<std::pair<int32_t, float>> values, float hertz)
+    {
+        const std::string file = WriteWAV(MakeTone(hertz, kRate, 2), 32);
+        Sound* played = Open(file, kCreateSample | k2D);
+        DSP* effect = nullptr;
+        EXPECT_EQ(system.CreateDSPByType(type, &effect), kOk);
+        for (const auto& [index, value] : values)
+            EXPECT_EQ(effect->SetParameter(index, value), kOk);
+        system.GetMasterChannelGroup()->AddDSP(*effect);
+        Play(*played);
+        Render(40);
+        const float level = MeasureTone(Render(75), 2, 0, hertz, kRate) / 0.5f; // whole waves
+        played->Release();
+        effect->Release();
+        return level;
+    };
+    EXPECT_NEAR(measure(kLowPassUnit, {{0, 1000}}, 200), 1, 0.02);
+    EXPECT_NEAR(measure(kLowPassUnit, {{0, 1000}}, 1000), std::sqrt(0.5f), 0.02);
+    EXPECT_LT(measure(kLowPassUnit, {{0, 1000}}, 5000), 0.05f);
+    EXPECT_GT(measure(kLowPassUnit, {{0, 1000}, {1, 5}}, 1000), 3);
+    EXPECT_NEAR(measure(kHighPassUnit, {{0, 1000}}, 5000), 1, 0.02);
+    EXPECT_LT(measure(kHighPassUnit, {{0, 1000}}, 200), 0.05f);
+    EXPECT_GT(measure(kDistortionUnit, {{0, 0.8f}}, 500), 1.5f);
+    EXPECT_NEAR(measure(kChorusUnit, {{0, 1}, {1, 0}, {2, 0}, {3, 0}}, 500), 1, 0.001);
+    EXPECT_NEAR(measure(kReverbUnit, {{1, -10000}}, 500), 1, 0.001);
+
+    DSP* effect = nullptr;
+    EXPECT_EQ(system.CreateDSPByType(99, &effect), kUnsupported);
+    system.CreateDSPByType(kEchoUnit, &effect);
+    EXPECT_EQ(effect->SetParameter(0, NAN), kInvalidNumber);
+    EXPECT_EQ(effect->SetParameter(5, 1), kInvalidParameter);
+    effect->SetParameter(0, 1);
+    float value = 0;
+    EXPECT_EQ(effect->GetParameter(0, &value), kOk);
+    EXPECT_EQ(value, 10); // the nearest that it can
+    effect->SetParameter(1, 0.5f);
+    effect->SetParameter(4, 0.8f);
+    system.GetMasterChannelGroup()->AddDSP(*effect);
+    const std::string click = WriteWAV({2, 48000, {1, 1, 0, 0}}, 32);
+    Sound* played = Open(click, kCreateSample | k2D);
+    Play(*played);
+    const std::vector<float> mix = Render(5);
+    for (size_t frame = 0; frame < 5 * kBlock; ++frame)
+        ASSERT_FLOAT_EQ(mix[2 * frame], frame == 0 ? 1 : frame == 480 ? 0.8f : frame == 960 ? 0.4f : 0) << frame;
+    played->Release();
+    effect->Release();
+}
+
+// --- Outputs ---
+
+TEST(OutputTest, KeepsTimeWithoutADevice)
+{
+    System system;
+    system.SetOutput(kNoSound);
+    EXPECT_EQ(system.GetNumDrivers(), 1);
+    system.SetSampleRate(48000);
+    ASSERT_EQ(system.Init(8), kOk);
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const uint64_t start = system.GetDSPClock();
+    const auto begin = std::chrono::steady_clock::now();
+    std::this_thread::sleep_for(std::chrono::milliseconds(400));
+    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
+    EXPECT_NEAR(double(system.GetDSPClock() - start) / 48000, seconds, 0.1);
+
+    // It goes on where it stood, in seconds.
+    system.Close();
+    const uint64_t before = system.GetDSPClock();
+    system.SetSampleRate(24000);
+    system.Init(8);
+    EXPECT_GE(system.GetDSPClock(), before / 2);
+    EXPECT_LT(system.GetDSPClock(), before / 2 + 24000);
+}
+
+TEST(OutputTest, PlaysOnADevice)
+{
+    const std::string path = std::string(TEST_BUILD_FOLDER) + "/SoundOutput.raw";
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", path.c_str(), 1);
+    {
+        System system;
+        system.SetOutput(kAutomaticOutput);
+        ASSERT_EQ(system.GetNumDrivers(), 1);
+        system.SetSampleRate(48000);
+        ASSERT_EQ(system.Init(8), kOk);
+        const std::string file = WriteWAV(MakeTone(440, 9600, 2), 32);
+        Sound* sound = nullptr;
+        system.CreateSound(file.data(), kOpenMemoryPoint | kCreateSample | k2D, {.length = uint32_t(file.size())},
+                           &sound);
+        Channel* channel = nullptr;
+        system.PlaySound(*sound, false, &channel);
+        while (channel->IsPlaying())
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::this_thread::sleep_for(std::chrono::milliseconds(200)); // until the device has it
+        sound->Release();
+    }
+    unsetenv("SDL_AUDIODRIVER");
+    unsetenv("SDL_DISKAUDIOFILE");
+
+    std::ifstream input(path, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(input), {}};
+    std::vector<float> samples(bytes.size() / 4);
+    std::memcpy(samples.data(), bytes.data(), samples.size() * 4);
+    const auto first = std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; });
+    ASSERT_GT(samples.end() - first, 9600 * 2 - 2);
+    const std::vector<float> tone(first, first + 9598 * 2);
+    EXPECT_NEAR(MeasureTone(tone, 2, 0, 440, 48000), 0.5f, 0.005);
+}
+
+/// While it mixes, everything changes.
+TEST(OutputTest, LeavesNothingBehind)
+{
+    System system;
+    system.SetOutput(kNoSound);
+    system.SetDSPBufferSize(64, 2);
+    system.SetSampleRate(48000);
+    system.SetSoftwareChannels(5);
+    ASSERT_EQ(system.Init(20), kOk);
+    const std::string wav = WriteWAV(MakeTone(440, 3000, 2)), ogg = WriteSoundFile(MakeTone(440, 30000), "ogg");
+    std::mt19937 random(3);
+    std::vector<Sound*> sounds;
+    std::vector<ChannelGroup*> groups;
+    std::vector<DSP*> units;
+    const auto releaseOne = [&](auto& objects)
+    {
+        if (objects.empty())
+            return;
+        const size_t index = random() % objects.size();
+        objects[index]->Release();
+        objects.erase(objects.begin() + ptrdiff_t(index));
+    };
+    for (int step = 0; step < 3000; ++step)
+    {
+        Channel* channel = nullptr;
+        switch (random() % 12)
+        {
+        case 0:
+        {
+            constexpr uint32_t kModes[] = {kCreateSample, kCreateCompressedSample, kCreateStream};
+            const std::string& file = random() % 2 ? wav : ogg;
+            Sound* sound = nullptr;
+            system.CreateSound(file.data(),
+                               kOpenMemoryPoint | kModes[random() % 3] | (random() % 2 ? kNonBlocking : Mode(0)) |
+                                   (random() % 2 ? kLoopNormal : kLoopOff) | (random() % 2 ? k2D : k3D),
+                               {.length = uint32_t(file.size()), .suggestedType = kBank}, &sound);
+            sounds.push_back(sound);
+            break;
+        }
+        case 1:
+            if (groups.size() < 6)
+                system.CreateChannelGroup("group", &groups.emplace_back());
+            break;
+        case 2:
+            if (units.size() < 6)
+                system.CreateDSPByType(std::vector{1, 3, 5, 6, 8, 12, 17}[random() % 7], &units.emplace_back());
+            break;
+        case 3:
+            releaseOne(sounds);
+            break;
+        case 4:
+            releaseOne(groups);
+            break;
+        case 5:
+            releaseOne(units);
+            break;
+        case 6:
+            if (!groups.empty())
+                groups[random() % groups.size()]->AddGroup(*groups[random() % groups.size()]);
+            break;
+        case 7:
+            if (!groups.empty() && !units.empty())
+                groups[random() % groups.size()]->AddDSP(*units[random() % units.size()]);
+            break;
+        case 8:
+            system.Update();
+            break;
+        default:
+            if (!sounds.empty())
+                system.PlaySound(*sounds[random() % sounds.size()], false, &channel);
+            if (channel && !groups.empty())
+                channel->SetChannelGroup(groups[random() % groups.size()]);
+            if (channel)
+                channel->SetFrequency(float(random() % 200000) - 50000);
+        }
+    }
+    for (auto* sound : sounds)
+        sound->Release();
+    for (auto* group : groups)
+        group->Release();
+    for (auto* unit : units)
+        unit->Release();
+    EXPECT_EQ(system.GetNumObjects(), 0);
+}

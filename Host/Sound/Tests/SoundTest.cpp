@@ -1,0 +1,341 @@
+#include "Host/Sound/Tests/SoundKitTest.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <random>
+#include <thread>
+
+using namespace SoundKit;
+
+/// Whatever a file is, and however it is opened, the mix has its samples.
+struct FileCase
+{
+    const char* type;
+    int32_t channels;
+    float error;
+    bool isPCM;
+};
+
+class SoundFileTest : public SoundKitTest, public testing::WithParamInterface<FileCase>
+{
+};
+
+TEST_P(SoundFileTest, PlaysItsSamples)
+{
+    const FileCase& file = GetParam();
+    TestSamples tone = MakeTone(600, 9000, file.channels);
+    for (size_t i = 0; i < tone.samples.size(); i += size_t(file.channels))
+        tone.samples[i] *= 0.5f; // the left side is softer
+    const std::string type = file.type;
+    const std::string bytes =
+        type.starts_with("wav") ? WriteWAV(tone, std::stoi(type.substr(3))) : WriteSoundFile(tone, type);
+
+    for (const uint32_t mode : std::initializer_list<uint32_t>{kCreateSample, kCreateCompressedSample, kCreateStream,
+                                                               kCreateSample | kNonBlocking})
+    {
+        SCOPED_TRACE(mode);
+        Sound* sound = Open(bytes, mode);
+        while (sound->GetOpenState() == Sound::kOpening)
+            std::this_thread::yield();
+        int32_t channels, bits;
+        const SampleFormat format = sound->GetFormat(&channels, &bits);
+        EXPECT_EQ(format == kCompressed, !file.isPCM && mode & (kCreateCompressedSample | kCreateStream));
+        EXPECT_EQ(channels, file.channels);
+        EXPECT_EQ(bits, file.isPCM ? std::stoi(type.substr(3)) : 16);
+        EXPECT_EQ(sound->GetLength(), 9000u);
+
+        Channel* channel = Play(*sound, true);
+        channel->SetMode(k2D);
+        channel->SetPaused(false);
+        const std::vector<float> mix = Render(37);
+        for (size_t frame = 0; frame < 37 * kBlock; ++frame)
+            for (size_t side = 0; side < 2; ++side)
+            {
+                const size_t stride = size_t(file.channels);
+                const float single = frame < 9000 ? tone.samples[frame * stride + std::min(side, stride - 1)] : 0;
+                ASSERT_NEAR(mix[2 * frame + side], file.channels == 1 ? single * std::sqrt(0.5f) : single, file.error)
+                    << frame;
+            }
+        EXPECT_FALSE(channel->IsPlaying());
+        system.Update();
+        sound->Release();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, SoundFileTest,
+                         testing::Values(FileCase{"wav8", 1, 0.01f, true}, FileCase{"wav16", 2, 1e-4f, true},
+                                         FileCase{"wav24", 2, 1e-6f, true}, FileCase{"wav32", 1, 1e-7f, true},
+                                         FileCase{"flac", 2, 1e-4f, false}, FileCase{"ogg", 2, 0.03f, false}),
+                         [](const auto& info) { return info.param.type; });
+
+TEST_F(SoundKitTest, KnowsWhatFilesAre)
+{
+    const TestSamples tone = MakeTone(600, 20000);
+    const std::string wav = WriteWAV(tone), ogg = WriteSoundFile(tone, "ogg"), aiff = WriteSoundFile(tone, "aiff"),
+                      mp3 = WriteSoundFile(tone, "mp3");
+    struct
+    {
+        const std::string& file;
+        SoundType suggested;
+        Result result;
+        int32_t subSounds;
+    } const cases[] = {{wav, kUnknownType, kOk, 0}, {wav, kWAV, kOk, 0},         {wav, kOgg, kWrongFormat, 0},
+                       {wav, kBank, kOk, 1},        {ogg, kBank, kOk, 1},        {aiff, kBank, kWrongFormat, 0},
+                       {mp3, kMPEG, kOk, 0},        {mp3, kWAV, kWrongFormat, 0}};
+    for (const auto& c : cases)
+    {
+        Sound* sound = nullptr;
+        EXPECT_EQ(system.CreateSound(c.file.data(), kCreateSample | kOpenMemoryPoint,
+                                     {.length = uint32_t(c.file.size()), .suggestedType = c.suggested}, &sound),
+                  c.result);
+        if (!sound)
+            continue;
+        EXPECT_EQ(sound->GetNumSubSounds(), c.subSounds);
+        EXPECT_NEAR(sound->GetLength(), 20000, &c.file == &mp3 ? 3000 : 0);
+        sound->Release();
+    }
+    const std::string rubbish = "This is not a sound, however long one looks at it.";
+    Sound* sound = nullptr;
+    EXPECT_NE(system.CreateSound(rubbish.data(), kCreateSample | kOpenMemoryPoint, {.length = uint32_t(rubbish.size())},
+                                 &sound),
+              kOk);
+    EXPECT_EQ(system.CreateSound("nowhere.wav", kCreateSample, {}, &sound), kFileNotFound);
+}
+
+/// Against a walk through the samples, one by one.
+TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
+{
+    TestSamples ramp;
+    for (int i = 0; i < 1000; ++i)
+        ramp.samples.push_back(float(i) / 1024);
+    const std::string file = WriteWAV(ramp, 32);
+    std::mt19937 random(5);
+    for (int round = 0; round < 40; ++round)
+    {
+        const bool isStream = round % 4 == 3;
+        Sound* sound = Open(file, isStream ? kCreateStream : kCreateSample);
+        const auto loopStart = uint32_t(random() % 500), loopEnd = loopStart + 1 + uint32_t(random() % 500);
+        sound->SetLoopPoints(loopStart, loopEnd);
+        Channel* channel = Play(*sound, true);
+        const bool loops = random() % 2, isBackwards = !isStream && random() % 2;
+        const auto start = uint32_t(random() % 1000);
+        channel->SetMode(k2D | (loops ? kLoopNormal : kLoopOff));
+        channel->SetFrequency(isBackwards ? -48000 : 48000);
+        while (channel->SetPosition(start) == kNotReady)
+            std::this_thread::yield();
+        if (isStream) // it is decoded while time passes
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        channel->SetPaused(false);
+
+        const std::vector<float> mix = Render(8);
+        int64_t frame = start;
+        bool hasEnded = false;
+        for (size_t i = 0; i < 8 * kBlock && !isStream; ++i)
+        {
+            float expected = 0;
+            if (!hasEnded && isBackwards)
+            {
+                const int64_t first = loops && frame > loopStart ? loopStart : 0;
+                expected = frame > first ? ramp.samples[size_t(--frame)] : 0;
+                if (frame == first)
+                    loops ? void(frame = loopEnd) : void(hasEnded = true);
+            }
+            else if (!hasEnded)
+            {
+                const int64_t last = loops && frame < loopEnd ? loopEnd : 1000;
+                expected = ramp.samples[size_t(frame++)];
+                if (frame == last)
+                    loops ? void(frame = loopStart) : void(hasEnded = true);
+            }
+            ASSERT_NEAR(mix[2 * i], expected * std::sqrt(0.5f), 1e-6) << round << ", " << i;
+        }
+        if (isStream && !loops)
+        {
+            EXPECT_NEAR(mix[0], ramp.samples[start] * std::sqrt(0.5f), 1e-6);
+        }
+        sound->Release();
+    }
+}
+
+TEST_F(SoundKitTest, PlaysAtAnySpeed)
+{
+    struct
+    {
+        int32_t fileRate;
+        float speed;
+        int32_t channels;
+    } const cases[] = {{44100, 1, 1}, {44100, 1, 2}, {48000, 0.5f, 1}, {22050, 1.7f, 2}, {44100, 1, 3}};
+    for (const auto& c : cases)
+        for (const Mode mode : {kCreateSample, kCreateStream})
+        {
+            const std::string file = WriteWAV(MakeTone(440, uint32_t(c.fileRate), c.channels, c.fileRate), 32);
+            Sound* sound = Open(file, mode);
+            Channel* channel = Play(*sound, true);
+            channel->SetMode(k2D);
+            channel->SetFrequency(float(c.fileRate) * c.speed);
+            channel->SetPaused(false);
+            const std::vector<float> mix = Render(40); // a stream has as much in advance
+            const float level = MeasureTone(mix, 2, 0, 440 * c.speed, kRate);
+            EXPECT_NEAR(level,
+                        c.channels == 1   ? 0.5f * std::sqrt(0.5f)
+                        : c.channels == 2 ? 0.5f
+                                          : 0.5f * 1.7071f,
+                        0.01)
+                << c.fileRate << " " << c.speed << " " << mode;
+            EXPECT_NEAR(channel->GetPosition(), 40 * kBlock * float(c.fileRate) * c.speed / kRate, 2);
+            sound->Release();
+        }
+}
+
+TEST_F(SoundKitTest, GivesSamplesToTheCaller)
+{
+    const TestSamples tone = MakeTone(600, 5000, 2);
+    const std::string file = WriteWAV(tone);
+    Sound* sound = Open(file, kCreateSample);
+    void *first, *second;
+    uint32_t firstLength, secondLength;
+    ASSERT_EQ(sound->Lock(4990 * 4, 20 * 4, &first, &second, &firstLength, &secondLength), kOk);
+    EXPECT_EQ(firstLength, 40u);
+    EXPECT_EQ(secondLength, 40u);
+    EXPECT_EQ(std::memcmp(first, file.data() + 44 + 4990 * 4, 40), 0);
+    EXPECT_EQ(std::memcmp(second, file.data() + 44, 40), 0);
+    EXPECT_EQ(sound->Lock(20000, 4, &first, &second, &firstLength, &secondLength), kInvalidParameter);
+    sound->Release();
+
+    sound = Open(file, kCreateStream);
+    std::vector<char> data(5000 * 4 + 100);
+    uint32_t read;
+    EXPECT_EQ(sound->ReadData(data.data(), 400, &read), kOk);
+    EXPECT_EQ(sound->SeekData(100), kOk);
+    EXPECT_EQ(sound->ReadData(data.data() + 400, uint32_t(data.size()) - 400, &read), kEndOfFile);
+    EXPECT_EQ(read, 4900u * 4);
+    EXPECT_EQ(std::memcmp(data.data(), file.data() + 44, 20000), 0);
+    sound->Release();
+}
+
+// --- Samples that the caller makes ---
+
+TEST_F(SoundKitTest, AsksTheCallerForSamples)
+{
+    static std::atomic<uint32_t> s_Next;
+    const auto readSamples = [](Sound& sound, void* data, uint32_t size)
+    {
+        EXPECT_STREQ(static_cast<const char*>(sound.GetUserData()), "owner");
+        for (uint32_t i = 0; i < size / 4; ++i)
+            static_cast<float*>(data)[i] = float(s_Next++) / 65536;
+        return kOk;
+    };
+    const auto setPosition = [](Sound&, uint32_t frame)
+    {
+        s_Next = frame;
+        return kOk;
+    };
+    SoundDescription description{.length = 4 * 20000,
+                                 .format = kPCMFloat,
+                                 .channels = 1,
+                                 .frequency = kRate,
+                                 .readSamples = readSamples,
+                                 .setSamplePosition = setPosition,
+                                 .userData = const_cast<char*>("owner")};
+    for (const Mode mode : {kCreateSample, kCreateStream})
+    {
+        s_Next = 0;
+        Sound* sound = nullptr;
+        ASSERT_EQ(system.CreateSound("tone", mode | kOpenUser | k2D, description, &sound), kOk);
+        EXPECT_EQ(sound->GetLength(), 20000u);
+        Play(*sound);
+        const std::vector<float> mix = Render(30);
+        for (size_t i = 0; i < 30 * kBlock; ++i)
+            ASSERT_NEAR(mix[2 * i], float(i) / 65536 * std::sqrt(0.5f), 1e-6) << mode;
+        sound->Release();
+    }
+    Sound* sound = nullptr;
+    EXPECT_EQ(system.CreateSound("tone", kOpenUser, {.length = 100}, &sound), kInvalidParameter);
+}
+
+// --- Files that still arrive ---
+
+namespace
+{
+struct Download
+{
+    std::string bytes;
+    std::atomic<size_t> arrived{0};
+    size_t position = 0;
+
+    static constexpr FileFunctions kFunctions = {[](const char* name, uint32_t* size, void** handle)
+                                                 {
+                                                     auto* download =
+                                                         reinterpret_cast<Download*>(std::stoull(name, nullptr, 16));
+                                                     *size = uint32_t(download->bytes.size());
+                                                     *handle = download;
+                                                     return kOk;
+                                                 },
+                                                 [](void*) { return kOk; },
+                                                 [](void* handle, void* buffer, uint32_t size, uint32_t* read)
+                                                 {
+                                                     auto& self = *static_cast<Download*>(handle);
+                                                     if (self.position == self.bytes.size())
+                                                         return kEndOfFile;
+                                                     *read =
+                                                         uint32_t(std::min<size_t>(size, self.arrived - self.position));
+                                                     std::memcpy(buffer, self.bytes.data() + self.position, *read);
+                                                     self.position += *read;
+                                                     return *read > 0 ? kOk : kNotReady;
+                                                 },
+                                                 [](void*, uint32_t) { return kCannotSeek; }};
+};
+} // namespace
+
+TEST_F(SoundKitTest, PlaysWhatStillArrives)
+{
+    constexpr uint32_t kFrames = 3 * kRate;
+    for (const char* type : {"wav", "flac", "ogg", "mp3"})
+    {
+        SCOPED_TRACE(type);
+        Download download;
+        const TestSamples tone = MakeTone(440, kFrames);
+        download.bytes = type == std::string("wav") ? WriteWAV(tone) : WriteSoundFile(tone, type);
+        std::atomic<bool> isOver{false};
+        std::thread network(
+            [&]
+            {
+                while (download.arrived < download.bytes.size() && !isOver)
+                {
+                    download.arrived = std::min(download.arrived + 3000, download.bytes.size());
+                    std::this_thread::sleep_for(std::chrono::microseconds(500));
+                }
+            });
+        char name[32];
+        std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
+        Sound* sound = nullptr;
+        ASSERT_EQ(system.CreateSound(name, kCreateStream | k2D, {.files = &Download::kFunctions}, &sound), kOk);
+        Channel* channel = Play(*sound);
+        double sum = 0;
+        for (int i = 0; i < 100000 && channel->IsPlaying(); ++i)
+        {
+            for (const float sample : Render(1))
+                sum += sample * sample;
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+        EXPECT_FALSE(channel->IsPlaying());
+        // All of it was heard, whatever waited in between: a tone has a power of its own.
+        EXPECT_NEAR(sum / kFrames, 0.5 * 0.5 / 2, 0.005);
+        isOver = true;
+        network.join();
+        sound->Release();
+    }
+
+    // Nobody waits for a download that has stopped.
+    Download download;
+    download.bytes = WriteWAV(MakeTone(440, kFrames));
+    download.arrived = 200000;
+    char name[32];
+    std::snprintf(name, sizeof name, "%p", static_cast<void*>(&download));
+    Sound* sound = nullptr;
+    ASSERT_EQ(system.CreateSound(name, kCreateStream, {.files = &Download::kFunctions}, &sound), kOk);
+    Play(*sound);
+    Render(500);
+    sound->Release();
+}

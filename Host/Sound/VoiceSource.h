@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Host/Sound/Decoding/SoundContent.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace SoundKit
+{
+class DSP;
+class Mixer;
+
+/// Where a channel's samples come from, one after the other. The mixer thread's, or with the mixer locked.
+class VoiceSource
+{
+public:
+    static std::unique_ptr<VoiceSource> Create(SoundContent& content);
+    static std::unique_ptr<VoiceSource> Create(DSP& unit, Mixer& mixer);
+    virtual ~VoiceSource() = default;
+
+    /// Fewer frames: it has ended, or is late.
+    virtual uint32_t Read(float* frames, uint32_t count) = 0;
+    virtual bool HasEnded() const = 0;
+    virtual void SetLoop(bool loops) {}
+    virtual void SetBackwards(bool isBackwards) {}
+    virtual Result SetPosition(uint32_t frame) = 0;
+    /// Where it was `behind` frames ago.
+    virtual uint32_t GetPosition(uint32_t behind) const = 0;
+    /// Passes by without being heard.
+    virtual void Skip(double frames) {}
+    virtual bool CanSkip() const { return false; } ///< else it has to be read all the same
+
+    int32_t m_Channels = 0;
+};
+} // namespace SoundKit

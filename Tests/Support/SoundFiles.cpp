@@ -1,0 +1,115 @@
+#include "Tests/Support/SoundFiles.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <sndfile.h>
+#include <stdexcept>
+
+TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels, int32_t frequency, float level)
+{
+    TestSamples tone{channels, frequency, {}};
+    for (uint32_t frame = 0; frame < frames; ++frame)
+        for (int32_t channel = 0; channel < channels; ++channel)
+            tone.samples.push_back(level * float(std::sin(2 * M_PI * hertz * frame / frequency)));
+    return tone;
+}
+
+std::string WriteWAV(const TestSamples& samples, int32_t bits)
+{
+    std::string data;
+    for (const float sample : samples.samples)
+    {
+        if (bits == 32)
+        {
+            data.append(reinterpret_cast<const char*>(&sample), 4);
+            continue;
+        }
+        const double scale = std::ldexp(1.0, bits - 1);
+        const auto value = int32_t(std::clamp(std::round(sample * scale), -scale, scale - 1));
+        const int32_t stored = bits == 8 ? value + 128 : value; // only bytes are unsigned
+        data.append(reinterpret_cast<const char*>(&stored), size_t(bits / 8));
+    }
+
+    std::string file;
+    const auto add = [&](uint32_t value, size_t size) { file.append(reinterpret_cast<const char*>(&value), size); };
+    const auto frameSize = uint32_t(samples.channels * bits / 8);
+    file += "RIFF";
+    add(uint32_t(36 + data.size()), 4);
+    file += "WAVEfmt ";
+    add(16, 4);
+    add(bits == 32 ? 3 : 1, 2);
+    add(uint32_t(samples.channels), 2);
+    add(uint32_t(samples.frequency), 4);
+    add(uint32_t(samples.frequency) * frameSize, 4);
+    add(frameSize, 2);
+    add(uint32_t(bits), 2);
+    file += "data";
+    add(uint32_t(data.size()), 4);
+    return file + data;
+}
+
+std::string WriteSoundFile(const TestSamples& samples, const std::string& type)
+{
+    struct File
+    {
+        std::string bytes;
+        size_t position = 0;
+    } file;
+    SF_VIRTUAL_IO io = {
+        [](void* f) { return sf_count_t(static_cast<File*>(f)->bytes.size()); },
+        [](sf_count_t offset, int whence, void* f)
+        {
+            auto& file = *static_cast<File*>(f);
+            const auto base = whence == SEEK_SET ? 0 : whence == SEEK_CUR ? file.position : file.bytes.size();
+            return sf_count_t(file.position = size_t(sf_count_t(base) + offset));
+        },
+        [](void* out, sf_count_t size, void* f)
+        {
+            auto& file = *static_cast<File*>(f);
+            const size_t read = std::min(size_t(size), file.bytes.size() - file.position);
+            std::memcpy(out, file.bytes.data() + file.position, read);
+            file.position += read;
+            return sf_count_t(read);
+        },
+        [](const void* data, sf_count_t size, void* f)
+        {
+            auto& file = *static_cast<File*>(f);
+            file.bytes.resize(std::max(file.bytes.size(), file.position + size_t(size)));
+            std::memcpy(file.bytes.data() + file.position, data, size_t(size));
+            file.position += size_t(size);
+            return size;
+        },
+        [](void* f) { return sf_count_t(static_cast<File*>(f)->position); }};
+
+    SF_INFO info = {};
+    info.channels = samples.channels;
+    info.samplerate = samples.frequency;
+    info.format = type == "ogg"    ? SF_FORMAT_OGG | SF_FORMAT_VORBIS
+                  : type == "flac" ? SF_FORMAT_FLAC | SF_FORMAT_PCM_16
+                  : type == "aiff" ? SF_FORMAT_AIFF | SF_FORMAT_PCM_16
+                                   : SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III;
+    SNDFILE* out = sf_open_virtual(&io, SFM_WRITE, &info, &file);
+    if (!out)
+        throw std::runtime_error("cannot write " + type);
+    constexpr size_t kPiece = 4096; // the Ogg writer has its data on the stack
+    for (size_t done = 0; done < samples.samples.size(); done += kPiece * size_t(samples.channels))
+        sf_write_float(out, samples.samples.data() + done,
+                       sf_count_t(std::min(kPiece * size_t(samples.channels), samples.samples.size() - done)));
+    sf_close(out);
+    return file.bytes;
+}
+
+float MeasureTone(const std::vector<float>& samples, int32_t channels, int32_t channel, float hertz, int32_t frequency)
+{
+    double sine = 0, cosine = 0;
+    const size_t frames = samples.size() / size_t(channels);
+    for (size_t frame = 0; frame < frames; ++frame)
+    {
+        const double angle = 2 * M_PI * hertz * double(frame) / frequency;
+        const double sample = samples[frame * size_t(channels) + size_t(channel)];
+        sine += sample * std::sin(angle);
+        cosine += sample * std::cos(angle);
+    }
+    return float(2 * std::hypot(sine, cosine) / double(frames));
+}

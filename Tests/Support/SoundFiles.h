@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+// Sound files for tests.
+
+/// Frames of any number of channels, side by side.
+struct TestSamples
+{
+    int32_t channels = 1;
+    int32_t frequency = 48000;
+    std::vector<float> samples;
+};
+
+/// A tone on every channel.
+TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels = 1, int32_t frequency = 48000, float level = 0.5f);
+
+/// Put together by hand, byte by byte. `bits` is 8, 16, 24 or 32; 32 are floats.
+std::string WriteWAV(const TestSamples& samples, int32_t bits = 16);
+/// By another library: "ogg", "flac", "aiff", "mp3".
+std::string WriteSoundFile(const TestSamples& samples, const std::string& type);
+
+/// Of one channel: how strong a frequency is, where 1 is a full sine.
+float MeasureTone(const std::vector<float>& samples, int32_t channels, int32_t channel, float hertz, int32_t frequency);
