@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
 
@@ -8,6 +9,7 @@
 class LightmapSettings;
 class Renderer;
 class Vector4f;
+struct ActiveLight;
 struct EnlightenSceneMapping;
 
 /// What the engine wants of real-time global illumination. Any thread that loads may call these.
@@ -20,6 +22,8 @@ public:
     virtual bool LoadSceneData(int32_t sceneHandle, core::string_ref folder, const EnlightenSceneMapping& mapping) = 0;
     virtual void UpdateAllMaterials() = 0;
     virtual void UpdateEnvironment() = 0;
+    /// The lights of a cull that are no components.
+    virtual void SetCustomLights(const dynamic_array<ActiveLight>& lights) = 0;
     /// An animation changes how the renderer glows.
     virtual void UpdateRendererEmission(Renderer& renderer, const Vector4f& color) = 0;
 

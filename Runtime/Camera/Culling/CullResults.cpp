@@ -7,6 +7,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+#include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
@@ -75,6 +76,16 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
         m_SharedRendererScene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
         ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,
                                           m_SharedRendererScene->renderNodes);
+        SharedRendererScene& scene = *m_SharedRendererScene;
+        SyncFence(lightsFinishedFence);
+        scene.activeLights = activeLights;
+        SyncFence(reflectionProbesFinishedFence);
+        scene.reflectionProbes = visibleReflectionProbes;
+        if (parameters.cullsPerObject)
+        {
+            ScheduleCullPerObjectLights(scene, parameters.renderingPath, parameters.position);
+            ScheduleCullPerObjectReflectionProbes(scene);
+        }
     }
     return *m_SharedRendererScene;
 }
@@ -134,7 +145,6 @@ CullingViewInfo CullingViewInfo::FromShadowCullData(const ShadowCullData& data, 
     info.worldToClipMatrix = data.worldToClip;
     info.rotation = EulerToQuaternion(data.cameraEulerAngles);
     info.velocity = data.cameraVelocity;
-    info.viewDistance = data.viewDistance;
     info.nearPlane = data.nearPlane;
     info.farPlane = data.farPlane;
     info.isOrthographic = data.isOrthographic;

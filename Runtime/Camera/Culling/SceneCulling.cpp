@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -62,6 +63,8 @@ void SceneCulling(CullResults& cull)
     StartBatchRendererGroups(cull);
     ScheduleSceneObjectCulling(cull);
     PrepareSceneNodes(cull);
+    if (cull.parameters.needsLighting)
+        CullAllVisibleLights(cull);
 
     SyncFence(cull.sceneObjectCullingFence);
     GlobalCallbacks::Get().sceneCullingFinished.Invoke(cull);

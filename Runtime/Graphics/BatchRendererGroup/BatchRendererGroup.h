@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Math/MinMaxAABB.h"
 
 #include <span>
 
@@ -53,6 +54,12 @@ inline BatchRendererCullingOutputs* CullBatchRendererGroups(const BatchCullingVi
     return nullptr;
 }
 inline void ReleaseBatchRendererCullingOutputs(BatchRendererCullingOutputs* outputs) {}
+
+/// Around all that they may draw into shadow maps. Empty without groups.
+inline MinMaxAABB GetBatchRendererGroupShadowBounds()
+{
+    return {};
+}
 
 inline uint32_t GetBatchRendererGroupSlotCount()
 {

@@ -4,6 +4,7 @@
 #include "Runtime/Lighting/SharedLightData.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/Sphere.h"
 
 /// A light as one cull sees it.
 struct ActiveLight
@@ -30,8 +31,7 @@ struct ActiveLight
     // Of local lights alone.
     bool intersectsNearPlane = false;
     bool intersectsFarPlane = false;
-    Vector3f sphereCenter;
-    float sphereRadius = 0;
+    Sphere boundingSphere; ///< all that it reaches
     Vector3f position;
     float range = 0;
 };

@@ -1,6 +1,9 @@
 #pragma once
 
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Math/Sphere.h"
+
+class Camera;
 
 /// A view as lights and shadows need it. Made once for each cull with lighting, which owns it.
 struct ShadowCullData
@@ -27,19 +30,17 @@ struct ShadowCullData
     bool isOrthographic;
     float orthographicSize;
     float pixelHeight;
-    float baseFarDistance;     ///< added to the far distances of the planes
-    Plane viewPlanes[6];       ///< left, right, bottom, top, near, far
-    Plane shadowViewPlanes[6]; ///< as far as shadows reach
-    Vector3f shadowCullingSphereCenter;
-    float shadowCullingSphereRadius;
-    bool usesShadowCullingSphere;
+    float baseFarDistance;        ///< added to the far distances of the planes
+    Plane viewPlanes[6];          ///< left, right, bottom, top, near, far
+    Plane shadowViewPlanes[6];    ///< as far as shadows reach
+    Sphere shadowCullingSphere;   ///< shadows end at its surface, if it is used
+    bool usesShadowCullingSphere; ///< else at the far plane of the shadow view planes
     float shadowDistance;
     float nearOffset;
     float projectionNear, projectionFar;
     float nearPlane, farPlane; ///< of the camera
     float fieldOfView, aspect;
     float shadowFar;
-    float viewDistance;
     float layerCullDistances[32]; ///< of shadows; 0: the layer's never end
     bool isLayerCullSpherical;
     // What may throw a shadow into each split. Rewritten for each light.
@@ -50,3 +51,20 @@ struct ShadowCullData
     uint32_t cameraType;
     const SceneCullingParameters* parameters;
 };
+
+/// Shadows end at a sphere in front of the camera, or else at a plane.
+void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameters, bool usesSphere,
+                         float shadowDistance, ShadowCullData& out);
+
+/// How far a view's shadows reach.
+inline float GetShadowCullingRadius(const ShadowCullData& view)
+{
+    return view.usesShadowCullingSphere ? view.shadowCullingSphere.radius : view.shadowDistance;
+}
+
+/// Whether a box is near enough to receive shadows.
+bool IsBoxInShadowRange(const ShadowCullData& view, const AABB& box);
+
+/// For shaders: how much light a shadow lets through, the far plane in shadow distances, and the scale and the offset
+/// by which a distance becomes the part of the shadow that has faded. That begins at a fifth before the end.
+Vector4f CalculateShadowFadeParameters(float farPlane, float strength, float shadowDistance, float cullingRadius);

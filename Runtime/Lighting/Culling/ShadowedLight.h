@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Culling/IndexList.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/MinMaxAABB.h"
 
 class BatchRendererCullingOutputs;
 class OcclusionShadowCuller;
@@ -10,10 +11,8 @@ class OcclusionShadowCuller;
 /// A light of a cull that throws shadows, and what throws them.
 struct ShadowedLight
 {
-    int32_t lightIndex = 0; ///< in the cull's `lights`
-    // Of all casters, where the cull asks for them.
-    Vector3f casterBoundsMin = Vector3f::kInfinity;
-    Vector3f casterBoundsMax = -Vector3f::kInfinity;
+    int32_t lightIndex = 0;                             ///< in the cull's `lights`
+    MinMaxAABB casterBounds;                            ///< of all casters, where the cull asks for them
     dynamic_array<IndexList> casterLists{kMemRenderer}; ///< one for each node list, after casterFence
     BatchRendererCullingOutputs* batchRendererGroups = nullptr;
     JobFence casterFence;

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Runtime/Lighting/Culling/ActiveLight.h"
+
+class SharedRendererScene;
+
+// Each object that is drawn gets a list of the lights that reach it, and one of the reflection probes around it. Jobs
+// write them: wait for the fence of the list.
+
+/// For the scene's nodes and active lights. `position` is the camera's. When the camera shades deferred, only objects
+/// that can't be drawn that way get lights.
+void ScheduleCullPerObjectLights(SharedRendererScene& scene, uint32_t renderingPath, const Vector3f& position);
+/// For the scene's nodes and reflection probes.
+void ScheduleCullPerObjectReflectionProbes(SharedRendererScene& scene);
+
+/// Whether the light leaves out an object, wherever that is: because of its layer, or because the object's lightmap has
+/// the light.
+bool IsLightExcludedFromObject(const ActiveLight& light, uint32_t layer, bool isLightmapped);
