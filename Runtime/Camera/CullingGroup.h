@@ -1,19 +1,13 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Math/Sphere.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
 #include <span>
 
 class Transform;
-
-/// As it lies in the arrays of scripts.
-struct BoundingSphere
-{
-    Vector3f position;
-    float radius;
-};
+struct CullResults;
 
 /// Spheres for which a script wants to know whether a camera sees them, and in which band of distances they lie: band 0
 /// ends at the first bounding distance. They stay in the script's own array, so that what it changes there counts.
@@ -22,18 +16,20 @@ struct BoundingSphere
 ///     group.SetBoundingDistances(std::array{10.0F, 50.0F});
 ///     if (group.IsVisible(0) && group.GetDistance(0) == 0)
 ///
-/// Main thread only.
-// Provisional: no camera culls yet. Nothing is in sight, all is in band 0, and the script hears of no changes.
+/// Without a camera nothing is in sight, and the script hears of no changes; distances still count. Main thread only.
 class CullingGroup
 {
 public:
     /// Keeps the script's object alive, as long as the group lives.
-    explicit CullingGroup(ScriptingObjectPtr scriptingObject) { m_ScriptingObject.AcquireStrong(scriptingObject); }
+    explicit CullingGroup(ScriptingObjectPtr scriptingObject);
     CullingGroup(const CullingGroup&) = delete;
     ~CullingGroup();
 
-    bool IsEnabled() const { return m_IsEnabled; }
-    void SetEnabled(bool enabled) { m_IsEnabled = enabled; }
+    /// While a camera is culled. Scripts whose groups belong to it hear what has changed.
+    static void CullAllAndSendEvents(const CullResults& cull);
+
+    bool IsEnabled() const;
+    void SetEnabled(bool enabled);
     int32_t GetTargetCameraID() const { return m_TargetCameraID; } ///< an instance ID; 0: none
     void SetTargetCameraID(int32_t cameraID) { m_TargetCameraID = cameraID; }
 
@@ -67,14 +63,17 @@ private:
     static constexpr uint8_t kVisible = 0x80;
     static constexpr uint8_t kDistanceBand = 0x7F;
 
+    void CullSpheres(uint32_t first, uint32_t end, const Vector3f& referencePoint, bool isSeen,
+                     const CullResults& cull);
+    void SendEvents();
+
     ScriptingGCHandle m_ScriptingObject;
     ScriptingGCHandle m_SphereArray; // it must not go away, nor move
-    std::span<BoundingSphere> m_Spheres;
+    std::span<Sphere> m_Spheres;
     dynamic_array<uint8_t> m_States{kMemCulling};
     dynamic_array<uint8_t> m_ReportedStates{kMemCulling}; // that the script has heard of
     dynamic_array<float> m_BoundingDistances{kMemCulling};
     Vector3f m_ReferencePoint = {0, 0, 0};
     int32_t m_ReferenceTransformID = 0;
     int32_t m_TargetCameraID = 0;
-    bool m_IsEnabled = true;
 };
