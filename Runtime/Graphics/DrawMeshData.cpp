@@ -41,20 +41,28 @@ DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh
 
 void DrawVertexBuffers::Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const
 {
-    // No indices would mean that there is no index buffer.
     const auto draw = [&](const DrawBuffersRange* first, const DrawBuffersRange* end)
     {
         if (first < end)
             m_Device.DrawBuffersWithArgs(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, first,
                                          uint32_t(end - first), m_Declaration);
     };
+    if (!m_IndexBuffer)
+        return draw(ranges, ranges + rangeCount);
+    const uint64_t size = m_IndexBuffer->GetDesc().size, indexSize = m_IndexBuffer->GetDesc().stride;
     const DrawBuffersRange* first = ranges;
-    for (const DrawBuffersRange* range = ranges; m_IndexBuffer && range < ranges + rangeCount; ++range)
-        if (range->indexCount == 0)
-        {
-            draw(first, range);
-            first = range + 1;
-        }
+    for (const DrawBuffersRange* range = ranges; range < ranges + rangeCount; ++range)
+    {
+        const uint64_t available = (size - std::min<uint64_t>(size, range->firstIndexByte)) / indexSize;
+        if (range->indexCount > 0 && range->indexCount <= available)
+            continue;
+        draw(first, range);
+        first = range + 1;
+        // Scripts may set sub-meshes without a check. And to the device, no indices would mean no index buffer.
+        DrawBuffersRange rest = *range;
+        rest.indexCount = uint32_t(std::min<uint64_t>(range->indexCount, available));
+        draw(&rest, &rest + (rest.indexCount > 0));
+    }
     draw(first, ranges + rangeCount);
 }
 

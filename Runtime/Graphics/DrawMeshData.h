@@ -45,7 +45,7 @@ class DrawVertexBuffers
 public:
     DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels);
 
-    /// Ranges without vertices are not drawn.
+    /// Ranges end where the indices do. Those without any are not drawn.
     void Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const;
     void DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const;
 

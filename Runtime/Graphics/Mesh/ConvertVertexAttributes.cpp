@@ -24,7 +24,7 @@ float ReadHalf(uint16_t half)
 }
 uint16_t EncodeHalf(float value)
 {
-    return FloatToHalf(Clean(value));
+    return value == value ? FloatToHalf(value) : 0;
 }
 uint8_t EncodeUNorm8(float value)
 {

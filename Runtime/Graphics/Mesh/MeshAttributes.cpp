@@ -6,12 +6,16 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Vector4f.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <array>
 #include <cstring>
 
 namespace
 {
+ProfilerMarker s_SetVertexBufferParams("Mesh.SetVertexBufferParams", kProfilerOther);
+ProfilerMarker s_SetVertexBufferData("Mesh.SetVertexBufferData", kProfilerOther);
+
 constexpr const char* kScriptNames[kShaderChannelCount] = {
     "vertices", "normals", "tangents", "colors", "uv",  "uv2",           "uv3",
     "uv4",      "uv5",     "uv6",      "uv7",    "uv8", "blend weights", "blend indices"};
@@ -111,6 +115,7 @@ void Mesh::SetUv(int32_t set, const float* coordinates, int32_t dimension, size_
 void Mesh::SetVertexData(const void* source, size_t elementSize, size_t count, size_t firstElement, uint32_t stream,
                          uint32_t options)
 {
+    const ProfilerMarker::AutoSample sample(s_SetVertexBufferData);
     if (stream >= VertexDataLayout::kMaxStreams)
         return LogErrorObject(GetInstanceID(), "Invalid stream index in SetVertexData");
     const VertexData& layout = m_SharedData->vertices;
@@ -131,6 +136,7 @@ void Mesh::SetVertexData(const void* source, size_t elementSize, size_t count, s
 void Mesh::SetVertexBufferParams(uint32_t vertexCount, const VertexAttributeDescriptor* attributes,
                                  size_t attributeCount, ScriptingExceptionPtr* exception)
 {
+    const ProfilerMarker::AutoSample sample(s_SetVertexBufferParams);
     VertexBufferParams params;
     if (BuildVertexLayoutFromAttributes(attributes, attributeCount, vertexCount, params, exception))
         ResizeVertices(vertexCount, params.channels, params.channels, params.formats, params.order);

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshBufferWrapper.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,6 +11,7 @@
 
 namespace
 {
+ProfilerMarker s_CalcBoneBounds("Mesh.CalcBoneBounds", kProfilerRender);
 constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
 
 /// Calls the function with the vertex and the bone wherever a bone has a share.
@@ -144,6 +146,7 @@ bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, con
         writeFixed(BoneWeights4());
     else if (data.variableBoneWeights.Set(bonesPerVertex, weights, uint32_t(vertexCount)))
     {
+        RemoveVertexChannels(kBlendChannels); // floats can't become UNorm16
         setFormats(kVertexUNorm16, kVertexUInt16, 4);
         FormatVertices(kBlendChannels, formats);
         dynamic_array<QuantizedBoneWeights4> records(vertexCount, kMemTempAlloc);
@@ -266,6 +269,7 @@ const dynamic_array<MinMaxAABB>& Mesh::GetBonesAABB()
 
 void Mesh::UpdateBonesAABB()
 {
+    const ProfilerMarker::AutoSample sample(s_CalcBoneBounds);
     const SharedMeshData& data = *m_SharedData;
     m_BonesAABB.clear();
     const int32_t maxBone = GetMaxBoneIndex();

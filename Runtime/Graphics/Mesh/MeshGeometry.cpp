@@ -5,11 +5,14 @@
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Graphics/Mesh/VertexNormals.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 
 namespace
 {
+ProfilerMarker s_RecalculateNormals("Mesh.RecalculateNormals", kProfilerOther);
+
 constexpr uint32_t kSurfaceChannels = 1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent;
 constexpr uint32_t kColorChannels = 1 << kChannelColor | 0xFF << kChannelTexCoord0;
 
@@ -145,6 +148,7 @@ void Mesh::CollectTriangles(dynamic_array<uint32_t>& triangles) const
 
 void Mesh::RecalculateNormals(uint32_t options)
 {
+    const ProfilerMarker::AutoSample sample(s_RecalculateNormals);
     VertexData& vertices = UnshareMeshData().vertices;
     if (GetVertexCount() != 0)
     {

@@ -4,12 +4,16 @@
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <cstring>
 
 namespace
 {
+ProfilerMarker s_SetIndexBufferParams("Mesh.SetIndexBufferParams", kProfilerOther);
+ProfilerMarker s_SetIndexBufferData("Mesh.SetIndexBufferData", kProfilerOther);
+
 /// So that sub-meshes can be moved: scripts may have said of their ranges what they like.
 void CutRangesToIndices(SharedMeshData& data)
 {
@@ -146,6 +150,7 @@ void Mesh::ResizeIndexBuffer(size_t indexCount)
 
 void Mesh::SetIndexBufferParams(size_t indexCount, MeshIndexFormat format, ScriptingExceptionPtr* exception)
 {
+    const ProfilerMarker::AutoSample sample(s_SetIndexBufferParams);
     if ((*exception = CheckIndexBufferSize(indexCount, format)))
         return;
     SetIndexFormat(format);
@@ -155,6 +160,7 @@ void Mesh::SetIndexBufferParams(size_t indexCount, MeshIndexFormat format, Scrip
 void Mesh::SetIndexBufferData(const void* source, size_t count, size_t firstElement, size_t elementSize,
                               uint32_t options, ScriptingExceptionPtr* exception)
 {
+    const ProfilerMarker::AutoSample sample(s_SetIndexBufferData);
     if (count == 0)
         return;
     size_t size, offset, end;

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Graphics/Mesh/VertexAttributes.h"
 #include "Runtime/Math/ColorRGBA32.h"
@@ -311,6 +312,10 @@ TEST_F(MeshTest, DrawsQuadsAsTriangles)
     mesh.SetSubMesh(1, {AABB::kZero, kPrimitiveQuads, 0, 4, 0, 0, 0}, 0, &exception);
     EXPECT_EQ(draw().size(), 2u);
 
+    // No draw reads behind the indices.
+    mesh.SetSubMesh(1, {AABB::kZero, kPrimitivePoints, 6, 1000, 0, 0, 0}, kMeshEditSkipIndexChecks, &exception);
+    EXPECT_LT(draw()[1].x.size(), 30u);
+
     // The device alone has them.
     mesh.UploadMeshData(true);
     EXPECT_EQ(mesh.GetSharedMeshData().vertices.GetData(), nullptr);
@@ -353,4 +358,42 @@ TEST_F(MeshTest, LaysVerticesOutAsScriptsSay)
     EXPECT_EQ(normals[1], Vector3f(4, 5, 6));
     EXPECT_EQ(log.TakeText(), "SetVertexData() with out-of-bounds arguments; would need to copy 24 bytes at offset 48 "
                               "into a 48 byte buffer\nInvalid stream index in SetVertexData\n");
+}
+
+TEST_F(MeshTest, KeepsBonesInTheSmallestForm)
+{
+    MakeSquares(1);
+    const struct
+    {
+        std::vector<uint8_t> bonesPerVertex;
+        uint32_t form;
+    } cases[] = {{{1, 1, 1, 1}, 1}, {{1, 2, 1, 1}, 2}, {{1, 2, 3, 1}, 4}, {{1, 2, 6, 1}, 255}, {{1, 1, 1, 1}, 1}};
+    std::vector<GraphicsBuffer*> buffers;
+    for (const auto& [bonesPerVertex, form] : cases)
+    {
+        std::vector<BoneWeight1> weights;
+        for (const uint8_t count : bonesPerVertex)
+            for (uint8_t i = 0; i < count; ++i)
+                weights.push_back({1.0F / float(count), 10 + i});
+        EXPECT_TRUE(mesh.SetBoneWeights(bonesPerVertex.data(), 4, weights.data(), weights.size()));
+        EXPECT_EQ(mesh.GetBonesPerVertex(), form);
+        EXPECT_TRUE(std::ranges::equal(mesh.GetBonesPerVertexArray(), bonesPerVertex));
+        EXPECT_TRUE(std::ranges::equal(mesh.GetAllBoneWeightsArray(), weights,
+                                       [](const BoneWeight1& a, const BoneWeight1& b) {
+                                           return a.boneIndex == b.boneIndex && std::abs(a.weight - b.weight) < 1e-4F;
+                                       }));
+        EXPECT_EQ(mesh.GetMaxBoneIndex(), 10 + *std::ranges::max_element(bonesPerVertex) - 1);
+        buffers.push_back(mesh.GetBoneWeightBuffer(int32_t(form), &exception));
+    }
+    EXPECT_FALSE(mesh.SetBoneWeights(cases[0].bonesPerVertex.data(), 4, nullptr, 3));
+    EXPECT_EQ(log.TakeText(), "Mesh.SetBoneWeights() failed: Expected 4 bone weights (sum of the elements in "
+                              "bonesPerVertex) but got 3.\n");
+    EXPECT_EQ(mesh.GetBonesPerVertex(), 1u);
+    // Scripts may keep what they got, but only the last is still the mesh's.
+    for (GraphicsBuffer* buffer : buffers)
+    {
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(buffer->IsValid(), buffer == buffers.back());
+        DeleteWithLabel(buffer, kMemUtility);
+    }
 }
