@@ -1,6 +1,8 @@
 #include "Samples/SampleGame.h"
 
 #include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 
@@ -108,7 +110,10 @@ DataFolder MakeSampleGame()
                        {{1, "Pole", "Lanterns", "Game", {Int("length", 8), ManagedReference("hook", 2)}},
                         {2, "Hook", "Lanterns", "Game", {}}});
 
-    AddGameObject(data.AddScene("Assets/Square.quarn").objects, "a fountain");
+    Scene& square = data.AddScene("Assets/Square.quarn");
+    const GameObjectRef fountain = AddGameObject(square.objects, "a fountain");
+    AddComponent(square.objects, fountain, MeshFilter({2, square.sharedAssets.Add(Mesh(CubeMesh())).pathID}));
+    AddComponent(square.objects, fountain, MeshRenderer());
     AddGameObject(data.AddScene("Assets/Home.quarn").objects, "Bed");
     AddFair(data);
     return data;

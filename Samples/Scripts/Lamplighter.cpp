@@ -1,6 +1,8 @@
 #include "Samples/Scripts/Lamplighter.h"
 
 #include "Host/ScriptingRuntime/AssetBundle.h"
+#include "Host/ScriptingRuntime/Meshes.h"
+#include "Host/ScriptingRuntime/Renderers.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -151,8 +153,16 @@ IEnumerator* Lamplighter::VisitTheSquare()
     Tell("The square appears while she walks: %s.", frames > 1 ? "yes" : "no");
     SceneManager::SetLoadListener(nullptr);
     Scene square = SceneManager::GetSceneByName("Square");
-    Tell("%d scenes; on the square stands %s.", SceneManager::GetSceneCount(),
-         (*square.GetRootGameObjects())[0]->GetName().c_str());
+    GameObject* fountain = (*square.GetRootGameObjects())[0];
+    Tell("%d scenes; on the square stands %s.", SceneManager::GetSceneCount(), fountain->GetName().c_str());
+    Mesh* stone = fountain->GetComponent<MeshFilter>()->GetMesh();
+    Array<Vector3>* corners = stone->GetVertices();
+    for (Vector3& corner : *corners)
+        corner.y *= 3;
+    stone->SetVertices({corners->begin(), corners->end()});
+    stone->RecalculateBounds();
+    Tell("Its stone has %d sides. A mason makes it %g feet high.", int(stone->GetTriangles()->Length()) / 6,
+         fountain->GetComponent<MeshRenderer>()->GetBounds().extents.y * 2);
     co_yield SceneManager::UnloadSceneAsync(square);
     Tell("The square lies behind her: %d scene.", SceneManager::GetSceneCount());
 }
