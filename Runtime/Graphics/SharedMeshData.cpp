@@ -45,6 +45,20 @@ MeshIndices SharedMeshData::GetSubMeshIndices(const SubMesh& subMesh) const
     return {indices.data() + subMesh.firstIndexByte, std::min<size_t>(subMesh.indexCount, available), indexFormat};
 }
 
+bool SharedMeshData::IsSound() const
+{
+    const uint32_t vertexCount = vertices.GetVertexCount();
+    const auto isSoundSubMesh = [&](const SubMesh& subMesh)
+    {
+        const uint64_t end = subMesh.firstIndexByte + uint64_t(subMesh.indexCount) * GetIndexSize();
+        return subMesh.topology <= kPrimitivePoints && subMesh.firstIndexByte % GetIndexSize() == 0 &&
+               (indices.empty() || end <= indices.size());
+    };
+    return !vertices.IsDamaged() && (indexFormat == kMeshIndices16 || indexFormat == kMeshIndices32) &&
+           std::ranges::all_of(subMeshes, isSoundSubMesh) && variableBoneWeights.IsSound(vertexCount) &&
+           blendShapes.IsSound(vertexCount);
+}
+
 void SharedMeshData::ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension,
                                            void* out) const
 {

@@ -82,6 +82,8 @@ public:
     size_t GetIndexCount() const { return indices.size() / GetIndexSize(); }
     MeshIndices GetIndices() const { return {indices.data(), GetIndexCount(), indexFormat}; }
     MeshIndices GetSubMeshIndices(const SubMesh& subMesh) const;
+    /// Whether what the parts say of each other is so, after reading them from a file. Index values may lead anywhere.
+    bool IsSound() const;
 
     /// Into an array with room for all vertices. Zeros when they have no such channel.
     void ExtractChannelToArray(uint32_t channel, VertexAttributeFormat format, uint32_t dimension, void* out) const;

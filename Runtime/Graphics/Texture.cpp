@@ -18,6 +18,7 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Sprites/SpriteRenderData.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
@@ -295,10 +296,6 @@ void ApplyMipmapLimitChanges(const dynamic_array<core::string>& changedGroups, b
             texture->UploadToGfxDevice();
     }
 }
-
-/// Sprites keep what they know of their textures.
-// Provisional: they don't hear of it.
-void InvalidateAllSprites() {}
 } // namespace
 
 void Texture::SetGlobalMipmapLimit(int32_t limit)

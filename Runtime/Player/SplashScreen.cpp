@@ -4,7 +4,6 @@
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/Graphics/Sprite.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
@@ -15,6 +14,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
 

@@ -3,12 +3,12 @@
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
-#include "Runtime/Graphics/Sprite.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
 #include <array>
@@ -132,26 +132,26 @@ void DrawLogo(GfxDevice& device, Material& material, Sprite* logo, const LogoPla
     const float opacity = place.GetOpacity(now);
     if (!logo || opacity == 0 || !logo->RefreshRenderData(true))
         return;
-    const SpriteRenderData& data = logo->GetRenderData();
-    if (data.mesh.streamCount == 0 || !data.mesh.indexBuffer || data.mesh.geometry->subMeshes.empty())
+    const DrawMeshData mesh = logo->GetRenderData().GetDrawData();
+    if (mesh.streamCount == 0 || !mesh.indexBuffer || mesh.geometry->subMeshes.empty())
         return;
 
     // The view is chosen so that the sprite, in its own units, fills the box as far as its shape lets it.
     const Rectf box = place.GetBox(now);
-    const AABB& bounds = logo->GetBounds();
+    const AABB bounds = logo->GetBounds();
     const float unitsPerPixel = 2 * std::max(bounds.m_Extent.x / box.width, bounds.m_Extent.y / box.height);
     const Rectf view(bounds.m_Center.x - (box.x + box.width / 2) * unitsPerPixel,
                      bounds.m_Center.y - (box.y + box.height / 2) * unitsPerPixel, screen.width * unitsPerPixel,
                      screen.height * unitsPerPixel);
     LoadPixelOrthoMatrix(view, device, true);
 
-    material.SetTexture(s_MainTex, data.texture);
+    material.SetTexture(s_MainTex, logo->GetRenderData().texture);
     material.SetColor(s_Color, ColorRGBAf(1, 1, 1, opacity));
     const uint32_t channels = material.SetPass(0);
     if (channels == Material::kCannotBeSet)
         return;
-    const DrawBuffersRange range = PrepareSubMeshDraw(device, data.mesh, 0);
-    DrawVertexBuffers(device, data.mesh, channels).Draw(&range, 1);
+    const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, 0);
+    DrawVertexBuffers(device, mesh, channels).Draw(&range, 1);
 }
 } // namespace
 

@@ -34,6 +34,12 @@ void SubMesh::Transfer(TransferFunction& transfer)
     transfer.Transfer(vertexCount, "vertexCount");
     transfer.Transfer(localAABB, "localAABB");
 }
+// Sprites have them, too.
+template void SubMesh::Transfer(StreamedBinaryWrite&);
+template void SubMesh::Transfer(StreamedBinaryRead&);
+template void SubMesh::Transfer(PPtrRemapTransfer&);
+template void SubMesh::Transfer(TypeTreeGenerator&);
+template void SubMesh::Transfer(SafeBinaryRead&);
 
 template <class TransferFunction>
 void MeshBlendShapeChannel::Transfer(TransferFunction& transfer)
@@ -63,21 +69,6 @@ void SwapIndices(SharedMeshData& data)
     const uint32_t size = data.GetIndexSize();
     for (uint8_t* index = data.indices.begin(); index + size <= data.indices.end(); index += size)
         std::reverse(index, index + size);
-}
-
-/// What the parts say of each other must be so. Index values may lead anywhere: see SharedMeshData.
-bool IsSound(const SharedMeshData& data)
-{
-    const uint32_t vertexCount = data.vertices.GetVertexCount();
-    const auto isSoundSubMesh = [&](const SubMesh& subMesh)
-    {
-        const uint64_t end = subMesh.firstIndexByte + uint64_t(subMesh.indexCount) * data.GetIndexSize();
-        return subMesh.topology <= kPrimitivePoints && subMesh.firstIndexByte % data.GetIndexSize() == 0 &&
-               (data.indices.empty() || end <= data.indices.size());
-    };
-    return !data.vertices.IsDamaged() && (data.indexFormat == kMeshIndices16 || data.indexFormat == kMeshIndices32) &&
-           std::ranges::all_of(data.subMeshes, isSoundSubMesh) && data.variableBoneWeights.IsSound(vertexCount) &&
-           data.blendShapes.IsSound(vertexCount);
 }
 
 /// Vertices of version 5 and before: an array for each channel.
@@ -236,7 +227,7 @@ void Mesh::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(m_StreamData, "m_StreamData");
     if constexpr (TransferFunction::kIsReading)
-        if (!IsSound(*m_SharedData))
+        if (!m_SharedData->IsSound())
             DropDamagedGeometry();
 }
 IMPLEMENT_OBJECT_TRANSFER(Mesh)

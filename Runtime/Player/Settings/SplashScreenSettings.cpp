@@ -1,8 +1,8 @@
 #include "Runtime/Player/Settings/SplashScreenSettings.h"
 
-#include "Runtime/Graphics/Sprite.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
+#include "Runtime/Sprites/Sprite.h"
 
 namespace
 {

@@ -2,10 +2,11 @@
 
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
-#include "Runtime/Graphics/Sprite.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
@@ -14,6 +15,7 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/Sprite.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 
@@ -24,9 +26,6 @@
 #include <string>
 #include <utility>
 #include <vector>
-
-// Until the engine does it itself.
-REGISTER_NATIVE_CLASS(Sprite, "Core")
 
 namespace
 {
@@ -58,27 +57,6 @@ public:
     int number = 0;
 };
 REGISTER_NATIVE_CLASS(Picture, "Test")
-
-/// 4 units wide and 2 units high.
-class Logo final : public Sprite
-{
-    DECLARE_NATIVE_CLASS(Logo, Sprite, 5321)
-public:
-    Logo(MemLabelId label, ObjectCreationMode mode) : Sprite(label, mode)
-    {
-        m_Bounds = AABB({1, 1, 0}, {2, 1, 0});
-        m_RD.mesh.geometry = NewWithLabel<SharedMeshData>(kMemGeometry, kMemGeometry);
-        m_RD.mesh.geometry->subMeshes.emplace_back().indexCount = 6;
-        m_RD.mesh.indexBuffer = &m_Buffer;
-        m_RD.mesh.streams[m_RD.mesh.streamCount++] = &m_Buffer;
-    }
-    ~Logo() override { m_RD.mesh.geometry->Release(); }
-    void SetTexture(const Texture2D* texture) { m_RD.texture = texture; }
-
-private:
-    GfxBuffer m_Buffer{GfxBufferDesc()};
-};
-REGISTER_NATIVE_CLASS(Logo, "Test")
 
 /// Notes what is drawn: rectangles in pixels by their lower left and upper right corners, all else in percent.
 class TracingDevice final : public NullGfxDevice
@@ -200,10 +178,11 @@ struct SplashScreenTest : testing::Test, ObjectSystem
         picture->SetNumber(number);
         return picture;
     }
-    static Logo* AddLogo(int texture)
+    /// 4 units wide and 2 units high, from -1 on.
+    static Sprite* AddLogo(int texture)
     {
-        Logo* logo = MakeObject<Logo>();
-        logo->SetTexture(AddPicture(texture));
+        auto* logo = CreateEngineObject<Sprite>();
+        logo->Initialize({.texture = AddPicture(texture), .rect = Rectf(0, 0, 400, 200), .pivot = Vector2f(0.25F, 0)});
         return logo;
     }
 
@@ -319,7 +298,7 @@ TEST_F(SplashScreenTest, ZoomsAndFades)
 TEST_F(SplashScreenTest, LetsImagesGo)
 {
     AddShaders();
-    Logo* engineLogo = AddLogo(1);
+    Sprite* engineLogo = AddLogo(1);
     settings().m_QuarnSplashLogo = engineLogo;
     settings().m_SplashScreenBackgroundLandscape = AddPicture(2);
     for (const int texture : {3, 4, 5})

@@ -1,13 +1,14 @@
 #include "Runtime/Transform/RectTransform.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
-#include "Runtime/Graphics/SpriteRenderer.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/StoredObjects.h"
@@ -60,31 +61,6 @@ void RectListener::Transfer(TransferFunction& transfer)
 IMPLEMENT_OBJECT_TRANSFER(RectListener)
 REGISTER_NATIVE_CLASS(RectListener, "Test", {.initialize = &RectListener::InitializeClass})
 
-/// 64 × 32 pixels, standing on its pivot.
-class BannerSprite : public Sprite
-{
-    DECLARE_NATIVE_CLASS(BannerSprite, Sprite, 5412)
-
-public:
-    BannerSprite(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)
-    {
-        m_Rect = Rectf(0, 0, 64, 32);
-        m_Bounds = AABB(Vector3f(0, 0.16F, 0), Vector3f(0.32F, 0.16F, 0));
-    }
-};
-class BannerRenderer : public SpriteRenderer
-{
-    DECLARE_NATIVE_CLASS(BannerRenderer, SpriteRenderer, 5413)
-
-public:
-    using SpriteRenderer::SpriteRenderer;
-    void SetSprite(Sprite* sprite) { m_Sprite = sprite; }
-};
-REGISTER_NATIVE_CLASS(Sprite, "Test")
-REGISTER_NATIVE_CLASS(BannerSprite, "Test")
-REGISTER_NATIVE_CLASS(SpriteRenderer, "Test")
-REGISTER_NATIVE_CLASS(BannerRenderer, "Test")
-
 struct RectTransformTest : testing::Test, TransformSystem
 {
     RectTransformTest() { s_Heard.clear(); }
@@ -130,11 +106,13 @@ TEST_F(RectTransformTest, FollowsItsParent)
 TEST_F(RectTransformTest, TakesTheSizeOfItsSprite)
 {
     RectTransform& rect = AddRect("banner");
-    BannerRenderer& renderer = *MakeObject<BannerRenderer>();
+    SpriteRenderer& renderer = *MakeObject<SpriteRenderer>();
     rect.GetGameObject().AppendComponent(renderer);
     rect.ResetFromComponents();
     EXPECT_EQ(rect.GetSizeDelta(), Vector2f(1, 1));
-    renderer.SetSprite(MakeObject<BannerSprite>());
+    auto* banner = CreateEngineObject<Sprite>();
+    banner->Initialize({.rect = Rectf(0, 0, 64, 32), .pivot = Vector2f(0.5F, 0)});
+    renderer.SetSprite(banner);
     rect.ResetFromComponents();
     EXPECT_EQ(rect.GetSizeDelta(), Vector2f(0.64F, 0.32F));
     EXPECT_EQ(rect.GetPivot(), Vector2f(0.5F, 0));

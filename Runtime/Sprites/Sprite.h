@@ -1,0 +1,185 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Core/GUID.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/Math/AABB.h"
+#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Sprites/SpriteRenderData.h"
+
+class SpriteAtlas;
+
+/// A part of the skeleton that moves a sprite's vertices.
+struct SpriteBone
+{
+    core::string name;
+    core::string guid;
+    Vector3f position = Vector3f::kZero; ///< from the parent on
+    Quaternionf rotation = Quaternionf(0, 0, 0, 0);
+    float length = 0;
+    int32_t parentId = 0;
+    ColorRGBA32 color = ColorRGBA32(0, 0, 0, 0);
+
+    static const char* GetTypeString() { return "SpriteBone"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(name, "name");
+        transfer.Transfer(guid, "guid");
+        transfer.Transfer(position, "position");
+        transfer.Transfer(rotation, "rotation");
+        transfer.Transfer(length, "length");
+        transfer.Transfer(parentId, "parentId");
+        transfer.Transfer(color, "color");
+    }
+};
+
+/// Who draws a sprite hears from it, in the order of joining: see Sprite::AddListener.
+class SpriteListener
+{
+public:
+    /// The sprite is gone.
+    virtual void OnSpriteDestroyed() = 0;
+    /// It has another texture, or lies elsewhere in it.
+    virtual void OnSpriteChanged() = 0;
+
+protected:
+    ~SpriteListener() = default;
+    void LeaveSprite() { m_SpriteNode.Unlink(); }
+
+private:
+    friend class Sprite;
+    ListNode<SpriteListener> m_SpriteNode{this};
+};
+
+/// Of what, and how, Sprite::Initialize makes a sprite. Lengths are in pixels of the texture.
+struct SpriteDescription
+{
+    PPtr<Texture2D> texture;
+    Rectf rect = Rectf(0, 0, 0, 0);
+    Vector2f pivot = Vector2f(0.5F, 0.5F); ///< a fraction of the rectangle
+    float pixelsToUnits = 100;
+    uint32_t extrude = 0;
+    bool hasTightMesh = false; ///< follows what the pixels show
+    Vector4f border = Vector4f(0, 0, 0, 0);
+    bool isPolygon = false;
+    const PathList2D* outline = nullptr;       ///< of the mesh, around the rectangle's centre
+    const PathList2D* physicsShapes = nullptr; ///< around the rectangle's centre
+    bool generatesPhysicsShape = false;        ///< if there are no such shapes
+    const dynamic_array<SecondarySpriteTexture>* secondaryTextures = nullptr;
+    float detail = -1; ///< see SpriteRenderData::TightMeshOptions
+};
+
+/// A picture that is a part of a texture, or of a page of an atlas, with all that it takes to draw it and to collide
+/// with it. Its own space has its origin in the pivot; a unit is so many pixels as it says.
+///
+///     Sprite* sprite = Sprite::Create();
+///     sprite->Initialize({.texture = texture, .rect = Rectf(0, 0, 64, 64)});
+///     if (sprite->RefreshRenderData(true))                  // before anybody draws it
+///         Draw(sprite->GetRenderData().GetDrawData());
+///
+/// Main thread only.
+class Sprite : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(Sprite, NamedObject, 213)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Sprite(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    /// A registered object without a picture.
+    static Sprite* Create();
+    void Initialize(const SpriteDescription& description);
+    /// Of one colour, unless there is a texture. Scripts give it a shape.
+    void InitializeWithoutTexture(const Rectf& rect, const Vector2f& pivot, PPtr<Texture2D> texture,
+                                  float pixelsToUnits);
+
+    // --- What it shows. Pixels are those of the texture. ---
+
+    const Rectf& GetRect() const { return m_Rect; }
+    const Vector2f& GetPivot() const { return m_Pivot; } ///< a fraction of the rectangle
+    Vector2f GetPivotInPixels() const { return Scale(m_Rect.GetSize(), m_Pivot); }
+    const Vector2f& GetOffset() const { return m_Offset; } ///< in pixels, from the rectangle's centre to the pivot
+    const Vector4f& GetBorder() const { return m_Border; } ///< in pixels: left, bottom, right, top
+    float GetPixelsToUnits() const { return m_PixelsToUnits; }
+    Vector2f GetSizeInUnits() const { return m_Rect.GetSize() / m_PixelsToUnits; }
+
+    /// Around the pivot, in units. The flip-independent box is large enough for all flips.
+    AABB GetBounds(bool flipX = false, bool flipY = false, bool flipIndependent = false) const;
+    /// Between the rectangle and what the mesh covers, in pixels: left, bottom, right, top.
+    Vector4f GetPadding() const;
+    // Texture coordinates of the two corners, of all that is covered and of what lies inside the borders.
+    Vector4f GetOuterUVs() const;
+    Vector4f GetInnerUVs() const;
+
+    // --- Its triangles ---
+
+    const SpriteRenderData& GetRenderData() const { return m_RD; }
+    SpriteRenderData& GetRenderDataForWriting() { return m_RD; }
+    /// Before they are drawn or read: brings texture coordinates up to date, and what the device has, if asked for.
+    /// False when there is nothing to draw with.
+    bool RefreshRenderData(bool uploadBuffers);
+    bool IsRenderDataUpToDate() const { return m_RD.IsUpToDate(); }
+    void SetRenderDataDirty() { m_RD.SetDirty(); }
+
+    /// In pixels from the rectangle's corner on. What can't be is logged, and changes nothing.
+    bool OverrideGeometry(const Vector2f* vertices, size_t vertexCount, const uint16_t* indices, size_t indexCount);
+
+    const dynamic_array<SpriteBone>& GetBones() const { return m_Bones; }
+    void SetBones(const dynamic_array<SpriteBone>& bones) { m_Bones = bones; }
+
+    // --- Its physics shape: closed paths in units, around the pivot ---
+
+    const PathList2D& GetPhysicsShapes() const { return m_PhysicsShape; }
+    /// What the pixels show, whatever shape is stored. A negative extrusion means the sprite's own.
+    void GeneratePhysicsShape(uint8_t alphaTolerance, bool holeDetection, PathList2D& shapes, int32_t extrude,
+                              float detail) const;
+    /// 0 for a shape that there is not, with an error in the log.
+    uint32_t GetPhysicsShapePointCount(int32_t index) const;
+    void SetPhysicsShapeCount(int32_t count);
+    /// In pixels from the rectangle's corner on.
+    void SetPhysicsShape(const Vector2f* points, size_t count, int32_t index);
+
+    // --- Its atlas ---
+
+    using RenderDataKey = std::pair<GUID, int64_t>;
+    const RenderDataKey& GetRenderDataKey() const { return m_RenderDataKey; } ///< in atlases
+    const dynamic_array<core::string>& GetAtlasTags() const { return m_AtlasTags; }
+    PPtr<SpriteAtlas> GetAtlas() const { return m_SpriteAtlas; }
+    /// Its picture is that of the atlas from now on. Listeners hear of it.
+    void SetAtlas(PPtr<SpriteAtlas> atlas);
+
+    /// It leaves the sprite that it was at.
+    void AddListener(SpriteListener& listener) { m_Listeners.PushBack(listener.m_SpriteNode); }
+    /// Listeners may do anything, also with this sprite.
+    void NotifyListeners();
+
+    /// Nodes with the same one are drawn with the same triangles. From 1 on.
+    uint32_t GetSpriteID() const { return m_SpriteID; }
+
+private:
+    ~Sprite() override = default;
+
+    void SetPlace(const Rectf& rect, const Vector2f& pivot, float pixelsToUnits);
+    void RefreshAtlasRenderData(bool searchesByTags);
+
+    Rectf m_Rect = Rectf(0, 0, 0, 0);
+    Vector2f m_Offset = Vector2f::kZero;
+    Vector4f m_Border = Vector4f(0, 0, 0, 0);
+    Vector2f m_Pivot = Vector2f::kZero;
+    SpriteRenderData m_RD;
+    float m_PixelsToUnits = 100;
+    uint32_t m_Extrude = 0;
+    bool m_IsPolygon = false; // the mesh was made of a given outline
+    IntrusiveList<SpriteListener> m_Listeners;
+    IntrusiveList<SpriteListener> m_UntoldListeners; // while the others are told of a change
+    RenderDataKey m_RenderDataKey = {GUID(), 0};
+    dynamic_array<core::string> m_AtlasTags{kMemSprites};
+    PPtr<SpriteAtlas> m_SpriteAtlas;
+    PathList2D m_PhysicsShape{kMemSprites};
+    dynamic_array<SpriteBone> m_Bones{kMemSprites};
+    uint32_t m_SpriteID = 0;
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/Vector4f.h"
+
+#include <cstdint>
+
+/// One of the nine parts into which a sprite's borders cut it. All lengths are in units of the game object.
+struct SpriteSlice
+{
+    uint32_t index;    ///< 3 * row + column, from the lower left on
+    Rectf source;      ///< in the sprite, from its lower left corner on
+    Rectf destination; ///< where the renderer draws it
+};
+
+/// The parts that there are, row by row from the bottom.
+struct SpriteSlices
+{
+    static constexpr uint32_t kMaxCount = 9;
+
+    const SpriteSlice* begin() const { return slices; }
+    const SpriteSlice* end() const { return slices + count; }
+    const SpriteSlice& operator[](uint32_t i) const { return slices[i]; }
+
+    SpriteSlice slices[kMaxCount];
+    uint32_t count = 0;
+};
+
+/// Where they go when a sprite is drawn in another size. `border` is left, bottom, right, top. A negative size lies on
+/// the other side of the origin, and mirrors nothing.
+///
+/// With `dropsSlivers`, for tiles, a middle part that is nothing but a rounding error of the borders counts as none:
+/// millions of it would fit.
+void GetSourceAndDestinationRect(const Vector4f& border, const Vector2f& origin, const Vector2f& size,
+                                 const Vector2f& spriteSize, bool dropsSlivers, SpriteSlices& slices);
+
+/// How often a part of a tiled sprite is repeated in one direction. Adaptive tiles are whole ones, stretched to fit:
+/// one more when the rest, in tiles, is longer than the threshold times the part's length. Else the last may be cut
+/// off.
+struct SpriteTileCount
+{
+    float count;
+    float tileLength;
+};
+SpriteTileCount GetSpriteTileCount(float sourceLength, float destinationLength, bool isAdaptive, float threshold);
