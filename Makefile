@@ -23,4 +23,4 @@ build: setup
 	cmake --build --preset $(PRESET)
 
 setup:
-	@tools/setup
+	@PRESET=$(PRESET) tools/setup

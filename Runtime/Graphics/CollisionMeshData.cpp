@@ -12,7 +12,9 @@ CollisionMesh* CollisionMeshData::Cook(const Mesh& mesh, bool convex, uint32_t o
     if (!physics)
         return nullptr;
     m_CookingOptions = options;
-    return GetSlot(convex).mesh = physics->CookCollisionMesh(mesh, convex, options, Matrix4x4f::identity, 0);
+    Slot& slot = GetSlot(convex);
+    slot.options = options;
+    return slot.mesh = physics->CookCollisionMesh(mesh, convex, options, Matrix4x4f::identity, 0);
 }
 
 void CollisionMeshData::Release(bool convex)
@@ -38,7 +40,7 @@ CollisionMesh* CollisionMeshData::GetSharedCollisionMesh(const Mesh& mesh, uint3
     CollisionMesh* existing = GetSlot(convex).mesh;
     if (!existing)
         return Cook(mesh, convex, options);
-    return HasMatchingCookingOptions(options) ? existing : nullptr;
+    return CanShare(options, convex) ? existing : nullptr;
 }
 
 CollisionMesh* CollisionMeshData::BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options)
@@ -47,19 +49,23 @@ CollisionMesh* CollisionMeshData::BakeCollisionMesh(const Mesh& mesh, bool conve
     return Cook(mesh, convex, options);
 }
 
-void CollisionMeshData::SetStored(uint32_t options, CollisionMesh* convex, CollisionMesh* triangles)
+void CollisionMeshData::SetStored(uint32_t options, uint32_t usageFlags)
 {
     Cleanup();
     m_CookingOptions = options;
-    m_Convex.mesh = convex;
-    m_Triangles.mesh = triangles;
+    m_StoredUsageFlags = usageFlags;
 }
 
 void CollisionMeshData::BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags)
 {
-    constexpr uint32_t kOptions = 30;
-    if (usageFlags & kNeedsTriangleMesh && !m_Triangles.mesh)
-        Cook(mesh, false, kOptions);
-    if (usageFlags & kNeedsConvexMesh && !m_Convex.mesh)
-        Cook(mesh, true, kOptions);
+    constexpr uint32_t kDefaultOptions = 30;
+    const uint32_t storedOptions = m_CookingOptions;
+    const auto bake = [&](UsageFlags kind, bool convex)
+    {
+        const bool isStored = m_StoredUsageFlags & kind;
+        if ((isStored || usageFlags & kind) && !GetSlot(convex).mesh)
+            Cook(mesh, convex, isStored ? storedOptions : kDefaultOptions);
+    };
+    bake(kNeedsTriangleMesh, false);
+    bake(kNeedsConvexMesh, true);
 }

@@ -11,7 +11,7 @@ class Mesh;
 /// Colliders that need other cooking options, or another scale, make their own. So do they when the shared one is
 /// dirty, older than the mesh itself:
 ///
-///     if (!data.IsDirty(m_Convex) && data.HasMatchingCookingOptions(m_CookingOptions))
+///     if (data.CanShare(m_CookingOptions, m_Convex))
 ///         shape = data.GetSharedCollisionMesh(mesh, m_CookingOptions, m_Convex);
 ///
 /// One call at a time; any thread.
@@ -37,28 +37,34 @@ public:
     }
     bool IsDirty(bool convex) const { return (convex ? m_Convex : m_Triangles).isDirty; }
 
-    bool HasMatchingCookingOptions(uint32_t options) const
+    /// Whether there is one with these options that is up to date, or none yet.
+    bool CanShare(uint32_t options, bool convex) const
     {
         constexpr uint32_t kComparedBits = 0x1F;
-        return ((m_CookingOptions ^ options) & kComparedBits) == 0;
+        const Slot& slot = convex ? m_Convex : m_Triangles;
+        return !slot.mesh || (!slot.isDirty && ((slot.options ^ options) & kComparedBits) == 0);
     }
     /// Those of the latest mesh of either kind.
     uint32_t GetCookingOptions() const { return m_CookingOptions; }
 
-    /// Null when it cannot be made, and when there is one with other options.
+    /// Null when it cannot be made, and when there is one that cannot be shared.
     CollisionMesh* GetSharedCollisionMesh(const Mesh& mesh, uint32_t options, bool convex);
     /// Makes it anew. Null when it cannot be made.
     CollisionMesh* BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options);
 
-    // While a mesh is loaded: what was stored with it, then what its usage still calls for.
+    // While a mesh is loaded
 
-    void SetStored(uint32_t options, CollisionMesh* convex, CollisionMesh* triangles);
+    /// Some were stored with it. They are made anew from the mesh: a damaged one would do harm when something hits it.
+    void SetStored(uint32_t options, uint32_t usageFlags);
+    uint32_t GetStoredUsageFlags() const { return m_StoredUsageFlags; }
+    /// Makes what is asked for, or was stored, and isn't there.
     void BakeFromUsageFlags(const Mesh& mesh, uint32_t usageFlags);
 
 private:
     struct Slot
     {
         CollisionMesh* mesh = nullptr;
+        uint32_t options = 0;
         bool isDirty = false;
     };
     Slot& GetSlot(bool convex) { return convex ? m_Convex : m_Triangles; }
@@ -68,4 +74,5 @@ private:
     Slot m_Convex;
     Slot m_Triangles;
     uint32_t m_CookingOptions = 30;
+    uint32_t m_StoredUsageFlags = 0;
 };

@@ -86,7 +86,7 @@ public:
     /// Also those of the game object itself.
     virtual void GetCollidersInChildren(const GameObject& gameObject, bool includeInactive, bool includeDisabled,
                                         dynamic_array<Collider*>& colliders) = 0;
-    virtual int32_t GetColliderMaterial(const Collider& collider) const = 0;     ///< its instance ID
+    virtual int32_t GetColliderMaterial(const Collider& collider) const = 0;      ///< its instance ID
     virtual int32_t GetMeshColliderMesh(const Component& meshCollider) const = 0; ///< its instance ID
     virtual void SetCapsuleColliderHeight(Component& collider, float height) = 0;
 
@@ -107,8 +107,6 @@ public:
     /// The same as bytes, to be stored. Empty when nothing can be made of it.
     virtual void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                    dynamic_array<uint8_t>& bytes) = 0;
-    /// From what BakeCollisionMesh made. Null when the bytes are no good.
-    virtual CollisionMesh* CreateCookedMesh(bool convex, const void* bytes, size_t size) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;
     virtual void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) = 0;
 

@@ -84,7 +84,6 @@ struct FakePhysics : PhysicsModuleInterface
         return nullptr;
     }
     void BakeCollisionMesh(const Mesh&, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes) override {}
-    CollisionMesh* CreateCookedMesh(bool convex, const void* bytes, size_t size) override { return nullptr; }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override {}
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override {}
     physx::PxHeightField* CreateHeightField(const physx::PxHeightFieldDesc&) override { return nullptr; }

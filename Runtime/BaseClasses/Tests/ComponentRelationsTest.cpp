@@ -1,18 +1,16 @@
 #include "Runtime/BaseClasses/ComponentRelations.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TestClass.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace
 {
-// Stand-ins under the names of real classes, which live in modules.
+// Stands in under the name of a real class, which lives in a module.
 TEST_CLASS(Rigidbody2D, Object, 5401)
-TEST_CLASS(Collider, Object, 5402)
-TEST_CLASS(BoxCollider, Collider, 5403)
-TEST_CLASS(SoftBoxCollider, BoxCollider, 5404)
 
 constexpr ComponentRequirement kRequirements[] = {
     {"BoxCollider", "Rigidbody2D"}, {"Collider", "Rigidbody2D"}, {"Collider", "Nothing"}, {"Nothing", "Collider"}};
@@ -29,14 +27,15 @@ TEST_F(ComponentRelationsTest, DerivedClassesInheritAllButBeingMany)
     static Module module{.requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 
+    const NativeTypeRecord& collider = *TypeRegistry::FindTypeByName("Collider");
+    const NativeTypeRecord& boxCollider = *TypeRegistry::FindTypeByName("BoxCollider");
     const Types body = {&Rigidbody2D::GetClassType()};
-    for (const NativeTypeRecord* type :
-         {&Collider::GetClassType(), &BoxCollider::GetClassType(), &SoftBoxCollider::GetClassType()})
+    for (const NativeTypeRecord* type : {&collider, &boxCollider})
     {
         EXPECT_EQ(GetRequiredComponents(*type), body);
         EXPECT_EQ(GetConflictingComponents(*type), body);
-        EXPECT_EQ(DoesComponentAllowMultipleInclusion(*type), type == &BoxCollider::GetClassType());
+        EXPECT_EQ(DoesComponentAllowMultipleInclusion(*type), type == &boxCollider);
     }
-    EXPECT_EQ(GetConflictingComponents(Rigidbody2D::GetClassType()), Types{&Collider::GetClassType()});
+    EXPECT_THAT(GetConflictingComponents(Rigidbody2D::GetClassType()), testing::Contains(&collider));
     EXPECT_TRUE(GetRequiredComponents(Rigidbody2D::GetClassType()).empty());
 }

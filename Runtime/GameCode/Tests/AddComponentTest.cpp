@@ -24,7 +24,6 @@ TEST_CLASS(Cart, Component, 5506)
 TEST_CLASS(Wagon, Component, 5507)
 TEST_CLASS(FrameTransform, Transform, 5508)
 // Stand-ins under the names of real classes, which live in modules.
-TEST_CLASS(ConstantForce, Component, 5509)
 TEST_CLASS(Joint2D, Component, 5510)
 TEST_CLASS(OffMeshLink, Component, 5511)
 
@@ -92,8 +91,8 @@ TEST_F(AddComponentTest, RequiredComponentsComeFirstAndOnce)
         EXPECT_EQ(Add(gameObject, name), expected) << name;
 
     EXPECT_EQ(log.GetText(), "");
-    GameObject& other = *CreateGameObjectWithComponents("Other", false, 1, {"ConstantForce", "Joint2D", "Transform"});
-    EXPECT_EQ(List(other), "Transform ConstantForce ");
+    GameObject& other = *CreateGameObjectWithComponents("Other", false, 1, {"Transform", "ConstantForce", "Joint2D"});
+    EXPECT_EQ(List(other), "Transform Rigidbody ConstantForce ");
     EXPECT_EQ(log.GetText(), "Can't add component 'Joint2D' to Other because it conflicts with the existing "
                              "'ConstantForce' derived component!\n");
     EXPECT_FALSE(other.IsActive());

@@ -1,5 +1,5 @@
 #include "Runtime/GameCode/Primitives.h"
-#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -10,15 +10,6 @@
 
 namespace
 {
-/// Stands in for that of the physics module.
-class CapsuleCollider : public Component
-{
-    DECLARE_NATIVE_CLASS(CapsuleCollider, Component, 5901)
-public:
-    using Component::Component;
-};
-REGISTER_NATIVE_CLASS(CapsuleCollider, "Test")
-
 struct ColliderPhysics final : FakePhysics
 {
     void SetCapsuleColliderHeight(Component& collider, float newHeight) override
@@ -44,7 +35,7 @@ TEST_F(PrimitivesTest, CylindersHaveTallColliders)
     ASSERT_NE(cylinder, nullptr);
     EXPECT_STREQ(cylinder->GetName(), "Cylinder");
     EXPECT_TRUE(cylinder->IsActive() && cylinder->GetTransform());
-    EXPECT_EQ(physics.tallCollider, cylinder->GetComponent<CapsuleCollider>());
+    EXPECT_EQ(physics.tallCollider, cylinder->QueryComponentByType(*TypeRegistry::FindTypeByName("CapsuleCollider")));
     EXPECT_EQ(physics.height, 2);
     EXPECT_EQ(CreatePrimitive(PrimitiveType(6)), nullptr);
 }

@@ -177,8 +177,8 @@ void Mesh::AwakeFromLoadThreaded()
     }
     record->mode = m_State & kDynamic ? kGfxBufferModeDiscard : kGfxBufferModeImmutable;
     if (GetPhysicsModuleInterface())
-        record->collisionMeshes =
-            m_MeshUsageFlags & (CollisionMeshData::kNeedsConvexMesh | CollisionMeshData::kNeedsTriangleMesh);
+        record->collisionMeshes = (m_MeshUsageFlags | m_CollisionMeshData.GetStoredUsageFlags()) &
+                                  (CollisionMeshData::kNeedsConvexMesh | CollisionMeshData::kNeedsTriangleMesh);
 
     m_Upload = record;
     record->AddRef(); // the upload's

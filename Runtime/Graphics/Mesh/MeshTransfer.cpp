@@ -7,7 +7,6 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector4f.h"
-#include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
@@ -172,13 +171,9 @@ void Mesh::TransferCollisionMeshes(TransferFunction& transfer)
     transfer.Transfer(triangles, "m_BakedTriangleCollisionMesh", kMetaHidden);
     if constexpr (TransferFunction::kIsReading)
     {
-        const auto load = [](const dynamic_array<uint8_t>& bytes, bool isConvex) -> CollisionMesh*
-        {
-            PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
-            return physics && !bytes.empty() ? physics->CreateCookedMesh(isConvex, bytes.data(), bytes.size())
-                                             : nullptr;
-        };
-        m_CollisionMeshData.SetStored(uint32_t(options), load(convex, true), load(triangles, false));
+        m_CollisionMeshData.SetStored(uint32_t(options),
+                                      (convex.empty() ? 0u : CollisionMeshData::kNeedsConvexMesh) |
+                                          (triangles.empty() ? 0u : CollisionMeshData::kNeedsTriangleMesh));
     }
 }
 

@@ -41,20 +41,20 @@ TEST(CollisionMeshDataTest, SharesOneMeshOfEachKind)
         CollisionMeshData data;
         data.MarkDirty();
         EXPECT_FALSE(data.IsDirty(true));
-        EXPECT_TRUE(data.HasMatchingCookingOptions(62));
+        EXPECT_TRUE(data.CanShare(28, true)) << "there is none yet";
 
         physics.canCook = false;
         EXPECT_EQ(data.GetSharedCollisionMesh(mesh, 30, true), nullptr);
         physics.canCook = true;
         CollisionMesh* convex = data.GetSharedCollisionMesh(mesh, 30, true);
         EXPECT_NE(convex, nullptr);
-        EXPECT_EQ(data.GetSharedCollisionMesh(mesh, 30, true), convex);
+        EXPECT_EQ(data.GetSharedCollisionMesh(mesh, 62, true), convex);
         EXPECT_NE(data.GetSharedCollisionMesh(mesh, 28, false), nullptr);
-        EXPECT_EQ(data.GetSharedCollisionMesh(mesh, 30, true), nullptr) << "the options are those of the latest mesh";
+        EXPECT_EQ(data.GetSharedCollisionMesh(mesh, 28, true), nullptr) << "there is one with other options";
         EXPECT_EQ(physics.TakeLog(), " convex30 convex30 triangles28");
 
         data.MarkDirty();
-        EXPECT_TRUE(data.IsDirty(true));
+        EXPECT_FALSE(data.CanShare(30, true));
         EXPECT_NE(data.BakeCollisionMesh(mesh, true, 30), convex);
         EXPECT_FALSE(data.IsDirty(true));
         EXPECT_TRUE(data.IsDirty(false)) << "nobody has made the triangles anew";
@@ -66,5 +66,9 @@ TEST(CollisionMeshDataTest, SharesOneMeshOfEachKind)
     CollisionMeshData loaded;
     loaded.BakeFromUsageFlags(mesh, CollisionMeshData::kNeedsConvexMesh | CollisionMeshData::kNeedsTriangleMesh);
     EXPECT_EQ(physics.TakeLog(), " triangles30 convex30");
+    loaded.SetStored(14, CollisionMeshData::kNeedsConvexMesh);
+    physics.TakeLog();
+    loaded.BakeFromUsageFlags(mesh, CollisionMeshData::kNeedsTriangleMesh);
+    EXPECT_EQ(physics.TakeLog(), " triangles30 convex14");
     loaded.Cleanup();
 }

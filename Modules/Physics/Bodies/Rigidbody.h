@@ -1,0 +1,290 @@
+#pragma once
+
+#include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/GameCode/Component.h"
+#include "Runtime/Math/Quaternionf.h"
+
+class Collider;
+class MeshCollider;
+class PhysicsSceneRecord;
+struct RaycastHit;
+struct RootMotionData;
+enum QueryTriggerInteraction : int32_t;
+template <class T>
+class dynamic_array;
+namespace physx
+{
+class PxRigidDynamic;
+class PxTransform;
+class PxVehicleNoDrive;
+struct PxWheelQueryResult;
+} // namespace physx
+
+/// An OR of them is stored. Positions are along the world's axes, rotations about the axes of the body's inertia.
+enum RigidbodyConstraints : int32_t
+{
+    kFreezePositionX = 2,
+    kFreezePositionY = 4,
+    kFreezePositionZ = 8,
+    kFreezePosition = 14,
+    kFreezeRotationX = 16,
+    kFreezeRotationY = 32,
+    kFreezeRotationZ = 64,
+    kFreezeRotation = 112,
+};
+
+enum CollisionDetectionMode : int32_t
+{
+    kDetectDiscrete = 0,
+    kDetectContinuous = 1,        ///< no tunnelling through what is static
+    kDetectContinuousDynamic = 2, ///< nor through other bodies
+    kDetectContinuousSpeculative = 3
+};
+
+enum RigidbodyInterpolation : uint8_t
+{
+    kDontInterpolate = 0,
+    kInterpolate = 1, ///< is shown between the last two steps
+    kExtrapolate = 2  ///< is shown where it may be by now
+};
+
+/// How scripts mean a force. Other numbers count as kForce.
+enum ForceMode : int32_t
+{
+    kForce = 0,
+    kImpulse = 1,
+    kVelocityChange = 2, ///< whatever the mass
+    kAcceleration = 5    ///< whatever the mass
+};
+
+/// Makes its game object fall, fly and bump into things. All colliders on the game object and below it, down to the
+/// next body, are the body's.
+///
+///     Rigidbody* body = gameObject.GetComponent<Rigidbody>();
+///     body->SetVelocity(Vector3f(0, 5, 0));
+///     body->AddForce(Vector3f(10, 0, 0), kForce); // counts in the next step
+///
+/// The transform follows after each step; a transform that somebody moves takes the body along. A kinematic body only
+/// goes where it is put, and pushes others. Main thread only.
+///
+/// It always has an actor in PhysX, which is in the scene while the game object is active. What operations refuse is
+/// logged, and changes nothing.
+class Rigidbody final : public Component
+{
+    DECLARE_NATIVE_CLASS(Rigidbody, Component, 54)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Rigidbody(MemLabelId label, ObjectCreationMode mode) : Component(label, mode) {}
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void SupportedMessagesDidChange(uint32_t messageMask) override;
+    void Deactivate(DeactivateOperation operation) override;
+
+    static void InitializeClass();
+
+    // --- Actor and scene, for colliders and joints ---
+
+    /// Makes the actor, or takes it into the scene or out of it. Nothing happens when it is there already.
+    void Create(bool addToScene);
+    /// The actor goes. With `reattachColliders`, its colliders find another body or become static.
+    void ReleaseActor(bool reattachColliders);
+    physx::PxRigidDynamic* GetActor() const { return m_Actor; }
+    PhysicsSceneRecord* GetPhysicsScene() const { return m_PhysicsScene; } ///< null while it is in none
+    bool IsInScene() const { return m_InScene; }
+
+    /// A mesh collider that is not convex: it must be made again whenever the body turns kinematic, or not.
+    void AddNonConvexCollider(ListNode<MeshCollider>& node);
+    /// After its colliders have changed.
+    void UpdateMassProperties();
+    void NotifyVehicleShapesChanged();
+
+    Rigidbody* GetParentBody() const { return m_ParentBody; } ///< the next one up the hierarchy
+    int32_t GetSceneDepth() const { return m_SceneDepth; }    ///< how deep the transform lies
+    void HierarchyChanged();                                  ///< the transform, or one above it, has another parent
+
+    // --- Pose ---
+
+    /// Where the actor is: not yet the transform, between a change and the next step.
+    Vector3f GetPosition() const;
+    Quaternionf GetRotation() const;
+    /// At once, but for a kinematic body in a scene: it gets there in the next step, unless it shall `teleport`.
+    void SetPosition(const Vector3f& position, bool teleport = true, bool followsTransform = false);
+    void SetRotation(const Quaternionf& rotation, bool teleport = true, bool followsTransform = false);
+    /// Kinematic bodies move there during the next step, and push what is in the way.
+    void MovePosition(const Vector3f& position);
+    void MoveRotation(const Quaternionf& rotation);
+    void Move(const Vector3f& position, const Quaternionf& rotation);
+
+    /// Places the actor where the transform is.
+    void SyncPoseFromTransform();
+    /// The same for a transform that somebody has moved: does nothing when they agree.
+    void PushTransformToActor(bool teleport);
+    /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
+    void WriteBackPose(uint64_t excludedSystems);
+    void ApplyConstraints(); ///< holds what is frozen
+    void HandleRootMotion(RootMotionData* motion);
+
+    // --- Motion ---
+
+    Vector3f GetVelocity() const;
+    void SetVelocity(const Vector3f& velocity);
+    Vector3f GetAngularVelocity() const;
+    void SetAngularVelocity(const Vector3f& velocity);
+    Vector3f GetPointVelocity(const Vector3f& worldPoint) const;
+    Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
+
+    bool IsSleeping() const;
+    void Sleep();
+    void WakeUp();
+
+    // --- Forces: only bodies that are in a scene and not kinematic feel them ---
+
+    void AddForce(const Vector3f& force, ForceMode mode);
+    void AddRelativeForce(const Vector3f& force, ForceMode mode);
+    void AddTorque(const Vector3f& torque, ForceMode mode);
+    void AddRelativeTorque(const Vector3f& torque, ForceMode mode);
+    void AddForceAtPosition(const Vector3f& force, const Vector3f& position, ForceMode mode);
+    /// Away from the explosion, and less so further away. `upwards` lets it begin that much deeper.
+    void AddExplosionForce(float force, const Vector3f& position, float radius, float upwards, ForceMode mode);
+    /// All that was added since the last step, as one force that lasts for `step` seconds.
+    Vector3f GetAccumulatedForce(float step) const;
+    Vector3f GetAccumulatedTorque(float step) const;
+
+    // --- Settings ---
+
+    float GetMass() const;
+    void SetMass(float mass);
+    void SetDensity(float density); ///< the mass that its colliders then have; it is not stored
+    float GetDrag() const;
+    void SetDrag(float drag);
+    float GetAngularDrag() const;
+    void SetAngularDrag(float drag);
+    bool GetUseGravity() const;
+    void SetUseGravity(bool useGravity);
+    bool GetIsKinematic() const { return m_IsKinematic; }
+    void SetIsKinematic(bool isKinematic);
+    int32_t GetConstraints() const { return m_Constraints; }
+    void SetConstraints(int32_t constraints); ///< RigidbodyConstraints
+    bool GetFreezeRotation() const { return (m_Constraints & kFreezeRotation) == kFreezeRotation; }
+    void SetFreezeRotation(bool freeze);
+    CollisionDetectionMode GetCollisionDetectionMode() const { return m_CollisionDetection; }
+    void SetCollisionDetectionMode(CollisionDetectionMode mode);
+    bool GetDetectCollisions() const { return m_DetectCollisions; }
+    void SetDetectCollisions(bool detect);
+    uint8_t GetInterpolation() const { return m_Interpolate; }
+    void SetInterpolation(uint8_t interpolation);
+    uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }
+    void SetIncludeLayers(uint32_t layers);
+    uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }
+    void SetExcludeLayers(uint32_t layers);
+
+    // Where the mass lies. What is automatic follows from the colliders.
+    bool GetAutomaticCenterOfMass() const { return m_ImplicitCom; }
+    void SetAutomaticCenterOfMass(bool automatic);
+    Vector3f GetCenterOfMass() const;
+    void SetCenterOfMass(const Vector3f& center); ///< no longer automatic
+    Vector3f GetWorldCenterOfMass() const;
+    bool GetAutomaticInertiaTensor() const { return m_ImplicitTensor; }
+    void SetAutomaticInertiaTensor(bool automatic);
+    Vector3f GetInertiaTensor() const;
+    void SetInertiaTensor(const Vector3f& tensor); ///< no longer automatic
+    Quaternionf GetInertiaTensorRotation() const;
+    void SetInertiaTensorRotation(const Quaternionf& rotation); ///< no longer automatic
+
+    // These live in the actor alone; without one they are 0.
+    float GetMaxDepenetrationVelocity() const;
+    void SetMaxDepenetrationVelocity(float velocity);
+    float GetMaxLinearVelocity() const;
+    void SetMaxLinearVelocity(float velocity);
+    float GetMaxAngularVelocity() const;
+    void SetMaxAngularVelocity(float velocity);
+    float GetSleepThreshold() const;
+    void SetSleepThreshold(float threshold);
+    int32_t GetSolverIterations() const;
+    void SetSolverIterations(int32_t count);
+    int32_t GetSolverVelocityIterations() const;
+    void SetSolverVelocityIterations(int32_t count);
+
+    // --- Queries ---
+
+    /// On the boxes around its colliders. False, and nothing is written, without an actor.
+    bool ClosestPointOnBounds(const Vector3f& point, Vector3f& closest, float& squaredDistance) const;
+    /// What the body would hit first on its way.
+    bool SweepTest(const Vector3f& direction, float distance, QueryTriggerInteraction triggers, RaycastHit& hit) const;
+    dynamic_array<RaycastHit> SweepTestAll(const Vector3f& direction, float distance,
+                                           QueryTriggerInteraction triggers) const;
+
+    // --- For the vehicles module ---
+
+    physx::PxVehicleNoDrive* m_Vehicle = nullptr;       ///< of its wheel colliders; null without any
+    physx::PxWheelQueryResult* m_VehicleData = nullptr; ///< for each wheel
+    int32_t m_VehicleIndex = -1;                        ///< in the scene
+    bool m_HasAutomaticSprungMasses = true;
+
+private:
+    friend class PhysicsSceneRecord;
+
+    /// What was added since a step, as PhysX takes it up.
+    struct PendingForces
+    {
+        uint32_t step = 0; // of the scene; those of earlier steps are used up
+        Vector3f force = Vector3f::kZero;
+        Vector3f impulse = Vector3f::kZero;
+        Vector3f torque = Vector3f::kZero;
+        Vector3f angularImpulse = Vector3f::kZero;
+        Vector3f angularAcceleration = Vector3f::kZero;
+        Vector3f angularVelocityChange = Vector3f::kZero;
+    };
+
+    bool CanBeWoken() const { return m_Actor && m_InScene && !m_IsKinematic; }
+    bool CanFeelForce(const Vector3f& force) const;
+    PendingForces& GetPendingForces();
+    const PendingForces* FindPendingForces(float step) const;
+
+    dynamic_array<Collider*> CopyNonConvexColliders() const;
+    void ApplySettings();
+    void ApplyMassFrame();
+    void UpdateSprungMasses();
+    void UpdateInterpolationRegistration();
+    void RemoveInterpolationEntry();
+    void RestartInterpolation();
+    void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
+    physx::PxTransform GetKinematicTarget() const;
+    void UpdateParentBody(const Rigidbody* excluded = nullptr);
+    void UpdateParentOfDescendants(const Rigidbody* excluded);
+
+    // In PhysX
+    physx::PxRigidDynamic* m_Actor = nullptr;
+    PhysicsSceneRecord* m_PhysicsScene = nullptr;
+    bool m_InScene = false;
+    bool m_KinematicFollowsTransform = false; // the transform leads, also after a step
+    bool m_DetectCollisions = true;
+    int32_t m_SceneDepth = -1; // where the scene lists it
+    uint32_t m_SceneIndex = 0;
+    int32_t m_InterpolationIndex = -1; // in the scene
+    Rigidbody* m_ParentBody = nullptr;
+    IntrusiveList<MeshCollider> m_NonConvexColliders;
+    PendingForces m_PendingForces;
+
+    // Stored
+    float m_Mass = 1;
+    float m_Drag = 0;
+    float m_AngularDrag = 0.05f;
+    Vector3f m_CenterOfMass = Vector3f::kZero;
+    Vector3f m_InertiaTensor = Vector3f::kOne;
+    Quaternionf m_InertiaRotation = Quaternionf::kIdentity;
+    BitField m_IncludeLayers;
+    BitField m_ExcludeLayers;
+    bool m_ImplicitCom = true;
+    bool m_ImplicitTensor = true;
+    bool m_UseGravity = true;
+    bool m_IsKinematic = false;
+    uint8_t m_Interpolate = kDontInterpolate;
+    int32_t m_Constraints = 0;
+    CollisionDetectionMode m_CollisionDetection = kDetectDiscrete;
+};

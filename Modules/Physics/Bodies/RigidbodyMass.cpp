@@ -1,0 +1,455 @@
+#include "Modules/Physics/ActorOperations.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/VehiclesModuleInterface.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+
+// A body's mass, where it lies, and what the constraints make of it.
+
+namespace
+{
+bool HasSolidShape(const PxRigidActor& actor)
+{
+    for (uint32_t i = 0; i < actor.getNbShapes(); ++i)
+    {
+        PxShape* shape;
+        actor.getShapes(&shape, 1, i);
+        if (!(shape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE))
+            return true;
+    }
+    return false;
+}
+
+void SetCenter(PxRigidBody& actor, const PxVec3& center)
+{
+    actor.setCMassLocalPose(PxTransform(center, actor.getCMassLocalPose().q));
+}
+
+void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
+{
+    actor.setCMassLocalPose(PxTransform(actor.getCMassLocalPose().p, rotation));
+}
+} // namespace
+
+void Rigidbody::UpdateSprungMasses()
+{
+    VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
+    if (m_Vehicle && vehicles)
+        vehicles->UpdateSprungMasses(*this);
+}
+
+void Rigidbody::NotifyVehicleShapesChanged()
+{
+    VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
+    if (m_VehicleIndex != -1 && vehicles)
+        vehicles->MarkVehicleDirty(m_PhysicsScene->GetHandle(), uint32_t(m_VehicleIndex));
+}
+
+void Rigidbody::UpdateMassProperties()
+{
+    if (!m_Actor)
+        return;
+    if (m_IsKinematic)
+    {
+        m_Actor->setMass(m_Mass);
+        return;
+    }
+    if (m_ImplicitCom || m_ImplicitTensor)
+    {
+        const PxTransform frame = m_Actor->getCMassLocalPose();
+        const PxVec3 tensor = m_Actor->getMassSpaceInertiaTensor();
+        if (HasSolidShape(*m_Actor))
+        {
+            PxRigidBodyExt::setMassAndUpdateInertia(*m_Actor, m_Mass, m_ImplicitCom ? nullptr : &frame.p, false);
+        }
+        else
+        {
+            m_Actor->setMass(m_Mass);
+            m_Actor->setCMassLocalPose(m_ImplicitCom ? PxTransform(PxIdentity) : PxTransform(frame.p));
+            m_Actor->setMassSpaceInertiaTensor(PxVec3(1));
+        }
+        if (!m_ImplicitTensor)
+        {
+            SetInertiaFrame(*m_Actor, frame.q);
+            m_Actor->setMassSpaceInertiaTensor(tensor);
+        }
+    }
+    UpdateSprungMasses();
+    if (m_Constraints)
+        ApplyConstraints();
+}
+
+/// What is set by hand.
+void Rigidbody::ApplyMassFrame()
+{
+    m_Actor->setMass(m_Mass);
+    if (!m_ImplicitCom)
+        SetCenter(*m_Actor, ToPx(m_CenterOfMass));
+    if (!m_ImplicitTensor)
+    {
+        m_Actor->setMassSpaceInertiaTensor(ToPx(m_InertiaTensor));
+        SetInertiaFrame(*m_Actor, ToPx(m_InertiaRotation));
+    }
+}
+
+/// PhysX's own locks would give way; here the centre of mass is put back, and what is frozen is too heavy to turn.
+void Rigidbody::ApplyConstraints()
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const PxTransform frame = m_Actor->getCMassLocalPose();
+    const PxTransform pose = m_Actor->getGlobalPose();
+    if (m_Constraints & kFreezePosition)
+    {
+        const PxVec3 pinned = ToPx(transform.GetPosition(), transform.GetRotation()).transform(frame.p);
+        PxVec3 center = pose.transform(frame.p);
+        PxVec3 velocity = m_Actor->getLinearVelocity();
+        for (uint32_t axis = 0; axis < 3; ++axis)
+            if (m_Constraints & kFreezePositionX << axis)
+            {
+                center[axis] = pinned[axis];
+                velocity[axis] = 0;
+            }
+        if (!m_IsKinematic)
+            m_Actor->setLinearVelocity(velocity, false);
+        m_Actor->setGlobalPose(PxTransform(center - pose.q.rotate(frame.p), pose.q), false);
+    }
+    if (m_Constraints & kFreezeRotation)
+    {
+        const PxQuat toWorld = pose.q * frame.q;
+        PxVec3 velocity = toWorld.rotateInv(m_Actor->getAngularVelocity());
+        PxVec3 tensor = m_Actor->getMassSpaceInertiaTensor();
+        bool hasChanged = false;
+        for (uint32_t axis = 0; axis < 3; ++axis)
+            if (m_Constraints & kFreezeRotationX << axis && tensor[axis] > 0)
+            {
+                tensor[axis] = 0; // to PhysX: infinite
+                velocity[axis] = 0;
+                hasChanged = true;
+            }
+        if (!hasChanged)
+            return;
+        m_Actor->setMassSpaceInertiaTensor(tensor);
+        if (!m_IsKinematic)
+            m_Actor->setAngularVelocity(toWorld.rotate(velocity));
+    }
+}
+
+// --- Settings ---
+
+namespace
+{
+template <class T>
+void Store(Rigidbody& body, T& field, const T& value)
+{
+    if (field == value)
+        return;
+    field = value;
+    ReportObjectChanged(&body);
+}
+
+bool IsRefused(const Rigidbody& body, bool isFinite)
+{
+    if (!isFinite)
+        LogErrorObject(body.GetInstanceID(), "A Rigidbody takes finite numbers only.");
+    return !isFinite;
+}
+} // namespace
+
+float Rigidbody::GetMass() const
+{
+    return m_Actor ? m_Actor->getMass() : m_Mass;
+}
+
+void Rigidbody::SetMass(float mass)
+{
+    if (IsRefused(*this, !std::isnan(mass)))
+        return;
+    SyncBatchQueries();
+    Store(*this, m_Mass, std::clamp(mass, 1e-7f, 1e9f));
+    if (!m_Actor)
+        return;
+    if (m_ImplicitTensor)
+        UpdateMassProperties();
+    else
+        m_Actor->setMass(m_Mass);
+    UpdateSprungMasses();
+}
+
+void Rigidbody::SetDensity(float density)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        PxRigidBodyExt::updateMassAndInertia(*m_Actor, density);
+}
+
+void Rigidbody::SetAutomaticCenterOfMass(bool automatic)
+{
+    SyncBatchQueries();
+    Store(*this, m_ImplicitCom, automatic);
+    UpdateMassProperties();
+}
+
+Vector3f Rigidbody::GetCenterOfMass() const
+{
+    return m_Actor ? FromPx(m_Actor->getCMassLocalPose().p) : m_CenterOfMass;
+}
+
+void Rigidbody::SetCenterOfMass(const Vector3f& center)
+{
+    if (IsRefused(*this, IsFinite(center)))
+        return;
+    SyncBatchQueries();
+    Store(*this, m_CenterOfMass, center);
+    Store(*this, m_ImplicitCom, false);
+    if (!m_Actor)
+        return;
+    SetCenter(*m_Actor, ToPx(center));
+    UpdateMassProperties();
+}
+
+Vector3f Rigidbody::GetWorldCenterOfMass() const
+{
+    if (m_Actor)
+        return FromPx(m_Actor->getGlobalPose().transform(m_Actor->getCMassLocalPose().p));
+    return GetGameObject().GetTransform()->GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
+}
+
+void Rigidbody::SetAutomaticInertiaTensor(bool automatic)
+{
+    SyncBatchQueries();
+    Store(*this, m_ImplicitTensor, automatic);
+    UpdateMassProperties();
+}
+
+Vector3f Rigidbody::GetInertiaTensor() const
+{
+    return m_Actor ? FromPx(m_Actor->getMassSpaceInertiaTensor()) : m_InertiaTensor;
+}
+
+void Rigidbody::SetInertiaTensor(const Vector3f& tensor)
+{
+    if (!(tensor.x >= 0 && tensor.y >= 0 && tensor.z >= 0))
+    {
+        LogErrorObject(GetInstanceID(), "Inertia tensor must be greater than or equal to zero in all coordinates.");
+        return;
+    }
+    SyncBatchQueries();
+    Store(*this, m_ImplicitTensor, false);
+    Store(*this, m_InertiaTensor, tensor);
+    if (!m_Actor)
+        return;
+    m_Actor->setMassSpaceInertiaTensor(ToPx(tensor));
+    UpdateMassProperties();
+}
+
+Quaternionf Rigidbody::GetInertiaTensorRotation() const
+{
+    return m_Actor ? FromPx(m_Actor->getCMassLocalPose().q) : m_InertiaRotation;
+}
+
+void Rigidbody::SetInertiaTensorRotation(const Quaternionf& rotation)
+{
+    if (IsRefused(*this, IsFinite(rotation)))
+        return;
+    SyncBatchQueries();
+    Store(*this, m_ImplicitTensor, false);
+    Store(*this, m_InertiaRotation, rotation);
+    if (!m_Actor)
+        return;
+    SetInertiaFrame(*m_Actor, ToPx(rotation));
+    UpdateSprungMasses();
+}
+
+void Rigidbody::SetConstraints(int32_t constraints)
+{
+    SyncBatchQueries();
+    if (m_Constraints == constraints)
+        return;
+    if (m_Constraints & ~constraints)
+        WakeUp();
+    Store(*this, m_Constraints, constraints);
+    UpdateMassProperties();
+}
+
+void Rigidbody::SetFreezeRotation(bool freeze)
+{
+    SetConstraints(freeze ? m_Constraints | kFreezeRotation : m_Constraints & ~kFreezeRotation);
+}
+
+float Rigidbody::GetDrag() const
+{
+    return m_Actor ? m_Actor->getLinearDamping() : m_Drag;
+}
+
+void Rigidbody::SetDrag(float drag)
+{
+    if (IsRefused(*this, !std::isnan(drag)))
+        return;
+    SyncBatchQueries();
+    Store(*this, m_Drag, drag);
+    if (m_Actor)
+        m_Actor->setLinearDamping(drag);
+}
+
+float Rigidbody::GetAngularDrag() const
+{
+    return m_Actor ? m_Actor->getAngularDamping() : m_AngularDrag;
+}
+
+void Rigidbody::SetAngularDrag(float drag)
+{
+    if (IsRefused(*this, !std::isnan(drag)))
+        return;
+    SyncBatchQueries();
+    Store(*this, m_AngularDrag, drag);
+    if (m_Actor)
+        m_Actor->setAngularDamping(drag);
+}
+
+bool Rigidbody::GetUseGravity() const
+{
+    return m_Actor ? !(m_Actor->getActorFlags() & PxActorFlag::eDISABLE_GRAVITY) : m_UseGravity;
+}
+
+void Rigidbody::SetUseGravity(bool useGravity)
+{
+    SyncBatchQueries();
+    Store(*this, m_UseGravity, useGravity);
+    if (!m_Actor)
+        return;
+    if (useGravity)
+        WakeUp();
+    m_Actor->setActorFlag(PxActorFlag::eDISABLE_GRAVITY, !useGravity);
+}
+
+void Rigidbody::SetCollisionDetectionMode(CollisionDetectionMode mode)
+{
+    SyncBatchQueries();
+    if (m_CollisionDetection == mode)
+        return;
+    Store(*this, m_CollisionDetection, mode);
+    if (!m_Actor)
+        return;
+    ApplyCollisionDetectionModeToBody(*m_Actor, mode, m_IsKinematic);
+    ApplyCollisionDetectionModeToColliders(m_Actor, mode);
+}
+
+void Rigidbody::SetDetectCollisions(bool detect)
+{
+    SyncBatchQueries();
+    if (m_DetectCollisions == detect)
+        return;
+    Store(*this, m_DetectCollisions, detect);
+    for (Collider* collider : GetColliders(m_Actor))
+        collider->SetCollisionsDisabled(!detect);
+}
+
+void Rigidbody::SetIncludeLayers(uint32_t layers)
+{
+    SyncBatchQueries();
+    if (m_IncludeLayers.m_Bits == layers)
+        return;
+    Store(*this, m_IncludeLayers, {layers});
+    RefilterActorShapes(m_Actor);
+}
+
+void Rigidbody::SetExcludeLayers(uint32_t layers)
+{
+    SyncBatchQueries();
+    if (m_ExcludeLayers.m_Bits == layers)
+        return;
+    Store(*this, m_ExcludeLayers, {layers});
+    RefilterActorShapes(m_Actor);
+}
+
+// --- What lives in the actor alone ---
+
+float Rigidbody::GetMaxDepenetrationVelocity() const
+{
+    SyncBatchQueries();
+    return m_Actor ? m_Actor->getMaxDepenetrationVelocity() : 0;
+}
+void Rigidbody::SetMaxDepenetrationVelocity(float velocity)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        m_Actor->setMaxDepenetrationVelocity(velocity);
+}
+
+float Rigidbody::GetMaxLinearVelocity() const
+{
+    return m_Actor ? m_Actor->getMaxLinearVelocity() : 0;
+}
+void Rigidbody::SetMaxLinearVelocity(float velocity)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        m_Actor->setMaxLinearVelocity(velocity);
+}
+
+float Rigidbody::GetMaxAngularVelocity() const
+{
+    return m_Actor ? m_Actor->getMaxAngularVelocity() : 0;
+}
+void Rigidbody::SetMaxAngularVelocity(float velocity)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        m_Actor->setMaxAngularVelocity(velocity);
+}
+
+float Rigidbody::GetSleepThreshold() const
+{
+    return m_Actor ? m_Actor->getSleepThreshold() : 0;
+}
+void Rigidbody::SetSleepThreshold(float threshold)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        m_Actor->setSleepThreshold(threshold);
+}
+
+namespace
+{
+struct SolverIterations
+{
+    explicit SolverIterations(const PxRigidDynamic* actor)
+    {
+        if (actor)
+            actor->getSolverIterationCounts(position, velocity);
+    }
+    uint32_t position = 0, velocity = 0;
+};
+} // namespace
+
+int32_t Rigidbody::GetSolverIterations() const
+{
+    return int32_t(SolverIterations(m_Actor).position);
+}
+void Rigidbody::SetSolverIterations(int32_t count)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        m_Actor->setSolverIterationCounts(uint32_t(std::clamp(count, 1, 255)), SolverIterations(m_Actor).velocity);
+}
+
+int32_t Rigidbody::GetSolverVelocityIterations() const
+{
+    SyncBatchQueries();
+    return int32_t(SolverIterations(m_Actor).velocity);
+}
+void Rigidbody::SetSolverVelocityIterations(int32_t count)
+{
+    SyncBatchQueries();
+    if (m_Actor)
+        m_Actor->setSolverIterationCounts(SolverIterations(m_Actor).position, uint32_t(std::clamp(count, 1, 255)));
+}

@@ -1,0 +1,253 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/TransformSync.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/RootMotionData.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+// A body has two poses: where its actor is in PhysX, and where its transform is.
+
+namespace
+{
+constexpr float kSmallestDifference = 1e-5f;
+
+PxTransform GetTransformPose(const Rigidbody& body)
+{
+    Vector3f position;
+    Quaternionf rotation;
+    body.GetGameObject().GetTransform()->GetPositionAndRotation(position, rotation);
+    return ToPx(position, rotation);
+}
+
+/// Quaternions of opposite signs are the same rotation.
+bool PoseMatches(const PxTransform& a, const PxTransform& b)
+{
+    constexpr float kLimit = kSmallestDifference * kSmallestDifference;
+    return (a.p - b.p).magnitudeSquared() <= kLimit &&
+           ((a.q - b.q).magnitudeSquared() <= kLimit || (a.q + b.q).magnitudeSquared() <= kLimit);
+}
+
+bool IsValid(const Rigidbody& body, const Vector3f& position)
+{
+    if (!IsFinite(position))
+        LogErrorObject(body.GetInstanceID(), "A position must consist of finite numbers.");
+    return IsFinite(position);
+}
+
+bool IsValid(const Rigidbody& body, const Quaternionf& rotation)
+{
+    const bool isValid = IsFinite(rotation) && std::abs(Magnitude(rotation) - 1) < 0.01f;
+    if (!isValid)
+        LogErrorObject(body.GetInstanceID(), "Rotation quaternions must be unit length.");
+    return isValid;
+}
+} // namespace
+
+Vector3f Rigidbody::GetPosition() const
+{
+    SyncTransformsIfAutomatic();
+    return m_Actor ? FromPx(m_Actor->getGlobalPose().p) : Vector3f::kZero;
+}
+
+Quaternionf Rigidbody::GetRotation() const
+{
+    SyncTransformsIfAutomatic();
+    return m_Actor ? FromPx(m_Actor->getGlobalPose().q) : Quaternionf::kIdentity;
+}
+
+/// Where a kinematic body is on its way to.
+PxTransform Rigidbody::GetKinematicTarget() const
+{
+    PxTransform target;
+    if (m_Actor->getKinematicTarget(target))
+        return target;
+    SyncTransformsIfAutomatic();
+    return m_Actor->getKinematicTarget(target) ? target : m_Actor->getGlobalPose();
+}
+
+void Rigidbody::SetKinematicTarget(const PxTransform& target, bool followsTransform)
+{
+    if (m_InScene)
+        m_Actor->setKinematicTarget(target);
+    m_KinematicFollowsTransform = followsTransform;
+}
+
+void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool followsTransform)
+{
+    SyncBatchQueries();
+    if (!m_Actor || !IsValid(*this, position))
+        return;
+    if (m_IsKinematic)
+        SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), followsTransform);
+    else
+        RestartInterpolation();
+    if (teleport)
+        m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+}
+
+void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool followsTransform)
+{
+    SyncBatchQueries();
+    if (!m_Actor || !IsValid(*this, rotation))
+        return;
+    if (m_IsKinematic)
+        SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
+    else
+        RestartInterpolation();
+    if (teleport)
+        m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
+}
+
+void Rigidbody::MovePosition(const Vector3f& position)
+{
+    SyncBatchQueries();
+    if (!m_Actor || !IsValid(*this, position))
+        return;
+    if (m_IsKinematic)
+        SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), false);
+    else
+        m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+}
+
+void Rigidbody::MoveRotation(const Quaternionf& rotation)
+{
+    SyncBatchQueries();
+    if (!m_Actor || !IsValid(*this, rotation))
+        return;
+    if (m_IsKinematic)
+        SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), false);
+    else
+        m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
+}
+
+void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
+{
+    SyncBatchQueries();
+    if (!m_Actor || !IsValid(*this, position) || !IsValid(*this, rotation))
+        return;
+    if (m_IsKinematic)
+        SetKinematicTarget(ToPx(position, rotation), false);
+    else
+        m_Actor->setGlobalPose(ToPx(position, rotation));
+}
+
+// --- From and to the transform ---
+
+void Rigidbody::SyncPoseFromTransform()
+{
+    const PxTransform pose = GetTransformPose(*this);
+    if (!m_Actor || !pose.isFinite())
+        return;
+    SyncBatchQueries();
+    m_Actor->setGlobalPose(pose);
+    if (m_IsKinematic && m_Actor->getScene())
+        SetKinematicTarget(pose, true);
+}
+
+void Rigidbody::PushTransformToActor(bool teleport)
+{
+    const PxTransform pose = GetTransformPose(*this);
+    if (!m_Actor || !pose.isFinite())
+        return;
+    SyncBatchQueries();
+    if (m_IsKinematic)
+    {
+        PxTransform target;
+        if (!m_Actor->getKinematicTarget(target))
+            target = m_Actor->getGlobalPose();
+        if (!PoseMatches(pose, target) && m_InScene)
+            m_Actor->setKinematicTarget(pose);
+        m_KinematicFollowsTransform = true;
+    }
+    else
+    {
+        RestartInterpolation();
+    }
+    if (teleport && !PoseMatches(pose, m_Actor->getGlobalPose()))
+        m_Actor->setGlobalPose(pose);
+}
+
+void Rigidbody::WriteBackPose(uint64_t excludedSystems)
+{
+    if (m_Actor->isSleeping() && (!m_ParentBody || !m_ParentBody->m_Actor || m_ParentBody->m_Actor->isSleeping()))
+        return;
+    if (m_KinematicFollowsTransform && m_IsKinematic)
+    {
+        PushTransformToActor(true);
+        return;
+    }
+    if (m_Constraints)
+        ApplyConstraints();
+    const PxTransform pose = m_Actor->getGlobalPose();
+    GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q), excludedSystems);
+}
+
+// --- Between steps ---
+
+void Rigidbody::SetInterpolation(uint8_t interpolation)
+{
+    m_Interpolate = interpolation;
+    UpdateInterpolationRegistration();
+}
+
+void Rigidbody::UpdateInterpolationRegistration()
+{
+    if (m_Interpolate == kDontInterpolate || !m_InScene)
+    {
+        RemoveInterpolationEntry();
+        return;
+    }
+    if (m_InterpolationIndex != -1)
+        return;
+    dynamic_array<InterpolationEntry>& entries = m_PhysicsScene->GetInterpolatedBodies();
+    m_InterpolationIndex = int32_t(entries.size());
+    entries.push_back({.body = this});
+}
+
+void Rigidbody::RemoveInterpolationEntry()
+{
+    if (m_InterpolationIndex == -1)
+        return;
+    dynamic_array<InterpolationEntry>& entries = m_PhysicsScene->GetInterpolatedBodies();
+    entries[m_InterpolationIndex] = entries.back();
+    entries[m_InterpolationIndex].body->m_InterpolationIndex = m_InterpolationIndex;
+    entries.pop_back();
+    m_InterpolationIndex = -1;
+}
+
+void Rigidbody::RestartInterpolation()
+{
+    if (m_InterpolationIndex != -1)
+        m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].isRestarted = true;
+}
+
+// --- Animations ---
+
+void Rigidbody::HandleRootMotion(RootMotionData* motion)
+{
+    if (!m_Actor || motion->applied)
+        return;
+    motion->applied = true;
+    SyncTransformsIfAutomatic();
+    const PxTransform pose = m_Actor->getGlobalPose();
+    if (m_IsKinematic)
+    {
+        SetPosition(FromPx(pose.p) + motion->deltaPosition, motion->teleport);
+        SetRotation(motion->targetRotation, motion->teleport);
+        return;
+    }
+    const float weight = motion->gravityWeight;
+    const PxVec3 present = pose.q.rotateInv(m_Actor->getLinearVelocity());
+    const float frameRate = GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    PxVec3 velocity = pose.q.rotateInv(ToPx(motion->deltaPosition * frameRate));
+    velocity.y = weight * present.y + (1 - weight) * velocity.y;
+    if (GetUseGravity())
+        AddForce(GetPhysicsManager().GetSettings().gravity * (weight - 1), kForce);
+    SetVelocity(FromPx(pose.q.rotate(velocity)));
+    MoveRotation(motion->targetRotation);
+}

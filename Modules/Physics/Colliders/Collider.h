@@ -1,0 +1,182 @@
+#pragma once
+
+#include "Modules/Physics/Contacts/PairFiltering.h"
+#include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GameCode/Component.h"
+#include "Runtime/Math/AABB.h"
+
+class ArticulationBody;
+class PhysicMaterial;
+class PhysicsSceneRecord;
+class Rigidbody;
+class Transform;
+struct Ray;
+struct RaycastHit;
+
+/// Gives its game object a shape that others bump into. The classes derived from it bring the geometry.
+///
+/// A collider has one shape in PhysX while it is enabled on an active game object. It lies on the actor of the next
+/// body up the hierarchy: an ArticulationBody, or else a Rigidbody. Without any, the collider has a static actor of its
+/// own. Whenever that changes, the shape is made again.
+///
+/// Scale never is part of a pose in PhysX: it goes into the geometry. Main thread only; jobs read what decides about
+/// pairs.
+class Collider : public Component
+{
+    DECLARE_NATIVE_CLASS(Collider, Component, 56)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Collider(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+    void SupportedMessagesDidChange(uint32_t messageMask) override;
+    void Deactivate(DeactivateOperation operation) override;
+    bool HasEnabledFlag() const override { return true; }
+    bool GetEnabled() const override { return m_Enabled; }
+    void SetEnabled(bool enabled) override;
+
+    static void InitializeClass();
+
+    // --- What kinds of colliders differ in ---
+
+    virtual bool SupportsMaterial() const { return true; }
+    virtual bool SupportsIsTrigger() const { return true; }
+    virtual void SetIsTrigger(bool isTrigger);
+    virtual bool GetIsTrigger() const { return m_IsTrigger; }
+    virtual Rigidbody* GetRigidbody() const;
+    virtual bool HasInside() const { return true; } ///< or a surface alone
+    /// In the world, where the physics has it.
+    virtual AABB GetBounds() const;
+    // Where the shape lies in the space of the game object.
+    virtual Vector3f GetCenter() const { return Vector3f::kZero; }
+    virtual Quaternionf GetShapeRotation() const { return Quaternionf::kIdentity; }
+
+    /// Makes the shape, also when there is one already. `ignoredBody` is about to go.
+    virtual void Create(const Component* ignoredBody) = 0;
+    virtual void Cleanup();
+    virtual void CreateIfNeeded();
+    /// After the transform has got another parent. True when the shape was made again.
+    virtual bool ReattachIfBodyChanged();
+    virtual void ScaleChanged() {}
+    /// Unless `force` is set, a body on the same game object has moved along.
+    virtual void PoseChanged(bool force);
+
+    // --- For bodies, scenes and other modules ---
+
+    Vector3f GetWorldCenter() const;
+    /// Where the shape would be if the transform were there.
+    physx::PxTransform CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
+                                          const Vector3f& scale) const;
+
+    physx::PxShape* GetShape() const { return m_Shape; }
+    physx::PxRigidActor* GetActor() const; ///< null without a shape
+    PhysicsSceneRecord* GetPhysicsScene() const { return m_PhysicsScene; }
+    ArticulationBody* GetArticulationBody() const;
+    /// One of the two; null for static colliders.
+    Component* GetAttachedBody() const;
+
+    void RecreateIfActive(const Component* ignoredBody);
+    void TransformChanged(bool isScaled);
+
+    void SetCollisionsDisabled(bool disabled);
+    void SetCollisionDetectionMode(int32_t mode);
+    /// To be called when the messages that the game object or its body answer have changed.
+    void UpdateContactReports();
+    /// The body's or its own.
+    void LayerOverridesChanged();
+    const LayerOverrides& GetLayerOverrides() const { return m_LayerOverrides; }
+
+    bool IsIgnoring(const Collider& other) const;
+    /// One side only: the other one must know it, too.
+    void SetIgnoreCollision(Collider& other, bool ignore);
+
+    // --- For scripts ---
+
+    float GetContactOffset() const { return m_ContactOffset; }
+    void SetContactOffset(float offset);
+    bool GetHasModifiableContacts() const { return m_HasModifiableContacts; }
+    void SetHasModifiableContacts(bool modifiable);
+    bool GetProvidesContacts() const { return m_ProvidesContacts; }
+    void SetProvidesContacts(bool provides);
+    int32_t GetLayerOverridePriority() const { return m_LayerOverridePriority; }
+    void SetLayerOverridePriority(int32_t priority);
+    uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }
+    void SetIncludeLayers(uint32_t layers);
+    uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }
+    void SetExcludeLayers(uint32_t layers);
+
+    PPtr<PhysicMaterial> GetSharedMaterial() const { return m_Material; }
+    void SetMaterial(PPtr<PhysicMaterial> material);
+    /// One that no other collider has: the first call makes it.
+    PPtr<PhysicMaterial> GetMaterial();
+
+    Vector3f ClosestPoint(const Vector3f& point) const;
+    Vector3f ClosestPointOnBounds(const Vector3f& point, float& squaredDistance) const;
+    /// What the ray meets of this collider alone. Of triangles, both sides count when `hitsBothSides` is set.
+    bool Raycast(const Ray& ray, float distance, RaycastHit& hit) const;
+
+protected:
+    /// The rest of every Create.
+    void CreateWithGeometry(const physx::PxGeometry& geometry, const Component* ignoredBody);
+    /// For changes that leave the shape where it is.
+    void SetGeometry(const physx::PxGeometry& geometry);
+    /// What the mass of the body depends on has changed.
+    void UpdateBodyMassProperties();
+    void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
+    bool IsActiveAndEnabled() const;
+
+    Rigidbody* FindRigidbody(const Component* ignored) const;
+    ArticulationBody* FindArticulationBody(const Component* ignored) const;
+
+    template <class T>
+    bool Store(T& field, const T& value);
+
+    physx::PxShape* m_Shape = nullptr; // its userData is this, as an Object
+    PhysicsSceneRecord* m_PhysicsScene = nullptr;
+
+private:
+    void CreateOnBody(const physx::PxGeometry& geometry, physx::PxRigidActor* actor, const Transform& body,
+                      uint32_t traits);
+    void CreateOnStaticActor(const physx::PxGeometry& geometry);
+    bool CreateShape(const physx::PxGeometry& geometry, physx::PxRigidActor& actor, const physx::PxTransform& localPose,
+                     uint32_t traits);
+    physx::PxTransform CalculatePose() const;
+    physx::PxTransform CalculatePoseOnBody(const Transform& body) const;
+
+    // What the shape gets, on that actor.
+    physx::PxMaterial* ChoosePxMaterial() const;
+    physx::PxShapeFlags ChooseShapeFlags(physx::PxGeometryType::Enum type, const physx::PxRigidActor& actor) const;
+    uint32_t ChoosePairFlags(const physx::PxRigidActor& actor) const;
+    void UpdateLayerOverrides(const physx::PxRigidActor& actor);
+
+    void OnLayersChanged();
+    void OnRigidbodyAdded(Rigidbody* body);
+    void SetRegistered(bool registered);
+    template <class Function>
+    void ChangeFilterWords(Function change);
+
+    PPtr<PhysicMaterial> m_Material;
+    BitField m_IncludeLayers;
+    BitField m_ExcludeLayers;
+    int32_t m_LayerOverridePriority = 0;
+    bool m_IsTrigger = false;
+    bool m_ProvidesContacts = false;
+    bool m_Enabled = true;
+
+    bool m_HasModifiableContacts = false;
+    bool m_IsRegistered = false; // the transform is watched for it
+    float m_ContactOffset;
+    LayerOverrides m_LayerOverrides;
+    dynamic_array<Collider*> m_IgnoredColliders{kMemPhysics}; // sorted by address
+};
+
+/// Null for what belongs to no collider.
+inline Collider* GetCollider(const physx::PxShape& shape)
+{
+    return static_cast<Collider*>(static_cast<Object*>(shape.userData));
+}

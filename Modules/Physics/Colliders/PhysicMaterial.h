@@ -1,0 +1,68 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/BaseClasses/PPtr.h"
+
+class Collider;
+namespace physx
+{
+class PxMaterial;
+}
+
+/// How a surface rubs and bounces. Main thread only.
+///
+/// What touches has the friction of both, combined as the material says that wants the higher mode of PhysX. Each
+/// material has one in PhysX while it is awake.
+class PhysicMaterial final : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(PhysicMaterial, NamedObject, 134)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    /// As scripts have them. Files hold PhysX's numbers, in which the middle two change places.
+    enum CombineMode : int32_t
+    {
+        kAverage = 0,
+        kMultiply = 1,
+        kMinimum = 2,
+        kMaximum = 3
+    };
+
+    using NamedObject::NamedObject;
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+
+    physx::PxMaterial* GetPxMaterial() const { return m_PxMaterial; }
+    void ApplyTo(physx::PxMaterial& target) const;
+
+    float GetDynamicFriction() const { return m_DynamicFriction; }
+    void SetDynamicFriction(float friction);
+    float GetStaticFriction() const { return m_StaticFriction; }
+    void SetStaticFriction(float friction);
+    float GetBounciness() const { return m_Bounciness; }
+    void SetBounciness(float bounciness); ///< 0 to 1
+    CombineMode GetFrictionCombine() const;
+    void SetFrictionCombine(CombineMode mode);
+    CombineMode GetBounceCombine() const;
+    void SetBounceCombine(CombineMode mode);
+
+    /// A copy that is the collider's alone; the source itself when it is so already. Without a source, one like the
+    /// project's default material.
+    static PPtr<PhysicMaterial> CreateInstanceForCollider(PPtr<PhysicMaterial> source, const Collider& collider);
+
+private:
+    float LimitFriction(float friction, const char* property) const;
+    void CopyValues(const PhysicMaterial& source);
+    void ApplyValues();
+    bool IsDefaultMaterial() const;
+
+    float m_DynamicFriction = 0.6f;
+    float m_StaticFriction = 0.6f;
+    float m_Bounciness = 0;
+    int32_t m_FrictionCombine = 0; // PhysX's
+    int32_t m_BounceCombine = 0;
+    physx::PxMaterial* m_PxMaterial = nullptr;
+    int32_t m_OwnerID = 0; // the collider that it was made for; 0 when it may be shared
+};

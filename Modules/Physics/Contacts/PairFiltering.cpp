@@ -1,0 +1,66 @@
+#include "Modules/Physics/Contacts/PairFiltering.h"
+
+#include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/CollisionFilterWords.h"
+#include "Modules/Physics/PhysicsManager.h"
+
+using namespace CollisionFilterWords;
+
+bool IgnoresColliderPair(const PxFilterData& words0, const PxFilterData& words1)
+{
+    const Collider* collider0 = GetCollider(words0);
+    const Collider* collider1 = GetCollider(words1);
+    return collider0 && collider1 && collider0->IsIgnoring(*collider1);
+}
+
+bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& words0, const PxFilterData& words1)
+{
+    const LayerOverrides& side0 = GetCollider(words0)->GetLayerOverrides();
+    const LayerOverrides& side1 = GetCollider(words1)->GetLayerOverrides();
+    if (!side0.isEnabled || !side1.isEnabled)
+        return true;
+
+    const PhysicsManager& manager = GetPhysicsManager();
+    const auto wantsToCollide = [&](const LayerOverrides& side, uint32_t layer, uint32_t otherLayer)
+    {
+        const uint32_t mask = (manager.GetLayerCollisionMask(layer) | side.includeLayers) & ~side.excludeLayers;
+        return (mask >> otherLayer & 1) != 0;
+    };
+    const bool wants0 = wantsToCollide(side0, layer0, layer1);
+    const bool wants1 = wantsToCollide(side1, layer1, layer0);
+    if (wants0 == wants1)
+        return !wants0;
+
+    const bool hasWord0 = side0.includeLayers | side0.excludeLayers;
+    const bool hasWord1 = side1.includeLayers | side1.excludeLayers;
+    if (hasWord0 != hasWord1)
+        return hasWord0 ? !wants0 : !wants1;
+    if (side0.priority == side1.priority)
+        return true;
+    return side0.priority > side1.priority ? !wants0 : !wants1;
+}
+
+/// What the traits ask to be looked out for stands two bits above what it is.
+static bool DetectsContinuously(uint32_t traits, uint32_t otherTraits)
+{
+    static_assert(kContinuousDetection >> 2 == kOnStaticActor &&
+                  kContinuousDetectionOfBodies >> 2 == (kOnStaticActor | kOnBody));
+    return traits >> 2 & otherTraits & (kOnStaticActor | kOnBody);
+}
+
+PxFilterFlags PhysicsFilterShader(PxFilterObjectAttributes attributes0, PxFilterData words0,
+                                  PxFilterObjectAttributes attributes1, PxFilterData words1, PxPairFlags& pairFlags,
+                                  const void*, uint32_t)
+{
+    if ((words0.word2 | words1.word2) & kCollisionsDisabled || words0.word2 & words1.word2 & kIsMeshOrHeightField ||
+        IgnoresLayerPair(GetLayer(words0), GetLayer(words1), words0, words1) || IgnoresColliderPair(words0, words1))
+        return PxFilterFlag::eSUPPRESS;
+
+    const bool isTrigger = PxFilterObjectIsTrigger(attributes0) || PxFilterObjectIsTrigger(attributes1);
+    pairFlags = isTrigger ? PxPairFlag::eTRIGGER_DEFAULT : PxPairFlag::eCONTACT_DEFAULT;
+    pairFlags |= PxPairFlags(uint16_t(GetPairFlags(words0) | GetPairFlags(words1)));
+
+    if (DetectsContinuously(words0.word2, words1.word2) || DetectsContinuously(words1.word2, words0.word2))
+        pairFlags |= PxPairFlag::eSOLVE_CONTACT | PxPairFlag::eDETECT_CCD_CONTACT;
+    return PxFilterFlag::eDEFAULT;
+}

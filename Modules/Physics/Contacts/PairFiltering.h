@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Modules/Physics/PhysX.h"
+
+class Collider;
+
+// Which colliders touch. Jobs ask while a step or a batch of queries runs: nothing that counts here changes meanwhile.
+
+/// What a collider and its body say about layers, together: as plain data, for there are many pairs.
+struct LayerOverrides
+{
+    uint32_t includeLayers = 0; ///< touched whatever the layer matrix says
+    uint32_t excludeLayers = 0; ///< never touched
+    int32_t priority = 0;       ///< whose word counts when both sides have one
+    bool isEnabled = false;
+};
+
+/// Somebody has told one of them to ignore the other. False when either side names no collider.
+bool IgnoresColliderPair(const PxFilterData& words0, const PxFilterData& words1);
+
+/// The layers keep them apart, or one of them is disabled. Both sides name colliders.
+bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& words0, const PxFilterData& words1);
+
+/// Decides about each new pair of shapes in a scene.
+PxFilterFlags PhysicsFilterShader(PxFilterObjectAttributes attributes0, PxFilterData words0,
+                                  PxFilterObjectAttributes attributes1, PxFilterData words1, PxPairFlags& pairFlags,
+                                  const void* constants, uint32_t constantsSize);

@@ -1,0 +1,113 @@
+#include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
+
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsScriptingClasses.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+
+#include <utility>
+
+// --- From PhysX ---
+
+/// The userData of a joint is its component, as an Object.
+void PhysicsSceneCallbacks::onConstraintBreak(PxConstraintInfo* constraints, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const auto* joint = static_cast<const PxJoint*>(constraints[i].externalReference);
+        const auto* component = static_cast<const Object*>(joint->userData);
+        PxVec3 force, torque;
+        constraints[i].constraint->getForce(force, torque);
+        if (component)
+            m_Scene.brokenJoints.push_back({component->GetInstanceID(), force.magnitude()});
+    }
+}
+
+void PhysicsSceneCallbacks::onTrigger(PxTriggerPair* pairs, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+        m_Scene.triggers.AddEvent(pairs[i]);
+}
+
+void PhysicsSceneCallbacks::onContactModify(PxContactModifyPair* pairs, uint32_t count)
+{
+    ModifyContacts(pairs, count, false);
+}
+
+void PhysicsSceneCallbacks::onCCDContactModify(PxContactModifyPair* pairs, uint32_t count)
+{
+    ModifyContacts(pairs, count, true);
+}
+
+void PhysicsSceneCallbacks::ModifyContacts(PxContactModifyPair* pairs, uint32_t count, bool isCCD)
+{
+    ScopedThreadAttach attach;
+    ScriptingInvocation invocation(GetPhysicsScriptingClasses().onSceneContactModify);
+    if (!invocation.method)
+        return;
+    invocation.AddInt(int32_t(m_Scene.GetHandle()));
+    invocation.AddIntPtr(pairs);
+    invocation.AddInt(int32_t(count));
+    invocation.AddBoolean(isCCD);
+    invocation.Invoke();
+}
+
+// --- To scripts ---
+
+namespace
+{
+/// While scripts hear of the physics, nothing is destroyed at once.
+class NoDestructionScope
+{
+public:
+    NoDestructionScope() : m_Before(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction)) {}
+    NoDestructionScope(const NoDestructionScope&) = delete;
+    ~NoDestructionScope() { SetExecutionRestrictions(m_Before); }
+
+private:
+    const uint32_t m_Before;
+};
+
+void ReportContacts(const PhysicsSceneRecord& scene)
+{
+    const dynamic_array<ContactPairHeader>& headers = scene.contacts.GetHeaders();
+    if (headers.empty())
+        return;
+    ScriptingInvocation invocation(GetPhysicsScriptingClasses().onSceneContact);
+    if (!invocation.method)
+        return;
+    invocation.AddInt(int32_t(scene.GetHandle()));
+    invocation.AddIntPtr(const_cast<ContactPairHeader*>(headers.data()));
+    invocation.AddInt(int32_t(headers.size()));
+    invocation.Invoke();
+}
+
+/// A joint that has broken is gone afterwards, also where nobody hears of it.
+void ReportBrokenJoint(const BrokenJoint& broken)
+{
+    auto* joint = dynamic_object_cast<Component>(Object::IDToPointer(broken.instanceID));
+    if (joint && joint->GetGameObjectPtr() && joint->GetGameObject().IsActive())
+    {
+        NoDestructionScope scope;
+        joint->SendMessage(kOnJointBreak, MessageArgument(broken.force));
+    }
+    joint = dynamic_object_cast<Component>(Object::IDToPointer(broken.instanceID));
+    if (joint && joint->GetGameObjectPtr())
+        DestroyObjectImmediate(joint);
+}
+} // namespace
+
+void ReportToScripts(PhysicsSceneRecord& scene)
+{
+    {
+        NoDestructionScope scope;
+        scene.triggers.Report();
+        ReportContacts(scene);
+    }
+    for (const BrokenJoint& joint : std::exchange(scene.brokenJoints, dynamic_array<BrokenJoint>(kMemPhysics)))
+        ReportBrokenJoint(joint);
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+
+#include <compare>
+#include <map>
+#include <set>
+
+class Collider;
+class Component;
+class GameObject;
+class MessageIdentifier;
+namespace physx
+{
+class PxShape;
+struct PxTriggerPair;
+} // namespace physx
+
+/// The triggers of a scene, and what is inside them. Every pair gets one OnTriggerEnter, OnTriggerStay after each step
+/// if anybody answers that, and one OnTriggerExit, unless a collider goes first.
+///
+/// Events come from PhysX at the end of a step, and are reported once transforms have moved. Scripts may change
+/// anything meanwhile. Main thread only.
+class TriggerPairs
+{
+public:
+    void AddEvent(const physx::PxTriggerPair& event);
+    /// Calls the scripts.
+    void Report();
+
+    /// Its shape goes away. Nobody hears of it.
+    void RemoveCollider(const Collider& collider);
+    /// The game object of a collider, or of its body, answers OnTriggerStay from now on.
+    void AddStayReceiver(const GameObject& gameObject);
+    void Clear();
+
+private:
+    /// In an order that does not hang on addresses: two runs of a game tell the same.
+    struct Pair
+    {
+        int32_t triggerID;
+        int32_t otherID;
+        const physx::PxShape* triggerShape; // a terrain has several
+        const physx::PxShape* otherShape;
+
+        auto operator<=>(const Pair&) const = default;
+    };
+    struct Colliders
+    {
+        Collider* trigger;
+        Collider* other;
+    };
+    struct Event
+    {
+        Pair pair;
+        Colliders colliders;
+        bool isFound; // or lost
+    };
+    using Pairs = std::map<Pair, Colliders>;
+
+    void ReportEntersAndExits();
+    void ReportStays();
+    bool Enter(const Event& event);
+    bool Erase(const Pair& pair);
+
+    dynamic_array<Event> m_Events{kMemPhysics};
+    Pairs m_Staying; // those that somebody wants to hear of after each step
+    Pairs m_Quiet;
+    std::set<std::pair<int32_t, Pair>> m_PairsOfColliders; // each pair under both
+};

@@ -1,0 +1,78 @@
+#include "Modules/Physics/Cooking/CollisionGeometry.h"
+
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/TriangleLists.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <bit>
+
+bool CollisionGeometry::Extract(const Mesh& mesh)
+{
+    if (mesh.GetVertexCount() == 0)
+        return false;
+    if (!mesh.GetSharedMeshData().vertices.GetData())
+    {
+        LogErrorObject(mesh.GetInstanceID(),
+                       "CollisionMeshData couldn't be created because the mesh has been marked as non-accessible. Mesh "
+                       "asset path \"\" Mesh name \"%s\"",
+                       mesh.GetName());
+        return false;
+    }
+    vertices.resize_uninitialized(mesh.GetVertexCount());
+    mesh.ExtractVertexArray(vertices.data());
+    for (uint32_t i = 0; i < mesh.GetSubMeshCount(); ++i) // those of lines and points have none
+        ExtractSubMeshTriangles(indices, i, mesh.GetSharedMeshData(), true);
+    WeldVertices();
+    return true;
+}
+
+namespace
+{
+uint32_t HashBits(const Vector3f& v)
+{
+    const uint64_t x = std::bit_cast<uint32_t>(v.x), y = std::bit_cast<uint32_t>(v.y), z = std::bit_cast<uint32_t>(v.z);
+    const uint64_t mixed = (x * 0x9E3779B97F4A7C15 ^ y) * 0xC2B2AE3D27D4EB4F ^ z;
+    return uint32_t(mixed * 0x9E3779B97F4A7C15 >> 32);
+}
+
+bool HasSameBits(const Vector3f& a, const Vector3f& b)
+{
+    return __builtin_memcmp(&a, &b, sizeof(a)) == 0;
+}
+} // namespace
+
+/// The first of each place stays. Triangles of vertices that don't exist are dropped: scripts may set any indices.
+void CollisionGeometry::WeldVertices()
+{
+    constexpr uint32_t kFree = 0xFFFFFFFF;
+    const size_t count = vertices.size();
+    const size_t tableSize = std::bit_ceil(count * 2);
+    dynamic_array<uint32_t> table(tableSize, kFree, kMemTempAlloc); // indices of kept vertices, by their hashes
+    dynamic_array<uint32_t> keptAs(kMemTempAlloc);
+    keptAs.resize_uninitialized(count);
+    uint32_t keptCount = 0;
+    for (size_t i = 0; i < count; ++i)
+    {
+        size_t slot = HashBits(vertices[i]) & (tableSize - 1);
+        while (table[slot] != kFree && !HasSameBits(vertices[table[slot]], vertices[i]))
+            slot = (slot + 1) & (tableSize - 1);
+        if (table[slot] == kFree)
+        {
+            table[slot] = keptCount;
+            vertices[keptCount++] = vertices[i];
+        }
+        keptAs[i] = table[slot];
+    }
+    vertices.resize_uninitialized(keptCount);
+
+    size_t end = 0;
+    for (size_t i = 0; i + 2 < indices.size(); i += 3)
+    {
+        const uint32_t triangle[] = {indices[i], indices[i + 1], indices[i + 2]};
+        if (triangle[0] >= count || triangle[1] >= count || triangle[2] >= count)
+            continue;
+        for (const uint32_t vertex : triangle)
+            indices[end++] = keptAs[vertex];
+    }
+    indices.resize_uninitialized(end);
+}

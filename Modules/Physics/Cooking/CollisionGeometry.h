@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Vector3f.h"
+
+class Mesh;
+
+/// What cooking needs of a mesh: its points, each once, and its triangles.
+struct CollisionGeometry
+{
+    /// False when the mesh has nothing, or its data are no longer in memory, which is logged.
+    bool Extract(const Mesh& mesh);
+
+    dynamic_array<Vector3f> vertices{kMemTempAlloc};
+    dynamic_array<uint32_t> indices{kMemTempAlloc}; ///< three for each triangle
+
+private:
+    void WeldVertices();
+};

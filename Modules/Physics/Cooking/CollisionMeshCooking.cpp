@@ -1,0 +1,189 @@
+#include "Modules/Physics/Cooking/CollisionMeshCooking.h"
+
+#include "Modules/Physics/Cooking/CollisionGeometry.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsSDK.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+// Everything here is said of the mesh by its instance ID.
+#define LogMeshError(format) LogErrorObject(mesh.GetInstanceID(), format, mesh.GetName())
+#define LogMeshWarning(format) LogWarningObject(mesh.GetInstanceID(), format, mesh.GetName())
+
+namespace
+{
+class ByteArrayStream final : public PxOutputStream
+{
+public:
+    explicit ByteArrayStream(dynamic_array<uint8_t>& bytes) : m_Bytes(bytes) {}
+
+    uint32_t write(const void* source, uint32_t count) override
+    {
+        const auto* bytes = static_cast<const uint8_t*>(source);
+        m_Bytes.insert(m_Bytes.end(), bytes, bytes + count);
+        return count;
+    }
+
+private:
+    dynamic_array<uint8_t>& m_Bytes;
+};
+
+PxCookingParams ChooseParameters(uint32_t options)
+{
+    PxCookingParams parameters(GetPhysicsSDK()->getTolerancesScale());
+    parameters.convexMeshCookingType = PxConvexMeshCookingType::eQUICKHULL;
+    if (!(options & kEnableMeshCleaning))
+        parameters.meshPreprocessParams = PxMeshPreprocessingFlag::eDISABLE_CLEAN_MESH;
+    if (options & kUseFastMidphase)
+    {
+        parameters.midphaseDesc.setToDefault(PxMeshMidPhase::eBVH34);
+        parameters.midphaseDesc.mBVH34Desc.numPrimsPerLeaf = 4;
+    }
+    else
+    {
+        parameters.midphaseDesc.setToDefault(PxMeshMidPhase::eBVH33);
+        parameters.midphaseDesc.mBVH33Desc.meshSizePerformanceTradeOff = 0.55f;
+        parameters.midphaseDesc.mBVH33Desc.meshCookingHint = options & kCookForFasterSimulation
+                                                                 ? PxMeshCookingHint::eSIM_PERFORMANCE
+                                                                 : PxMeshCookingHint::eCOOKING_PERFORMANCE;
+    }
+    return parameters;
+}
+
+/// Into the stream, or as a mesh when there is none.
+struct CookingResult
+{
+    PxBase* mesh = nullptr;
+    bool isSuccess = false;
+};
+
+CookingResult CookConvex(const Mesh& mesh, const CollisionGeometry& geometry, PxCooking& cooking,
+                         PxOutputStream* stream)
+{
+    PxConvexMeshDesc description;
+    description.points.count = uint32_t(geometry.vertices.size());
+    description.points.stride = sizeof(Vector3f);
+    description.points.data = geometry.vertices.data();
+    description.flags = PxConvexFlag::eCOMPUTE_CONVEX;
+    description.vertexLimit = 255;
+    description.quantizedCount = 255;
+
+    CookingResult result;
+    PxConvexMeshCookingResult::Enum outcome = PxConvexMeshCookingResult::eSUCCESS;
+    if (stream)
+        result.isSuccess =
+            cooking.cookConvexMesh(description, *stream, &outcome) && outcome == PxConvexMeshCookingResult::eSUCCESS;
+    else
+        result.mesh = cooking.createConvexMesh(description, GetPhysicsSDK()->getPhysicsInsertionCallback(), &outcome);
+    switch (outcome)
+    {
+    case PxConvexMeshCookingResult::eSUCCESS:
+        break;
+    case PxConvexMeshCookingResult::eZERO_AREA_TEST_FAILED:
+        LogMeshError("Failed to create Convex Mesh from source mesh \"%s\". Couldn't pick 4 vertices that don't form a "
+                     "single zero-area triangle.");
+        break;
+    case PxConvexMeshCookingResult::ePOLYGONS_LIMIT_REACHED:
+        LogMeshWarning("Couldn't create a Convex Mesh from source mesh \"%s\" within the maximum polygons limit (256). "
+                       "The partial hull will be used. Consider simplifying your mesh.");
+        break;
+    case PxConvexMeshCookingResult::eFAILURE:
+        LogMeshError("Failed to create Convex Mesh from source mesh \"%s\". An internal unspecified error has occured "
+                     "that could mean the Quickhull algorithm found the input mesh topologically challenging. ");
+        break;
+    default:
+        LogMeshError("Failed to create Convex Mesh from source mesh \"%s\". Unexpected error happened.");
+    }
+    return result;
+}
+
+CookingResult CookTriangles(const Mesh& mesh, const CollisionGeometry& geometry, uint32_t options, bool isMirrored,
+                            PxCooking& cooking, PxOutputStream* stream)
+{
+    if (geometry.indices.size() < 3)
+    {
+        LogMeshError("\"%s\" mesh must have at least one non-degenerate triangle to be a valid collision mesh.");
+        return {};
+    }
+    const auto triangleCount = uint32_t(geometry.indices.size() / 3);
+    constexpr uint32_t kFastMidphaseLimit = 2097152;
+    if (options & kUseFastMidphase && triangleCount >= kFastMidphaseLimit)
+        LogMeshWarning("\"%s\" mesh has over 2,097,152 triangles in it, and is using the Fast Midphase option. This "
+                       "might cause certain collisions to not be detected correctly due to an issue in the physics "
+                       "engine. If you observe that in your project, a workaround could be to turn off the Fast "
+                       "Midphase option for this particular mesh.");
+    PxTriangleMeshDesc description;
+    description.points.count = uint32_t(geometry.vertices.size());
+    description.points.stride = sizeof(Vector3f);
+    description.points.data = geometry.vertices.data();
+    description.triangles.count = triangleCount;
+    description.triangles.stride = 3 * sizeof(uint32_t);
+    description.triangles.data = geometry.indices.data();
+    if (isMirrored)
+        description.flags = PxMeshFlag::eFLIPNORMALS;
+
+    CookingResult result;
+    if (!stream)
+    {
+        result.mesh = cooking.createTriangleMesh(description, GetPhysicsSDK()->getPhysicsInsertionCallback());
+        return result;
+    }
+    PxTriangleMeshCookingResult::Enum outcome = PxTriangleMeshCookingResult::eSUCCESS;
+    result.isSuccess = cooking.cookTriangleMesh(description, *stream, &outcome);
+    if (outcome == PxTriangleMeshCookingResult::eLARGE_TRIANGLE)
+        LogMeshError("Failed to create Physics Mesh from source mesh \"%s\". One of the triangles is too large. It's "
+                     "recommended to tesselate the large triangles.");
+    else if (outcome == PxTriangleMeshCookingResult::eFAILURE)
+        LogMeshError("Failed to create Physics Mesh from source mesh \"%s\". An unknown error has happened.");
+    result.isSuccess &= outcome == PxTriangleMeshCookingResult::eSUCCESS;
+    return result;
+}
+
+CookingResult Cook(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform, uint32_t transformType,
+                   PxOutputStream* stream)
+{
+    CollisionGeometry geometry;
+    if (!GetPhysicsSDK() || !geometry.Extract(mesh))
+        return {};
+    if (geometry.vertices.size() < 3)
+    {
+        LogMeshError("\"%s\" mesh must have at least three distinct vertices to be a valid collision mesh.");
+        return {};
+    }
+    if (transformType != 0)
+        TransformVectors(transform, geometry.vertices.data(), geometry.vertices.data(), int(geometry.vertices.size()));
+
+    PxCooking* cooking =
+        PxCreateCooking(PX_PHYSICS_VERSION, GetPhysicsSDK()->getFoundation(), ChooseParameters(options));
+    const CookingResult result =
+        convex ? CookConvex(mesh, geometry, *cooking, stream)
+               : CookTriangles(mesh, geometry, options, transformType & kTransformTypeNegativeScale, *cooking, stream);
+    cooking->release();
+    return result;
+}
+} // namespace
+
+CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform,
+                                 uint32_t transformType)
+{
+    return reinterpret_cast<CollisionMesh*>(Cook(mesh, convex, options, transform, transformType, nullptr).mesh);
+}
+
+void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes)
+{
+    bytes.clear();
+    ByteArrayStream stream(bytes);
+    if (!Cook(mesh, convex, options, Matrix4x4f::identity, 0, &stream).isSuccess)
+        bytes.clear_dealloc();
+}
+
+PxConvexMesh* GetConvexMesh(CollisionMesh* mesh)
+{
+    return static_cast<PxConvexMesh*>(reinterpret_cast<PxBase*>(mesh));
+}
+
+PxTriangleMesh* GetTriangleMesh(CollisionMesh* mesh)
+{
+    return static_cast<PxTriangleMesh*>(reinterpret_cast<PxBase*>(mesh));
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Vector3f.h"
+
+class CollisionMesh;
+class Matrix4x4f;
+class Mesh;
+namespace physx
+{
+class PxConvexMesh;
+class PxTriangleMesh;
+} // namespace physx
+
+// Makes meshes into what PhysX collides with: hulls and sets of triangles. A CollisionMesh is a PxConvexMesh or a
+// PxTriangleMesh, and belongs to the caller. Any thread; nothing is kept from one call to the next.
+
+/// An OR of them is stored with colliders and meshes. The others make no difference here.
+enum MeshColliderCookingOptions : uint32_t
+{
+    kCookForFasterSimulation = 2,
+    kEnableMeshCleaning = 4,
+    kWeldColocatedVertices = 8, ///< they always are
+    kUseFastMidphase = 16,
+};
+
+/// The transform's scale goes into the vertices; with a transform type of 0 there is none. Null, and an error in the
+/// log, when nothing can be made of the mesh.
+CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, const Matrix4x4f& transform,
+                                 uint32_t transformType);
+
+/// As bytes, which are empty when nothing can be made of the mesh.
+void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes);
+
+physx::PxConvexMesh* GetConvexMesh(CollisionMesh* mesh);
+physx::PxTriangleMesh* GetTriangleMesh(CollisionMesh* mesh);

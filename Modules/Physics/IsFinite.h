@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Runtime/Math/Quaternionf.h"
+
+#include <cmath>
+
+// One infinite or undefined number spreads in PhysX from body to body. Whoever hands numbers over asks first.
+
+inline bool IsFinite(const Vector3f& v)
+{
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+inline bool IsFinite(const Quaternionf& q)
+{
+    return std::isfinite(q.x) && std::isfinite(q.y) && std::isfinite(q.z) && std::isfinite(q.w);
+}

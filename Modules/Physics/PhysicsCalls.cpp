@@ -1,0 +1,3 @@
+#include "Modules/Physics/PhysicsCalls.h"
+
+void RegisterPhysicsCalls() {}

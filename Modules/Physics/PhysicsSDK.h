@@ -1,0 +1,29 @@
+#pragma once
+
+namespace physx
+{
+class PxBase;
+class PxCooking;
+class PxMaterial;
+class PxPhysics;
+} // namespace physx
+
+/// PhysX itself. Null before the physics module starts and after it ends: then no component has anything in PhysX.
+physx::PxPhysics* GetPhysicsSDK();
+/// For height fields. Meshes are cooked by Cooking/CollisionMeshCooking.h.
+physx::PxCooking* GetPhysicsCooking();
+/// Of every shape without a material of its own. It has the values of the project's default material.
+physx::PxMaterial* GetDefaultPxMaterial();
+
+/// False, and an error in the log, when PhysX cannot start.
+bool InitializePhysicsSDK();
+void CleanupPhysicsSDK();
+
+/// For what PhysX gives out as pointers that must be released.
+template <class T>
+void ReleaseAndForget(T*& object)
+{
+    if (object)
+        object->release();
+    object = nullptr;
+}

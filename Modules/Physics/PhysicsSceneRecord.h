@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Modules/Physics/Bodies/InterpolationEntry.h"
+#include "Modules/Physics/Contacts/ContactBuffers.h"
+#include "Modules/Physics/Contacts/TriggerPairs.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/AABB.h"
+
+#include <functional>
+
+class PhysicsSceneCallbacks;
+class Rigidbody;
+struct PhysicsSettings;
+namespace physx
+{
+class PxControllerManager;
+class PxScene;
+} // namespace physx
+
+struct BrokenJoint
+{
+    int32_t instanceID;
+    float force; ///< that was too much
+};
+
+/// One physics scene: the PhysX scene, the bodies in it that move transforms, and what it has to report to scripts.
+///
+///     if (PhysicsSceneRecord* scene = GetPhysicsSceneForGameObject(gameObject))
+///         scene->GetPxScene()->addActor(*actor);
+///
+/// PhysicsSimulation.h steps it. Main thread only; a step's jobs and batches of queries read it meanwhile.
+class PhysicsSceneRecord
+{
+public:
+    explicit PhysicsSceneRecord(uint32_t handle) : m_Handle(handle) {}
+    PhysicsSceneRecord(const PhysicsSceneRecord&) = delete;
+    ~PhysicsSceneRecord() { Release(); }
+
+    void CreatePxScene(const PhysicsSettings& settings);
+    /// All but the handle goes. Components must have left it before.
+    void Release();
+
+    uint32_t GetHandle() const { return m_Handle; }
+    physx::PxScene* GetPxScene() const { return m_Scene; }
+    physx::PxControllerManager* GetControllerManager() const { return m_ControllerManager; }
+
+    /// Nothing is in it: neither colliders nor bodies of any kind.
+    bool IsEmpty() const;
+    void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
+
+    // --- Bodies, by how deep their transforms lie: parents are written before their children ---
+
+    static constexpr int32_t kMaxDepth = 63; ///< for all below, too
+
+    /// Also when it lies in another depth than before.
+    void AddBody(Rigidbody& body);
+    void RemoveBody(Rigidbody& body); ///< harmless when it isn't there
+    const dynamic_array<Rigidbody*>& GetBodies(int32_t depth) const { return m_Bodies[depth]; }
+    template <class Function>
+    void ForEachBody(Function function) const
+    {
+        for (const dynamic_array<Rigidbody*>& bodies : m_Bodies)
+            for (Rigidbody* body : bodies)
+                std::invoke(function, *body);
+    }
+
+    /// Of bodies that are shown between two steps. The entry's place is the body's to keep.
+    dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }
+
+    // --- A step ---
+
+    /// Runs PhysX on the job system and waits for it.
+    void Simulate(float step);
+
+    bool IsSimulating() const { return m_IsSimulating; } ///< from the start of a step until all is reported
+    void SetIsSimulating(bool isSimulating) { m_IsSimulating = isSimulating; }
+    /// Counts the steps.
+    uint32_t GetStepCount() const { return m_StepCount; }
+
+    double lastSimulationTime = 0;
+    float lastSimulationDelta = 0;
+
+    // --- What is reported after a step: see Contacts/ ---
+
+    ContactBuffers contacts;
+    TriggerPairs triggers;
+    dynamic_array<BrokenJoint> brokenJoints{kMemPhysics};
+
+private:
+    const uint32_t m_Handle;
+    bool m_IsSimulating = false;
+    uint32_t m_StepCount = 1;
+    physx::PxScene* m_Scene = nullptr;
+    physx::PxControllerManager* m_ControllerManager = nullptr;
+    PhysicsSceneCallbacks* m_Callbacks = nullptr;
+    dynamic_array<uint32_t> m_BroadphaseRegions{kMemPhysics}; // PhysX's handles
+    dynamic_array<Rigidbody*> m_Bodies[kMaxDepth + 1];
+    dynamic_array<InterpolationEntry> m_InterpolatedBodies{kMemPhysics};
+};

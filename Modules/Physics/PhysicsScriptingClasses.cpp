@@ -1,0 +1,10 @@
+#include "Modules/Physics/PhysicsScriptingClasses.h"
+
+void PhysicsScriptingClasses::Find()
+{
+    constexpr const char* kAssembly = "QuarnEngine.PhysicsModule.dll";
+    constexpr const char* kNamespace = "QuarnEngine";
+    controllerColliderHit = FindScriptingClassOrError(kAssembly, kNamespace, "ControllerColliderHit");
+    onSceneContact = FindScriptingMethodOrError(kAssembly, kNamespace, "Physics", "OnSceneContact");
+    onSceneContactModify = FindScriptingMethodOrError(kAssembly, kNamespace, "Physics", "OnSceneContactModify");
+}

@@ -1,0 +1,253 @@
+#include "Modules/Physics/PhysicsSimulation.h"
+
+#include "Modules/Physics/Articulations/ArticulationBody.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSDK.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/TransformSync.h"
+#include "Modules/Physics/VehiclesModuleInterface.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+bool IsInterpolating()
+{
+    return GetPhysicsManager().GetSettings().simulationMode != kSimulateInUpdate;
+}
+
+bool IsAnythingInside(const PhysicsSceneRecord& scene)
+{
+    const VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
+    return !scene.IsEmpty() || (vehicles && vehicles->HasVehicles(scene.GetHandle()));
+}
+
+void StoreInterpolationPoses(PhysicsSceneRecord& scene)
+{
+    dynamic_array<InterpolationEntry>& entries = scene.GetInterpolatedBodies();
+    if (entries.empty() || !IsInterpolating())
+        return;
+    ForEachJobBlock(entries.size(), 256,
+                    [&](size_t first, size_t end)
+                    {
+                        for (size_t i = first; i < end; ++i)
+                        {
+                            InterpolationEntry& entry = entries[i];
+                            const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+                            entry.isRestarted = false;
+                            entry.position = FromPx(pose.p);
+                            entry.rotation = FromPx(pose.q);
+                        }
+                    });
+}
+
+/// Links by their index: parents come first there.
+void WriteBackArticulations(const PxScene& scene)
+{
+    dynamic_array<PxArticulationBase*> articulations(scene.getNbArticulations(), kMemTempAlloc);
+    scene.getArticulations(articulations.data(), uint32_t(articulations.size()));
+    for (const PxArticulationBase* articulation : articulations)
+    {
+        dynamic_array<PxArticulationLink*> links(articulation->getNbLinks(), kMemTempAlloc);
+        articulation->getLinks(links.data(), uint32_t(links.size()));
+        std::sort(links.begin(), links.end(),
+                  [](const PxArticulationLink* a, const PxArticulationLink* b)
+                  { return a->getLinkIndex() < b->getLinkIndex(); });
+        for (const PxArticulationLink* link : links)
+            static_cast<ArticulationBody*>(static_cast<Object*>(link->userData))->WriteBackPose(GetPhysicsSystemMask());
+    }
+}
+
+void WriteBackPoses(const PhysicsSceneRecord& scene)
+{
+    const uint64_t mask = GetPhysicsSystemMask();
+    scene.ForEachBody([&](Rigidbody& body) { body.WriteBackPose(mask); });
+    WriteBackArticulations(*scene.GetPxScene());
+}
+} // namespace
+
+void SimulatePhysics(uint32_t handle, float step)
+{
+    PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
+    if (!scene)
+    {
+        LogWarning("Physics.Simulate(...) was called with an invalid scene handle therefore the simulation was not "
+                   "run.");
+        return;
+    }
+    if (step <= 0)
+    {
+        LogWarning("Physics.Simulate(...) was called with a negative time. This is not supported therefore the "
+                   "simulation was not run.");
+        return;
+    }
+    if (!std::isfinite(step))
+    {
+        LogError("Physics.Simulate(...) was called with a time that is no finite number therefore the simulation was "
+                 "not run.");
+        return;
+    }
+    if (scene->IsSimulating())
+    {
+        LogWarning("Physics.Simulate(...) was called from a physics callback. This is not supported as it can cause "
+                   "many side effects therefore the simulation was not run.");
+        return;
+    }
+    GetPhysicsManager().FlushDeferredMessages();
+    SyncTransforms();
+    SyncBatchQueries();
+    if (!IsAnythingInside(*scene))
+        return;
+
+    StoreInterpolationPoses(*scene);
+    scene->SetIsSimulating(true);
+    const TimeManager& time = GetTimeManager();
+    scene->lastSimulationTime = time.GetCurTime(); // of the fixed clock within a fixed step
+    scene->lastSimulationDelta = step;
+    scene->contacts.Clear();
+    if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
+        vehicles->UpdateVehicles(handle, step);
+    scene->Simulate(step);
+    WriteBackPoses(*scene);
+    ReportToScripts(*scene);
+    scene->SetIsSimulating(false);
+}
+
+// --- Between steps ---
+
+void ResetInterpolationPoses(uint32_t handle)
+{
+    PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
+    if (!scene || !IsInterpolating())
+        return;
+    for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
+    {
+        if (entry.body->IsSleeping())
+            continue;
+        const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+        entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q),
+                                                                                    GetPhysicsSystemMask());
+    }
+}
+
+namespace
+{
+struct Pose
+{
+    Vector3f position;
+    Quaternionf rotation;
+};
+
+Pose Interpolate(const InterpolationEntry& entry, const PxTransform& actor, float part)
+{
+    return {entry.position * (1 - part) + FromPx(actor.p) * part, Slerp(entry.rotation, FromPx(actor.q), part)};
+}
+
+Pose Extrapolate(const Rigidbody& body, const PxTransform& actor, float elapsed)
+{
+    const Vector3f angularVelocity = body.GetAngularVelocity();
+    const float speed = Magnitude(angularVelocity);
+    Quaternionf rotation = FromPx(actor.q);
+    if (speed > 0.00001f)
+    {
+        const float halfAngle = 0.5f * speed * elapsed;
+        const Vector3f axis = angularVelocity * (std::sin(halfAngle) / speed);
+        rotation = NormalizeSafe(Quaternionf(axis.x, axis.y, axis.z, std::cos(halfAngle))) * rotation;
+    }
+    return {FromPx(actor.p) + body.GetVelocity() * elapsed, rotation};
+}
+} // namespace
+
+void InterpolateBodies(uint32_t handle)
+{
+    if (!IsInterpolating())
+        return;
+    PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
+    if (!scene)
+    {
+        LogError("Invalid PhysicsScene was supplied to the InterpolateBodies function!");
+        return;
+    }
+    if (scene->GetInterpolatedBodies().empty())
+        return;
+    SyncTransforms();
+
+    const double elapsed = GetTimeManager().GetCurTime() - scene->lastSimulationTime;
+    const auto part = float(std::clamp(elapsed / scene->lastSimulationDelta, 0.0, 1.0));
+    dynamic_array<const InterpolationEntry*> entries(kMemTempAlloc);
+    for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
+        if (!entry.isRestarted && !entry.body->IsSleeping())
+            entries.push_back(&entry);
+    std::stable_sort(entries.begin(), entries.end(),
+                     [](const InterpolationEntry* a, const InterpolationEntry* b)
+                     { return a->body->GetSceneDepth() < b->body->GetSceneDepth(); });
+
+    for (const InterpolationEntry* entry : entries)
+    {
+        const PxTransform actor = entry->body->GetActor()->getGlobalPose();
+        const Pose pose = entry->body->GetInterpolation() == kInterpolate
+                              ? Interpolate(*entry, actor, part)
+                              : Extrapolate(*entry->body, actor, float(elapsed));
+        entry->body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(pose.position, pose.rotation,
+                                                                                     GetPhysicsSystemMask());
+    }
+}
+
+// --- The player loop ---
+
+namespace
+{
+SimulationMode GetSimulationMode()
+{
+    return GetPhysicsManager().GetSettings().simulationMode;
+}
+
+void EarlyUpdate()
+{
+    if (IsPlayingThisFrame() && GetTimeManager().HasFixedStepThisFrame())
+        ResetInterpolationPoses(GetDefaultPhysicsScene());
+}
+
+void FixedUpdate()
+{
+    if (!IsPlayingThisFrame())
+        SyncTransforms();
+    else if (GetSimulationMode() == kSimulateInFixedUpdate)
+        SimulatePhysics(GetDefaultPhysicsScene(), GetTimeManager().GetFixedDeltaTime());
+}
+
+void PreUpdate()
+{
+    if (IsPlayingThisFrame())
+        InterpolateBodies(GetDefaultPhysicsScene());
+}
+
+void LateUpdate()
+{
+    if (IsPlayingThisFrame() && GetSimulationMode() == kSimulateInUpdate && GetTimeManager().GetDeltaTime() > 0)
+        SimulatePhysics(GetDefaultPhysicsScene(), GetTimeManager().GetDeltaTime());
+}
+} // namespace
+
+void SetPhysicsPlayerLoopSteps(bool enabled)
+{
+    const auto set = [&](PlayerLoopSystem system, PlayerLoopStep step)
+    { SetPlayerLoopStep(system, enabled ? step : nullptr); };
+    set(PlayerLoopSystem::EarlyUpdate_PhysicsResetInterpolatedTransformPosition, &EarlyUpdate);
+    set(PlayerLoopSystem::FixedUpdate_PhysicsFixedUpdate, &FixedUpdate);
+    set(PlayerLoopSystem::PreUpdate_PhysicsUpdate, &PreUpdate);
+    set(PlayerLoopSystem::PreLateUpdate_PhysicsLateUpdate, &LateUpdate);
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+// How time passes in a physics scene. The player loop steps the default one; scripts may step any. Main thread only.
+
+/// Moves everything on by that many seconds, brings transforms along, and tells scripts what has happened. Not from
+/// within such a message.
+void SimulatePhysics(uint32_t scene, float step);
+
+// Bodies can be shown between two steps, or ahead of the last one: then their transforms leave the places that the
+// physics has given them, until the next step begins.
+
+void InterpolateBodies(uint32_t scene);
+void ResetInterpolationPoses(uint32_t scene);
+
+void SetPhysicsPlayerLoopSteps(bool enabled);

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Modules/Physics/PhysX.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
+
+/// Which colliders count in a query.
+struct QueryMask
+{
+    uint32_t layers = 0xFFFFFFFF;
+    QueryTriggerInteraction triggers = kQueryTriggersUseGlobal;
+};
+
+/// Tells PhysX which shapes count. For the length of a query; job threads have their own.
+class QueryFilter final : public PxQueryFilterCallback
+{
+public:
+    /// eBLOCK ends the query at the closest hit; with eTOUCH, all hits are told. An ignored actor is never met.
+    QueryFilter(const QueryMask& mask, PxQueryHitType::Enum hitType, const PxRigidActor* ignoredActor = nullptr);
+
+    PxQueryHitType::Enum preFilter(const PxFilterData& words, const PxShape* shape, const PxRigidActor* actor,
+                                   PxHitFlags& flags) override;
+    /// What is met where the query begins does not count.
+    PxQueryHitType::Enum postFilter(const PxFilterData& words, const PxQueryHit& hit) override;
+
+private:
+    const uint32_t m_Layers;
+    const bool m_HitsTriggers;
+    const PxQueryHitType::Enum m_HitType;
+    const PxRigidActor* const m_IgnoredActor;
+};
+
+inline const PxQueryFlags kQueryWithoutPostFilter =
+    PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;
+inline const PxQueryFlags kQueryWithPostFilter = kQueryWithoutPostFilter | PxQueryFlag::ePOSTFILTER;
+
+/// What every hit has to tell.
+inline const PxHitFlags kDescribeHit = PxHitFlag::ePOSITION | PxHitFlag::eNORMAL | PxHitFlag::eUV;
+
+RaycastHit ConvertHit(const PxRaycastHit& hit);
+RaycastHit ConvertHit(const PxSweepHit& hit);
+
+/// Of the mesh from which the collider was made: cooking has put them in another order. 0xFFFFFFFF when the shape is no
+/// set of triangles, or has no such one.
+uint32_t TranslateTriangleIndex(const PxShape& shape, uint32_t faceIndex);
+
+/// Hands all that a query touches to a function, until this gives false.
+template <class Hit, class Function>
+class HitVisitor final : public PxHitCallback<Hit>
+{
+public:
+    explicit HitVisitor(Function function) : PxHitCallback<Hit>(m_Touches, kBatchSize), m_Function(function) {}
+
+    PxAgain processTouches(const Hit* hits, uint32_t count) override
+    {
+        for (uint32_t i = 0; i < count; ++i)
+            if (!m_Function(hits[i]))
+                return false;
+        return true;
+    }
+
+private:
+    static constexpr uint32_t kBatchSize = 128;
+
+    Hit m_Touches[kBatchSize];
+    Function m_Function;
+};

@@ -1,0 +1,24 @@
+#include "Runtime/Graphics/RendererBounds.h"
+
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Transform/Transform.h"
+
+bool CalculateRendererLocalAABB(Renderer* renderer, AABB& box)
+{
+    box = renderer ? renderer->GetLocalAABB() : AABB::kZero;
+    if (box.m_Extent == Vector3f::kZero)
+    {
+        box = AABB::kZero;
+        return false;
+    }
+    // Parts of static batches are drawn by the transform of their root.
+    const Transform& transform = *renderer->GetGameObject().GetTransform();
+    box = TransformAABB(box, transform.GetWorldToLocalMatrix() * renderer->GetLocalToWorldMatrix());
+    return true;
+}
+
+bool GetGameObjectRendererAABB(const GameObject& gameObject, AABB& box)
+{
+    return CalculateRendererLocalAABB(gameObject.GetComponent<Renderer>(), box);
+}
