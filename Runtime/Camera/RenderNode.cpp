@@ -103,8 +103,8 @@ void RenderNode::ClearLightingData()
 
 /// Empty slots and missing materials get the default one.
 template <class Find, class Acquire>
-static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllocatorBlock& memory, Find find,
-                          Acquire acquire)
+static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllocatorBlock& memory,
+                          Material* (*getDefault)(), Find find, Acquire acquire)
 {
     const uint32_t count = uint32_t(source.GetMaterialCount());
     auto* list = count > 0 ? AllocateArray<RenderNodeMaterial>(memory, count) : nullptr;
@@ -114,7 +114,7 @@ static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllo
     {
         const int32_t materialID = source.GetMaterial(int32_t(i));
         Material* own = materialID != 0 ? find(materialID) : nullptr;
-        Material* drawn = own ? own : Material::GetDefaultMaterial();
+        Material* drawn = own ? own : getDefault();
         list[i] = {drawn ? acquire(*drawn) : nullptr, own ? own->GetCustomRenderQueue() : -1};
     }
 }
@@ -122,13 +122,14 @@ static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllo
 void RenderNode::SetupMaterials(const BaseRenderer& source, PageAllocatorBlock& memory)
 {
     FillMaterials(
-        *this, source, memory, [](int32_t materialID) -> Material* { return PPtr<Material>(materialID); },
+        *this, source, memory, &Material::GetDefaultMaterial,
+        [](int32_t materialID) -> Material* { return PPtr<Material>(materialID); },
         [](Material& material) { return material.AcquireSharedMaterialData(); });
 }
 
 void RenderNode::FillMaterialList(const BaseRenderer& source, PageAllocatorBlock& memory)
 {
-    FillMaterials(*this, source, memory, &FindLoadedMaterial,
+    FillMaterials(*this, source, memory, &Material::GetDefaultMaterialIfMade, &FindLoadedMaterial,
                   [](Material& material) { return material.AcquireSharedMaterialDataIfReady(); });
 }
 
@@ -137,9 +138,7 @@ bool CheckAllMaterials(const BaseRenderer& renderer)
     for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
     {
         const int32_t materialID = renderer.GetMaterial(i);
-        if (materialID == 0)
-            continue;
-        Material* material = FindLoadedMaterial(materialID);
+        Material* material = materialID != 0 ? FindLoadedMaterial(materialID) : Material::GetDefaultMaterialIfMade();
         const SharedMaterialData* data = material ? material->AcquireSharedMaterialDataIfReady() : nullptr;
         if (!data)
             return false;

@@ -77,7 +77,8 @@ public:
 
     // MaterialDefaults.cpp: the engine's own. Null when there is no shader for them.
 
-    static Material* GetDefaultMaterial(); ///< of objects that nobody gave one
+    static Material* GetDefaultMaterial();       ///< of objects that nobody gave one
+    static Material* GetDefaultMaterialIfMade(); ///< for jobs, which hold the object registry
     static Material* GetDefaultParticleMaterial();
     static Material* GetDefaultLineMaterial();
     static Material* GetDefaultTerrainMaterial();

@@ -49,6 +49,11 @@ Material* Material::GetDefaultMaterial()
     return GetOrCreate(kStandardMaterial, {"Standard"});
 }
 
+Material* Material::GetDefaultMaterialIfMade()
+{
+    return static_cast<Material*>(FindLoaded(s_DefaultMaterials[kStandardMaterial].GetInstanceID()));
+}
+
 Material* Material::GetDefaultParticleMaterial()
 {
     return GetOrCreate(kParticleMaterial, {"Particles/Standard Unlit"});

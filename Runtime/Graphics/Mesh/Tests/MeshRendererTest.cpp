@@ -9,9 +9,13 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
+#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
@@ -27,6 +31,7 @@ struct MeshRendererTest : testing::Test, JobThreads, GameObjectSystem
     MeshRendererTest()
     {
         GetGraphicsCaps() = GraphicsCaps();
+        GetGraphicsCaps().m_MaxTextureSize = 4096;
         std::ranges::fill(GetGraphicsCaps().m_VertexFormatDimensions, 15);
         TypeRegistry::CallPostInitializeClass();
     }
@@ -168,6 +173,31 @@ TEST_F(MeshRendererTest, DrawsItsPartOfAStaticBatch)
     for (uint32_t i = 0; i < queue.GetNodeCount(); ++i)
         streams += static_cast<const DrawMeshData*>(queue.GetNode(i).drawData)->streamCount;
     EXPECT_EQ(streams, 3u);
+}
+
+TEST_F(MeshRendererTest, EmptySlotsGetTheDefaultMaterial)
+{
+    SetManagerPtrInContext(kShaderNameRegistry, MakeObject<ShaderNameRegistry>());
+    Shader& shader = *MakeObject<Shader>();
+    ReadStored(shader, GameData::Shader({.name = "Standard", .passes = {{.name = "Main"}}}));
+    shader.AwakeFromLoadThreaded();
+    shader.AwakeFromLoad(kAwakeFromFile);
+    GetShaderNameRegistry().AddShader(&shader, "Standard");
+    Mesh& mesh = MakeMesh();
+    for (int i = 0; i < 1000; ++i)
+        Add("", mesh).SetMaterialCount(1);
+    for (int frame = 0; frame < 2; ++frame) // made by the main thread, then found by jobs
+    {
+        Extract();
+        const Material* material = Material::GetDefaultMaterialIfMade();
+        ASSERT_TRUE(material && queue.GetNodeCount() == 1000);
+        for (uint32_t i = 0; i < 1000; ++i)
+            EXPECT_EQ(queue.GetNode(i).materials[0].data, queue.GetNode(0).materials[0].data);
+        EXPECT_TRUE(queue.GetNode(0).materials[0].data);
+    }
+    queue.Clear();
+    SetManagerPtrInContext(kShaderNameRegistry, nullptr);
+    Shader::ReleaseErrorRuntimeShader();
 }
 
 TEST_F(MeshRendererTest, ScriptsDrawMeshesWithoutIt)
