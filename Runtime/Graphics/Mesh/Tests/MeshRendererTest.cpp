@@ -178,6 +178,7 @@ TEST_F(MeshRendererTest, DrawsItsPartOfAStaticBatch)
 TEST_F(MeshRendererTest, EmptySlotsGetTheDefaultMaterial)
 {
     SetManagerPtrInContext(kShaderNameRegistry, MakeObject<ShaderNameRegistry>());
+    Shader::LoadDefaultShaders(); // stand in, since this device runs no programs
     Shader& shader = *MakeObject<Shader>();
     ReadStored(shader, GameData::Shader({.name = "Standard", .passes = {{.name = "Main"}}}));
     shader.AwakeFromLoadThreaded();
@@ -190,7 +191,7 @@ TEST_F(MeshRendererTest, EmptySlotsGetTheDefaultMaterial)
     {
         Extract();
         const Material* material = Material::GetDefaultMaterialIfMade();
-        ASSERT_TRUE(material && queue.GetNodeCount() == 1000);
+        ASSERT_TRUE(material && material->IsReadyForRendering() && queue.GetNodeCount() == 1000);
         for (uint32_t i = 0; i < 1000; ++i)
             EXPECT_EQ(queue.GetNode(i).materials[0].data, queue.GetNode(0).materials[0].data);
         EXPECT_TRUE(queue.GetNode(0).materials[0].data);
