@@ -12,16 +12,17 @@ static Material* FindLoadedMaterial(int32_t materialID)
     return static_cast<Material*>(Object::FindLoaded(materialID));
 }
 
-void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade)
+void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uint32_t inLayer)
 {
     static_cast<RendererData&>(*this) = source.GetRendererData();
     kind = kOrdinary;
-    layer = source.GetLayer();
+    layer = inLayer;
     materialCount = 0;
     meshID = 0;
     lodFade = uint16_t(fade);
     lodFadeMode = uint8_t(fade >> 16);
     lodMask = 0;
+    sharesMaterials = false;
     properties = nullptr;
     propertiesKey = 0;
     propertiesLayoutHash = 0;
@@ -81,7 +82,7 @@ void RenderNode::SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const
 
 void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t volume, const LightProbeContext&)
 {
-    const auto* anchor = static_cast<const Transform*>(Object::FindLoaded(probeAnchor));
+    const auto* anchor = probeAnchor != 0 ? static_cast<const Transform*>(Object::FindLoaded(probeAnchor)) : nullptr;
     probeAnchorBounds = ReflectionProbeAnchorManager::GetSamplingBounds(anchor, worldBounds).bounds;
     proxyVolume = volume;
     if (flags.lightProbeUsage == kLightProbesProxyVolume && volume == kNoProbe)
@@ -133,16 +134,21 @@ void RenderNode::FillMaterialList(const BaseRenderer& source, PageAllocatorBlock
                   [](Material& material) { return material.AcquireSharedMaterialDataIfReady(); });
 }
 
+void RenderNode::ShareMaterials(const RenderNode& other)
+{
+    materials = other.materials;
+    materialCount = other.materialCount;
+    sharesMaterials = true;
+}
+
 bool CheckAllMaterials(const BaseRenderer& renderer)
 {
     for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
     {
         const int32_t materialID = renderer.GetMaterial(i);
         Material* material = materialID != 0 ? FindLoadedMaterial(materialID) : Material::GetDefaultMaterialIfMade();
-        const SharedMaterialData* data = material ? material->AcquireSharedMaterialDataIfReady() : nullptr;
-        if (!data)
+        if (!material || !material->IsReadyForRendering())
             return false;
-        data->Release();
     }
     return true;
 }

@@ -76,7 +76,11 @@ struct RenderNode : RendererData
     // --- Filling, for renderers. See Renderer::AddAsRenderNode for the whole. ---
 
     /// What all nodes begin with. Everything that is not told otherwise becomes "none".
-    void InitFromRenderer(const BaseRenderer& renderer, uint32_t lodFade);
+    void InitFromRenderer(const BaseRenderer& renderer, uint32_t lodFade)
+    {
+        InitFromRenderer(renderer, lodFade, renderer.GetLayer());
+    }
+    void InitFromRenderer(const BaseRenderer& renderer, uint32_t lodFade, uint32_t layer);
 
     /// Takes references. The hashes of the sheets must be up to date.
     void SetCustomProperties(const ShaderPropertySheet* sheet);
@@ -93,6 +97,8 @@ struct RenderNode : RendererData
     void SetupMaterials(const BaseRenderer& renderer, PageAllocatorBlock& memory);
     /// For jobs, which hold the object registry: only for renderers that pass CheckAllMaterials.
     void FillMaterialList(const BaseRenderer& renderer, PageAllocatorBlock& memory);
+    /// Those of a node of the same queue, which holds the references for both.
+    void ShareMaterials(const RenderNode& other);
 
     /// The renderer's own properties for a material; null when there are none.
     const ShaderPropertySheet* GetProperties(uint32_t subMesh) const
@@ -122,6 +128,7 @@ struct RenderNode : RendererData
     uint32_t propertiesLayoutHash = 0;                   ///< of the names alone
     uint16_t proxyVolume = kNoProbe;                     ///< of light probes
     uint16_t reflectionProbes[2] = {kNoProbe, kNoProbe}; ///< the chosen ones
+    bool sharesMaterials = false;                        ///< another node of the queue holds the references
     AABB probeAnchorBounds = AABB::kZero;                ///< by which they were chosen
     LightProbeSample lightProbe;
     const RenderNodeMaterial* materials = nullptr; ///< one for each of `materialCount`

@@ -493,9 +493,10 @@ int32_t Renderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArg
 }
 
 void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
-                              const LightProbeContext& lightProbes, bool onJobThread)
+                              const LightProbeContext& lightProbes, bool onJobThread, const RenderNode* sameMaterials)
 {
-    node.InitFromRenderer(*this, lodFade);
+    // The scene has the layer at hand.
+    node.InitFromRenderer(*this, lodFade, IsInScene() ? GetRendererScene().GetNode(m_SceneHandle).layer : GetLayer());
     node.lodMask = lodMask;
     node.rendererID = GetInstanceID();
     if (HasPropertyBlockPerMaterial())
@@ -504,7 +505,9 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
         node.SetCustomProperties(m_CustomProperties);
     // Provisional: there are no proxy volumes, whose index would be searched here.
     node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, RenderNode::kNoProbe, lightProbes);
-    if (onJobThread)
+    if (sameMaterials)
+        node.ShareMaterials(*sameMaterials);
+    else if (onJobThread)
         node.FillMaterialList(*this, memory);
     else
         node.SetupMaterials(*this, memory);

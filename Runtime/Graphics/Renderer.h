@@ -162,9 +162,11 @@ public:
     uint32_t GetLayer() const override;
     /// What all components have in common: concrete renderers call it, then add what is to be drawn.
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
-    /// The same for jobs, for renderers that pass CheckAllMaterials.
+    /// The same for jobs, for renderers that pass CheckAllMaterials. `sameMaterials` may be a node of the queue that
+    /// has them already.
     void FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
-                        const LightProbeContext& lightProbes, bool onJobThread);
+                        const LightProbeContext& lightProbes, bool onJobThread,
+                        const RenderNode* sameMaterials = nullptr);
 
     /// The slot is the texture streaming manager's; -1: it doesn't know the renderer.
     int32_t GetTextureStreamingSlot() const { return m_TextureStreamingSlot; }

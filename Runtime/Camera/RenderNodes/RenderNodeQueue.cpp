@@ -42,7 +42,7 @@ void ReleaseReferences(const RenderNode& node)
             if (const ShaderPropertySheet* sheet = node.materialProperties[i].sheet)
                 sheet->Release();
     }
-    for (uint32_t i = 0; i < node.materialCount; ++i)
+    for (uint32_t i = 0; i < node.materialCount && !node.sharesMaterials; ++i)
         if (const SharedMaterialData* data = node.materials[i].data)
             data->Release();
 }

@@ -193,7 +193,7 @@ void MeshRenderer::OnDidModifyMeshDelete()
 
 int32_t MeshRenderer::GetStaticBatchMeshID() const
 {
-    return m_Mesh.mesh && m_Data.staticBatchSubMeshCount > 0 ? m_Mesh.mesh->GetInstanceID() : 0;
+    return m_Mesh.mesh && IsPartOfStaticBatch() ? m_Mesh.mesh->GetInstanceID() : 0;
 }
 
 // --- Nodes ---
@@ -235,34 +235,52 @@ int32_t MeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNod
     return index;
 }
 
+bool MeshRenderer::ShowsSameMeshAs(const MeshRenderer& other) const
+{
+    return m_Mesh.mesh == other.m_Mesh.mesh && m_AdditionalVertexStreams.mesh == other.m_AdditionalVertexStreams.mesh &&
+           m_EnlightenVertexStream.mesh == other.m_EnlightenVertexStream.mesh &&
+           IsPartOfStaticBatch() == other.IsPartOfStaticBatch();
+}
+
 template <bool kOnJob>
 void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
+    // Neighbours often look the same. Their nodes share data and references, for whose counts the jobs would compete.
+    const MeshRenderer* last = nullptr;
+    const RenderNode* lastNode = nullptr;
     context.ForEachInRun(
         [&](const SceneNode& sceneNode)
         {
             auto& renderer = static_cast<MeshRenderer&>(*sceneNode.renderer);
             if (!renderer.m_Mesh.mesh)
                 return;
-            const bool isStatic = renderer.m_Data.staticBatchSubMeshCount > 0; // the batch has all streams in it
+            const bool hasLastMesh = last && renderer.ShowsSameMeshAs(*last);
+            const bool hasLastMaterials = last && renderer.GetMaterialArray() == last->GetMaterialArray();
             if constexpr (kOnJob)
             {
                 const auto isPending = [](const MeshLink& link) { return link.mesh && link.mesh->HasPendingChanges(); };
-                if (isPending(renderer.m_Mesh) || isPending(renderer.m_AdditionalVertexStreams) ||
-                    isPending(renderer.m_EnlightenVertexStream) || !CheckAllMaterials(renderer))
+                if (!hasLastMesh && (isPending(renderer.m_Mesh) || isPending(renderer.m_AdditionalVertexStreams) ||
+                                     isPending(renderer.m_EnlightenVertexStream)))
+                    return context.Defer();
+                if (!hasLastMaterials && !CheckAllMaterials(renderer))
                     return context.Defer();
             }
             else
                 renderer.m_Mesh.mesh->CreateMesh();
-            DrawMeshData* data;
-            if (!renderer.MakeNodeData(!isStatic, context.memory, data))
+            const bool isStatic = renderer.IsPartOfStaticBatch(); // the batch has all streams in it
+            auto* data = hasLastMesh ? static_cast<DrawMeshData*>(lastNode->drawData) : nullptr;
+            if (!data && !renderer.MakeNodeData(!isStatic, context.memory, data))
                 return;
             RenderNode& node = context.AddNode();
             renderer.FillRenderNode(node, context.GetLODFade(sceneNode), sceneNode.lodMask, context.memory,
-                                    context.GetLightProbes(), kOnJob);
+                                    context.GetLightProbes(), kOnJob, hasLastMaterials ? lastNode : nullptr);
             FinishNode(node, renderer, data);
+            if (hasLastMesh)
+                node.cleanup = nullptr;
             node.capabilities = RenderNode::kCanBeInstanced;
             if (!isStatic)
                 node.capabilities |= RenderNode::kCanBeBatchedDynamically;
+            last = &renderer;
+            lastNode = &node;
         });
 }

@@ -56,6 +56,8 @@ private:
 
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
+    bool IsPartOfStaticBatch() const { return m_Data.staticBatchSubMeshCount > 0; }
+    bool ShowsSameMeshAs(const MeshRenderer& other) const;
     bool MakeNodeData(bool withExtraStreams, PageAllocatorBlock& memory, DrawMeshData*& data) const;
     static void FinishNode(RenderNode& node, const MeshRenderer& renderer, DrawMeshData* data);
 

@@ -12,6 +12,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
@@ -196,7 +197,11 @@ TEST_F(MeshRendererTest, EmptySlotsGetTheDefaultMaterial)
             EXPECT_EQ(queue.GetNode(i).materials[0].data, queue.GetNode(0).materials[0].data);
         EXPECT_TRUE(queue.GetNode(0).materials[0].data);
     }
-    queue.Clear();
+    queue.Clear(); // neighbours have shared their references
+    const SharedMaterialData* data = Material::GetDefaultMaterial()->AcquireSharedMaterialData();
+    EXPECT_EQ(data->GetRefCount(), 2);
+    data->Release();
+    EXPECT_EQ(mesh.GetSharedMeshData().GetRefCount(), 1);
     SetManagerPtrInContext(kShaderNameRegistry, nullptr);
     Shader::ReleaseErrorRuntimeShader();
 }
