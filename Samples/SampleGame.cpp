@@ -64,6 +64,23 @@ static void AddSplashScreen(DataFolder& data)
     settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25f;
 }
 
+/// A bed, between the fire and the night.
+static void AddHome(DataFolder& data)
+{
+    SerializedFile& objects = data.AddScene("Assets/Home.quarn").objects;
+    AddGameObject(objects, "Bed");
+    const auto addCamera = [&](const char* name, std::array<float, 4> background, float x)
+    {
+        StoredObject camera = Camera();
+        camera["m_ClearFlags"] = 2;
+        camera["m_BackGroundColor"] = Color("m_BackGroundColor", background);
+        camera["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {x, 0, 0.5f, 1});
+        AddBehaviour(objects, AddGameObject(objects, name), std::move(camera));
+    };
+    addCamera("Fireplace", {0.8f, 0.4f, 0.1f, 1}, 0);
+    addCamera("Window", {0.1f, 0.1f, 0.3f, 1}, 0.5f);
+}
+
 DataFolder MakeSampleGame()
 {
     constexpr int kBeforeFirstScene = 3;
@@ -114,7 +131,7 @@ DataFolder MakeSampleGame()
     const GameObjectRef fountain = AddGameObject(square.objects, "a fountain");
     AddComponent(square.objects, fountain, MeshFilter({2, square.sharedAssets.Add(Mesh(CubeMesh())).pathID}));
     AddComponent(square.objects, fountain, MeshRenderer());
-    AddGameObject(data.AddScene("Assets/Home.quarn").objects, "Bed");
+    AddHome(data);
     AddFair(data);
     return data;
 }

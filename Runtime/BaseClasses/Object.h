@@ -244,6 +244,7 @@ enum ExecutionRestrictions : uint32_t
 {
     kNoDestruction = 1, ///< while cameras render and physics calls back: nothing may be destroyed at once
     kNoMessages = 2,    ///< while loaded objects awake
+    kNoRendering = 4,   ///< while scripts check their values: no camera may render
     kParentChanges = 8, ///< of one transform: its parent is being changed
 };
 uint32_t GetExecutionRestrictions();

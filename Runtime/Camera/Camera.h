@@ -62,6 +62,7 @@ enum CameraRenderFlags : uint32_t
     kRenderFlagSetRenderTarget = 4,
     kRenderFlagDontRestore = 16, ///< the device's state stays as the camera leaves it
     kRenderFlagNoScriptCallbacks = 64,
+    kRenderFlagAfterDeferred = 128, ///< the forward loop draws what the deferred one could not
     kRenderFlagStereoInstancing = 0x100,
     kRenderFlagStereoMultiview = 0x200
 };
@@ -386,8 +387,9 @@ public:
     /// `faceMask` has a bit for each face. False when the texture cannot be drawn into.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
 
-    /// Whether it is culled or rendered just now, or belongs to a child of the game object that is: then scripts are
-    /// being called that may not destroy the game object at once.
+    /// Whether it is being culled or rendered. Scripts that are called meanwhile may not destroy it at once.
+    bool IsInUse() const;
+    /// Whether a camera on the game object or below it is.
     static bool IsAnyInUse(const GameObject& gameObject);
 
     // For those who draw what the camera sees. The shader context is everybody's, or a copy of their own.
@@ -445,6 +447,36 @@ private:
     void SetTargetBuffersImpl(RenderTexture* texture, uint32_t count, const RenderSurfaceHandle* colors,
                               RenderSurfaceHandle depth, const PPtr<RenderTexture>* textures);
     void ReenterManager();
+
+    /// For as long as somebody needs the camera who calls scripts.
+    class InUseScope
+    {
+    public:
+        explicit InUseScope(Camera& camera) : m_Camera(camera), m_Outer(s_Innermost) { s_Innermost = this; }
+        InUseScope(const InUseScope&) = delete;
+        ~InUseScope() { s_Innermost = m_Outer; }
+
+    private:
+        friend Camera;
+        static InUseScope* s_Innermost;
+        const Camera& m_Camera;
+        InUseScope* const m_Outer;
+    };
+
+    bool FireOnPreCull(const CameraCullingRequest& request);
+    void PrepareSceneCullingParameters(const CameraCullingRequest& request, CullResults& cull);
+    void PrepareSceneNodeLists(CullResults& cull);
+    void FireOnPreRender();
+    void RenderCulled(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
+    void DoRender(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
+    void RenderFlaresAndHalos(uint32_t flags);
+    void RenderWithScriptablePipeline();
+    void RenderAlone(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
+    bool IsStillWanted(uint32_t flags) const { return (flags & kRenderFlagExplicit) || GetEnabled(); }
+    void EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
+    static void DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
+    void UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
+    void UpdateODSWorldTexture(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void SetCameraShaderProps(GlobalShaderProperties& shaderContext, const CameraRenderingParams& params);
     void SetupViewport();
     bool SetRenderTargets(); ///< whether they are the back buffer's

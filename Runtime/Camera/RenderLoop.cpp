@@ -1,10 +1,30 @@
 #include "Runtime/Camera/RenderLoop.h"
 
-#include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Camera/Deferred/DeferredRenderLoop.h"
+#include "Runtime/Camera/HaloManager.h"
+#include "Runtime/Camera/ImageEffects.h"
+#include "Runtime/Camera/MotionVectors.h"
+#include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Shaders/ReplacementShader.h"
 
 #include <algorithm>
 #include <utility>
+
+static ProfilerMarker s_OpaqueGeometry("Render.OpaqueGeometry", kProfilerRender);
+static ProfilerMarker s_MotionVectors("Render.MotionVectors", kProfilerRender);
+static ProfilerMarker s_TransparentGeometry("Render.TransparentGeometry", kProfilerRender);
+
+// --- Image effects ---
 
 /// Among the components of its game object; -1 when it has none.
 static int32_t GetComponentIndex(const Object* object)
@@ -43,8 +63,122 @@ void ImageFilters::Remove(const ImageFilter& filter)
                  });
 }
 
+void RenderLoop::RunImageEffects(bool areAfterOpaque)
+{
+    GlobalShaderProperties& shaderContext = GetGlobalShaderProperties();
+    const bool isForCubemap = shaderContext.keywords.IsEnabled(kBuiltinKeywordStereoCubemapRenderOn);
+    shaderContext.keywords.Disable(kBuiltinKeywordStereoCubemapRenderOn);
+    Camera& camera = context->m_Camera;
+    camera.ExecuteCommandBuffers(areAfterOpaque ? kBeforeImageEffectsOpaque : kBeforeImageEffects);
+    camera.SetCurrentTargetTexture(areAfterOpaque ? RenderOpaqueImageEffects(imageFilters)
+                                                  : RenderFinalImageEffects(imageFilters));
+    camera.SetupRender(shaderContext, kRenderFlagSetRenderTarget);
+    camera.ExecuteCommandBuffers(areAfterOpaque ? kAfterImageEffectsOpaque : kAfterImageEffects);
+    shaderContext.keywords.Set(kBuiltinKeywordStereoCubemapRenderOn, isForCubemap);
+}
+
+// --- A camera's render ---
+
+void RenderLoop::CreateContext(Camera& camera, SharedRendererScene& scene)
+{
+    ReleaseContext();
+    context = NewWithLabel<RenderLoopContext>(kMemRenderer, kMemRenderer, camera, scene);
+}
+
 void RenderLoop::ReleaseContext()
 {
     if (context)
         std::exchange(context, nullptr)->Release();
+}
+
+static void RenderHalosForCamera(const CullResults& cull, Camera& camera)
+{
+    HaloManager& halos = GetHaloManager();
+    if (!halos.HasHalos() || cull.replacementShader)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    if (device.GetSinglePassStereo() == kSinglePassStereoNone)
+    {
+        halos.RenderHalos(camera.GetWorldToCameraMatrix());
+        return;
+    }
+    const uint32_t activeEye = device.GetStereoActiveEye();
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        device.SetStereoActiveEye(1 << eye);
+        halos.RenderHalos(camera.GetStereoViewMatrix(eye));
+    }
+    device.SetStereoActiveEye(activeEye);
+}
+
+/// With or without the jitter by which effects smooth edges over several frames.
+static void LoadCameraMatricesToDevice(Camera& camera, bool isJittered)
+{
+    GfxDevice& device = *GetGfxDevice();
+    if (device.GetSinglePassStereo() == kSinglePassStereoNone)
+    {
+        device.SetProjectionMatrix(isJittered ? camera.GetProjectionMatrix() : camera.GetNonJitteredProjectionMatrix());
+        device.SetViewMatrix(camera.GetWorldToCameraMatrix());
+        return;
+    }
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        device.SetStereoMatrix(eye, kStereoProjection,
+                               isJittered ? camera.GetStereoProjectionMatrix(eye)
+                                          : camera.GetStereoNonJitteredProjectionMatrix(eye));
+        device.SetStereoMatrix(eye, kStereoView, camera.GetStereoViewMatrix(eye));
+    }
+}
+
+static void RenderOpaqueGeometry(RenderLoopContext& context, bool isDeferred)
+{
+    const DeviceSample sample(*GetGfxDevice(), s_OpaqueGeometry);
+    if (!isDeferred)
+    {
+        RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .clearsTarget = true});
+        return;
+    }
+    dynamic_array<RenderObjectData> rest = RenderDeferred(context);
+    if (rest.empty())
+        return;
+    // The whole image gets its fog later.
+    RenderSettings& settings = GetRenderSettings();
+    const bool hasFog = settings.GetUseFog();
+    settings.SetUseFog(false);
+    RunForwardRenderLoop(context, rest,
+                         {.isOpaque = true, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
+    settings.SetUseFog(hasFog);
+    // Provisional: what the forward loop draws is missing in the camera's depth textures.
+}
+
+void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
+{
+    GfxDevice& device = *GetGfxDevice();
+    Camera& camera = context->m_Camera;
+    GetGlobalShaderProperties().remapsMaterialKeywords = cull.replacementShader != nullptr;
+    if (cull.shadowCullData)
+        context->m_ShadowCullData = *cull.shadowCullData;
+    context->m_ShadowMapCache = &camera.GetTemporaryTargets();
+    context->m_MotionVectorFrame = GetRendererUpdateManager().GetFrameCount();
+    const bool isWireframe = device.GetWireframe();
+    context->SetupCameraData(cull.replacementShader != nullptr);
+    context->CollectObjects({cull.replacementShader, cull.replacementTag});
+
+    RenderOpaqueGeometry(*context, renderingPath == kRenderPathDeferred);
+    camera.RenderSkybox();
+    {
+        const DeviceSample sample(device, s_MotionVectors);
+        RenderMotionVectors(*context);
+    }
+    RenderHalosForCamera(cull, camera);
+    camera.SetTemporaryTextureStereoUsage();
+    RunImageEffects(true);
+    RenderBufferManager::Get()->SetStereoUsage(0);
+    LoadCameraMatricesToDevice(camera, camera.m_UseJitteredProjectionMatrixForTransparentRendering);
+    {
+        const DeviceSample sample(device, s_TransparentGeometry);
+        RunForwardRenderLoop(*context, context->m_TransparentObjects, {.isOpaque = false});
+    }
+    LoadCameraMatricesToDevice(camera, true);
+    device.SetWireframe(isWireframe);
 }

@@ -2,9 +2,12 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
+class Camera;
 class Object;
 class RenderLoopContext;
 class RenderTexture;
+class SharedRendererScene;
+struct CullResults;
 
 /// Something that changes a camera's image: the OnRenderImage of a script.
 struct ImageFilter
@@ -47,8 +50,15 @@ private:
 /// What a camera keeps for the built-in render loops.
 struct RenderLoop
 {
+    /// Before the camera draws.
+    void CreateContext(Camera& camera, SharedRendererScene& scene);
     /// After the render. Jobs may still hold it.
     void ReleaseContext();
+
+    /// Draws all that the cull has found, by a RenderingPath: what is opaque, the sky, halos, then what is transparent.
+    void Run(uint32_t renderingPath, const CullResults& cull);
+    /// Those after opaque geometry, or those after everything.
+    void RunImageEffects(bool areAfterOpaque);
 
     RenderLoopContext* context = nullptr; ///< of the present render. Holds a reference.
     ImageFilters imageFilters;

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -44,16 +45,7 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 
 // The objects
 
-/// The subshader that draws in the place of a material's own: the first with the same value of the tag. -1: none does.
-static int32_t FindReplacement(const Shader& replacement, int32_t tag, const Shader& shader)
-{
-    if (tag == 0)
-        return 0;
-    const int32_t value = shader.GetRuntimeShader() ? shader.GetRuntimeShader()->GetTagValue(tag, true) : 0;
-    return value == 0 ? -1 : replacement.FindSubShaderWithTag(tag, value);
-}
-
-void RenderLoopContext::CollectObjects(Shader* replacementShader, int32_t replacementTag)
+void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
 {
     constexpr int32_t kLastOpaqueQueue = 2500;
     for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
@@ -70,11 +62,12 @@ void RenderLoopContext::CollectObjects(Shader* replacementShader, int32_t replac
             if (!shader || !shader->GetRuntimeShader())
                 continue;
 
-            RenderObjectData object = {};
-            object.shader = replacementShader ? replacementShader : shader;
             int32_t subShader = -1;
-            if (replacementShader && (subShader = FindReplacement(*replacementShader, replacementTag, *shader)) < 0)
+            if (replacement.shader &&
+                (subShader = GetReplacementSubShaderIndex(*shader, replacement, *material.data)) < 0)
                 continue;
+            RenderObjectData object = {};
+            object.shader = replacement.shader ? replacement.shader : shader;
             object.subShaderIndex = subShader < 0 ? RenderObjectData::kNoSubShader : uint16_t(subShader);
             const RuntimeShader& runtimeShader = *object.shader->GetRuntimeShader();
             const int32_t queue = material.renderQueue >= 0 ? material.renderQueue

@@ -11,6 +11,7 @@ class RenderNodeQueue;
 class Shader;
 class SharedRendererScene;
 class TemporaryTargetMap;
+struct ReplacementShader;
 
 enum TransparencySortMode : int32_t
 {
@@ -67,7 +68,7 @@ public:
     SortDistance CalculateSortDistance(const Vector3f& center, float bias) const;
 
     /// Fills both lists from the visible renderers: an object for each of their materials.
-    void CollectObjects(Shader* replacementShader, int32_t replacementTag);
+    void CollectObjects(const ReplacementShader& replacement);
 
     Camera& m_Camera;
     ShadowCullData m_ShadowCullData;

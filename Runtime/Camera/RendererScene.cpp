@@ -150,23 +150,15 @@ void RendererScene::CancelPendingAdd(const Renderer& renderer)
 
 // --- Being seen ---
 
-namespace
+RenderingCallbackScope::RenderingCallbackScope(RendererScene& scene, int32_t cameraID)
+    : m_Lock(scene, cameraID), m_Restrictions(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction))
 {
-/// While renderers hear whether they are seen: scripts may neither move nodes nor destroy anything at once.
-class ScriptsInBetween
-{
-public:
-    explicit ScriptsInBetween(RendererScene& scene)
-        : m_Lock(scene), m_Restrictions(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction))
-    {
-    }
-    ~ScriptsInBetween() { SetExecutionRestrictions(m_Restrictions); }
+}
 
-private:
-    const RendererSceneLock m_Lock;
-    const uint32_t m_Restrictions;
-};
-} // namespace
+RenderingCallbackScope::~RenderingCallbackScope()
+{
+    SetExecutionRestrictions(m_Restrictions);
+}
 
 bool RendererScene::MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes)
 {
@@ -187,7 +179,7 @@ bool RendererScene::MarkVisible(const IndexSlice& staticNodes, const IndexSlice&
 
 void RendererScene::NotifyVisible()
 {
-    const ScriptsInBetween restricted(*this);
+    const RenderingCallbackScope scope(*this);
     for (size_t i = 0; i < m_Nodes.size(); ++i)
     {
         if (m_Visibility[i] != kSeen)
@@ -201,7 +193,7 @@ void RendererScene::NotifyVisible()
 void RendererScene::NotifyInvisible()
 {
     {
-        const ScriptsInBetween restricted(*this);
+        const RenderingCallbackScope scope(*this);
         for (size_t i = 0; i < m_Nodes.size(); ++i)
             if (m_Visibility[i] == kSeenBefore && m_Nodes[i].renderer && !m_Nodes[i].isRemovalPending)
                 static_cast<Renderer*>(m_Nodes[i].renderer)->BecameInvisible();

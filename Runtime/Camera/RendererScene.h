@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
+class OcclusionData;
 class Renderer;
 struct IndexSlice;
 
@@ -64,6 +65,10 @@ public:
 
     // --- Baked occlusion data ---
 
+    /// Null when there are none.
+    // Provisional: see BindOcclusionDataIfDirty.
+    OcclusionData* GetOcclusionData() const { return nullptr; }
+
     /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionDataIfDirty.
     void MarkOcclusionDirty();
     void BindOcclusionDataIfDirty(); ///< before a camera renders
@@ -120,4 +125,16 @@ public:
 private:
     RendererScene& m_Scene;
     const int32_t m_CameraID;
+};
+
+/// While scripts are called that may not destroy anything at once, either.
+class RenderingCallbackScope
+{
+public:
+    explicit RenderingCallbackScope(RendererScene& scene, int32_t cameraID = 0);
+    ~RenderingCallbackScope();
+
+private:
+    const RendererSceneLock m_Lock;
+    const uint32_t m_Restrictions;
 };

@@ -5,6 +5,7 @@
 
 class AwakeFromLoadQueue;
 class BaseRenderer;
+class Camera;
 struct ActiveLight;
 struct CullingViewInfo;
 struct CullResults;
@@ -47,6 +48,9 @@ struct GlobalCallbacks
 
     /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
+
+    CallbackArray<Camera&> cameraWillRender;           ///< it has been culled
+    CallbackArray<Camera&> cameraWillRenderStandalone; ///< because a script asked for it; before it is culled
 
     /// Renderers of a type are about to be drawn, by their RendererType: who makes their geometry does so now.
     CallbackArray<BaseRenderer* const*, size_t, const CullingViewInfo&> rendererTypeWillRender[16];

@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 
 #include "Runtime/BaseClasses/ComponentRelations.h"
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -33,7 +34,7 @@ static constexpr char kDestroyedTwice[] =
 /// Null: nothing speaks against it.
 static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
 {
-    if (GetExecutionRestrictions() & kNoDestruction)
+    if ((GetExecutionRestrictions() & kNoDestruction) || Camera::IsAnyInUse(gameObject))
         return "Destroying GameObjects immediately is not permitted during physics trigger/contact, animation event "
                "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
     if (gameObject.IsDestroying())
@@ -47,9 +48,10 @@ static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
     return nullptr;
 }
 
-static const char* FindReasonAgainstDestroying(const Component& component)
+static const char* FindReasonAgainstDestroying(Component& component)
 {
-    if (GetExecutionRestrictions() & kNoDestruction)
+    const Camera* camera = dynamic_object_cast<Camera>(&component);
+    if ((GetExecutionRestrictions() & kNoDestruction) || (camera && camera->IsInUse()))
         return "Destroying components immediately is not permitted during physics trigger/contact, animation event "
                "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
     if (component.GetGameObject().IsDestroying())

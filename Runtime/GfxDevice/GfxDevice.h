@@ -824,7 +824,7 @@ protected:
     bool m_TransformDirty = true;            ///< something below must be given to the graphics interface again
     bool m_UsesPreparedShaderParams = false; ///< SetShadersThreadable takes the parameters' values ready-made
     int32_t m_StencilRef = 0;
-    uint32_t m_TransformChangedFlags = 0;    ///< bit 0: the view, bit 1: the projection, since the shaders were set
+    uint32_t m_TransformChangedFlags = 0; ///< bit 0: the view, bit 1: the projection, since the shaders were set
     int32_t m_MaxPendingFrames = 2;
     PresentWaitPoint m_PresentWaitPoint = kPresentWaitBeginFrame;
     GraphicsJobsSyncPoint m_GraphicsJobsSyncPoint = kGraphicsJobsSyncAfterScriptUpdate;

@@ -1,6 +1,8 @@
 #pragma once
 
-#include <cstdint>
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+
+struct LODParameters;
 
 /// Chooses how detailed each object is drawn, by the part of the screen that it fills.
 // Provisional: there are no such groups.
@@ -8,6 +10,8 @@ class LODGroupManager
 {
 public:
     void SetEnableLODCrossFade(bool isEnabled) {}
+    /// Which levels the camera sees now, `timeStep` after the last time.
+    LODDataArray GetCameraLODData(int32_t cameraID, const LODParameters& parameters, float timeStep) { return {}; }
     /// What it remembers of the camera. When the camera goes.
     void RemoveCameraLODData(int32_t cameraID) {}
 

@@ -20,7 +20,13 @@ public:
     using NamedObject::NamedObject;
 
     bool GetRealtimeGI() const { return false; }
+    bool GetUsingShadowmask() const { return false; }
 };
+/// Those of the active scene; null without any.
+inline const LightingSettings* GetLightingSettings()
+{
+    return nullptr;
+}
 
 /// The baked lighting of a scene.
 // Provisional: has no data, and is not registered: no scene has one.

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 
+class Camera;
 class LightmapSettings;
 class Renderer;
 class Vector4f;
@@ -22,6 +23,8 @@ public:
     virtual bool LoadSceneData(int32_t sceneHandle, core::string_ref folder, const EnlightenSceneMapping& mapping) = 0;
     virtual void UpdateAllMaterials() = 0;
     virtual void UpdateEnvironment() = 0;
+    virtual bool IsActive() { return false; }
+    virtual void AfterCameraUpdate(Camera& camera) {} ///< it has rendered
     /// The lights of a cull that are no components.
     virtual void SetCustomLights(const dynamic_array<ActiveLight>& lights) = 0;
     /// An animation changes how the renderer glows.

@@ -3,6 +3,7 @@
 #include "Host/ScriptingRuntime/AssetBundle.h"
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Renderers.h"
+#include "Host/ScriptingRuntime/SplashScreen.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -197,6 +198,10 @@ IEnumerator* Lamplighter::GoHome()
     Tell("She is at %s. The street is %s.", SceneManager::GetActiveScene().GetName().c_str(),
          GameObject::Find("Street") ? "still there" : "gone");
     co_yield Resources::UnloadUnusedAssets();
+    while (!SplashScreen::IsFinished())
+        co_yield nullptr;
+    Tell("A picture: her home.");
+    co_yield New<WaitForSeconds>(0.1f);
 
     StartCoroutine(Stumble());
     while (s_ErrorsHeard == 0)

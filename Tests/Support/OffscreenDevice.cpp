@@ -53,6 +53,12 @@ OffscreenDevice::~OffscreenDevice()
 {
     EXPECT_EQ(device.GetApi().glGetError(), GLenum(GL_NO_ERROR));
     device.EndFrame();
+    if (m_WindowColor)
+    {
+        device.SetBackBufferColorDepthSurface(m_WindowColor, m_WindowDepth);
+        device.DeallocRenderSurface(m_WindowColor);
+        device.DeallocRenderSurface(m_WindowDepth);
+    }
     device.SetRenderTargets(
         {.color = {device.GetBackBufferColorSurface()}, .depth = device.GetBackBufferDepthSurface(), .colorCount = 1});
     device.DestroyRenderSurface(m_Target.color[0]);
@@ -64,6 +70,13 @@ void OffscreenDevice::Activate()
     device.SetRenderTargets(m_Target);
     device.SetViewport({0, 0, width, height});
     device.DisableScissor();
+}
+
+void OffscreenDevice::StandForWindow()
+{
+    m_WindowColor = device.CloneRenderSurface(*device.GetBackBufferColorSurface());
+    m_WindowDepth = device.CloneRenderSurface(*device.GetBackBufferDepthSurface());
+    device.SetBackBufferColorDepthSurface(m_Target.color[0], m_Target.depth);
 }
 
 OffscreenDevice::Pixel OffscreenDevice::GetPixel(int x, int y)

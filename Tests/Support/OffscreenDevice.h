@@ -30,6 +30,9 @@ public:
     /// Draws into the image again, all of it, after something else was drawn into.
     void Activate();
 
+    /// What is meant for the window goes into the image from now on.
+    void StandForWindow();
+
     /// From the lower left corner, as everything that OpenGL counts.
     Pixel GetPixel(int x, int y);
     /// Whether the image looks like the picture that is kept beside the test. If not, it lies in the build folder: look
@@ -55,4 +58,7 @@ private:
     std::vector<uint8_t> ReadRows();
 
     RenderTargetSetup m_Target;
+    // The device's own, while the image stands for them
+    RenderSurfaceHandle m_WindowColor = nullptr;
+    RenderSurfaceHandle m_WindowDepth = nullptr;
 };

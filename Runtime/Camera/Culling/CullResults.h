@@ -14,8 +14,10 @@ class Camera;
 class OcclusionVisibility;
 class LightProbeContext;
 class PageAllocatorBlock;
+class Shader;
 class SharedRendererScene;
 class TerrainCulling;
+struct CullingViewInfo;
 struct ShadowCullData;
 
 /// What extraction needs of a cull besides its nodes.
@@ -92,6 +94,9 @@ struct CullResults
     JobFence shadowCullingFence;
     JobFence reflectionProbesFinishedFence;
     JobFence reflectionProbeCullingFence;
+
+    Shader* replacementShader = nullptr; ///< draws everything in the place of materials' own
+    int32_t replacementTag = 0;          ///< by whose value its sub-shaders are chosen
 
     TerrainCulling* terrainCulling = nullptr;
     bool isCulled = false;

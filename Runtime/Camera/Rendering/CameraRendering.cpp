@@ -1,6 +1,27 @@
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Camera/ImageEffects.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Camera/Rendering/CameraCallbacks.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Flares/FlareLayer.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/GlobalIlluminationInterface.h"
+#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+
+static ProfilerMarker s_Drawing("Drawing", kProfilerRender);
+
+// --- Command buffers ---
 
 void Camera::ExecuteCommandBuffers(CameraEvent event, RenderNodeQueue& nodes)
 {
@@ -16,19 +37,148 @@ void Camera::ExecuteCommandBuffers(CameraEvent event)
     ExecuteCommandBuffers(event, nodes);
 }
 
-// Provisional: cameras are set up, and know what they would see, but neither cull nor draw.
+// --- A render ---
 
-void Camera::Cull(const CameraCullingRequest&, CullResults&, bool) {}
-void Camera::Render(CullResults&, GlobalShaderProperties&, uint32_t) {}
-void Camera::RenderStereo(uint32_t) {}
-void Camera::StandaloneRender(uint32_t, Shader*, core::string_ref) {}
-
-bool Camera::RenderToCubemap(Texture*, uint32_t, StereoEye)
+void Camera::Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags)
 {
-    return false;
+    if (!IsValidToRender() || !cull.isCulled)
+        return;
+    if (m_IsRendering)
+    {
+        LogWarningObject(GetInstanceID(),
+                         "Attempting to render from camera '%s' that is currently being used to render. Create a copy "
+                         "of the camera (Camera.CopyFrom) if you wish to do this.",
+                         GetName());
+        return;
+    }
+    const InUseScope inUse(*this);
+    GfxDevice& device = *GetGfxDevice();
+    if (!device.IsInsideFrame())
+        device.BeginFrame();
+    m_IsRendering = true;
+    GlobalCallbacks::Get().cameraWillRender.Invoke(*this);
+    shaderContext.remapsMaterialKeywords = cull.replacementShader != nullptr;
+    cull.SyncSceneReaders();
+    if (!(flags & kRenderFlagNoScriptCallbacks))
+        FireOnPreRender();
+    if (IsValidToRender())
+        RenderCulled(cull, shaderContext, flags);
+    else
+        LogWarningObject(GetInstanceID(),
+                         "After executing OnPreRender callback, Camera '%s' is no longer valid to use for rendering.",
+                         GetName());
+    m_IsRendering = false;
+    shaderContext.remapsMaterialKeywords = false;
 }
 
-bool Camera::IsAnyInUse(const GameObject&)
+/// Scripts may have the camera draw elsewhere from now on.
+void Camera::FireOnPreRender()
 {
-    return false;
+    const RenderingCallbackScope scope(GetRendererScene(), GetInstanceID());
+    const bool wasGuarded = HasHideFlag(kHideFlagIsResetting);
+    const RenderTexture* target = m_CurrentTargetTexture;
+    SetHideFlags(GetHideFlags() | kHideFlagIsResetting);
+    SendCameraCallback(*this, kOnPreRender);
+    if (m_CurrentTargetTexture != target)
+    {
+        SetupViewport();
+        if (CameraStackState* state = GetRenderManager().GetCurrentStackState())
+            state->SetTargetTexture(m_CurrentTargetTexture);
+    }
+    if (!wasGuarded)
+        SetHideFlags(GetHideFlags() & ~kHideFlagIsResetting);
+}
+
+void Camera::RenderCulled(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags)
+{
+    GfxDevice& device = *GetGfxDevice();
+    InvokeRendererTypeWillRender(cull.visibleRenderersByType,
+                                 CullingViewInfo::FromCamera(*this, GetWorldToCameraMatrix()));
+    UpdateAllRenderers();
+    m_CurrentTargetTexture = m_TargetTexture;
+    SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();
+    UpdateDepthTextures(cull, shaderContext, flags);
+    if (shaderContext.keywords.IsEnabled(kBuiltinKeywordStereoCubemapRenderOn))
+        UpdateODSWorldTexture(cull, shaderContext, flags);
+
+    if (CameraStackState* state = GetRenderManager().GetCurrentStackState())
+        m_CurrentTargetTexture = state->GetTargetTexture();
+    SetupRender(shaderContext, flags);
+    m_RenderLoop.CreateContext(*this, scene);
+    DoRender(cull, shaderContext, flags);
+    if (IsStillWanted(flags))
+    {
+        EnableSinglePassStereo(shaderContext, flags);
+        if (!cull.replacementShader)
+            RenderFlaresAndHalos(flags);
+        SetTemporaryTextureStereoUsage();
+        m_RenderLoop.RunImageEffects(false);
+        DisableSinglePassStereo(shaderContext, flags);
+    }
+    if (!m_IsSettingUpStereoEye)
+        m_CurrentTargetTexture = m_TargetTexture;
+    m_IsRendering = false;
+    if (IsStillWanted(flags))
+        ExecuteCommandBuffers(kAfterEverything);
+    cull.SyncAllJobs();
+    ReleaseTemporaryRenderTextures();
+    device.SetOddNegativeScale(false);
+}
+
+void Camera::DoRender(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags)
+{
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceSample sample(device, s_Drawing);
+    EnableSinglePassStereo(shaderContext, flags);
+    const CameraStackState* state = GetRenderManager().GetCurrentStackState();
+    const bool isIntermediate = state && state->targetMode != kTargetExplicit && state->targetMode != kTargetBackBuffer;
+    if (isIntermediate && state->currentCamera == state->firstCamera &&
+        (m_ClearFlags == kCameraClearDepth || m_ClearFlags == kCameraClearNothing))
+        CopyTargetIntoIntermediate(*this);
+
+    m_RenderLoop.Run(cull.parameters.renderingPath, cull);
+
+    if (!(flags & kRenderFlagNoScriptCallbacks))
+        SendCameraCallback(*this, kOnPostRender);
+    GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
+    if (IsStillWanted(flags) && illumination && illumination->IsActive())
+        illumination->AfterCameraUpdate(*this);
+    DisableSinglePassStereo(shaderContext, flags);
+    device.SetOddNegativeScale(false);
+}
+
+/// Scripts draw here, too.
+void Camera::RenderFlaresAndHalos(uint32_t flags)
+{
+    ExecuteCommandBuffers(kBeforeHaloAndLensFlares);
+    const FlareLayer* flares = GetGameObject().GetComponent<FlareLayer>();
+    if (flares && flares->GetEnabled() && !IsScriptableRenderPipelineActive())
+    {
+        GfxDevice& device = *GetGfxDevice();
+        constexpr uint32_t kBothEyesAtOnce =
+            kRenderFlagStereoSideBySide | kRenderFlagStereoInstancing | kRenderFlagStereoMultiview;
+        if (flags & kBothEyesAtOnce)
+        {
+            const uint32_t activeEye = device.GetStereoActiveEye();
+            for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+            {
+                device.SetStereoActiveEye(1 << eye);
+                RenderFlares(*this, GetStereoViewMatrix(eye));
+            }
+            device.SetStereoActiveEye(activeEye);
+        }
+        else
+            RenderFlares(*this, GetWorldToCameraMatrix());
+    }
+    ExecuteCommandBuffers(kAfterHaloAndLensFlares);
+
+    // Who leaves the list meanwhile is not called any more; who joins it is called by the next camera.
+    IntrusiveList<MonoBehaviour>& scripts = GetRenderManager().GetOnRenderObjectCallbacks();
+    IntrusiveList<MonoBehaviour> waiting;
+    waiting.Append(scripts);
+    while (MonoBehaviour* script = waiting.GetFirst())
+    {
+        scripts.PushBack(waiting.GetFirstNode());
+        script->CallOnRenderObject();
+    }
 }

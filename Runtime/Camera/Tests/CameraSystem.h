@@ -7,7 +7,9 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -26,10 +28,13 @@ struct CameraSystem : ScriptingSystem
         SetManagerPtrInContext(kGraphicsSettings, &graphics);
         SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>());
         GetQualitySettings().Reset();
+        SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+        RenderBufferManager::Initialize();
     }
     ~CameraSystem()
     {
         DestroyAllObjects();
+        RenderBufferManager::Shutdown();
         SetScreenManager(nullptr);
         SetGfxDevice(nullptr);
     }

@@ -8,11 +8,13 @@ class RenderSettings
 {
 public:
     Material* GetSkyboxMaterial() const { return nullptr; } ///< may be null
+    bool GetUseFog() const { return false; }
+    void SetUseFog(bool useFog) {}
 };
 
 /// Those of the active scene.
-inline const RenderSettings& GetRenderSettings()
+inline RenderSettings& GetRenderSettings()
 {
-    static constexpr RenderSettings s_Settings;
+    static RenderSettings s_Settings;
     return s_Settings;
 }

@@ -14,6 +14,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -155,7 +156,7 @@ struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
 
         auto* const context = NewWithLabel<RenderLoopContext>(kMemTempJobAlloc, kMemTempJobAlloc, camera, scene);
         context->SetupCameraData(false);
-        context->CollectObjects(nullptr, 0);
+        context->CollectObjects({});
         offscreen.device.SetProjectionMatrix(camera.GetProjectionMatrix());
         RunForwardRenderLoop(*context, context->m_OpaqueObjects, {.isOpaque = true});
         RunForwardRenderLoop(*context, context->m_TransparentObjects, {.isOpaque = false});

@@ -1,0 +1,127 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/Culling/SceneObjectCulling.h"
+#include "Runtime/Camera/CullingGroup.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Camera/Rendering/CameraCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/LODGroupManager.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
+
+#include <algorithm>
+
+static ProfilerMarker s_Culling("Culling", kProfilerRender);
+static ProfilerMarker s_PrepareSceneCullingParameters("PrepareSceneCullingParameters", kProfilerRender);
+
+/// False: the camera is not to be culled any more.
+bool Camera::FireOnPreCull(const CameraCullingRequest& request)
+{
+    RenderManager& manager = GetRenderManager();
+    const int32_t currentCamera = manager.GetCurrentCameraID();
+    CameraStackState* const currentState = manager.GetCurrentStackState();
+    SendCameraCallback(*this, kOnPreCull);
+    if (!(request.options & kCullExplicit) && !(GetEnabled() && GetGameObject().IsActive()))
+        return false;
+    if (manager.GetCurrentCameraID() != currentCamera)
+        manager.SetCurrentCameraAndStackState(currentCamera, currentState);
+    return true;
+}
+
+void Camera::PrepareSceneCullingParameters(const CameraCullingRequest& request, CullResults& cull)
+{
+    const DeviceSample sample(*GetGfxDevice(), s_PrepareSceneCullingParameters);
+    const QualitySetting& quality = GetQualitySettings().GetCurrent();
+    SceneCullingParameters& parameters = cull.parameters;
+    CalculateCullingParameters(parameters);
+    parameters.occlusionData = request.options & kCullOccluded ? GetRendererScene().GetOcclusionData() : nullptr;
+
+    parameters.needsLighting = request.options & kCullShadows;
+    parameters.needsReflectionProbes = request.options & kCullReflectionProbes;
+    parameters.isStereo = request.options & kCullForBothEyes;
+    const LightingSettings* lighting = GetLightingSettings();
+    parameters.hasBakedShadows = lighting && lighting->GetUsingShadowmask() && quality.shadowmaskMode == 0;
+    parameters.areShadowsEnabled = quality.shadows != 0;
+    parameters.renderingPath = uint32_t(CalculateRenderingPath());
+}
+
+/// Everything that it may see. The nodes stay where they are until the renderers that it does see have nodes of their
+/// own.
+void Camera::PrepareSceneNodeLists(CullResults& cull)
+{
+    dynamic_array<SceneNodeList>& lists = cull.parameters.sceneNodeLists;
+    lists.resize(kBaseNodeListCount);
+    std::fill(lists.begin(), lists.end(), SceneNodeList());
+    RendererScene& scene = GetRendererScene();
+    lists[kStaticNodes] = scene.GetStaticNodes();
+    lists[kDynamicNodes] = scene.GetDynamicNodes();
+    lists[kIntermediateNodes] = scene.GetIntermediateRenderers().GetNodes();
+    if (const IntermediateRenderers* own = CameraDataMap::FindIntermediateRenderers(GetInstanceID()))
+        lists[kCameraIntermediateNodes] = own->GetNodes();
+    if (TerrainModuleInterface* terrains = GetTerrainModuleInterface(); terrains && cull.terrainCulling)
+    {
+        lists[kTerrainNodes] = terrains->GetTerrainNodes(*cull.terrainCulling);
+        terrains->AddNodeLists(*cull.terrainCulling, lists);
+    }
+    cull.AllocateVisibleLists();
+
+    if (LODGroupManager* lodGroups = GetLODGroupManagerPtr())
+        cull.lodData.push_back(lodGroups->GetCameraLODData(GetInstanceID(), cull.parameters.lodParameters,
+                                                           GetTimeManager().GetDeltaTime()));
+}
+
+void Camera::Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull)
+{
+    if (m_IsCulling)
+    {
+        LogErrorObject(GetInstanceID(),
+                       "Recursive culling with the same camera is not possible for camera with name '%s'.", GetName());
+        return;
+    }
+    if (!IsValidToRender())
+        return;
+    const InUseScope inUse(*this);
+    if (sendsOnPreCull && !FireOnPreCull(request))
+        return;
+
+    const DeviceSample sample(*GetGfxDevice(), s_Culling);
+    m_IsCulling = true;
+    PrepareSceneCullingParameters(request, cull);
+    if (TerrainModuleInterface* terrains = GetTerrainModuleInterface())
+        cull.terrainCulling = terrains->CreateCulling(cull.parameters);
+    ScheduleOcclusionVisibilityQuery(cull);
+    CullingGroup::CullAllAndSendEvents(cull);
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    ReflectionProbeAnchorManager::Update();
+    PrepareSceneNodeLists(cull);
+
+    if (request.replacementShader)
+    {
+        cull.replacementShader = request.replacementShader;
+        cull.replacementTag = request.replacementTag;
+    }
+    else if (Shader* shader = GetReplacementShader())
+    {
+        cull.replacementShader = shader;
+        cull.replacementTag = GetShaderTagID(m_ReplacementTag);
+    }
+    if (cull.parameters.needsLighting)
+    {
+        const QualitySetting& quality = GetQualitySettings().GetCurrent();
+        cull.shadowCullData = NewWithLabel<ShadowCullData>(kMemTempJobAlloc);
+        SetupShadowCullData(*this, cull.parameters, quality.shadowProjection != 0,
+                            std::min(m_FarClip, quality.shadowDistance), *cull.shadowCullData);
+    }
+    SceneCulling(cull);
+    m_IsCulling = false;
+}

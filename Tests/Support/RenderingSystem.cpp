@@ -1,0 +1,47 @@
+#include "Tests/Support/RenderingSystem.h"
+
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/StoredObjects.h"
+
+template <class T>
+static void AddManager(ManagerSlot slot, const GameData::StoredObject& stored)
+{
+    T* manager = MakeObject<T>();
+    ReadStored(*manager, stored);
+    SetManagerPtrInContext(slot, manager);
+}
+
+RenderingSystem::RenderingSystem()
+{
+    AddManager<PlayerSettings>(kPlayerSettings, GameData::DefaultPlayerSettings());
+    AddManager<GraphicsSettings>(kGraphicsSettings, GameData::DefaultGraphicsSettings());
+    AddManager<QualitySettings>(kQualitySettings, GameData::DefaultQualitySettings());
+    SetScreenManager(&screen);
+    RenderBufferManager::Initialize();
+    window.StandForWindow();
+}
+
+RenderingSystem::~RenderingSystem()
+{
+    DestroyAllObjects();
+    RenderBufferManager::Shutdown();
+    SetScreenManager(nullptr);
+}
+
+void RenderingSystem::LoadScene(const GameData::SerializedFile& scene)
+{
+    folder.Write("level0", scene.Bytes());
+    if (!GameObjectSystem::LoadScene("level0"))
+        throw std::runtime_error("The scene cannot be loaded");
+}
+
+void RenderingSystem::RenderFrame()
+{
+    GetRenderManager().RenderOffscreenCameras();
+    GetRenderManager().RenderCameras(0);
+}
