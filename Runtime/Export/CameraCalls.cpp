@@ -86,8 +86,7 @@ void BindRenderingOptions()
     BindInternalCall<&Camera::GetCameraBufferWarnings>(CAMERA "::GetCameraBufferWarnings");
     BindField<&Camera::m_BackGroundColor, &Camera::SetBackgroundColor>("backgroundColor");
     BindField<&Camera::m_ClearFlags, &Camera::SetClearFlags>("clearFlags");
-    // Provisional: there are no skies.
-    BindProperty<[](Camera&) -> Material* { return nullptr; }>(CAMERA, "skyboxMaterial");
+    BindProperty<&Camera::GetSkyboxMaterial>(CAMERA, "skyboxMaterial");
 }
 
 /// As scripts have scenes.

@@ -2,9 +2,13 @@
 
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -16,19 +20,32 @@ static void AddManager(ManagerSlot slot, const GameData::StoredObject& stored)
     SetManagerPtrInContext(slot, manager);
 }
 
+/// As when a scene is left: assets outlive those who show them.
+static void DestroyGameObjects()
+{
+    dynamic_array<int32_t> gameObjectIDs;
+    Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), gameObjectIDs, true);
+    for (const int32_t gameObjectID : gameObjectIDs)
+        DestroyObjectHighLevel(Object::FindLoaded(gameObjectID));
+}
+
 RenderingSystem::RenderingSystem()
 {
     AddManager<PlayerSettings>(kPlayerSettings, GameData::DefaultPlayerSettings());
     AddManager<GraphicsSettings>(kGraphicsSettings, GameData::DefaultGraphicsSettings());
     AddManager<QualitySettings>(kQualitySettings, GameData::DefaultQualitySettings());
     SetScreenManager(&screen);
+    InitializeBuiltinTextures();
     RenderBufferManager::Initialize();
     window.StandForWindow();
 }
 
 RenderingSystem::~RenderingSystem()
 {
+    DestroyGameObjects();
     DestroyAllObjects();
+    Shader::ReleaseErrorRuntimeShader();
+    ResetBuiltinTextures();
     RenderBufferManager::Shutdown();
     SetScreenManager(nullptr);
 }

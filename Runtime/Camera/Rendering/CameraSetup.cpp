@@ -24,14 +24,13 @@ static ProfilerMarker s_Clear("Clear", kProfilerRender);
 
 // --- What shaders know of the camera ---
 
-static Vector4f CalculateZBufferParams(float zNear, float inverseNear, float inverseFar, float zFar)
+/// By which shaders turn a depth into a distance: x and y for one in parts of the far plane's, z and w for a true one.
+static Vector4f CalculateZBufferParams(float inverseNear, float zFar, float inverseFar)
 {
-    // From the depth in the buffer to the distance, in parts of the far plane's and as it is.
     const double ratio = double(zFar) * inverseNear;
-    const Vector4f params(float(1 - ratio), float(ratio), float((1 - ratio) * inverseFar), float(ratio * inverseFar));
     return GetGraphicsCaps().m_UsesReversedZBuffer
-               ? Vector4f(-params.x, params.y + params.x, -params.z, params.w + params.z)
-               : params;
+               ? Vector4f(float(ratio - 1), 1, float((ratio - 1) * inverseFar), inverseFar)
+               : Vector4f(float(1 - ratio), float(ratio), float((1 - ratio) * inverseFar), float(ratio * inverseFar));
 }
 
 void Camera::GetRenderingParams(CameraRenderingParams& params)
@@ -79,7 +78,7 @@ void Camera::SetCameraShaderProps(GlobalShaderProperties& shaderContext, const C
     const Rectf rect = GetPixelRect(true);
     builtin.SetVector(kShaderVecScreenParams,
                       Vector4f(rect.width, rect.height, 1 + 1 / rect.width, 1 + 1 / rect.height));
-    builtin.SetVector(kShaderVecZBufferParams, CalculateZBufferParams(zNear, inverseNear, inverseFar, zFar));
+    builtin.SetVector(kShaderVecZBufferParams, CalculateZBufferParams(inverseNear, zFar, inverseFar));
     const bool isOrthographic = params.projectionMatrix.GetRow(3) == Vector4f(0, 0, 0, 1);
     builtin.SetVector(kShaderVecOrthoParams,
                       Vector4f(m_OrthographicSize * m_Aspect, m_OrthographicSize, 0, isOrthographic));

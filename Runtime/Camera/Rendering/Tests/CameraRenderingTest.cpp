@@ -1,36 +1,255 @@
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/Rendering/CameraCallbacks.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 
 namespace
 {
+using Pixel = OffscreenDevice::Pixel;
+constexpr Pixel kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlue = {0, 0, 255, 255}, kBlack = {0, 0, 0, 255};
+
+/// Hears what scripts hear of the camera on its game object, and may interfere.
+class Onlooker : public Component
+{
+    DECLARE_NATIVE_CLASS(Onlooker, Component, 5520)
+
+public:
+    using Component::Component;
+    static void InitializeClass()
+    {
+        MessageHandler& handler = GetMessageHandler();
+        handler.Register<Onlooker, &Onlooker::OnPreCull>(kOnPreCull);
+        handler.Register<Onlooker, &Onlooker::OnPreRender>(kOnPreRender);
+        handler.Register<Onlooker, &Onlooker::OnPostRender>(kOnPostRender);
+    }
+
+    std::string TakeTrace() { return std::exchange(m_Trace, ""); }
+    std::function<void()> beforeCull, beforeRender, afterRender;
+
+private:
+    void Note(const char* event, const std::function<void()>& interfere)
+    {
+        m_Trace += event;
+        if (interfere)
+            interfere();
+    }
+    void OnPreCull() { Note("cull ", beforeCull); }
+    void OnPreRender() { Note("render ", beforeRender); }
+    void OnPostRender() { Note("done ", afterRender); }
+
+    std::string m_Trace;
+};
+REGISTER_NATIVE_CLASS(Onlooker, "Test", {.initialize = &Onlooker::InitializeClass})
+
 struct CameraRenderingTest : testing::Test, RenderingSystem
 {
-    GameData::SerializedFile scene;
     /// Shows a colour between two sides of the window.
-    void AddCamera(const char* name, std::array<float, 4> color, float left, float right)
+    static Camera& AddCamera(const ColorRGBAf& color, float left = 0, float right = 1)
     {
-        GameData::StoredObject camera = GameData::Camera();
-        camera["m_ClearFlags"] = 2;
-        camera["m_BackGroundColor"] = GameData::Color("m_BackGroundColor", color);
-        camera["m_NormalizedViewPortRect"] = GameData::Rect("m_NormalizedViewPortRect", {left, 0, right - left, 1});
-        AddBehaviour(scene, AddGameObject(scene, name), std::move(camera));
+        Camera& camera = *CreateActiveGameObjectWithComponents("Camera", {"Transform", "Camera", "Onlooker"})
+                              ->GetComponent<Camera>();
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(color);
+        camera.SetNormalizedViewportRect(Rectf(left, 0, right - left, 1));
+        return camera;
     }
+    static Onlooker& GetOnlooker(const Camera& camera) { return *camera.GetGameObject().GetComponent<Onlooker>(); }
 };
-using Pixel = OffscreenDevice::Pixel;
 } // namespace
 
-TEST_F(CameraRenderingTest, TwoCamerasShareTheWindow)
+TEST_F(CameraRenderingTest, StoredCamerasShareTheWindowAndSeeWhatIsBeforeThem)
 {
-    AddCamera("left", {1, 0, 0, 1}, 0, 0.5F);
-    AddCamera("right", {0, 0, 1, 1}, 0.5F, 1);
+    using namespace GameData;
+    SerializedFile scene;
+    const auto addCamera = [&](std::array<float, 4> color, float left)
+    {
+        StoredObject camera = GameData::Camera();
+        camera["m_ClearFlags"] = 2;
+        camera["m_BackGroundColor"] = Color("m_BackGroundColor", color);
+        camera["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {left, 0, 0.5F, 1});
+        AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {left * 100, 0, -5}}), std::move(camera));
+    };
+    addCamera({1, 0, 0, 1}, 0);
+    addCamera({0, 0, 1, 1}, 0.5F);
+    const ObjectRef shader = scene.Add(GameData::Shader(ReadShaderSource(R"(#pragma shader Plain
+#pragma property _Color color 1 1 1 1
+#pragma pass
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+uniform vec4 _Color;
+out vec4 color;
+void main() { color = _Color; }
+)")));
+    const ObjectRef material =
+        scene.Add(GameData::Material({.name = "Leaf", .shader = shader, .colors = {{"_Color", {0, 1, 0, 1}}}}));
+    const GameObjectRef cube = AddGameObject(scene, "Cube");
+    AddComponent(scene, cube, GameData::MeshFilter(scene.Add(GameData::Mesh(CubeMesh()))));
+    AddComponent(scene, cube, GameData::MeshRenderer({material}));
+
     LoadScene(scene);
     RenderFrame();
-    EXPECT_EQ(window.GetPixel(0, 0), (Pixel{255, 0, 0, 255}));
-    EXPECT_EQ(window.GetPixel(31, 63), (Pixel{255, 0, 0, 255}));
-    EXPECT_EQ(window.GetPixel(32, 0), (Pixel{0, 0, 255, 255}));
-    EXPECT_EQ(window.GetPixel(63, 63), (Pixel{0, 0, 255, 255}));
+    EXPECT_EQ(window.GetPixel(0, 0), kRed);
+    EXPECT_EQ(window.GetPixel(31, 63), kRed);
+    EXPECT_EQ(window.GetPixel(16, 32), kGreen);
+    EXPECT_EQ(window.GetPixel(32, 0), kBlue);
+    EXPECT_EQ(window.GetPixel(48, 32), kBlue);
+}
+
+TEST_F(CameraRenderingTest, ScriptsMayChangeTheCameraMeanwhile)
+{
+    Camera& camera = AddCamera({1, 0, 0, 1});
+    Onlooker& onlooker = GetOnlooker(camera);
+    RenderFrame();
+    EXPECT_EQ(onlooker.TakeTrace(), "cull render done ");
+
+    // Whoever is switched off is left out, but for those who ask for it.
+    onlooker.beforeCull = [&] { camera.SetEnabled(false); };
+    camera.SetBackgroundColor({0, 1, 0, 1});
+    RenderFrame();
+    EXPECT_EQ(onlooker.TakeTrace(), "cull ");
+    EXPECT_EQ(window.GetPixel(0, 0), kRed);
+    camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    EXPECT_EQ(onlooker.TakeTrace(), "cull render done ");
+    EXPECT_EQ(window.GetPixel(0, 0), kGreen);
+    onlooker.beforeCull = nullptr;
+    camera.SetEnabled(true);
+
+    onlooker.beforeRender = [&] { camera.SetNormalizedViewportRect(Rectf(0, 0, 0, 1)); };
+    RenderFrame();
+    EXPECT_EQ(onlooker.TakeTrace(), "cull render ");
+    EXPECT_NE(log.TakeText().find("Camera 'Camera' is no longer valid to use for rendering."), std::string::npos);
+    onlooker.beforeRender = [&] { camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, ""); };
+    camera.SetNormalizedViewportRect(Rectf(0, 0, 1, 1));
+    RenderFrame();
+    EXPECT_EQ(onlooker.TakeTrace(), "cull render cull done ");
+    EXPECT_NE(log.TakeText().find("that is currently being used to render"), std::string::npos);
+}
+
+TEST_F(CameraRenderingTest, NobodyDestroysTheCameraThatRenders)
+{
+    GameObject& tripod = *CreateActiveGameObjectWithComponents("Tripod", {"Transform"});
+    Camera& camera = AddCamera({1, 0, 0, 1});
+    camera.GetGameObject().GetTransform()->SetParent(tripod.GetTransform());
+    Camera& other = AddCamera({0, 0, 1, 1}, 0.5F);
+    Onlooker& onlooker = GetOnlooker(camera);
+    int32_t otherID = other.GetInstanceID();
+    onlooker.beforeCull = onlooker.afterRender = [&]
+    {
+        DestroyObjectImmediate(&tripod);
+        DestroyObjectImmediate(&camera.GetGameObject());
+        DestroyObjectImmediate(&camera);
+        if (Object* object = Object::FindLoaded(otherID))
+            DestroyObjectImmediate(&static_cast<Camera*>(object)->GetGameObject());
+    };
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(63, 0), kRed);
+    EXPECT_EQ(Object::FindLoaded(otherID), nullptr);
+    const std::string text = log.TakeText();
+    size_t count = 0;
+    for (size_t i = 0; (i = text.find("You must use Destroy instead.", i)) != std::string::npos; ++i)
+        ++count;
+    EXPECT_EQ(count, 6U);
+    DestroyObjectImmediate(&tripod);
+    EXPECT_EQ(GetRenderManager().GetOnscreenCameras().size(), 0U);
+}
+
+TEST_F(CameraRenderingTest, ARenderOnDemandLeavesNoTraces)
+{
+    Camera& present = AddCamera({1, 0, 0, 1});
+    RenderFrame();
+    Camera& camera = AddCamera({0, 1, 0, 1}, 0, 0.5F);
+    GfxDevice& device = *GetGfxDevice();
+    device.SetViewport({1, 2, 3, 4});
+    device.SetScissorRect({5, 6, 7, 8});
+    Matrix4x4f world;
+    world.SetTranslate({1, 2, 3});
+    device.SetWorldMatrix(world);
+    const BuiltinShaderParams params = device.GetBuiltinParams();
+    camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    EXPECT_EQ(GetRenderManager().GetCurrentCamera(), &present);
+    EXPECT_EQ(GetRenderManager().GetCurrentStackState(), nullptr);
+    EXPECT_EQ(device.GetViewport(), RectInt(1, 2, 3, 4));
+    EXPECT_TRUE(device.IsScissorEnabled());
+    EXPECT_EQ(device.GetScissorRect(), RectInt(5, 6, 7, 8));
+    EXPECT_EQ(device.GetWorldMatrix(), world);
+    EXPECT_TRUE(std::equal(std::begin(params.vectors), std::end(params.vectors), device.GetBuiltinParams().vectors));
+    EXPECT_EQ(window.GetPixel(0, 0), kGreen);
+    EXPECT_EQ(window.GetPixel(63, 0), kRed);
+
+    camera.StandaloneRender(kRenderFlagSetRenderTarget | kRenderFlagDontRestore, nullptr, "");
+    EXPECT_EQ(device.GetViewport(), RectInt(0, 0, 32, 64));
+    EXPECT_EQ(device.GetViewMatrix(), camera.GetWorldToCameraMatrix());
+}
+
+TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)
+{
+    struct Case
+    {
+        uint32_t flags;
+        uint32_t cleared;
+        uint32_t clearedOfColors;
+    };
+    Camera& camera = AddCamera({1, 0, 0, 1});
+    for (const auto& [flags, cleared, clearedOfColors] : {Case{kCameraClearSkybox, kGfxClearAll, kGfxClearColor},
+                                                          {kCameraClearSolidColor, kGfxClearAll, kGfxClearColor},
+                                                          {kCameraClearDepth, kGfxClearDepthStencil, 0},
+                                                          {kCameraClearNothing, 0, 0},
+                                                          {77, 0, 0}})
+    {
+        camera.SetClearFlags(flags);
+        EXPECT_EQ(camera.GetGfxClearFlags(false), cleared) << flags;
+        EXPECT_EQ(camera.GetGfxClearFlags(true), clearedOfColors) << flags;
+    }
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(0, 0), kBlack);
+}
+
+TEST_F(CameraRenderingTest, ShadersKnowTheCamera)
+{
+    Camera& camera = AddCamera({1, 0, 0, 1}, 0.5F);
+    camera.GetGameObject().GetTransform()->SetPosition({1, 2, 3});
+    const auto getVector = [&](BuiltinShaderVector vector)
+    {
+        camera.SetupRender(GetGlobalShaderProperties(), kRenderFlagSetRenderTarget);
+        return GetGfxDevice()->GetBuiltinParams().vectors[vector];
+    };
+    const auto expectNear = [](const Vector4f& value, const Vector4f& expected)
+    {
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(value[i], expected[i], std::abs(expected[i]) * 1e-5F) << i;
+    };
+    expectNear(getVector(kShaderVecWorldSpaceCameraPos), {1, 2, 3, 0});
+    expectNear(getVector(kShaderVecScreenParams), {32, 64, 1 + 1 / 32.0F, 1 + 1 / 64.0F});
+    expectNear(getVector(kShaderVecProjectionParams), {1, 0.3F, 1000, 0.001F});
+    expectNear(getVector(kShaderVecZBufferParams), {-3332.3333F, 3333.3333F, -3.3323333F, 3.3333333F});
+    GetGraphicsCaps().m_UsesReversedZBuffer = true;
+    expectNear(getVector(kShaderVecZBufferParams), {3332.3333F, 1, 3.3323333F, 0.001F});
+    GetGraphicsCaps().m_UsesReversedZBuffer = false;
+    EXPECT_EQ(getVector(kShaderVecOrthoParams).w, 0);
+    camera.SetOrthographic(true);
+    camera.SetAspect(2);
+    EXPECT_EQ(getVector(kShaderVecOrthoParams), Vector4f(10, 5, 0, 1));
+
+    // Scripts' cameras look along z.
+    const Matrix4x4f& worldToCamera = GetGfxDevice()->GetBuiltinParams().matrices[kShaderMatWorldToCamera];
+    EXPECT_EQ(worldToCamera.MultiplyPoint3({1, 2, 10}), Vector3f(0, 0, 7));
 }
