@@ -3,8 +3,18 @@
 namespace QuarnEngine
 {
 
-static const auto s_Camera =
-    Class<Camera, Behaviour>("QuarnEngine.Camera", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
+template <Camera::Listener* kListener>
+static void Fire(Camera* camera)
+{
+    if (*kListener)
+        (*kListener)(camera);
+}
+
+static const auto s_Camera = Class<Camera, Behaviour>("QuarnEngine.Camera", "QuarnEngine.CoreModule.dll")
+                                 .ConstructedAtBirth()
+                                 .StaticMethod("FireOnPreCull", &Fire<&Camera::onPreCull>)
+                                 .StaticMethod("FireOnPreRender", &Fire<&Camera::onPreRender>)
+                                 .StaticMethod("FireOnPostRender", &Fire<&Camera::onPostRender>);
 
 Array<Camera*>* Camera::GetAllCameras()
 {

@@ -75,6 +75,12 @@ struct Camera : Behaviour
     {
         CallEngine<"QuarnEngine.Camera::set_backgroundColor_Injected">(this, color);
     }
+    /// For all cameras; scripts on a camera's game object have methods of these names.
+    using Listener = void (*)(Camera* camera);
+    static inline Listener onPreCull = nullptr;
+    static inline Listener onPreRender = nullptr;
+    static inline Listener onPostRender = nullptr;
+
     /// Now, besides the frame's own rendering.
     void Render() { CallEngine<"QuarnEngine.Camera::Render">(this); }
     void CopyFrom(Camera* other) { CallEngine<"QuarnEngine.Camera::CopyFrom">(this, other); }

@@ -7,6 +7,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Camera/Rendering/RuntimeReflectionSystemHook.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -183,7 +184,7 @@ void RenderManager::RenderOffscreenCameras()
     }
     m_InsideRender = true;
     RenderStacks(FindCameraStacks(GetOffscreenCameras()), kNoDisplay);
-    // Provisional: reflection probes follow here, once scripts can update them.
+    RuntimeReflectionSystemHook::TickRealtimeProbes();
     m_InsideRender = false;
     ApplyPendingCameraChanges();
 }
@@ -310,6 +311,8 @@ void RenderManager::RenderWithScriptablePipeline(const dynamic_array<int32_t>& c
     for (const int32_t cameraID : cameraIDs)
         if (Camera* camera = PPtr<Camera>(cameraID); camera && IsShownOn(*camera, display))
             cameras.push_back(camera);
+    if (display == kNoDisplay)
+        RuntimeReflectionSystemHook::TickRealtimeProbes();
     if (cameras.empty() && display == kNoDisplay)
         return;
     UpdateRendererScene();
