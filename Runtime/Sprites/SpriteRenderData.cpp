@@ -85,18 +85,20 @@ void SpriteRenderData::TransferMesh(TransferFunction& transfer)
     }
 }
 
-/// Whatever a file says: who reads the triangles relies on it.
-static bool IsSoundSpriteMesh(const SharedMeshData& mesh)
+/// Files may say what they like, but whoever reads the triangles relies on their being sound, and on where the channels
+/// lie.
+static bool NormalizeStoredMesh(SharedMeshData& mesh)
 {
-    const auto hasFloats = [&](uint32_t channel, uint32_t dimension)
-    {
-        const ChannelInfo& info = mesh.vertices.GetChannel(channel);
-        return !info.IsPresent() || (info.format == kVertexFloat && info.dimension == dimension);
-    };
+    constexpr uint32_t kFixedChannels = kSpriteChannels | 1 << kChannelNormal | 1 << kChannelTangent |
+                                        1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
     const uint32_t vertexCount = mesh.vertices.GetVertexCount();
-    if (!mesh.IsSound() || !hasFloats(kChannelPosition, 3) || !hasFloats(kChannelTexCoord0, 2) ||
+    if (!mesh.IsSound() ||
         (vertexCount > 0 && (!mesh.vertices.GetData() || !mesh.vertices.HasChannel(kChannelPosition))))
         return false;
+    uint32_t converted = mesh.vertices.GetChannelMask() & kFixedChannels;
+    for (uint32_t i = 0; i < kShaderChannelCount; ++i)
+        converted |= uint32_t(mesh.vertices.GetChannel(i).GetSize() % 4 != 0) << i;
+    ResizeSpriteVertexChannels(mesh, vertexCount, converted);
     return mesh.GetIndices().Visit(
         [&](auto* first, size_t count)
         { return std::all_of(first, first + count, [&](uint32_t index) { return index < vertexCount; }); });
@@ -120,7 +122,7 @@ void SpriteRenderData::Transfer(TransferFunction& transfer)
     transfer.Transfer(downscaleMultiplier, "downscaleMultiplier");
     if constexpr (TransferFunction::kIsReading)
     {
-        if (!IsSoundSpriteMesh(*m_MeshData))
+        if (!NormalizeStoredMesh(*m_MeshData))
         {
             LogError("The stored triangles of a sprite are damaged. It stays empty.");
             std::exchange(m_MeshData, MakeMeshData())->Release();

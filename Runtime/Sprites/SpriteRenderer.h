@@ -4,15 +4,12 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Sprites/SpriteMaskInteraction.h"
 #include "Runtime/Sprites/SpriteTilingProperty.h"
 
-/// Whether sprite masks hide it.
-enum SpriteMaskInteraction : int32_t
-{
-    kSpriteIgnoresMasks,
-    kSpriteVisibleInsideMask,
-    kSpriteVisibleOutsideMask
-};
+struct CullingViewInfo;
+struct RenderNodeQueuePrepareContext;
+struct SpriteDraw;
 
 /// By which point of it a sprite is sorted.
 enum SpriteSortPoint : int32_t
@@ -28,6 +25,8 @@ enum SpriteSortPoint : int32_t
 ///     renderer.SetDrawMode(kSpriteDrawSliced);
 ///     renderer.SetSize(Vector2f(4, 1));
 ///
+/// Sliced and tiled sprites have triangles of their own, which a job makes once a camera sees the renderer.
+///
 /// Main thread only, but for what jobs read: see BaseRenderer.
 class SpriteRenderer : public Renderer, private SpriteListener
 {
@@ -38,37 +37,112 @@ public:
     SpriteRenderer(MemLabelId label, ObjectCreationMode mode);
 
     void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void ResetFromComponents() override;
+    void ResetLocalBounds() override;
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
     PPtr<Sprite> GetSprite() const { return m_Sprite; }
+    /// The first one gives the renderer its size.
     void SetSprite(PPtr<Sprite> sprite);
 
     const ColorRGBAf& GetColor() const { return m_Color; }
-    void SetColor(const ColorRGBAf& color) { m_Color = color; }
+    void SetColor(const ColorRGBAf& color);
+    bool GetFlipX() const { return m_FlipX; }
+    void SetFlipX(bool flip) { SetFlip(m_FlipX, flip); }
+    bool GetFlipY() const { return m_FlipY; }
+    void SetFlipY(bool flip) { SetFlip(m_FlipY, flip); }
+    SpriteMaskInteraction GetMaskInteraction() const { return m_MaskInteraction; }
+    void SetMaskInteraction(SpriteMaskInteraction interaction);
+    SpriteSortPoint GetSpriteSortPoint() const { return m_SpriteSortPoint; }
+    void SetSpriteSortPoint(SpriteSortPoint point);
+    /// The sprite's further textures, or null.
+    const ShaderPropertySheet* GetSecondaryTextureProperties() const { return m_SecondaryTextures; }
+
+    // --- Its size. The simple mode takes no notice. ---
 
     SpriteDrawMode GetDrawMode() const { return m_DrawMode; }
     /// What it covers in the world stays as it is.
     void SetDrawMode(SpriteDrawMode mode);
-    const Vector2f& GetSize() const { return m_Size; } ///< in units; the simple mode takes no notice
+    const Vector2f& GetSize() const { return m_Size; } ///< in units
     void SetSize(const Vector2f& size);
+    SpriteTileMode GetTileMode() const { return m_SpriteTileMode; }
+    void SetTileMode(SpriteTileMode mode);
+    float GetAdaptiveModeThreshold() const { return m_AdaptiveModeThreshold; }
+    void SetAdaptiveModeThreshold(float threshold);
+    bool ShouldSupportTiling() const { return !m_CachedSprite || !m_CachedSprite->GetRenderData().HasTightMesh(); }
 
-    /// For colliders that follow the shape.
+    /// For colliders that follow the shape. Without a sprite only the draw mode is set.
     void GetTilingProperty(SpriteTilingProperty& property) const;
-    /// As they are in a draw mode.
+    /// As they would be in a draw mode.
     AABB ComputeLocalBounds(SpriteDrawMode mode) const;
 
+    // --- Its triangles ---
+
+    /// Complete, with a reference that the caller drops. Null without a sprite.
+    SharedMeshData* AcquireCurrentMeshData();
+
+    /// Positions from outside, in place of the first stream of the sprite's vertices: of a skeleton, say. They must
+    /// stay until they are replaced, and are read whenever the sprite is drawn. Refused when that stream has other
+    /// things.
+    void SetDeformableBuffer(const void* vertices);
+    /// Refused as well when it is not just as large.
+    void SetDeformableBufferChecked(const void* vertices, size_t size);
+    const void* GetDeformableBuffer() const { return m_DeformableBuffer; }
+    void DeactivateDeformableBuffer();
+
+    static void InitializeClass();
+    static void CleanupClass();
+
 private:
+    ~SpriteRenderer() override;
+
     void OnSpriteDestroyed() override;
     void OnSpriteChanged() override;
+    void NotifyScripts();
+    void ResolveSprite();
+    void SetFlip(bool& flip, bool value);
+
+    void UpdateLocalBounds();
+    void UpdateShaderProperties();
+    void UpdateMaskProperty();
+    void RefreshTiling();
+    void SendTilingPropertyChange();
+
+    // Geometry
+    void BuildTiledGeometry();
+    SpriteRenderData* GetTiledRenderData() const; // null when the sprite's own is drawn
+    const SpriteRenderData& GetDrawnRenderData() const;
+    bool IsGeometryReady() const;
+    const SpriteRenderData& PrepareGeometry();
+
+    // Nodes
+    static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
+    template <bool kOnJob>
+    static void BuildNodes(RenderNodeQueuePrepareContext& context);
+    SpriteDraw* MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory) const;
+    void FinishNode(RenderNode& node, SpriteDraw& draw) const;
+    AABB GetBoundsAroundPivot() const;
 
     PPtr<Sprite> m_Sprite;
+    Sprite* m_CachedSprite = nullptr; // the one that we listen to
     ColorRGBAf m_Color = ColorRGBAf(1, 1, 1, 1);
     bool m_FlipX = false;
     bool m_FlipY = false;
     SpriteMaskInteraction m_MaskInteraction = kSpriteIgnoresMasks;
     SpriteSortPoint m_SpriteSortPoint = kSpriteSortsByCenter;
+    ShaderPropertySheet* m_SecondaryTextures = nullptr;
+    const void* m_DeformableBuffer = nullptr;
+    size_t m_DeformableSize = 0; // for which it was accepted
+
     Vector2f m_Size = Vector2f::kOne;
     SpriteDrawMode m_DrawMode = kSpriteDrawSimple;
     float m_AdaptiveModeThreshold = 0.5F;
     SpriteTileMode m_SpriteTileMode = kSpriteTileContinuous;
     bool m_WasSpriteAssigned = false;
+    bool m_IsTilingDirty = false;
+    SpriteRenderData* m_TiledData = nullptr; // made when first needed
+    JobFence m_TilingFence;                  // of the job that writes its triangles
 };

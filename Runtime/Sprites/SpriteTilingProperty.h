@@ -40,6 +40,7 @@ struct SpriteTilingProperty
     }
 
     static const char* GetTypeString() { return "SpriteTilingProperty"; }
+    static const NativeTypeRecord& GetClassType() { return s_Type; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)
     {
@@ -52,6 +53,9 @@ struct SpriteTilingProperty
         transfer.Transfer(adaptiveTiling, "adaptiveTiling");
         transfer.Align();
     }
+
+private:
+    static inline NativeTypeRecord s_Type; // only for messages
 };
 
 /// From a sprite renderer to its game object, whenever one of these may have changed. The argument is a

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Runtime/Math/ColorRGBA32.h"
+
+#include <cstddef>
+
+class Matrix4x4f;
+
+/// What vertices have before they join a batch, and what they get on the way.
+enum BatchVertexFlags : uint32_t
+{
+    kBatchHasNormal = 0x001,      ///< behind the position
+    kBatchHasTangent = 0x002,     ///< behind the normal
+    kBatchSkipsNormal = 0x004,    ///< there is a normal before the tangent, but nobody reads it
+    kBatchMakesNormal = 0x008,    ///< along z, if there is none
+    kBatchMakesColor = 0x010,     ///< the given one
+    kBatchMakesTexCoord = 0x020,  ///< (0, 0), at the end
+    kBatchMakesTangent = 0x040,   ///< along x, if there is none
+    kBatchScalesUnevenly = 0x080, ///< normals stay upright on surfaces that are
+    kBatchFacesBackward = 0x100,  ///< what is made up looks along -z, to the camera: sprites
+    kBatchFlipsX = 0x200,         ///< around the origin, before the matrix
+    kBatchFlipsY = 0x400,
+    kBatchMatrixMirrors = 0x800 ///< tangents must know
+};
+
+/// The vertices of one small mesh, in two streams: positions, each with a normal and a tangent if there are any, and
+/// all that is copied as it is.
+struct BatchVertexSource
+{
+    const void* positions = nullptr;
+    size_t positionStride = 0;
+    const void* rest = nullptr; ///< may be null
+    size_t restStride = 0;
+    uint32_t restSize = 0; ///< of a vertex, a multiple of 4
+};
+
+uint32_t GetBatchVertexSize(uint32_t flags, uint32_t restSize);
+
+/// Moves vertices into a buffer that they share with others, one behind the other: position, normal, tangent, colour,
+/// the rest, texture coordinate. On any thread. The output may be memory that is slow to read: it is only written, in
+/// order.
+void TransformBatchVertices(void* out, const Matrix4x4f& matrix, uint32_t count, const BatchVertexSource& source,
+                            uint32_t flags, ColorRGBA32 color);

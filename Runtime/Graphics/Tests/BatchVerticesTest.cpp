@@ -1,0 +1,48 @@
+#include "Runtime/Graphics/BatchVertices.h"
+
+#include "Runtime/Math/Matrix4x4f.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <vector>
+
+namespace
+{
+constexpr uint32_t kHasBoth = kBatchHasNormal | kBatchHasTangent;
+
+/// One vertex at (1, 2, 3) with a normal along x, a tangent along y and two texture coordinates.
+std::vector<float> Transform(uint32_t flags, uint32_t restSize, const Vector3f& scale = Vector3f::kOne)
+{
+    constexpr float kVertex[] = {1, 2, 3, 1, 0, 0, 0, 1, 0, 1};
+    constexpr float kRest[] = {0.25F, 0.5F};
+    constexpr ColorRGBA32 kColor(0, 0, 0x80, 0x3F); // the bytes of 1.0
+    Matrix4x4f matrix;
+    matrix.SetScale(scale);
+    std::vector<float> out(GetBatchVertexSize(flags, restSize) / 4 + 1, 99);
+    const BatchVertexSource source = {kVertex, sizeof(kVertex), restSize ? kRest : nullptr, sizeof(kRest), restSize};
+    TransformBatchVertices(out.data(), matrix, 1, source, flags, kColor);
+    EXPECT_EQ(out.back(), 99);
+    out.pop_back();
+    return out;
+}
+
+TEST(BatchVertices, MoveMirrorAndGetWhatTheyLack)
+{
+    using Floats = std::vector<float>;
+    EXPECT_EQ(Transform(0, 8), (Floats{1, 2, 3, 0.25F, 0.5F}));
+    EXPECT_EQ(Transform(kBatchFlipsX, 0), (Floats{-1, 2, 3}));
+    EXPECT_EQ(Transform(kBatchMakesColor | kBatchMakesTexCoord, 0), (Floats{1, 2, 3, 1, 0, 0}));
+
+    // What is there counts, not what could be made.
+    EXPECT_EQ(Transform(kBatchHasNormal | kBatchMakesNormal, 0, {2, 1, 1}), (Floats{2, 2, 3, 2, 0, 0}));
+    EXPECT_EQ(Transform(kBatchHasNormal | kBatchScalesUnevenly, 0, {2, 1, 1}), (Floats{2, 2, 3, 0.5F, 0, 0}));
+    EXPECT_EQ(Transform(kBatchHasTangent | kBatchSkipsNormal, 0), (Floats{1, 2, 3, 0, 1, 0, 1}));
+    EXPECT_EQ(Transform(kHasBoth | kBatchFlipsX | kBatchFlipsY, 0), (Floats{-1, -2, 3, 1, 0, 0, 0, -1, 0, 1}));
+    EXPECT_EQ(Transform(kHasBoth | kBatchFlipsX | kBatchFlipsY | kBatchMatrixMirrors, 0).back(), -1);
+
+    constexpr uint32_t kMakesBoth = kBatchMakesNormal | kBatchMakesTangent;
+    EXPECT_EQ(Transform(kMakesBoth, 0), (Floats{1, 2, 3, 0, 0, 1, 1, 0, 0, 1}));
+    EXPECT_EQ(Transform(kMakesBoth | kBatchFacesBackward, 0), (Floats{1, 2, 3, 0, 0, -1, 1, 0, 0, -1}));
+    EXPECT_EQ(Transform(kMakesBoth | kBatchFacesBackward | kBatchFlipsX, 0), (Floats{-1, 2, 3, 0, 0, -1, -1, 0, 0, 1}));
+}
+} // namespace

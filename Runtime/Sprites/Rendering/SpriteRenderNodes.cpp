@@ -1,0 +1,179 @@
+// How sprite renderers become render nodes.
+
+#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/PixelSnapSpacing.h"
+#include "Runtime/Sprites/Rendering/SpriteAnimationBinding.h"
+#include "Runtime/Sprites/Rendering/SpriteDraw.h"
+#include "Runtime/Sprites/SpriteRenderer.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <cmath>
+#include <cstring>
+#include <new>
+
+static ProfilerMarker s_PrepareNode("SpriteRenderer.PrepareNode", kProfilerRender);
+
+// --- The class ---
+
+static void UpdateTransforms(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
+        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
+        auto* renderer = gameObject.GetComponent<SpriteRenderer>();
+        if (!renderer)
+            continue;
+        // Sprites are seen from both sides.
+        const uint8_t type = transform.hierarchy->GetCombinedTransformType(transform.index);
+        UpdateRendererTransform(*renderer, transform.GetLocalToWorldMatrix(),
+                                uint8_t(type & ~kTransformTypeNegativeScale),
+                                *static_cast<RendererUpdateRecord*>(userData));
+    }
+}
+
+void SpriteRenderer::InitializeClass()
+{
+    GetRendererUpdateManager().RegisterType(kRendererSprite, {.update = &UpdateTransforms});
+    RenderNodeCallbacks::Register(kRendererSprite, {&BuildNodes<false>, &BuildNodes<true>});
+    GlobalCallbacks::Get().rendererTypeWillRender[kRendererSprite].Register(&OnVisible);
+    RegisterSpriteAnimationBinding();
+}
+
+void SpriteRenderer::CleanupClass()
+{
+    GlobalCallbacks::Get().rendererTypeWillRender[kRendererSprite].Unregister(&OnVisible);
+}
+
+// --- Nodes ---
+
+void SpriteRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo&)
+{
+    for (size_t i = 0; i < count; ++i)
+        static_cast<SpriteRenderer*>(renderers[i])->BuildTiledGeometry();
+}
+
+/// Null when there is nothing to draw.
+SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory) const
+{
+    const SharedMeshData& mesh = data.GetMeshData();
+    if (mesh.subMeshes.size() != 1 || mesh.indices.empty())
+        LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
+    void* const block = data.HasCompleteMesh() ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
+    if (!block)
+        return nullptr;
+    auto* const draw = new (block) SpriteDraw{data.GetDrawData()};
+    draw->AddRef();
+    draw->color = m_Color;
+    draw->maskInteraction = m_MaskInteraction;
+    draw->flipX = m_FlipX;
+    draw->flipY = m_FlipY;
+    if (m_SecondaryTextures && !m_SecondaryTextures->IsEmpty())
+    {
+        m_SecondaryTextures->AddRef();
+        draw->secondaryTextures = m_SecondaryTextures;
+    }
+    // A copy, since scripts may free theirs before the draw. Another sprite may have more vertices than they gave.
+    const size_t deformedSize = size_t(mesh.vertices.GetVertexCount()) * mesh.vertices.GetStream(0).stride;
+    if (m_DeformableBuffer && deformedSize <= m_DeformableSize)
+        if (void* const copy = memory.Allocate(uint32_t(deformedSize)))
+            draw->deformedVertices = memcpy(copy, m_DeformableBuffer, deformedSize);
+    return draw;
+}
+
+/// All flips of the sprite lie in it, so that its centre is the pivot.
+AABB SpriteRenderer::GetBoundsAroundPivot() const
+{
+    if (m_DrawMode == kSpriteDrawSimple && !m_Data.flags.hasOwnLocalBounds)
+        return m_CachedSprite->GetBounds(m_FlipX, m_FlipY, true);
+    AABB box = ComputeLocalBounds(m_DrawMode);
+    const Vector2f& pivot = m_CachedSprite->GetPivot();
+    const Vector2f seen(m_FlipX ? 1 - pivot.x : pivot.x, m_FlipY ? 1 - pivot.y : pivot.y);
+    for (int i = 0; i < 2; ++i)
+    {
+        box.m_Center[i] += (2 * seen[i] - 1) * box.m_Extent[i];
+        box.m_Extent[i] *= std::abs(seen[i] - 0.5F) + 0.5F;
+    }
+    return box;
+}
+
+void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
+{
+    if (m_SpriteSortPoint == kSpriteSortsByPivot)
+    {
+        node.localBounds = GetBoundsAroundPivot();
+        node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
+    }
+    node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
+    node.drawData = &draw;
+    node.draw = &DrawSpriteNode;
+    node.drawBatch = &DrawSpriteNodes;
+    node.cleanup = &ReleaseSpriteNode;
+    node.capabilities = RenderNode::kCanBeBatchedDynamically;
+    if (draw.geometry == &m_CachedSprite->GetRenderData().GetMeshData() && !draw.deformedVertices)
+    {
+        node.capabilities |= RenderNode::kCanBeInstanced;
+        node.meshID = m_CachedSprite->GetSpriteID();
+    }
+    node.geometryFlags = draw.maskInteraction & 3;
+    if (draw.secondaryTextures)
+        node.geometryFlags += 4 * draw.secondaryTextures->GetValueHash();
+    // Masked ones change a state of the pass: others apply it anew.
+    node.propertiesLayoutHash += uint32_t(draw.maskInteraction);
+}
+
+int32_t SpriteRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
+{
+    const ProfilerMarker::AutoSample sample(s_PrepareNode);
+    if (GetMaterialCount() > 1)
+    {
+        LogWarning("%s has more than 1 material attached to its SpriteRenderer. Use Debug Inspector to reset the "
+                   "SpriteRenderer's material list.",
+                   GetGameObject().GetName());
+        return kNoNode;
+    }
+    ResolveSprite();
+    SpriteDraw* const draw = m_CachedSprite ? MakeDraw(PrepareGeometry(), args.memory) : nullptr;
+    if (!draw)
+        return kNoNode;
+    const int32_t index = Super::AddAsRenderNode(queue, args);
+    FinishNode(queue.GetNode(uint32_t(index)), *draw);
+    return index;
+}
+
+template <bool kOnJob>
+void SpriteRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
+{
+    const ProfilerMarker::AutoSample sample(s_PrepareNode);
+    context.ForEachInRun(
+        [&](const SceneNode& sceneNode)
+        {
+            auto& renderer = static_cast<SpriteRenderer&>(*sceneNode.renderer);
+            if (!renderer.m_CachedSprite)
+                return;
+            if (kOnJob && (!renderer.IsGeometryReady() || !CheckAllMaterials(renderer)))
+                return context.Defer();
+            SpriteDraw* const draw =
+                renderer.MakeDraw(kOnJob ? renderer.GetDrawnRenderData() : renderer.PrepareGeometry(), context.memory);
+            if (!draw)
+                return;
+            RenderNode& node = context.AddNode();
+            renderer.FillRenderNode(node, context.GetLODFade(sceneNode), sceneNode.lodMask, context.memory,
+                                    context.GetLightProbes(), kOnJob);
+            renderer.FinishNode(node, *draw);
+        });
+}
+
+void ReleaseSpriteNode(RenderNode& node)
+{
+    const auto& draw = *static_cast<const SpriteDraw*>(node.drawData);
+    draw.ReleaseSharedMeshData();
+    if (draw.secondaryTextures)
+        draw.secondaryTextures->Release();
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+class GfxDevice;
+
+/// Whether sprite masks hide a renderer.
+enum SpriteMaskInteraction : int32_t
+{
+    kSpriteIgnoresMasks,
+    kSpriteVisibleInsideMask,
+    kSpriteVisibleOutsideMask
+};
+
+/// What is drawn next is hidden so. Renderers that ignore masks keep the state of their shader's pass.
+void SetMaskInteractionStencilState(GfxDevice& device, SpriteMaskInteraction interaction);

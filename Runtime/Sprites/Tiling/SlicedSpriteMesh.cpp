@@ -1,0 +1,147 @@
+#include "Runtime/Sprites/Tiling/SlicedSpriteMesh.h"
+
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+ProfilerMarker s_FillMesh("Sprite.Get9SliceRenderDataJob", kProfilerRender);
+
+constexpr double kMostVertices = 65534; // so that 16 bits name them all
+
+/// All that the job needs.
+struct SlicedSpriteJob
+{
+    SharedObjectRef<SharedMeshData> mesh;
+    SpriteSlices slices;
+    Vector2f minUV, maxUV; ///< of the whole sprite
+    Vector2f spriteSize;
+    SlicedSpriteOptions options;
+};
+
+/// The tiles of a slice in one direction.
+struct TileRow
+{
+    TileRow(float sourceLength, float destinationLength, const SlicedSpriteOptions& options)
+        : tiles{1, destinationLength}
+    {
+        if (options.isTiled)
+            tiles = GetSpriteTileCount(sourceLength, destinationLength, options.isAdaptive, options.adaptiveThreshold);
+    }
+    float GetCount() const { return std::ceil(tiles.count); }
+    /// How much there is of a tile.
+    float GetPart(float index) const { return std::min(tiles.count - index, 1.0F); }
+
+    SpriteTileCount tiles;
+};
+
+double CountQuads(const SlicedSpriteJob& job)
+{
+    double count = 0;
+    for (const SpriteSlice& slice : job.slices)
+        count += double(TileRow(slice.source.width, slice.destination.width, job.options).GetCount()) *
+                 TileRow(slice.source.height, slice.destination.height, job.options).GetCount();
+    return count;
+}
+
+/// Writes one quad after the other.
+class QuadWriter
+{
+public:
+    explicit QuadWriter(SharedMeshData& mesh)
+        : m_Positions(mesh.vertices.GetChannelData<Vector3f>(kChannelPosition))
+        , m_UVs(mesh.vertices.GetChannelData<Vector2f>(kChannelTexCoord0))
+        , m_Indices(reinterpret_cast<uint16_t*>(mesh.indices.data()))
+    {
+    }
+    void Write(const Vector2f& min, const Vector2f& max, const Vector2f& minUV, const Vector2f& maxUV)
+    {
+        for (const uint32_t corner : {0, 2, 1, 0, 3, 2})
+            *m_Indices++ = uint16_t(m_Vertex + corner);
+        for (uint32_t corner = 0; corner < 4; ++corner, ++m_Vertex)
+        {
+            const bool isRight = corner == 1 || corner == 2, isTop = corner >= 2;
+            m_Positions[m_Vertex] = Vector3f(isRight ? max.x : min.x, isTop ? max.y : min.y, 0);
+            m_UVs[m_Vertex] = Vector2f(isRight ? maxUV.x : minUV.x, isTop ? maxUV.y : minUV.y);
+        }
+    }
+
+private:
+    StrideIterator<Vector3f> m_Positions;
+    StrideIterator<Vector2f> m_UVs;
+    uint16_t* m_Indices;
+    uint32_t m_Vertex = 0;
+};
+
+void FillMesh(void* userData)
+{
+    const ProfilerMarker::AutoSample sample(s_FillMesh);
+    auto* const job = static_cast<SlicedSpriteJob*>(userData);
+    QuadWriter quads(*job->mesh);
+    const auto getUV = [&](float x, float y)
+    { return job->minUV + Scale(job->maxUV - job->minUV, Vector2f(x / job->spriteSize.x, y / job->spriteSize.y)); };
+    for (const SpriteSlice& slice : job->slices)
+    {
+        const Rectf& source = slice.source;
+        const TileRow columns(source.width, slice.destination.width, job->options);
+        const TileRow rows(source.height, slice.destination.height, job->options);
+        const Vector2f minUV = getUV(source.x, source.y);
+        const Vector2f maxUV = getUV(source.GetRight(), source.GetBottom());
+        const Vector2f tileSize(columns.tiles.tileLength, rows.tiles.tileLength);
+        for (float y = 0; y < rows.GetCount(); ++y)
+            for (float x = 0; x < columns.GetCount(); ++x)
+            {
+                const Vector2f part(columns.GetPart(x), rows.GetPart(y));
+                const Vector2f min = slice.destination.GetPosition() + Scale(Vector2f(x, y), tileSize);
+                quads.Write(min, min + Scale(part, tileSize), minUV, minUV + Scale(part, maxUV - minUV));
+            }
+    }
+    DeleteWithLabel(job, kMemTempJobAlloc);
+}
+} // namespace
+
+void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const SlicedSpriteOptions& options,
+                              SpriteRenderData& data)
+{
+    auto* const job = NewWithLabel<SlicedSpriteJob>(kMemTempJobAlloc);
+    job->options = options;
+    job->spriteSize = sprite.GetSizeInUnits();
+    const Vector2f origin = -Scale(sprite.GetPivot(), options.size);
+    GetSourceAndDestinationRect(sprite.GetBorder() / sprite.GetPixelsToUnits(), origin, options.size, job->spriteSize,
+                                options.isTiled, job->slices);
+
+    Vector2f uvs[2] = {Vector2f::kZero, Vector2f::kZero};
+    const Vector2f corner = -Scale(sprite.GetPivot(), job->spriteSize);
+    const Vector3f corners[2] = {Vector3f(corner.x, corner.y, 0),
+                                 Vector3f(corner.x + job->spriteSize.x, corner.y + job->spriteSize.y, 0)};
+    if (const Texture2D* texture = sprite.GetRenderData().texture)
+        GenerateSpriteUVs({*texture, sprite.GetRenderData(), sprite.GetPivot(), sprite.GetRect()},
+                          {corners, sizeof(corners[0])}, {uvs, sizeof(uvs[0])}, 2);
+    job->minUV = uvs[0];
+    job->maxUV = uvs[1];
+
+    const double quadCount = CountQuads(*job);
+    const bool fits = quadCount > 0 && quadCount * 4 <= kMostVertices;
+    if (!fits && quadCount != 0)
+        LogError("Cannot generate 9 slice most likely because the size is too big. Requires %d vertices and %d indices",
+                 int(std::min(quadCount * 4, double(INT32_MAX))), int(std::min(quadCount * 6, double(INT32_MAX))));
+    SharedMeshData& mesh = data.UnshareMeshData();
+    ResizeSpriteVertexData(mesh, fits ? uint32_t(quadCount) * 4 : 4);
+    ResizeSpriteIndexBuffer(mesh, fits ? uint32_t(quadCount) * 6 : 6);
+    data.SetSingleSubMesh();
+    if (fits)
+    {
+        job->mesh = SharedObjectRef<SharedMeshData>(&mesh);
+        ScheduleJob(fence, &FillMesh, job);
+    }
+    else
+    {
+        // All of the sprite, stretched.
+        QuadWriter(mesh).Write(origin, origin + options.size, job->minUV, job->maxUV);
+        DeleteWithLabel(job, kMemTempJobAlloc);
+    }
+}
