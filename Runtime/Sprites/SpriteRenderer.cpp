@@ -8,6 +8,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -157,7 +158,7 @@ void SpriteRenderer::OnSpriteDestroyed()
 /// Last of all: they may do anything, also to this renderer.
 void SpriteRenderer::NotifyScripts()
 {
-    if (!GetEnabled() || !GetGameObjectPtr() || !GetGameObject().IsActive())
+    if (!IsScriptingRuntimeRunning() || !GetEnabled() || !GetGameObjectPtr() || !GetGameObject().IsActive())
         return;
     if (const ScriptingMethodPtr method = GetCoreScriptingClasses().SpriteRenderer_InvokeSpriteChanged)
     {

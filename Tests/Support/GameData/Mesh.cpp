@@ -31,16 +31,32 @@ static Field Box(std::string name, const std::vector<MeshVertex>& vertices, cons
     return Bounds(std::move(name), center, extent);
 }
 
+Field VertexData(uint32_t vertexCount, std::vector<VertexChannel> channels, std::string bytes)
+{
+    channels.resize(kChannelCount);
+    const auto describe = [](const VertexChannel& channel)
+    {
+        return Struct("data", "ChannelInfo",
+                      {UInt8("stream", channel.stream), UInt8("offset", channel.offset),
+                       UInt8("format", channel.format), UInt8("dimension", channel.dimension)});
+    };
+    return Struct("m_VertexData", "VertexData",
+                  {UInt("m_VertexCount", vertexCount), Vector("m_Channels", channels, describe),
+                   TypelessData("m_DataSize", std::move(bytes))})
+        .Version(3);
+}
+
+Field SubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVertex, uint32_t vertexCount, Field bounds)
+{
+    return Struct("data", "SubMesh",
+                  {UInt("firstByte", firstByte), UInt("indexCount", indexCount), Int("topology", 0),
+                   UInt("baseVertex", 0), UInt("firstVertex", firstVertex), UInt("vertexCount", vertexCount),
+                   std::move(bounds)})
+        .Version(2);
+}
+
 static Field VertexData(const std::vector<MeshVertex>& vertices)
 {
-    struct Channel
-    {
-        uint8_t stream, offset, format, dimension;
-    };
-    std::vector<Channel> channels(kChannelCount);
-    channels[0] = {0, 0, 0, 3};  // positions
-    channels[1] = {0, 12, 0, 3}; // normals
-    channels[4] = {0, 24, 0, 2}; // texture coordinates
     ByteWriter bytes;
     for (const MeshVertex& vertex : vertices)
     {
@@ -53,18 +69,7 @@ static Field VertexData(const std::vector<MeshVertex>& vertices)
         add(vertex.normal);
         add(vertex.texture);
     }
-    return Struct("m_VertexData", "VertexData",
-                  {UInt("m_VertexCount", uint32_t(vertices.size())),
-                   Vector("m_Channels", channels,
-                          [](const Channel& channel)
-                          {
-                              return Struct("data", "ChannelInfo",
-                                            {UInt8("stream", channel.stream), UInt8("offset", channel.offset),
-                                             UInt8("format", channel.format), UInt8("dimension", channel.dimension)});
-                          }),
-                   TypelessData("m_DataSize", bytes.Bytes())})
-        .Version(3)
-        .Align();
+    return VertexData(uint32_t(vertices.size()), {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}}, bytes.Bytes());
 }
 
 /// The other form of vertices and indices, with nothing in it.
@@ -113,11 +118,8 @@ StoredObject Mesh(const MeshDescription& mesh)
         const auto [least, most] = std::minmax_element(triangles.begin(), triangles.end());
         const uint32_t first = triangles.empty() ? 0 : *least;
         const uint32_t count = triangles.empty() ? 0 : *most - first + 1;
-        return Struct("data", "SubMesh",
-                      {UInt("firstByte", firstByte), UInt("indexCount", uint32_t(triangles.size())), Int("topology", 0),
-                       UInt("baseVertex", 0), UInt("firstVertex", first), UInt("vertexCount", count),
-                       Box("localAABB", mesh.vertices, &triangles)})
-            .Version(2);
+        return SubMesh(firstByte, uint32_t(triangles.size()), first, count,
+                       Box("localAABB", mesh.vertices, &triangles));
     };
     Field subMeshes = Vector("m_SubMeshes", mesh.subMeshes, describeSubMesh);
     const auto number = [](uint32_t value) { return UInt("data", value); };
@@ -140,7 +142,7 @@ StoredObject Mesh(const MeshDescription& mesh)
                    Bool("m_KeepIndices", false).Align(),
                    Int("m_IndexFormat", 0),
                    Bytes("m_IndexBuffer", indices.Bytes()),
-                   VertexData(mesh.vertices),
+                   VertexData(mesh.vertices).Align(),
                    NoCompressedMesh(),
                    Box("m_LocalAABB", mesh.vertices, nullptr),
                    Int("m_MeshUsageFlags", 0),

@@ -24,6 +24,18 @@ struct MeshDescription
 
 StoredObject Mesh(const MeshDescription& mesh);
 
+// What meshes and sprites have in common.
+
+/// Where the vertices have their positions and so on. The formats are numbers: 0 is a float.
+struct VertexChannel
+{
+    uint8_t stream = 0, offset = 0, format = 0, dimension = 0;
+};
+/// Channels by number: 0 positions, 1 normals, 4 texture coordinates.
+Field VertexData(uint32_t vertexCount, std::vector<VertexChannel> channels, std::string bytes);
+/// Triangles; their vertices count from 0.
+Field SubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVertex, uint32_t vertexCount, Field bounds);
+
 /// A cube with sides of length 1 around the origin, each with the whole picture.
 MeshDescription CubeMesh();
 

@@ -53,18 +53,18 @@ StoredObject Camera()
 
 StoredObject Light()
 {
-    const Field shadows = Struct(
-        "m_Shadows", "ShadowSettings",
-        {Int("m_Type", 0), Int("m_Resolution", -1), Int("m_CustomResolution", -1), Float("m_Strength", 1),
-         Float("m_Bias", 0.05f), Float("m_NormalBias", 0.4f), Float("m_NearPlane", 0.2f),
-         Matrix4x4("m_CullingMatrixOverride", {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}),
-         Bool("m_UseCullingMatrixOverride", false).Align()});
-    const Field baking =
-        Struct("m_BakingOutput", "LightBakingOutput",
-               {Int("probeOcclusionLightIndex", -1), Int("occlusionMaskChannel", -1),
-                Struct("lightmapBakeMode", "LightmapBakeMode", {Int("lightmapBakeType", 4), Int("mixedLightingMode", 2)}),
-                Bool("isBaked", false).Align()})
-            .Version(2);
+    const Field shadows =
+        Struct("m_Shadows", "ShadowSettings",
+               {Int("m_Type", 0), Int("m_Resolution", -1), Int("m_CustomResolution", -1), Float("m_Strength", 1),
+                Float("m_Bias", 0.05f), Float("m_NormalBias", 0.4f), Float("m_NearPlane", 0.2f),
+                Matrix4x4("m_CullingMatrixOverride", {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}),
+                Bool("m_UseCullingMatrixOverride", false).Align()});
+    const Field baking = Struct("m_BakingOutput", "LightBakingOutput",
+                                {Int("probeOcclusionLightIndex", -1), Int("occlusionMaskChannel", -1),
+                                 Struct("lightmapBakeMode", "LightmapBakeMode",
+                                        {Int("lightmapBakeType", 4), Int("mixedLightingMode", 2)}),
+                                 Bool("isBaked", false).Align()})
+                             .Version(2);
     return {.classID = 108,
             .className = "Light",
             .fields = {Int("m_Type", 2),
@@ -105,6 +105,22 @@ StoredObject MeshRenderer(const std::vector<ObjectRef>& materials)
     StoredObject renderer = {.classID = 23, .className = "MeshRenderer", .fields = RendererFields(materials)};
     renderer.fields.push_back(Reference("m_AdditionalVertexStreams", "Mesh", {}, 1));
     renderer.fields.push_back(Reference("m_EnlightenVertexStream", "Mesh", {}, 1));
+    return renderer;
+}
+
+StoredObject SpriteRenderer(ObjectRef sprite, ObjectRef material)
+{
+    StoredObject renderer = {.classID = 212, .className = "SpriteRenderer", .fields = RendererFields({material})};
+    for (Field& field : renderer.fields)
+        if (field.name == "m_CastShadows" || field.name == "m_ReceiveShadows")
+            field = 0;
+    for (Field& field :
+         std::vector<Field>{Reference("m_Sprite", "Sprite", sprite), Color("m_Color", {1, 1, 1, 1}).Align(),
+                            Bool("m_FlipX", false), Bool("m_FlipY", false).Align(), Int("m_DrawMode", 0),
+                            Vector2("m_Size", {1, 1}, 0x200000), Float("m_AdaptiveModeThreshold", 0.5f),
+                            Int("m_SpriteTileMode", 0), Bool("m_WasSpriteAssigned", true, 0x800001).Align(),
+                            Int("m_MaskInteraction", 0), Int("m_SpriteSortPoint", 0, 0x800000)})
+        renderer.fields.push_back(std::move(field));
     return renderer;
 }
 

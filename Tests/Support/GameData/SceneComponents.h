@@ -20,6 +20,7 @@ StoredObject Light();
 
 StoredObject MeshFilter(ObjectRef mesh = {});
 StoredObject MeshRenderer(const std::vector<ObjectRef>& materials = {{}});
+StoredObject SpriteRenderer(ObjectRef sprite = {}, ObjectRef material = {});
 
 /// What every renderer stores behind its game object.
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials = {{}});
