@@ -31,7 +31,7 @@ static Field Box(std::string name, const std::vector<MeshVertex>& vertices, cons
     return Bounds(std::move(name), center, extent);
 }
 
-Field VertexData(uint32_t vertexCount, std::vector<VertexChannel> channels, std::string bytes)
+Field StoredVertices(uint32_t vertexCount, std::vector<VertexChannel> channels, std::string bytes)
 {
     channels.resize(kChannelCount);
     const auto describe = [](const VertexChannel& channel)
@@ -46,7 +46,7 @@ Field VertexData(uint32_t vertexCount, std::vector<VertexChannel> channels, std:
         .Version(3);
 }
 
-Field SubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVertex, uint32_t vertexCount, Field bounds)
+Field StoredSubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVertex, uint32_t vertexCount, Field bounds)
 {
     return Struct("data", "SubMesh",
                   {UInt("firstByte", firstByte), UInt("indexCount", indexCount), Int("topology", 0),
@@ -69,7 +69,8 @@ static Field VertexData(const std::vector<MeshVertex>& vertices)
         add(vertex.normal);
         add(vertex.texture);
     }
-    return VertexData(uint32_t(vertices.size()), {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}}, bytes.Bytes());
+    return StoredVertices(uint32_t(vertices.size()), {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}},
+                          bytes.Bytes());
 }
 
 /// The other form of vertices and indices, with nothing in it.
@@ -118,8 +119,8 @@ StoredObject Mesh(const MeshDescription& mesh)
         const auto [least, most] = std::minmax_element(triangles.begin(), triangles.end());
         const uint32_t first = triangles.empty() ? 0 : *least;
         const uint32_t count = triangles.empty() ? 0 : *most - first + 1;
-        return SubMesh(firstByte, uint32_t(triangles.size()), first, count,
-                       Box("localAABB", mesh.vertices, &triangles));
+        return StoredSubMesh(firstByte, uint32_t(triangles.size()), first, count,
+                             Box("localAABB", mesh.vertices, &triangles));
     };
     Field subMeshes = Vector("m_SubMeshes", mesh.subMeshes, describeSubMesh);
     const auto number = [](uint32_t value) { return UInt("data", value); };

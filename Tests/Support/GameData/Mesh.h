@@ -32,9 +32,9 @@ struct VertexChannel
     uint8_t stream = 0, offset = 0, format = 0, dimension = 0;
 };
 /// Channels by number: 0 positions, 1 normals, 4 texture coordinates.
-Field VertexData(uint32_t vertexCount, std::vector<VertexChannel> channels, std::string bytes);
+Field StoredVertices(uint32_t vertexCount, std::vector<VertexChannel> channels, std::string bytes);
 /// Triangles; their vertices count from 0.
-Field SubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVertex, uint32_t vertexCount, Field bounds);
+Field StoredSubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVertex, uint32_t vertexCount, Field bounds);
 
 /// A cube with sides of length 1 around the origin, each with the whole picture.
 MeshDescription CubeMesh();

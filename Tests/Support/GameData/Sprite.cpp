@@ -36,17 +36,18 @@ static Field RenderData(const SpriteDescription& sprite)
         return field;
     };
     const Field bounds = Bounds("localAABB", {0, 0, 0}, {0, 0, 0});
-    return Struct(
-               "m_RD", "SpriteRenderData",
-               {Reference("texture", "Texture2D", sprite.texture), Reference("alphaTexture", "Texture2D", {}),
-                SecondaryTextures(),
-                hidden(Sequence("m_SubMeshes", "vector", SubMesh(0, 0, 0, 0, bounds), {SubMesh(0, 6, 0, 4, bounds)})),
-                hidden(Bytes("m_IndexBuffer", indices.Bytes())),
-                hidden(VertexData(4, {{0, 0, 0, 3}, {}, {}, {}, {1, 0, 0, 2}}, vertices.Bytes())),
-                hidden(Sequence("m_Bindpose", "vector", Matrix4x4("data", {}), {})), Rect("textureRect", sprite.rect),
-                Vector2("textureRectOffset", {0, 0}), Vector2("atlasRectOffset", {-1, -1}), UInt("settingsRaw", 0),
-                Vector4("uvTransform", {sprite.pixelsToUnits, x + pivot[0], sprite.pixelsToUnits, y + pivot[1]}),
-                Float("downscaleMultiplier", 1)})
+    return Struct("m_RD", "SpriteRenderData",
+                  {Reference("texture", "Texture2D", sprite.texture), Reference("alphaTexture", "Texture2D", {}),
+                   SecondaryTextures(),
+                   hidden(Sequence("m_SubMeshes", "vector", StoredSubMesh(0, 0, 0, 0, bounds),
+                                   {StoredSubMesh(0, 6, 0, 4, bounds)})),
+                   hidden(Bytes("m_IndexBuffer", indices.Bytes())),
+                   hidden(StoredVertices(4, {{0, 0, 0, 3}, {}, {}, {}, {1, 0, 0, 2}}, vertices.Bytes())),
+                   hidden(Sequence("m_Bindpose", "vector", Matrix4x4("data", {}), {})),
+                   Rect("textureRect", sprite.rect), Vector2("textureRectOffset", {0, 0}),
+                   Vector2("atlasRectOffset", {-1, -1}), UInt("settingsRaw", 0),
+                   Vector4("uvTransform", {sprite.pixelsToUnits, x + pivot[0], sprite.pixelsToUnits, y + pivot[1]}),
+                   Float("downscaleMultiplier", 1)})
         .Version(3)
         .Align();
 }
