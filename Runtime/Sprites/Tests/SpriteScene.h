@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
@@ -115,7 +116,7 @@ struct SpriteScene : JobThreads, GameObjectSystem
         scene.lightsOfNodes.offsets.resize(scene.renderNodes.GetNodeCount() + 1);
         auto* const context = NewWithLabel<RenderLoopContext>(kMemTempJobAlloc, kMemTempJobAlloc, camera, scene);
         context->SetupCameraData(false);
-        context->CollectObjects(nullptr, 0);
+        context->CollectObjects({});
         offscreen.device.SetProjectionMatrix(camera.GetProjectionMatrix());
         RunForwardRenderLoop(*context, context->m_OpaqueObjects, {.isOpaque = true, .batchesDynamically = inBatches});
         RunForwardRenderLoop(*context, context->m_TransparentObjects,
