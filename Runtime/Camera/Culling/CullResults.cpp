@@ -95,7 +95,6 @@ void CullResults::SyncAllJobs()
     SyncFence(occlusionQueryFence);
     SyncFence(sceneObjectCullingFence);
     SyncSceneReaders();
-    SyncFence(reflectionProbeCullingFence);
     SyncFence(reflectionProbesFinishedFence);
 }
 

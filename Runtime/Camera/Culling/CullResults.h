@@ -93,7 +93,6 @@ struct CullResults
     JobFence localLightCullingFence;
     JobFence shadowCullingFence;
     JobFence reflectionProbesFinishedFence;
-    JobFence reflectionProbeCullingFence;
 
     Shader* replacementShader = nullptr; ///< draws everything in the place of materials' own
     int32_t replacementTag = 0;          ///< by whose value its sub-shaders are chosen

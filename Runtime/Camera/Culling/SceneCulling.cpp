@@ -65,6 +65,8 @@ void SceneCulling(CullResults& cull)
     PrepareSceneNodes(cull);
     if (cull.parameters.needsLighting)
         CullAllVisibleLights(cull);
+    if (cull.parameters.needsReflectionProbes)
+        CullAllVisibleReflectionProbes(cull);
 
     SyncFence(cull.sceneObjectCullingFence);
     GlobalCallbacks::Get().sceneCullingFinished.Invoke(cull);

@@ -210,7 +210,7 @@ static void CullPerObjectReflectionProbes(void* userData, uint32_t index)
             continue;
         }
         for (uint32_t k = 0; k < probes.size(); ++k)
-            if (IntersectAABBAABB(probes[k].bounds, node.probeAnchorBounds))
+            if (IntersectAABBAABBInclusive(probes[k].bounds, node.probeAnchorBounds))
                 entries.push_back(k);
     }
 }

@@ -1,12 +1,16 @@
 #pragma once
 
-#include "Runtime/Math/AABB.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 
-/// A reflection probe that a cull has looked at.
-// Provisional: a copy of the probe's own record is missing, since there are no reflection probes yet.
-struct VisibleReflectionProbe
+struct CullResults;
+
+/// A reflection probe that a cull has looked at, as it was then.
+struct VisibleReflectionProbe : ReflectionProbeRecord
 {
-    AABB bounds;
-    uint64_t probeIndex; ///< in the manager
+    uint64_t probeIndex; ///< among all probes
     bool isVisible;
 };
+
+/// Copies the probes of the scenes that the view sees into the cull. After `reflectionProbesFinishedFence` they know
+/// whether they are visible.
+void CullAllVisibleReflectionProbes(CullResults& cull);

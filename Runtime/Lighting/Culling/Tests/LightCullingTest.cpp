@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/Renderers/Tests/TestRenderer.h"
 #include "Runtime/Lighting/Culling/ShadowCasterCulling.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/Culling/ShadowSplits.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/ClipSpaceBounds.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -212,6 +213,101 @@ TEST_F(LightCullingTest, EachObjectHasTheLightsThatReachIt)
     const std::map<std::string, std::string> expected = {
         {"a", "spot wide "}, {"b", "wide narrow "}, {"c", "wide "}, {"d", "sun wide "}};
     EXPECT_EQ(lights, expected);
+}
+
+TEST_F(LightCullingTest, CastersKnowTheirSplits)
+{
+    constexpr float kEnds[] = {0.3F, 10, 25, 50};
+    ShadowCullData view;
+    SceneCullingParameters parameters;
+    camera->CalculateCullingParameters(parameters);
+    SetupShadowCullData(*camera, parameters, false, 50, view);
+    ShadowSplit parts[3], spheres[3];
+    for (int i = 0; i < 3; ++i)
+    {
+        const float near = kEnds[i], far = kEnds[i + 1], depth = (near + far) / 2;
+        const float radius = Magnitude(Vector3f(far, far, far - depth));
+        parts[i] = {true, near, far, {}};
+        spheres[i] = {true, near, std::min(depth + radius, 50.0F), {Vector3f(0, 0, depth), radius}};
+    }
+    std::mt19937 random(6);
+    const auto any = [&](float low, float high) { return std::uniform_real_distribution<float>(low, high)(random); };
+    int spared = 0;
+    for (int i = 0; i < 2000; ++i)
+    {
+        Matrix4x4f lightToWorld;
+        lightToWorld.SetTR(Vector3f::kZero, EulerToQuaternion({any(-3, 3), any(-3, 3), 0}));
+        const int split = i % 3;
+        const float depth = any(kEnds[split], kEnds[split + 1]);
+        const Vector3f place(any(-depth, depth), any(-depth, depth), depth);
+        const AABB caster(place - lightToWorld.GetAxis(2) * any(0, 60), Vector3f::kOne);
+        // The place reads its shadow from the map of its split, or of the first sphere in which it is.
+        uint8_t mask = 0;
+        ComputeCasterCascadeMasks(&mask, {&caster, 1}, parts, lightToWorld, false, view);
+        ASSERT_TRUE(mask >> split & 1) << i;
+        spared += mask != 7;
+        int sphere = 0;
+        while (Magnitude(place - spheres[sphere].sphere.center) > spheres[sphere].sphere.radius)
+            ++sphere;
+        ComputeCasterCascadeMasks(&mask, {&caster, 1}, spheres, lightToWorld, true, view);
+        ASSERT_TRUE(mask >> sphere & 1) << i;
+    }
+    EXPECT_GT(spared, 300);
+}
+
+TEST_F(LightCullingTest, CastersKnowTheirCubeFaces)
+{
+    Matrix4x4f views[6], projections[6];
+    for (int face = 0; face < 6; ++face)
+    {
+        Vector3f forward = Vector3f::kZero;
+        forward[face / 2] = face % 2 ? -1 : 1;
+        Quaternionf rotation;
+        LookRotationToQuaternion(forward, face / 2 == 1 ? Vector3f::kZAxis : Vector3f::kYAxis, rotation);
+        views[face].SetTRInverse(Vector3f(1, 2, 3), rotation);
+        views[face] = Matrix4x4f(1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -1, 0, 0, 0, 0, 1) * views[face];
+        projections[face].SetPerspective(90, 1, 0.1F, 20);
+    }
+    const AABB casters[] = {{{6, 2, 3}, Vector3f::kOne}, {{1, 2, 3}, Vector3f::kOne}, {{1, -3, -2}, Vector3f::kOne}};
+    uint8_t masks[3];
+    ComputeCasterFaceMasks(masks, casters, views, projections, nullptr);
+    EXPECT_EQ(masks[0], 1);    // right
+    EXPECT_EQ(masks[1], 63);   // all around
+    EXPECT_EQ(masks[2], 8 | 32); // below and behind
+
+    uint32_t indices[] = {10, 11, 12};
+    dynamic_array<IndexList> lists;
+    BuildFaceCasterLists(lists, masks, {indices, 3}, 6);
+    ASSERT_EQ(lists[3].size, 2U);
+    EXPECT_EQ(lists[3].indices[1], 12U);
+    EXPECT_EQ(lists[2].size, 1U);
+}
+
+TEST_F(LightCullingTest, ReflectionProbesOfTheViewAreCopied)
+{
+    const auto addProbe = [](const Vector3f& position, const Vector3f& extent, float angle, uint64_t sceneMask)
+    {
+        ReflectionProbeRecord probe = {};
+        probe.bounds = AABB(position, extent);
+        probe.localToWorld.SetTR(position, EulerToQuaternion({0, 0, angle}));
+        probe.sceneCullingMask = sceneMask;
+        GetReflectionProbes().records.push_back(probe);
+    };
+    const uint64_t game = camera->GetSceneCullingMask();
+    addProbe({0, 0, 20}, {1, 1, 1}, 0, game);
+    addProbe({0, 0, 20}, {1, 1, 1}, 0, ~game);
+    addProbe({0, 0, -20}, {1, 1, 1}, 0, game);
+    addProbe({0, 60, 20}, {60, 1, 1}, 1.5F, game); // would reach the view if it turned
+    CullResults cull;
+    cull.parameters.needsReflectionProbes = true;
+    Cull(cull);
+    SharedRendererScene& shared = cull.GetOrCreateSharedRendererScene();
+    GetReflectionProbes().records.clear_dealloc();
+    std::string seen;
+    for (const VisibleReflectionProbe& probe : shared.reflectionProbes)
+        seen += std::to_string(probe.probeIndex) + (probe.isVisible ? "+ " : "- ");
+    EXPECT_EQ(seen, "0+ 2- 3+ ");
+    EXPECT_EQ(cull.reflectionProbeIndexMap.size(), 3U);
 }
 
 TEST(ClipSpaceBoundsTest, HoldAllThatIsInView)

@@ -1,0 +1,183 @@
+#include "Runtime/Lighting/Culling/ShadowSplits.h"
+
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Lighting/Culling/ShadowCasterCulling.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Math/Ray.h"
+
+#include <algorithm>
+#include <cmath>
+
+// --- Directional lights ---
+
+namespace
+{
+/// A split as casters are tested against it.
+struct SplitRecord
+{
+    uint8_t bit;
+    Sphere sphere;
+    Vector3f lightSpaceCenter;
+    OptimizedPlanes planes[kPacketsFor<kMaximumCasterPlanes>];
+    int planeCount = 0;
+};
+} // namespace
+
+static Vector3f ToLightSpace(const Matrix4x4f& lightToWorld, const Vector3f& point)
+{
+    return Vector3f(Dot(lightToWorld.GetAxis(0), point), Dot(lightToWorld.GetAxis(1), point),
+                    Dot(lightToWorld.GetAxis(2), point));
+}
+
+/// Around all that may throw a shadow into the split.
+static void SetupSplitPlanes(ShadowCullData& view, std::span<const ShadowSplit> splits, size_t index,
+                             const Vector3f& lightDirection, SplitRecord& record)
+{
+    enum
+    {
+        kSides = 0xF,
+        kNear = 4,
+        kFar = 5
+    };
+    Plane part[6];
+    std::copy(std::begin(view.shadowViewPlanes), std::end(view.shadowViewPlanes), part);
+    part[kNear].distance -= splits[index].zNear - view.nearPlane;
+    part[kFar].distance += splits[index].zFar - view.shadowDistance;
+    // All casters are within the planes of the whole view already.
+    const uint32_t known = kSides | (index == 0 ? 1 << kNear : 0) | (index + 1 == splits.size() ? 1 << kFar : 0);
+    Plane planes[kMaximumCasterPlanes];
+    const int count = ComputeShadowCasterCullingPlanes(part, known, lightDirection, true, planes);
+    std::copy_n(planes, count, view.splitPlanes[index]);
+    view.splitPlaneCounts[index] = uint32_t(count);
+    record.planeCount = PrepareOptimizedPlanes(planes, count, record.planes);
+}
+
+/// Into which spheres the shadow of a sphere around the caster falls, until it leaves the view.
+static uint8_t ComputeSphereMask(const AABB& caster, std::span<const SplitRecord> records,
+                                 const Matrix4x4f& lightToWorld, const ShadowCullData& view)
+{
+    constexpr float kTiny = 0.0001F;
+    const Vector3f center = caster.GetCenter(), direction = lightToWorld.GetAxis(2);
+    const float radius = Magnitude(caster.GetExtent());
+    float length = 0;
+    float distance;
+    const int plane = IntersectRayPlanesNearest({center, direction}, view.shadowViewPlanes, 6, distance);
+    if (plane >= 0)
+    {
+        const float sine = std::abs(view.shadowViewPlanes[plane].GetDistance(center)) / (distance + kTiny);
+        const float tangent = sine / std::sqrt(std::max(1 - sine * sine, 0.0F)) + kTiny;
+        length = distance + radius / tangent;
+    }
+    const Vector3f end = center + direction * length;
+    const Vector3f place = ToLightSpace(lightToWorld, center);
+
+    uint8_t mask = 0;
+    for (const SplitRecord& record : records)
+    {
+        const Vector3f offset = place - record.lightSpaceCenter;
+        const float reach = radius + record.sphere.radius;
+        const float square = reach * reach - offset.x * offset.x - offset.y * offset.y;
+        if (square < 0 || offset.z > std::sqrt(square))
+            continue;
+        mask |= record.bit;
+        const float room = record.sphere.radius - radius;
+        const auto isInside = [&](const Vector3f& point)
+        { return SqrMagnitude(point - record.sphere.center) < room * room; };
+        if (room > 0 && isInside(center) && isInside(end))
+            break; // nobody looks at the next ones there
+    }
+    return mask;
+}
+
+void ComputeCasterCascadeMasks(uint8_t* masks, std::span<const AABB> casters, std::span<const ShadowSplit> splits,
+                               const Matrix4x4f& lightToWorld, bool usesSpheres, ShadowCullData& view)
+{
+    const bool usesPlanes = splits.size() > 1;
+    if (!usesPlanes && !usesSpheres)
+        return;
+    SplitRecord records[ShadowCullData::kMaximumSplits];
+    size_t recordCount = 0;
+    for (size_t i = 0; i < splits.size(); ++i)
+    {
+        if (!splits[i].isEnabled)
+            continue;
+        SplitRecord& record = records[recordCount++];
+        record.bit = uint8_t(1 << i);
+        record.sphere = splits[i].sphere;
+        record.lightSpaceCenter = ToLightSpace(lightToWorld, record.sphere.center);
+        if (usesPlanes)
+            SetupSplitPlanes(view, splits, i, lightToWorld.GetAxis(2), record);
+    }
+    const uint8_t all = uint8_t((1 << splits.size()) - 1);
+    for (size_t i = 0; i < casters.size(); ++i)
+    {
+        masks[i] = usesSpheres ? ComputeSphereMask(casters[i], {records, recordCount}, lightToWorld, view) : all;
+        for (size_t k = 0; k < recordCount; ++k)
+            if ((masks[i] & records[k].bit) &&
+                !IntersectAABBPlaneBoundsOptimized(casters[i], records[k].planes, records[k].planeCount))
+                masks[i] &= uint8_t(~records[k].bit);
+    }
+}
+
+// --- Point lights ---
+
+void ComputeCasterFaceMasks(uint8_t* masks, std::span<const AABB> casters, const Matrix4x4f (&views)[6],
+                            const Matrix4x4f (&projections)[6], ShadowCullData* view)
+{
+    constexpr uint32_t kSides = 0xF;
+    Plane planes[6][6];
+    for (int face = 0; face < 6; ++face)
+    {
+        ExtractProjectionPlanes(projections[face] * views[face], planes[face]);
+        if (!view)
+            continue;
+        std::copy(std::begin(planes[face]), std::end(planes[face]), view->splitPlanes[face]);
+        view->splitPlaneCounts[face] = 6;
+    }
+    for (size_t i = 0; i < casters.size(); ++i)
+    {
+        masks[i] = 0;
+        for (int face = 0; face < 6; ++face)
+            if (IntersectAABBPlaneBoundsMasked(casters[i], planes[face], kSides))
+                masks[i] |= uint8_t(1 << face);
+    }
+}
+
+// --- Lists ---
+
+void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks, const IndexSlice& casters,
+                          uint32_t listCount)
+{
+    lists.resize(listCount);
+    for (uint32_t list = 0; list < listCount; ++list)
+    {
+        const auto hasBit = [&](uint8_t mask) { return (mask >> list & 1) != 0; };
+        IndexList& output = lists[list];
+        output.Allocate(uint32_t(std::count_if(masks, masks + casters.size, hasBit)));
+        for (uint32_t i = 0; i < casters.size; ++i)
+            if (hasBit(masks[i]))
+                output.indices[output.size++] = casters.indices[i];
+    }
+}
+
+bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
+                                 const Matrix4x4f& viewMatrix)
+{
+    dynamic_array<BaseRenderer*> renderers[kRendererTypeCount];
+    for (size_t list = 0; list < casters.size(); ++list)
+    {
+        if (list == kTerrainNodes)
+            continue;
+        for (uint32_t i = 0; i < casters[list].size; ++i)
+        {
+            BaseRenderer* renderer = view.parameters->sceneNodeLists[list].nodes[casters[list].indices[i]].renderer;
+            const RendererType type = renderer->GetRendererType();
+            if (GlobalCallbacks::Get().rendererTypeWillRender[type].GetCount() > 0)
+                renderers[type].push_back(renderer);
+        }
+    }
+    InvokeRendererTypeWillRender(renderers, CullingViewInfo::FromShadowCullData(view, viewMatrix));
+    return !renderers[kRendererTrail].empty() || !renderers[kRendererLine].empty() ||
+           !renderers[kRendererParticleSystem].empty();
+}
