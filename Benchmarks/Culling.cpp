@@ -7,7 +7,7 @@
 #include <benchmark/benchmark.h>
 #include <random>
 
-// Boxes all around a camera, of which it sees one in ten.
+// Boxes all around a camera, of which it sees a quarter.
 
 static constexpr int kMany = 100000, kVeryMany = 1000000;
 
@@ -27,7 +27,7 @@ static dynamic_array<AABB> MakeBoxes(int64_t count)
 static void SetPlanes(SceneCullingParameters& parameters)
 {
     Matrix4x4f projection;
-    projection.SetPerspective(60, 1.5F, 0.3F, 1000);
+    projection.SetPerspective(90, 1.5F, 0.3F, 1000);
     Plane planes[6];
     ExtractProjectionPlanes(projection, planes);
     parameters.Set({}, ~0U, ~0ULL, planes, 6);

@@ -72,13 +72,17 @@ IndexSlice GatherBoxesInPlanes(const SceneNodeFilter& filter, uint32_t first, ui
     for (; first + 4 <= end; first += 4)
     {
         const FourBoxes four(boxes + first);
-        Int4 outside = {};
+        Float4 least = {};
         for (int i = 0; i < planeCount; ++i)
-            outside |= planes[i].GetDistances(four) < 0;
+        {
+            const Float4 distances = planes[i].GetDistances(four);
+            least = distances < least ? distances : least;
+        }
+        const uint32_t inside = ~GetNegativeLanes(least);
         for (uint32_t i = 0; i < 4; ++i) // without branches: nobody can foresee which boxes are inside
         {
             indices[count] = first + i;
-            count += uint32_t(1 + outside[i]);
+            count += inside >> i & 1;
         }
     }
     for (; first < end; ++first)

@@ -271,8 +271,8 @@ TEST_F(LightCullingTest, CastersKnowTheirCubeFaces)
     const AABB casters[] = {{{6, 2, 3}, Vector3f::kOne}, {{1, 2, 3}, Vector3f::kOne}, {{1, -3, -2}, Vector3f::kOne}};
     uint8_t masks[3];
     ComputeCasterFaceMasks(masks, casters, views, projections, nullptr);
-    EXPECT_EQ(masks[0], 1);    // right
-    EXPECT_EQ(masks[1], 63);   // all around
+    EXPECT_EQ(masks[0], 1);      // right
+    EXPECT_EQ(masks[1], 63);     // all around
     EXPECT_EQ(masks[2], 8 | 32); // below and behind
 
     uint32_t indices[] = {10, 11, 12};
