@@ -1,6 +1,8 @@
 #include "Runtime/Graphics/Image.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Graphics/Blitter/ImageBlitter.h"
+#include "Runtime/Graphics/Blitter/PixelLayouts.h"
 #include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/HalfFloat.h"
@@ -29,76 +31,6 @@ ImageReference TurnUpsideDown(const ImageReference& image)
     return ImageReference(image.GetWidth(), image.GetHeight(), -image.GetRowBytes(), image.GetFormat(),
                           image.GetRowPtr(image.GetHeight() - 1));
 }
-
-/// Where the channels of a pixel lie, in bytes. -1: nowhere.
-struct ByteChannels
-{
-    GraphicsFormat format;
-    int size, r, g, b, a;
-};
-constexpr ByteChannels kByteChannels[] = {{kFormatR8_UNorm, 1, 0, -1, -1, -1},     {kFormatRG8_UNorm, 2, 0, 1, -1, -1},
-                                          {kFormatRGB8_UNorm, 3, 0, 1, 2, -1},     {kFormatRGBA8_UNorm, 4, 0, 1, 2, 3},
-                                          {kFormatAlpha8_UNorm, 1, -1, -1, -1, 0}, {kFormatBGR8_UNorm, 3, 2, 1, 0, -1},
-                                          {kFormatBGRA8_UNorm, 4, 2, 1, 0, 3},     {kFormatARGB8_UNorm, 4, 1, 2, 3, 0}};
-
-const ByteChannels* FindByteChannels(GraphicsFormat format)
-{
-    for (const ByteChannels& channels : kByteChannels)
-        if (channels.format == format)
-            return &channels;
-    return nullptr;
-}
-
-ColorRGBAf ReadPixel(const uint8_t* pixel, const ByteChannels* channels)
-{
-    if (!channels)
-        return *reinterpret_cast<const ColorRGBAf*>(pixel);
-    const auto read = [=](int place) { return place < 0 ? 1.0F : pixel[place] / 255.0F; };
-    return ColorRGBAf(read(channels->r), read(channels->g), read(channels->b), read(channels->a));
-}
-
-void WritePixel(uint8_t* pixel, const ByteChannels* channels, const ColorRGBAf& color)
-{
-    if (!channels)
-    {
-        *reinterpret_cast<ColorRGBAf*>(pixel) = color;
-        return;
-    }
-    const ColorRGBA32 bytes(color);
-    const int places[] = {channels->r, channels->g, channels->b, channels->a};
-    for (int i = 0; i < 4; ++i)
-        if (places[i] >= 0)
-            pixel[places[i]] = (&bytes.r)[i];
-}
-
-/// Both begin at their first pixel.
-// Provisional: until there is an image blitter, only formats of bytes and of four floats are converted, and images are
-// scaled by taking the nearest pixel.
-void Blit(const ImageReference& source, const ImageReference& destination, ImageBlitMode mode)
-{
-    const bool scale = mode != kBlitCopy &&
-                       (source.GetWidth() != destination.GetWidth() || source.GetHeight() != destination.GetHeight());
-    const int width = scale ? destination.GetWidth() : std::min(source.GetWidth(), destination.GetWidth());
-    const int height = scale ? destination.GetHeight() : std::min(source.GetHeight(), destination.GetHeight());
-    const GraphicsFormat from = source.GetFormat(), to = destination.GetFormat();
-    const int fromSize = ComputeTextureRowBytes(1, from), toSize = ComputeTextureRowBytes(1, to);
-    const ByteChannels *fromChannels = FindByteChannels(from), *toChannels = FindByteChannels(to);
-    if (from != to && ((!fromChannels && from != kFormatRGBA32_SFloat) || (!toChannels && to != kFormatRGBA32_SFloat)))
-        return;
-    for (int y = 0; y < height; ++y)
-    {
-        const uint8_t* in = source.GetRowPtr(scale ? int(int64_t(y) * source.GetHeight() / height) : y);
-        uint8_t* out = destination.GetRowPtr(y);
-        for (int x = 0; x < width; ++x)
-        {
-            const uint8_t* pixel = in + (scale ? int64_t(x) * source.GetWidth() / width : x) * fromSize;
-            if (from == to)
-                memcpy(out + x * toSize, pixel, toSize);
-            else
-                WritePixel(out + x * toSize, toChannels, ReadPixel(pixel, fromChannels));
-        }
-    }
-}
 } // namespace
 
 bool IsValidImageFormat(int width, int height, GraphicsFormat format)
@@ -111,9 +43,7 @@ bool IsValidImageFormat(int width, int height, GraphicsFormat format)
 
 bool IsBlittableFormat(GraphicsFormat format)
 {
-    return Contains(
-        {5, 6, 7, 8, 21, 22, 23, 24, 45, 46, 48, 49, 50, 51, 52, 54, 58, 59, 66, 67, 69, 73, 74, 75, 84, 88, 89},
-        GetLinearFormat(format));
+    return FindPixelLayout(GetLinearFormat(format)) != nullptr;
 }
 
 // --- Views ---
@@ -151,11 +81,11 @@ void ImageReference::BlitImage(int x, int y, const ImageReference& source, Image
     if (x == 0 && y == 0)
     {
         if (uint32_t(mode) <= kBlitScaleBilinear)
-            Blit(turned, *this, mode);
+            ::BlitImage(turned, *this, mode);
         return;
     }
     const ImageReference target = ClipImage(x, y, source.m_Width, source.m_Height);
-    Blit(turned.ClipImage(std::max(-x, 0), std::max(-y, 0), target.m_Width, target.m_Height), target, kBlitCopy);
+    ::BlitImage(turned.ClipImage(std::max(-x, 0), std::max(-y, 0), target.m_Width, target.m_Height), target, kBlitCopy);
 }
 
 void ImageReference::FlipImageY() const
