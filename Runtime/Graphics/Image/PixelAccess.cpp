@@ -53,6 +53,12 @@ ColorRGBAf GetImagePixel(const ImageReference& image, int x, int y, TextureWrapM
     ColorRGBAf color = ColorRGBAf::kWhite;
     if (!IsBlittableFormat(image.GetFormat()))
         LogError("Unsupported GraphicsFormat(%d) for GetPixel operations.", image.GetFormat());
+    else if (GetBlockSize(image.GetFormat()) == GetComponentCount(image.GetFormat()))
+    {
+        ColorRGBA32 bytes;
+        AsImage(&bytes, 1, 1).SetImage(GetPixel(image, x, y, wrapX, wrapY));
+        color = ColorRGBAf(bytes);
+    }
     else
         AsImage(&color, 1, 1).SetImage(GetPixel(image, x, y, wrapX, wrapY));
     return color;
