@@ -10,6 +10,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/ParticleQueries.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -178,10 +179,35 @@ public:
 class PhysicsQueries final : public PhysicsQueryInterface
 {
 public:
+    void CollideParticlesWithWorld(uint32_t scene, const float (&timeSteps)[4], std::span<const ParticleSweeps> sweeps,
+                                   int32_t particleCount, const ParticleCollisionSettings& settings,
+                                   dynamic_array<ParticleCollision>& collisions,
+                                   dynamic_array<ParticleForce>& forces) override
+    {
+        SweepParticlesThroughScene(scene, timeSteps, sweeps, particleCount, settings, collisions, forces);
+    }
+    void ApplyColliderForces(std::span<const ParticleForce> forces) override
+    {
+        for (const ParticleForce& force : forces)
+            force.body->AddForceAtPosition(force.force, force.position, kForce);
+    }
+    void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps, std::span<Collider* const> colliders,
+                                       ParticleTriggerMode mode) override
+    {
+        SweepParticlesAtColliders(sweeps, colliders, mode);
+    }
+
     bool Raycast(uint32_t scene, const Ray& ray, uint32_t layerMask, QueryTriggerInteraction triggers, RaycastHit& hit,
                  float distance) override
     {
         return SceneQuery::Raycast(scene, ray, distance, {.layers = layerMask, .triggers = triggers}, hit);
+    }
+    void RaycastAll(uint32_t scene, const Ray& ray, uint32_t layerMask, QueryTriggerInteraction triggers,
+                    dynamic_array<RaycastHit>& hits, float distance) override
+    {
+        const dynamic_array<RaycastHit> found =
+            SceneQuery::RaycastAll(scene, ray, distance, {.layers = layerMask, .triggers = triggers});
+        hits.insert(hits.end(), found.begin(), found.end());
     }
     GameObject* GetColliderGameObject(int32_t colliderID) override
     {

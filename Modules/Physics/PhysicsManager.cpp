@@ -3,6 +3,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
+#include "Modules/Physics/Contacts/PairFiltering.h"
 #include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSDK.h"
@@ -330,6 +331,44 @@ void PhysicsManager::SetClothInterCollisionStiffness(float stiffness)
     StoreWithPhysics(m_Settings.clothInterCollisionStiffness, stiffness);
     if (ClothModuleInterface* cloth = GetClothModuleInterface())
         cloth->SetInterCollisionStiffness(m_Settings.clothInterCollisionStiffness);
+}
+
+void PhysicsManager::RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions)
+{
+    if (m_Settings.broadphaseType != 1)
+        return;
+    SyncBatchQueries();
+    m_Settings.worldBounds = worldBounds;
+    m_Settings.worldSubdivisions = subdivisions;
+    ForEachPhysicsScene([&](PhysicsSceneRecord& scene) { scene.RebuildBroadphaseRegions(worldBounds, subdivisions); });
+}
+
+// --- Layers ---
+
+static bool IsLayerPair(int32_t layer1, int32_t layer2)
+{
+    const bool isPair = uint32_t(layer1) < kLayerCount && uint32_t(layer2) < kLayerCount;
+    if (!isPair)
+        LogError("layer numbers must be between 0 and %d", int(kLayerCount - 1));
+    return isPair;
+}
+
+void PhysicsManager::IgnoreLayerCollision(int32_t layer1, int32_t layer2, bool ignore)
+{
+    if (!IsLayerPair(layer1, layer2) || ignore == GetIgnoreLayerCollision(layer1, layer2))
+        return;
+    SyncBatchQueries();
+    const auto set = [&](uint32_t& row, int32_t layer)
+    { row = ignore ? row & ~(1u << layer) : row | 1u << layer; };
+    set(m_LayerCollisionMatrix[layer1], layer2);
+    set(m_LayerCollisionMatrix[layer2], layer1);
+    ForEachPhysicsScene([&](PhysicsSceneRecord& scene) { RefilterLayers(*scene.GetPxScene(), layer1, layer2); });
+    ReportObjectChanged(this);
+}
+
+bool PhysicsManager::GetIgnoreLayerCollision(int32_t layer1, int32_t layer2) const
+{
+    return IsLayerPair(layer1, layer2) && !(m_LayerCollisionMatrix[layer1] >> layer2 & 1);
 }
 
 // --- Queries and messages that wait ---

@@ -108,6 +108,9 @@ public:
     /// Gives the material of shapes without one the values of the project's default material.
     void ApplyDefaultMaterial();
 
+    /// For projects that divide the world for the broadphase; others change nothing.
+    void RebuildBroadphaseRegions(const AABB& worldBounds, int32_t subdivisions);
+
     // --- Which layers collide ---
 
     /// A bit for each layer that this one collides with.

@@ -8,6 +8,7 @@ struct PhysicsScriptingClasses
     void Find();
 
     ScriptingClassPtr controllerColliderHit;
+    ScriptingClassPtr raycastHit;
     ScriptingMethodPtr onSceneContact;       ///< (int scene, IntPtr headers, int count)
     ScriptingMethodPtr onSceneContactModify; ///< (int scene, IntPtr pairs, int count, bool isCCD)
 };

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 
 // Modules that are there as long as the object lives, and do nothing. A test overrides what it wants to see called.
@@ -109,4 +110,27 @@ struct FakeVRDevice : VRDeviceInterface
     void MarkEyeTexturesDirty() override {}
     bool AllowsPauseChange(PlayerPauseState current, PlayerPauseState requested) override { return true; }
     void SetPaused(bool isPaused) override {}
+};
+
+struct FakePhysicsQueries : PhysicsQueryInterface
+{
+    FakePhysicsQueries() { SetPhysicsQueryInterface(this); }
+    ~FakePhysicsQueries() { SetPhysicsQueryInterface(nullptr); }
+
+    void CollideParticlesWithWorld(uint32_t, const float (&)[4], std::span<const ParticleSweeps>, int32_t,
+                                   const ParticleCollisionSettings&, dynamic_array<ParticleCollision>&,
+                                   dynamic_array<ParticleForce>&) override
+    {
+    }
+    void ApplyColliderForces(std::span<const ParticleForce>) override {}
+    void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps>, std::span<Collider* const>,
+                                       ParticleTriggerMode) override
+    {
+    }
+    bool Raycast(uint32_t, const Ray&, uint32_t, QueryTriggerInteraction, RaycastHit&, float) override { return false; }
+    void RaycastAll(uint32_t, const Ray&, uint32_t, QueryTriggerInteraction, dynamic_array<RaycastHit>&,
+                    float) override
+    {
+    }
+    GameObject* GetColliderGameObject(int32_t colliderID) override { return nullptr; }
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 
 #include <initializer_list>
 
@@ -13,7 +13,7 @@ class Vector3f;
 ///     ...
 ///     auto& body = Add<Rigidbody>(MakeGameObject("Door", {0, 1, 0}));
 ///     Step(50); // a second
-struct PhysicsSystem : GameObjectSystem
+struct PhysicsSystem : ScriptingSystem
 {
     PhysicsSystem();
     ~PhysicsSystem();

@@ -21,8 +21,9 @@ ScriptingSystem::ScriptingSystem()
     EXPECT_TRUE(s_IsRunning);
 
     SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "QuarnEngine.AssetBundleModule.dll",
-                            "QuarnEngine.GameCenterModule.dll", "QuarnEngine.InputLegacyModule.dll", "Game.dll"},
-                           {2, 2, 2, 2, 2, 16});
+                            "QuarnEngine.GameCenterModule.dll", "QuarnEngine.InputLegacyModule.dll",
+                            "QuarnEngine.PhysicsModule.dll", "Game.dll"},
+                           {2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

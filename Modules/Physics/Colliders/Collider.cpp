@@ -388,6 +388,12 @@ void Collider::SetGeometry(const PxGeometry& geometry)
     UpdateBodyMassProperties();
 }
 
+void Collider::TellVehiclesOfRemoval() const
+{
+    if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
+        vehicles->OnColliderRemoved(*this);
+}
+
 void Collider::Cleanup()
 {
     if (m_PhysicsScene)
@@ -396,8 +402,7 @@ void Collider::Cleanup()
     if (!m_Shape)
         return;
     SyncBatchQueries();
-    if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
-        vehicles->OnColliderRemoved(*this);
+    TellVehiclesOfRemoval();
     Rigidbody* body = GetRigidbody();
     ArticulationBody* articulation = GetArticulationBody();
     PxRigidActor& actor = *m_Shape->getActor();

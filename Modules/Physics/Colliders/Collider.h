@@ -70,8 +70,8 @@ public:
 
     Vector3f GetWorldCenter() const;
     /// Where the shape would be if the transform were there.
-    physx::PxTransform CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
-                                          const Vector3f& scale) const;
+    virtual physx::PxTransform CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
+                                                  const Vector3f& scale) const;
 
     physx::PxShape* GetShape() const { return m_Shape; }
     physx::PxRigidActor* GetActor() const; ///< null without a shape
@@ -129,6 +129,7 @@ protected:
     void UpdateBodyMassProperties();
     void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
+    void TellVehiclesOfRemoval() const; ///< while there still is a shape
 
     Rigidbody* FindRigidbody(const Component* ignored) const;
     ArticulationBody* FindArticulationBody(const Component* ignored) const;

@@ -3,6 +3,7 @@
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/CollisionFilterWords.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Runtime/Core/DynamicArray.h"
 
 using namespace CollisionFilterWords;
 
@@ -38,6 +39,36 @@ bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& word
     if (side0.priority == side1.priority)
         return true;
     return side0.priority > side1.priority ? !wants0 : !wants1;
+}
+
+static void RefilterLayers(const PxRigidActor& actor, uint32_t layers)
+{
+    for (uint32_t i = 0; i < actor.getNbShapes(); ++i)
+    {
+        PxShape* shape;
+        actor.getShapes(&shape, 1, i);
+        if (layers >> GetLayer(shape->getSimulationFilterData()) & 1)
+            RefilterShape(shape);
+    }
+}
+
+void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2)
+{
+    const uint32_t layers = 1u << layer1 | 1u << layer2;
+    dynamic_array<PxActor*> actors(scene.getNbActors(PxActorTypeFlag::eRIGID_DYNAMIC), kMemTempAlloc);
+    scene.getActors(PxActorTypeFlag::eRIGID_DYNAMIC, actors.data(), uint32_t(actors.size()));
+    for (const PxActor* actor : actors)
+        RefilterLayers(static_cast<const PxRigidActor&>(*actor), layers);
+
+    dynamic_array<PxArticulationBase*> articulations(scene.getNbArticulations(), kMemTempAlloc);
+    scene.getArticulations(articulations.data(), uint32_t(articulations.size()));
+    for (const PxArticulationBase* articulation : articulations)
+    {
+        dynamic_array<PxArticulationLink*> links(articulation->getNbLinks(), kMemTempAlloc);
+        articulation->getLinks(links.data(), uint32_t(links.size()));
+        for (const PxArticulationLink* link : links)
+            RefilterLayers(*link, layers);
+    }
 }
 
 /// What the traits ask to be looked out for stands two bits above what it is.

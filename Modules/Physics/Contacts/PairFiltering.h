@@ -21,6 +21,9 @@ bool IgnoresColliderPair(const PxFilterData& words0, const PxFilterData& words1)
 /// The layers keep them apart, or one of them is disabled. Both sides name colliders.
 bool IgnoresLayerPair(uint32_t layer0, uint32_t layer1, const PxFilterData& words0, const PxFilterData& words1);
 
+/// Lets PhysX decide anew about everything that moves in one of these layers.
+void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2);
+
 /// Decides about each new pair of shapes in a scene.
 PxFilterFlags PhysicsFilterShader(PxFilterObjectAttributes attributes0, PxFilterData words0,
                                   PxFilterObjectAttributes attributes1, PxFilterData words1, PxPairFlags& pairFlags,

@@ -1,7 +1,6 @@
 #include "Modules/Physics/Cooking/CollisionGeometry.h"
 
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <bit>
@@ -20,8 +19,7 @@ bool CollisionGeometry::Extract(const Mesh& mesh)
     }
     vertices.resize_uninitialized(mesh.GetVertexCount());
     mesh.ExtractVertexArray(vertices.data());
-    for (uint32_t i = 0; i < mesh.GetSubMeshCount(); ++i) // those of lines and points have none
-        ExtractSubMeshTriangles(indices, i, mesh.GetSharedMeshData(), true);
+    mesh.CollectTriangles(indices); // scripts may have set indices of vertices that don't exist
     WeldVertices();
     return true;
 }
@@ -41,7 +39,7 @@ bool HasSameBits(const Vector3f& a, const Vector3f& b)
 }
 } // namespace
 
-/// The first of each place stays. Triangles of vertices that don't exist are dropped: scripts may set any indices.
+/// The first of each place stays.
 void CollisionGeometry::WeldVertices()
 {
     constexpr uint32_t kFree = 0xFFFFFFFF;
@@ -65,14 +63,6 @@ void CollisionGeometry::WeldVertices()
     }
     vertices.resize_uninitialized(keptCount);
 
-    size_t end = 0;
-    for (size_t i = 0; i + 2 < indices.size(); i += 3)
-    {
-        const uint32_t triangle[] = {indices[i], indices[i + 1], indices[i + 2]};
-        if (triangle[0] >= count || triangle[1] >= count || triangle[2] >= count)
-            continue;
-        for (const uint32_t vertex : triangle)
-            indices[end++] = keptAs[vertex];
-    }
-    indices.resize_uninitialized(end);
+    for (uint32_t& index : indices)
+        index = keptAs[index];
 }

@@ -48,7 +48,10 @@ template <class Hit, class Function>
 class HitVisitor final : public PxHitCallback<Hit>
 {
 public:
-    explicit HitVisitor(Function function) : PxHitCallback<Hit>(m_Touches, kBatchSize), m_Function(function) {}
+    explicit HitVisitor(Function function)
+        : PxHitCallback<Hit>(reinterpret_cast<Hit*>(m_Touches), kBatchSize), m_Function(function)
+    {
+    }
 
     PxAgain processTouches(const Hit* hits, uint32_t count) override
     {
@@ -61,6 +64,6 @@ public:
 private:
     static constexpr uint32_t kBatchSize = 128;
 
-    Hit m_Touches[kBatchSize];
+    alignas(Hit) char m_Touches[kBatchSize * sizeof(Hit)]; // PhysX fills in what it uses
     Function m_Function;
 };

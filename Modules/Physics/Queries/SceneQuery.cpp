@@ -100,12 +100,10 @@ void VisitCastHits(uint32_t scene, const QueryShape& shape, const Vector3f& dire
                    PxQueryFilterData(kQueryWithoutPostFilter), &filter);
 }
 
-/// PhysX cannot do with larger ones.
 QueryShape LimitSphere(QueryShape shape)
 {
-    constexpr float kLargestRadius = 1.5811388e16f;
     if (shape.geometry.getType() == PxGeometryType::eSPHERE)
-        shape.geometry.sphere().radius = std::min(shape.geometry.sphere().radius, kLargestRadius);
+        shape.geometry.sphere().radius = std::min(shape.geometry.sphere().radius, kLargestOverlapRadius);
     return shape;
 }
 

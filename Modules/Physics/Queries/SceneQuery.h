@@ -9,6 +9,9 @@ class Collider;
 class Rigidbody;
 struct Ray;
 
+/// PhysX cannot do with larger spheres when it looks for overlaps.
+constexpr float kLargestOverlapRadius = 1.5811388e16f;
+
 /// A sphere, a capsule or a box somewhere in the world.
 struct QueryShape
 {

@@ -1,7 +1,7 @@
 #include "Runtime/Camera/CameraRaycastHelper.h"
 #include "Runtime/Camera/Tests/CameraSystem.h"
-#include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -170,10 +170,8 @@ TEST_F(CameraTest, ImageFiltersRunInTheOrderOfTheirComponents)
 
 TEST_F(CameraTest, PicksWhatLiesOnARay)
 {
-    struct Wall : PhysicsQueryInterface
+    struct Wall : FakePhysicsQueries
     {
-        Wall() { SetPhysicsQueryInterface(this); }
-        ~Wall() { SetPhysicsQueryInterface(nullptr); }
         bool Raycast(uint32_t, const Ray& ray, uint32_t mask, QueryTriggerInteraction, RaycastHit& hit, float) override
         {
             layers = mask;

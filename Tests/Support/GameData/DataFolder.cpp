@@ -7,19 +7,14 @@ namespace GameData
 {
 
 DataFolder::DataFolder()
-    : assemblies{{"QuarnEngine.dll", 2}, {"QuarnEngine.CoreModule.dll", 2}, {"Game.dll"}}
-    , managers{DefaultPlayerSettings(),
-               DefaultInputManager(),
-               DefaultTagManager(),
-               DefaultMonoManager(),
-               DefaultGraphicsSettings(),
-               DefaultTimeManager(),
-               DefaultDelayedCallManager(),
-               DefaultShaderNameRegistry(),
-               DefaultBuildSettings(),
-               DefaultQualitySettings(),
-               DefaultResourceManager(),
-               DefaultRuntimeInitializeOnLoadManager()}
+    : assemblies{{"QuarnEngine.dll", 2},
+                 {"QuarnEngine.CoreModule.dll", 2},
+                 {"QuarnEngine.PhysicsModule.dll", 2},
+                 {"Game.dll"}}
+    , managers{DefaultPlayerSettings(),     DefaultInputManager(),       DefaultTagManager(),
+               DefaultMonoManager(),        DefaultGraphicsSettings(),   DefaultTimeManager(),
+               DefaultDelayedCallManager(), DefaultShaderNameRegistry(), DefaultBuildSettings(),
+               DefaultQualitySettings(),    DefaultResourceManager(),    DefaultRuntimeInitializeOnLoadManager()}
 {
     managerAssets.Reserve(); // for the PreloadData
 }

@@ -1,0 +1,224 @@
+#include "Host/ScriptingRuntime/Physics.h"
+#include "Host/ScriptingRuntime/PhysicsCommands.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+#include <vector>
+
+// Bodies, colliders and queries as games use them.
+
+using namespace QuarnEngine;
+
+namespace
+{
+
+/// Writes down what it hears.
+struct Bumper : MonoBehaviour
+{
+    void OnCollisionEnter(Collision* collision)
+    {
+        heard += "enter " + collision->GetGameObject()->GetName() + ' ';
+        last = collision;
+    }
+    void OnCollisionStay() { hasStayed = true; }
+    void OnCollisionExit(Collision* collision) { heard += "exit " + collision->GetGameObject()->GetName() + ' '; }
+    void OnTriggerEnter(Collider* other) { heard += "into " + other->GetName() + ' '; }
+    void OnTriggerExit(Collider* other) { heard += "out of " + other->GetName() + ' '; }
+    void OnControllerColliderHit(ControllerColliderHit* hit)
+    {
+        Expect(hit->controller->GetGameObject() == GetGameObject() && hit->moveLength > 0);
+        heard += "against " + hit->collider->GetName() + ' ';
+    }
+
+    std::string heard;
+    bool hasStayed = false;
+    Collision* last = nullptr;
+};
+const auto s_Bumper = Class<Bumper, MonoBehaviour>("Game.Bumper")
+                          .Method("OnCollisionEnter", &Bumper::OnCollisionEnter)
+                          .Method("OnCollisionStay", &Bumper::OnCollisionStay)
+                          .Method("OnCollisionExit", &Bumper::OnCollisionExit)
+                          .Method("OnTriggerEnter", &Bumper::OnTriggerEnter)
+                          .Method("OnTriggerExit", &Bumper::OnTriggerExit)
+                          .Method("OnControllerColliderHit", &Bumper::OnControllerColliderHit)
+                          .Field("m_Last", &Bumper::last, 0);
+
+template <class T>
+T* Make(const char* name, const Vector3& position)
+{
+    auto* gameObject = New<GameObject>(name);
+    gameObject->GetTransform()->SetPosition(position);
+    return gameObject->AddComponent<T>();
+}
+
+void Simulate(int steps)
+{
+    for (int i = 0; i < steps; ++i)
+        Physics::Simulate(0.02f);
+}
+
+bool IsNear(const Vector3& a, const Vector3& b)
+{
+    return (a - b).Length() < 0.01f;
+}
+
+BoxCollider* MakeFloor()
+{
+    auto* floor = Make<BoxCollider>("floor", {0, -0.5f, 0});
+    floor->SetSize({20, 1, 20});
+    return floor;
+}
+
+void CheckFalling()
+{
+    auto* stone = Make<Rigidbody>("stone", {});
+    Simulate(50);
+    Expect(IsNear(stone->GetTransform()->GetPosition(), {0, -5.003f, 0}));
+    Expect(IsNear(stone->GetVelocity(), {0, -9.81f, 0}));
+
+    stone->SetUsesGravity(false);
+    stone->SetVelocity({});
+    stone->SetMass(2);
+    stone->AddForce({10, 0, 0}, ForceMode::kImpulse);
+    Simulate(1);
+    Expect(IsNear(stone->GetVelocity(), {5, 0, 0}));
+}
+
+void CheckCollisions()
+{
+    BoxCollider* floor = MakeFloor();
+    auto* ball = Make<SphereCollider>("ball", {0, 1, 0});
+    auto* body = ball->GetGameObject()->AddComponent<Rigidbody>();
+    auto* bumper = ball->GetGameObject()->AddComponent<Bumper>();
+    Simulate(50);
+    Expect(bumper->heard == "enter floor " && bumper->hasStayed);
+    Expect(bumper->last->collider == floor && !bumper->last->body);
+    Expect(bumper->last->contactCount == 1 && bumper->last->relativeVelocity.y > 2);
+    const ContactPoint& contact = (*bumper->last->contacts)[0];
+    Expect(IsNear(contact.normal, {0, 1, 0}) && IsNear(contact.point, {0, contact.point.y, 0}));
+    Expect(contact.otherColliderID == floor->GetInstanceID());
+
+    body->SetVelocity({0, 5, 0});
+    Simulate(5);
+    Expect(bumper->heard == "enter floor exit floor ");
+
+    bumper->heard.clear();
+    floor->SetTrigger(true);
+    Simulate(100);
+    Expect(bumper->heard == "into floor out of floor ");
+}
+
+std::atomic<int32_t> s_ModifiedCollider;
+
+void CheckModifiedContacts()
+{
+    BoxCollider* floor = MakeFloor();
+    auto* ghost = Make<SphereCollider>("ghost", {0, 1, 0});
+    auto* body = ghost->GetGameObject()->AddComponent<Rigidbody>();
+    ghost->SetHasModifiableContacts(true);
+    Physics::SetContactModifier(
+        [](PhysicsScene, ModifiableContactPair* pairs, int32_t count)
+        {
+            for (ModifiableContactPair& pair : std::span(pairs, size_t(count)))
+            {
+                s_ModifiedCollider = pair.GetColliderInstanceID() ^ pair.GetOtherColliderInstanceID();
+                for (ModifiableContactPair::Contact& contact : std::span(pair.contacts, pair.contactCount))
+                    contact.maxImpulse = 0;
+            }
+        });
+    Simulate(100);
+    Physics::SetContactModifier(nullptr);
+    Expect(s_ModifiedCollider == (floor->GetInstanceID() ^ ghost->GetInstanceID()));
+    Expect(body->GetPosition().y < -5);
+}
+
+void CheckQueries()
+{
+    auto* crate = Make<BoxCollider>("crate", {0, 0, 5});
+    auto* ball = Make<SphereCollider>("ball", {0, 0, 10});
+    Physics::SyncTransforms();
+
+    RaycastHit hit;
+    const Ray ahead = {{}, {0, 0, 1}};
+    Expect(Physics::Raycast(ahead, &hit) && hit.GetCollider() == crate && !hit.GetRigidbody());
+    Expect(IsNear(hit.point, {0, 0, 4.5f}) && IsNear(hit.normal, {0, 0, -1}) && hit.distance == 4.5f);
+    Expect(!Physics::Raycast(ahead, &hit, 4) && !Physics::Raycast(ahead, &hit, 100, {.layers = 2}));
+    Expect(Physics::RaycastAll(ahead)->Length() == 2);
+    Expect(ball->Raycast(ahead, &hit) && hit.distance == 9.5f);
+    Expect(Physics::GetDefaultScene().SphereCast({0.9f, 0, 0}, 0.5f, {0, 0, 1}, &hit) && hit.GetCollider() == crate);
+
+    Array<Collider*>* found = Physics::OverlapSphere({0, 0, 10}, 2);
+    Expect(found->Length() == 1 && (*found)[0] == ball);
+    Vector3 direction;
+    float distance;
+    Expect(Physics::ComputePenetration(crate, {}, {}, ball, {0.75f, 0, 0}, {}, &direction, &distance));
+    Expect(IsNear(direction * distance, {-0.25f, 0, 0}));
+}
+
+void CheckBatches()
+{
+    auto* crate = Make<BoxCollider>("crate", {0, 0, 5});
+    Physics::SyncTransforms();
+
+    std::vector<RaycastCommand> rays(100);
+    for (size_t i = 0; i < rays.size(); ++i)
+        rays[i] = {.from = {float(i % 2), 0, 0}, .direction = {0, 0, 1}};
+    std::vector<RaycastHit> hits(rays.size());
+    ScheduleBatch<RaycastCommand>(rays, hits).Complete();
+    for (size_t i = 0; i < rays.size(); ++i)
+        Expect(hits[i].colliderInstanceID == (i % 2 ? 0 : crate->GetInstanceID()));
+    ExpectThrows<System::InvalidOperationException>([&] { ScheduleBatch<RaycastCommand>(rays, hits, 2); });
+
+    ClosestPointCommand command = {.point = {0, 3, 0}, .colliderInstanceID = crate->GetInstanceID()};
+    Vector3 closest;
+    ScheduleBatch<ClosestPointCommand>({&command, 1}, {&closest, 1}).Complete();
+    Expect(IsNear(closest, {0, 0.5f, 0}));
+}
+
+void CheckCharacters()
+{
+    MakeFloor();
+    Make<BoxCollider>("wall", {3, 1, 0});
+    auto* hero = Make<CharacterController>("hero", {0, 1.5f, 0});
+    auto* bumper = hero->GetGameObject()->AddComponent<Bumper>();
+    Expect(!hero->IsGrounded());
+    Expect(hero->Move({0, -1, 0}) == kCollidedBelow && hero->IsGrounded() && bumper->heard == "against floor ");
+    bumper->heard.clear();
+    Expect(hero->Move({5, 0, 0}) & kCollidedSides);
+    Expect(bumper->heard.find("against wall ") != std::string::npos);
+    const float x = hero->GetTransform()->GetPosition().x;
+    Expect(x > 1.8f && x < 2);
+}
+
+void CheckMaterials()
+{
+    auto* rubber = New<PhysicMaterial>("rubber");
+    rubber->SetBounciness(1);
+    rubber->SetBounceCombine(PhysicMaterialCombine::kMaximum);
+    Expect(rubber->GetName() == "rubber" && rubber->GetBounciness() == 1 && rubber->GetStaticFriction() > 0.5f);
+
+    MakeFloor();
+    auto* ball = Make<SphereCollider>("ball", {0, 3, 0});
+    auto* body = ball->GetGameObject()->AddComponent<Rigidbody>();
+    ball->SetSharedMaterial(rubber);
+    Expect(ball->GetSharedMaterial() == rubber && ball->GetMaterial() != rubber);
+    float highest = 0;
+    for (int i = 0; i < 100; ++i)
+    {
+        Simulate(1);
+        if (i > 45)
+            highest = std::max(highest, body->GetPosition().y);
+    }
+    Expect(highest > 2.5f);
+}
+
+const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
+                                .StaticMethod("CheckFalling", &CheckFalling)
+                                .StaticMethod("CheckCollisions", &CheckCollisions)
+                                .StaticMethod("CheckModifiedContacts", &CheckModifiedContacts)
+                                .StaticMethod("CheckQueries", &CheckQueries)
+                                .StaticMethod("CheckBatches", &CheckBatches)
+                                .StaticMethod("CheckCharacters", &CheckCharacters)
+                                .StaticMethod("CheckMaterials", &CheckMaterials);
+
+} // namespace

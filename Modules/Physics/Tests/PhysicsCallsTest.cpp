@@ -1,0 +1,17 @@
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <gtest/gtest.h>
+
+struct PhysicsCallsTest : testing::TestWithParam<const char*>, PhysicsSystem
+{
+};
+
+TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
+{
+    RunScript("Game.PhysicsCalls", GetParam());
+}
+
+INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
+                         testing::Values("CheckFalling", "CheckCollisions", "CheckModifiedContacts", "CheckQueries",
+                                         "CheckBatches", "CheckCharacters", "CheckMaterials"),
+                         [](const auto& info) { return std::string(info.param); });
