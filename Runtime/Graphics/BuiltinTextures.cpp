@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/CubemapArray.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
+#include "Runtime/Lighting/LightFalloff.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/HalfFloat.h"
@@ -135,14 +136,6 @@ Texture2D* MakeHalo()
 
 // --- Light attenuation ---
 
-/// `distance` is 1 at the light's range.
-float GetAttenuation(float distance)
-{
-    constexpr float kFadeStart = 0.64000005F;
-    const float attenuation = 1 / (1 + 25 * distance);
-    return distance < kFadeStart ? attenuation : attenuation * (1 - (distance - kFadeStart) / 0.35999995F);
-}
-
 GraphicsFormat ChooseAttenuationFormat()
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
@@ -171,7 +164,7 @@ Texture2D* MakeAttenuation()
         "QuarnAttenuation", kWidth, 1, format,
         [format](int x, int, uint8_t* pixel)
         {
-            const float value = x == kWidth - 1 ? 0 : GetAttenuation(float(x) / kWidth);
+            const float value = x == kWidth - 1 ? 0 : LegacyLightAttenuation(float(x) / kWidth);
             if (GetBlockSize(format) == 1)
                 *pixel = ToByte(value);
             else if (format == kFormatR16_UNorm)

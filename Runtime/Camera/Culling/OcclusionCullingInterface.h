@@ -16,9 +16,10 @@ struct SceneCullingParameters;
 class OcclusionVisibility
 {
 public:
-    virtual ~OcclusionVisibility() = default;
-
     IndexList visibleObjects; ///< of the static objects, by their index in the data
+
+protected:
+    ~OcclusionVisibility() = default;
 };
 
 /// How the engine asks what hides what. The data were baked from static objects; portals are gates between them that
@@ -64,9 +65,9 @@ public:
     /// Sets the bit in the state of each sphere that isn't hidden, and clears it in the others'.
     virtual void CullSpheres(const OcclusionVisibility& visibility, std::span<const Sphere> spheres, uint8_t* states,
                              uint8_t visibleBit) = 0;
-    /// Drops the lights that are hidden, and those with a flag also if nothing that is seen lies open to them.
-    virtual void CullLocalLights(const OcclusionVisibility& visibility, const SceneCullingParameters& parameters,
-                                 const Sphere* spheres, const uint8_t* flags, IndexSlice& lights) = 0;
+    /// Drops the lights that are hidden, and those with a flag also if walls keep them from all that is seen.
+    virtual void CullLocalLights(const OcclusionVisibility& visibility, const Sphere* spheres, const uint8_t* flags,
+                                 IndexSlice& lights) = 0;
 
     // --- What throws shadows into a view ---
 
@@ -76,8 +77,7 @@ public:
     virtual void PrepareShadowCuller(OcclusionShadowCuller& culler, const SceneCullingParameters& parameters,
                                      const Vector3f& lightDirection, std::span<const AABB> visibleBoxes) = 0;
     /// The static objects from `first` to `end` whose shadow may be seen. `indices` has room for all.
-    virtual IndexSlice CullStaticShadowCasters(const OcclusionShadowCuller& culler,
-                                               const SceneCullingParameters& parameters, uint32_t first, uint32_t end,
+    virtual IndexSlice CullStaticShadowCasters(const OcclusionShadowCuller& culler, uint32_t first, uint32_t end,
                                                uint32_t* indices) = 0;
     /// The same for any boxes.
     virtual IndexSlice CullShadowCasters(const OcclusionShadowCuller& culler, const AABB* boxes, uint32_t first,

@@ -47,10 +47,9 @@ static void CullSendEvents(CullResults& cull)
         return;
     const ProfilerMarker::AutoSample sample(s_CullSendEvents);
     cull.SyncSceneReaders();
-    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    const RenderingCallbackScope scope(GetRendererScene());
     for (BaseRenderer* renderer : cull.willRenderObjectRenderers)
         static_cast<Renderer*>(renderer)->SendMessage(kOnWillRenderObject, {});
-    SetExecutionRestrictions(restrictions);
 }
 
 void SceneCulling(CullResults& cull)

@@ -292,7 +292,7 @@ static void CullLocalLightBlock(void* userData, uint32_t index)
     }
     const VisibleLists& lists = culling.cull.visibleLists;
     if (lists.usesOcclusionCulling)
-        GetOcclusionCullingInterface()->CullLocalLights(*lists.occlusionVisibility, parameters, culling.spheres.data(),
+        GetOcclusionCullingInterface()->CullLocalLights(*lists.occlusionVisibility, culling.spheres.data(),
                                                         culling.hasFullShadows.data(), visible);
     block.count = visible.size;
     culling.fadingBlocks[index].count = fading.size;

@@ -266,10 +266,9 @@ static IndexSlice CullNodes(const ShadowCasterCulling& culling, uint32_t list, u
     if (!culler || !culling.cull.visibleLists.usesOcclusionCulling)
         return CullShadowCasterNodes(nodes, first, end, output);
     OcclusionCullingInterface& occlusion = *GetOcclusionCullingInterface();
-    IndexSlice casters =
-        list == kStaticNodes
-            ? occlusion.CullStaticShadowCasters(*culler, *culling.filter.view.parameters, first, end, output)
-            : occlusion.CullShadowCasters(*culler, nodes.list.bounds, first, end, output);
+    IndexSlice casters = list == kStaticNodes
+                             ? occlusion.CullStaticShadowCasters(*culler, first, end, output)
+                             : occlusion.CullShadowCasters(*culler, nodes.list.bounds, first, end, output);
     FilterShadowCastingSceneNodes(nodes, casters);
     return casters;
 }

@@ -1,0 +1,30 @@
+#include "Host/OcclusionKit.h"
+
+namespace Host
+{
+namespace
+{
+/// There is none for this machine: nothing is known to be hidden, and all is drawn.
+class NoOcclusionKit final : public OcclusionKit
+{
+public:
+    std::unique_ptr<OcclusionScene> Load(std::span<const std::byte>, bool& isOutdated) override
+    {
+        isOutdated = false;
+        return nullptr;
+    }
+} s_NoKit;
+
+OcclusionKit* s_Kit = &s_NoKit;
+} // namespace
+
+OcclusionKit& OcclusionKit::Get()
+{
+    return *s_Kit;
+}
+
+void OcclusionKit::Override(OcclusionKit* kit)
+{
+    s_Kit = kit ? kit : &s_NoKit;
+}
+} // namespace Host
