@@ -9,6 +9,8 @@
 #include "Runtime/Math/RectInt.h"
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
+#include <optional>
+
 class GfxDevice;
 class Material;
 class RenderNodeQueue;
@@ -380,7 +382,7 @@ public:
     void Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull);
     /// Draws it, into the target of the present CameraStackState.
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
-    /// For a head-mounted display.
+    /// Culls and draws it for each eye of a head-mounted display, or for both at once.
     void RenderStereo(uint32_t flags);
     /// Because a script asked for it. `flags` are CameraRenderFlags.
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
@@ -391,6 +393,19 @@ public:
     bool IsInUse() const;
     /// Whether a camera on the game object or below it is.
     static bool IsAnyInUse(const GameObject& gameObject);
+
+    // The eyes, for render pipelines that draw them by themselves:
+    //
+    //     camera.SetupStereoEye(GetGlobalShaderProperties(), kRenderFlagSetRenderTarget, eye);
+    //     camera.StartMultiEye(eye);
+    //     ... draw, in one pass for both eyes if GetSinglePassStereoMode says so ...
+    //     camera.StopMultiEye();
+    //     camera.EndStereoEye(eye, isLastEye);
+    void SetupStereoEye(GlobalShaderProperties& shaderContext, uint32_t flags, StereoEye eye);
+    void StartMultiEye(StereoEye eye);
+    void StopMultiEye();
+    /// `restores`: the camera is what it was before SetupStereoEye.
+    void EndStereoEye(StereoEye eye, bool restores);
 
     // For those who draw what the camera sees. The shader context is everybody's, or a copy of their own.
 
@@ -473,7 +488,20 @@ private:
     void RenderWithScriptablePipeline();
     void RenderAlone(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
     bool IsStillWanted(uint32_t flags) const { return (flags & kRenderFlagExplicit) || GetEnabled(); }
-    void EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
+
+    /// What the eyes change.
+    struct MonoState
+    {
+        CameraMatrixState matrices;
+        Rectf viewport;
+    };
+    void SaveMonoState(MonoState& state) const;
+    void RestoreMonoState(const MonoState& state);
+    bool IsOrthographicOnXRDisplay() const;
+    void UseStereoEye(StereoEye eye);
+    void RenderBothEyes(CullResults& cull, uint32_t flags, SinglePassStereo mode);
+    void RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState& mono);
+    bool EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
     static void DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
     void UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void UpdateODSWorldTexture(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
@@ -505,6 +533,9 @@ public:
     bool m_UseJitteredProjectionMatrixForTransparentRendering = true;
 
 private:
+    std::optional<MonoState> m_MonoState; ///< from the first SetupStereoEye on, until the eyes are done
+    uint32_t m_MultiEyeRenderFlags = 0;   ///< with which StartMultiEye has entered single-pass stereo
+
     RenderLoop m_RenderLoop;
     TemporaryTargetMap m_TemporaryTargets;
     CommandBufferEvents m_RenderEvents;

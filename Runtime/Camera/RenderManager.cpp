@@ -239,8 +239,10 @@ void RenderManager::RenderStacks(const dynamic_array<CameraStack>& stacks, int32
                 RenderCamera(*camera);
         VRDeviceInterface* vrDevice = GetVRDeviceInterface();
         if (vrDevice && state.targetMode >= kTargetStereoIntermediate)
-            vrDevice->SubmitStack(state.intermediateTarget, state.targetMode == kTargetStereoIntermediateResolved,
-                                  PPtr<Camera>(stack.cameraIDs.back()));
+        {
+            vrDevice->SubmitStack(state.intermediateTarget, state.targetMode == kTargetStereoIntermediateResolved);
+            vrDevice->FinishStack(PPtr<Camera>(stack.cameraIDs.back()));
+        }
         state.Release();
         m_CurrentStackState = nullptr;
     }

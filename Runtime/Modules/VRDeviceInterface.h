@@ -56,6 +56,22 @@ public:
     virtual bool ProvidesFieldOfView() { return false; }
     virtual float GetFieldOfView() { return 60; }
 
+    // --- A camera that is drawn for the eyes. See Camera::RenderStereo ---
+
+    // The eyes that the display shows, from the first to the one before the end
+    virtual uint32_t GetFirstEye() { return 0; }
+    virtual uint32_t GetEndEye() { return 2; }
+    /// Width by height of what the eye sees in that part of its picture.
+    virtual float GetEyeAspect(const Rectf& viewport, StereoEye eye, SinglePassStereo mode) { return 1; }
+    /// `isCulledOnce`: for both eyes together.
+    virtual void BeginCamera(Camera& camera, bool isCulledOnce) {}
+    virtual void PrepareCulling(StereoEye eye) {}
+    /// What holds all that both eyes see.
+    virtual void GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix4x4f& projection) {}
+    /// May have the camera draw in another part of its target, for this eye.
+    virtual void BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode) {}
+    virtual void EndEye(Camera& camera, StereoEye eye) {}
+
     // --- What the eyes' pictures are drawn into ---
 
     virtual RenderTexture* GetEyeTexture(StereoEye eye) { return nullptr; }
@@ -80,7 +96,9 @@ public:
 
     virtual void SetStackRendersForward(bool isForward) {}
     /// The pictures of a stack of cameras are ready. `needsResolve`: their samples have yet to be brought together.
-    virtual void SubmitStack(const StereoRenderTexture& pictures, bool needsResolve, Camera* lastCamera) {}
+    virtual void SubmitStack(const StereoRenderTexture& pictures, bool needsResolve) {}
+    /// Nothing more is drawn into the eyes' textures. The game's window may show them now.
+    virtual void FinishStack(Camera* lastCamera) {}
     /// How often each camera renders for the display. 0: not in this frame.
     virtual int32_t GetRenderPassCount() { return 1; }
     virtual int32_t GetNextRenderPass(int32_t pass) { return pass + 1; }

@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -252,4 +253,124 @@ TEST_F(CameraRenderingTest, ShadersKnowTheCamera)
     // Scripts' cameras look along z.
     const Matrix4x4f& worldToCamera = GetGfxDevice()->GetBuiltinParams().matrices[kShaderMatWorldToCamera];
     EXPECT_EQ(worldToCamera.MultiplyPoint3({1, 2, 10}), Vector3f(0, 0, 7));
+}
+
+namespace
+{
+/// Its eyes see red and blue, each in a half of the window.
+struct Headset : FakeVRDevice
+{
+    bool IsDeviceActive() override { return true; }
+    bool RendersStereo() override { return true; }
+    bool CanRenderBothEyesInOnePass() override { return path != kStereoMultiPass; }
+    StereoRenderingPath GetStereoRenderingPath() override { return path; }
+    Matrix4x4f GetEyeViewMatrix(const Camera&, StereoEye eye) override { return MakeView(float(eye)); }
+    Matrix4x4f GetEyeProjectionMatrix(const Camera&, StereoEye) override
+    {
+        Matrix4x4f projection;
+        projection.SetPerspective(90, 1, 0.1F, 100);
+        return projection;
+    }
+    uint32_t GetEyeTextureIndex() override { return index; }
+    void SetEyeTextureIndex(uint32_t newIndex) override { index = newIndex; }
+
+    float GetEyeAspect(const Rectf&, StereoEye, SinglePassStereo) override { return 3; }
+    void BeginCamera(Camera&, bool isCulledOnce) override { trace += isCulledOnce ? "both: " : "each: "; }
+    void GetStereoCullingMatrices(Camera&, Matrix4x4f& view, Matrix4x4f& projection) override
+    {
+        view = MakeView(0.5F);
+        projection.SetPerspective(100, 1, 0.1F, 100);
+    }
+    void BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode) override
+    {
+        trace += "eye" + std::to_string(eye) + (mode ? "+ " : " ");
+        const Rectf& rect = camera.m_NormalizedViewPortRect;
+        if (!mode)
+            camera.SetNormalizedViewportRect(Rectf((rect.x + float(eye)) / 2, rect.y, rect.width / 2, rect.height));
+        camera.SetBackgroundColor(eye == kStereoEyeLeft ? ColorRGBAf(1, 0, 0, 1) : ColorRGBAf(0, 0, 1, 1));
+    }
+    void EndEye(Camera&, StereoEye) override { trace += "end "; }
+
+    static Matrix4x4f MakeView(float x)
+    {
+        Matrix4x4f view;
+        view.SetTranslate({x, 0, 0});
+        return view;
+    }
+
+    StereoRenderingPath path = kStereoMultiPass;
+    uint32_t index = 0;
+    std::string trace;
+};
+} // namespace
+
+TEST_F(CameraRenderingTest, DisplaysHaveEachEyeDrawnInItsPlace)
+{
+    Headset headset;
+    Camera& camera = AddCamera({0, 1, 0, 1});
+    Onlooker& onlooker = GetOnlooker(camera);
+    onlooker.beforeCull = onlooker.beforeRender = [&]
+    {
+        headset.trace += "x=" + std::to_string(int(camera.GetWorldToCameraMatrix().GetPosition().x * 10)) + " ";
+        headset.trace += "t" + std::to_string(headset.index) + " ";
+    };
+    const auto expectOwnState = [&]
+    {
+        EXPECT_EQ(camera.GetWorldToCameraMatrix(), camera.ComputeImplicitWorldToCameraMatrix());
+        EXPECT_EQ(camera.GetProjectionMatrix(), camera.CalculateProjectionMatrix(0.3F, 1000, 60, 1));
+        EXPECT_EQ(camera.m_NormalizedViewPortRect, Rectf(0, 0, 1, 1));
+        EXPECT_EQ(headset.index, 0U);
+    };
+
+    RenderFrame();
+    EXPECT_EQ(std::exchange(headset.trace, ""), "both: x=5 t0 eye0 x=0 t0 end eye1 x=10 t1 end ");
+    EXPECT_EQ(onlooker.TakeTrace(), "cull render done render done ");
+    EXPECT_EQ(window.GetPixel(31, 0), kRed);
+    EXPECT_EQ(window.GetPixel(32, 0), kBlue);
+    expectOwnState();
+
+    // Eyes that scripts have placed far apart don't see the same.
+    camera.SetStereoViewMatrix(kStereoEyeLeft, Headset::MakeView(-2));
+    camera.SetStereoViewMatrix(kStereoEyeRight, Headset::MakeView(2));
+    RenderFrame();
+    EXPECT_EQ(std::exchange(headset.trace, ""), "each: eye0 x=-20 t0 x=-20 t0 end eye1 x=20 t1 x=20 t1 end ");
+    camera.ResetStereoViewMatrices();
+    camera.SetTargetEye(kStereoTargetRight);
+    RenderFrame();
+    EXPECT_EQ(std::exchange(headset.trace, ""), "each: eye1 x=10 t1 x=10 t1 end ");
+    expectOwnState();
+
+    // In one pass
+    camera.SetTargetEye(kStereoTargetBoth);
+    headset.path = kStereoSinglePass;
+    const int32_t multiviewKind = std::exchange(GetGraphicsCaps().m_MultiviewKind, kSinglePassStereoSideBySide);
+    RenderFrame();
+    EXPECT_EQ(std::exchange(headset.trace, ""), "both: x=5 t0 eye0+ x=0 t0 end ");
+    EXPECT_EQ(GetGfxDevice()->GetSinglePassStereo(), kSinglePassStereoNone);
+    GetGraphicsCaps().m_MultiviewKind = multiviewKind;
+    expectOwnState();
+
+    camera.SetOrthographic(true);
+    log.TakeText();
+    RenderFrame();
+    RenderFrame();
+    EXPECT_EQ(headset.trace, "");
+    EXPECT_EQ(log.TakeText().find("Can't set camera projection to orthographic"), 0U);
+}
+
+TEST_F(CameraRenderingTest, RenderPipelinesDrawTheEyesByThemselves)
+{
+    Headset headset;
+    Camera& camera = AddCamera({0, 1, 0, 1});
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        camera.SetupStereoEye(GetGlobalShaderProperties(), kRenderFlagSetRenderTarget, eye);
+        camera.StartMultiEye(eye);
+        EXPECT_EQ(GetGfxDevice()->GetViewMatrix(), Headset::MakeView(float(eye)));
+        EXPECT_EQ(GetGfxDevice()->GetViewport(), RectInt(eye * 32, 0, 32, 64));
+        camera.StopMultiEye();
+        camera.EndStereoEye(eye, eye == kStereoEyeRight);
+    }
+    EXPECT_EQ(camera.m_NormalizedViewPortRect, Rectf(0, 0, 1, 1));
+    EXPECT_EQ(camera.GetWorldToCameraMatrix(), camera.ComputeImplicitWorldToCameraMatrix());
 }
