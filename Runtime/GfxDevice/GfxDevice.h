@@ -176,6 +176,8 @@ public:
     /// Before the end of the device: what needs its other half, the render thread's device.
     void ReleaseSharedResources();
     RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source);
+    /// A texture of its own that shares the memory.
+    RenderSurfaceHandle CloneRenderSurface(const RenderSurfaceBase& source, TextureID textureID);
     bool SetActiveDisplay(uint32_t display);
     JobFence ScheduleRenderJob(JobFunction function, void* userData, const JobFence& dependsOn);
     void RegisterFrameCallback(DeviceCallback callback) { m_FrameCallbacks.push_back(callback); }

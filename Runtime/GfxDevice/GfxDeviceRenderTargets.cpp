@@ -101,6 +101,16 @@ RenderSurfaceHandle GfxDevice::CloneRenderSurface(const RenderSurfaceBase& sourc
     return clone;
 }
 
+RenderSurfaceHandle GfxDevice::CloneRenderSurface(const RenderSurfaceBase& source, TextureID textureID)
+{
+    RenderSurfaceHandle clone = CloneRenderSurface(source);
+    clone->textureID = textureID;
+    RegisterRenderSurfaceTexture(clone, source.textureID);
+    if (IsScaledWithOthers(*clone))
+        GetScalableBufferManager().RegisterRenderSurface(clone);
+    return clone;
+}
+
 RenderSurfaceBase* GfxDevice::AllocRenderSurface(bool isColor)
 {
     const size_t size = RenderSurfaceStructSize(isColor);

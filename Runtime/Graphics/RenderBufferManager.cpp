@@ -1,8 +1,17 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 
-#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/Mutex.h"
+
+#include <algorithm>
+#include <bit>
 
 namespace
 {
@@ -15,7 +24,170 @@ void DeleteBuffer(GfxDevice& device, GfxBuffer* buffer)
     device.DeleteBuffer(buffer);
     FreeGfxResourceID(id);
 }
+
+void DeleteReleasedBuffers()
+{
+    GfxDevice* device = GetGfxDeviceThreadLocal();
+    if (!device)
+        return;
+    const Mutex::AutoLock lock(s_ReleasedMutex);
+    for (GfxBuffer* buffer : s_Released)
+        DeleteBuffer(*device, buffer);
+    s_Released.clear_dealloc();
+}
 } // namespace
+
+void RenderBufferManager::Initialize()
+{
+    s_Instance = NewWithLabel<RenderBufferManager>(kMemTexture);
+}
+
+void RenderBufferManager::Shutdown()
+{
+    DeleteWithLabel(s_Instance, kMemTexture);
+    s_Instance = nullptr;
+}
+
+// --- Render textures ---
+
+/// Sizes below 1 stand for a part of the present camera's.
+static bool ResolveCameraSize(RenderTextureDesc& desc)
+{
+    if (desc.width >= 1 && desc.height >= 1)
+        return true;
+    Camera* camera = GetRenderManagerPtr() ? GetRenderManager().GetCurrentCamera() : nullptr;
+    if (!camera || desc.dimension == kTexDimCube)
+        return false;
+    const RectInt rect = camera->GetPixelRectInt(false);
+    desc.width = desc.width < 0 ? rect.width / -desc.width : rect.width;
+    desc.height = desc.height < 0 ? rect.height / -desc.height : rect.height;
+    return true;
+}
+
+RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc)
+{
+    const auto setFlag = [&desc](RenderTextureFlags flag, bool isSet)
+    { desc.flags = isSet ? desc.flags | flag : desc.flags & ~flag; };
+    if (!ResolveCameraSize(desc) || desc.volumeDepth < 1)
+        return nullptr;
+    if (desc.dimension == kTexDimCube && (desc.width != desc.height || !std::has_single_bit(uint32_t(desc.width))))
+        return nullptr;
+    // The texture will have the same, or it would never be found again.
+    setFlag(kRTFlagSRGB, IsSRGBFormat(desc.colorFormat));
+    setFlag(kRTFlagDynamicallyScalable,
+            desc.HasFlag(kRTFlagDynamicallyScalable) && GetGraphicsCaps().m_HasDynamicResolution);
+    RenderTexture::SanitizeDesc(desc);
+    const bool isValid = RenderTexture::ValidateDesc(desc, nullptr);
+
+    RenderTexture* texture = TakeFreeTexture(desc);
+    if (!texture)
+        texture = MakeTexture(desc, isValid);
+    texture->m_TemporaryState = RenderTexture::kLentTemporary;
+    texture->m_TextureSettings.Reset();
+    texture->m_TextureSettings.SetWrapMode(kTexWrapClamp);
+    texture->m_TextureSettings.m_Aniso = 0;
+    texture->ApplySettings();
+    if (!desc.HasFlag(kRTFlagTransientDepth))
+        texture->SetSurfaceAttachmentHints(
+            kRTSurfaceColor | kRTSurfaceResolvedColor | kRTSurfaceDepth | kRTSurfaceResolvedDepth, 0, 1, false, 1.0F);
+    return texture;
+}
+
+RenderTexture* RenderBufferManager::GetTempBuffer(int32_t width, int32_t height, GraphicsFormat depthStencilFormat,
+                                                  GraphicsFormat colorFormat, int32_t antiAliasing)
+{
+    RenderTextureDesc desc;
+    desc.width = width;
+    desc.height = height;
+    desc.depthStencilFormat = depthStencilFormat;
+    desc.colorFormat = colorFormat;
+    desc.antiAliasing = antiAliasing;
+    return GetTempBufferFromDesc(desc);
+}
+
+RenderTexture* RenderBufferManager::TakeFreeTexture(const RenderTextureDesc& desc)
+{
+    for (size_t i = m_FreeTextures.size(); i-- > 0;)
+    {
+        if (!(m_FreeTextures[i].desc == desc))
+            continue;
+        RenderTexture* texture = m_FreeTextures[i].texture;
+        m_FreeTextures.erase(m_FreeTextures.begin() + i);
+        if (desc.HasFlag(kRTFlagCreatedFromScript) && !texture->IsBoundAsRenderTarget())
+            texture->DiscardContents(true, true);
+        texture->SetTexelHeightSign(true);
+        return texture;
+    }
+    return nullptr;
+}
+
+RenderTexture* RenderBufferManager::MakeTexture(const RenderTextureDesc& desc, bool isValid)
+{
+    constexpr uint32_t kHideFlags = 125;
+    auto* texture = CreateEngineObject<RenderTexture>(kHideFlags);
+    ++m_CreatedCount;
+    texture->SetName(core::Format("TempBuffer %d %ix%i", m_CreatedCount, desc.width, desc.height).c_str());
+    texture->SetRenderTextureDesc(desc);
+    // Scripts may still change theirs.
+    if (isValid && !desc.HasFlag(kRTFlagCreatedFromScript))
+        texture->CreateSurfaces(nullptr, nullptr, false);
+    return texture;
+}
+
+void RenderBufferManager::ReleaseTempBuffer(RenderTexture* texture)
+{
+    if (!texture)
+        return;
+    if (texture->m_TemporaryState == RenderTexture::kNotTemporary)
+    {
+        LogErrorObject(texture->GetInstanceID(),
+                       "Attempting to release a non-temporary RenderTexture as a temporary texture.");
+        return;
+    }
+    if (texture->m_TemporaryState == RenderTexture::kFreeTemporary)
+        ForgetTexture(*texture); // its script may have given it another size since
+    m_FreeTextures.push_back({texture->GetDescriptor(), texture, m_CollectionCount});
+    texture->m_TemporaryState = RenderTexture::kFreeTemporary;
+    texture->SetSurfaceUseHint(false);
+}
+
+void RenderBufferManager::ForgetTexture(const RenderTexture& texture)
+{
+    const auto found = std::find_if(m_FreeTextures.begin(), m_FreeTextures.end(),
+                                    [&](const FreeTexture& free) { return free.texture == &texture; });
+    if (found != m_FreeTextures.end())
+        m_FreeTextures.erase(found);
+}
+
+// --- Buffers ---
+
+GfxBuffer* RenderBufferManager::GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride)
+{
+    for (size_t i = m_FreeBuffers.size(); i-- > 0;)
+    {
+        GfxBuffer* buffer = m_FreeBuffers[i].buffer;
+        const GfxBufferDesc& desc = buffer->GetDesc();
+        bool isCompleted = false;
+        if (desc.size != size || desc.target != target || desc.stride != stride || buffer->IsBusy(isCompleted))
+            continue;
+        m_FreeBuffers.erase(m_FreeBuffers.begin() + i);
+        return buffer;
+    }
+    GfxBufferDesc desc;
+    desc.size = size;
+    desc.target = target;
+    desc.stride = stride;
+    desc.mode = !(target & kGfxBufferComputeMask) ? kGfxBufferModeDiscard
+                : target & kGfxBufferStructured   ? kGfxBufferModeInPlace
+                                                  : kGfxBufferModeImmutable;
+    desc.id = AllocateGfxResourceID();
+    return GetGfxDevice()->CreateAndInitBuffer(desc, nullptr);
+}
+
+void RenderBufferManager::ReleaseTempGraphicsBuffer(GfxBuffer* buffer)
+{
+    m_FreeBuffers.push_back({buffer, m_CollectionCount});
+}
 
 void RenderBufferManager::ReleaseGraphicsBufferDeferred(GfxBuffer* buffer)
 {
@@ -27,13 +199,30 @@ void RenderBufferManager::ReleaseGraphicsBufferDeferred(GfxBuffer* buffer)
     s_Released.push_back(buffer);
 }
 
-void RenderBufferManager::DeleteReleasedBuffers()
+// --- What nobody wants ---
+
+void RenderBufferManager::GarbageCollect(uint32_t maximumAge)
 {
-    GfxDevice* device = GetGfxDeviceThreadLocal();
-    if (!device)
-        return;
-    const Mutex::AutoLock lock(s_ReleasedMutex);
-    for (GfxBuffer* buffer : s_Released)
-        DeleteBuffer(*device, buffer);
-    s_Released.clear_dealloc();
+    ++m_CollectionCount;
+    const auto isOld = [&](const auto& free) { return m_CollectionCount - free.releasedIn > maximumAge; };
+
+    // The oldest stand in front.
+    while (!m_FreeTextures.empty() && isOld(m_FreeTextures.front()))
+        DeleteObjectInternal(m_FreeTextures.front().texture); // and so it leaves the array
+    GfxDevice* device = GetUncheckedGfxDevice();
+    const auto young = std::find_if_not(m_FreeBuffers.begin(), m_FreeBuffers.end(), isOld);
+    std::for_each(m_FreeBuffers.begin(), young, [&](const FreeBuffer& free) { DeleteBuffer(*device, free.buffer); });
+    m_FreeBuffers.erase(m_FreeBuffers.begin(), young);
+    DeleteReleasedBuffers();
+}
+
+void RenderBufferManager::Cleanup()
+{
+    GarbageCollect(0);
+    dynamic_array<RenderTexture*> lent(kMemTempAlloc);
+    for (RenderTexture& texture : RenderTexture::s_RenderTextures)
+        if (texture.m_TemporaryState == RenderTexture::kLentTemporary)
+            lent.push_back(&texture);
+    for (RenderTexture* texture : lent)
+        DeleteObjectInternal(texture);
 }

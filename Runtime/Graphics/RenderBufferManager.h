@@ -1,47 +1,81 @@
 #pragma once
 
-#include <cstdint>
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 
 class GfxBuffer;
 class RenderTexture;
-struct RenderTextureDesc;
 
-/// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again. Main thread only,
-/// unless a function says otherwise.
-// Provisional: there are none to lend.
+/// Lends render textures and buffers for a moment, and keeps them for whoever needs the like again:
+///
+///     RenderTexture* texture = RenderBufferManager::Get()->GetTempBuffer(256, 256, kFormatNone, kFormatRGBA8_UNorm);
+///     ...                                                               // may be null
+///     RenderBufferManager::Get()->ReleaseTempBuffer(texture);
+///
+/// What is borrowed holds whatever it held before. The latest that came back goes first. What nobody has wanted for a
+/// while is destroyed. Main thread only, unless a function says otherwise.
 class RenderBufferManager
 {
 public:
-    static void Initialize() { s_IsInitialized = true; }
-    static void Shutdown() { s_IsInitialized = false; }
+    static void Initialize();
+    static void Shutdown();
     /// Null before the engine starts and after it has stopped.
-    static RenderBufferManager* Get()
-    {
-        static RenderBufferManager s_Manager;
-        return s_IsInitialized ? &s_Manager : nullptr;
-    }
+    static RenderBufferManager* Get() { return s_Instance; }
 
-    /// Null when it cannot be had.
-    RenderTexture* GetTempBufferFromDesc(const RenderTextureDesc& desc) { return nullptr; }
-    /// Null does nothing.
-    void ReleaseTempBuffer(RenderTexture* texture) {}
+    // --- Render textures ---
+
+    /// A width or height of 0 or -1 is the present camera's, of -n an n-th of it. Null when there is no camera, or for
+    /// a cube that is none. When the device can't make it, the texture has no surfaces, and the log says why.
+    RenderTexture* GetTempBufferFromDesc(RenderTextureDesc desc);
+    /// The rest of the description as it is by default.
+    RenderTexture* GetTempBuffer(int32_t width, int32_t height, GraphicsFormat depthStencilFormat,
+                                 GraphicsFormat colorFormat, int32_t antiAliasing = 1);
+    /// Null does nothing; nor does a texture that is back already.
+    void ReleaseTempBuffer(RenderTexture* texture);
 
     /// How many eyes see the textures that are lent from now on: the XR usage of their descriptions.
     void SetStereoUsage(uint32_t vrUsage) { m_StereoUsage = vrUsage; }
     uint32_t GetStereoUsage() const { return m_StereoUsage; }
 
-    /// Destroys what nobody has borrowed in that many collections.
-    void GarbageCollect(uint32_t maximumAge) { DeleteReleasedBuffers(); }
-    /// Destroys everything, also what is lent.
-    void Cleanup() { DeleteReleasedBuffers(); }
+    // --- Buffers ---
 
+    /// With any contents. `target` are GfxBufferTarget bits.
+    GfxBuffer* GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride);
+    void ReleaseTempGraphicsBuffer(GfxBuffer* buffer);
     /// Destroys any buffer, with its number: at once on a thread that draws, else when garbage is next collected. Null
     /// is ignored. Any thread.
     static void ReleaseGraphicsBufferDeferred(GfxBuffer* buffer);
 
-private:
-    static void DeleteReleasedBuffers();
+    /// Once a frame. Destroys what nobody has borrowed in that many collections.
+    void GarbageCollect(uint32_t maximumAge);
+    /// Destroys everything, also what is lent.
+    void Cleanup();
 
-    static inline bool s_IsInitialized = false;
+private:
+    friend class RenderTexture;
+    /// A free one that somebody else destroys.
+    void ForgetTexture(const RenderTexture& texture);
+
+    RenderTexture* TakeFreeTexture(const RenderTextureDesc& desc);
+    RenderTexture* MakeTexture(const RenderTextureDesc& desc, bool isValid);
+
+    struct FreeTexture
+    {
+        RenderTextureDesc desc;
+        RenderTexture* texture;
+        uint32_t releasedIn; ///< the collection before
+    };
+    struct FreeBuffer
+    {
+        GfxBuffer* buffer;
+        uint32_t releasedIn;
+    };
+
+    static inline RenderBufferManager* s_Instance = nullptr;
+    // There are some dozens at most, which a walk over an array finds as fast as any table. The latest stand behind.
+    dynamic_array<FreeTexture> m_FreeTextures{kMemTexture};
+    dynamic_array<FreeBuffer> m_FreeBuffers{kMemGfxDevice};
+    uint32_t m_CollectionCount = 0;
+    uint32_t m_CreatedCount = 0;
     uint32_t m_StereoUsage = 0;
 };

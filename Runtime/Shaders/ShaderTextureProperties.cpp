@@ -33,6 +33,15 @@ TextureBindingInfo GetInfo(const Texture* texture, TextureID id)
     return info;
 }
 
+/// Of its colours, its depth or its stencil.
+TextureBindingInfo GetPartInfo(const RenderTexture* texture, TextureID id)
+{
+    TextureBindingInfo info = GetInfo(texture, id);
+    if (info.textureID != kNoTextureID)
+        info.isMultiSampled = texture->GetBindDepthMS();
+    return info;
+}
+
 const char* GetDimensionName(TextureDimension dimension)
 {
     constexpr const char* kNames[] = {"any", "any", "2D", "3D", "CUBE", "2DArray", "CubeArray"};
@@ -121,12 +130,12 @@ void ShaderPropertySheet::SetTextureWithID(const TexturePropertyName& name, cons
 void ShaderPropertySheet::SetRenderTexture(const TexturePropertyName& name, const RenderTexture* texture,
                                            RenderTextureSubElement element)
 {
-    BindTexture(name, GetInfo(texture, texture ? texture->GetTextureIDForElement(element) : kNoTextureID));
+    BindTexture(name, GetPartInfo(texture, texture ? texture->GetTextureIDForElement(element) : kNoTextureID));
 }
 
 void ShaderPropertySheet::SetSecondaryTexture(const TexturePropertyName& name, const RenderTexture* texture)
 {
-    BindTexture(name, GetInfo(texture, texture ? texture->GetSecondaryTextureID() : kNoTextureID));
+    BindTexture(name, GetPartInfo(texture, texture ? texture->GetSecondaryTextureID() : kNoTextureID));
 }
 
 void ShaderPropertySheet::SetTextureFromInfo(const TexturePropertyName& name, const TextureBindingInfo& info)
@@ -152,7 +161,7 @@ void ShaderPropertySheet::SetTextureObject(const TexturePropertyName& name, cons
 void ShaderPropertySheet::SetRenderTextureObject(const TexturePropertyName& name, const RenderTexture* texture,
                                                  RenderTextureSubElement element)
 {
-    BindTexture(name, GetInfo(texture, texture ? texture->GetTextureIDForElement(element) : kNoTextureID),
+    BindTexture(name, GetPartInfo(texture, texture ? texture->GetTextureIDForElement(element) : kNoTextureID),
                 kFromTexture);
 }
 

@@ -158,11 +158,12 @@ bool Camera::SetRenderTargets()
     if (m_CurrentTargetTexture && !m_TargetBuffersSetByScript)
     {
         const RenderSurfaceHandle color = m_CurrentTargetTexture->GetColorSurface();
-        RenderTexture::SetRenderTargets(1, &color, m_CurrentTargetTexture->GetDepthSurface(), 0, kNoFace, slice);
+        RenderTexture::SetRenderTargets(1, &color, m_CurrentTargetTexture->GetDepthSurface(), m_CurrentTargetTexture, 0,
+                                        kNoFace, slice, kSetTargetKeepViewport);
         return !color || color->isBackBuffer;
     }
-    RenderTexture::SetRenderTargets(uint32_t(m_TargetColorBufferCount), m_TargetColorBuffers, m_TargetDepthBuffer, 0,
-                                    kNoFace, slice);
+    RenderTexture::SetRenderTargets(uint32_t(m_TargetColorBufferCount), m_TargetColorBuffers, m_TargetDepthBuffer,
+                                    m_TargetColorBufferTextures[0], 0, kNoFace, slice, kSetTargetKeepViewport);
     if (!m_TargetBuffersSetByScript)
         m_CurrentTargetTexture = m_TargetColorBufferTextures[0];
     return !m_TargetColorBuffers[0] || m_TargetColorBuffers[0]->isBackBuffer;

@@ -23,6 +23,8 @@ struct CameraSystem : ScriptingSystem
     CameraSystem()
     {
         GetGraphicsCaps() = GraphicsCaps();
+        for (uint32_t& usages : GetGraphicsCaps().m_FormatCaps)
+            usages |= 1 << kUsageRender;
         SetGfxDevice(&device);
         SetScreenManager(&screen);
         SetManagerPtrInContext(kGraphicsSettings, &graphics);

@@ -1,12 +1,9 @@
-#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/CameraStack.h"
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Tests/Support/JobThreads.h"
 
 #include <thread>
-
-REGISTER_NATIVE_CLASS(RenderTexture, "Test")
 
 namespace
 {

@@ -55,6 +55,11 @@ struct RenderTextureDesc
     uint32_t memorylessMode = kRTMemorylessNone;
 
     bool HasFlag(RenderTextureFlags flag) const { return (flags & flag) != 0; }
+    bool HasColor() const
+    {
+        return colorFormat != kFormatNone && colorFormat != kFormatDepthAuto && colorFormat != kFormatShadowAuto;
+    }
+    bool IsDepthOnly() const { return !HasColor() && IsDepthFormat(depthStencilFormat); }
     bool operator==(const RenderTextureDesc&) const = default;
 };
 static_assert(sizeof(RenderTextureDesc) == 13 * 4);

@@ -9,6 +9,7 @@
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gmock/gmock.h>
@@ -44,29 +45,11 @@ struct TexturePicturesTest : testing::Test, ObjectSystem
         return shader;
     }
 
-    /// The rows from the lowest on. `sample` is the color at `uv`, which goes from 0 to 1.
+    /// The rows from the lowest on. See ShowTexture.
     std::vector<Pixel> Draw(Texture& texture, const char* sampler = "sampler2D",
                             const std::string& sample = "texture(_MainTex, uv)")
     {
-        const std::string code = std::string(R"(#ifdef VERTEX
-#version 150
-out vec2 uv;
-void main() { uv = vec2(gl_VertexID == 2 ? 2 : 0, gl_VertexID == 1 ? 2 : 0); gl_Position = vec4(uv * 2 - 1, 0, 1); }
-#endif
-#ifdef FRAGMENT
-#version 150
-uniform )") + sampler +
-                                 " _MainTex;\nin vec2 uv;\nout vec4 color;\nvoid main() { color = " + sample +
-                                 "; }\n#endif\n";
-        Shader& shader = Load({.name = "Show",
-                               .properties = {{.name = "_MainTex",
-                                               .kind = GameData::ShaderProperty::Texture,
-                                               .dimension = texture.GetDimension()}},
-                               .passes = {{.name = "Main", .state = {{"culling", {0}}}, .variants = {{{}, code}}}}});
-        Material& material = *Material::CreateMaterial(shader, 0);
-        material.SetTexture(FastPropertyName("_MainTex"), &texture);
-        EXPECT_NE(material.SetPass(0), Material::kCannotBeSet);
-        offscreen.device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+        ShowTexture(texture, sampler, sample);
         return {offscreen.GetPixel(0, 0), offscreen.GetPixel(1, 0), offscreen.GetPixel(0, 1), offscreen.GetPixel(1, 1)};
     }
 

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
@@ -22,6 +23,7 @@
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace
@@ -177,6 +179,19 @@ TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
     AddLight(kLightDirectional, Vector3f::kZero, {0.7F, 0.7F, 0.7F, 1});
     AddLight(kLightPoint, {-0.2F, 1, -1}, {0.9F, 0.8F, 0, 1});
     Render();
+    EXPECT_TRUE(offscreen.Shows("ThreeCubes"));
+
+    // By way of a texture it looks the same.
+    auto& texture = *CreateEngineObject<RenderTexture>();
+    texture.SetWidth(offscreen.width);
+    texture.SetHeight(offscreen.height);
+    RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+    offscreen.device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
+    Render();
+    offscreen.Activate();
+    offscreen.device.Clear(kGfxClearAll, {1, 1, 1, 1}, 1, 0);
+    EXPECT_FALSE(offscreen.Shows("ThreeCubes"));
+    ShowTexture(texture);
     EXPECT_TRUE(offscreen.Shows("ThreeCubes"));
 }
 } // namespace
