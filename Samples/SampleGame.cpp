@@ -89,7 +89,7 @@ DataFolder MakeSampleGame()
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;
-    for (const char* shader : {"GUITexture", "SpritesDefault"})
+    for (const char* shader : {"BlitCopy", "GUITexture", "SpritesDefault"})
         data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
     AddSplashScreen(data);
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");

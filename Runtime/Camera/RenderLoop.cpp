@@ -1,11 +1,11 @@
 #include "Runtime/Camera/RenderLoop.h"
 
+#include "Runtime/Camera/Blits/ImageEffects.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/Deferred/DeferredRenderLoop.h"
 #include "Runtime/Camera/HaloManager.h"
-#include "Runtime/Camera/ImageEffects.h"
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/GrabPass.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/ReplacementShader.h"
 
@@ -87,6 +88,7 @@ void RenderLoop::CreateContext(Camera& camera, SharedRendererScene& scene)
 
 void RenderLoop::ReleaseContext()
 {
+    ReleaseGrabTextures();
     if (context)
         std::exchange(context, nullptr)->Release();
 }

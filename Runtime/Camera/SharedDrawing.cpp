@@ -163,7 +163,7 @@ bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& camer
 
 // --- Scopes ---
 
-static BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode)
+BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode)
 {
     return mode == kSinglePassStereoInstancing  ? kBuiltinKeywordStereoInstancingOn
            : mode == kSinglePassStereoMultiview ? kBuiltinKeywordStereoMultiviewOn
@@ -240,15 +240,15 @@ static bool IsStereoTarget(const RenderTexture& texture)
 }
 
 StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,
-                                 const RenderTexture* destination, int32_t pass)
+                                 const RenderTexture* destination, int32_t destinationSlice)
     : m_Device(device)
     , m_ShaderContext(shaderContext)
     , m_Mode(kSinglePassStereoNone)
     , m_SavedMode(device.GetSinglePassStereo())
     , m_SavedEye(device.GetStereoActiveEye())
 {
-    constexpr int32_t kAllPasses = -1;
-    if (pass == kAllPasses || m_SavedMode != kSinglePassStereoNone)
+    constexpr int32_t kAllSlices = -1;
+    if (destinationSlice == kAllSlices || m_SavedMode != kSinglePassStereoNone)
     {
         const bool isForEyes = (source && source->GetVRUsage() != 0) || (destination && destination->GetVRUsage() != 0);
         if (isForEyes && destination && IsStereoTarget(*destination))

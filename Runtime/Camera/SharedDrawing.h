@@ -4,6 +4,7 @@
 #include "Runtime/Math/Plane.h"
 #include "Runtime/Math/RectInt.h"
 #include "Runtime/Math/Rectf.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <cstdint>
 
@@ -118,14 +119,17 @@ private:
     bool m_IsChanged = false;
 };
 
+/// By which shaders know how both eyes are drawn at once.
+BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode);
+
 /// Around copies from one texture to another: draws for both eyes if the destination is for both, and over the whole
 /// target.
 class StereoBlitScope
 {
 public:
-    /// `pass` is -1 for all passes of the material.
+    /// The slice is -1 for all of them.
     StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,
-                    const RenderTexture* destination, int32_t pass);
+                    const RenderTexture* destination, int32_t destinationSlice);
     StereoBlitScope(const StereoBlitScope&) = delete;
     ~StereoBlitScope();
 

@@ -86,6 +86,8 @@ public:
     virtual Vector2f GetEyeTextureScale() { return Vector2f(1, 1); }
     /// The eye's part of a target that both share. False: it has none of its own.
     virtual bool GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& viewport) { return false; }
+    /// Where an eye's picture lies in a texture that both share: scale and offset of the coordinates.
+    virtual void GetEyeScaleOffset(StereoEye eye, SinglePassStereo mode, Vector4f& scaleOffset) {}
     virtual float GetRenderViewportScale() { return 1; }
     virtual bool HasRenderViewport() { return false; }
     virtual bool ScalesRenderViewport() { return false; }

@@ -10,6 +10,7 @@
 #include "Runtime/Player/InitializeEngine.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Shaders/GrabPass.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -99,6 +100,7 @@ void CleanupAllObjects()
                        { return !object.Is<GameManager>() && !object.HasHideFlag(kHideFlagSurvivesScenes); });
         if (RenderBufferManager* buffers = RenderBufferManager::Get())
             buffers->Cleanup();
+        ForgetGrabTextures();
         Shader::ClearDefaultShaders();
         callbacks.sceneObjectsDestroyed.Invoke();
         DestroyObjects([](const Object& object) { return !object.Is<GameManager>(); });

@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
-#include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 #include "Runtime/Math/RectInt.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
@@ -13,7 +12,6 @@ struct GrabPassRecord
 
     ShaderPropertySheet properties; ///< the texture, by its name
     RenderSurfaceHandle surface = nullptr;
-    RenderTextureDesc desc;
     RectInt rectangle;          ///< in pixels of the camera's target
     bool isDefaultName = false; ///< then each pass grabs anew
     bool isGrabbed = false;

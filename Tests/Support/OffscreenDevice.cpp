@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/StaticVertexFormat.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -22,10 +23,12 @@ OffscreenDevice::Connection::Connection()
     SetRealGfxDevice(created);
     SetGfxDevice(created);
     GetGraphicsCaps().FinishInitialization();
+    ResolveStaticVertexFormats();
 }
 
 OffscreenDevice::Connection::~Connection()
 {
+    ClearStaticVertexFormats();
     DestroyGfxDevice();
     DestroyMasterGraphicsContext();
 }

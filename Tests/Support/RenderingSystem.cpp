@@ -1,5 +1,6 @@
 #include "Tests/Support/RenderingSystem.h"
 
+#include "Runtime/Camera/Blits/BlitMaterials.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -9,6 +10,8 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -37,6 +40,8 @@ RenderingSystem::RenderingSystem()
     SetScreenManager(&screen);
     InitializeBuiltinTextures();
     RenderBufferManager::Initialize();
+    SetManagerPtrInContext(kShaderNameRegistry, MakeObject<ShaderNameRegistry>());
+    AddEngineShader("BlitCopy");
     window.StandForWindow();
 }
 
@@ -44,6 +49,8 @@ RenderingSystem::~RenderingSystem()
 {
     DestroyGameObjects();
     DestroyAllObjects();
+    SetManagerPtrInContext(kShaderNameRegistry, nullptr);
+    ReleaseBlitResources();
     Shader::ReleaseErrorRuntimeShader();
     ResetBuiltinTextures();
     RenderBufferManager::Shutdown();

@@ -8,6 +8,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/GrabPass.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -138,7 +139,8 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShad
         ShaderPass& pass = subShader.GetPass(i);
         if (!isWanted(pass))
             continue;
-        m_HasGrabPasses |= pass.GetType() == kPassTypeGrab;
+        if (pass.GetType() == kPassTypeGrab)
+            m_HasGrabPasses |= PrepareGrabPass(m_GrabTextures, pass, m_Context->m_Camera);
         m_Passes.push_back({&pass, objectIndex, object.nodeIndex, uint16_t(i), m_Passes.size() == first, false});
     }
     for (size_t i = first; i < m_Passes.size(); ++i)

@@ -6,6 +6,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/GrabPass.h"
 #include "Runtime/Shaders/Programs/ShaderProgram.h"
 #include "Runtime/Shaders/PropertyValueRef.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
@@ -172,7 +173,10 @@ uint32_t ShaderPass::ApplyPass(const ShaderPassArguments& given)
     if (arguments.shader)
         arguments.shader->ResolvePassIndices(arguments.subShaderIndex, arguments.passIndex);
     ShaderVariants variants = {};
-    // Provisional: grab passes leave the screen as it is.
+    if (m_Type == kPassTypeGrab && arguments.grabRecords)
+        ApplyPreparedGrabPass(*this, *arguments.grabRecords, arguments.globalProperties.sheet);
+    else if (m_Type == kPassTypeGrab)
+        ApplyGrabPassImmediate(*this, arguments.globalProperties.sheet);
     const uint32_t channels = m_Type == kPassTypeNormal ? ApplyNormalPass(arguments, variants) : kCannotBeApplied;
     if (arguments.outVariants)
         std::copy(std::begin(variants), std::end(variants), *arguments.outVariants);

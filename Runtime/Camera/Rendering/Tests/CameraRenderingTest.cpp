@@ -213,8 +213,8 @@ TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)
     for (const auto& [flags, cleared, clearedOfColors] : {Case{kCameraClearSkybox, kGfxClearAll, kGfxClearColor},
                                                           {kCameraClearSolidColor, kGfxClearAll, kGfxClearColor},
                                                           {kCameraClearDepth, kGfxClearDepthStencil, 0},
-                                                          {kCameraClearNothing, 0, 0},
-                                                          {77, 0, 0}})
+                                                          {77, 0, 0},
+                                                          {kCameraClearNothing, 0, 0}})
     {
         camera.SetClearFlags(flags);
         EXPECT_EQ(camera.GetGfxClearFlags(false), cleared) << flags;

@@ -4,16 +4,12 @@ class Camera;
 class ImageFilters;
 class RenderTexture;
 
-// What changes a camera's image after it is drawn, and brings it from one texture to another.
-//
-// Provisional: there are no such copies, so that no effect runs, and a camera's image stays where it was drawn.
-
-/// Lets go of what copies between textures keep on the graphics device.
-inline void ReleaseBlitResources() {}
+// What changes a camera's image after it is drawn, and brings it from one texture to another. See CameraStackState for
+// where cameras draw.
 
 /// Before the first camera of a stack that doesn't clear: what its target shows goes into the texture that it draws
 /// into instead.
-inline void CopyTargetIntoIntermediate(Camera& camera) {}
+void CopyTargetIntoIntermediate(Camera& camera);
 
 // Each gives the camera's target from then on; null is the back buffer.
 

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+
+class RenderTexture;
+class Texture;
+
+// What reflection probes do with their cubes on the graphics device. The back buffer is the target afterwards. Main
+// thread only.
+
+/// Draws something between two cubes into all faces of the target: 0 is the first, 1 the second. False, with an error
+/// in the log, when the game lacks the shader.
+bool BlendCubemap(const Texture* first, const Texture* second, float blend, RenderTexture* target);
+
+enum ConvolutionResult
+{
+    kConvolutionFailed = -1,
+    kConvolutionUnfinished,
+    kConvolutionDone
+};
+/// Which part of the work is to be done now.
+struct ConvolutionStep
+{
+    uint32_t faceMask = 0x3F; ///< a bit for each face
+    uint32_t firstMip = 1;
+    uint32_t lastMip = UINT32_MAX;
+    bool skipsSeedCopy = false; ///< the scratch texture has the level before the first from the last step
+    bool finishes = false;      ///< brings the levels to what roughness asks of them
+};
+/// Turns a probe's picture into what surfaces of every roughness mirror: each mip level is a blurred copy of the one
+/// above. `scratch` is a cube like the probe's; it may be the same when the levels are not to be finished.
+ConvolutionResult ConvolveReflectionCubemap(RenderTexture* probe, RenderTexture* scratch, const ConvolutionStep& step);

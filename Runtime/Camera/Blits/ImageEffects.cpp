@@ -1,0 +1,296 @@
+#include "Runtime/Camera/Blits/ImageEffects.h"
+
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStack.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
+
+#include <algorithm>
+#include <utility>
+
+static ProfilerMarker s_ImageEffects("Camera.ImageEffects", kProfilerRender);
+
+/// Nobody looks at the single samples of what is drawn over as a whole. Null is the back buffer.
+static void KeepOnlyResolvedSamples(const RenderTexture* target)
+{
+    constexpr uint32_t kOnlyResolved = 4;
+    GfxDevice& device = *GetGfxDevice();
+    const RenderSurfaceHandle color = target ? target->GetColorSurface() : device.GetBackBufferColorSurface();
+    const RenderSurfaceHandle depth = target ? target->GetDepthSurface() : device.GetBackBufferDepthSurface();
+    if (!color || color->samples < 2)
+        return;
+    device.SetRenderSurfaceFlags(color, kOnlyResolved);
+    if (depth)
+        device.SetRenderSurfaceFlags(depth, kOnlyResolved);
+}
+
+static int32_t GetAllSlices(const RenderTexture* target)
+{
+    return target && target->GetDimension() == kTexDim2DArray ? Graphics::kAllSlices : 0;
+}
+
+static void CopyImage(const RenderTexture* source, RenderTexture* destination,
+                      uint32_t flags = Graphics::kBlitSetsTarget)
+{
+    KeepOnlyResolvedSamples(destination);
+    Graphics::BlitCopy(source, destination, Graphics::kAllSlices,
+                       {.flags = flags, .destinationSlice = GetAllSlices(destination)});
+}
+
+/// A camera in a part of a texture copies its image into that part.
+static void CopyImageToPlace(const RenderTexture* source, RenderTexture* destination)
+{
+    const CameraStackState* state = GetRenderManager().GetCurrentStackState();
+    if (!destination || !state || !state->IsLastCamera() || !state->currentCamera)
+        return CopyImage(source, destination);
+    GfxDevice& device = *GetGfxDevice();
+    const RectInt viewport = device.GetViewport();
+    device.SetViewport(state->currentCamera->GetPixelRectInt(true));
+    CopyImage(source, destination, Graphics::kBlitSetsTarget | Graphics::kBlitKeepsViewport);
+    device.SetViewport(viewport);
+}
+
+// --- The effects, one after the other ---
+
+namespace
+{
+/// The image on its way through the effects. What it borrows for that it gives back.
+class EffectChain
+{
+public:
+    explicit EffectChain(RenderTexture* source)
+        : m_Source(source), m_IsHDR(source && IsIEEE754Format(source->GetColorFormat()))
+    {
+    }
+    EffectChain(const EffectChain&) = delete;
+    ~EffectChain() { RenderBufferManager::Get()->ReleaseTempBuffer(m_Borrowed); }
+
+    RenderTexture* GetSource() const { return m_Source; }
+
+    /// Null when it cannot be had. `wanting` is the filter that wants it to be like that.
+    RenderTexture* BorrowLikeSource(const ImageFilter& wanting, bool keepsFormat)
+    {
+        const RenderTextureDesc screen = GetScreenDesc();
+        RenderTextureDesc desc = m_Source ? m_Source->GetDescriptor() : screen;
+        if (!keepsFormat)
+            desc.colorFormat = screen.colorFormat;
+        if (wanting.queue == ImageFilter::kAfterScaling)
+            desc.flags &= ~kRTFlagDynamicallyScalable;
+        return Borrow(desc);
+    }
+    /// As large as the camera's image is on the screen.
+    RenderTexture* BorrowScreen()
+    {
+        RenderTextureDesc desc = GetScreenDesc();
+        if (GetAllSlices(m_Source) != 0)
+        {
+            desc.dimension = kTexDim2DArray;
+            desc.volumeDepth = m_Source->GetDescriptor().volumeDepth;
+        }
+        return Borrow(desc);
+    }
+
+    /// What it holds is the image from now on.
+    void Continue(RenderTexture* borrowed)
+    {
+        RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(m_Borrowed, borrowed));
+        m_Source = borrowed;
+    }
+
+    void Run(const ImageFilter& filter, const dynamic_array<ImageFilter>& present, RenderTexture* destination)
+    {
+        const DeviceSample sample(*GetGfxDevice(), s_ImageEffects);
+        if (destination)
+            destination->Create();
+        // An effect may have switched another one off, or destroyed it.
+        const bool isStillThere =
+            std::any_of(present.begin(), present.end(),
+                        [&](const ImageFilter& other)
+                        { return other.component == filter.component && other.callback == filter.callback; });
+        if (isStillThere)
+            filter.callback(*filter.component, m_Source, destination);
+        else
+            CopyImage(m_Source, destination);
+    }
+    void TurnToLDR() { m_IsHDR = false; }
+
+private:
+    RenderTextureDesc GetScreenDesc() const
+    {
+        RenderTextureDesc desc;
+        desc.width = desc.height = -1;
+        desc.colorFormat = GetCameraTargetGraphicsFormat(m_IsHDR, false);
+        desc.depthStencilFormat = kFormatNone;
+        return desc;
+    }
+    static RenderTexture* Borrow(const RenderTextureDesc& desc)
+    {
+        RenderTexture* texture = RenderBufferManager::Get()->GetTempBufferFromDesc(desc);
+        if (texture)
+            texture->SetName("ImageEffects Temp");
+        return texture;
+    }
+
+    RenderTexture* m_Source;
+    RenderTexture* m_Borrowed = nullptr; // the source, if it is borrowed
+    bool m_IsHDR;
+};
+} // namespace
+
+static void RenderImageEffects(RenderTexture* source, RenderTexture* destination,
+                               const dynamic_array<ImageFilter>& present)
+{
+    const DeviceSample sample(*GetGfxDevice(), s_ImageEffects);
+    if (present.empty())
+    {
+        if (source != destination)
+            CopyImageToPlace(source, destination);
+        return;
+    }
+
+    const dynamic_array<ImageFilter> filters(present, kMemTempAlloc); // scripts may change the list meanwhile
+    EffectChain chain(source);
+    if (filters[0].queue == ImageFilter::kAfterScaling && (source != destination || filters.size() > 1))
+        if (RenderTexture* screen = chain.BorrowScreen())
+        {
+            CopyImage(source, screen);
+            chain.Continue(screen);
+        }
+    for (size_t i = 0; i + 1 < filters.size(); ++i)
+    {
+        if (filters[i].transformsToLDR)
+            chain.TurnToLDR();
+        RenderTexture* next = chain.BorrowLikeSource(filters[i + 1], false);
+        chain.Run(filters[i], present, next);
+        chain.Continue(next);
+    }
+    if (chain.GetSource() != destination)
+    {
+        KeepOnlyResolvedSamples(destination);
+        chain.Run(filters.back(), present, destination);
+        return;
+    }
+    // Nobody can read what he draws into.
+    RenderTexture* last = chain.BorrowLikeSource(filters.back(), true);
+    chain.Run(filters.back(), present, last);
+    chain.Continue(last);
+    CopyImage(last, destination);
+}
+
+// --- Where they begin and end ---
+
+namespace
+{
+struct ImagePlaces
+{
+    RenderTexture* source;
+    RenderTexture* destination;
+};
+} // namespace
+
+static ImagePlaces GetImagePlaces(CameraStackState& state)
+{
+    switch (state.targetMode)
+    {
+    case kTargetBackBuffer:
+        return {nullptr, nullptr};
+    case kTargetExplicit:
+    {
+        RenderTexture* target = state.targetBuffers.targetTexture;
+        if (!target && !state.IsLastCamera())
+            target = state.currentCamera->GetCurrentTargetTexture();
+        return {target, target};
+    }
+    case kTargetIntermediate:
+    {
+        RenderTexture* intermediate = state.intermediateTarget.GetTexture(state.eyeIndex);
+        return {intermediate, state.IsLastCamera() ? state.currentCamera->GetTargetTexture() : intermediate};
+    }
+    default:
+        return {state.GetStereoTargetTexture(true), state.GetStereoTargetTexture(false)};
+    }
+}
+
+RenderTexture* RenderOpaqueImageEffects(const ImageFilters& filters)
+{
+    CameraStackState& state = *GetRenderManager().GetCurrentStackState();
+    RenderTexture* image = GetImagePlaces(state).source;
+    RenderImageEffects(image, image, filters.GetAfterOpaque());
+    return state.GetTargetTexture();
+}
+
+RenderTexture* RenderFinalImageEffects(const ImageFilters& filters)
+{
+    CameraStackState& state = *GetRenderManager().GetCurrentStackState();
+    const ImagePlaces places = GetImagePlaces(state);
+    if (places.source && places.destination)
+        places.destination->SetFlipState(places.source->GetFlipState());
+    RenderImageEffects(places.source, places.destination, filters.GetAfterEverything());
+    if (!state.IsLastCamera())
+        return state.GetTargetTexture();
+    if (state.targetMode >= kTargetStereoIntermediate)
+        return GetVRDeviceInterface()->GetEyeTexture(StereoEye(state.eyeIndex));
+    return state.targetMode == kTargetBackBuffer ? nullptr : state.currentCamera->GetTargetTexture();
+}
+
+// --- What was there before ---
+
+/// What the camera's target is without the intermediate texture; null for the screen.
+static RenderTexture* GetRealTarget(const Camera& camera)
+{
+    VRDeviceInterface* vrDevice = camera.GetStereoEnabled() ? GetVRDeviceInterface() : nullptr;
+    if (!vrDevice)
+        return camera.GetTargetTexture();
+    const auto eye = StereoEye(GetGfxDevice()->GetStereoActiveEye() == 1 << kStereoEyeRight);
+    const uint32_t present = vrDevice->GetEyeTextureIndex();
+    vrDevice->SetEyeTextureIndex(vrDevice->HasEyeTexturesOfItsOwnKind() ? 0 : uint32_t(eye));
+    RenderTexture* target = vrDevice->GetEyeTexture(eye);
+    vrDevice->SetEyeTextureIndex(present);
+    return target;
+}
+
+void CopyTargetIntoIntermediate(Camera& camera)
+{
+    RenderTexture* source = GetRealTarget(camera);
+    RenderTexture* destination = camera.GetCurrentTargetTexture();
+    if (!destination || destination == source)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    RectInt rect = camera.GetPixelRectInt(false);
+    if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
+        rect.y = source->GetDataHeight() - (rect.y + rect.height);
+
+    // What is copied has one sample a pixel.
+    const bool areAlike = source && destination->GetDescriptor().antiAliasing < 2 &&
+                          source->GetColorFormat() == destination->GetColorFormat();
+    RenderTexture* copy = areAlike ? destination
+                                   : RenderBufferManager::Get()->GetTempBuffer(rect.width, rect.height, kFormatNone,
+                                                                               destination->GetColorFormat());
+    RenderTexture* active = RenderTexture::GetActive();
+    if (copy)
+    {
+        RenderTexture::SetActive(source, 0, -1, 0, 0);
+        copy->GrabPixels(rect.x, rect.y, std::min(copy->GetDataWidth(), rect.width), rect.height);
+    }
+    if (copy && !areAlike)
+    {
+        if (!source)
+            copy->SetTexelHeightSign(false);
+        Graphics::BlitCopy(copy, destination);
+        RenderBufferManager::Get()->ReleaseTempBuffer(copy);
+    }
+    if (camera.m_ClearFlags == kCameraClearNothing)
+    {
+        RenderTexture::SetActive(destination, 0, -1, 0, 0);
+        device.Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
+    }
+    KeepOnlyResolvedSamples(active);
+    RenderTexture::SetActive(active, 0, -1, 0, 0);
+}

@@ -1,0 +1,171 @@
+#include "Runtime/Shaders/GrabPass.h"
+
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStack.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/GrabPassRecord.h"
+#include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
+
+#include <algorithm>
+
+namespace
+{
+const FastPropertyName s_GrabTexture("_GrabTexture");
+
+struct NamedTexture
+{
+    FastPropertyName name;
+    RenderTexture* texture;
+};
+RenderTexture* s_DefaultTexture = nullptr; // of the latest grab without a name
+dynamic_array<NamedTexture> s_NamedTextures{kMemShader};
+
+FastPropertyName GetTextureName(const ShaderPass& pass)
+{
+    return pass.GetGrabTexture() == FastPropertyName() ? s_GrabTexture : pass.GetGrabTexture();
+}
+
+/// Like the target, but for its depth and its samples.
+RenderTextureDesc GetGrabTextureDesc(Camera& camera)
+{
+    RenderTextureDesc desc;
+    desc.depthStencilFormat = kFormatNone;
+    bool isScaled;
+    if (const RenderTexture* active = RenderTexture::GetActive())
+    {
+        const RenderTextureDesc& target = active->GetDescriptor();
+        desc.width = target.width;
+        desc.height = target.height;
+        desc.volumeDepth = target.volumeDepth;
+        desc.dimension = target.dimension;
+        desc.vrUsage = target.vrUsage;
+        desc.colorFormat = active->GetColorFormat();
+        isScaled = active->GetUseDynamicScale();
+    }
+    else
+    {
+        const RectInt rect = camera.GetPixelRectInt(true);
+        desc.width = rect.width;
+        desc.height = rect.height;
+        desc.vrUsage = RenderBufferManager::Get()->GetStereoUsage();
+        desc.colorFormat = GetCameraTargetGraphicsFormat(camera.m_UsingHDR, false);
+        isScaled = camera.GetAllowDynamicResolution();
+    }
+    if (isScaled)
+        desc.flags |= kRTFlagDynamicallyScalable;
+    return desc;
+}
+
+RenderTexture* BorrowGrabTexture(Camera& camera)
+{
+    RenderTexture* texture = RenderBufferManager::Get()->GetTempBufferFromDesc(GetGrabTextureDesc(camera));
+    if (!texture)
+        return nullptr;
+    texture->SetName("GrabPass Temp");
+    texture->Create();
+    texture->SetTexelHeightSign(false);
+    return texture;
+}
+
+/// Null when it cannot be had. `outIsGrabbed`: the camera has met this name before.
+RenderTexture* GetGrabTexture(Camera& camera, FastPropertyName name, bool& outIsGrabbed)
+{
+    outIsGrabbed = false;
+    if (name == s_GrabTexture)
+    {
+        RenderBufferManager::Get()->ReleaseTempBuffer(s_DefaultTexture);
+        return s_DefaultTexture = BorrowGrabTexture(camera);
+    }
+    const auto found = std::find_if(s_NamedTextures.begin(), s_NamedTextures.end(),
+                                    [name](const NamedTexture& named) { return named.name == name; });
+    outIsGrabbed = found != s_NamedTextures.end();
+    if (outIsGrabbed)
+        return found->texture;
+    RenderTexture* texture = BorrowGrabTexture(camera);
+    if (texture)
+        s_NamedTextures.push_back({name, texture});
+    return texture;
+}
+} // namespace
+
+void ApplyGrabPassImmediate(const ShaderPass& pass, ShaderPropertySheet& outProperties)
+{
+    const RenderManager* manager = GetRenderManagerPtr();
+    Camera* camera = manager ? manager->GetCurrentCamera() : nullptr;
+    if (!camera)
+        return;
+    const FastPropertyName name = GetTextureName(pass);
+    bool isGrabbed;
+    RenderTexture* texture = GetGrabTexture(*camera, name, isGrabbed);
+    if (!texture)
+        return;
+    if (!isGrabbed)
+    {
+        const RectInt rect = RenderTexture::GetActive()
+                                 ? RectInt(0, 0, texture->GetDataWidth(), texture->GetDataHeight())
+                                 : camera->GetPixelRectInt(true);
+        texture->GrabPixels(rect.x, rect.y, rect.width, rect.height);
+    }
+    outProperties.SetTextureAndScaleOffset(name, texture, Vector2f(1, 1), Vector2f(0, 0));
+}
+
+bool PrepareGrabPass(GrabPassRecordMap& records, const ShaderPass& pass, Camera& camera)
+{
+    const FastPropertyName name = GetTextureName(pass);
+    if (records.Find(name))
+        return true;
+    bool isGrabbed;
+    RenderTexture* texture = GetGrabTexture(camera, name, isGrabbed);
+    const RenderSurfaceHandle surface = texture ? texture->GetColorSurface() : nullptr;
+    if (!surface)
+        return false;
+
+    RectInt rect;
+    if (!camera.GetStereoEnabled())
+        rect = RectfToRectInt(camera.GetRenderRectangle());
+    else if (const RenderTexture* target = camera.GetCurrentTargetTexture())
+        rect = RectInt(0, 0, target->GetDataWidth(), target->GetDataHeight());
+    texture->ClampRectToSize(rect.x, rect.y, rect.width, rect.height);
+
+    GrabPassRecord& record = records.FindOrAdd(name);
+    record.surface = surface;
+    record.rectangle = rect;
+    record.isDefaultName = name == s_GrabTexture;
+    record.isGrabbed = isGrabbed;
+    record.properties.SetTextureAndScaleOffset(name, texture, Vector2f(1, 1), Vector2f(0, 0));
+    GetGlobalShaderProperties().sheet.CopyTextureFrom(name, record.properties);
+    return true;
+}
+
+void ApplyPreparedGrabPass(const ShaderPass& pass, const GrabPassRecordMap& records, ShaderPropertySheet& outProperties)
+{
+    const FastPropertyName name = GetTextureName(pass);
+    GrabPassRecord* record = records.Find(name);
+    if (!record)
+        return;
+    if (record->isDefaultName || !record->isGrabbed)
+    {
+        const RectInt& rect = record->rectangle;
+        RenderTexture::GrabPixelsIntoSurface(record->surface, nullptr, rect.x, rect.y, rect.width, rect.height);
+        record->isGrabbed = true;
+    }
+    outProperties.CopyTextureFrom(name, record->properties);
+}
+
+void ReleaseGrabTextures()
+{
+    RenderBufferManager::Get()->ReleaseTempBuffer(s_DefaultTexture);
+    for (const NamedTexture& named : s_NamedTextures)
+        RenderBufferManager::Get()->ReleaseTempBuffer(named.texture);
+    ForgetGrabTextures();
+}
+
+void ForgetGrabTextures()
+{
+    s_DefaultTexture = nullptr;
+    s_NamedTextures.clear();
+}

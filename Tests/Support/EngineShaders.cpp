@@ -1,0 +1,21 @@
+#include "Tests/Support/EngineShaders.h"
+
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <string>
+
+Shader& AddEngineShader(const char* file)
+{
+    const GameData::ShaderDescription description =
+        GameData::ReadShaderFile(std::string(TEST_SOURCE_FOLDER "/Resources/Shaders/") + file + ".shader");
+    Shader& shader = *MakeObject<Shader>();
+    ReadStored(shader, GameData::Shader(description));
+    shader.AwakeFromLoadThreaded();
+    shader.AwakeFromLoad(kAwakeFromFile);
+    GetShaderNameRegistry().AddShader(PPtr<Shader>(&shader), description.name.c_str());
+    return shader;
+}
