@@ -88,35 +88,6 @@ void ImageReference::BlitImage(int x, int y, const ImageReference& source, Image
     ::BlitImage(turned.ClipImage(std::max(-x, 0), std::max(-y, 0), target.m_Width, target.m_Height), target, kBlitCopy);
 }
 
-void ImageReference::FlipImageY() const
-{
-    if (!m_Pixels)
-        return;
-    for (int low = 0, high = m_Height - 1; low < high; ++low, --high)
-        std::swap_ranges(GetRowPtr(low), GetRowPtr(low) + ComputeTextureRowBytes(m_Width, m_Format), GetRowPtr(high));
-}
-
-// Provisional: only images of 32-bit colours are cleared.
-void ImageReference::ClearImage(const ColorRGBA32& color, uint32_t clearMode) const
-{
-    if (!m_Pixels || m_Format != kFormatRGBA8_UNorm)
-        return;
-    for (int y = 0; y < m_Height; ++y)
-        for (ColorRGBA32 *pixel = reinterpret_cast<ColorRGBA32*>(GetRowPtr(y)), *end = pixel + m_Width; pixel < end;
-             ++pixel)
-        {
-            if (clearMode & kClearColorChannels)
-                *pixel = ColorRGBA32(color.r, color.g, color.b, pixel->a);
-            if (clearMode & kClearAlphaChannel)
-                pixel->a = color.a;
-        }
-}
-
-void ImageReference::ClearImage(const ColorRGBAf& color, uint32_t clearMode) const
-{
-    ClearImage(ColorRGBA32(color), clearMode);
-}
-
 // --- Owned images ---
 
 Image::Image(int width, int height, GraphicsFormat format, MemLabelId label) : m_Label(label)

@@ -2,6 +2,8 @@
 
 #include "Runtime/Graphics/GraphicsFormat.h"
 
+#include <array>
+
 /// How a channel is stored. Numbers up to 16 stand for so many bits of a fraction, which is 1 when all are set.
 enum ChannelKind : uint8_t
 {
@@ -62,8 +64,32 @@ inline constexpr PixelLayout kPixelLayouts[] = {
 /// Null for other formats.
 constexpr const PixelLayout* FindPixelLayout(GraphicsFormat format)
 {
-    for (const PixelLayout& layout : kPixelLayouts)
-        if (layout.format == format)
-            return &layout;
-    return nullptr;
+    constexpr auto kPlaces = []
+    {
+        std::array<uint8_t, kGraphicsFormatCount> places = {}; // counted from 1
+        for (const PixelLayout& layout : kPixelLayouts)
+            places[layout.format] = uint8_t(&layout - kPixelLayouts + 1);
+        return places;
+    }();
+    const int place = IsValidGraphicsFormat(format) ? kPlaces[format] : 0;
+    return place ? &kPixelLayouts[place - 1] : nullptr;
+}
+
+/// The bits of a channel.
+inline uint32_t GetChannel(const uint8_t* pixel, const PixelLayout& layout, int channel)
+{
+    const int bits = GetChannelBits(layout.kinds[channel]), shift = layout.offsets[channel] % 8;
+    const uint8_t* bytes = pixel + layout.offsets[channel] / 8;
+    uint64_t value = 0;
+    for (int i = 0; i * 8 < shift + bits; ++i)
+        value |= uint64_t(bytes[i]) << i * 8;
+    return uint32_t(value >> shift & ((1ULL << bits) - 1));
+}
+
+/// Sets the bits of a channel that were 0 before.
+inline void AddChannel(uint8_t* pixel, const PixelLayout& layout, int channel, uint32_t value)
+{
+    uint8_t* byte = pixel + layout.offsets[channel] / 8;
+    for (uint64_t rest = uint64_t(value) << layout.offsets[channel] % 8; rest; rest >>= 8)
+        *byte++ |= uint8_t(rest);
 }

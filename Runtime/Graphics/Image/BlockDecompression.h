@@ -2,11 +2,8 @@
 
 #include "Runtime/Graphics/GraphicsFormat.h"
 
-/// Unpacks the formats that CanDecompressFormat names: to pixels of 32 bits, or, from those of high dynamic range, to
-/// the given format. Whole blocks are written, whose rows are `pitch` pixels apart: there must be room for them.
-// Provisional: nothing can be unpacked.
-inline bool DecompressBlockCompressedImage(GraphicsFormat format, GraphicsFormat destinationFormat, int width,
-                                           int height, const void* source, int pitch, void* destination)
-{
-    return false;
-}
+/// Unpacks images of the BC family: BC6H to pixels of four floats or halves when asked for these, everything else to
+/// RGBA8. Whole blocks are written, whose rows are `pitch` pixels apart: there must be room for them. False when there
+/// is no source, or its format has signs.
+bool DecompressBlockCompressedImage(GraphicsFormat format, GraphicsFormat destinationFormat, int width, int height,
+                                    const void* source, int pitch, void* destination);
