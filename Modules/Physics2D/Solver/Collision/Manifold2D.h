@@ -1,0 +1,90 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/SolverMath2D.h"
+
+#include <cstdint>
+
+class CircleShape2D;
+class EdgeShape2D;
+class PolygonShape2D;
+
+/// Names the features of two shapes that make a contact point. It stays the same while the shapes slide a little: so a
+/// point is known again in the next step.
+struct ContactID2D
+{
+    enum FeatureType : uint8_t
+    {
+        kVertex,
+        kFace
+    };
+
+    constexpr ContactID2D GetSwapped() const { return {indexB, indexA, typeB, typeA}; }
+    constexpr bool operator==(const ContactID2D&) const = default;
+
+    uint8_t indexA = 0;
+    uint8_t indexB = 0;
+    FeatureType typeA = kVertex;
+    FeatureType typeB = kVertex;
+};
+
+struct ManifoldPoint2D
+{
+    Vector2f localPoint; ///< see Manifold2D::Type
+    float normalImpulse = 0;
+    float tangentImpulse = 0;
+    ContactID2D id;
+};
+
+/// How two shapes touch, in up to two points. It is told in the shapes' own frames, so that it holds while they move a
+/// little. The functions below make it: they never allocate, and any thread may call them.
+struct Manifold2D
+{
+    enum Type : int32_t
+    {
+        kCircles, ///< localPoint lies on shape A, the only point on B; there is no localNormal
+        kFaceA,   ///< localPoint and localNormal are a face of shape A, the points lie on B
+        kFaceB    ///< the other way round
+    };
+
+    void SetSinglePoint(Type manifoldType, const Vector2f& normal, const Vector2f& facePoint, const Vector2f& point,
+                        ContactID2D id = {});
+
+    ManifoldPoint2D points[2];
+    Vector2f localNormal;
+    Vector2f localPoint;
+    Type type;
+    int32_t pointCount = 0;
+    float radiusA;
+    float radiusB;
+};
+
+/// A manifold in the world.
+struct WorldManifold2D
+{
+    /// Does nothing for a manifold without points.
+    void Initialize(const Manifold2D& manifold, const Transform2D& transformA, float radiusA,
+                    const Transform2D& transformB, float radiusB);
+
+    Vector2f normal; ///< from shape A towards B
+    Vector2f points[2];
+    float separations[2]; ///< below 0 where the shapes overlap
+};
+
+// Each gives the manifold no points when the shapes are apart. They leave the impulses and radii of the manifold alone.
+
+void CollideCircles(Manifold2D& manifold, const CircleShape2D& circleA, const Transform2D& transformA,
+                    const CircleShape2D& circleB, const Transform2D& transformB);
+void CollidePolygonAndCircle(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
+                             const CircleShape2D& circleB, const Transform2D& transformB);
+void CollideEdgeAndCircle(Manifold2D& manifold, const EdgeShape2D& edgeA, const Transform2D& transformA,
+                          const CircleShape2D& circleB, const Transform2D& transformB);
+void CollideEdgeAndPolygon(Manifold2D& manifold, const EdgeShape2D& edgeA, const Transform2D& transformA,
+                           const PolygonShape2D& polygonB, const Transform2D& transformB);
+
+/// For polygons with nothing but their skin.
+void CollidePolygons(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
+                     const PolygonShape2D& polygonB, const Transform2D& transformB);
+
+/// For polygons of any radius, also segments.
+void CollideRoundedPolygons(Manifold2D& manifold, const PolygonShape2D& polygonA, const Transform2D& transformA,
+                            const PolygonShape2D& polygonB, const Transform2D& transformB);

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/Collision/Distance2D.h"
+
+struct TOIInput2D
+{
+    const DistanceProxy2D& proxyA;
+    const DistanceProxy2D& proxyB;
+    Sweep2D sweepA;
+    Sweep2D sweepB;
+    float tMax; ///< where the sweeps end: a fraction of the way that they describe
+};
+
+struct TOIOutput2D
+{
+    enum State : int32_t
+    {
+        kUnknown,
+        kFailed, ///< something may have touched, but rounding hid when
+        kOverlapped,
+        kTouching,
+        kSeparated
+    };
+
+    State state;
+    float t;
+};
+
+/// When two moving shapes touch first. Touching begins shortly before their surfaces meet, so that whoever stops them
+/// there leaves something to correct.
+TOIOutput2D TimeOfImpact(TOIInput2D input);

@@ -1,0 +1,220 @@
+#include "Modules/Physics2D/Solver/ContactManager2D.h"
+
+#include "Modules/Physics2D/Solver/BlockAllocator2D.h"
+#include "Modules/Physics2D/Solver/PhysicsBody2D.h"
+
+ContactManager2D::ContactManager2D(BlockAllocator2D& allocator)
+    : normalContacts(kMemPhysics2D), continuousContacts(kMemPhysics2D), m_Allocator(allocator)
+{
+    normalContacts.reserve(1024);
+    continuousContacts.reserve(1024);
+}
+
+bool ContactManager2D::ShouldCollide(const PhysicsFixture2D& fixtureA, const PhysicsFixture2D& fixtureB) const
+{
+    if (filter)
+        return filter->ShouldCollide(fixtureA, fixtureB);
+    if (fixtureA.groupIndex != 0 && fixtureA.groupIndex == fixtureB.groupIndex)
+        return fixtureA.groupIndex > 0;
+    return (fixtureA.categoryBits & fixtureB.maskBits) && (fixtureA.maskBits & fixtureB.categoryBits);
+}
+
+void ContactManager2D::FindNewContacts()
+{
+    broadPhase.UpdatePairs([this](void* proxyA, void* proxyB)
+                           { AddPair(*static_cast<FixtureProxy2D*>(proxyA), *static_cast<FixtureProxy2D*>(proxyB)); });
+}
+
+static bool HasContact(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB)
+{
+    // It stands in the lists of both bodies, and the ground's may be endless: so the shorter list ends the search.
+    const auto isBetween = [&](const PhysicsContact2D& c)
+    {
+        return (c.fixtureA == proxyA.fixture && c.fixtureB == proxyB.fixture && c.childIndexA == proxyA.childIndex &&
+                c.childIndexB == proxyB.childIndex) ||
+               (c.fixtureA == proxyB.fixture && c.fixtureB == proxyA.fixture && c.childIndexA == proxyB.childIndex &&
+                c.childIndexB == proxyA.childIndex);
+    };
+    const ContactEdge2D* edgeA = proxyA.fixture->body->contacts;
+    const ContactEdge2D* edgeB = proxyB.fixture->body->contacts;
+    for (; edgeA && edgeB; edgeA = edgeA->next, edgeB = edgeB->next)
+        if (isBetween(*edgeA->contact) || isBetween(*edgeB->contact))
+            return true;
+    return false;
+}
+
+bool ContactManager2D::IsNewPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB) const
+{
+    const PhysicsBody2D& bodyA = *proxyA.fixture->body;
+    const PhysicsBody2D& bodyB = *proxyB.fixture->body;
+    return &bodyA != &bodyB && !HasContact(proxyA, proxyB) && bodyB.ShouldCollide(bodyA) &&
+           ShouldCollide(*proxyA.fixture, *proxyB.fixture);
+}
+
+void ContactManager2D::AddPair(FixtureProxy2D& proxyA, FixtureProxy2D& proxyB)
+{
+    if (!IsNewPair(proxyA, proxyB))
+        return;
+    if (PhysicsContact2D* contact = PhysicsContact2D::Create(*proxyA.fixture, proxyA.childIndex, *proxyB.fixture,
+                                                             proxyB.childIndex, m_Allocator))
+        AddContact(*contact);
+}
+
+static void Link(ContactEdge2D& edge, PhysicsContact2D& contact, PhysicsBody2D& body, PhysicsBody2D& other)
+{
+    edge = {&other, &contact, nullptr, body.contacts};
+    if (body.contacts)
+        body.contacts->previous = &edge;
+    body.contacts = &edge;
+}
+
+static void Unlink(ContactEdge2D& edge, PhysicsBody2D& body)
+{
+    (edge.previous ? edge.previous->next : body.contacts) = edge.next;
+    if (edge.next)
+        edge.next->previous = edge.previous;
+}
+
+/// A sensor on a moving body notices things without disturbing them.
+static bool DoesNewContactWake(const PhysicsFixture2D& a, const PhysicsFixture2D& b)
+{
+    if (!a.isSensor)
+        return !b.isSensor || b.body->IsStatic();
+    return a.body->IsStatic() || (b.isSensor && b.body->IsStatic());
+}
+
+void ContactManager2D::AddContact(PhysicsContact2D& contact)
+{
+    PhysicsBody2D& bodyA = contact.GetBodyA();
+    PhysicsBody2D& bodyB = contact.GetBodyB();
+    const bool isContinuous = !contact.HasSensor() && ((bodyA.flags | bodyB.flags) & PhysicsBody2D::kBullet);
+    if (isContinuous)
+        contact.flags |= PhysicsContact2D::kContinuous;
+    auto& list = isContinuous ? continuousContacts : normalContacts;
+    contact.managerIndex = int32_t(list.size());
+    list.push_back(&contact);
+
+    contact.next = contacts;
+    if (contacts)
+        contacts->previous = &contact;
+    contacts = &contact;
+    Link(contact.nodeA, contact, bodyA, bodyB);
+    Link(contact.nodeB, contact, bodyB, bodyA);
+
+    if (DoesNewContactWake(*contact.fixtureA, *contact.fixtureB))
+        for (PhysicsBody2D* body : {&bodyA, &bodyB})
+            if (!(body->flags & PhysicsBody2D::kCreatedAsleep))
+                body->WakeUp();
+}
+
+bool ContactManager2D::IsStillAllowed(const PhysicsContact2D& contact) const
+{
+    return contact.GetBodyB().ShouldCollide(contact.GetBodyA()) && ShouldCollide(*contact.fixtureA, *contact.fixtureB);
+}
+
+bool ContactManager2D::DoProxiesOverlap(const PhysicsContact2D& contact) const
+{
+    const int32_t proxyIdA = contact.fixtureA->proxies[contact.childIndexA].proxyId;
+    const int32_t proxyIdB = contact.fixtureB->proxies[contact.childIndexB].proxyId;
+    return broadPhase.GetFatAABB(proxyIdA).Overlaps(broadPhase.GetFatAABB(proxyIdB));
+}
+
+void ContactManager2D::Collide()
+{
+    Collide(normalContacts);
+    Collide(continuousContacts);
+}
+
+void ContactManager2D::Collide(dynamic_array<PhysicsContact2D*>& list)
+{
+    for (size_t i = 0; i < list.size();)
+    {
+        PhysicsContact2D& contact = *list[i];
+        if (contact.flags & PhysicsContact2D::kFilter)
+        {
+            if (!IsStillAllowed(contact))
+            {
+                Destroy(&contact); // another one takes its place in the list
+                continue;
+            }
+            contact.flags &= ~PhysicsContact2D::kFilter;
+        }
+        if (contact.IsAnyBodyMoving())
+        {
+            if (!DoProxiesOverlap(contact))
+            {
+                Destroy(&contact);
+                continue;
+            }
+            contact.Update(listener);
+        }
+        ++i;
+    }
+}
+
+void ContactManager2D::Destroy(PhysicsContact2D* contact)
+{
+    if (listener && contact->HasFlags(PhysicsContact2D::kTouching))
+        listener->EndContact(*contact);
+
+    (contact->previous ? contact->previous->next : contacts) = contact->next;
+    if (contact->next)
+        contact->next->previous = contact->previous;
+    auto& list = contact->flags & PhysicsContact2D::kContinuous ? continuousContacts : normalContacts;
+    list.back()->managerIndex = contact->managerIndex;
+    list.erase_swap_back(&list[contact->managerIndex]);
+    Unlink(contact->nodeA, contact->GetBodyA());
+    Unlink(contact->nodeB, contact->GetBodyB());
+    PhysicsContact2D::Destroy(contact, m_Allocator);
+}
+
+void ContactManager2D::DestroyAll()
+{
+    broadPhase.ClearMoveBuffer();
+    while (contacts)
+        Destroy(contacts);
+}
+
+template <class Predicate>
+void ContactManager2D::DestroyContactsIf(PhysicsBody2D& body, const Predicate& predicate)
+{
+    for (ContactEdge2D* edge = body.contacts; edge;)
+    {
+        PhysicsContact2D* const contact = edge->contact;
+        edge = edge->next;
+        if (predicate(*contact))
+            Destroy(contact);
+    }
+}
+
+void ContactManager2D::DestroyBodyContacts(PhysicsBody2D& body)
+{
+    DestroyContactsIf(body, [](const PhysicsContact2D&) { return true; });
+}
+
+void ContactManager2D::DestroyFixtureContacts(PhysicsFixture2D& fixture)
+{
+    DestroyContactsIf(*fixture.body, [&](const PhysicsContact2D& contact)
+                      { return contact.fixtureA == &fixture || contact.fixtureB == &fixture; });
+}
+
+void ContactManager2D::RefilterFixture(PhysicsFixture2D& fixture)
+{
+    for (const ContactEdge2D* edge = fixture.body->contacts; edge; edge = edge->next)
+        if (edge->contact->fixtureA == &fixture || edge->contact->fixtureB == &fixture)
+            edge->contact->flags |= PhysicsContact2D::kFilter;
+    TouchProxies(fixture);
+}
+
+void ContactManager2D::RefilterContactsBetween(const PhysicsBody2D& bodyA, const PhysicsBody2D& bodyB)
+{
+    for (const ContactEdge2D* edge = bodyB.contacts; edge; edge = edge->next)
+        if (edge->other == &bodyA)
+            edge->contact->flags |= PhysicsContact2D::kFilter;
+}
+
+void ContactManager2D::TouchProxies(const PhysicsFixture2D& fixture)
+{
+    for (int32_t i = 0; i < fixture.proxyCount; ++i)
+        broadPhase.TouchProxy(fixture.proxies[i].proxyId);
+}

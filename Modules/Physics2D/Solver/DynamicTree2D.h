@@ -1,0 +1,165 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/Collision/Shape2D.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/DynamicArray.h"
+
+/// A binary tree of boxes: its leaves are what somebody has put in, and each other node's box holds both its
+/// children's.
+///
+///     const int32_t leaf = tree.CreateLeaf(box, userData);
+///     tree.Query(region, [&](int32_t leaf) { ...; return true; });      // true: go on
+///
+/// It turns itself so that no way down is much longer than another. A leaf keeps its index until it is destroyed. Any
+/// thread may search while nobody changes the tree.
+class DynamicTree2D
+{
+public:
+    static constexpr int32_t kNone = -1;
+
+    DynamicTree2D();
+
+    int32_t CreateLeaf(const AABB2D& box, void* userData);
+    void DestroyLeaf(int32_t leaf);
+    void MoveLeaf(int32_t leaf, const AABB2D& box);
+
+    const AABB2D& GetBox(int32_t leaf) const { return m_Nodes[leaf].aabb; }
+    void* GetUserData(int32_t leaf) const { return m_Nodes[leaf].userData; }
+
+    /// Calls `callback(leaf)` for each leaf whose box overlaps this one, until it returns false.
+    template <class Callback>
+    void Query(const AABB2D& box, Callback&& callback) const;
+
+    /// Calls `callback(input, leaf)` for each leaf that the ray may meet, in no particular order. It returns how long
+    /// the ray is from now on: 0 ends the search, a negative number leaves the ray as it is.
+    template <class Callback>
+    void RayCast(RayCastInput2D input, Callback&& callback) const;
+
+    int32_t GetNodeCount() const { return m_NodeCount; }
+    int32_t GetHeight() const { return m_Root == kNone ? 0 : m_Nodes[m_Root].height; }
+
+private:
+    struct TreeNode2D
+    {
+        bool IsLeaf() const { return child1 == kNone; }
+
+        AABB2D aabb;
+        void* userData;
+        int32_t parent; ///< the next free node, of a free one
+        int32_t child1;
+        int32_t child2;
+        int32_t height; ///< above the leaves; -1 of a free node
+    };
+
+    /// Nodes that a search has still to look at. Only very large trees need more room than it has.
+    class Stack
+    {
+    public:
+        ~Stack()
+        {
+            if (m_Nodes != m_Inline)
+                FreeWithLabel(m_Nodes, kMemPhysics2D);
+        }
+        bool IsEmpty() const { return m_Count == 0; }
+        int32_t Pop() { return m_Nodes[--m_Count]; }
+        void Push(int32_t node)
+        {
+            if (m_Count == m_Capacity)
+                Grow();
+            m_Nodes[m_Count++] = node;
+        }
+
+    private:
+        void Grow();
+
+        int32_t m_Count = 0;
+        int32_t m_Capacity = 256;
+        int32_t* m_Nodes = m_Inline;
+        int32_t m_Inline[256];
+    };
+
+    int32_t AllocateNode();
+    void FreeNode(int32_t node);
+    void InsertLeaf(int32_t leaf);
+    void RemoveLeaf(int32_t leaf);
+    int32_t FindSibling(const AABB2D& box) const;
+    void ReplaceChild(int32_t parent, int32_t child, int32_t replacement);
+    int32_t Balance(int32_t node);
+    void Refit(int32_t node);
+    void RefitUpwards(int32_t node);
+
+    int32_t m_Root = kNone;
+    int32_t m_NodeCount = 0;
+    int32_t m_FreeList = kNone;
+    dynamic_array<TreeNode2D> m_Nodes;
+};
+
+template <class Callback>
+void DynamicTree2D::Query(const AABB2D& box, Callback&& callback) const
+{
+    if (m_Root == kNone)
+        return;
+    Stack stack;
+    stack.Push(m_Root);
+    while (!stack.IsEmpty())
+    {
+        const int32_t index = stack.Pop();
+        const TreeNode2D& node = m_Nodes[index];
+        if (!node.aabb.Overlaps(box))
+            continue;
+        if (!node.IsLeaf())
+        {
+            stack.Push(node.child1);
+            stack.Push(node.child2);
+        }
+        else if (!callback(index))
+        {
+            return;
+        }
+    }
+}
+
+template <class Callback>
+void DynamicTree2D::RayCast(RayCastInput2D input, Callback&& callback) const
+{
+    if (m_Root == kNone)
+        return;
+    const Vector2f way = input.p2 - input.p1;
+    const Vector2f direction = ToDirection(way);
+    const Vector2f side(-direction.y, direction.x);
+    const Vector2f absoluteSide(__builtin_fabsf(side.x), __builtin_fabsf(side.y));
+    const auto getSegmentBox = [&]
+    {
+        const Vector2f end = input.p1 + input.maxFraction * way;
+        return AABB2D{Min(input.p1, end), Max(input.p1, end)};
+    };
+    AABB2D segmentBox = getSegmentBox();
+
+    Stack stack;
+    stack.Push(m_Root);
+    while (!stack.IsEmpty())
+    {
+        const int32_t index = stack.Pop();
+        const TreeNode2D& node = m_Nodes[index];
+        if (!node.aabb.Overlaps(segmentBox))
+            continue;
+        const Vector2f center = 0.5F * (node.aabb.lowerBound + node.aabb.upperBound);
+        const Vector2f extents = 0.5F * (node.aabb.upperBound - node.aabb.lowerBound);
+        if (__builtin_fabsf(Dot(side, input.p1 - center)) - Dot(absoluteSide, extents) > 0)
+            continue;
+        if (!node.IsLeaf())
+        {
+            stack.Push(node.child1);
+            stack.Push(node.child2);
+            continue;
+        }
+        const float maxFraction = callback(input, index);
+        if (maxFraction == 0)
+            return;
+        if (maxFraction > 0)
+        {
+            input.maxFraction = maxFraction;
+            segmentBox = getSegmentBox();
+        }
+    }
+}

@@ -1,0 +1,112 @@
+#include "Modules/Physics2D/Solver/PhysicsContact2D.h"
+
+#include "Modules/Physics2D/Solver/BlockAllocator2D.h"
+#include "Modules/Physics2D/Solver/Collision/Distance2D.h"
+#include "Modules/Physics2D/Solver/PhysicsBody2D.h"
+
+#include <algorithm>
+
+PhysicsContact2D::PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB)
+    : childIndexA(indexA), childIndexB(indexB), fixtureA(&a), fixtureB(&b)
+{
+    manifold.radiusA = a.shape->radius;
+    manifold.radiusB = b.shape->radius;
+    MixMaterials();
+}
+
+void PhysicsContact2D::MixMaterials()
+{
+    friction = __builtin_sqrtf(fixtureA->friction * fixtureB->friction);
+    restitution = std::max(fixtureA->restitution, fixtureB->restitution);
+}
+
+bool PhysicsContact2D::HasSensor() const
+{
+    return fixtureA->isSensor || fixtureB->isSensor;
+}
+
+PhysicsBody2D& PhysicsContact2D::GetBodyA() const
+{
+    return *fixtureA->body;
+}
+
+PhysicsBody2D& PhysicsContact2D::GetBodyB() const
+{
+    return *fixtureB->body;
+}
+
+bool PhysicsContact2D::IsAnyBodyMoving() const
+{
+    return fixtureA->body->IsMoving() || fixtureB->body->IsMoving();
+}
+
+void PhysicsContact2D::WakeBodies() const
+{
+    fixtureA->body->WakeUp();
+    fixtureB->body->WakeUp();
+}
+
+uint32_t PhysicsContact2D::UpdateManifold()
+{
+    if (!(flags & kHeldDisabled))
+        flags |= kEnabled;
+    const bool wasTouching = flags & kTouching;
+    const bool hasSensor = HasSensor();
+    const Transform2D& transformA = fixtureA->body->transform;
+    const Transform2D& transformB = fixtureB->body->transform;
+    bool isTouching;
+    if (hasSensor)
+    {
+        isTouching = TestOverlap(*fixtureA->shape, childIndexA, *fixtureB->shape, childIndexB, transformA, transformB);
+        manifold.pointCount = 0;
+    }
+    else
+    {
+        const ManifoldPoint2D oldPoints[2] = {manifold.points[0], manifold.points[1]};
+        const int32_t oldPointCount = manifold.pointCount;
+        manifold.radiusA = fixtureA->shape->radius;
+        manifold.radiusB = fixtureB->shape->radius;
+        Evaluate(manifold, transformA, transformB);
+        isTouching = manifold.pointCount > 0;
+
+        // Points that are known again start with the impulses that held them.
+        for (int32_t i = 0; i < manifold.pointCount; ++i)
+        {
+            ManifoldPoint2D& point = manifold.points[i];
+            const ManifoldPoint2D* old = std::find_if(oldPoints, oldPoints + oldPointCount,
+                                                      [&](const ManifoldPoint2D& o) { return o.id == point.id; });
+            const bool isKnown = old != oldPoints + oldPointCount;
+            point.normalImpulse = isKnown ? old->normalImpulse : 0;
+            point.tangentImpulse = isKnown ? old->tangentImpulse : 0;
+        }
+    }
+
+    flags = isTouching ? flags | kTouching : flags & ~kTouching;
+    uint32_t changes = 0;
+    if (isTouching != wasTouching)
+        changes = isTouching ? kTellBegin : kTellEnd;
+    if (isTouching != wasTouching && !hasSensor)
+        changes |= kTellTouchingChanged;
+    if (isTouching && !hasSensor)
+        changes |= kTellPreSolve;
+    return changes;
+}
+
+void PhysicsContact2D::Tell(uint32_t changes, ContactListener2D* listener)
+{
+    if (changes & kTellTouchingChanged)
+        WakeBodies();
+    if (!listener)
+        return;
+    if (changes & kTellBegin)
+        listener->BeginContact(*this);
+    if (changes & kTellEnd)
+        listener->EndContact(*this);
+    if (changes & kTellPreSolve)
+        listener->PreSolve(*this);
+}
+
+void PhysicsContact2D::Update(ContactListener2D* listener)
+{
+    Tell(UpdateManifold(), listener);
+}

@@ -1,0 +1,122 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/Collision/Manifold2D.h"
+
+#include <cstdint>
+
+class BlockAllocator2D;
+struct PhysicsBody2D;
+struct PhysicsContact2D;
+struct PhysicsFixture2D;
+
+/// The impulses with which a step has kept two fixtures apart, for each point of their manifold.
+struct ContactImpulse2D
+{
+    float normalImpulses[2];
+    float tangentImpulses[2];
+    int32_t pointCount;
+};
+
+/// Hears of all contacts of a world, on the thread that steps it. It may read the world, and disable contacts.
+class ContactListener2D
+{
+public:
+    virtual void BeginContact(PhysicsContact2D& contact) = 0;
+    virtual void EndContact(PhysicsContact2D& contact) = 0;
+    /// In each step, for contacts that touch and have no sensor; the solver hasn't seen the new manifold yet.
+    virtual void PreSolve(PhysicsContact2D& contact) = 0;
+    virtual void PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse) = 0;
+
+protected:
+    ~ContactListener2D() = default;
+};
+
+/// A contact's place in the list of one of its bodies.
+struct ContactEdge2D
+{
+    PhysicsBody2D* other;
+    PhysicsContact2D* contact;
+    ContactEdge2D* previous;
+    ContactEdge2D* next;
+};
+
+/// Two children of fixtures that are near to each other. It knows how they touch, and with what impulses they did last.
+///
+/// The contact manager makes one when the boxes of the two begin to overlap, and ends it when they no longer do. For a
+/// measurement between two shapes, queries make their own, which no world knows.
+struct PhysicsContact2D
+{
+    enum Flags : uint32_t
+    {
+        kIsland = 0x1, ///< solved in this step
+        kTouching = 0x2,
+        kEnabled = 0x4,       ///< may be solved; each update sets it again
+        kFilter = 0x8,        ///< the filter has to be asked again
+        kTimeOfImpact = 0x20, ///< `toi` holds
+        kHeldDisabled = 0x40, ///< updates leave it disabled
+        kContinuous = 0x80,   ///< in the list of those that watch for bullets
+
+        // What an update has to tell, until somebody does.
+        kTellDestroy = 0x10000,
+        kTellTouchingChanged = 0x20000,
+        kTellBegin = 0x40000,
+        kTellPreSolve = 0x80000,
+        kTellEnd = 0x100000,
+        kTellMask = 0x1F0000
+    };
+
+    /// Null for two shapes that never touch: edges and chains. The fixtures may change places: the contact's fixtureA
+    /// has the kind of shape that Evaluate wants first.
+    static PhysicsContact2D* Create(PhysicsFixture2D& fixtureA, int32_t childIndexA, PhysicsFixture2D& fixtureB,
+                                    int32_t childIndexB, BlockAllocator2D& allocator);
+    /// Wakes the bodies if they touched.
+    static void Destroy(PhysicsContact2D* contact, BlockAllocator2D& allocator);
+
+    /// Finds the manifold of the two children where the transforms put them.
+    virtual void Evaluate(Manifold2D& result, const Transform2D& transformA, const Transform2D& transformB) const = 0;
+
+    /// Finds how the fixtures touch now, and tells the listener, if there is one.
+    void Update(ContactListener2D* listener);
+
+    // The two halves of Update. Jobs may run the first on several contacts at once: it changes nothing else.
+    uint32_t UpdateManifold(); ///< returns flags of kTellMask
+    void Tell(uint32_t changes, ContactListener2D* listener);
+
+    bool HasFlags(uint32_t wanted) const { return (flags & wanted) == wanted; }
+    bool HasSensor() const;
+    bool IsAnyBodyMoving() const;
+    PhysicsBody2D& GetBodyA() const;
+    PhysicsBody2D& GetBodyB() const;
+    void WakeBodies() const;
+
+    /// Friction and bounciness of both fixtures together.
+    void MixMaterials();
+
+    uint32_t flags = kEnabled;
+    int32_t islandIndexA = -1; ///< of the bodies, while an island is solved
+    int32_t islandIndexB = -1;
+    int32_t childIndexA;
+    int32_t childIndexB;
+    PhysicsFixture2D* fixtureA;
+    PhysicsFixture2D* fixtureB;
+
+    Manifold2D manifold;
+    float friction;
+    float restitution;
+    float tangentSpeed = 0; ///< of a moving surface
+
+    float toi = 1; ///< the part of the step that passes before the two touch
+    int32_t toiCount = 0;
+
+    int32_t managerIndex = -1; ///< in the contact manager's list
+    int32_t reportIndex = -1;  ///< in the record of what scripts will hear
+    void* reportOwner = nullptr;
+    PhysicsContact2D* previous = nullptr;
+    PhysicsContact2D* next = nullptr;
+    ContactEdge2D nodeA = {};
+    ContactEdge2D nodeB = {};
+
+protected:
+    PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB);
+    ~PhysicsContact2D() = default;
+};

@@ -1,0 +1,180 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/Mat33.h"
+#include "Modules/Physics2D/Solver/SolverData2D.h"
+
+class BlockAllocator2D;
+class Joint2D;
+struct PhysicsBody2D;
+struct PhysicsJoint2D;
+
+enum class JointType2D : int32_t
+{
+    kHinge = 1,
+    kSlider = 2,
+    kDistance = 3,
+    kPulley = 4,
+    kTarget = 5,
+    kWheel = 7,
+    kFixed = 8,
+    kFriction = 9,
+    kMaxDistance = 10,
+    kRelative = 11
+};
+
+enum class SolverLimitState2D : int32_t
+{
+    kInactive,
+    kAtLowerLimit,
+    kAtUpperLimit,
+    kEqualLimits
+};
+
+/// What PhysicsWorld2D::CreateJoint makes a joint of: see HingeJointDef2D and its like.
+struct JointDef2D
+{
+    const JointType2D type;
+    Joint2D* joint = nullptr; ///< the component that owns it
+    PhysicsBody2D* bodyA = nullptr;
+    PhysicsBody2D* bodyB = nullptr;
+    bool collideConnected = false; ///< whether the two bodies may touch
+
+protected:
+    explicit JointDef2D(JointType2D jointType) : type(jointType) {}
+    ~JointDef2D() = default;
+};
+
+/// A joint's place in the list of one of its bodies.
+struct JointEdge2D
+{
+    PhysicsBody2D* other;
+    PhysicsJoint2D* joint;
+    JointEdge2D* previous;
+    JointEdge2D* next;
+};
+
+/// A constraint between two bodies. It is solved together with the contacts of its island, in small corrections that
+/// add up, and starts each step with the impulses of the last one.
+///
+/// The world makes and destroys joints. They check nothing: what a degenerate joint cannot solve, it leaves alone.
+/// Their settings are for the main thread, between steps; those with a Set function wake the bodies when they change.
+struct PhysicsJoint2D
+{
+    static PhysicsJoint2D* Create(const JointDef2D& definition, BlockAllocator2D& allocator);
+    static void Destroy(PhysicsJoint2D* joint, BlockAllocator2D& allocator);
+
+    virtual Vector2f GetAnchorA() const; ///< in the world
+    virtual Vector2f GetAnchorB() const;
+
+    /// What the joint has applied to body B in the last step, for one over its length.
+    virtual Vector2f GetReactionForce(float inverseDt) const = 0;
+    virtual float GetReactionTorque(float inverseDt) const = 0;
+
+    // For the island. In each step, the first is called once, then the others until all are content.
+    virtual void InitializeVelocityConstraints(const SolverData2D& data) = 0;
+    virtual void SolveVelocityConstraints(const SolverData2D& data) = 0;
+    /// Whether the joint is where it should be, but for the slop.
+    virtual bool SolvePositionConstraints(const SolverData2D& data) { return true; }
+
+    /// Reads the bodies, for the island that is going to be solved.
+    void PrepareIsland();
+
+    const JointType2D type;
+    const bool collideConnected;
+    bool isInIsland = false;
+    PhysicsJoint2D* previous = nullptr;
+    PhysicsJoint2D* next = nullptr;
+    PhysicsBody2D& bodyA;
+    PhysicsBody2D& bodyB;
+    JointEdge2D edgeA = {}; ///< in body A's list
+    JointEdge2D edgeB = {};
+    Joint2D* const joint;
+
+protected:
+    PhysicsJoint2D(const JointDef2D& definition, const Vector2f& anchorA, const Vector2f& anchorB);
+    ~PhysicsJoint2D() = default;
+
+    /// Stores what is new, and wakes both bodies for it. Whether it was.
+    template <class T>
+    bool Change(T& field, const T& value)
+    {
+        if (field == value)
+            return false;
+        WakeBodies();
+        field = value;
+        return true;
+    }
+    void WakeBodies();
+
+    /// The bodies' velocities, while a joint changes them. They are written back at the end, but for frozen axes.
+    struct Velocities
+    {
+        Velocities(const PhysicsJoint2D& ownJoint, const SolverData2D& ownData);
+        ~Velocities();
+
+        /// Pushes body B by P, turns it by LB, and does the opposite to body A.
+        void Apply(const Vector2f& P, float LA, float LB)
+        {
+            vA -= joint.mA * P;
+            wA -= joint.iA * LA;
+            vB += joint.mB * P;
+            wB += joint.iB * LB;
+        }
+        /// At the ends of the lever arms.
+        void ApplyAt(const Vector2f& P, float L = 0) { Apply(P, Cross(joint.rA, P) + L, Cross(joint.rB, P) + L); }
+        /// Of B's anchor, seen from A's.
+        Vector2f GetAnchorVelocity() const { return vB + Cross(wB, joint.rB) - vA - Cross(wA, joint.rA); }
+
+        Vector2f vA;
+        Vector2f vB;
+        float wA;
+        float wB;
+        const PhysicsJoint2D& joint;
+        const SolverData2D& data;
+    };
+
+    /// How far B's anchor is from A's, and how fast it goes, along an axis of body A. Between steps, too.
+    float GetTranslationAlong(const Vector2f& localAxisA) const;
+    float GetSpeedAlong(const Vector2f& localAxisA) const;
+
+    SolverPosition2D& GetPositionA(const SolverData2D& data) const { return data.positions[islandIndexA]; }
+    SolverPosition2D& GetPositionB(const SolverData2D& data) const { return data.positions[islandIndexB]; }
+    /// Finds the lever arms. Returns the way from A's anchor to B's.
+    Vector2f UpdateLeverArms(const SolverData2D& data);
+    /// As Velocities::Apply, for positions.
+    void Move(const SolverData2D& data, const Vector2f& P, float LA, float LB) const;
+    void MoveAt(const SolverData2D& data, const Vector2f& P, float L = 0) const;
+    /// How much an impulse between the anchors moves them apart.
+    Mat22 GetPointMatrix() const;
+    /// The same for an impulse along one direction.
+    float GetInverseMassAlong(const Vector2f& direction) const;
+    float GetInertiaSum() const { return iA + iB; }
+
+    /// By how much the impulses of the last step count in this one.
+    static float GetWarmStart(const TimeStep2D& step) { return step.warmStarting ? step.dtRatio : 0; }
+
+    /// A damped spring in place of a rigid constraint, whose mass and error these are.
+    struct Spring
+    {
+        Spring(float inverseMass, float error, float frequency, float dampingRatio, float h);
+
+        float gamma; ///< how far the spring gives way
+        float bias;
+        float mass;
+    };
+
+    Vector2f localAnchorA; ///< seen from the bodies
+    Vector2f localAnchorB;
+
+    // The bodies in this step, by the names that formulas give them.
+    int32_t islandIndexA = -1;
+    int32_t islandIndexB = -1;
+    float mA = 0, mB = 0; ///< inverse masses
+    float iA = 0, iB = 0; ///< inverse inertias
+    Vector2f localCenterA;
+    Vector2f localCenterB;
+    Vector2f linearFactorsA;
+    Vector2f linearFactorsB;
+    Vector2f rA; ///< lever arms: from the centres of mass to the anchors
+    Vector2f rB;
+};
