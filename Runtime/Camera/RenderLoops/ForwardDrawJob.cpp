@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Lighting/Culling/LightScissor.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -87,16 +88,19 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         if (mode == kLightModeForwardAdd)
         {
             // Each light adds to what is there.
+            LightScissor scissor(device, loop.m_Context->m_RenderRect);
             constants.SetPassState(node);
             for (uint32_t light = 0; light < lighting.pixelLightCount; ++light)
             {
                 const ForwardLight& each = loop.m_Lights[lighting.firstLight + light];
                 const float fade = light == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
                 batches.Flush();
+                scissor.Set(*each.light);
                 SetupForwardLight(*each.light->lightData, each.occlusion * fade, lights);
                 if (batches.ApplyPass(materialPass, job.properties))
                     batches.Add(item);
             }
+            batches.Flush();
             lastState = PassState();
             continue;
         }

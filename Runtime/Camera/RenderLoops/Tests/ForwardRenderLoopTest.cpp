@@ -1,5 +1,6 @@
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 
+#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Camera.h"
@@ -11,7 +12,8 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
-#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
@@ -82,6 +84,7 @@ struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
 {
     ForwardRenderLoopTest()
     {
+        SetScreenManager(&screen);
         InitializeBuiltinTextures();
         SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
         auto* const quality = MakeObject<QualitySettings>();
@@ -101,6 +104,7 @@ struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
         SetManagerPtrInContext(kQualitySettings, nullptr);
         Shader::ReleaseErrorRuntimeShader();
         ResetBuiltinTextures();
+        SetScreenManager(nullptr);
     }
 
     Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1)
@@ -115,21 +119,14 @@ struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
         return material;
     }
 
-    /// The first directional light is the main one.
     void AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
     {
-        auto* const data = NewWithLabel<SharedLightData>(kMemRenderer, kMemRenderer);
-        data->m_Type = type;
-        data->m_Range = 3;
-        data->finalColor = color;
-        data->localToWorld.SetTRS(position, EulerToQuaternion({0.9F, 0.5F, 0}), Vector3f::kOne);
-        Matrix4x4f::Invert3DAffine(data->localToWorld, data->worldToLocal);
-        ActiveLight& light = m_Lights.lights.emplace_back();
-        light.lightData = SharedObjectRef<const SharedLightData>(data);
-        light.type = type;
-        light.isVisible = true;
-        data->Release();
-        m_Lights.hasMainLight |= type == kLightDirectional;
+        GameObject& object = *CreateActiveGameObjectWithComponents("light", {"Transform", "Light"});
+        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion({0.9F, 0.5F, 0}));
+        Light& light = *object.GetComponent<Light>();
+        light.SetType(type);
+        light.SetRange(3);
+        light.SetColor({LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), 1});
     }
 
     /// What the camera sees from (0, 1, -4).
@@ -140,22 +137,9 @@ struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
         Camera& camera = *object.GetComponent<Camera>();
         camera.SetFov(40);
 
-        GetRendererUpdateManager().UpdateAll(GetRendererScene());
         CullResults cull;
-        cull.parameters.sceneNodeLists = {GetRendererScene().GetStaticNodes(), GetRendererScene().GetDynamicNodes()};
-        cull.AllocateVisibleLists();
-        SceneCulling(cull);
+        camera.Cull({.options = kCullShadows}, cull, false);
         SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();
-        scene.activeLights = m_Lights;
-        PerObjectList<PerObjectLight>& lists = scene.lightsOfNodes;
-        for (uint32_t node = 0; node < scene.renderNodes.GetNodeCount(); ++node)
-        {
-            lists.offsets.push_back(uint32_t(lists.entries.size()));
-            for (uint32_t light = 0; light < m_Lights.lights.size(); ++light)
-                lists.entries.push_back({light, 1.0F / float(light + 1)});
-        }
-        lists.offsets.push_back(uint32_t(lists.entries.size()));
-
         auto* const context = NewWithLabel<RenderLoopContext>(kMemTempJobAlloc, kMemTempJobAlloc, camera, scene);
         context->SetupCameraData(false);
         context->CollectObjects({});
@@ -165,10 +149,13 @@ struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
         context->Release();
     }
 
+    struct Screen : ScreenManager
+    {
+        Screen() { SetSize(160, 120, kWindowed); }
+    } screen;
     OffscreenDevice offscreen{160, 120};
     Shader& m_Shader = *MakeObject<Shader>();
     Mesh& m_Cube = *MakeObject<Mesh>();
-    ActiveLights m_Lights;
 };
 
 TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
