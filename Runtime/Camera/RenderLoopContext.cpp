@@ -53,8 +53,11 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
         const RenderNode& node = m_RenderNodes.GetNode(nodeIndex);
         if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
             continue;
-        // Provisional: sorting groups have no bounds of their own.
-        const SortDistance distance = CalculateSortDistance(node.worldBounds.m_Center, 0);
+        const uint32_t group = node.sortingGroup >> 12;
+        const SortingGroupRecord* groupRecord =
+            group < m_Scene->sortingGroups.size() ? &m_Scene->sortingGroups[group] : nullptr;
+        const AABB& bounds = groupRecord ? groupRecord->bounds : node.worldBounds;
+        const SortDistance distance = CalculateSortDistance(bounds.m_Center, 0);
         for (uint32_t slot = 0; slot < node.materialCount; ++slot)
         {
             const RenderNodeMaterial& material = node.materials[slot];
@@ -81,7 +84,7 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.rendererPriority = node.rendererPriority;
             object.sortDistance = distance.distance;
             object.viewDepth = -distance.viewZ;
-            object.sortingKey = node.sortingKey;
+            object.sortingKey = groupRecord ? groupRecord->sortingKey : node.sortingKey;
             object.sortingGroupWord = node.sortingGroup;
 
             constexpr uint32_t kPropertiesMask = 0xFFFFF;

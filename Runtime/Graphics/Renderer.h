@@ -145,6 +145,12 @@ public:
     int16_t GetSortingLayerValue() const { return m_SortingLayer; }
     void SetSortingOrder(int16_t order);
     int16_t GetSortingOrder() const { return m_SortingOrder; }
+    /// Unsigned, higher ones are drawn later.
+    static constexpr uint32_t MakeSortingKey(int16_t layer, int16_t order)
+    {
+        constexpr int32_t kMiddle = 0x8000;
+        return uint32_t(layer + kMiddle) << 16 | uint32_t(order + kMiddle);
+    }
     /// After any of them changed. The sorting group is looked for again if there is one, or if it is asked for.
     virtual void UpdateSortingKey(bool refreshSortingGroup);
     void SetSortingGroupID(uint32_t id, uint32_t entry) override;

@@ -7,7 +7,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Runtime/Sprites/SpriteAtlas.h"
+#include "Runtime/Sprites/SpriteAtlasManager.h"
 
 #include <algorithm>
 #include <cmath>
@@ -292,7 +292,15 @@ void Sprite::SetPhysicsShape(const Vector2f* points, size_t count, int32_t index
 
 void Sprite::RefreshAtlasRenderData(bool searchesByTags)
 {
-    // Provisional: there are no atlases.
+    if (searchesByTags && !m_AtlasTags.empty() && !static_cast<SpriteAtlas*>(m_SpriteAtlas))
+        if (const SpriteAtlas* found = GetSpriteAtlasManager().FindAtlasForSprite(*this))
+            m_SpriteAtlas = found;
+    const SpriteAtlas* atlas = m_SpriteAtlas;
+    const SpriteAtlasData* data = atlas ? atlas->GetRenderData(*this) : nullptr;
+    if (!data)
+        return;
+    static_cast<SpriteAtlasData&>(m_RD) = *data;
+    m_RD.SetDirty();
 }
 
 void Sprite::SetAtlas(PPtr<SpriteAtlas> atlas)

@@ -23,11 +23,21 @@ public:
     bool IsVariant() const { return m_IsVariant; }
 
     int32_t GetSpriteCount() const { return int32_t(m_PackedSprites.size()); }
+    /// A clone of the first packed sprite of that name, with its picture from here. Null when there is none.
+    Sprite* GetSprite(core::string_ref name);
+    /// Clones of the first ones, at most so many. Null for those that can't be loaded, with an error in the log.
+    dynamic_array<Sprite*> GetSprites(size_t mostCount);
+    dynamic_array<Sprite*> GetSpritesWithName(core::string_ref name, size_t mostCount);
+
     /// What the sprite takes over, or null when it is none of ours.
     const SpriteAtlasData* GetRenderData(const Sprite& sprite) const;
     bool CanBindTo(const Sprite& sprite) const { return GetRenderData(sprite) != nullptr; }
 
 private:
+    Sprite* CloneSprite(PPtr<Sprite> packed);
+    dynamic_array<Sprite*> CloneSprites(const dynamic_array<PPtr<Sprite>>& packed, size_t mostCount);
+    dynamic_array<PPtr<Sprite>> FindPackedSpritesByName(core::string_ref name) const;
+
     struct KeyHash
     {
         uint32_t operator()(const Sprite::RenderDataKey& key) const

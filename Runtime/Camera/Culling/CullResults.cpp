@@ -77,6 +77,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
         ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,
                                           m_SharedRendererScene->renderNodes);
         SharedRendererScene& scene = *m_SharedRendererScene;
+        scene.sortingGroups = GetSortingGroupManager().GetRecords();
         SyncFence(lightsFinishedFence);
         scene.activeLights = activeLights;
         SyncFence(reflectionProbesFinishedFence);

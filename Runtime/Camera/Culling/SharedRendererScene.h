@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 
 #include <span>
 
@@ -45,6 +46,7 @@ public:
 
     RenderNodeQueue renderNodes;
     RenderNodeQueue commandBufferNodes; ///< that command buffers add while the scene is drawn
+    dynamic_array<SortingGroupRecord> sortingGroups{kMemTempJobAlloc}; ///< as the nodes number them
     ActiveLights activeLights;
     dynamic_array<VisibleReflectionProbe> reflectionProbes{kMemTempJobAlloc};
     PerObjectList<PerObjectLight> lightsOfNodes; ///< the most important first

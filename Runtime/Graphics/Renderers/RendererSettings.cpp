@@ -200,8 +200,7 @@ void Renderer::SetLightmapST(const Vector4f& scaleOffset, LightmapKind kind)
 
 void Renderer::UpdateSortingKey(bool refreshSortingGroup)
 {
-    constexpr int32_t kMiddle = 0x8000; // signed values sort as unsigned ones
-    m_Data.sortingKey = uint32_t(m_SortingLayer + kMiddle) << 16 | uint32_t(m_SortingOrder + kMiddle);
+    m_Data.sortingKey = MakeSortingKey(m_SortingLayer, m_SortingOrder);
     if (refreshSortingGroup || GetSortingGroupID(0) != RendererData::kNoSortingGroup)
         SortingGroup::UpdateRenderer(*this);
 }

@@ -1,0 +1,77 @@
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+#include "Runtime/Transform/Transform.h"
+
+static ProfilerMarker s_Update("SortingGroupManager.Update", kProfilerRender);
+static SortingGroupManager* s_Manager;
+
+static const InitializeCleanupRecord s_Record([](void*)
+                                              { s_Manager = NewWithLabel<SortingGroupManager>(kMemRenderer); },
+                                              [](void*)
+                                              {
+                                                  DeleteWithLabel(s_Manager, kMemRenderer);
+                                                  s_Manager = nullptr;
+                                              });
+
+SortingGroupManager& GetSortingGroupManager()
+{
+    return *s_Manager;
+}
+
+SortingGroupManager::SortingGroupManager()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_SortingGroupsUpdate, [] { s_Manager->Update(); });
+}
+
+SortingGroupManager::~SortingGroupManager()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_SortingGroupsUpdate, nullptr);
+}
+
+void SortingGroupManager::Update()
+{
+    if (m_Groups.empty() && m_Records.empty())
+        return;
+    const ProfilerMarker::AutoSample sample(s_Update);
+    while (SortingGroup* group = m_UpdateList.GetFirst())
+    {
+        group->m_UpdateNode.Unlink();
+        if (group->m_NeedsSorting) // else the group around it has been sorted
+            group->SortMembers();
+    }
+    m_Records.resize_uninitialized(m_Groups.size());
+    for (size_t i = 0; i < m_Groups.size(); ++i)
+        m_Records[i] = {AABB(m_Groups[i]->GetGameObject().GetTransform()->GetPosition(), Vector3f::kOne),
+                        m_Groups[i]->GetSortingKey()};
+}
+
+void SortingGroupManager::Add(SortingGroup& group)
+{
+    group.m_Index = uint32_t(m_Groups.size());
+    m_Groups.push_back(&group);
+}
+
+void SortingGroupManager::Remove(SortingGroup& group)
+{
+    if (group.m_Index == SortingGroup::kNoGroup)
+        return;
+    SortingGroup& last = *m_Groups.back();
+    m_Groups.pop_back();
+    if (&last != &group)
+    {
+        m_Groups[group.m_Index] = &last;
+        last.m_Index = group.m_Index;
+        if (last.IsActive())
+        {
+            last.AssignMembership(last.m_Index);
+            last.Queue();
+        }
+    }
+    group.m_Index = SortingGroup::kNoGroup;
+}

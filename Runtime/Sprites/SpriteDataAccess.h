@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Runtime/Sprites/Sprite.h"
+
+class SpriteRenderer;
+
+// For scripts that deform sprites: the vertices, indices and bones where they lie. Whoever writes gets triangles that
+// belong to the sprite alone; channels are ShaderChannel numbers. Main thread only.
+
+/// Scripts read it as it is.
+struct SpriteDataBufferInfo
+{
+    const void* buffer = nullptr;
+    int32_t count = 0;
+    int32_t offset = 0; ///< of the first element, in bytes
+    int32_t stride = 0; ///< from one to the next
+};
+
+// Where things lie until the sprite's triangles change.
+
+/// Texture coordinates are up to date.
+SpriteDataBufferInfo GetSpriteChannelInfo(Sprite& sprite, int32_t channel);
+SpriteDataBufferInfo GetSpriteIndicesInfo(const Sprite& sprite);
+SpriteDataBufferInfo GetSpriteBindPoseInfo(const Sprite& sprite);
+/// Of all positions, normals and tangents.
+uint32_t GetSpritePrimaryVertexStreamSize(const Sprite& sprite);
+
+// Negative counts mean 0.
+
+/// The channels stay. New vertices hold anything until they are written.
+void SetSpriteVertexCount(Sprite& sprite, int32_t count);
+/// An element for each vertex, back to back. The sprite keeps texture coordinates that are written so.
+void SetSpriteChannelData(Sprite& sprite, int32_t channel, const void* elements);
+void SetSpriteIndicesData(Sprite& sprite, const uint16_t* indices, int32_t count);
+void SetSpriteBindPoseData(Sprite& sprite, const Matrix4x4f* poses, int32_t count);
+
+/// What deforms many renderers at once. An entry without vertices is left out; one of another size than the sprite's
+/// only gets its bounds.
+struct SpriteDeformation
+{
+    SpriteRenderer* renderer;
+    const void* vertices;
+    int32_t size;
+    AABB bounds;
+};
+void DeformSprite(const SpriteDeformation& deformation);
