@@ -62,12 +62,12 @@ struct RenderNodeQueuePrepareContext
 ///     RenderNodeCallbacks::Register(kRendererMesh, {&BuildNodes<false>, &BuildNodes<true>});
 struct RenderNodeCallbacks
 {
-    /// Consumes the run that begins at the context's position: see RenderNodeQueuePrepareContext::ForEachInRun. At most
-    /// one node for each renderer.
+    /// Consumes the run that begins at the context's position: see RenderNodeQueuePrepareContext::ForEachInRun.
     using Builder = void (*)(RenderNodeQueuePrepareContext& context);
 
     Builder buildOnMainThread = nullptr;
     Builder buildOnJob = nullptr; ///< jobs hold the object registry; what needs the main thread they defer
+    uint32_t nodesPerRenderer = 1; ///< at most. Only the main thread makes more than one.
     // Around each extraction, on the main thread. `end` gets what `begin` has returned.
     void* (*begin)(RenderQueueExtractionContext& extraction) = nullptr;
     void (*end)(void* value) = nullptr;

@@ -132,6 +132,10 @@ public:
         queue.m_Nodes.resize_uninitialized(count);
         return queue.m_Nodes.data();
     }
+    static RenderNode* ReserveMore(RenderNodeQueue& queue, size_t count)
+    {
+        return Reserve(queue, queue.m_Nodes.size() + count);
+    }
     static void SetCounts(RenderNodeQueue& queue, uint32_t rendererNodes, uint32_t projectorNodes)
     {
         queue.m_RendererNodeCount = rendererNodes;
@@ -182,21 +186,35 @@ RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue,
     return extraction;
 }
 
-/// Returns the number of the queue's nodes.
-static uint32_t BuildDeferredNodes(RenderQueueExtractionContext& extraction, uint32_t nodeCount)
+/// Calls the function with each context that has deferred renderers, and with the callbacks of their types.
+template <class Function>
+static void ForEachDeferred(RenderQueueExtractionContext& extraction, Function function)
 {
     for (RenderNodeQueuePrepareContext& context : extraction.jobs)
-    {
-        context.outputIndex = nodeCount;
         for (const auto& [position, listIndex] : context.deferred)
         {
             EnterList(context, listIndex);
             context.position = position;
             context.endPosition = position + 1;
-            RenderNodeCallbacks::Get(context.GetSceneNode().renderer->GetRendererType()).buildOnMainThread(context);
+            function(context, RenderNodeCallbacks::Get(context.GetSceneNode().renderer->GetRendererType()));
         }
-        nodeCount = context.outputIndex;
-    }
+}
+
+/// Returns the number of the queue's nodes.
+static uint32_t BuildDeferredNodes(RenderQueueExtractionContext& extraction, uint32_t nodeCount)
+{
+    size_t moreNodes = 0; // than there are renderers
+    ForEachDeferred(extraction, [&](const RenderNodeQueuePrepareContext&, const RenderNodeCallbacks& callbacks)
+                    { moreNodes += callbacks.nodesPerRenderer - 1; });
+    RenderNode* const nodes = RenderNodeExtraction::ReserveMore(extraction.queue, moreNodes);
+    ForEachDeferred(extraction,
+                    [&](RenderNodeQueuePrepareContext& context, const RenderNodeCallbacks& callbacks)
+                    {
+                        context.nodes = nodes;
+                        context.outputIndex = nodeCount;
+                        callbacks.buildOnMainThread(context);
+                        nodeCount = context.outputIndex;
+                    });
     return nodeCount;
 }
 

@@ -2,8 +2,7 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -11,7 +10,6 @@
 #include "Runtime/Sprites/Rendering/SpriteAnimationBinding.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
-#include "Runtime/Transform/Transform.h"
 
 #include <cmath>
 #include <cstring>
@@ -21,26 +19,11 @@ static ProfilerMarker s_PrepareNode("SpriteRenderer.PrepareNode", kProfilerRende
 
 // --- The class ---
 
-static void UpdateTransforms(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
-{
-    for (uint32_t i = 0; i < count; ++i)
-    {
-        const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
-        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
-        auto* renderer = gameObject.GetComponent<SpriteRenderer>();
-        if (!renderer)
-            continue;
-        // Sprites are seen from both sides.
-        const uint8_t type = transform.hierarchy->GetCombinedTransformType(transform.index);
-        UpdateRendererTransform(*renderer, transform.GetLocalToWorldMatrix(),
-                                uint8_t(type & ~kTransformTypeNegativeScale),
-                                *static_cast<RendererUpdateRecord*>(userData));
-    }
-}
-
 void SpriteRenderer::InitializeClass()
 {
-    GetRendererUpdateManager().RegisterType(kRendererSprite, {.update = &UpdateTransforms});
+    constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
+    GetRendererUpdateManager().RegisterType(kRendererSprite,
+                                            {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>});
     RenderNodeCallbacks::Register(kRendererSprite, {&BuildNodes<false>, &BuildNodes<true>});
     GlobalCallbacks::Get().rendererTypeWillRender[kRendererSprite].Register(&OnVisible);
     RegisterSpriteAnimationBinding();

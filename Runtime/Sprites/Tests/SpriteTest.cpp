@@ -1,7 +1,9 @@
 #include "Tests/Support/GameData/Sprite.h"
+#include "Modules/SpriteMask/SpriteMask.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/SpriteAtlas.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Tests/Support/CapturedLog.h"
@@ -76,12 +78,19 @@ TEST_F(SpriteTest, IsStoredAsFilesHaveIt)
                                                    .renderDataKey = {1, 2, 3, 4},
                                                    .atlasTags = {"sky", "night"}}));
     check(*MakeObject<SpriteAtlas>(), GameData::SpriteAtlas("Sky", "sky", {{.name = "Moon"}}));
-    const std::vector<GameData::Field> common = GameData::RendererFields({});
-    GameData::StoredObject renderer = GameData::SpriteRenderer();
-    FillWithDistinctValues(renderer);
-    std::ranges::copy(common, renderer.fields.begin());
-    renderer = GameData::AsComponent(renderer);
-    check(*MakeObject<SpriteRenderer>(), renderer);
+    GameData::StoredObject group = GameData::SortingGroup();
+    FillWithDistinctValues(group);
+    check(*MakeObject<SortingGroup>(), GameData::AsBehaviour(group));
+
+    const auto checkRenderer = [&]<class T>(T& renderer, GameData::StoredObject stored)
+    {
+        const std::vector<GameData::Field> common = GameData::RendererFields({});
+        FillWithDistinctValues(stored);
+        std::ranges::copy(common, stored.fields.begin());
+        check(renderer, GameData::AsComponent(stored));
+    };
+    checkRenderer(*MakeObject<SpriteRenderer>(), GameData::SpriteRenderer());
+    checkRenderer(*MakeObject<SpriteMask>(), GameData::SpriteMask());
 }
 
 TEST_F(SpriteTest, FromOldFilesAndDamagedOnes)

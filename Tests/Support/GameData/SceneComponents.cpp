@@ -2,6 +2,9 @@
 
 #include "Tests/Support/GameData/EngineValues.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace GameData
 {
 
@@ -108,20 +111,46 @@ StoredObject MeshRenderer(const std::vector<ObjectRef>& materials)
     return renderer;
 }
 
-StoredObject SpriteRenderer(ObjectRef sprite, ObjectRef material)
+/// Sprites throw no shadows, and none falls on them.
+static StoredObject SpriteComponent(int32_t classID, std::string className, ObjectRef material,
+                                    std::vector<Field> fields)
 {
-    StoredObject renderer = {.classID = 212, .className = "SpriteRenderer", .fields = RendererFields({material})};
+    StoredObject renderer = {
+        .classID = classID, .className = std::move(className), .fields = RendererFields({material})};
     for (Field& field : renderer.fields)
         if (field.name == "m_CastShadows" || field.name == "m_ReceiveShadows")
             field = 0;
-    for (Field& field :
-         std::vector<Field>{Reference("m_Sprite", "Sprite", sprite), Color("m_Color", {1, 1, 1, 1}).Align(),
+    std::move(fields.begin(), fields.end(), std::back_inserter(renderer.fields));
+    return renderer;
+}
+
+StoredObject SpriteRenderer(ObjectRef sprite, ObjectRef material)
+{
+    return SpriteComponent(212, "SpriteRenderer", material,
+                           {Reference("m_Sprite", "Sprite", sprite), Color("m_Color", {1, 1, 1, 1}).Align(),
                             Bool("m_FlipX", false), Bool("m_FlipY", false).Align(), Int("m_DrawMode", 0),
                             Vector2("m_Size", {1, 1}, 0x200000), Float("m_AdaptiveModeThreshold", 0.5f),
                             Int("m_SpriteTileMode", 0), Bool("m_WasSpriteAssigned", true, 0x800001).Align(),
-                            Int("m_MaskInteraction", 0), Int("m_SpriteSortPoint", 0, 0x800000)})
-        renderer.fields.push_back(std::move(field));
-    return renderer;
+                            Int("m_MaskInteraction", 0), Int("m_SpriteSortPoint", 0, 0x800000)});
+}
+
+StoredObject SpriteMask(ObjectRef sprite, ObjectRef material)
+{
+    return SpriteComponent(331, "SpriteMask", material,
+                           {Reference("m_Sprite", "Sprite", sprite), Float("m_MaskAlphaCutoff", 0.2f),
+                            Int("m_FrontSortingLayerID", 0, 0x800001), Int("m_BackSortingLayerID", 0, 0x800001),
+                            SInt16("m_FrontSortingLayer", 0, 1), SInt16("m_BackSortingLayer", 0, 1),
+                            SInt16("m_FrontSortingOrder", 0, 1), SInt16("m_BackSortingOrder", 0, 1),
+                            Bool("m_IsCustomRangeActive", false, 0x800000).Align(),
+                            Int("m_SpriteSortPoint", 0, 0x800000).Align()});
+}
+
+StoredObject SortingGroup()
+{
+    return {.classID = 210,
+            .className = "SortingGroup",
+            .fields = {Int("m_SortingLayerID", 0, 0x800001), SInt16("m_SortingLayer", 0, 1),
+                       SInt16("m_SortingOrder", 0, 1), Bool("m_SortAtRoot", false, 1).Align()}};
 }
 
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials)

@@ -15,12 +15,14 @@ namespace GameData
 
 StoredObject Camera();
 StoredObject Light();
+StoredObject SortingGroup();
 
 // Other components
 
 StoredObject MeshFilter(ObjectRef mesh = {});
 StoredObject MeshRenderer(const std::vector<ObjectRef>& materials = {{}});
 StoredObject SpriteRenderer(ObjectRef sprite = {}, ObjectRef material = {});
+StoredObject SpriteMask(ObjectRef sprite = {}, ObjectRef material = {});
 
 /// What every renderer stores behind its game object.
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials = {{}});

@@ -1,0 +1,113 @@
+#include "Modules/SpriteMask/SpriteMask.h"
+
+#include "Runtime/BaseClasses/TagManager.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
+
+namespace
+{
+struct SpriteMaskTest : testing::Test, SpriteScene
+{
+    SpriteMaskTest()
+    {
+        SetManagerPtrInContext(kShaderNameRegistry, &shaders);
+        SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());
+        shaders.AddShader(&LoadShader("SpritesMask.shader"), "Sprites/Mask");
+    }
+    ~SpriteMaskTest() override
+    {
+        SetManagerPtrInContext(kShaderNameRegistry, nullptr);
+        SetManagerPtrInContext(kTagManager, nullptr);
+    }
+
+    SpriteMask& AddMask(const Vector2f& position)
+    {
+        GameObject& object = *CreateActiveGameObjectWithComponents("mask", {"Transform", "SpriteMask"});
+        object.GetComponent<Transform>()->SetPosition(Vector3f(position.x, position.y, 0));
+        SpriteMask& mask = *object.GetComponent<SpriteMask>();
+        mask.SetSprite(&keyhole);
+        return mask;
+    }
+    SpriteRenderer& AddWall(const Vector2f& position, SpriteMaskInteraction interaction, const ColorRGBAf& color,
+                            int16_t order = 0)
+    {
+        SpriteRenderer& renderer = Show(wall, position, order);
+        renderer.SetMaskInteraction(interaction);
+        renderer.SetColor(color);
+        return renderer;
+    }
+
+    ShaderNameRegistry& shaders = *MakeObject<ShaderNameRegistry>();
+    Sprite& keyhole = AddSprite({.texture = &AddTexture(8, "  wwww  "
+                                                           " wwwwww "
+                                                           " wwwwww "
+                                                           "  wwww  "
+                                                           "   ww   "
+                                                           "   ww   "
+                                                           "  wwww  "
+                                                           "  wwww  "),
+                                 .rect = Rectf(0, 0, 8, 8),
+                                 .pixelsToUnits = 10});
+    Sprite& wall = AddSprite({.texture = &AddTexture(1, "w"), .rect = Rectf(0, 0, 1, 1), .pixelsToUnits = 1});
+};
+
+constexpr ColorRGBAf kYellow(1, 0.9F, 0, 1), kBlue(0.2F, 0.4F, 1, 1), kGreen(0, 0.7F, 0.2F, 1);
+
+TEST_F(SpriteMaskTest, HidesAndShows)
+{
+    // Through a keyhole, around it, and without any notice.
+    AddMask({-1.2F, 0.6F});
+    AddWall({-1.2F, 0.6F}, kSpriteVisibleInsideMask, kYellow);
+    AddMask({0, 0.6F});
+    AddWall({0, 0.6F}, kSpriteVisibleOutsideMask, kBlue);
+    AddMask({1.2F, 0.6F});
+    AddWall({1.2F, 0.6F}, kSpriteIgnoresMasks, kGreen);
+
+    // A mask for one of three
+    SpriteMask& mask = AddMask({-1.2F, -0.7F});
+    mask.SetCustomRangeActive(true);
+    mask.SetSortingOrder(SpriteMask::kFront, 6);
+    mask.SetSortingOrder(SpriteMask::kBack, 4);
+    for (const int16_t order : {3, 5, 7})
+        AddWall({-1.7F + order * 0.1F, -0.7F}, kSpriteVisibleInsideMask, order == 5 ? kYellow : kBlue, order);
+
+    // In a group, only its own are hidden.
+    GameObject& group = *CreateActiveGameObjectWithComponents("puppet", {"Transform", "SortingGroup"});
+    group.GetComponent<Transform>()->SetPosition({1, -0.7F, 0});
+    AddMask({0.8F, -0.7F}).GetGameObject().GetTransform()->SetParent(group.GetTransform());
+    AddWall({0.8F, -0.7F}, kSpriteVisibleInsideMask, kYellow)
+        .GetGameObject()
+        .GetTransform()
+        ->SetParent(group.GetTransform());
+    AddWall({1.2F, -0.7F}, kSpriteVisibleOutsideMask, kBlue, -1);
+    GetSortingGroupManager().Update();
+
+    Render(false);
+    EXPECT_TRUE(offscreen.Shows("KeyholesInWalls"));
+    Render(true);
+    EXPECT_TRUE(offscreen.Shows("KeyholesInWalls"));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(SpriteMaskTest, KeepsItsRangeInOrder)
+{
+    SpriteMask& mask = AddMask({0, 0});
+    const auto getKeys = [&]
+    {
+        return std::pair(uint32_t(mask.GetSortingKeys(SpriteMask::kBack)),
+                         uint32_t(mask.GetSortingKeys(SpriteMask::kFront)));
+    };
+    EXPECT_EQ(getKeys(), (std::pair(0U, 0xFFFFFFFFU)));
+    mask.SetCustomRangeActive(true);
+    mask.SetSortingOrder(SpriteMask::kFront, 10);
+    mask.SetSortingOrder(SpriteMask::kBack, 20);
+    EXPECT_EQ(getKeys(), (std::pair(0x8000800AU, 0x8000800AU)));
+    mask.SetSortingOrder(SpriteMask::kFront, -3);
+    EXPECT_EQ(mask.GetSortingOrder(SpriteMask::kBack), -3);
+    mask.SetSortingLayerID(SpriteMask::kFront, 12345);
+    EXPECT_EQ(log.GetText(), "Invalid layer id. Please use the unique id of the layer (which is not the same as its "
+                             "index in the list). UniqueID : 12345 Node : 1\n");
+}
+} // namespace
