@@ -257,7 +257,7 @@ uint64_t Channel::GetStep(const Mixer& mixer) const
     constexpr double kFastest = 64;
     const double speed =
         std::fabs(double(m_Frequency) * m_Group->GetPitch() * GetDopplerFactor()) / mixer.GetSampleRate();
-    return uint64_t(std::min(speed, kFastest) * double(kOneFrame) + 0.5);
+    return speed > 0 ? uint64_t(std::min(speed, kFastest) * double(kOneFrame) + 0.5) : 0;
 }
 
 void Channel::Skip(const Mixer& mixer, uint32_t frames)
@@ -397,7 +397,8 @@ void Channel::ComputeGains(const Mixer& mixer, GainMatrix& gains) const
         for (int32_t speaker = 0; speaker < speakers; ++speaker)
         {
             const float flat = level < 1 ? gains[channel][speaker] * (1 - level) : 0;
-            gains[channel][speaker] = volume * (flat + inSpace[channel][speaker] * level * distance);
+            const float gain = volume * (flat + inSpace[channel][speaker] * level * distance);
+            gains[channel][speaker] = std::isfinite(gain) ? gain : 0; // or else effects keep it for good
         }
 }
 

@@ -85,7 +85,7 @@ DSP* ChannelGroup::GetDSPHead() const
 void ChannelGroup::SetVolume(float volume)
 {
     MixerLock lock(m_System.m_Mixer.get());
-    m_Head->m_Volume = volume;
+    m_Head->m_Volume = std::isfinite(volume) ? volume : 0;
 }
 
 void ChannelGroup::SetMute(bool isMuted)

@@ -49,6 +49,7 @@ public:
     void FixedUpdate();
 
     bool IsAudioDisabled() const { return m_DisableAudio; }
+    bool IsSpatializerSelected() const { return !m_SpatializerPlugin.empty(); }
     bool VirtualizesEffects() const { return m_VirtualizeEffects; }
     float GetRolloffScale() const { return m_RolloffScale; }
     float GetDopplerFactor() const { return m_DopplerFactor; }
@@ -108,7 +109,7 @@ public:
     void AddReverbZone(ListNode<AudioReverbZone>& node) { m_ReverbZones.PushFront(node); }
     /// Gets a frame's updates.
     void AddPlayingSource(ListNode<AudioSource>& node) { m_PlayingSources.PushFront(node); }
-    /// Starts in the next update, at its play time.
+    /// Starts in the next update.
     void ScheduleSource(ListNode<AudioSource>& node) { m_ScheduledSources.PushBack(node); }
 
     // --- Plug-ins ---
@@ -119,8 +120,8 @@ public:
     AudioPluginEffectEntry* GetSpatializerDefinition();
     AudioPluginEffectEntry* GetAmbisonicDecoderDefinition(uint32_t flagMask);
     /// Their names, once they have been found; else empty.
-    const core::string& GetSpatializerPluginName();
-    const core::string& GetAmbisonicDecoderPluginName(uint32_t flagMask);
+    core::string GetSpatializerPluginName();
+    core::string GetAmbisonicDecoderPluginName(uint32_t flagMask);
 
     Microphone& GetMicrophone() { return m_Microphone; }
     AudioRenderer& GetRenderer() { return m_Renderer; }
@@ -139,7 +140,8 @@ private:
     bool InitSampleRate(bool forceDriverRate, int32_t driverRate);
     bool CreateChannelGroups();
     void ShutdownSoundSystem();
-    static SoundKit::Result FMODSystemCallback(SoundKit::System& system, int32_t type, void* data, uint32_t size);
+    static SoundKit::Result FMODSystemCallback(SoundKit::System& system, int32_t event, void* data, uint32_t size,
+                                               void* userData);
 
     void SetPause(std::atomic<bool>& flag, bool paused);
     bool IsPaused() const { return m_ListenerPause || m_ApplicationPause; }
@@ -184,6 +186,8 @@ private:
     int32_t m_RequestedDSPBufferSizeAtStart = 0;
     uint32_t m_DefaultDSPBufferSize = 0; // the kit's
     int32_t m_DriverSpeakerMode = 0;
+    int32_t m_RunningSpeakerMode = SoundKit::kStereo; // as far as the driver can
+    int32_t m_ClockRate = 0;                          // in which m_TimeBase counts
     core::string m_LastError;
 
     // Devices

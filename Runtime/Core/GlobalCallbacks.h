@@ -58,6 +58,10 @@ struct GlobalCallbacks
     /// Lights that are no components: the cull, where to add them, and the LightType that is asked for.
     CallbackArray<CullResults&, dynamic_array<ActiveLight>&, int32_t> addCustomActiveLights;
 
+    CallbackArray<> audioSystemStartedUp;
+    CallbackArray<> audioSystemShuttingDown;       ///< all that plays is still there
+    CallbackArray<bool> audioConfigurationChanged; ///< true: since there is another device
+
     CallbackArray<int32_t> splashScreenStageChanged; ///< a SplashScreenStage
 
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on

@@ -4,13 +4,23 @@
 
 #include <cstdint>
 
-/// Memory for the jobs of the audio graph, which scripts ask for and hand over like any other. Only such a job may:
-/// anywhere else there is nothing to give and nothing to take back.
+/// What the rest of the engine wants of the graphs in which scripts make and change sound.
 class DSPGraphModuleInterface
 {
 public:
+    // Memory for the jobs of the graphs, which scripts ask for and hand over like any other. Only such a job may:
+    // anywhere else there is nothing to give and nothing to take back.
     virtual void* AllocateKernelMemory(uint64_t size) = 0; ///< null where that is not allowed
     virtual bool FreeKernelMemory(void* memory) = 0;       ///< false where that is not allowed
+
+    // Hooks: jobs of scripts that add to the mix. The sound system calls these.
+    virtual void SetOutputFormat(uint32_t channels, uint32_t speakerMode, uint64_t dspBufferSize,
+                                 uint32_t sampleRate) = 0; ///< before it mixes
+    virtual void DisposeOutputHooks() = 0;                 ///< those that are no longer called, once a frame
+    virtual void MarkMixerStopped() = 0;
+    // On the mixer thread, for each block. Counts are of all channels.
+    virtual void BeginOutputHookMix(uint32_t sampleCount) = 0;
+    virtual void ReadOutputHookMix(float* mix, uint32_t sampleCount) = 0; ///< adds to what is there
 
 protected:
     ~DSPGraphModuleInterface() = default;

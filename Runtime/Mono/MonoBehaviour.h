@@ -71,6 +71,7 @@ public:
     uint32_t GetGUIDisplayMask() const { return m_GUIDisplayMask; }
     /// The script's OnAudioFilterRead for a source or listener next to it; null when it has none or is off.
     SoundKit::DSP* GetAudioFilterDSP(Object& sourceOrListener);
+    AudioCustomFilter* GetAudioFilter() const { return m_AudioFilter; } ///< null while nobody has asked for it
 
     /// Adds the script's OnRenderImage to the camera next to it, if there are both. For cameras, when they come later.
     void AddImageEffect();

@@ -180,6 +180,11 @@ T* GetScriptingArrayElements(ScriptingArrayPtr array)
 {
     return reinterpret_cast<T*>(reinterpret_cast<char*>(array) + kScriptingArrayHeaderSize);
 }
+/// For an array that is lent again and again. It keeps its memory: never more than it was made with.
+inline void SetScriptingArrayLength(ScriptingArrayPtr array, size_t length)
+{
+    GetScriptingArrayElements<uint64_t>(array)[-1] = length;
+}
 inline ScriptingObjectPtr GetScriptingArrayElement(ScriptingArrayPtr array, uint32_t index)
 {
     return GetScriptingArrayElements<ScriptingObjectPtr>(array)[index];

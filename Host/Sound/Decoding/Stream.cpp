@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <thread>
 
 namespace SoundKit
 {
@@ -71,11 +72,15 @@ void Stream::Prepare()
 
 bool Stream::IsAtBeginning()
 {
-    if (m_Frame == 0 && !m_HasEnded && (GetFilled() >= kPiece || m_EndsWritten != m_EndsRead))
-        return true;
-    if (m_Frame != 0 || m_HasEnded)
-        Seek(0);
-    return false;
+    const auto isReady = [&] { return GetFilled() >= kPiece || m_EndsWritten != m_EndsRead; };
+    if (m_Frame == 0 && !m_HasEnded)
+        return isReady();
+    constexpr int kPatience = 1000;
+    for (int i = 0; i < kPatience && !Seek(0); ++i)
+        std::this_thread::yield(); // the decoder is seldom busy for long
+    if (m_Frame == 0)
+        Prepare();
+    return m_Frame == 0 && isReady();
 }
 
 bool Stream::Seek(uint32_t frame)

@@ -74,7 +74,7 @@ private:
         {0, 0.3f, 0.02f, "Reflect Delay", "s"}, {-10000, 2000, 0, "Reverb", "mB"},
         {0, 0.1f, 0.04f, "Reverb Delay", "s"},  {0, 100, 100, "Diffusion", "%"},
         {0, 100, 100, "Density", "%"},          {20, 20000, 5000, "HF Reference", "Hz"},
-        {-10000, 0, 0, "Room LF", "mB"},        {20, 1000, 250, "LF Reference", "Hz"}};
+        {-10000, 0, 0, "Room LF", "mB"},        {20, 10000, 250, "LF Reference", "Hz"}};
 
     void Prepare(int32_t) override
     {

@@ -1,5 +1,6 @@
 #include "Host/Sound/Panning.h"
 #include "Host/Sound/Tests/SoundKitTest.h"
+#include "Tests/Support/TemporaryFolder.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -452,7 +453,8 @@ TEST(OutputTest, KeepsTimeWithoutADevice)
 
 TEST(OutputTest, PlaysOnADevice)
 {
-    const std::string path = std::string(TEST_BUILD_FOLDER) + "/SoundOutput.raw";
+    const TemporaryFolder folder;
+    const std::string path = folder / "output.raw";
     setenv("SDL_AUDIODRIVER", "disk", 1);
     setenv("SDL_DISKAUDIOFILE", path.c_str(), 1);
     {
@@ -469,7 +471,9 @@ TEST(OutputTest, PlaysOnADevice)
         system.PlaySound(*sound, false, &channel);
         while (channel->IsPlaying())
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        std::this_thread::sleep_for(std::chrono::milliseconds(200)); // until the device has it
+        const uint64_t later = system.GetDSPClock() + 9600; // then the device has it all
+        while (system.GetDSPClock() < later)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         sound->Release();
     }
     unsetenv("SDL_AUDIODRIVER");

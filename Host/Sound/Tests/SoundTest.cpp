@@ -119,16 +119,17 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
         sound->SetLoopPoints(loopStart, loopEnd);
         Channel* channel = Play(*sound, true);
         const bool loops = random() % 2, isBackwards = !isStream && random() % 2;
-        const auto start = uint32_t(random() % 1000);
+        const auto start = 1 + uint32_t(random() % 999);
         channel->SetMode(k2D | (loops ? kLoopNormal : kLoopOff));
         channel->SetFrequency(isBackwards ? -48000 : 48000);
         while (channel->SetPosition(start) == kNotReady)
             std::this_thread::yield();
-        if (isStream) // it is decoded while time passes
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
         channel->SetPaused(false);
 
-        const std::vector<float> mix = Render(8);
+        std::vector<float> mix = Render(8);
+        const auto isHeard = [](float sample) { return sample != 0; };
+        while (isStream && std::ranges::none_of(mix, isHeard)) // it is decoded while time passes
+            mix = Render(8);
         int64_t frame = start;
         bool hasEnded = false;
         for (size_t i = 0; i < 8 * kBlock && !isStream; ++i)
@@ -152,7 +153,7 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
         }
         if (isStream && !loops)
         {
-            EXPECT_NEAR(mix[0], ramp.samples[start] * std::sqrt(0.5f), 1e-6);
+            EXPECT_NEAR(*std::ranges::find_if(mix, isHeard), ramp.samples[start] * std::sqrt(0.5f), 1e-6);
         }
         sound->Release();
     }

@@ -30,24 +30,28 @@ public:
     /// Null: of all owners.
     void ReleaseDSP(const Component* owner);
 
+    void SetParameter(int32_t index, float value); ///< of all units
+    /// For who changes a field.
+    void ApplyChange();
+
 protected:
     AudioFilter(MemLabelId label, ObjectCreationMode mode, SoundKit::DSPType type)
         : Super(label, mode, true), m_DSPType(type)
     {
     }
 
-    void SetParameter(int32_t index, float value); ///< of all units
-    /// For setters that scripts call.
-    void ApplyChange();
-
+private:
     struct OwnedDSP
     {
         const Component* owner; // only compared
         SoundKit::DSP* dsp;
     };
-    const dynamic_array<OwnedDSP>& GetDSPs() const { return m_DSPs; }
 
-private:
     const SoundKit::DSPType m_DSPType;
     dynamic_array<OwnedDSP> m_DSPs{kMemAudio};
 };
+
+/// The units of all filters on the game object of a source or a listener, those of scripts too, in their order.
+void CollectFilterDSPs(Component& owner, dynamic_array<SoundKit::DSP*>& units);
+/// The owner gives them back.
+void ReleaseFilterDSPs(const Component& owner);

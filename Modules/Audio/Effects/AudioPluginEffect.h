@@ -158,8 +158,10 @@ struct AudioPluginEffectEntry
     bool isFound = true;
 };
 
-/// Of a unit that CreateDSP has made by a record.
-AudioEffectState* GetAudioEffectState(SoundKit::DSP& unit);
+/// What such a unit is, if CreateDSP has made it by a record. Null for those of the kit.
+const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit);
+/// Lets the plug-in replace how loud its sound is at a distance, if it wants to.
+float AskForDistanceGain(const SoundKit::DSP& unit, const AudioSpatializerData& data, float distance, float gain);
 
 /// Those of the loaded plug-ins whose flags share a bit with the mask.
 void GetAudioPluginEffectsWithFlags(dynamic_array<AudioPluginEffectEntry*>& effects, uint32_t flagMask);

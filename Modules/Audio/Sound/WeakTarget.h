@@ -8,6 +8,14 @@ template <class T>
 class WeakTarget final : public SharedObject
 {
 public:
+    /// With the thing's own reference.
+    static SharedObjectRef<WeakTarget> Create(T* thing)
+    {
+        auto* created = NewWithLabel<WeakTarget>(kMemAudio, kMemAudio, thing);
+        const SharedObjectRef<WeakTarget> reference(created);
+        created->Release(); // which it had from the start
+        return reference;
+    }
     WeakTarget(MemLabelId label, T* thing) : SharedObject(label), target(thing) {}
 
     T* target; // the main thread's

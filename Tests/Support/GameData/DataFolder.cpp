@@ -11,10 +11,19 @@ DataFolder::DataFolder()
                  {"QuarnEngine.CoreModule.dll", 2},
                  {"QuarnEngine.PhysicsModule.dll", 2},
                  {"Game.dll"}}
-    , managers{DefaultPlayerSettings(),     DefaultInputManager(),       DefaultTagManager(),
-               DefaultMonoManager(),        DefaultGraphicsSettings(),   DefaultTimeManager(),
-               DefaultDelayedCallManager(), DefaultShaderNameRegistry(), DefaultBuildSettings(),
-               DefaultQualitySettings(),    DefaultResourceManager(),    DefaultRuntimeInitializeOnLoadManager()}
+    , managers{DefaultPlayerSettings(),
+               DefaultInputManager(),
+               DefaultTagManager(),
+               DefaultAudioManager(),
+               DefaultMonoManager(),
+               DefaultGraphicsSettings(),
+               DefaultTimeManager(),
+               DefaultDelayedCallManager(),
+               DefaultShaderNameRegistry(),
+               DefaultBuildSettings(),
+               DefaultQualitySettings(),
+               DefaultResourceManager(),
+               DefaultRuntimeInitializeOnLoadManager()}
 {
     managerAssets.Reserve(); // for the PreloadData
 }

@@ -411,6 +411,19 @@ StoredObject DefaultTagManager()
             .pathID = 3};
 }
 
+StoredObject DefaultAudioManager()
+{
+    return {.classID = 11,
+            .className = "AudioManager",
+            .fields = {Float("m_Volume", 1), Float("Rolloff Scale", 1), Float("Doppler Factor", 1),
+                       Int("Default Speaker Mode", 2), Int("m_SampleRate", 0), Int("m_DSPBufferSize", 0),
+                       Int("m_VirtualVoiceCount", 512), Int("m_RealVoiceCount", 32), String("m_SpatializerPlugin", ""),
+                       String("m_AmbisonicDecoderPlugin", ""), Bool("m_DisableAudio", false),
+                       Bool("m_VirtualizeEffects", true).Align(), Int("m_RequestedDSPBufferSize", 0)},
+            .version = 2,
+            .pathID = 4};
+}
+
 StoredObject DefaultTimeManager()
 {
     return {.classID = 5,

@@ -23,6 +23,7 @@ StoredObject DefaultGraphicsSettings();
 StoredObject DefaultQualitySettings(const std::vector<std::string>& levels = {"Medium"});
 StoredObject DefaultRuntimeInitializeOnLoadManager();
 StoredObject DefaultTagManager();
+StoredObject DefaultAudioManager();
 StoredObject DefaultTimeManager();
 StoredObject DefaultMonoManager();
 StoredObject DefaultDelayedCallManager();

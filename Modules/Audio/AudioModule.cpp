@@ -1,0 +1,137 @@
+#include "Modules/Audio/AudioManager.h"
+#include "Modules/Audio/Calls/AudioCalls.h"
+#include "Modules/Audio/Clip/AudioClip.h"
+#include "Modules/Audio/Clip/AudioTypes.h"
+#include "Modules/Audio/Effects/AudioCustomFilter.h"
+#include "Modules/Audio/Sound/SoundManager.h"
+#include "Modules/Audio/Source/AudioListener.h"
+#include "Modules/Audio/Source/AudioSource.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+
+namespace
+{
+class AudioModule final : public AudioModuleInterface
+{
+    void SetListenerPause(bool paused) override { GetAudioManager().SetListenerPause(paused); }
+    void SetPaused(bool paused) override { GetAudioManager().SetApplicationPause(paused); }
+    void FixedUpdate() override { GetAudioManager().FixedUpdate(); }
+    void Update() override
+    {
+        GetAudioManager().Update();
+        if (SoundManager* sounds = GetSoundManager())
+            sounds->Update();
+    }
+
+    uint64_t GetDSPClock() override { return GetAudioManager().GetDSPClock(); }
+    int32_t GetOutputSampleRate() override { return GetAudioManager().GetOutputSampleRate(); }
+    uint32_t GetDSPBufferSize() override { return GetAudioManager().GetDSPBufferSize(); }
+
+    // Provisional: there are no textures that show a camera or a film, nor the loop's step for them.
+    void PlayerQuits() override {}
+    void UpdateVideoTextures() override {}
+    void ScenesAreReplaced() override {}
+
+    AudioClip* CreateAudioClip(IWWWStream& stream, core::string_ref url, const WebAudioClipOptions& options) override
+    {
+        AudioClip* clip = AudioClip::Create();
+        clip->Reset();
+        if (clip->InitWebStream(stream, url, options))
+            return clip;
+        DeleteObjectInternal(clip);
+        return nullptr;
+    }
+    bool IsKnownNonMPEGType(core::string_ref path) override { return ::IsKnownNonMPEGType(path); }
+
+    AudioCustomFilter* CreateCustomFilter(MonoBehaviour& script) override
+    {
+        return NewWithLabel<AudioCustomFilter>(kMemAudio, script);
+    }
+    void DestroyCustomFilter(AudioCustomFilter* filter) override { DeleteWithLabel(filter, kMemAudio); }
+    SoundKit::DSP* GetCustomFilterDSP(AudioCustomFilter& filter, Object& owner) override
+    {
+        return filter.GetOrCreateDSP(owner);
+    }
+    SoundKit::DSP* FindCustomFilterDSP(AudioCustomFilter& filter, Object& owner) override
+    {
+        return filter.GetDSP(owner);
+    }
+    SoundKit::DSP* FindAnyCustomFilterDSP(AudioCustomFilter& filter) override { return filter.GetAnyDSP(); }
+    void SetCustomFilterBypass(MonoBehaviour& script, bool isBypassed) override;
+
+    void ReapplySettings(AwakeFromLoadMode mode) override { GetAudioManager().AwakeFromLoad(mode); }
+    bool SelectOutputDriver(const GUID* device) override
+    {
+        AudioManager* manager = GetAudioManagerPtr();
+        return manager && manager->SelectOutputDriver(device);
+    }
+    void SetDefaultRecordingDevice(const GUID* device) override
+    {
+        if (AudioManager* manager = GetAudioManagerPtr())
+            manager->SetDefaultRecordingDevice(device);
+    }
+    bool HasDevice() override
+    {
+        const AudioManager* manager = GetAudioManagerPtr();
+        return manager && manager->GetNumOutputDrivers() > 0;
+    }
+    bool IsAudioDisabled() override { return ::IsAudioDisabled(); }
+
+    // Provisional: there are no sample providers.
+    AudioSampleProvider* AcquireSampleProvider(uint32_t) override { return nullptr; }
+    void ReleaseSampleProvider(AudioSampleProvider&) override {}
+    bool SampleProviderExists(uint32_t) override { return false; }
+    void SetSampleProviderUsed(AudioSampleProvider&, bool) override {}
+    uint32_t ConsumeSampleFrames(AudioSampleProvider&, float*, uint32_t) override { return 0; }
+    uint16_t GetSampleProviderChannelCount(AudioSampleProvider&) override { return 0; }
+    uint32_t GetSampleProviderSampleRate(AudioSampleProvider&) override { return 0; }
+    bool CanMix() override { return GetAudioManagerPtr() != nullptr; }
+};
+
+/// A script that is switched on for the first time joins the filters next to it.
+void AudioModule::SetCustomFilterBypass(MonoBehaviour& script, bool isBypassed)
+{
+    if (!script.GetScriptHost().GetMethod(kScriptOnAudioFilterRead))
+        return;
+    const GameObject& gameObject = script.GetGameObject();
+    auto* source = gameObject.GetComponent<AudioSource>();
+    auto* listener = gameObject.GetComponent<AudioListener>();
+    if (AudioCustomFilter* filter = script.GetAudioFilter(); filter && filter->GetAnyDSP())
+        filter->GetAnyDSP()->SetBypass(isBypassed);
+    else if (!isBypassed && source)
+        source->MarkEffectsChanged();
+    else if (!isBypassed && listener)
+        listener->ApplyFilters();
+}
+
+void Initialize()
+{
+    static AudioModule module;
+    SetAudioModuleInterface(&module);
+    SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_AudioFixedUpdate,
+                      []
+                      {
+                          if (IsPlayingThisFrame())
+                              GetAudioModuleInterface()->FixedUpdate();
+                      });
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAudio, [] { GetAudioModuleInterface()->Update(); });
+}
+
+void Cleanup()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_AudioFixedUpdate, nullptr);
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAudio, nullptr);
+    SetAudioModuleInterface(nullptr);
+}
+} // namespace
+
+void RegisterModule_Audio()
+{
+    static Module module{.registerInternalCalls = &RegisterAudioCalls, .initialize = &Initialize, .cleanup = &Cleanup};
+    ModuleCallbacks::Get().AddModule(module);
+}

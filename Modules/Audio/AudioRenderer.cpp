@@ -1,0 +1,75 @@
+#include "Modules/Audio/AudioRenderer.h"
+
+#include "Host/Sound/System.h"
+#include "Modules/Audio/AudioManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/TimeManager.h"
+
+#include <algorithm>
+
+bool AudioRenderer::Start()
+{
+    if (m_IsRecording)
+    {
+        LogError("Error: AudioRender.Start() called while system was already recording.");
+        return false;
+    }
+    SoundKit::System* system = m_Manager.GetFMODSystem();
+    if (!system)
+        return false;
+    m_CarriedSamples = 0;
+    m_IsRecording = true;
+    m_Manager.CheckFMODResult(system->StartCapture(), "FMOD failed to switch to output recorder ... ");
+    return true;
+}
+
+bool AudioRenderer::Stop()
+{
+    if (!m_IsRecording)
+    {
+        LogError("Error: AudioRender.Stop() called while system was not recording.");
+        return false;
+    }
+    // Provisional: there are no mixers, whose sinks would go here.
+    m_Manager.CheckFMODResult(m_Manager.GetFMODSystem()->StopCapture(),
+                              "FMOD failed to switch back to normal output ... ");
+    m_IsRecording = false;
+    m_Manager.ApplyDeferredDeviceChange();
+    return true;
+}
+
+/// What the frame adds to what is left of earlier ones.
+double AudioRenderer::GetSamplesDue() const
+{
+    const TimeManager& time = GetTimeManager();
+    const float delta = time.GetCaptureDeltaTime() != 0 ? time.GetCaptureDeltaTime() : time.GetDeltaTime();
+    return std::max(0.0, m_CarriedSamples + double(m_Manager.GetOutputSampleRate()) * delta);
+}
+
+uint32_t AudioRenderer::GetSampleCountForCaptureFrame() const
+{
+    if (!m_IsRecording)
+    {
+        LogError("Error: AudioRender.GetSampleCountForCaptureFrame() called while system was not recording.");
+        return 0;
+    }
+    const uint32_t block = m_Manager.GetDSPBufferSize();
+    return block * uint32_t(GetSamplesDue() / block);
+}
+
+bool AudioRenderer::Render(float* buffer, uint32_t length)
+{
+    if (!m_IsRecording)
+    {
+        LogError("Error: AudioRender.Render() called while system was not recording.");
+        return false;
+    }
+    SoundKit::System& system = *m_Manager.GetFMODSystem();
+    const auto channels = uint32_t(system.GetSoftwareFormat().outputChannels);
+    const uint32_t block = m_Manager.GetDSPBufferSize();
+    uint32_t frames = length / channels;
+    m_CarriedSamples = GetSamplesDue() - frames;
+    for (; frames >= block; frames -= block, buffer += block * channels)
+        system.Render(buffer);
+    return true;
+}

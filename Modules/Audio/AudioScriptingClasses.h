@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingClassTable.h"
+
+/// What the audio module calls in scripts, and makes objects of.
+struct AudioScriptingClasses
+{
+    void Find();
+
+    ScriptingMethodPtr AudioClip_InvokePCMReaderCallback_Internal;
+    ScriptingMethodPtr AudioClip_InvokePCMSetPositionCallback_Internal;
+    ScriptingMethodPtr AudioSettings_InvokeOnAudioConfigurationChanged;
+    ScriptingMethodPtr AudioSettings_InvokeOnAudioSystemShuttingDown;
+    ScriptingMethodPtr AudioSettings_InvokeOnAudioSystemStartedUp;
+};
+
+inline const AudioScriptingClasses& GetAudioModuleScriptingClasses()
+{
+    return ScriptingClassTable<AudioScriptingClasses>::Get();
+}

@@ -1,0 +1,3 @@
+#include "Modules/Audio/Calls/AudioCalls.h"
+
+void RegisterAudioCalls() {}

@@ -1,0 +1,4 @@
+#pragma once
+
+/// What scripts call of the sound.
+void RegisterAudioCalls();

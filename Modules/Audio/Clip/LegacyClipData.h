@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Host/Sound/System.h"
+
+#include <cstdint>
+
+class IWWWStream;
+
+/// What a clip has that does not come from a file: its samples are made by scripts, recorded, or read from a download.
+struct LegacyClipData
+{
+    // Made by scripts
+    bool isUserSound = false;
+    bool isStream = false;
+    uint32_t frames = 0;
+
+    // Downloaded
+    bool isWebClip = false;
+    bool streamsInRealtime = false; ///< plays while it still arrives
+    bool isCompressed = false;
+    SoundKit::SoundType audioType = SoundKit::kUnknownType;
+    IWWWStream* stream = nullptr; ///< one reference, as long as the data is needed
+    bool hasSound = false;
+};

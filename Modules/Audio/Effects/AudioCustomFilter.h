@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Host/Sound/DSP.h"
+#include "Runtime/Mono/ScriptingGCHandle.h"
+
+class MonoBehaviour;
+class Object;
+
+/// A script's OnAudioFilterRead: changes, or makes, what a source or a listener next to it plays. The mixer thread
+/// calls it for each block.
+///
+/// Unlike the engine's own filters it serves only one of them, since the script has but one state: the first that asks.
+/// The script component owns it, through AudioModuleInterface.
+class AudioCustomFilter
+{
+public:
+    explicit AudioCustomFilter(MonoBehaviour& script) : m_Script(script) {}
+    AudioCustomFilter(const AudioCustomFilter&) = delete;
+    ~AudioCustomFilter() { ReleaseDSP(); }
+
+    /// Null, with the reason in the log, when it serves another one.
+    SoundKit::DSP* GetOrCreateDSP(Object& owner);
+    SoundKit::DSP* GetDSP(const Object& owner) const { return m_Owner == &owner ? m_DSP : nullptr; }
+    SoundKit::DSP* GetAnyDSP() const { return m_DSP; }
+    void ReleaseDSP(); ///< waits for the script, if it runs
+
+private:
+    static SoundKit::Result Read(SoundKit::DSPState& dsp, float* input, float* output, uint32_t frames,
+                                 int32_t inputChannels, int32_t outputChannels);
+    void CallScript(float* samples, uint32_t frames, int32_t channels) const;
+    void LogSecondOwner(const Object& owner) const;
+
+    MonoBehaviour& m_Script;
+    Object* m_Owner = nullptr; // a source or listener. It releases the unit before it goes
+    SoundKit::DSP* m_DSP = nullptr;
+
+    // The mixer thread's, while there is a unit
+    ScriptingGCHandle m_ScriptObject;
+    ScriptingMethodPtr m_Method = nullptr;
+    int32_t m_ScriptInstanceID = 0;
+};

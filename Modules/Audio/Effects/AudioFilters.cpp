@@ -1,0 +1,42 @@
+#include "Modules/Audio/Effects/AudioFilters.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+
+#define IMPLEMENT_AUDIO_FILTER(Class, version)                                                                         \
+    template <class TransferFunction>                                                                                  \
+    void Class::Transfer(TransferFunction& transfer)                                                                   \
+    {                                                                                                                  \
+        Super::Transfer(transfer);                                                                                     \
+        transfer.SetVersion(version);                                                                                  \
+        TransferFields(*this, transfer);                                                                               \
+    }                                                                                                                  \
+    IMPLEMENT_OBJECT_TRANSFER(Class)                                                                                   \
+    REGISTER_NATIVE_CLASS(Class, "Audio")
+
+IMPLEMENT_AUDIO_FILTER(AudioHighPassFilter, 1)
+IMPLEMENT_AUDIO_FILTER(AudioChorusFilter, 1)
+IMPLEMENT_AUDIO_FILTER(AudioDistortionFilter, 1)
+IMPLEMENT_AUDIO_FILTER(AudioEchoFilter, 2)
+
+const AudioFilterField<AudioHighPassFilter> AudioHighPassFilter::kFields[] = {
+    {"m_CutoffFrequency", &AudioHighPassFilter::m_CutoffFrequency, 0, 5000, 10, 22000},
+    {"m_HighpassResonanceQ", &AudioHighPassFilter::m_HighpassResonanceQ, 1, 1, 1, 10}};
+
+const AudioFilterField<AudioChorusFilter> AudioChorusFilter::kFields[] = {
+    {"m_DryMix", &AudioChorusFilter::m_DryMix, 0, 0.5f, 0, 1},
+    {"m_WetMix1", &AudioChorusFilter::m_WetMix1, 1, 0.5f, 0, 1},
+    {"m_WetMix2", &AudioChorusFilter::m_WetMix2, 2, 0.5f, 0, 1},
+    {"m_WetMix3", &AudioChorusFilter::m_WetMix3, 3, 0.5f, 0, 1},
+    {"m_Delay", &AudioChorusFilter::m_Delay, 4, 40, 0.1f, 100},
+    {"m_Rate", &AudioChorusFilter::m_Rate, 5, 0.8f, 0, 20},
+    {"m_Depth", &AudioChorusFilter::m_Depth, 6, 0.03f, 0, 1}};
+
+const AudioFilterField<AudioDistortionFilter> AudioDistortionFilter::kFields[] = {
+    {"m_DistortionLevel", &AudioDistortionFilter::m_DistortionLevel, 0, 0.5f, 0, 1}};
+
+const AudioFilterField<AudioEchoFilter> AudioEchoFilter::kFields[] = {
+    {"m_Delay", &AudioEchoFilter::m_Delay, 0, 500, 10, 5000, true},
+    {"m_DecayRatio", &AudioEchoFilter::m_DecayRatio, 1, 0.5f, 0, 1},
+    {"m_WetMix", &AudioEchoFilter::m_WetMix, 4, 1, 0, 1},
+    {"m_DryMix", &AudioEchoFilter::m_DryMix, 3, 1, 0, 1}};

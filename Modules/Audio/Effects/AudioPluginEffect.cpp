@@ -1,0 +1,298 @@
+#include "Modules/Audio/Effects/AudioPluginEffect.h"
+
+#include "Host/Sound/System.h"
+#include "Modules/Audio/AudioManager.h"
+#include "Runtime/Mono/Plugins/NativePluginLoader.h"
+
+#include <algorithm>
+#include <cstring>
+
+AudioMixClock& AudioMixClock::Get()
+{
+    static AudioMixClock s_Clock;
+    return s_Clock;
+}
+
+namespace
+{
+/// What a unit's functions see, and what only the engine does.
+struct AudioPluginEffectState : AudioEffectState
+{
+    SharedObjectRef<AudioPluginEffectRecord> record;
+
+    const AudioEffectDefinition& GetDefinition() const { return record->GetDefinition(); }
+    bool Has(AudioEffectFlags flag) const { return GetDefinition().flags & flag; }
+
+    void Refresh()
+    {
+        constexpr uint32_t kClockFlags = 3;
+        currentTick = mixClock->currentTick;
+        flags = (flags & ~kClockFlags) | (mixClock->flags & kClockFlags);
+        sampleRate = mixClock->sampleRate;
+        dspBufferSize = mixClock->dspBufferSize;
+    }
+};
+
+AudioPluginEffectState* GetState(const SoundKit::DSPState& dsp)
+{
+    return static_cast<AudioPluginEffectState*>(dsp.instance->GetUserData());
+}
+
+/// For one of the plug-in's functions, if it has it.
+template <class Function, class... Arguments>
+SoundKit::Result Call(const SoundKit::DSPState& dsp, Function AudioEffectDefinition::*function, Arguments... arguments)
+{
+    AudioPluginEffectState* state = GetState(dsp);
+    if (!state)
+        return SoundKit::kInvalidHandle;
+    const Function found = state->GetDefinition().*function;
+    return !found || found(state, arguments...) == 0 ? SoundKit::kOk : SoundKit::kUnsupported;
+}
+
+void FreeState(AudioPluginEffectState* state)
+{
+    if (state->Has(kEffectIsSpatializer))
+        DeleteWithLabel(state->spatializerData, kMemAudio);
+    DeleteWithLabel(state, kMemAudio);
+}
+
+SoundKit::Result CreateUnit(SoundKit::DSPState& dsp)
+{
+    AudioPluginEffectState* state = GetState(dsp);
+    state->Refresh();
+    if (state->Has(kEffectIsSpatializer))
+        state->spatializerData = NewWithLabel<AudioSpatializerData>(kMemAudio);
+    return Call(dsp, &AudioEffectDefinition::create);
+}
+
+SoundKit::Result ReleaseUnit(SoundKit::DSPState& dsp)
+{
+    const SoundKit::Result result = Call(dsp, &AudioEffectDefinition::release);
+    if (AudioPluginEffectState* state = GetState(dsp))
+        FreeState(state);
+    dsp.instance->SetUserData(nullptr);
+    return result;
+}
+
+/// Others add to the side chain until its target has used it. What is older than the block before is forgotten.
+SoundKit::Result ReadUnit(SoundKit::DSPState& dsp, float* input, float* output, uint32_t length, int32_t inputChannels,
+                          int32_t outputChannels)
+{
+    AudioPluginEffectState* state = GetState(dsp);
+    if (!state)
+        return SoundKit::kInvalidHandle;
+    state->Refresh();
+    const bool hasSideChain = state->sideChainBuffer && state->Has(kEffectIsSideChainTarget);
+    const size_t sideChainSize = size_t(length) * size_t(inputChannels);
+    const bool isStale = state->currentTick - state->previousTick > length;
+    if (hasSideChain && isStale)
+        std::fill_n(state->sideChainBuffer, sideChainSize, 0.0f);
+    const SoundKit::Result result =
+        Call(dsp, &AudioEffectDefinition::process, input, output, length, inputChannels, outputChannels);
+    if (hasSideChain && !isStale)
+        std::fill_n(state->sideChainBuffer, sideChainSize, 0.0f);
+    state->previousTick = state->currentTick;
+    return result;
+}
+
+/// A copy that ends.
+template <size_t kSize>
+void CopyName(char (&out)[kSize], const char (&name)[kSize])
+{
+    std::memcpy(out, name, kSize);
+    out[kSize - 1] = 0;
+}
+} // namespace
+
+// --- Records ---
+
+AudioPluginEffectRecord* AudioPluginEffectRecord::FromDefinition(const AudioEffectDefinition& definition)
+{
+    return NewWithLabel<AudioPluginEffectRecord>(kMemAudio, kMemAudio, definition);
+}
+
+AudioPluginEffectRecord::AudioPluginEffectRecord(MemLabelId label, const AudioEffectDefinition& definition)
+    : SharedObject(label)
+    , m_Definition(definition)
+    , m_Parameters(new AudioEffectParameterDefinition[definition.parameterCount])
+    , m_KitParameters(new SoundKit::DSPParameter[definition.parameterCount])
+    , m_Descriptions(label)
+{
+    const uint32_t count = definition.parameterCount;
+    CopyName(m_Definition.name, definition.name);
+    m_Definition.parameters = m_Parameters.get();
+    for (uint32_t i = 0; i < count; ++i)
+        m_Descriptions.emplace_back(definition.parameters[i].description ? definition.parameters[i].description : "");
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        AudioEffectParameterDefinition& parameter = m_Parameters[i];
+        parameter = definition.parameters[i];
+        CopyName(parameter.name, definition.parameters[i].name);
+        CopyName(parameter.unit, definition.parameters[i].unit);
+        parameter.description = m_Descriptions[i].c_str();
+        m_KitParameters[i] = {parameter.minimum, parameter.maximum, parameter.initial,
+                              parameter.name,    parameter.unit,    parameter.description};
+    }
+
+    m_Description.name = m_Definition.name;
+    m_Description.create = &CreateUnit;
+    m_Description.release = &ReleaseUnit;
+    m_Description.reset = [](SoundKit::DSPState& dsp) { return Call(dsp, &AudioEffectDefinition::reset); };
+    m_Description.read = &ReadUnit;
+    m_Description.setPosition = [](SoundKit::DSPState& dsp, uint32_t position)
+    { return Call(dsp, &AudioEffectDefinition::setPosition, position); };
+    m_Description.parameterCount = int32_t(count);
+    m_Description.parameters = m_KitParameters.get();
+    m_Description.setParameter = [](SoundKit::DSPState& dsp, int32_t index, float value)
+    { return Call(dsp, &AudioEffectDefinition::setFloatParameter, index, value); };
+    m_Description.getParameter = [](SoundKit::DSPState& dsp, int32_t index, float* value, char* text)
+    { return Call(dsp, &AudioEffectDefinition::getFloatParameter, index, value, text); };
+}
+
+// --- Entries ---
+
+void AudioPluginEffectEntry::SetDefinition(const AudioEffectDefinition& definition)
+{
+    AudioPluginEffectRecord* created = AudioPluginEffectRecord::FromDefinition(definition);
+    record = SharedObjectRef<AudioPluginEffectRecord>(created);
+    created->Release(); // the entry has it now
+    builtInType = 0;
+    isFound = true;
+}
+
+SoundKit::DSP* AudioPluginEffectEntry::CreateDSP(SoundKit::System& system, const AudioEffectData& data,
+                                                 AudioSpatializerData** spatializerData) const
+{
+    SoundKit::DSP* dsp = nullptr;
+    if (builtInType != 0)
+    {
+        system.CreateDSPByType(int32_t(builtInType), &dsp);
+        return dsp;
+    }
+
+    constexpr uint32_t kHasSideChain = 8;
+    auto* state = NewWithLabel<AudioPluginEffectState>(kMemAudio);
+    state->record = record;
+    state->mixClock = &AudioMixClock::Get();
+    state->sideChainBuffer = data.sideChainBuffer;
+    state->effectData = data.effectData;
+    state->ambisonicData = data.ambisonicData;
+    state->flags = state->Has(kEffectIsSideChainTarget) ? kHasSideChain : 0;
+    SoundKit::DSPDescription description = record->GetDescription();
+    description.userData = state;
+    if (system.CreateDSP(description, &dsp) != SoundKit::kOk)
+    {
+        FreeState(state);
+        return nullptr;
+    }
+
+    if (spatializerData && state->spatializerData)
+        *spatializerData = state->spatializerData;
+    static AudioSpatializerData s_Nowhere; // for effects that want to know a place, and have none
+    if (!state->spatializerData && state->Has(kEffectNeedsSpatializerData))
+        state->spatializerData = &s_Nowhere;
+    return dsp;
+}
+
+const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit)
+{
+    const auto* state = static_cast<const AudioPluginEffectState*>(unit.GetUserData());
+    return state ? &state->GetDefinition() : nullptr;
+}
+
+float AskForDistanceGain(const SoundKit::DSP& unit, const AudioSpatializerData& data, float distance, float gain)
+{
+    auto* state = static_cast<AudioPluginEffectState*>(unit.GetUserData());
+    float answer = gain;
+    if (state && data.distanceAttenuation && data.distanceAttenuation(state, distance, gain, &answer) == 0)
+        return answer;
+    return gain;
+}
+
+// --- The effects of plug-ins ---
+
+dynamic_array<AudioPluginEffectEntry*>& AudioManager::RefreshPluginEffects()
+{
+    if (m_DisableAudio || !m_FMODSystem)
+        return m_PluginEffects;
+    for (AudioPluginEffectEntry* entry : m_PluginEffects)
+        entry->isFound = entry->builtInType != 0;
+    for (int32_t plugin = 0; plugin < GetLoadedPluginCount(); ++plugin)
+    {
+        void** definitions = nullptr;
+        const int32_t count = CallPluginAudioEffectDefinitions(plugin, &definitions);
+        for (int32_t i = 0; i < count; ++i)
+        {
+            const auto& definition = *static_cast<const AudioEffectDefinition*>(definitions[i]);
+            const auto isSame = [&](const AudioPluginEffectEntry* entry)
+            {
+                return entry->record && std::strncmp(entry->record->GetDefinition().name, definition.name,
+                                                     sizeof definition.name - 1) == 0;
+            };
+            const auto known = std::find_if(m_PluginEffects.begin(), m_PluginEffects.end(), isSame);
+            if (known != m_PluginEffects.end())
+                (*known)->isFound = true;
+            else
+                m_PluginEffects.push_back(NewWithLabel<AudioPluginEffectEntry>(kMemAudio, definition));
+        }
+    }
+    for (size_t i = 0; i < m_PluginEffects.size();)
+    {
+        if (m_PluginEffects[i]->isFound)
+        {
+            ++i;
+            continue;
+        }
+        DeleteWithLabel(m_PluginEffects[i], kMemAudio);
+        m_PluginEffects[i] = m_PluginEffects.back();
+        m_PluginEffects.pop_back();
+    }
+    return m_PluginEffects;
+}
+
+void GetAudioPluginEffectsWithFlags(dynamic_array<AudioPluginEffectEntry*>& effects, uint32_t flagMask)
+{
+    for (AudioPluginEffectEntry* entry : GetAudioManager().RefreshPluginEffects())
+        if (entry->record && entry->record->GetDefinition().flags & flagMask)
+            effects.push_back(entry);
+}
+
+static AudioPluginEffectEntry* FindEffect(const core::string& name, uint32_t flagMask)
+{
+    if (name.empty())
+        return nullptr;
+    dynamic_array<AudioPluginEffectEntry*> effects(kMemTempAlloc);
+    GetAudioPluginEffectsWithFlags(effects, flagMask);
+    for (AudioPluginEffectEntry* effect : effects)
+        if (name == effect->record->GetDefinition().name)
+            return effect;
+    return nullptr;
+}
+
+AudioPluginEffectEntry* AudioManager::GetSpatializerDefinition()
+{
+    return FindEffect(m_SpatializerPlugin, kEffectIsSpatializer);
+}
+
+AudioPluginEffectEntry* AudioManager::GetAmbisonicDecoderDefinition(uint32_t flagMask)
+{
+    return FindEffect(m_AmbisonicDecoderPlugin, flagMask);
+}
+
+/// Looks for it until it has been found once.
+static core::string GetFoundName(core::string& found, const core::string& name, uint32_t flagMask)
+{
+    if (name != found && FindEffect(name, flagMask))
+        found = name;
+    return name == found ? found : core::string();
+}
+
+core::string AudioManager::GetSpatializerPluginName()
+{
+    return GetFoundName(m_FoundSpatializer, m_SpatializerPlugin, kEffectIsSpatializer);
+}
+
+core::string AudioManager::GetAmbisonicDecoderPluginName(uint32_t flagMask)
+{
+    return GetFoundName(m_FoundAmbisonicDecoder, m_AmbisonicDecoderPlugin, flagMask);
+}

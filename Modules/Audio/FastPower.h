@@ -1,0 +1,32 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+
+// Powers for values that change with each frame or sample: within a few thousandths, and many times as fast as the
+// library's. What listens by them sounds the same everywhere, since the numbers are part of how mixers work.
+
+/// Of positive numbers.
+inline float FastLog2(float value)
+{
+    const uint32_t bits = std::bit_cast<uint32_t>(value);
+    const float exponent = float(int32_t(bits >> 23 & 0xFF) - 127);
+    const float m = std::bit_cast<float>((bits & 0x7FFFFF) | 0x3F800000) - 1;
+    return exponent + 1.4379071f * m + (0.19438113f * m - 0.6322882f) * m * m;
+}
+
+inline float FastExp2(float value)
+{
+    value = std::max(value, -127.0f);
+    const float whole = std::floor(value);
+    const float f = value - whole;
+    return std::bit_cast<float>(uint32_t(int32_t(whole) + 127) << 23) * (1 + 0.6822701f * f + 0.31772992f * f * f);
+}
+
+/// For a value that comes nearer to its goal in each step: after so many steps, this fraction of the way is done.
+inline float CalcSmoothingCoefficient(float fraction, float steps)
+{
+    return steps > 0 ? 1 - FastExp2(FastLog2(1 - fraction) / steps) : 1;
+}

@@ -1,0 +1,106 @@
+#pragma once
+
+#include "Host/Sound/System.h"
+#include "Modules/Audio/Clip/ClipOwnerRef.h"
+#include "Modules/Audio/Sound/SoundChannel.h"
+#include "Modules/Audio/Sound/SoundHandle.h"
+#include "Modules/Audio/Sound/SoundUserData.h"
+#include "Runtime/Core/CallbackArray.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/Files/AsyncReadCommand.h"
+#include "Runtime/Files/StreamedResource.h"
+
+#include <atomic>
+
+/// Numbers clips and sounds: no two of them, of either kind, have the same. Never 0. From any thread.
+uint32_t GetNextSoundID();
+/// Called with the number of each clip or sound that goes.
+CallbackArray<uint32_t>& GetSoundDestroyedCallbacks();
+
+/// One sound that is loaded, or about to be: what it plays from, who owns it, and the channels that play it.
+///
+/// It lives as long as there is a handle or a channel. Then, or when its owner disposes of it, it waits in the sound
+/// manager's queue until the kit has finished with it.
+///
+/// A loading thread may make it; from then on it is the main thread's.
+class SoundHandle::Instance
+{
+public:
+    enum Flags : uint32_t
+    {
+        kNotShareable = 1 ///< plays once at a time
+    };
+
+    Instance(uint32_t mode, const AudioClip* owner);
+    Instance(const Instance&) = delete;
+    ~Instance();
+
+    LoadState GetLoadState() const { return m_LoadState.load(std::memory_order_acquire); }
+    AudioClip* GetOwner() const { return m_Owner ? m_Owner->clip.load() : nullptr; }
+    const char* GetOwnerName() const; ///< for messages
+    /// The clip's, for functions that make its samples. From any thread that is attached to scripts.
+    ScriptingObjectPtr GetOwnersScriptObject() const { return m_Owner ? m_Owner->GetScriptObject() : nullptr; }
+
+    /// See SoundHandle. The caller's handle may get another instance.
+    static SoundChannel CreateChannel(SoundHandle& handle, bool paused);
+
+    /// Its channels end, and all handles become empty.
+    void Dispose();
+
+    /// Looks how far the kit is.
+    void UpdateLoadState();
+    void FinalizeLoading();
+
+    // Samples as floats, `frameCount` frames from `frameOffset` on. False, with the reason in the log, when the sound
+    // does not lie in memory as plain samples.
+    bool GetData(float* samples, uint32_t frameCount, uint32_t frameOffset) const;
+    bool SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset);
+
+private:
+    friend class SoundChannelInstance;
+    friend class SoundHandle;
+    friend class SoundManager;
+    friend class AudioClip;
+    friend SoundKit::Result RecordStart(SoundKit::System& system, int32_t driver, SoundHandle& sound, bool loops);
+
+    /// Reads the file on the reading thread, and opens it there.
+    void LoadCompressedBackground(SoundKit::System& system, const SoundKit::SoundDescription& description,
+                                  const char* path, uint64_t offset, uint32_t length);
+    static void AsyncReadCallbackStatic(AsyncReadCommand& command, ReadStatus status);
+    bool AllocateBankBuffer(uint32_t size);
+    void QueueForDisposal();
+    SoundKit::Sound* GetAnySound() const { return m_FSB ? m_FSB.load() : m_Sound; }
+    bool CanAccessSamples(const char* streamError, const char* formatError) const;
+    template <class Function>
+    bool AccessSamples(uint32_t frameCount, uint32_t frameOffset, Function function) const;
+
+    ListNode<Instance> m_ManagerNode{this}; // in one of the sound manager's lists
+    const uint32_t m_ID = GetNextSoundID();
+    SoundUserData<Instance> m_UserData{*this};
+    SharedObjectRef<WeakTarget<Instance>> m_Target;
+    SharedObjectRef<ClipOwnerRef> m_Owner;
+    core::string m_OwnerName;
+    IntrusiveList<SoundChannelInstance> m_Channels;
+    IntrusiveList<SoundChannelInstance> m_PendingChannels; // until it is ready
+
+    const uint32_t m_Mode;
+    uint32_t m_Flags = 0;
+    int32_t m_SubSoundIndex = -1;
+    StreamedResource m_Source; // empty for sounds that come from elsewhere
+
+    void* m_BankBuffer = nullptr; // the file, if the kit plays from memory
+    uint32_t m_BankBufferSize = 0;
+    std::atomic<SoundKit::Sound*> m_FSB{nullptr}; // the bank
+    SoundKit::Sound* m_Sound = nullptr;           // that plays: the bank's, or one without a bank
+    std::atomic<LoadState> m_LoadState;
+    SoundKit::SampleFormat m_SampleFormat = SoundKit::kNoFormat;
+    const void* m_PCMData = nullptr;
+    bool m_IsDisposed = false;
+};
+
+/// Opens a sound as what it is, if it is not what it should be.
+SoundKit::Result CreateSoundOfAnyType(SoundKit::System& system, const char* nameOrData, uint32_t mode,
+                                      SoundKit::SoundDescription description, SoundKit::Sound** sound);
+
+/// Records into a sound that was made for it.
+SoundKit::Result RecordStart(SoundKit::System& system, int32_t driver, SoundHandle& sound, bool loops);

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "Host/Sound/System.h"
+#include "Modules/Audio/Sound/SoundInstance.h"
+
+/// Loads sounds, shares them among clips, and starts what had to wait for them. There is one while the sound system
+/// runs.
+///
+///     SoundHandle sound = GetSoundManager()->GetHandle(resource, 0, SoundKit::kCreateSample, 0, clip);
+///
+/// Main thread only, save for LoadFMODSound.
+class SoundManager
+{
+public:
+    using Instance = SoundHandle::Instance;
+
+    explicit SoundManager(SoundKit::System& system);
+    SoundManager(const SoundManager&) = delete;
+    ~SoundManager(); ///< waits for what is still being loaded
+
+    /// Once a frame, after the kit's own update.
+    void Update();
+
+    /// The sound that lies there: an equal one that is loaded already, if both may be shared.
+    SoundHandle GetHandle(const StreamedResource& source, int32_t subSoundIndex, uint32_t mode, uint32_t flags,
+                          AudioClip* owner, bool forceNew = false);
+    /// Makes a sound out of a description alone: see SoundKit::System::CreateSound. The handle is empty when that
+    /// fails.
+    SoundKit::Result CreateSoundInternal(const char* name, uint32_t mode, SoundKit::SoundDescription description,
+                                         SoundHandle& handle, uint32_t flags, AudioClip* owner);
+
+    // The two halves of GetHandle. The first one may run on a loading thread: then the main thread does the second,
+    // once the clip is there.
+    SoundKit::Result LoadFMODSound(Instance*& instance, const char* nameOrData, uint32_t mode, AudioClip* owner,
+                                   uint32_t length, uint64_t fileOffset,
+                                   const SoundKit::SoundDescription* description = nullptr);
+    SoundHandle IntegrateFMODSound(Instance* instance, const StreamedResource& source, uint32_t flags,
+                                   int32_t subSoundIndex, SoundHandle::LoadState state);
+
+    /// The clip may hold sounds that scripts have loaded, and not its file's data alone.
+    void RegisterClip(ListNode<AudioClip>& node) { m_Clips.PushFront(node); }
+    /// All its sounds, at once.
+    void UnloadClipSounds(AudioClip& clip);
+
+private:
+    friend class SoundChannelInstance;
+    friend class SoundHandle::Instance;
+
+    static SoundKit::Result FailLoading(Instance*& instance, SoundKit::Result result);
+    void RetryPositions();
+    void UpdateLoadingSounds();
+    void StartPendingChannels(Instance& instance);
+    void DestroyDisposedSounds();
+    void WaitForDisposal();
+    SoundKit::Result PlayChannel(Instance& instance, SoundChannelInstance& channel);
+    static void ReloadClips();
+    static void ReleaseScriptClips();
+
+    SoundKit::System& m_System;
+    IntrusiveList<SoundChannelInstance> m_Channels;
+    IntrusiveList<Instance> m_Loading;
+    IntrusiveList<Instance> m_Ready;
+    IntrusiveList<Instance> m_Disposed;
+    IntrusiveList<AudioClip> m_Clips;
+    bool m_HasPositionsToRetry = false;
+};

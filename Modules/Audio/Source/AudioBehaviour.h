@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Runtime/GameCode/Behaviour.h"
+
+/// A component that has a place in the sound of the world: those that play, and the one that hears.
+class AudioBehaviour : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(AudioBehaviour, Behaviour, 180)
+
+public:
+    /// When it looks where it is, and how fast it moves. Scripts know the numbers.
+    enum VelocityUpdateMode : int32_t
+    {
+        kAutomatic = 0, ///< settled by the first update
+        kFixedUpdate = 1,
+        kFrameUpdate = 2
+    };
+    VelocityUpdateMode GetVelocityUpdateMode() const { return m_VelocityUpdateMode; }
+    void SetVelocityUpdateMode(VelocityUpdateMode mode) { m_VelocityUpdateMode = mode; }
+
+protected:
+    AudioBehaviour(MemLabelId label, ObjectCreationMode mode) : Super(label, mode, true) {}
+
+    /// What a rigid body moves goes in fixed steps, all else in frames.
+    bool IsUpdatedIn(VelocityUpdateMode step);
+
+private:
+    VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
+};

@@ -1,0 +1,74 @@
+#include "Modules/Audio/Source/AudioListener.h"
+
+#include "Host/Sound/ChannelGroup.h"
+#include "Modules/Audio/AudioManager.h"
+#include "Modules/Audio/Effects/AudioLowPassFilter.h"
+#include "Modules/Audio/SoundErrors.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+REGISTER_NATIVE_CLASS(AudioListener, "Audio", {.initialize = &AudioListener::InitializeClass})
+
+void AudioListener::InitializeClass()
+{
+    GetMessageHandler().Register<AudioListener, &AudioListener::ApplyFilters>(kOnDidAddComponent);
+}
+
+void AudioListener::AddToManager()
+{
+    m_Position = GetGameObject().GetTransform()->GetPosition(); // it does not come from anywhere
+    GetAudioManager().AddListener(m_ManagerNode);
+    ApplyFilters();
+    UpdatePlace();
+}
+
+void AudioListener::RemoveFromManager()
+{
+    ReleaseFilterDSPs(*this);
+    m_ManagerNode.Unlink();
+}
+
+void AudioListener::Update()
+{
+    if (IsUpdatedIn(kFrameUpdate))
+        UpdatePlace();
+}
+
+void AudioListener::FixedUpdate()
+{
+    if (IsUpdatedIn(kFixedUpdate))
+        UpdatePlace();
+}
+
+void AudioListener::UpdatePlace()
+{
+    const GameObject& gameObject = GetGameObject();
+    const Transform& transform = *gameObject.GetTransform();
+    const Vector3f position = transform.GetPosition();
+    m_WorldToLocal = transform.GetWorldToLocalMatrix();
+    m_Velocity = (position - m_Position) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    m_Position = position;
+    GetAudioManager().Set3DListenerAttributes(position, m_Velocity,
+                                              NormalizeSafe(transform.TransformDirection(Vector3f(0, 0, 1))),
+                                              NormalizeSafe(transform.TransformDirection(Vector3f(0, 1, 0))));
+    if (AudioLowPassFilter* filter = gameObject.GetComponent<AudioLowPassFilter>())
+        filter->ApplyCutoff(*this, 0);
+}
+
+void AudioListener::ApplyFilters()
+{
+    SoundKit::ChannelGroup* group = GetAudioManager().GetChannelGroup_FX_IgnoreVolume();
+    if (!group || !IsAddedToManager())
+        return;
+    dynamic_array<SoundKit::DSP*> units(kMemTempAlloc);
+    CollectFilterDSPs(*this, units);
+    for (SoundKit::DSP* unit : units)
+    {
+        unit->Remove();
+        CheckSoundCall(group->AddDSP(*unit), "./Modules/Audio/Public/AudioListener.cpp",
+                       "GetAudioManager().GetChannelGroup_FX_IgnoreVolume()->addDSP(dsp, 0)");
+    }
+}

@@ -1,0 +1,280 @@
+#include "Host/Sound/ChannelGroup.h"
+#include "Host/Sound/System.h"
+#include "Modules/Audio/AudioManager.h"
+#include "Modules/Audio/Effects/AudioCustomFilter.h"
+#include "Modules/Audio/Effects/AudioFilter.h"
+#include "Modules/Audio/Source/AudioListener.h"
+#include "Modules/Audio/Source/AudioSource.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+// What a source plays through: its two groups, the filters on its game object, and plug-ins that place its sound.
+
+// --- Groups ---
+
+/// False while there is no sound system.
+bool AudioSource::SetupGroups()
+{
+    SoundKit::System* system = IsAudioDisabled() ? nullptr : GetAudioManager().GetFMODSystem();
+    if (!system)
+        return false;
+    if (!m_DryGroup)
+    {
+        CheckCall(system->CreateChannelGroup("ASrcDryGroup", &m_DryGroup),
+                  "GetAudioManager().GetFMODSystem()->createChannelGroup(\"ASrcDryGroup\", &m_dryGroup)");
+        CheckCall(system->CreateChannelGroup("ASrcWetGroup", &m_WetGroup),
+                  "GetAudioManager().GetFMODSystem()->createChannelGroup(\"ASrcWetGroup\", &m_wetGroup)");
+        m_IsChainDirty = true;
+    }
+    if (m_Spatialize)
+        CreateSpatializer();
+    else
+        ReleaseSpatializer();
+    ConnectGroups();
+    return true;
+}
+
+SoundKit::ChannelGroup* AudioSource::GetOutputChannelGroup() const
+{
+    // Provisional: there are no mixers, whose groups would come first.
+    return GetAudioManager().GetChannelGroup(m_BypassListenerEffects, m_IgnoreListenerVolume);
+}
+
+void AudioSource::ConnectGroups()
+{
+    if (!m_DryGroup)
+        return;
+    SoundKit::ChannelGroup* output = GetOutputChannelGroup();
+    SoundKit::ChannelGroup* parent = m_BypassEffects ? output : m_WetGroup;
+    if (m_DryGroup->GetParentGroup() != parent)
+        CheckCall(parent->AddGroup(*m_DryGroup), "parentGroup->addGroup(m_dryGroup)");
+    if (m_WetGroup->GetParentGroup() != output)
+        CheckCall(output->AddGroup(*m_WetGroup), "outputGroup->addGroup(m_wetGroup)");
+    RebuildDSPChain();
+}
+
+void AudioSource::ReleaseGroups()
+{
+    for (SoundKit::ChannelGroup** group : {&m_DryGroup, &m_WetGroup})
+        if (SoundKit::ChannelGroup* released = std::exchange(*group, nullptr))
+            released->Release();
+}
+
+// --- Filters ---
+
+void AudioSource::MarkEffectsChanged()
+{
+    m_IsChainDirty = true;
+    ConnectGroups();
+}
+
+void AudioSource::RebuildDSPChain()
+{
+    if (!m_WetGroup || !std::exchange(m_IsChainDirty, false))
+        return;
+    dynamic_array<SoundKit::DSP*> units(kMemTempAlloc);
+    CollectFilterDSPs(*this, units);
+    if (!std::ranges::equal(units, m_FilterDSPs))
+    {
+        m_FilterDSPs.assign(units.begin(), units.end());
+        for (SoundKit::DSP* unit : m_FilterDSPs)
+        {
+            if (m_PlayedFilter && m_PlayedFilter->GetAnyDSP() == unit)
+                continue;
+            unit->Remove();
+            CheckCall(m_WetGroup->AddDSP(*unit), "m_wetGroup->addDSP(dsp, 0)");
+        }
+    }
+    if (m_Spatializer)
+    {
+        const bool isBehindFilters = m_SpatializePostEffects && !m_BypassEffects;
+        m_Spatializer->Remove();
+        CheckCall((isBehindFilters ? m_WetGroup : m_DryGroup)->AddDSP(*m_Spatializer),
+                  "group->addDSP(m_spatializerDSP, 0)");
+    }
+    SetEffectsAsleep(m_AreEffectsAsleep);
+}
+
+/// What nobody hears need not be computed.
+void AudioSource::SetEffectsAsleep(bool asleep)
+{
+    m_AreEffectsAsleep = asleep;
+    if (m_Spatializer)
+        m_Spatializer->SetActive(!asleep);
+    const GameObject& gameObject = GetGameObject();
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        if (const auto* filter = dynamic_object_cast<AudioFilter>(&gameObject.GetComponentPtrAtIndex(i)))
+            if (SoundKit::DSP* unit = filter->FindDSP(*this))
+                unit->SetActive(!asleep && !m_BypassEffects);
+}
+
+// --- Spatializers ---
+
+void AudioSource::SetSpatialize(bool spatialize)
+{
+    Set(m_Spatialize, spatialize);
+    if (spatialize == (m_Spatializer != nullptr))
+        return;
+    if (spatialize)
+        CreateSpatializer();
+    else
+        ReleaseSpatializer();
+    MarkEffectsChanged();
+}
+
+void AudioSource::CreateSpatializer()
+{
+    AudioManager& manager = GetAudioManager();
+    if (m_Spatializer || !manager.GetFMODSystem() || !manager.IsSpatializerSelected())
+        return;
+    const AudioPluginEffectEntry* effect = manager.GetSpatializerDefinition();
+    if (!effect)
+    {
+        LogWarningObject(
+            GetInstanceID(),
+            "Audio source failed to initialize audio spatializer. An audio spatializer is specified in the "
+            "audio project settings, but the associated plugin was not found or initialized properly. "
+            "Please make sure that the selected spatializer is compatible with the target.");
+        return;
+    }
+    m_Spatializer = effect->CreateDSP(*manager.GetFMODSystem(), {}, &m_SpatializerData);
+    m_IsChainDirty = true;
+    if (!m_Spatializer)
+        LogWarningObject(GetInstanceID(),
+                         "Audio source failed to initialize audio spatializer. Please check that the project audio "
+                         "settings and make sure that the selected spatializer is compatible with the target.");
+}
+
+void AudioSource::ReleaseSpatializer()
+{
+    m_SpatializerData = nullptr;
+    if (SoundKit::DSP* released = std::exchange(m_Spatializer, nullptr))
+        released->Release();
+}
+
+/// How loud the filters' sound arrives there.
+void AudioSource::SetSpatializerMix(float gain)
+{
+    SoundKit::DSPConnection* input = nullptr;
+    if (m_IsChainDirty || !m_Spatializer->GetInput(0, &input))
+        return;
+    input->SetMix(gain);
+    input->SetRelativeAudibility(gain);
+}
+
+bool AudioSource::SetSpatializerFloat(int32_t index, float value)
+{
+    if (m_Spatialize)
+        CreateSpatializer();
+    return m_Spatializer && m_Spatializer->SetParameter(index, value) == SoundKit::kOk;
+}
+
+bool AudioSource::GetSpatializerFloat(int32_t index, float& value)
+{
+    if (m_Spatialize)
+        CreateSpatializer();
+    return m_Spatializer && m_Spatializer->GetParameter(index, &value) == SoundKit::kOk;
+}
+
+// --- Ambisonic decoders ---
+
+constexpr float kAsDecoderHasIt = std::numeric_limits<float>::infinity();
+
+/// With as many parameters as the project's decoder.
+AudioSource::AmbisonicDecoder& AudioSource::PrepareAmbisonicDecoder()
+{
+    if (!m_AmbisonicDecoder)
+        m_AmbisonicDecoder = std::make_unique<AmbisonicDecoder>();
+    const AudioPluginEffectEntry* effect = GetAudioManager().GetAmbisonicDecoderDefinition(kEffectIsAmbisonicDecoder);
+    const size_t count = effect ? effect->record->GetDefinition().parameterCount : 0;
+    dynamic_array<float>& parameters = m_AmbisonicDecoder->parameters;
+    if (effect && parameters.size() != count)
+        parameters.assign(count, kAsDecoderHasIt);
+    return *m_AmbisonicDecoder;
+}
+
+void AudioSource::SetupAmbisonicDecoder(SoundChannelInstance& channel)
+{
+    AmbisonicDecoder& decoder = PrepareAmbisonicDecoder();
+    SoundKit::DSP* unit = channel.GetOrCreatePluginDSP(kEffectIsAmbisonicDecoder, &decoder.data);
+    if (!unit)
+    {
+        LogWarningObject(
+            GetInstanceID(),
+            "Audio source is playing an ambisonic audio clip, but an ambisonic decoder could not be created "
+            "successfully. Make sure an ambisonic decoder is selected in the audio settings.");
+        return;
+    }
+    for (size_t i = 0; i < decoder.parameters.size(); ++i)
+    {
+        float& value = decoder.parameters[i];
+        if (value == kAsDecoderHasIt)
+            unit->GetParameter(int32_t(i), &value);
+        else
+            unit->SetParameter(int32_t(i), value);
+    }
+}
+
+bool AudioSource::SetAmbisonicDecoderFloat(int32_t index, float value)
+{
+    dynamic_array<float>& parameters = PrepareAmbisonicDecoder().parameters;
+    if (index < 0 || size_t(index) >= parameters.size())
+        return false;
+    parameters[size_t(index)] = value;
+    bool isSet = true;
+    ForEachOwnChannel(
+        [&](SoundChannelInstance& channel)
+        {
+            if (SoundKit::DSP* unit = channel.GetPluginDSP())
+                isSet &= unit->SetParameter(index, value) == SoundKit::kOk;
+        });
+    return isSet;
+}
+
+bool AudioSource::GetAmbisonicDecoderFloat(int32_t index, float& value) const
+{
+    if (!m_AmbisonicDecoder || index < 0 || size_t(index) >= m_AmbisonicDecoder->parameters.size())
+        return false;
+    const float stored = m_AmbisonicDecoder->parameters[size_t(index)];
+    if (stored == kAsDecoderHasIt)
+        return false;
+    value = stored;
+    return true;
+}
+
+// --- What plug-ins read, on the mixer thread ---
+
+void AudioSource::CopyPluginData()
+{
+    if (!m_SpatializerData && !m_AmbisonicDecoder)
+        return;
+    const Parameters& p = m_Parameters;
+    const Matrix4x4f sourceMatrix = GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    const AudioListener* listener = GetAudioManager().GetListener();
+    const Matrix4x4f& listenerMatrix = listener ? listener->GetWorldToLocalMatrix() : sourceMatrix;
+    for (AudioSpatializerData* data :
+         {m_SpatializerData,
+          m_AmbisonicDecoder ? static_cast<AudioSpatializerData*>(&m_AmbisonicDecoder->data) : nullptr})
+    {
+        if (!data)
+            continue;
+        std::memcpy(data->sourceMatrix, sourceMatrix.GetPtr(), sizeof data->sourceMatrix);
+        std::memcpy(data->listenerMatrix, listenerMatrix.GetPtr(), sizeof data->listenerMatrix);
+        data->spatialBlend = p.spatialBlend;
+        data->reverbZoneMix = p.reverbZoneMix;
+        data->spread = p.spread;
+        data->stereoPan = p.stereoPan;
+        data->minDistance = m_MinDistance;
+        data->maxDistance = m_MaxDistance;
+    }
+    if (!m_AmbisonicDecoder)
+        return;
+    m_AmbisonicDecoder->data.volume = m_Mute ? 0 : p.volume;
+    m_AmbisonicDecoder->data.outputChannelCount = GetAudioManager().GetFMODSystem()->GetSoftwareFormat().outputChannels;
+}

@@ -1,0 +1,322 @@
+#include "Host/Sound/Channel.h"
+#include "Host/Sound/System.h"
+#include "Modules/Audio/AudioManager.h"
+#include "Modules/Audio/Clip/AudioClip.h"
+#include "Modules/Audio/Effects/AudioCustomFilter.h"
+#include "Modules/Audio/Effects/AudioFilter.h"
+#include "Modules/Audio/Source/AudioSource.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+
+// How a source plays: what it has begun waits for the audio manager's next update, which lets it sound.
+
+// --- Start ---
+
+void AudioSource::Play(double playTime)
+{
+    if (IsAudioDisabled())
+        return;
+    if (!IsAddedToManager())
+    {
+        LogWarningObject(GetInstanceID(), "Can not play a disabled audio source");
+        return;
+    }
+    if (m_MainChannel && m_ScheduledNode.IsInList()) // not begun yet: only the time is new
+    {
+        m_PlayTime = playTime;
+        m_IsPaused = false;
+        return;
+    }
+
+    AudioClip* clip = m_Clip;
+    if (clip && clip->GetAmbisonic() && m_Spatialize)
+        LogWarningObject(GetInstanceID(),
+                         "Playing an ambisonic audio clip on a spatialized audio source is not expected. "
+                         "Spatialization, distance attenuation, and SetSpatializerFloat script calls may not work as "
+                         "expected.");
+    if (!SetupGroups())
+        return;
+    if (clip)
+        clip->EnsureLoaded();
+    if (m_MainChannel && m_MainChannel->m_IsPaused)
+    {
+        Connect(m_MainChannel);
+        UnPause();
+        return;
+    }
+    Stop(false);
+
+    m_MainChannel = clip ? clip->CreateChannel(true) : PlayCustomFilter();
+    if (!m_MainChannel)
+        return;
+    if (clip && clip->GetAmbisonic())
+        SetupAmbisonicDecoder(*m_MainChannel.Get());
+    Connect(m_MainChannel);
+    m_IsPaused = false;
+    if (m_TimeSamples != 0)
+        m_MainChannel->SetPositionPCM(m_TimeSamples);
+    m_PlayTime = playTime;
+    GetAudioManager().ScheduleSource(m_ScheduledNode);
+}
+
+/// Without a clip, the first script that makes samples plays.
+SoundChannel AudioSource::PlayCustomFilter()
+{
+    const GameObject& gameObject = GetGameObject();
+    SoundKit::DSP* unit = nullptr;
+    for (size_t i = 0; i < gameObject.GetComponentCount() && !unit; ++i)
+    {
+        Component& component = gameObject.GetComponentPtrAtIndex(i);
+        if (component.Is<AudioFilter>())
+        {
+            LogWarningObject(GetInstanceID(),
+                             "Only custom filters can be played. Please add a custom filter or an audioclip to the "
+                             "audiosource (%s).",
+                             gameObject.GetName());
+            return {};
+        }
+        auto* script = dynamic_object_cast<MonoBehaviour>(&component);
+        unit = script ? script->GetAudioFilterDSP(*this) : nullptr;
+        if (unit)
+            m_PlayedFilter = script->GetAudioFilter();
+    }
+    if (!unit)
+        return {};
+
+    m_IsChainDirty = true;
+    m_FilterDSPs.clear();
+    SoundKit::Channel* playing = nullptr;
+    const SoundKit::Result result = GetAudioManager().GetFMODSystem()->PlayDSP(*unit, true, &playing);
+    if (result == SoundKit::kOk)
+    {
+        playing->SetMode(SoundKit::k3D | SoundKit::kLoopNormal);
+        const SoundChannel channel(*NewWithLabel<SoundChannelInstance>(kMemAudio, SoundHandle(), true));
+        channel->SetFMODChannel(playing);
+        return channel;
+    }
+    m_PlayedFilter = nullptr;
+    if (result == SoundKit::kNoFreeChannel)
+        LogWarningObject(GetInstanceID(), "Ran out of virtual channels. Sound will not be played.");
+    else
+        LogErrorObject(GetInstanceID(), "Sound could not be played. FMOD Error: %s", FMODErrorString(result));
+    return {};
+}
+
+void AudioSource::ForgetPlayedFilter(const AudioCustomFilter& filter)
+{
+    if (m_PlayedFilter != &filter)
+        return;
+    m_PlayedFilter = nullptr;
+    m_IsChainDirty = true;
+}
+
+void AudioSource::PlayOneShot(AudioClip& clip, float volumeScale)
+{
+    if (IsAudioDisabled())
+        return;
+    if (!IsAddedToManager())
+    {
+        LogWarningObject(GetInstanceID(), "Can not play a disabled audio source");
+        return;
+    }
+    if (clip.GetAmbisonic() && m_Spatialize)
+        LogWarningObject(GetInstanceID(),
+                         "Playing an ambisonic audio clip on a spatialized audio source is not expected. "
+                         "Spatialization, distance attenuation, and SetSpatializerFloat script calls will not work as "
+                         "expected.");
+    if (!SetupGroups())
+        return;
+    clip.EnsureLoaded();
+    const SoundChannel channel = clip.CreateChannel(true);
+    if (!channel)
+        return;
+    channel->m_Flags |= SoundChannelInstance::kOneShot;
+    channel->m_OneShotVolumeScale = volumeScale;
+    channel->SetLoop(false);
+    if (clip.GetAmbisonic())
+        SetupAmbisonicDecoder(*channel.Get());
+    m_OneShots.push_back({channel, clip.GetInstanceID()});
+    Connect(channel);
+    GetAudioManager().AddPlayingSource(m_PlayingNode);
+    UnPause();
+}
+
+/// Groups must be there. The channel gets everything that holds now.
+void AudioSource::Connect(const SoundChannel& channel)
+{
+    RebuildDSPChain();
+    channel->SetChannelGroup(m_DryGroup);
+    ValidateAndApply();
+    if (!ApplyToChannel(*channel.Get()) && m_AreEffectsAsleep)
+        SetEffectsAsleep(false);
+    CopyPluginData();
+}
+
+void AudioSource::StartScheduled()
+{
+    AudioManager& manager = GetAudioManager();
+    m_ScheduledNode.Unlink();
+    manager.AddPlayingSource(m_PlayingNode);
+    if (const double playTime = m_PlayTime; playTime != 0)
+        SetScheduledStartTime(playTime > 0 ? playTime : manager.GetDSPTime() - playTime);
+    UpdatePauseState();
+}
+
+// --- End ---
+
+void AudioSource::Stop(bool stopOneShots)
+{
+    m_IsWaitingForListener = false;
+    m_ScheduledTimes[0] = m_ScheduledTimes[1] = 0;
+    m_PauseTime = -1;
+    if (m_MainChannel)
+        m_MainChannel->Stop();
+    m_MainChannel.Reset();
+    if (stopOneShots)
+    {
+        for (const OneShot& oneShot : m_OneShots)
+            if (oneShot.channel)
+                oneShot.channel->Stop();
+        m_OneShots.clear();
+    }
+    if (m_PlayedFilter)
+        ForgetPlayedFilter(*m_PlayedFilter);
+    StopIfIdle();
+}
+
+/// Without anything to play, it needs neither updates nor effects.
+void AudioSource::StopIfIdle()
+{
+    m_FilterDSPs.clear(); // the next change puts all of them in their place
+    if (m_MainChannel || !m_OneShots.empty() || !m_PlayableChannels.empty() || !m_ProviderChannels.empty())
+        return;
+    if (GetAudioManager().VirtualizesEffects())
+        SetEffectsAsleep(true);
+    m_ScheduledNode.Unlink();
+    m_PlayingNode.Unlink();
+}
+
+bool AudioSource::IsPlaying() const
+{
+    if (m_IsDrivenByPlayable || !m_ProviderChannels.empty())
+        return true;
+    if (!m_IsPaused && (m_ScheduledNode.IsInList() || !m_OneShots.empty()))
+        return true;
+    if (!m_MainChannel)
+        return m_IsWaitingForListener;
+    return !m_MainChannel->m_IsPaused && (m_MainChannel->IsPlaying() || m_MainChannel->IsWaitingForSound());
+}
+
+void AudioSource::CollectOneShotClips(dynamic_array<int32_t>& instanceIDs) const
+{
+    for (const OneShot& oneShot : m_OneShots)
+        instanceIDs.push_back(oneShot.clip);
+}
+
+// --- Pauses, and times at which something is to happen ---
+
+void AudioSource::SetPaused(bool paused)
+{
+    m_IsPaused = paused;
+    UpdatePauseState();
+}
+
+/// What is to happen later happens later by as much as the pause lasted.
+void AudioSource::UpdatePauseState()
+{
+    const AudioManager& manager = GetAudioManager();
+    const bool isPaused =
+        m_IsPaused || manager.GetApplicationPause() || (manager.GetListenerPause() && !m_IgnoreListenerPause);
+    const double now = manager.GetDSPTime();
+    if (isPaused && m_PauseTime < 0)
+        m_PauseTime = now;
+    if (!isPaused && m_PauseTime >= 0)
+    {
+        const double pauseTime = std::exchange(m_PauseTime, -1);
+        for (const auto type : {SoundChannelInstance::kDSPClockStart, SoundChannelInstance::kDSPClockEnd})
+        {
+            double& time = m_ScheduledTimes[type - SoundChannelInstance::kDSPClockStart];
+            if (time > pauseTime)
+                SetScheduledTime(type, time + now - pauseTime);
+        }
+    }
+    const bool isMainWaiting = m_ScheduledNode.IsInList(); // it is not its turn yet
+    ForEachOwnChannel(
+        [&](SoundChannelInstance& channel)
+        {
+            channel.m_IsPaused = isPaused || (isMainWaiting && &channel == m_MainChannel.Get());
+            channel.ApplyPaused();
+        });
+}
+
+void AudioSource::SetScheduledTime(SoundChannelInstance::DelayType type, double time)
+{
+    if (!m_MainChannel)
+        return;
+    if (type == SoundChannelInstance::kDSPClockStart)
+        m_PlayTime = 0; // in place of what Play was told
+    m_ScheduledTimes[type - SoundChannelInstance::kDSPClockStart] = time;
+    m_MainChannel->SetDelay(type, GetAudioManager().DSPTimeToClock(time));
+}
+
+// --- Position ---
+
+float AudioSource::GetTime() const
+{
+    const AudioClip* clip = m_Clip;
+    const int32_t frequency = clip && m_MainChannel ? clip->GetFrequency() : 0;
+    return frequency == 0 ? 0 : float(double(m_MainChannel->GetPositionPCM()) / frequency);
+}
+
+void AudioSource::SetTime(float seconds)
+{
+    const AudioClip* clip = m_Clip;
+    if (clip)
+        SetTimeSamples(uint32_t(std::max(double(seconds) * clip->GetFrequency(), 0.0)));
+    else
+        m_TimeSamples = 0;
+}
+
+uint32_t AudioSource::GetTimeSamples() const
+{
+    return m_MainChannel ? m_MainChannel->GetPositionPCM() : m_TimeSamples;
+}
+
+void AudioSource::SetTimeSamples(uint32_t frame)
+{
+    m_TimeSamples = frame;
+    if (m_MainChannel)
+        m_MainChannel->SetPositionPCM(frame);
+}
+
+// --- Others who play through it ---
+
+void AudioSource::RegisterSampleProviderChannel(const SoundChannel& channel)
+{
+    if (!channel || !SetupGroups())
+        return;
+    Connect(channel);
+    GetAudioManager().AddPlayingSource(m_PlayingNode);
+    m_ProviderChannels.push_back(channel);
+}
+
+void AudioSource::UnregisterSampleProviderChannel(const SoundChannel& channel)
+{
+    erase_if(m_ProviderChannels, [&](const SoundChannel& other) { return !other || other == channel; });
+    StopIfIdle();
+}
+
+void AudioSource::AddPlayableChannel(const SoundChannel& channel)
+{
+    if (!m_PlayingNode.IsInList())
+    {
+        if (!SetupGroups())
+            return;
+        RebuildDSPChain();
+        ValidateAndApply();
+        GetAudioManager().AddPlayingSource(m_PlayingNode);
+    }
+    if (channel)
+        m_PlayableChannels.push_back(channel);
+}

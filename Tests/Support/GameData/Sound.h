@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+// Sounds, and the components that make them heard, as the engine makes them. All but the clip are behaviours: see
+// SceneComponents.h.
+
+namespace GameData
+{
+
+/// What the file of a clip says of its data, which lies in a resource file.
+struct ClipData
+{
+    std::string source;
+    uint64_t size;
+    uint64_t offset = 0;
+    int32_t frequency = 48000;
+    int32_t channels = 1;
+    float length = 1; // in seconds
+    int32_t loadType = 0;
+};
+StoredObject AudioClip(std::string name, const ClipData& data);
+
+StoredObject AudioSource(ObjectRef clip = {});
+StoredObject AudioListener();
+
+StoredObject AudioLowPassFilter();
+StoredObject AudioHighPassFilter();
+StoredObject AudioChorusFilter();
+StoredObject AudioEchoFilter();
+StoredObject AudioDistortionFilter();
+StoredObject AudioReverbFilter();
+StoredObject AudioReverbZone();
+
+} // namespace GameData
