@@ -72,6 +72,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
 {
     if (!m_SharedRendererScene)
     {
+        // Provisional: the present light probes, ambient light, lightmaps and sorting groups are missing.
         const ProfilerMarker::AutoSample sample(s_CreateSharedRendererScene);
         m_SharedRendererScene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
         ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,

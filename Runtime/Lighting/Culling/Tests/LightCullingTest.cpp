@@ -179,6 +179,32 @@ TEST_F(LightCullingTest, WhatThrowsAShadowIntoTheViewIsFound)
     EXPECT_TRUE(cull.shadowedLights[1].casterBounds.Contains(ofLamp[7]->GetWorldAABB().GetCenter()));
 }
 
+TEST_F(LightCullingTest, ScriptsChangeRenderersOnlyWhenShadowsAreKnown)
+{
+    constexpr int kCount = 9000; // enough for several jobs
+    AddLight("sun", kLightDirectional).SetShadows(kShadowHard);
+    AddLight("lamp", kLightPoint, {0, 0, 20}, 50).SetShadows(kShadowHard);
+    std::vector<TestRenderer*> renderers;
+    for (int i = 0; i < kCount; ++i)
+    {
+        renderers.push_back(&Add(""));
+        renderers.back()->GetGameObject().GetComponent<Transform>()->SetPosition(Vector3f(0, 0, 20));
+    }
+    renderers[0]->onSeen = [&]
+    {
+        for (TestRenderer* renderer : renderers)
+        {
+            renderer->SetShadowCastingMode(kShadowCastingOff);
+            renderer->GetGameObject().GetComponent<Transform>()->SetPosition(Vector3f(0, 0, -2000));
+        }
+    };
+    CullResults cull;
+    Cull(cull);
+    cull.SyncAllJobs();
+    for (const ShadowedLight& light : cull.shadowedLights)
+        EXPECT_EQ(light.casterLists[kDynamicNodes].size, uint32_t(kCount));
+}
+
 TEST_F(LightCullingTest, EachObjectHasTheLightsThatReachIt)
 {
     const char* const names[] = {"a", "b", "c"};
