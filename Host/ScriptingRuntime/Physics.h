@@ -399,8 +399,8 @@ struct Collision : System::Object
 
     Collider* collider = nullptr; ///< the other one
     Component* body = nullptr;    ///< the other Rigidbody or ArticulationBody, if there is any
-    Vector3 relativeVelocity; ///< of the other side
-    Vector3 impulse; ///< of all contacts
+    Vector3 relativeVelocity;     ///< of the other side
+    Vector3 impulse;              ///< of all contacts
     Array<ContactPoint>* contacts = nullptr;
     int32_t contactCount = 0;
 };

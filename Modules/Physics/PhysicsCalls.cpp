@@ -49,9 +49,8 @@ void BindSettings()
     BindSetting<&S::defaultMaxAngularSpeed, &M::SetDefaultMaxAngularSpeed>("defaultMaxAngularSpeed");
     BindSetting<&S::improvedPatchFriction, &M::SetImprovedPatchFriction>("improvedPatchFriction");
     BindSetting<&S::invokeCollisionCallbacks, &M::SetInvokeCollisionCallbacks>("invokeCollisionCallbacks");
-    BindProperty<kRead<&S::autoSyncTransforms>,
-                 [](bool automatic) { GetPhysicsManager().SetAutoSyncTransforms(automatic, true); }>(
-        PHYSICS, "autoSyncTransforms");
+    BindProperty<kRead<&S::autoSyncTransforms>, [](bool automatic)
+                 { GetPhysicsManager().SetAutoSyncTransforms(automatic, true); }>(PHYSICS, "autoSyncTransforms");
     BindSetting<&S::reuseCollisionCallbacks, &M::SetReuseCollisionCallbacks>("reuseCollisionCallbacks");
     BindSetting<&S::clothInterCollisionDistance, &M::SetClothInterCollisionDistance>("interCollisionDistance");
     BindSetting<&S::clothInterCollisionStiffness, &M::SetClothInterCollisionStiffness>("interCollisionStiffness");
@@ -84,8 +83,7 @@ void BindScenes()
 
 void BindLayers()
 {
-    BindInternalCall(PHYSICS "::IgnoreLayerCollision",
-                     [](int32_t layer1, int32_t layer2, bool ignore)
+    BindInternalCall(PHYSICS "::IgnoreLayerCollision", [](int32_t layer1, int32_t layer2, bool ignore)
                      { GetPhysicsManager().IgnoreLayerCollision(layer1, layer2, ignore); });
     BindInternalCall(PHYSICS "::GetIgnoreLayerCollision", [](int32_t layer1, int32_t layer2)
                      { return GetPhysicsManager().GetIgnoreLayerCollision(layer1, layer2); });

@@ -358,8 +358,7 @@ void PhysicsManager::IgnoreLayerCollision(int32_t layer1, int32_t layer2, bool i
     if (!IsLayerPair(layer1, layer2) || ignore == GetIgnoreLayerCollision(layer1, layer2))
         return;
     SyncBatchQueries();
-    const auto set = [&](uint32_t& row, int32_t layer)
-    { row = ignore ? row & ~(1u << layer) : row | 1u << layer; };
+    const auto set = [&](uint32_t& row, int32_t layer) { row = ignore ? row & ~(1u << layer) : row | 1u << layer; };
     set(m_LayerCollisionMatrix[layer1], layer2);
     set(m_LayerCollisionMatrix[layer2], layer1);
     ForEachPhysicsScene([&](PhysicsSceneRecord& scene) { RefilterLayers(*scene.GetPxScene(), layer1, layer2); });

@@ -154,7 +154,8 @@ private:
     void Add(const PxControllerHit& hit, Collider* collider)
     {
         if (collider && GetComponent(*hit.controller).GetGameObject().WillHandleMessage(kOnControllerColliderHit))
-            hits.push_back({collider, FromPx(toVec3(hit.worldPos)), FromPx(hit.worldNormal), FromPx(hit.dir), hit.length});
+            hits.push_back(
+                {collider, FromPx(toVec3(hit.worldPos)), FromPx(hit.worldNormal), FromPx(hit.dir), hit.length});
     }
 };
 
@@ -268,7 +269,8 @@ bool CharacterController::LogWhatIsWrong() const
     const auto check = [&](bool isWrong, uint32_t mode, const char* text)
     {
         if (isWrong)
-            SubmitLogEntry({.message = text, .file = __FILE__, .line = __LINE__, .mode = mode, .instanceID = GetInstanceID()});
+            SubmitLogEntry(
+                {.message = text, .file = __FILE__, .line = __LINE__, .mode = mode, .instanceID = GetInstanceID()});
         isAnythingWrong |= isWrong;
     };
     check(m_SlopeLimit > 90, kError, "Slope Limit must be smaller than 90 degrees.");

@@ -30,12 +30,10 @@ void BindColliders()
     BindProperty<&C::GetHasModifiableContacts, &C::SetHasModifiableContacts>(COLLIDER, "hasModifiableContacts");
     BindProperty<&C::GetProvidesContacts, &C::SetProvidesContacts>(COLLIDER, "providesContacts");
     BindProperty<&C::GetLayerOverridePriority, &C::SetLayerOverridePriority>(COLLIDER, "layerOverridePriority");
-    BindProperty<[](C& self) { return BitField{self.GetExcludeLayers()}; },
-                 [](C& self, const BitField& layers) { self.SetExcludeLayers(layers.m_Bits); }>(COLLIDER,
-                                                                                                "excludeLayers");
-    BindProperty<[](C& self) { return BitField{self.GetIncludeLayers()}; },
-                 [](C& self, const BitField& layers) { self.SetIncludeLayers(layers.m_Bits); }>(COLLIDER,
-                                                                                                "includeLayers");
+    BindProperty<[](C& self) { return BitField{self.GetExcludeLayers()}; }, [](C& self, const BitField& layers)
+                 { self.SetExcludeLayers(layers.m_Bits); }>(COLLIDER, "excludeLayers");
+    BindProperty<[](C& self) { return BitField{self.GetIncludeLayers()}; }, [](C& self, const BitField& layers)
+                 { self.SetIncludeLayers(layers.m_Bits); }>(COLLIDER, "includeLayers");
     BindProperty<&C::GetSharedMaterial, &C::SetMaterial>(COLLIDER, "sharedMaterial");
     BindProperty<&C::GetMaterial, &C::SetMaterial>(COLLIDER, "material");
     BindInternalCall<&C::ClosestPoint>(COLLIDER "::ClosestPoint_Injected");

@@ -58,8 +58,8 @@ void BindLookUps()
     BindInternalCall(PHYSICS "::ResolveShapeToInstanceID",
                      [](const PxShape* shape) { return GetID(GetCollider(*shape)); });
     BindInternalCall(PHYSICS "::ResolveActorToInstanceID", [](const PxActor* actor) { return GetID(GetBody(actor)); });
-    BindInternalCall(PHYSICS "::GetColliderByInstanceID", [](int32_t instanceID)
-                     { return dynamic_object_cast<Collider>(FindOnMainThread(instanceID)); });
+    BindInternalCall(PHYSICS "::GetColliderByInstanceID",
+                     [](int32_t instanceID) { return dynamic_object_cast<Collider>(FindOnMainThread(instanceID)); });
     BindInternalCall(PHYSICS "::GetBodyByInstanceID",
                      [](int32_t instanceID) -> Component*
                      {
@@ -70,8 +70,8 @@ void BindLookUps()
     BindInternalCall(PHYSICS "::TranslateTriangleIndex",
                      [](const PxShape* shape, uint32_t triangle) { return TranslateTriangleIndex(*shape, triangle); });
     BindInternalCall<&TranslateTriangleIndexFromID>(PHYSICS "::TranslateTriangleIndexFromID");
-    BindInternalCall(PHYSICS "::IsShapeTrigger", [](const PxShape* shape)
-                     { return shape && shape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE; });
+    BindInternalCall(PHYSICS "::IsShapeTrigger",
+                     [](const PxShape* shape) { return shape && shape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE; });
     BindInternalCall(PHYSICS "::GetActorLinearVelocity_Injected",
                      [](const PxActor* actor)
                      {

@@ -192,9 +192,9 @@ void Execute(const ClosestPointCommand& command, Slots<Vector3f> slots)
     else if (!collider)
         LogWarning("Resolved the instance id to a valid object, but that object doesn't have Collider attached: %d",
                    command.colliderID);
-    slots.Add(collider ? SceneQuery::ClosestPoint(command.point, *collider, command.position, command.rotation,
-                                                  command.scale)
-                       : command.point);
+    slots.Add(
+        collider ? SceneQuery::ClosestPoint(command.point, *collider, command.position, command.rotation, command.scale)
+                 : command.point);
 }
 
 template <class Command>
@@ -226,8 +226,8 @@ JobFence ScheduleBatchQueries(const ScriptJobParameters& parameters, Command* co
 }
 
 #define SCHEDULE_BATCH(Command)                                                                                        \
-    template JobFence ScheduleBatchQueries(const ScriptJobParameters&, Command*, int32_t, Command::Result*, int32_t, int32_t,     \
-                                           ScriptingExceptionPtr*);
+    template JobFence ScheduleBatchQueries(const ScriptJobParameters&, Command*, int32_t, Command::Result*, int32_t,   \
+                                           int32_t, ScriptingExceptionPtr*);
 SCHEDULE_BATCH(RaycastCommand)
 SCHEDULE_BATCH(SpherecastCommand)
 SCHEDULE_BATCH(CapsulecastCommand)

@@ -29,8 +29,8 @@ struct Candidate
 Candidate MakeCandidate(const PxShape& shape, const PxRigidActor& actor, uint32_t index)
 {
     const PxBounds3 bounds = PxShapeExt::getWorldBounds(shape, actor, 1);
-    return {&shape, PxShapeExt::getGlobalPose(shape, actor),
-            MinMaxAABB(FromPx(bounds.minimum), FromPx(bounds.maximum)), index};
+    return {&shape, PxShapeExt::getGlobalPose(shape, actor), MinMaxAABB(FromPx(bounds.minimum), FromPx(bounds.maximum)),
+            index};
 }
 
 bool Overlaps(const MinMaxAABB& a, const MinMaxAABB& b)
@@ -78,9 +78,9 @@ MinMaxAABB GetBoundsOfAll(std::span<Sweeps> sweeps)
 struct Particle
 {
     Particle(const ParticleSweeps& sweeps, int lane)
-        : start(sweeps.startX[lane], sweeps.startY[lane], sweeps.startZ[lane]),
-          displacement(Vector3f(sweeps.endX[lane], sweeps.endY[lane], sweeps.endZ[lane]) - start),
-          radius(sweeps.radius[lane])
+        : start(sweeps.startX[lane], sweeps.startY[lane], sweeps.startZ[lane])
+        , displacement(Vector3f(sweeps.endX[lane], sweeps.endY[lane], sweeps.endZ[lane]) - start)
+        , radius(sweeps.radius[lane])
     {
     }
     MinMaxAABB GetBounds() const
@@ -256,8 +256,8 @@ void SweepParticlesThroughScene(uint32_t handle, const float (&timeSteps)[4], st
             collisions.push_back(collision);
             Rigidbody* body = collider->GetRigidbody();
             if (IsPlaying() && body && !body->GetIsKinematic() && settings.colliderForce > 0)
-                forces.push_back({CalculateForce(particle, timeSteps[lane], collision.normal, settings),
-                                  collision.position, body});
+                forces.push_back(
+                    {CalculateForce(particle, timeSteps[lane], collision.normal, settings), collision.position, body});
         }
     }
 }

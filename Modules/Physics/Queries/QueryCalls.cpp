@@ -35,8 +35,8 @@ QueryMask Mask(int32_t layers, Triggers triggers)
 int32_t OverlapInto(Scene scene, const QueryShape& shape, ScriptingArrayPtr results, int32_t layers, Triggers triggers)
 {
     dynamic_array<Collider*> colliders(results ? GetScriptingArrayLength(results) : 0, kMemTempAlloc);
-    const int32_t count = SceneQuery::OverlapInto(scene.handle, shape, Mask(layers, triggers),
-                                                  {colliders.data(), colliders.size()});
+    const int32_t count =
+        SceneQuery::OverlapInto(scene.handle, shape, Mask(layers, triggers), {colliders.data(), colliders.size()});
     return CopyToScriptingArray<Collider>(results, colliders.data(), size_t(count));
 }
 
@@ -75,23 +75,21 @@ void BindSpheres()
                          return SceneQuery::CastInto(scene.handle, QueryShape::Sphere(origin, radius), direction,
                                                      distance, Mask(layers, triggers), hits);
                      });
-    BindInternalCall(
-        PHYSICS "::Query_SphereCastAll_Injected",
-        [](Scene scene, Vector origin, float radius, Vector direction, float distance, int32_t layers, Triggers triggers)
-        {
-            return SceneQuery::CastAll(scene.handle, QueryShape::Sphere(origin, radius), direction, distance,
-                                       Mask(layers, triggers));
-        });
-    BindInternalCall(SCENE "::OverlapSphereNonAlloc_Internal_Injected",
-                     [](Scene scene, Vector position, float radius, ScriptingArrayPtr results, int32_t layers,
+    BindInternalCall(PHYSICS "::Query_SphereCastAll_Injected",
+                     [](Scene scene, Vector origin, float radius, Vector direction, float distance, int32_t layers,
                         Triggers triggers)
-                     { return OverlapInto(scene, QueryShape::Sphere(position, radius), results, layers, triggers); });
-    BindInternalCall(PHYSICS "::OverlapSphere_Internal_Injected",
-                     [](Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
                      {
-                         return SceneQuery::Overlap(scene.handle, QueryShape::Sphere(position, radius),
-                                                    Mask(layers, triggers));
+                         return SceneQuery::CastAll(scene.handle, QueryShape::Sphere(origin, radius), direction,
+                                                    distance, Mask(layers, triggers));
                      });
+    BindInternalCall(
+        SCENE "::OverlapSphereNonAlloc_Internal_Injected",
+        [](Scene scene, Vector position, float radius, ScriptingArrayPtr results, int32_t layers, Triggers triggers)
+        { return OverlapInto(scene, QueryShape::Sphere(position, radius), results, layers, triggers); });
+    BindInternalCall(
+        PHYSICS "::OverlapSphere_Internal_Injected",
+        [](Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
+        { return SceneQuery::Overlap(scene.handle, QueryShape::Sphere(position, radius), Mask(layers, triggers)); });
     BindInternalCall(
         PHYSICS "::CheckSphere_Internal_Injected",
         [](Scene scene, Vector position, float radius, int32_t layers, Triggers triggers)
@@ -121,24 +119,20 @@ void BindCapsules()
                          return SceneQuery::CastAll(scene.handle, QueryShape::Capsule(point1, point2, radius),
                                                     direction, distance, Mask(layers, triggers));
                      });
-    BindInternalCall(SCENE "::OverlapCapsuleNonAlloc_Internal_Injected",
-                     [](Scene scene, Vector point0, Vector point1, float radius, ScriptingArrayPtr results,
-                        int32_t layers, Triggers triggers) {
-                         return OverlapInto(scene, QueryShape::Capsule(point0, point1, radius), results, layers,
-                                            triggers);
-                     });
+    BindInternalCall(
+        SCENE "::OverlapCapsuleNonAlloc_Internal_Injected",
+        [](Scene scene, Vector point0, Vector point1, float radius, ScriptingArrayPtr results, int32_t layers,
+           Triggers triggers)
+        { return OverlapInto(scene, QueryShape::Capsule(point0, point1, radius), results, layers, triggers); });
     BindInternalCall(PHYSICS "::OverlapCapsule_Internal_Injected",
-                     [](Scene scene, Vector point0, Vector point1, float radius, int32_t layers, Triggers triggers)
-                     {
+                     [](Scene scene, Vector point0, Vector point1, float radius, int32_t layers, Triggers triggers) {
                          return SceneQuery::Overlap(scene.handle, QueryShape::Capsule(point0, point1, radius),
                                                     Mask(layers, triggers));
                      });
-    BindInternalCall(PHYSICS "::CheckCapsule_Internal_Injected",
-                     [](Scene scene, Vector start, Vector end, float radius, int32_t layers, Triggers triggers)
-                     {
-                         return SceneQuery::Check(scene.handle, QueryShape::Capsule(start, end, radius),
-                                                  Mask(layers, triggers));
-                     });
+    BindInternalCall(
+        PHYSICS "::CheckCapsule_Internal_Injected",
+        [](Scene scene, Vector start, Vector end, float radius, int32_t layers, Triggers triggers)
+        { return SceneQuery::Check(scene.handle, QueryShape::Capsule(start, end, radius), Mask(layers, triggers)); });
 }
 
 void BindBoxes()
@@ -164,12 +158,11 @@ void BindBoxes()
                          return SceneQuery::CastAll(scene.handle, QueryShape::Box(center, halfExtents, orientation),
                                                     direction, distance, Mask(layers, triggers));
                      });
-    BindInternalCall(SCENE "::OverlapBoxNonAlloc_Internal_Injected",
-                     [](Scene scene, Vector center, Vector halfExtents, ScriptingArrayPtr results, Rotation orientation,
-                        int32_t layers, Triggers triggers) {
-                         return OverlapInto(scene, QueryShape::Box(center, halfExtents, orientation), results, layers,
-                                            triggers);
-                     });
+    BindInternalCall(
+        SCENE "::OverlapBoxNonAlloc_Internal_Injected",
+        [](Scene scene, Vector center, Vector halfExtents, ScriptingArrayPtr results, Rotation orientation,
+           int32_t layers, Triggers triggers)
+        { return OverlapInto(scene, QueryShape::Box(center, halfExtents, orientation), results, layers, triggers); });
     BindInternalCall(
         PHYSICS "::OverlapBox_Internal_Injected",
         [](Scene scene, Vector center, Vector halfExtents, Rotation orientation, int32_t layers, Triggers triggers)
@@ -179,8 +172,7 @@ void BindBoxes()
         });
     BindInternalCall(
         PHYSICS "::CheckBox_Internal_Injected",
-        [](Scene scene, Vector center, Vector halfExtents, Rotation orientation, int32_t layers, Triggers triggers)
-        {
+        [](Scene scene, Vector center, Vector halfExtents, Rotation orientation, int32_t layers, Triggers triggers) {
             return SceneQuery::Check(scene.handle, QueryShape::Box(center, halfExtents, orientation),
                                      Mask(layers, triggers));
         });
@@ -212,22 +204,23 @@ void BindSingleColliders()
                          return SceneQuery::ComputePenetration(*colliderA, positionA, rotationA, *colliderB, positionB,
                                                                rotationB, direction, distance);
                      });
-    BindInternalCall(
-        PHYSICS "::Query_ClosestPoint_Injected",
-        [](Required<const Collider, "collider"> collider, Vector position, Rotation rotation, Vector point)
-        { return SceneQuery::ClosestPoint(point, *collider, position, rotation); });
+    BindInternalCall(PHYSICS "::Query_ClosestPoint_Injected",
+                     [](Required<const Collider, "collider"> collider, Vector position, Rotation rotation, Vector point)
+                     { return SceneQuery::ClosestPoint(point, *collider, position, rotation); });
     BindInternalCall<&BakeMesh>(PHYSICS "::BakeMesh");
 }
 
 template <class Command>
 void BindBatch(const char* name)
 {
-    BindInternalCall(name, [](const ScriptJobParameters& parameters, Command* commands, int32_t commandCount,
-                              typename Command::Result* results, int32_t, int32_t minimumCommandsPerJob,
-                              int32_t maxHits, JobFence& fence, ScriptingExceptionPtr* exception) {
-        fence = ScheduleBatchQueries(parameters, commands, commandCount, results, minimumCommandsPerJob, maxHits,
-                                     exception);
-    });
+    BindInternalCall(name,
+                     [](const ScriptJobParameters& parameters, Command* commands, int32_t commandCount,
+                        typename Command::Result* results, int32_t, int32_t minimumCommandsPerJob, int32_t maxHits,
+                        JobFence& fence, ScriptingExceptionPtr* exception)
+                     {
+                         fence = ScheduleBatchQueries(parameters, commands, commandCount, results,
+                                                      minimumCommandsPerJob, maxHits, exception);
+                     });
 }
 
 void BindBatches()

@@ -1,5 +1,7 @@
 #include "Tests/Support/GameData/DataFolder.h"
 
+#include "Tests/Support/GameData/PhysicsComponents.h"
+
 #include <fstream>
 #include <stdexcept>
 
@@ -11,19 +13,13 @@ DataFolder::DataFolder()
                  {"QuarnEngine.CoreModule.dll", 2},
                  {"QuarnEngine.PhysicsModule.dll", 2},
                  {"Game.dll"}}
-    , managers{DefaultPlayerSettings(),
-               DefaultInputManager(),
-               DefaultTagManager(),
-               DefaultAudioManager(),
-               DefaultMonoManager(),
-               DefaultGraphicsSettings(),
-               DefaultTimeManager(),
-               DefaultDelayedCallManager(),
-               DefaultShaderNameRegistry(),
-               DefaultBuildSettings(),
-               DefaultQualitySettings(),
-               DefaultResourceManager(),
-               DefaultRuntimeInitializeOnLoadManager()}
+    , managers{DefaultPlayerSettings(),     DefaultInputManager(),
+               DefaultTagManager(),         DefaultAudioManager(),
+               DefaultMonoManager(),        DefaultGraphicsSettings(),
+               DefaultTimeManager(),        DefaultDelayedCallManager(),
+               DefaultShaderNameRegistry(), DefaultBuildSettings(),
+               DefaultQualitySettings(),    DefaultPhysicsManager(),
+               DefaultResourceManager(),    DefaultRuntimeInitializeOnLoadManager()}
 {
     managerAssets.Reserve(); // for the PreloadData
 }

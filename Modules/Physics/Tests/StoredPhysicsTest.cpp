@@ -1,0 +1,149 @@
+#include "Modules/Physics/Bodies/ConstantForce.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/Colliders/PhysicMaterial.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/Cooking/CollisionMeshCooking.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+
+using GameData::StoredObject;
+
+struct StoredPhysicsTest : testing::Test, PhysicsSystem
+{
+    template <class T>
+    static void ExpectStoredAs(StoredObject stored)
+    {
+        T& object = *MakeObject<T>();
+        object.Reset();
+        EXPECT_EQ(DescribeLayout(object), DescribeLayout(stored));
+        EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
+
+        FillWithDistinctValues(stored);
+        for (GameData::Field& field : stored.fields)
+            if (field.name == "m_GameObject")
+                field = GameData::ObjectRef();
+        ReadStored(object, stored);
+        EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
+    }
+};
+
+TEST_F(StoredPhysicsTest, EverythingIsStored)
+{
+    ExpectStoredAs<PhysicsManager>(GameData::DefaultPhysicsManager());
+    ExpectStoredAs<PhysicMaterial>(GameData::PhysicMaterial(""));
+    ExpectStoredAs<Rigidbody>(GameData::AsComponent(GameData::Rigidbody()));
+    ExpectStoredAs<ConstantForce>(GameData::AsBehaviour(GameData::ConstantForce()));
+    ExpectStoredAs<BoxCollider>(GameData::AsComponent(GameData::BoxCollider()));
+    ExpectStoredAs<SphereCollider>(GameData::AsComponent(GameData::SphereCollider()));
+    ExpectStoredAs<CapsuleCollider>(GameData::AsComponent(GameData::CapsuleCollider()));
+    ExpectStoredAs<MeshCollider>(GameData::AsComponent(GameData::MeshCollider()));
+    ExpectStoredAs<CharacterController>(GameData::AsComponent(GameData::CharacterController()));
+}
+
+TEST_F(StoredPhysicsTest, OldProjectsKeepTheirSettings)
+{
+    const auto read = [](uint16_t version, auto change)
+    {
+        StoredObject stored = GameData::DefaultPhysicsManager();
+        stored.version = version;
+        change(stored);
+        PhysicsManager& manager = *MakeObject<PhysicsManager>();
+        manager.Reset();
+        ReadStoredWithTypeTree(manager, stored);
+        return manager.GetSettings();
+    };
+    const auto rename = [](StoredObject& stored, const char* name, GameData::Field field)
+    {
+        field.aligned = stored[name].aligned;
+        stored[name] = std::move(field);
+    };
+
+    PhysicsSettings settings = read(13,
+                                    [&](StoredObject& stored)
+                                    {
+                                        rename(stored, "m_SimulationMode", GameData::Bool("m_AutoSimulation", false));
+                                        stored["m_BounceThreshold"] = 3;
+                                        stored["m_BounceThreshold"].name = "m_BounceTreshold";
+                                    });
+    EXPECT_EQ(settings.simulationMode, kSimulateByScript);
+    EXPECT_EQ(settings.bounceThreshold, 3);
+    EXPECT_EQ(settings.defaultMaxAngularSpeed, 50);
+
+    settings = read(12, [&](StoredObject& stored)
+                    { rename(stored, "m_DefaultMaxAngularSpeed", GameData::Float("m_DefaultMaxAngluarSpeed", 9)); });
+    EXPECT_EQ(settings.defaultMaxAngularSpeed, 9);
+    EXPECT_EQ(settings.simulationMode, kSimulateInFixedUpdate);
+    EXPECT_EQ(read(10, [](StoredObject&) {}).defaultMaxAngularSpeed, 7);
+
+    settings = read(3,
+                    [&](StoredObject& stored)
+                    {
+                        rename(stored, "m_ContactsGeneration", GameData::Bool("m_EnablePCM", false));
+                        stored["m_AutoSyncTransforms"].name = "nothing";
+                    });
+    EXPECT_EQ(settings.contactsGeneration, 0);
+    EXPECT_TRUE(settings.autoSyncTransforms);
+}
+
+TEST_F(StoredPhysicsTest, OldComponentsKeepTheirSettings)
+{
+    StoredObject stored = GameData::AsComponent(GameData::Rigidbody());
+    stored.version = 1;
+    stored["m_Constraints"] = GameData::Bool("m_FreezeRotation", true);
+    Rigidbody& body = *MakeObject<Rigidbody>();
+    ReadStoredWithTypeTree(body, stored);
+    EXPECT_EQ(body.GetConstraints(), kFreezeRotation);
+
+    stored = GameData::AsComponent(GameData::CharacterController());
+    stored.version = 1;
+    stored["m_SlopeLimit"] = 90;
+    CharacterController& controller = *MakeObject<CharacterController>();
+    ReadStoredWithTypeTree(controller, stored);
+    EXPECT_EQ(controller.GetSlopeLimit(), 45);
+
+    stored = GameData::AsComponent(GameData::MeshCollider());
+    stored.version = 3;
+    stored["m_CookingOptions"] = 0;
+    MeshCollider& mesh = *MakeObject<MeshCollider>();
+    ReadStoredWithTypeTree(mesh, stored);
+    EXPECT_EQ(mesh.GetCookingOptions(), kUseFastMidphase);
+
+    stored = GameData::PhysicMaterial("Rubber");
+    stored["bounciness"] = 1;
+    stored["bounciness"].name = "bouncyness";
+    PhysicMaterial& material = *MakeObject<PhysicMaterial>();
+    ReadStoredWithTypeTree(material, stored);
+    EXPECT_EQ(material.GetBounciness(), 1);
+}
+
+/// Whatever a file says, the world goes on.
+TEST_F(StoredPhysicsTest, SettingsOutOfRangeAreRepaired)
+{
+    StoredObject stored = GameData::DefaultPhysicsManager();
+    stored["m_WorldSubdivisions"] = 65536;
+    stored["m_BroadphaseType"] = 1;
+    stored["m_LayerCollisionMatrix"] = std::vector<uint32_t>{1};
+    stored["m_DefaultSolverIterations"] = 1000;
+    stored["m_Gravity"]["y"] = std::numeric_limits<float>::quiet_NaN();
+    PhysicsManager& manager = *MakeObject<PhysicsManager>();
+    manager.Reset();
+    ReadStored(manager, stored);
+    manager.CheckConsistency();
+    manager.AwakeFromLoad(kAwakeFromFile);
+    EXPECT_EQ(manager.GetSettings().worldSubdivisions, 16);
+    EXPECT_EQ(manager.GetSettings().defaultSolverIterations, 255);
+    EXPECT_EQ(manager.GetSettings().gravity, Vector3f(0, -9.81f, 0));
+    EXPECT_EQ(manager.GetLayerCollisionMask(0), 1u);
+    EXPECT_EQ(manager.GetLayerCollisionMask(31), 0xFFFFFFFF);
+    Step();
+}

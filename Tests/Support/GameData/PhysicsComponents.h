@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+// The 3D physics as the engine stores it, with the values of new objects. For AddComponent(), save for what is said
+// otherwise:
+//
+//     StoredObject floor = BoxCollider();
+//     floor["m_Size"] = Vector3("m_Size", {20, 1, 20});
+//     AddComponent(file, AddGameObject(file, "Floor"), std::move(floor));
+
+namespace GameData
+{
+
+StoredObject Rigidbody();
+StoredObject BoxCollider();
+StoredObject SphereCollider();
+StoredObject CapsuleCollider();
+StoredObject MeshCollider(ObjectRef mesh = {});
+StoredObject CharacterController();
+
+StoredObject ConstantForce(); ///< for AddBehaviour()
+
+StoredObject PhysicMaterial(std::string name); ///< an asset
+StoredObject DefaultPhysicsManager();          ///< a global manager
+
+} // namespace GameData
