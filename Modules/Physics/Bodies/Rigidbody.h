@@ -242,7 +242,7 @@ private:
     };
 
     bool CanBeWoken() const { return m_Actor && m_InScene && !m_IsKinematic; }
-    bool CanFeelForce(const Vector3f& force) const;
+    bool CanFeelForce(const Vector3f& force, const Vector3f& position = Vector3f::kZero) const;
     PendingForces& GetPendingForces();
     const PendingForces* FindPendingForces(float step) const;
 

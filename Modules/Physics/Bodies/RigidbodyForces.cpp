@@ -104,13 +104,14 @@ void Rigidbody::WakeUp()
 
 // --- Forces ---
 
-bool Rigidbody::CanFeelForce(const Vector3f& force) const
+bool Rigidbody::CanFeelForce(const Vector3f& force, const Vector3f& position) const
 {
     if (!CanBeWoken() || force == Vector3f::kZero)
         return false;
-    if (!IsFinite(force))
+    const bool isValid = IsFinite(force) && IsFinite(position);
+    if (!isValid)
         LogErrorObject(GetInstanceID(), "A force must consist of finite numbers.");
-    return IsFinite(force);
+    return isValid;
 }
 
 Rigidbody::PendingForces& Rigidbody::GetPendingForces()
@@ -169,7 +170,7 @@ void Rigidbody::AddRelativeTorque(const Vector3f& torque, ForceMode mode)
 void Rigidbody::AddForceAtPosition(const Vector3f& force, const Vector3f& position, ForceMode mode)
 {
     SyncTransformsIfAutomatic();
-    if (!CanFeelForce(force))
+    if (!CanFeelForce(force, position))
         return;
     const bool isScaled = mode == kVelocityChange || mode == kAcceleration;
     const bool isImpulse = mode == kImpulse || mode == kVelocityChange;
@@ -180,7 +181,7 @@ void Rigidbody::AddForceAtPosition(const Vector3f& force, const Vector3f& positi
 
 void Rigidbody::AddExplosionForce(float force, const Vector3f& position, float radius, float upwards, ForceMode mode)
 {
-    if (!m_Actor || !m_InScene)
+    if (!CanFeelForce(Vector3f(force, 0, 0), position))
         return;
     SyncTransformsIfAutomatic();
     Vector3f closest;
@@ -239,6 +240,7 @@ bool Rigidbody::ClosestPointOnBounds(const Vector3f& point, Vector3f& closest, f
         squaredDistance = SqrMagnitude(closest - point);
         return true;
     }
+    closest = point;
     squaredDistance = std::numeric_limits<float>::infinity();
     for (uint32_t i = 0; i < m_Actor->getNbShapes(); ++i)
     {

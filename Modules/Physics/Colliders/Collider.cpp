@@ -603,7 +603,11 @@ void Collider::SetIsTrigger(bool isTrigger)
     Store(m_IsTrigger, isTrigger);
     if (!m_Shape)
         return;
-    m_Shape->setFlags(ChooseShapeFlags(m_Shape->getGeometryType(), *GetActor()));
+    const PxShapeFlags flags = ChooseShapeFlags(m_Shape->getGeometryType(), *GetActor());
+    if (flags == m_Shape->getFlags())
+        return;
+    m_PhysicsScene->triggers.EndPairs(*this);
+    m_Shape->setFlags(flags);
     UpdateBodyMassProperties();
 }
 

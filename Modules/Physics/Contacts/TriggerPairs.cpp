@@ -40,7 +40,7 @@ void SendTriggerMessage(const MessageIdentifier& message, Collider& trigger, Col
 void TriggerPairs::AddEvent(const PxTriggerPair& event)
 {
     if (event.flags & (PxTriggerPairFlag::eREMOVED_SHAPE_TRIGGER | PxTriggerPairFlag::eREMOVED_SHAPE_OTHER))
-        return; // the collider has taken itself out
+        return; // the collider has told so itself
     Collider* trigger = GetCollider(*event.triggerShape);
     Collider* other = GetCollider(*event.otherShape);
     if (trigger && other)
@@ -58,7 +58,11 @@ void TriggerPairs::Report()
 
 void TriggerPairs::ReportEntersAndExits()
 {
-    std::stable_sort(m_Events.begin(), m_Events.end(), [](const Event& a, const Event& b) { return a.pair < b.pair; });
+    // Two triggers may change roles: all events of the same two colliders stay in their order.
+    std::stable_sort(
+        m_Events.begin(), m_Events.end(),
+        [](const Event& a, const Event& b)
+        { return std::minmax(a.pair.triggerID, a.pair.otherID) < std::minmax(b.pair.triggerID, b.pair.otherID); });
     for (size_t i = 0; i < m_Events.size(); ++i)
     {
         const Event event = m_Events[i];
@@ -103,16 +107,40 @@ bool TriggerPairs::Erase(const Pair& pair)
     return m_Staying.erase(pair) + m_Quiet.erase(pair) != 0;
 }
 
+bool TriggerPairs::Concerns(const Event& event, const Collider& collider)
+{
+    return event.colliders.trigger == &collider || event.colliders.other == &collider;
+}
+
 void TriggerPairs::RemoveCollider(const Collider& collider)
 {
     for (Event& event : m_Events)
-        if (event.colliders.trigger == &collider || event.colliders.other == &collider)
+        if (Concerns(event, collider))
             event.colliders = {};
     const int32_t id = collider.GetInstanceID();
-    for (auto link = m_PairsOfColliders.lower_bound({id, {.triggerID = INT32_MIN, .otherID = INT32_MIN}});
+    for (auto link = m_PairsOfColliders.lower_bound({id, kLowestPair});
          link != m_PairsOfColliders.end() && link->first == id;
-         link = m_PairsOfColliders.lower_bound({id, {.triggerID = INT32_MIN, .otherID = INT32_MIN}}))
+         link = m_PairsOfColliders.lower_bound({id, kLowestPair}))
         Erase(Pair(link->second));
+}
+
+void TriggerPairs::EndPairs(const Collider& collider)
+{
+    for (size_t i = 0, count = m_Events.size(); i < count; ++i)
+        if (Event event = m_Events[i]; event.isFound && Concerns(event, collider)) // scripts may hear of it yet
+        {
+            event.isFound = false;
+            m_Events.push_back(event);
+        }
+    const int32_t id = collider.GetInstanceID();
+    for (auto link = m_PairsOfColliders.lower_bound({id, kLowestPair});
+         link != m_PairsOfColliders.end() && link->first == id; ++link)
+    {
+        auto found = m_Staying.find(link->second);
+        if (found == m_Staying.end())
+            found = m_Quiet.find(link->second);
+        m_Events.push_back({.pair = found->first, .colliders = found->second, .isFound = false});
+    }
 }
 
 void TriggerPairs::AddStayReceiver(const GameObject& gameObject)

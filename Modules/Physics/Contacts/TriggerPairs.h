@@ -30,6 +30,8 @@ public:
 
     /// Its shape goes away. Nobody hears of it.
     void RemoveCollider(const Collider& collider);
+    /// Its shape is about to begin anew: what is inside leaves after the next step, and may enter again.
+    void EndPairs(const Collider& collider);
     /// The game object of a collider, or of its body, answers OnTriggerStay from now on.
     void AddStayReceiver(const GameObject& gameObject);
     void Clear();
@@ -45,6 +47,7 @@ private:
 
         auto operator<=>(const Pair&) const = default;
     };
+    static constexpr Pair kLowestPair = {INT32_MIN, INT32_MIN, nullptr, nullptr};
     struct Colliders
     {
         Collider* trigger;
@@ -56,6 +59,7 @@ private:
         Colliders colliders;
         bool isFound; // or lost
     };
+    static bool Concerns(const Event& event, const Collider& collider);
     using Pairs = std::map<Pair, Colliders>;
 
     void ReportEntersAndExits();

@@ -12,6 +12,6 @@ TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
 }
 
 INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
-                         testing::Values("CheckFalling", "CheckCollisions", "CheckModifiedContacts", "CheckQueries",
-                                         "CheckBatches", "CheckCharacters", "CheckMaterials"),
+                         testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckModifiedContacts",
+                                         "CheckQueries", "CheckBatches", "CheckCharacters", "CheckMaterials"),
                          [](const auto& info) { return std::string(info.param); });

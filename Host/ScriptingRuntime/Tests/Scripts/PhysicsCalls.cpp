@@ -3,6 +3,7 @@
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
+#include <set>
 #include <vector>
 
 // Bodies, colliders and queries as games use them.
@@ -106,6 +107,103 @@ void CheckCollisions()
     floor->SetTrigger(true);
     Simulate(100);
     Expect(bumper->heard == "into floor out of floor ");
+}
+
+/// Who is in touch with whom, as a receiver has heard it.
+struct Touch
+{
+    auto operator<=>(const Touch&) const = default;
+
+    const void* receiver;
+    bool isTrigger;
+    int32_t colliders[2];
+};
+std::set<Touch> s_Touches;
+std::set<int32_t> s_RenewedColliders;
+
+/// Nobody hears of the end of a collider's touches when it goes. Those of a step have all happened before, though.
+void ForgetTouches(const std::set<int32_t>& colliders)
+{
+    std::erase_if(s_Touches, [&](const Touch& touch)
+                  { return colliders.contains(touch.colliders[0]) || colliders.contains(touch.colliders[1]); });
+}
+
+/// Expects to hear that each touch begins, goes on and ends, and meddles with colliders meanwhile.
+struct Meddler : MonoBehaviour
+{
+    void Hear(Collider* other, bool isTrigger, bool wasInTouch, bool isInTouch)
+    {
+        Collider* own = GetComponent<Collider>();
+        const Touch touch = {this, isTrigger, {own->GetInstanceID(), other->GetInstanceID()}};
+        ++s_Messages;
+        s_Mistakes += s_Touches.contains(touch) != wasInTouch;
+        isInTouch ? void(s_Touches.insert(touch)) : void(s_Touches.erase(touch));
+        if (wasInTouch == isInTouch || Random::Range(0, 4) != 0)
+            return;
+        Collider* victim = Random::Range(0, 2) ? own : other;
+        switch (Random::Range(0, 6))
+        {
+        case 0:
+            victim->SetEnabled(false);
+            victim->SetEnabled(true);
+            s_RenewedColliders.insert(victim->GetInstanceID());
+            break;
+        case 1:
+            static_cast<SphereCollider*>(victim)->SetRadius(Random::Range(0.4f, 0.6f));
+            break;
+        case 2:
+            victim->SetTrigger(!victim->IsTrigger());
+            break;
+        case 3:
+            victim->GetGameObject()->SetActive(false);
+            victim->GetGameObject()->SetActive(true);
+            s_RenewedColliders.insert(victim->GetInstanceID());
+            break;
+        case 4:
+            victim->GetAttachedRigidbody()->SetKinematic(!victim->GetAttachedRigidbody()->IsKinematic());
+            break;
+        default:
+            victim->GetAttachedRigidbody()->SetVelocity(Random::OnUnitSphere());
+        }
+    }
+
+    void OnCollisionEnter(Collision* collision) { Hear(collision->collider, false, false, true); }
+    void OnCollisionStay(Collision* collision) { Hear(collision->collider, false, true, true); }
+    void OnCollisionExit(Collision* collision) { Hear(collision->collider, false, true, false); }
+    void OnTriggerEnter(Collider* other) { Hear(other, true, false, true); }
+    void OnTriggerStay(Collider* other) { Hear(other, true, true, true); }
+    void OnTriggerExit(Collider* other) { Hear(other, true, true, false); }
+
+    static inline int s_Messages, s_Mistakes;
+};
+const auto s_Meddler = Class<Meddler, MonoBehaviour>("Game.Meddler")
+                           .Method("OnCollisionEnter", &Meddler::OnCollisionEnter)
+                           .Method("OnCollisionStay", &Meddler::OnCollisionStay)
+                           .Method("OnCollisionExit", &Meddler::OnCollisionExit)
+                           .Method("OnTriggerEnter", &Meddler::OnTriggerEnter)
+                           .Method("OnTriggerStay", &Meddler::OnTriggerStay)
+                           .Method("OnTriggerExit", &Meddler::OnTriggerExit);
+
+void CheckTouches()
+{
+    Random::InitState(5);
+    std::vector<Rigidbody*> bodies;
+    for (int i = 0; i < 30; ++i)
+    {
+        auto* ball = Make<SphereCollider>("ball", Random::InsideUnitSphere() * 3);
+        ball->SetTrigger(i % 3 == 0);
+        bodies.push_back(ball->GetGameObject()->AddComponent<Rigidbody>());
+        bodies.back()->SetUsesGravity(false);
+        ball->GetGameObject()->AddComponent<Meddler>();
+    }
+    for (int i = 0; i < 1000; ++i)
+    {
+        Simulate(1);
+        ForgetTouches(std::exchange(s_RenewedColliders, {}));
+        for (Rigidbody* body : bodies)
+            body->AddForce(-body->GetPosition());
+    }
+    Expect(Meddler::s_Messages > 1000 && Meddler::s_Mistakes == 0);
 }
 
 std::atomic<int32_t> s_ModifiedCollider;
@@ -215,6 +313,7 @@ void CheckMaterials()
 const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckFalling", &CheckFalling)
                                 .StaticMethod("CheckCollisions", &CheckCollisions)
+                                .StaticMethod("CheckTouches", &CheckTouches)
                                 .StaticMethod("CheckModifiedContacts", &CheckModifiedContacts)
                                 .StaticMethod("CheckQueries", &CheckQueries)
                                 .StaticMethod("CheckBatches", &CheckBatches)

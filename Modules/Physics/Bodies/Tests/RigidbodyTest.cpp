@@ -1,0 +1,260 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics/TransformSync.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+#include <limits>
+
+struct RigidbodyTest : testing::Test, PhysicsSystem
+{
+    /// Floats until it is pushed.
+    static Rigidbody& MakeBody(const Vector3f& position = Vector3f::kZero, float mass = 1)
+    {
+        auto& body = Add<Rigidbody>(MakeGameObject("Body", position));
+        body.SetUseGravity(false);
+        body.SetAngularDrag(0);
+        body.SetMass(mass);
+        return body;
+    }
+    static Transform& GetTransform(const Rigidbody& body) { return *body.GetGameObject().GetTransform(); }
+
+    static void ExpectNear(const Vector3f& a, const Vector3f& b)
+    {
+        EXPECT_LT(Magnitude(a - b), 1e-3f) << a.x << ' ' << a.y << ' ' << a.z;
+    }
+};
+
+TEST_F(RigidbodyTest, ForcesCountByTheirModes)
+{
+    const struct
+    {
+        ForceMode mode;
+        float accumulated;
+        float velocity;
+    } cases[] = {{kForce, 10, 0.1f},
+                 {kImpulse, 500, 5},
+                 {kVelocityChange, 1000, 10},
+                 {kAcceleration, 20, 0.2f},
+                 {ForceMode(9), 10, 0.1f}};
+    for (const auto& [mode, accumulated, velocity] : cases)
+    {
+        Rigidbody& body = MakeBody({}, 2);
+        Add<SphereCollider>(body.GetGameObject()); // its inertia: 2/5 m r² = 0.2
+        body.AddForce({10, 0, 0}, mode);
+        body.AddTorque({0, 0.1f, 0}, mode);
+        ExpectNear(body.GetAccumulatedForce(0.02f), {accumulated, 0, 0});
+        const bool isByMass = mode == kVelocityChange || mode == kAcceleration;
+        const float torque = accumulated / 100 * (isByMass ? 0.1f : 1);
+        ExpectNear(body.GetAccumulatedTorque(0.02f), {0, torque, 0});
+        Step();
+        ExpectNear(body.GetVelocity(), {velocity, 0, 0});
+        ExpectNear(body.GetAngularVelocity(), {0, torque / 0.2f * 0.02f, 0});
+        ExpectNear(body.GetAccumulatedForce(0.02f), Vector3f::kZero);
+        ExpectNear(body.GetAccumulatedTorque(0.02f), Vector3f::kZero);
+        body.GetGameObject().Deactivate(); // out of the way
+    }
+}
+
+TEST_F(RigidbodyTest, ForcesTurnWhereTheyPushAside)
+{
+    Rigidbody& body = MakeBody();
+    Add<SphereCollider>(body.GetGameObject());
+    body.AddForceAtPosition({1, 0, 0}, {0, 0.5f, 0}, kImpulse);
+    Step();
+    ExpectNear(body.GetVelocity(), {1, 0, 0});
+    ExpectNear(body.GetAngularVelocity(), {0, 0, -5});
+    ExpectNear(body.GetPointVelocity(body.GetPosition() - Vector3f(0, 0.5f, 0)), {-1.5f, 0, 0});
+
+    Rigidbody& leaf = MakeBody({2, 0, 0});
+    Add<SphereCollider>(leaf.GetGameObject());
+    leaf.AddExplosionForce(8, Vector3f::kZero, 3, 0, kImpulse); // from 1.5 to its surface: half of the force
+    Step();
+    ExpectNear(leaf.GetVelocity(), {4, 0, 0});
+}
+
+/// One such number would spread to all that it touches.
+TEST_F(RigidbodyTest, RefusesWhatIsNoNumber)
+{
+    CapturedLog log;
+    constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+    const Vector3f nowhere(0, kNaN, 0);
+    Rigidbody& body = MakeBody();
+    const std::function<void()> calls[] = {[&] { body.SetVelocity(nowhere); },
+                                           [&] { body.SetAngularVelocity(nowhere); },
+                                           [&] { body.SetPosition(nowhere); },
+                                           [&] { body.MovePosition(nowhere); },
+                                           [&] {
+                                               body.SetRotation({kNaN, 0, 0, 1});
+                                           },
+                                           [&] { body.AddForce(nowhere, kForce); },
+                                           [&] { body.AddTorque(nowhere, kImpulse); },
+                                           [&] {
+                                               body.AddForceAtPosition({1, 0, 0}, nowhere, kForce);
+                                           },
+                                           [&] {
+                                               body.AddExplosionForce(kNaN, {1, 0, 0}, 9, 0, kForce);
+                                           },
+                                           [&] { body.SetMass(kNaN); },
+                                           [&] { body.SetCenterOfMass(nowhere); },
+                                           [&] { body.SetInertiaTensor(nowhere); },
+                                           [&] { SimulatePhysics(GetDefaultPhysicsScene(), kNaN); }};
+    for (size_t i = 0; i < std::size(calls); ++i)
+    {
+        calls[i]();
+        EXPECT_NE(log.TakeText(), "") << i;
+    }
+    Step();
+    ExpectNear(body.GetPosition(), Vector3f::kZero);
+    ExpectNear(body.GetVelocity(), Vector3f::kZero);
+    EXPECT_EQ(body.GetMass(), 1);
+}
+
+TEST_F(RigidbodyTest, ConstraintsHold)
+{
+    Rigidbody& body = MakeBody({0, 1, 0});
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetConstraints(kFreezePositionY | kFreezeRotationX | kFreezeRotationZ);
+    body.SetUseGravity(true);
+    body.AddForceAtPosition({3, 0, 0}, {0, 2, 1}, kImpulse);
+    Step(20);
+    EXPECT_EQ(GetTransform(body).GetPosition().y, 1);
+    EXPECT_GT(GetTransform(body).GetPosition().x, 0.5f);
+    const Vector3f spin = body.GetAngularVelocity();
+    EXPECT_NEAR(spin.x, 0, 1e-4f);
+    EXPECT_GT(spin.y, 1);
+    EXPECT_NEAR(spin.z, 0, 1e-4f);
+
+    body.SetConstraints(0);
+    Step(20);
+    EXPECT_LT(GetTransform(body).GetPosition().y, 0.5f);
+    EXPECT_GT(body.GetInertiaTensor().x, 0);
+}
+
+TEST_F(RigidbodyTest, KinematicBodiesPushOthers)
+{
+    Rigidbody& lift = MakeBody();
+    Add<BoxCollider>(lift.GetGameObject());
+    lift.SetIsKinematic(true);
+    Rigidbody& crate = MakeBody({0, 1, 0});
+    Add<BoxCollider>(crate.GetGameObject());
+    crate.SetUseGravity(true);
+    for (int i = 1; i <= 50; ++i)
+    {
+        lift.MovePosition({0, float(i) * 0.02f, 0});
+        Step();
+    }
+    ExpectNear(GetTransform(lift).GetPosition(), {0, 1, 0});
+    EXPECT_NEAR(GetTransform(crate).GetPosition().y, 2, 0.02f);
+
+    lift.SetPosition({5, 0, 0}); // at once
+    ExpectNear(lift.GetPosition(), {5, 0, 0});
+    Step();
+    ExpectNear(GetTransform(lift).GetPosition(), {5, 0, 0});
+    Step(20);
+    EXPECT_LT(GetTransform(crate).GetPosition().y, 1.9f);
+}
+
+TEST_F(RigidbodyTest, TransformsTakeBodiesAlong)
+{
+    Rigidbody& body = MakeBody();
+    body.SetVelocity({0, 0, 1});
+    Step();
+    GetTransform(body).SetPosition({5, 0, 0});
+    ExpectNear(body.GetPosition(), {0, 0, 0.02f}); // until the next step
+    SyncTransforms();
+    ExpectNear(body.GetPosition(), {5, 0, 0});
+    Step();
+    ExpectNear(GetTransform(body).GetPosition(), {5, 0, 0.02f});
+
+    GetPhysicsManager().SetAutoSyncTransforms(true, false);
+    GetTransform(body).SetPosition({6, 0, 0});
+    ExpectNear(body.GetPosition(), {6, 0, 0});
+}
+
+/// A body under another one moves by itself, and what the physics writes moves no other body.
+TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    GetTimeManager().Update(0);
+    Rigidbody& train = MakeBody();
+    Rigidbody& fly = MakeBody({0, 2, 0});
+    GetTransform(fly).SetParent(&GetTransform(train));
+    train.SetInterpolation(kInterpolate);
+    fly.SetInterpolation(kInterpolate);
+    train.SetVelocity({1, 0, 0});
+    fly.SetVelocity({0, 0, 1});
+    for (int i = 1; i <= 20; ++i)
+    {
+        ResetInterpolationPoses(GetDefaultPhysicsScene());
+        Step();
+        ExpectNear(GetTransform(train).GetPosition(), {float(i) * 0.02f, 0, 0});
+        ExpectNear(GetTransform(fly).GetPosition(), {0, 2, float(i) * 0.02f});
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+        ExpectNear(GetTransform(train).GetPosition(), {float(i) * 0.02f - 0.01f, 0, 0});
+        ExpectNear(GetTransform(fly).GetPosition(), {0, 2, float(i) * 0.02f - 0.01f});
+    }
+    fly.SetInterpolation(kExtrapolate);
+    Step();
+    GetTimeManager().Update(0);
+    InterpolateBodies(GetDefaultPhysicsScene());
+    EXPECT_NEAR(GetTransform(fly).GetPosition().z, 0.43f, 1e-4f);
+}
+
+TEST_F(RigidbodyTest, MassComesFromColliders)
+{
+    Rigidbody& body = MakeBody({}, 6);
+    auto& box = Add<BoxCollider>(body.GetGameObject());
+    ExpectNear(body.GetInertiaTensor(), {1, 1, 1}); // m (a² + b²) / 12
+    box.SetCenter({1, 0, 0});
+    ExpectNear(body.GetCenterOfMass(), {1, 0, 0});
+    body.SetCenterOfMass({0, 1, 0});
+    box.SetSize({1, 3, 1});
+    ExpectNear(body.GetCenterOfMass(), {0, 1, 0});
+    body.SetAutomaticCenterOfMass(true);
+    ExpectNear(body.GetCenterOfMass(), {1, 0, 0});
+    ExpectNear(body.GetInertiaTensor(), {5, 1, 5});
+    body.SetDensity(4);
+    EXPECT_NEAR(body.GetMass(), 12, 1e-4f);
+
+    body.SetInertiaTensor({2, 3, 4});
+    box.SetIsTrigger(true); // has no mass
+    ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
+    body.SetAutomaticInertiaTensor(true);
+    ExpectNear(body.GetInertiaTensor(), {1, 1, 1});
+}
+
+TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
+{
+    Rigidbody& body = MakeBody();
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    const std::function<void()> calls[] = {[&] {
+                                               body.AddForce({1, 0, 0}, kForce);
+                                           },
+                                           [&] {
+                                               body.SetVelocity({1, 0, 0});
+                                           },
+                                           [&] { body.WakeUp(); }, [&] { body.SetUseGravity(true); },
+                                           [&] {
+                                               GetPhysicsManager().SetGravity({0, -1, 0});
+                                           }};
+    for (const auto& call : calls)
+    {
+        body.Sleep();
+        EXPECT_TRUE(body.IsSleeping());
+        call();
+        EXPECT_FALSE(body.IsSleeping());
+    }
+}

@@ -1,0 +1,276 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/TransformSync.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+// Whatever happens to a hierarchy of bodies and colliders, PhysX has of it in the end what it has of a fresh copy.
+
+namespace
+{
+struct ColliderStateTest : testing::Test, PhysicsSystem
+{
+    ColliderStateTest()
+    {
+        const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}};
+        const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
+        mesh.SetVertices(corners, 4);
+        mesh.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+    }
+
+    Mesh& mesh = *Mesh::Create();
+};
+
+/// What PhysX has: a text, with a "#" for each number.
+class Description
+{
+public:
+    void Add(const char* word) { (m_Text += word) += ' '; }
+    void Add(uint32_t bits) { Add(std::to_string(bits).c_str()); }
+    void Add(float number)
+    {
+        Add("#");
+        m_Numbers.push_back(number);
+    }
+    void Add(const PxVec3& vector)
+    {
+        Add(vector.x);
+        Add(vector.y);
+        Add(vector.z);
+    }
+    void Add(const PxTransform& pose)
+    {
+        Add(pose.p);
+        Add(pose.q.rotate(PxVec3(1, 2, 3)));
+    }
+
+    void ExpectNear(const Description& other) const
+    {
+        ASSERT_EQ(m_Text, other.m_Text);
+        for (size_t i = 0; i < m_Numbers.size(); ++i)
+            ASSERT_NEAR(m_Numbers[i], other.m_Numbers[i], 0.01f) << "number " << i << " in " << m_Text;
+    }
+
+private:
+    std::string m_Text;
+    std::vector<float> m_Numbers;
+};
+
+void Describe(Description& text, const Collider& collider)
+{
+    const PxShape* shape = collider.GetShape();
+    if (!shape)
+        return text.Add("no shape,");
+    const PxRigidActor& actor = *shape->getActor();
+    const Component* body = collider.GetAttachedBody();
+    text.Add(body ? body->GetGameObject().GetName() : "static");
+    text.Add(actor.getScene() ? "in the scene" : "outside");
+    const PxFilterData words = shape->getSimulationFilterData();
+    text.Add(words.word0);
+    text.Add(words.word2);
+    text.Add(shape->getQueryFilterData().word0);
+    text.Add(uint32_t(shape->getFlags()));
+    text.Add(uint32_t(shape->getGeometryType()));
+    text.Add(PxShapeExt::getGlobalPose(*shape, actor));
+    text.Add(PxShapeExt::getWorldBounds(*shape, actor, 1).getDimensions());
+}
+
+void Describe(Description& text, const Rigidbody& body)
+{
+    const PxRigidDynamic& actor = *body.GetActor();
+    text.Add(body.IsInScene() && actor.getScene() ? "body" : "body outside");
+    text.Add(actor.getNbShapes());
+    text.Add(uint32_t(actor.getRigidBodyFlags()));
+    text.Add(uint32_t(actor.getActorFlags()));
+    if (!body.IsInScene())
+        return;
+    text.Add(actor.getGlobalPose());
+    text.Add(actor.getMass());
+    if (body.GetIsKinematic())
+        return;
+    text.Add(actor.getCMassLocalPose().p);
+    PxVec3 inertia = actor.getMassSpaceInertiaTensor(); // its axes may change places
+    if (inertia.x > inertia.y)
+        std::swap(inertia.x, inertia.y);
+    if (inertia.y > inertia.z)
+        std::swap(inertia.y, inertia.z);
+    if (inertia.x > inertia.y)
+        std::swap(inertia.x, inertia.y);
+    text.Add(inertia);
+}
+
+void Describe(Description& text, const Transform& transform)
+{
+    const GameObject& gameObject = transform.GetGameObject();
+    text.Add(gameObject.GetName());
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    {
+        Component& component = gameObject.GetComponentPtrAtIndex(i);
+        if (const auto* collider = dynamic_object_cast<Collider>(&component))
+            Describe(text, *collider);
+        else if (const auto* body = dynamic_object_cast<Rigidbody>(&component))
+            Describe(text, *body);
+    }
+    text.Add("\n");
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        Describe(text, transform.GetChild(i));
+}
+
+/// Changes anything about the game objects below one.
+class Mischief
+{
+public:
+    Mischief(uint32_t seed, Transform& root, Mesh& mesh) : m_Random(seed), m_Root(root), m_Mesh(mesh) {}
+
+    void Do()
+    {
+        GameObject& gameObject = Choose(m_Root).GetGameObject();
+        Transform& transform = *gameObject.GetTransform();
+        auto* body = gameObject.GetComponent<Rigidbody>();
+        auto* collider = gameObject.GetComponent<Collider>();
+        switch (Pick(16))
+        {
+        case 0:
+            return gameObject.SetActive(Pick(4) != 0);
+        case 1:
+            return transform.SetLocalPosition(Point());
+        case 2:
+            return transform.SetLocalRotation(Normalize(Quaternionf(Number(), Number(), Number(), 2)));
+        case 3:
+            return transform.SetLocalScale(Vector3f::kOne * (0.5f + float(Pick(4)) / 2));
+        case 4:
+            return Reparent(transform);
+        case 5:
+            if (body)
+                return DestroyObjectImmediate(body);
+            PhysicsSystem::Add<Rigidbody>(gameObject).SetUseGravity(false);
+            return;
+        case 6:
+            return gameObject.SetLayer(Pick(32));
+        case 7:
+            return PhysicsSystem::Step();
+        case 8:
+            if (collider && Pick(2))
+                return DestroyObjectImmediate(collider);
+            return AddCollider(gameObject);
+        case 9:
+        case 10:
+            if (body)
+                body->SetIsKinematic(!body->GetIsKinematic());
+            return;
+        case 11:
+            if (body)
+                body->SetCollisionDetectionMode(CollisionDetectionMode(Pick(4)));
+            return;
+        case 12:
+            if (collider)
+                collider->SetIsTrigger(!collider->GetIsTrigger());
+            return;
+        case 13:
+            if (collider)
+                collider->SetProvidesContacts(!collider->GetProvidesContacts());
+            return;
+        case 14:
+            if (collider)
+                collider->SetEnabled(!collider->GetEnabled());
+            return;
+        default:
+            return Resize(collider);
+        }
+    }
+
+private:
+    uint32_t Pick(uint32_t count) { return m_Random() % count; }
+    float Number() { return float(Pick(9)) / 4 - 1; }
+    Vector3f Point() { return {Number(), Number(), Number()}; }
+
+    /// It, or something below.
+    Transform& Choose(Transform& from)
+    {
+        return from.GetChildCount() == 0 || (&from != &m_Root && Pick(3) == 0)
+                   ? from
+                   : Choose(from.GetChild(Pick(from.GetChildCount())));
+    }
+
+    void Reparent(Transform& transform)
+    {
+        Transform& parent = Choose(m_Root);
+        for (const Transform* above = &parent; above; above = above->GetParent())
+            if (above == &transform)
+                return;
+        if (&transform != &m_Root)
+            transform.SetParent(&parent, Transform::SetParentOption(1 + Pick(2)));
+    }
+
+    void AddCollider(GameObject& gameObject)
+    {
+        switch (Pick(4))
+        {
+        case 0:
+            PhysicsSystem::Add<BoxCollider>(gameObject);
+            break;
+        case 1:
+            PhysicsSystem::Add<SphereCollider>(gameObject);
+            break;
+        case 2:
+            PhysicsSystem::Add<CapsuleCollider>(gameObject);
+            break;
+        default:
+            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(&m_Mesh);
+        }
+    }
+
+    void Resize(Collider* collider)
+    {
+        if (auto* box = dynamic_object_cast<BoxCollider>(collider))
+            box->SetSize(Vector3f::kOne * float(1 + Pick(3)));
+        else if (auto* sphere = dynamic_object_cast<SphereCollider>(collider))
+            sphere->SetCenter(Point());
+        else if (auto* capsule = dynamic_object_cast<CapsuleCollider>(collider))
+            capsule->SetDirection(int32_t(Pick(3)));
+        else if (auto* meshCollider = dynamic_object_cast<MeshCollider>(collider))
+            meshCollider->SetConvex(!meshCollider->GetConvex());
+    }
+
+    std::minstd_rand m_Random;
+    Transform& m_Root;
+    Mesh& m_Mesh;
+};
+} // namespace
+
+TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
+{
+    for (uint32_t seed = 1; seed <= 300; ++seed)
+    {
+        GameObject& root = MakeGameObject("Root", Vector3f::kZero);
+        for (const char* name : {"A", "B", "C", "D", "E", "F"})
+            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+        Mischief mischief(seed, *root.GetTransform(), mesh);
+        for (int round = 0; round < 10; ++round)
+        {
+            for (int i = 0; i < 30; ++i)
+                mischief.Do();
+            SyncTransforms();
+            auto* copy = static_cast<GameObject*>(CloneObject(root));
+            copy->SetName("Root");
+            Description ofRoot, ofCopy;
+            Describe(ofRoot, *root.GetTransform());
+            Describe(ofCopy, *copy->GetTransform());
+            ofRoot.ExpectNear(ofCopy);
+            ASSERT_FALSE(HasFailure()) << "seed " << seed << ", round " << round;
+            DestroyObjectImmediate(copy);
+        }
+        DestroyObjectImmediate(&root);
+    }
+}

@@ -1,0 +1,156 @@
+#include "Modules/Physics/Colliders/Collider.h"
+
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct ColliderTest : testing::Test, PhysicsSystem
+{
+    static void ExpectNear(const Vector3f& a, const Vector3f& b)
+    {
+        EXPECT_LT(Magnitude(a - b), 1e-3f) << a.x << ' ' << a.y << ' ' << a.z;
+    }
+    static GameObject& MakeScaled(const Vector3f& scale)
+    {
+        GameObject& gameObject = MakeGameObject("Scaled", Vector3f(10, 0, 0));
+        gameObject.GetTransform()->SetLocalScale(scale);
+        return gameObject;
+    }
+    /// Falls on the floor below it unless they ignore each other.
+    static bool Lands(const Collider& ball)
+    {
+        auto& body = *ball.GetRigidbody();
+        body.SetPosition({0, 1, 0});
+        body.SetVelocity(Vector3f::kZero);
+        body.WakeUp();
+        Step(30);
+        return body.GetPosition().y > 0;
+    }
+};
+} // namespace
+
+TEST_F(ColliderTest, ScaleGoesIntoShapes)
+{
+    auto& box = Add<BoxCollider>(MakeScaled({2, -3, 1}));
+    box.SetCenter({1, 1, 0});
+    box.SetSize({1, 1, 4});
+    ExpectNear(box.GetBounds().m_Center, {12, -3, 0});
+    ExpectNear(box.GetBounds().m_Extent, {1, 1.5f, 2});
+
+    auto& sphere = Add<SphereCollider>(MakeScaled({1, -3, 2})); // grows with the largest
+    ExpectNear(sphere.GetBounds().m_Extent, {1.5f, 1.5f, 1.5f});
+
+    auto& capsule = Add<CapsuleCollider>(MakeScaled({2, 3, 1}));
+    capsule.SetHeight(2);
+    ExpectNear(capsule.GetBounds().m_Extent, {1, 3, 1});
+    capsule.SetDirection(0);
+    capsule.SetRadius(0.25f);
+    ExpectNear(capsule.GetBounds().m_Extent, {2, 0.75f, 0.75f});
+    capsule.SetRadius(1); // it is a sphere at least
+    ExpectNear(capsule.GetBounds().m_Extent, {3, 3, 3});
+
+    Mesh& mesh = *Mesh::Create();
+    const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
+    mesh.SetVertices(corners, 4);
+    mesh.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+    for (const bool isConvex : {false, true})
+    {
+        auto& collider = Add<MeshCollider>(MakeScaled({2, -3, 1}));
+        collider.SetConvex(isConvex);
+        collider.SetSharedMesh(&mesh);
+        ExpectNear(collider.GetBounds().m_Center, {11, -1.5f, 0.5f});
+        ExpectNear(collider.GetBounds().m_Extent, {1, 1.5f, 0.5f});
+        collider.GetGameObject().GetTransform()->SetLocalScale({1, 1, 1});
+        Step();
+        ExpectNear(collider.GetBounds().m_Extent, {0.5f, 0.5f, 0.5f});
+    }
+}
+
+TEST_F(ColliderTest, LayersTellWhoCollides)
+{
+    constexpr uint32_t kFloorLayer = 8, kBallLayer = 9;
+    GameObject& floorObject = MakeGameObject("Floor", {0, -0.5f, 0});
+    floorObject.SetLayer(kFloorLayer);
+    auto& floor = Add<BoxCollider>(floorObject);
+    GameObject& ballObject = MakeGameObject("Ball", {0, 1, 0});
+    ballObject.SetLayer(kBallLayer);
+    auto& body = Add<Rigidbody>(ballObject);
+    auto& ball = Add<SphereCollider>(ballObject);
+    EXPECT_TRUE(Lands(ball));
+
+    GetPhysicsManager().IgnoreLayerCollision(kBallLayer, kFloorLayer, true);
+    EXPECT_FALSE(Lands(ball));
+    body.SetIncludeLayers(1 << kFloorLayer);
+    EXPECT_TRUE(Lands(ball));
+    floor.SetExcludeLayers(1 << kBallLayer);
+    EXPECT_FALSE(Lands(ball)); // to exclude is stronger
+    ball.SetLayerOverridePriority(1);
+    EXPECT_TRUE(Lands(ball)); // not than more priority
+
+    ballObject.SetLayer(kFloorLayer);
+    ball.SetLayerOverridePriority(0);
+    EXPECT_TRUE(Lands(ball));
+    ballObject.SetLayer(kBallLayer);
+    floor.SetExcludeLayers(0);
+    body.SetIncludeLayers(0);
+    GetPhysicsManager().IgnoreLayerCollision(kBallLayer, kFloorLayer, false);
+    EXPECT_TRUE(Lands(ball));
+
+    ball.SetIgnoreCollision(floor, true);
+    floor.SetIgnoreCollision(ball, true);
+    EXPECT_FALSE(Lands(ball));
+    floor.SetEnabled(false);
+    floor.SetEnabled(true);
+    EXPECT_FALSE(Lands(ball));
+    DestroyObjectImmediate(&floor);
+    auto& other = Add<BoxCollider>(floorObject); // perhaps at the same address
+    EXPECT_FALSE(ball.IsIgnoring(other));
+    EXPECT_TRUE(Lands(ball));
+
+    body.SetDetectCollisions(false);
+    EXPECT_FALSE(Lands(ball));
+}
+
+TEST_F(ColliderTest, MeshesTellWhyTheyCannotCollide)
+{
+    Mesh& mesh = *Mesh::Create();
+    mesh.SetName("Torn");
+    const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    const uint16_t triangle[] = {0, 1, 2};
+    mesh.SetVertices(corners, 3);
+
+    CapturedLog log;
+    GameObject& gameObject = MakeGameObject("Sail", Vector3f::kZero);
+    auto& collider = Add<MeshCollider>(gameObject);
+    collider.SetSharedMesh(&mesh);
+    EXPECT_FALSE(collider.GetShape());
+    Step();
+    log.TakeText();
+
+    mesh.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
+    collider.SetSharedMesh(&mesh); // scripts say so when they have changed it
+    EXPECT_TRUE(collider.GetShape());
+    Add<Rigidbody>(gameObject);
+    EXPECT_FALSE(collider.GetShape());
+    Step();
+    EXPECT_NE(log.TakeText().find("Non-convex MeshCollider with non-kinematic Rigidbody"), std::string::npos);
+    gameObject.GetComponent<Rigidbody>()->SetIsKinematic(true);
+    EXPECT_TRUE(collider.GetShape());
+    DestroyObjectImmediate(&mesh);
+    EXPECT_FALSE(collider.GetShape());
+    EXPECT_EQ(log.TakeText(), "");
+}
