@@ -386,7 +386,9 @@ public:
     void RenderStereo(uint32_t flags);
     /// Because a script asked for it. `flags` are CameraRenderFlags.
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
-    /// `faceMask` has a bit for each face. False when the texture cannot be drawn into.
+    /// Draws what lies around it into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for each face.
+    /// False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces look along the
+    /// world's axes.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
 
     /// Whether it is being culled or rendered. Scripts that are called meanwhile may not destroy it at once.
@@ -485,6 +487,8 @@ private:
     void RenderCulled(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void DoRender(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void RenderFlaresAndHalos(uint32_t flags);
+    class CubeFaceSetup;
+    void RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCamera, StereoEye eye);
     void RenderWithScriptablePipeline();
     void RenderAlone(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
     bool IsStillWanted(uint32_t flags) const { return (flags & kRenderFlagExplicit) || GetEnabled(); }

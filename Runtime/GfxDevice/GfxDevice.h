@@ -269,6 +269,7 @@ public:
     virtual bool GetSRGBWrite() = 0;
     /// Takes the front faces for back faces.
     virtual void SetUserBackfaceMode(bool enable) = 0;
+    bool GetUserBackfaceMode() const { return m_UserBackfaceMode; }
     /// Overrides every raster state. kCullUnknown ends it.
     virtual void SetForceCullMode(CullMode mode) = 0;
     virtual void SetWireframe(bool enable) = 0;

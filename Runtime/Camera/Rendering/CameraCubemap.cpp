@@ -1,6 +1,253 @@
+#include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Camera/Rendering/DeviceFrameScope.h"
+#include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/ParticleSystemInterface.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Transform/Transform.h"
 
-bool Camera::RenderToCubemap(Texture*, uint32_t, StereoEye)
+#include <algorithm>
+
+static ProfilerMarker s_RenderToCubemap("Camera.RenderToCubemap", kProfilerRender);
+
+// --- Where to ---
+
+/// Empty: it can be drawn into.
+static core::string FindReasonAgainstTarget(Camera& camera, Texture* target)
 {
-    return false;
+    const char* name = camera.GetName();
+    if (auto* texture = dynamic_object_cast<RenderTexture>(target))
+        return texture->GetDimension() == kTexDimCube
+                   ? ""
+                   : core::Format("Render texture must be a cubemap for camera with name '%s'", name);
+    auto* cubemap = dynamic_object_cast<Cubemap>(target);
+    if (!cubemap)
+        return core::Format("A valid cubemap texture or render texture must be provided for camera with name '%s'.",
+                            name);
+    if (!cubemap->GetIsReadable())
+        return core::Format("Unable to render to cubemap for camera with name '%s'. Make sure it's marked as "
+                            "'Readable'.",
+                            name);
+    const GraphicsFormat format = cubemap->GetGraphicsFormat();
+    if (!GetGraphicsCaps().IsFormatSupported(format, kUsageReadPixels, true))
+        return core::Format("Camera (%s): Unsupported texture format for ReadPixels (%s, %d). Use "
+                            "SystemInfo.IsFormatSupported(format, FormatUsage.ReadPixels) to check supported formats",
+                            name, GetFormatString(format).c_str(), GetTextureFormat(format, false));
+    return "";
+}
+
+static void CopyIntoFace(RenderTexture& picture, Texture& target, int face)
+{
+    if (auto* texture = dynamic_object_cast<RenderTexture>(&target))
+    {
+        Graphics::BlitCopy(&picture, texture, Graphics::kAllSlices, {.cubeFace = face});
+        return;
+    }
+    RenderTexture::SetActive(&picture, 0, -1, 0, 0);
+    const int size = picture.GetDataWidth();
+    static_cast<Cubemap&>(target).ReadPixels(face, 0, 0, size, size, 0, 0, GetGfxDevice()->GetInvertProjectionMatrix(),
+                                             false);
+}
+
+// --- From where ---
+
+/// Has the camera see a quarter of its surroundings, and draw it into the texture. Afterwards it is what it was.
+class Camera::CubeFaceSetup
+{
+public:
+    CubeFaceSetup(Camera& camera, RenderTexture& picture)
+        : m_Camera(camera)
+        , m_Settings(camera)
+        , m_IsSettingUpStereoEye(camera.m_IsSettingUpStereoEye)
+        , m_TargetBuffersSetByScript(camera.m_TargetBuffersSetByScript)
+    {
+        camera.SaveMatrixState(m_Matrices);
+        if (const int32_t path = camera.CalculateRenderingPath();
+            path != kRenderPathForward && path != kRenderPathDeferred)
+            camera.m_RenderingPath = kRenderPathForward;
+        if (camera.GetStereoEnabled())
+        {
+            camera.m_CameraType = kCameraGame;
+            camera.m_IsSettingUpStereoEye = false;
+        }
+        camera.m_FieldOfView = 90;
+        camera.m_FieldOfViewBeforeXR = 0;
+        camera.m_NormalizedViewPortRect = Rectf(0, 0, 1, 1);
+        camera.m_Aspect = 1;
+        camera.m_ImplicitAspect = false;
+        camera.ResetProjectionMatrix();
+        camera.ResetCullingMatrix();
+        camera.SetTargetTexture(&picture);
+    }
+    CubeFaceSetup(const CubeFaceSetup&) = delete;
+    ~CubeFaceSetup()
+    {
+        m_Camera.m_RenderingPath = m_Settings.m_RenderingPath;
+        m_Camera.m_CameraType = m_Settings.m_CameraType;
+        m_Camera.m_IsSettingUpStereoEye = m_IsSettingUpStereoEye;
+        m_Camera.m_FieldOfView = m_Settings.m_FieldOfView;
+        m_Camera.m_FieldOfViewBeforeXR = m_Settings.m_FieldOfViewBeforeXR;
+        m_Camera.m_NormalizedViewPortRect = m_Settings.m_NormalizedViewPortRect;
+        m_Camera.m_Aspect = m_Settings.m_Aspect;
+        m_Camera.m_ImplicitAspect = m_Settings.m_ImplicitAspect;
+        m_Camera.RestoreMatrixState(m_Matrices);
+        m_Camera.m_CullingMatrix = m_Settings.m_CullingMatrix;
+        m_Camera.m_ImplicitCullingMatrix = m_Settings.m_ImplicitCullingMatrix;
+        if (m_TargetBuffersSetByScript)
+            m_Camera.SetTargetBuffers(size_t(m_Settings.m_TargetColorBufferCount), m_Settings.m_TargetColorBuffers,
+                                      m_Settings.m_TargetDepthBuffer);
+        else
+            m_Camera.SetTargetTexture(m_Settings.m_TargetTexture);
+    }
+
+private:
+    Camera& m_Camera;
+    const CameraState m_Settings;
+    CameraMatrixState m_Matrices;
+    const bool m_IsSettingUpStereoEye;
+    const bool m_TargetBuffersSetByScript;
+};
+
+namespace
+{
+/// A cube's faces show the world mirrored, as other cameras don't.
+class MirroredDrawing
+{
+public:
+    explicit MirroredDrawing(GfxDevice& device) : m_Device(device), m_WasInverted(device.GetUserBackfaceMode())
+    {
+        m_Device.SetUserBackfaceMode(true);
+        if (m_Particles)
+            m_Particles->SetRendersCubemap(true);
+    }
+    MirroredDrawing(const MirroredDrawing&) = delete;
+    ~MirroredDrawing()
+    {
+        if (m_Particles)
+            m_Particles->SetRendersCubemap(false);
+        m_Device.SetUserBackfaceMode(m_WasInverted);
+    }
+
+private:
+    GfxDevice& m_Device;
+    ParticleSystemInterface* const m_Particles = GetParticleSystemInterface();
+    const bool m_WasInverted;
+};
+} // namespace
+
+/// Looks along an axis of the world. Rows of the camera's matrix: what lies to the right, above and behind.
+static Matrix4x4f GetFaceRotation(int face)
+{
+    static constexpr float kFaces[Cubemap::kFaceCount][3][3] = {
+        {{0, 0, -1}, {0, -1, 0}, {-1, 0, 0}}, {{0, 0, 1}, {0, -1, 0}, {1, 0, 0}},  {{1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
+        {{1, 0, 0}, {0, 0, -1}, {0, 1, 0}},   {{1, 0, 0}, {0, -1, 0}, {0, 0, -1}}, {{-1, 0, 0}, {0, -1, 0}, {0, 0, 1}}};
+    Matrix4x4f rotation = Matrix4x4f::identity;
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            rotation.Get(row, column) = kFaces[face][row][column];
+    return rotation;
+}
+
+// --- Rendering ---
+
+bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
+{
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceSample sample(device, s_RenderToCubemap);
+    core::string reason = GetExecutionRestrictions() & kNoRendering
+                              ? "Camera rendering during OnValidate is not allowed."
+                              : FindReasonAgainstTarget(*this, target);
+    if (!reason.empty())
+    {
+        LogErrorObject(GetInstanceID(), "%s", reason.c_str());
+        return false;
+    }
+    const DeviceFrameScope frame(device);
+    if (!frame.IsDeviceReady())
+        return false;
+    const InUseScope inUse(*this);
+    UpdateAllRenderers();
+
+    auto* cubeTexture = dynamic_object_cast<RenderTexture>(target);
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    const int size = target->GetDataWidth();
+    RenderTexture* picture = RenderBufferManager::Get()->GetTempBuffer(
+        size, size, caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil),
+        cubeTexture ? cubeTexture->GetColorFormat() : caps.GetDefaultGraphicsFormat(kDefaultFormatLDR),
+        cubeTexture ? cubeTexture->GetDescriptor().antiAliasing : 1);
+    if (!picture || !picture->Create())
+    {
+        RenderBufferManager::Get()->ReleaseTempBuffer(picture);
+        LogErrorObject(GetInstanceID(),
+                       "Error while rendering to cubemap for camera with name '%s'. Failed to get temporary render "
+                       "texture.",
+                       GetName());
+        return false;
+    }
+    {
+        const SavedCameraRenderState saved(device);
+        const CubeFaceSetup setup(*this, *picture);
+        const StandaloneRenderScope stack(*this);
+        const MirroredDrawing mirrored(device);
+        constexpr uint32_t kAllFaces = (1 << Cubemap::kFaceCount) - 1;
+        if (cubeTexture && (faceMask & kAllFaces) == kAllFaces)
+            cubeTexture->DiscardContents(true, true);
+        UpdateVelocity();
+        const Transform& transform = *GetGameObject().GetTransform();
+        Matrix4x4f worldToCube;
+        if (eye == kStereoEyeMono)
+            worldToCube.SetTranslate(-transform.GetPosition());
+        else
+            worldToCube = transform.GetWorldToLocalMatrixNoScale();
+        for (int face = 0; face < Cubemap::kFaceCount; ++face)
+            if (faceMask & 1U << face)
+            {
+                RenderCubeFace(*picture, GetFaceRotation(face) * worldToCube, eye);
+                CopyIntoFace(*picture, *target, face);
+            }
+    }
+    RenderBufferManager::Get()->ReleaseTempBuffer(picture);
+    if (!cubeTexture)
+        static_cast<Cubemap*>(target)->Apply();
+    return true;
+}
+
+void Camera::RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCamera, StereoEye eye)
+{
+    GlobalShaderProperties& shaderContext = GetGlobalShaderProperties();
+    const bool isStereo = eye != kStereoEyeMono;
+    m_CurrentTargetTexture = &picture;
+    if (isStereo)
+    {
+        shaderContext.keywords.Enable(kBuiltinKeywordStereoCubemapRenderOn);
+        GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecStereoEyeIndex, Vector4f(float(eye), 0, 0, 0));
+    }
+    SetWorldToCameraMatrix(worldToCamera);
+    if (IsScriptableRenderPipelineActive())
+        RenderWithScriptablePipeline();
+    else
+        RenderAlone(kRenderFlagExplicit | kRenderFlagSetRenderTarget, nullptr, "");
+    picture.DiscardContents(false, true);
+    if (!isStereo)
+        return;
+    if (m_CameraType != kCameraPreview)
+    {
+        UpdateCanvasesForRendering(false);
+        GlobalCallbacks::Get().cameraWillRenderStandalone.Invoke(*this);
+    }
+    shaderContext.keywords.Disable(kBuiltinKeywordStereoCubemapRenderOn);
 }
