@@ -157,6 +157,7 @@ void Sprite::InitializeWithoutTexture(const Rectf& rect, const Vector2f& pivot, 
     SharedMeshData& mesh = m_RD.UnshareMeshData();
     mesh.subMeshes.clear();
     mesh.subMeshes.emplace_back();
+    m_RD.SetDirty();
     AwakeFromLoad(kAwakeInstantiated);
 }
 
@@ -214,9 +215,12 @@ Vector4f Sprite::GetInnerUVs() const
 
 bool Sprite::RefreshRenderData(bool uploadBuffers)
 {
-    if (!m_RD.IsTextureless() && !static_cast<Texture2D*>(m_RD.texture))
+    if (static_cast<Texture2D*>(m_RD.texture))
+        m_RD.RefreshUVs(false, m_Pivot, m_Rect);
+    else if (m_RD.IsTextureless())
+        m_RD.SetUVsRefreshed();
+    else
         return false;
-    m_RD.RefreshUVs(false, m_Pivot, m_Rect);
     if (uploadBuffers)
         m_RD.UpdateGPUBuffers();
     return true;

@@ -73,7 +73,7 @@ struct SpriteDescription
 /// A picture that is a part of a texture, or of a page of an atlas, with all that it takes to draw it and to collide
 /// with it. Its own space has its origin in the pivot; a unit is so many pixels as it says.
 ///
-///     Sprite* sprite = Sprite::Create();
+///     auto* sprite = CreateEngineObject<Sprite>();
 ///     sprite->Initialize({.texture = texture, .rect = Rectf(0, 0, 64, 64)});
 ///     if (sprite->RefreshRenderData(true))                  // before anybody draws it
 ///         Draw(sprite->GetRenderData().GetDrawData());
@@ -90,8 +90,6 @@ public:
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
 
-    /// A registered object without a picture.
-    static Sprite* Create();
     void Initialize(const SpriteDescription& description);
     /// Of one colour, unless there is a texture. Scripts give it a shape.
     void InitializeWithoutTexture(const Rectf& rect, const Vector2f& pivot, PPtr<Texture2D> texture,

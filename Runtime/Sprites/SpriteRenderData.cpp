@@ -228,14 +228,16 @@ void SpriteRenderData::SetIndices(const uint16_t* indices, uint32_t count)
 void SpriteRenderData::RefreshUVs(bool force, const Vector2f& pivot, const Rectf& spriteRect)
 {
     const Texture2D* found = m_AreUVsDirty || force ? static_cast<Texture2D*>(texture) : nullptr;
-    if (!found || (HasOwnUVs() && !force))
+    if (!found)
+        return;
+    m_AreUVsDirty = false;
+    if (HasOwnUVs() && !force)
         return;
     SetSetting(kOwnUVs, false);
     VertexData& vertices = UnshareMeshData().vertices;
     if (const auto uvs = vertices.GetChannelData<Vector2f>(kChannelTexCoord0))
         GenerateSpriteUVs({*found, *this, pivot, spriteRect}, vertices.GetChannelData<const Vector3f>(kChannelPosition),
                           uvs, vertices.GetVertexCount());
-    m_AreUVsDirty = false;
     m_IsUploadDirty = true;
 }
 

@@ -1,7 +1,5 @@
 #include "Modules/SpriteMask/SpriteMask.h"
 
-#include "Runtime/BaseClasses/TagManager.h"
-#include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
@@ -10,18 +8,6 @@ namespace
 {
 struct SpriteMaskTest : testing::Test, SpriteScene
 {
-    SpriteMaskTest()
-    {
-        SetManagerPtrInContext(kShaderNameRegistry, &shaders);
-        SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());
-        shaders.AddShader(&LoadShader("SpritesMask.shader"), "Sprites/Mask");
-    }
-    ~SpriteMaskTest() override
-    {
-        SetManagerPtrInContext(kShaderNameRegistry, nullptr);
-        SetManagerPtrInContext(kTagManager, nullptr);
-    }
-
     SpriteMask& AddMask(const Vector2f& position)
     {
         GameObject& object = *CreateActiveGameObjectWithComponents("mask", {"Transform", "SpriteMask"});
@@ -39,7 +25,6 @@ struct SpriteMaskTest : testing::Test, SpriteScene
         return renderer;
     }
 
-    ShaderNameRegistry& shaders = *MakeObject<ShaderNameRegistry>();
     Sprite& keyhole = AddSprite({.texture = &AddTexture(8, "  wwww  "
                                                            " wwwwww "
                                                            " wwwwww "

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
@@ -16,19 +17,20 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <string_view>
 
 /// A camera looks at sprites. The image shows 4 by 3 units around the origin, 50 pixels each.
-struct SpriteScene : JobThreads, GameObjectSystem
+struct SpriteScene : JobThreads, ScriptingSystem
 {
     SpriteScene()
     {
@@ -37,14 +39,17 @@ struct SpriteScene : JobThreads, GameObjectSystem
         auto* const quality = MakeObject<QualitySettings>();
         quality->Reset();
         SetManagerPtrInContext(kQualitySettings, quality);
+        SetManagerPtrInContext(kTagManager, &tags);
+        SetManagerPtrInContext(kShaderNameRegistry, &shaders);
+        shaders.AddShader(&LoadShader("SpritesMask.shader"), "Sprites/Mask");
         TypeRegistry::CallPostInitializeClass();
         graphics.m_SpritesDefaultMaterial = Material::CreateMaterial(LoadShader("SpritesDefault.shader"), 0);
     }
     ~SpriteScene()
     {
         DestroyAllObjects();
-        SetManagerPtrInContext(kGraphicsSettings, nullptr);
-        SetManagerPtrInContext(kQualitySettings, nullptr);
+        for (const ManagerSlot manager : {kGraphicsSettings, kQualitySettings, kTagManager, kShaderNameRegistry})
+            SetManagerPtrInContext(manager, nullptr);
         Shader::ReleaseErrorRuntimeShader();
         ResetBuiltinTextures();
     }
@@ -126,5 +131,7 @@ struct SpriteScene : JobThreads, GameObjectSystem
 
     OffscreenDevice offscreen{200, 150};
     GraphicsSettings& graphics = *MakeObject<GraphicsSettings>();
+    TagManager& tags = *MakeObject<TagManager>();
+    ShaderNameRegistry& shaders = *MakeObject<ShaderNameRegistry>();
     CapturedLog log;
 };

@@ -12,6 +12,7 @@ DataFolder::DataFolder()
     : assemblies{{"QuarnEngine.dll", 2},
                  {"QuarnEngine.CoreModule.dll", 2},
                  {"QuarnEngine.PhysicsModule.dll", 2},
+                 {"QuarnEngine.SpriteMaskModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),     DefaultInputManager(),
                DefaultTagManager(),         DefaultAudioManager(),
