@@ -1,8 +1,10 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
+#include "Runtime/Sprites/SpriteRendererGroup.h"
 
 #define RENDERER "QuarnEngine.SpriteRenderer"
+#define GROUP "QuarnEngine.Experimental.Q2D.SpriteRendererGroup"
 
 static void GetSecondaryTextureProperties(SpriteRenderer& self, Required<ShaderPropertySheet, "mbp"> properties)
 {
@@ -31,4 +33,8 @@ static const CoreInternalCalls s_Calls(
         BindInternalCall<&Self::ComputeLocalBounds>(RENDERER "::Internal_GetSpriteBounds_Injected");
         BindInternalCall<&Self::AcquireCurrentMeshData>(RENDERER "::GetCurrentMeshDataPtr");
         BindInternalCall<&GetSecondaryTextureProperties>(RENDERER "::GetSecondaryTextureProperties");
+
+        BindInternalCall(GROUP "::AddRenderers", [](const SpriteIntermediateRendererInfo* infos, int32_t count)
+                         { SpriteRendererGroup::AddRenderers(infos, size_t(std::max(count, 0))); });
+        BindInternalCall<&SpriteRendererGroup::Clear>(GROUP "::Clear");
     });

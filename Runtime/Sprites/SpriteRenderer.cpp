@@ -14,6 +14,7 @@
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/SpriteAtlas.h"
 #include "Runtime/Sprites/Tiling/SlicedSpriteMesh.h"
 #include "Runtime/Transform/Transform.h"
@@ -209,9 +210,7 @@ void SpriteRenderer::UpdateMaskProperty()
 
 void SpriteRenderer::UpdateShaderProperties()
 {
-    static const FastPropertyName s_MainTex("_MainTex");
     static const FastPropertyName s_BaseMap("_BaseMap");
-    static const FastPropertyName s_TexelSize("_MainTex_TexelSize");
     const Sprite* sprite = m_Sprite;
     if (!sprite)
         return;
@@ -219,13 +218,8 @@ void SpriteRenderer::UpdateShaderProperties()
     UpdateMaskProperty();
     ShaderPropertySheet& properties = GetWritableCustomProperties();
     const Texture2D* texture = data.texture;
-    const TextureID textureID = texture ? texture->GetTextureID() : TextureID();
-    properties.SetVector(s_TexelSize, texture
-                                          ? Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
-                                                     float(texture->GetDataWidth()), float(texture->GetDataHeight()))
-                                          : Vector4f(0, 0, 0, 0));
-    for (const FastPropertyName name : {s_MainTex, s_BaseMap})
-        properties.SetTextureBinding(name, textureID, kTexDim2D);
+    SetSpriteTexture(properties, texture);
+    properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
     properties.ComputeHashes();
 
     if (data.secondaryTextures.empty() && !m_SecondaryTextures)

@@ -18,6 +18,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderTags.h"
+#include "Runtime/Sprites/SpriteRendererGroup.h"
 
 #include <algorithm>
 
@@ -68,6 +69,7 @@ void Camera::PrepareSceneNodeLists(CullResults& cull)
     lists[kIntermediateNodes] = scene.GetIntermediateRenderers().GetNodes();
     if (const IntermediateRenderers* own = CameraDataMap::FindIntermediateRenderers(GetInstanceID()))
         lists[kCameraIntermediateNodes] = own->GetNodes();
+    lists[kSpriteNodes] = SpriteRendererGroup::GetNodes();
     if (TerrainModuleInterface* terrains = GetTerrainModuleInterface(); terrains && cull.terrainCulling)
     {
         lists[kTerrainNodes] = terrains->GetTerrainNodes(*cull.terrainCulling);

@@ -6,11 +6,17 @@
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
 class ShaderPropertySheet;
+class SpriteRenderData;
+class Texture2D;
 
 /// What the node of a sprite renderer draws, with a reference to each. Colour and flips go into the vertices that are
 /// made for the draw, so that sprites need nothing else in common than their texture to be drawn together.
 struct SpriteDraw : DrawMeshData
 {
+    /// In the memory of a node queue. Null when there is nothing to draw.
+    static SpriteDraw* Create(const SpriteRenderData& data, PageAllocatorBlock& memory);
+    void AttachTo(RenderNode& node);
+
     const void* deformedVertices = nullptr;                 ///< in place of the first stream; lies in the node's queue
     const ShaderPropertySheet* secondaryTextures = nullptr; ///< may be null
     ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
@@ -19,9 +25,5 @@ struct SpriteDraw : DrawMeshData
     bool flipY = false;
 };
 
-// For RenderNode::draw and the functions beside it.
-
-void DrawSpriteNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
-/// With as few draws as possible.
-void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels);
-void ReleaseSpriteNode(RenderNode& node);
+/// "_MainTex" and its size.
+void SetSpriteTexture(ShaderPropertySheet& properties, const Texture2D* texture);

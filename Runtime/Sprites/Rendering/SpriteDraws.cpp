@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/BatchVertices.h"
 #include "Runtime/Graphics/DynamicVBO.h"
 #include "Runtime/Graphics/InstancedDraws.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -17,6 +18,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <new>
 
 namespace
 {
@@ -252,7 +254,8 @@ void DrawSpriteBatch(GfxDevice& device, const RenderNodeQueue& queue, const Rend
     for (uint32_t i = 0; i < count; ++i)
         device.ReleaseSharedMeshData(GetDraw(queue, items[i]).geometry);
 }
-} // namespace
+
+// --- For RenderNode::draw and the functions beside it ---
 
 void DrawSpriteNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
 {
@@ -330,4 +333,43 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
         }
         i = end;
     }
+}
+
+void ReleaseSpriteNode(RenderNode& node)
+{
+    const auto& draw = *static_cast<const SpriteDraw*>(node.drawData);
+    draw.ReleaseSharedMeshData();
+    if (draw.secondaryTextures)
+        draw.secondaryTextures->Release();
+}
+} // namespace
+
+SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, PageAllocatorBlock& memory)
+{
+    void* const block = data.HasCompleteMesh() ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
+    if (!block)
+        return nullptr;
+    auto* const draw = new (block) SpriteDraw{data.GetDrawData()};
+    draw->AddRef();
+    return draw;
+}
+
+void SpriteDraw::AttachTo(RenderNode& node)
+{
+    node.drawData = this;
+    node.draw = &DrawSpriteNode;
+    node.drawBatch = &DrawSpriteNodes;
+    node.cleanup = &ReleaseSpriteNode;
+    node.capabilities = RenderNode::kCanBeBatchedDynamically;
+}
+
+void SetSpriteTexture(ShaderPropertySheet& properties, const Texture2D* texture)
+{
+    static const FastPropertyName s_MainTex("_MainTex");
+    static const FastPropertyName s_TexelSize("_MainTex_TexelSize");
+    properties.SetTextureBinding(s_MainTex, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
+    properties.SetVector(s_TexelSize, texture
+                                          ? Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
+                                                     float(texture->GetDataWidth()), float(texture->GetDataHeight()))
+                                          : Vector4f(0, 0, 0, 0));
 }

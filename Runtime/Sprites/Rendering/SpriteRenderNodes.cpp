@@ -13,7 +13,6 @@
 
 #include <cmath>
 #include <cstring>
-#include <new>
 
 static ProfilerMarker s_PrepareNode("SpriteRenderer.PrepareNode", kProfilerRender);
 
@@ -48,11 +47,9 @@ SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, PageAllocator
     const SharedMeshData& mesh = data.GetMeshData();
     if (mesh.subMeshes.size() != 1 || mesh.indices.empty())
         LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
-    void* const block = data.HasCompleteMesh() ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
-    if (!block)
+    SpriteDraw* const draw = SpriteDraw::Create(data, memory);
+    if (!draw)
         return nullptr;
-    auto* const draw = new (block) SpriteDraw{data.GetDrawData()};
-    draw->AddRef();
     draw->color = m_Color;
     draw->maskInteraction = m_MaskInteraction;
     draw->flipX = m_FlipX;
@@ -94,11 +91,7 @@ void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
         node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
     }
     node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
-    node.drawData = &draw;
-    node.draw = &DrawSpriteNode;
-    node.drawBatch = &DrawSpriteNodes;
-    node.cleanup = &ReleaseSpriteNode;
-    node.capabilities = RenderNode::kCanBeBatchedDynamically;
+    draw.AttachTo(node);
     if (draw.geometry == &m_CachedSprite->GetRenderData().GetMeshData() && !draw.deformedVertices)
     {
         node.capabilities |= RenderNode::kCanBeInstanced;
@@ -151,12 +144,4 @@ void SpriteRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
                                     context.GetLightProbes(), kOnJob);
             renderer.FinishNode(node, *draw);
         });
-}
-
-void ReleaseSpriteNode(RenderNode& node)
-{
-    const auto& draw = *static_cast<const SpriteDraw*>(node.drawData);
-    draw.ReleaseSharedMeshData();
-    if (draw.secondaryTextures)
-        draw.secondaryTextures->Release();
 }

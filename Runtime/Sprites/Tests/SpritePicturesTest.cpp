@@ -1,5 +1,7 @@
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Math/QuaternionMath.h"
 
 namespace
@@ -63,5 +65,41 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     Render(true);
     EXPECT_TRUE(offscreen.Shows("SpritesInAllSizes"));
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(SpritePicturesTest, ManyTakeOneDraw)
+{
+    Sprite& moth = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 60});
+    dynamic_array<SpriteIntermediateRendererInfo> infos;
+    dynamic_array<SpriteRenderer*> renderers;
+    for (int i = 0; i < 500; ++i)
+    {
+        const float column = float(i % 25) / 24, row = float(i / 25) / 19;
+        renderers.push_back(&Show(moth, {column * 3.8F - 1.9F, row * 2.8F - 1.4F}));
+        renderers.back()->SetColor({column, row, 1 - column, 1});
+        infos.push_back({.sprite = moth.GetInstanceID(),
+                         .texture = letter.GetInstanceID(),
+                         .material = graphics.m_SpritesDefaultMaterial.GetInstanceID(),
+                         .color = renderers.back()->GetColor(),
+                         .worldMatrix = renderers.back()->GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
+                         .localBounds = moth.GetBounds()});
+    }
+    const auto countDraws = [&]
+    {
+        const int64_t drawsBefore = g_GfxDeviceStats.m_Counters.drawCalls;
+        Render();
+        return g_GfxDeviceStats.m_Counters.drawCalls - drawsBefore;
+    };
+    EXPECT_EQ(countDraws(), 1);
+    EXPECT_TRUE(offscreen.Shows("Moths"));
+
+    for (SpriteRenderer* renderer : renderers)
+        renderer->SetEnabled(false);
+    SpriteRendererGroup::AddRenderers(infos.data(), infos.size());
+    EXPECT_EQ(countDraws(), 1);
+    EXPECT_TRUE(offscreen.Shows("Moths"));
+    DestroyObjectHighLevel(&moth); // nobody tells the group
+    EXPECT_EQ(countDraws(), 0);
+    SpriteRendererGroup::Clear();
 }
 } // namespace

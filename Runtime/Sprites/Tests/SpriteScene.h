@@ -19,6 +19,7 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
+#include "Runtime/Sprites/SpriteRendererGroup.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/ShaderSource.h"
@@ -114,7 +115,8 @@ struct SpriteScene : JobThreads, ScriptingSystem
 
         GetRendererUpdateManager().UpdateAll(GetRendererScene());
         CullResults cull;
-        cull.parameters.sceneNodeLists = {GetRendererScene().GetStaticNodes(), GetRendererScene().GetDynamicNodes()};
+        cull.parameters.sceneNodeLists = {GetRendererScene().GetStaticNodes(), GetRendererScene().GetDynamicNodes(),
+                                          SpriteRendererGroup::GetNodes()};
         cull.AllocateVisibleLists();
         SceneCulling(cull);
         SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();
