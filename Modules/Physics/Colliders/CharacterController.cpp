@@ -381,6 +381,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
 bool CharacterController::SimpleMove(const Vector3f& speed)
 {
+    if (!m_Controller)
+        return IsGrounded();
     SyncBatchQueries();
     const float delta = GetTimeManager().GetDeltaTime();
     m_VerticalSpeed += GetPhysicsManager().GetSettings().gravity.y * delta;

@@ -1,0 +1,59 @@
+#include "Modules/Physics/Contacts/ContactBuffers.h"
+
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <gtest/gtest.h>
+#include <span>
+
+struct ContactBuffersTest : testing::Test, PhysicsSystem
+{
+    static const dynamic_array<ContactPairHeader>& StepAndGetHeaders()
+    {
+        Step();
+        return GetPhysicsSceneRecord(GetDefaultPhysicsScene())->contacts.GetHeaders();
+    }
+};
+
+TEST_F(ContactBuffersTest, TellsAllAboutTheContactsOfAStep)
+{
+    auto& floor = Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0}));
+    GameObject& crate = MakeGameObject("Crate", {0, 0.5f, 0});
+    auto& body = Add<Rigidbody>(crate);
+    auto& box = Add<BoxCollider>(crate);
+    body.SetMass(2);
+    EXPECT_TRUE(StepAndGetHeaders().empty()); // nobody wants to hear of them
+    floor.SetProvidesContacts(true);
+    body.SetPosition({0, 2, 0}); // only what touches from now on
+    Step(35);
+
+    ASSERT_EQ(StepAndGetHeaders().size(), 1u);
+    const ContactPairHeader header = StepAndGetHeaders()[0];
+    EXPECT_EQ(header.bodyID + header.otherBodyID, body.GetInstanceID());
+    ASSERT_EQ(header.pairCount, 1u);
+    const ContactPair& pair = *header.pairs;
+    EXPECT_EQ(pair.colliderID ^ pair.otherColliderID, box.GetInstanceID() ^ floor.GetInstanceID());
+    EXPECT_EQ(pair.events & 0x1C, PxPairFlag::eNOTIFY_TOUCH_PERSISTS);
+    ASSERT_EQ(pair.pointCount, 4u);
+    EXPECT_NEAR(std::abs(pair.impulseSum.y), 2 * 9.81f * 0.02f, 0.01f);
+    for (const ContactPoint& point : std::span(pair.points, pair.pointCount))
+    {
+        EXPECT_NEAR(std::abs(point.position.x), 0.5f, 0.01f);
+        EXPECT_NEAR(std::abs(point.normal.y), 1, 0.01f);
+    }
+
+    // The actor and the shape are gone, but the touch has ended.
+    DestroyObjectImmediate(&crate);
+    const dynamic_array<ContactPairHeader>& headers = StepAndGetHeaders();
+    ASSERT_EQ(headers.size(), 1u);
+    EXPECT_EQ(headers[0].bodyID + headers[0].otherBodyID, 0);
+    EXPECT_EQ(headers[0].relativeVelocity, Vector3f::kZero);
+    EXPECT_EQ(headers[0].pairs->colliderID + headers[0].pairs->otherColliderID, floor.GetInstanceID());
+    EXPECT_TRUE(StepAndGetHeaders().empty());
+}
