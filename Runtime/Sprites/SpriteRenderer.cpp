@@ -370,8 +370,8 @@ void SpriteRenderer::BuildTiledGeometry()
         m_TiledData = NewWithLabel<SpriteRenderData>(kMemSprites);
     m_TiledData->ReleaseGPUBuffers();
     ScheduleSlicedSpriteMesh(
-        m_TilingFence, *m_CachedSprite,
-        {m_Size, m_DrawMode == kSpriteDrawTiled, m_SpriteTileMode == kSpriteTileAdaptive, m_AdaptiveModeThreshold},
+        m_TilingFence, *m_CachedSprite, m_Size,
+        {m_DrawMode == kSpriteDrawTiled, m_SpriteTileMode == kSpriteTileAdaptive, m_AdaptiveModeThreshold},
         *m_TiledData);
     m_TiledData->SetUVsRefreshed(); // the job does it
     m_IsTilingDirty = false;

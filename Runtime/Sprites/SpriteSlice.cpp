@@ -58,12 +58,35 @@ void GetSourceAndDestinationRect(const Vector4f& border, const Vector2f& origin,
     }
 }
 
-SpriteTileCount GetSpriteTileCount(float sourceLength, float destinationLength, bool isAdaptive, float threshold)
+SpriteTiles::SpriteTiles(float sourceLength, float destinationLength, const SpriteTilingRule& rule)
+    : length(destinationLength)
 {
-    const float count = destinationLength / sourceLength;
-    if (!isAdaptive)
-        return {count, sourceLength};
-    const float whole = std::floor(count);
-    const float tiles = std::max(whole + float(threshold * sourceLength < count - whole), 1.0F);
-    return {tiles, destinationLength / tiles};
+    if (!rule.isTiled)
+        return;
+    m_Count = destinationLength / sourceLength;
+    length = sourceLength;
+    if (!rule.isAdaptive)
+        return;
+    const float whole = std::floor(m_Count);
+    m_Count = std::max(whole + float(rule.adaptiveThreshold * sourceLength < m_Count - whole), 1.0F);
+    length = destinationLength / m_Count;
+}
+
+float SpriteTiles::GetCount() const
+{
+    return std::ceil(m_Count);
+}
+
+float SpriteTiles::GetFraction(float index) const
+{
+    return std::min(m_Count - index, 1.0F);
+}
+
+double CountSpriteTiles(const SpriteSlices& slices, const SpriteTilingRule& rule)
+{
+    double count = 0;
+    for (const SpriteSlice& slice : slices)
+        count += double(SpriteTiles(slice.source.width, slice.destination.width, rule).GetCount()) *
+                 SpriteTiles(slice.source.height, slice.destination.height, rule).GetCount();
+    return count;
 }

@@ -34,12 +34,29 @@ struct SpriteSlices
 void GetSourceAndDestinationRect(const Vector4f& border, const Vector2f& origin, const Vector2f& size,
                                  const Vector2f& spriteSize, bool dropsSlivers, SpriteSlices& slices);
 
-/// How often a part of a tiled sprite is repeated in one direction. Adaptive tiles are whole ones, stretched to fit:
-/// one more when the rest, in tiles, is longer than the threshold times the part's length. Else the last may be cut
-/// off.
-struct SpriteTileCount
+/// How a part of a sprite fills more or less room than it has.
+struct SpriteTilingRule
 {
-    float count;
-    float tileLength;
+    bool isTiled = false;    ///< else it is stretched
+    bool isAdaptive = false; ///< whole tiles, stretched to fit; else the last may be cut off
+    /// There is one more tile when the rest, in tiles, is longer than this, times the part's length.
+    float adaptiveThreshold = 0;
 };
-SpriteTileCount GetSpriteTileCount(float sourceLength, float destinationLength, bool isAdaptive, float threshold);
+
+/// The tiles of a part in one direction.
+struct SpriteTiles
+{
+    SpriteTiles(float sourceLength, float destinationLength, const SpriteTilingRule& rule);
+
+    float GetCount() const;               ///< with the one that is cut off
+    float GetFraction(float index) const; ///< how much there is of a tile
+
+    float length; ///< of a whole one
+
+private:
+    float m_Count = 1;
+};
+
+/// As many as 16-bit indices can name. Beyond it, the sprite is drawn as one that is stretched.
+constexpr double kMostSpriteTiles = 16383;
+double CountSpriteTiles(const SpriteSlices& slices, const SpriteTilingRule& rule);

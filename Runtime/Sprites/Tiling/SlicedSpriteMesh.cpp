@@ -5,13 +5,10 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace
 {
 ProfilerMarker s_FillMesh("Sprite.Get9SliceRenderDataJob", kProfilerRender);
-
-constexpr double kMostVertices = 65534; // so that 16 bits name them all
 
 /// All that the job needs.
 struct SlicedSpriteJob
@@ -20,33 +17,8 @@ struct SlicedSpriteJob
     SpriteSlices slices;
     Vector2f minUV, maxUV; ///< of the whole sprite
     Vector2f spriteSize;
-    SlicedSpriteOptions options;
+    SpriteTilingRule rule;
 };
-
-/// The tiles of a slice in one direction.
-struct TileRow
-{
-    TileRow(float sourceLength, float destinationLength, const SlicedSpriteOptions& options)
-        : tiles{1, destinationLength}
-    {
-        if (options.isTiled)
-            tiles = GetSpriteTileCount(sourceLength, destinationLength, options.isAdaptive, options.adaptiveThreshold);
-    }
-    float GetCount() const { return std::ceil(tiles.count); }
-    /// How much there is of a tile.
-    float GetPart(float index) const { return std::min(tiles.count - index, 1.0F); }
-
-    SpriteTileCount tiles;
-};
-
-double CountQuads(const SlicedSpriteJob& job)
-{
-    double count = 0;
-    for (const SpriteSlice& slice : job.slices)
-        count += double(TileRow(slice.source.width, slice.destination.width, job.options).GetCount()) *
-                 TileRow(slice.source.height, slice.destination.height, job.options).GetCount();
-    return count;
-}
 
 /// Writes one quad after the other.
 class QuadWriter
@@ -87,15 +59,15 @@ void FillMesh(void* userData)
     for (const SpriteSlice& slice : job->slices)
     {
         const Rectf& source = slice.source;
-        const TileRow columns(source.width, slice.destination.width, job->options);
-        const TileRow rows(source.height, slice.destination.height, job->options);
+        const SpriteTiles columns(source.width, slice.destination.width, job->rule);
+        const SpriteTiles rows(source.height, slice.destination.height, job->rule);
         const Vector2f minUV = getUV(source.x, source.y);
         const Vector2f maxUV = getUV(source.GetRight(), source.GetBottom());
-        const Vector2f tileSize(columns.tiles.tileLength, rows.tiles.tileLength);
+        const Vector2f tileSize(columns.length, rows.length);
         for (float y = 0; y < rows.GetCount(); ++y)
             for (float x = 0; x < columns.GetCount(); ++x)
             {
-                const Vector2f part(columns.GetPart(x), rows.GetPart(y));
+                const Vector2f part(columns.GetFraction(x), rows.GetFraction(y));
                 const Vector2f min = slice.destination.GetPosition() + Scale(Vector2f(x, y), tileSize);
                 quads.Write(min, min + Scale(part, tileSize), minUV, minUV + Scale(part, maxUV - minUV));
             }
@@ -104,15 +76,15 @@ void FillMesh(void* userData)
 }
 } // namespace
 
-void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const SlicedSpriteOptions& options,
+void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const Vector2f& size, const SpriteTilingRule& rule,
                               SpriteRenderData& data)
 {
     auto* const job = NewWithLabel<SlicedSpriteJob>(kMemTempJobAlloc);
-    job->options = options;
+    job->rule = rule;
     job->spriteSize = sprite.GetSizeInUnits();
-    const Vector2f origin = -Scale(sprite.GetPivot(), options.size);
-    GetSourceAndDestinationRect(sprite.GetBorder() / sprite.GetPixelsToUnits(), origin, options.size, job->spriteSize,
-                                options.isTiled, job->slices);
+    const Vector2f origin = -Scale(sprite.GetPivot(), size);
+    GetSourceAndDestinationRect(sprite.GetBorder() / sprite.GetPixelsToUnits(), origin, size, job->spriteSize,
+                                rule.isTiled, job->slices);
 
     Vector2f uvs[2] = {Vector2f::kZero, Vector2f::kZero};
     const Vector2f corner = -Scale(sprite.GetPivot(), job->spriteSize);
@@ -124,8 +96,8 @@ void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const Slice
     job->minUV = uvs[0];
     job->maxUV = uvs[1];
 
-    const double quadCount = CountQuads(*job);
-    const bool fits = quadCount > 0 && quadCount * 4 <= kMostVertices;
+    const double quadCount = CountSpriteTiles(job->slices, rule);
+    const bool fits = quadCount > 0 && quadCount <= kMostSpriteTiles;
     if (!fits && quadCount != 0)
         LogError("Cannot generate 9 slice most likely because the size is too big. Requires %d vertices and %d indices",
                  int(std::min(quadCount * 4, double(INT32_MAX))), int(std::min(quadCount * 6, double(INT32_MAX))));
@@ -141,7 +113,7 @@ void ScheduleSlicedSpriteMesh(JobFence& fence, const Sprite& sprite, const Slice
     else
     {
         // All of the sprite, stretched.
-        QuadWriter(mesh).Write(origin, origin + options.size, job->minUV, job->maxUV);
+        QuadWriter(mesh).Write(origin, origin + size, job->minUV, job->maxUV);
         DeleteWithLabel(job, kMemTempJobAlloc);
     }
 }
