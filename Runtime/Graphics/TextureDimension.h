@@ -15,3 +15,10 @@ enum TextureDimension : int32_t
     kTexDimCubeArray = 6,
     kTexDimBuffer = 7
 };
+
+/// For messages, as shaders write it.
+constexpr const char* GetTextureDimensionName(TextureDimension dimension)
+{
+    constexpr const char* kNames[] = {"any", "any", "2D", "3D", "CUBE", "2DArray", "CubeArray"};
+    return uint32_t(dimension) < 7 ? kNames[dimension] : "any";
+}

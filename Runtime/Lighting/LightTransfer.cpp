@@ -136,7 +136,7 @@ void Light::Transfer(TransferFunction& transfer)
     transfer.Transfer(data.m_RenderingLayerMask, "m_RenderingLayerMask");
     transfer.Transfer(data.m_Lightmapping, "m_Lightmapping");
     transfer.Transfer(data.m_LightShadowCasterMode, "m_LightShadowCasterMode");
-    transfer.Transfer(data.m_AreaSize, "m_AreaSize", TransferMetaFlags(0x200000));
+    transfer.Transfer(data.m_AreaSize, "m_AreaSize");
     transfer.Transfer(data.m_BounceIntensity, "m_BounceIntensity");
     transfer.Transfer(data.m_ColorTemperature, "m_ColorTemperature");
     transfer.Transfer(data.m_UseColorTemperature, "m_UseColorTemperature");

@@ -15,7 +15,7 @@ void SphericalHarmonicsL2::AddAmbient(const ColorRGBAf& color)
     sh[2 * kCoefficientCount] += color.b;
 }
 
-void SphericalHarmonicsL2::AddDirectionalLight(const Vector3f& direction, const ColorRGBAf& color)
+void SphericalHarmonicsL2::AddRadiance(const Vector3f& direction, const ColorRGBAf& color)
 {
     const auto [x, y, z] = direction;
     // The basis functions, each with its part in the light that a matt surface reflects.
@@ -30,13 +30,15 @@ void SphericalHarmonicsL2::AddDirectionalLight(const Vector3f& direction, const 
         1.09254849F * -x * z * -0.273137093F,
         0.546274245F * (x * x - y * y) * 0.13656854F,
     };
-    constexpr float kNormalization = 2.95679307F; // a white light makes a surface that faces it white
     for (int channel = 0; channel < 3; ++channel)
-    {
-        const float intensity = color.GetPtr()[channel] * kNormalization;
         for (int i = 0; i < kCoefficientCount; ++i)
-            sh[channel * kCoefficientCount + i] += intensity * basis[i];
-    }
+            sh[channel * kCoefficientCount + i] += color.GetPtr()[channel] * basis[i];
+}
+
+void SphericalHarmonicsL2::AddDirectionalLight(const Vector3f& direction, const ColorRGBAf& color)
+{
+    constexpr float kNormalization = 2.95679307F; // a white light makes a surface that faces it white
+    AddRadiance(direction, color * kNormalization);
 }
 
 void SphericalHarmonicsL2::Evaluate(const Vector3f* directions, int count, Vector4f* colors) const

@@ -37,6 +37,9 @@ struct SphericalHarmonicsL2
     /// The direction is the one towards the light, of length 1.
     void AddDirectionalLight(const Vector3f& direction, const ColorRGBAf& color);
 
+    /// From a part of the surroundings: its brightness times its size, which is 4 pi for everything.
+    void AddRadiance(const Vector3f& direction, const ColorRGBAf& color);
+
     /// What a surface gets that faces the direction. Alpha becomes 1.
     void Evaluate(const Vector3f* directions, int count, Vector4f* colors) const;
 

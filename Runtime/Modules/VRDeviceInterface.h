@@ -82,6 +82,7 @@ public:
     virtual void SetEyeTextureIndex(uint32_t eye) {}
     virtual bool SharesTexture(uint32_t vrUsage) { return true; } ///< both eyes draw into one
     virtual bool HasEyeTexturesOfItsOwnKind() { return false; }
+    virtual bool DrawsSkyAtInfinity() { return true; }
     virtual bool WantsDepthExposed() { return false; }
     virtual Vector2f GetEyeTextureScale() { return Vector2f(1, 1); }
     /// The eye's part of a target that both share. False: it has none of its own.

@@ -22,6 +22,7 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Lighting/Environment/SkyboxGeometry.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
@@ -100,6 +101,7 @@ void CleanupEngineGraphics()
 {
     if (!s_AreGraphicsInitialized)
         return;
+    ReleaseSkyboxMeshes();
     Shader::ReleaseErrorRuntimeShader();
     ClearStaticVertexFormats();
     GetBuiltinResourceManager().DestroyLoadedResources();

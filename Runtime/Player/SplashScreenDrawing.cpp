@@ -31,11 +31,6 @@ Rectf ScaleRect(const Rectf& rect, float x, float y)
     return {rect.x + rect.width * (1 - x) / 2, rect.y + rect.height * (1 - y) / 2, rect.width * x, rect.height * y};
 }
 
-ColorRGBAf GammaToActiveColorSpace(const ColorRGBAf& color)
-{
-    return GetActiveColorSpace() == kLinearColorSpace ? GammaToLinearSpace(color) : color;
-}
-
 // --- The background ---
 
 Texture2D* LoadImage(PPtr<Texture2D>& image)

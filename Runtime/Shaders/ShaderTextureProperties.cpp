@@ -42,12 +42,6 @@ TextureBindingInfo GetPartInfo(const RenderTexture* texture, TextureID id)
     return info;
 }
 
-const char* GetDimensionName(TextureDimension dimension)
-{
-    constexpr const char* kNames[] = {"any", "any", "2D", "3D", "CUBE", "2DArray", "CubeArray"};
-    return uint32_t(dimension) < std::size(kNames) ? kNames[dimension] : "any";
-}
-
 void FillBinding(TexturePropertyBinding& binding, const TextureBindingInfo& info, FastPropertyName name)
 {
     binding.textureID = info.textureID;
@@ -55,7 +49,7 @@ void FillBinding(TexturePropertyBinding& binding, const TextureBindingInfo& info
     if ((info.textureID != kNoTextureID || info.dimension != kTexDimNone) && binding.declaredDimension != kTexDimAny &&
         binding.declaredDimension != info.dimension)
         LogError("Error assigning %s texture to %s texture property '%s': Dimensions must match",
-                 GetDimensionName(info.dimension), GetDimensionName(binding.declaredDimension), name.GetName());
+                 GetTextureDimensionName(info.dimension), GetTextureDimensionName(binding.declaredDimension), name.GetName());
     binding.vrUsage = info.vrUsage;
     binding.isMultiSampled = info.isMultiSampled;
 }

@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Environment/Skybox.h"
+#include "Runtime/Lighting/Environment/SkyboxRendering.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"

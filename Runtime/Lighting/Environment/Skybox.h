@@ -1,24 +1,26 @@
 #pragma once
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/Behaviour.h"
 
-class Camera;
 class Material;
 
 /// A sky of its own for the camera of the same game object.
-// Provisional: is not registered: no game object has one.
 class Skybox : public Behaviour
 {
     DECLARE_NATIVE_CLASS(Skybox, Behaviour, 45)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
-    using Behaviour::Behaviour;
+    Skybox(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
 
-    Material* GetMaterial() const { return nullptr; }
+    Material* GetMaterial() const; ///< may be null
+    void SetMaterial(Material* material);
+
+    // Cameras look for it.
     void AddToManager() override {}
     void RemoveFromManager() override {}
-};
 
-/// Draws the material as the camera's sky, behind everything.
-// Provisional: draws nothing.
-inline void RenderSkybox(Material& material, Camera& camera) {}
+private:
+    PPtr<Material> m_CustomSkybox;
+};

@@ -6,6 +6,8 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Threads/Mutex.h"
 
+class Texture;
+
 /// A reflection probe as renderers use it.
 struct ReflectionProbeRecord
 {
@@ -32,6 +34,9 @@ public:
     /// One for each probe. Hold the mutex: they are made anew while cameras render.
     dynamic_array<ReflectionProbeRecord> records{kMemManager};
     Mutex mutex;
+
+    /// For places that no probe covers. May be null.
+    void SetDefaultTexture(Texture* texture, float intensity) {}
 };
 
 inline ReflectionProbes& GetReflectionProbes()

@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogType.h"
+#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -302,4 +303,9 @@ void PlayerSettings::SetAbsoluteURL(core::string_ref url)
 void PlayerSettings::ApplyDefaultCursor()
 {
     SetDefaultCursor(defaultCursor, cursorHotspot);
+}
+
+ColorRGBAf GammaToActiveColorSpace(const ColorRGBAf& color)
+{
+    return GetActiveColorSpace() == kLinearColorSpace ? GammaToLinearSpace(color) : color;
 }

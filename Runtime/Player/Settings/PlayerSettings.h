@@ -248,3 +248,5 @@ inline ColorSpace GetActiveColorSpace()
     const PlayerSettings* settings = GetPlayerSettingsPtr();
     return settings ? settings->GetDesiredColorSpace() : kUninitializedColorSpace;
 }
+/// For a colour as people choose it.
+ColorRGBAf GammaToActiveColorSpace(const ColorRGBAf& color);

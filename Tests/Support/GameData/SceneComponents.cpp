@@ -181,6 +181,41 @@ std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials)
             SInt16("m_SortingOrder", 0, 1).Align()};
 }
 
+StoredObject RenderSettings()
+{
+    return {.classID = 104,
+            .className = "RenderSettings",
+            .fields = {Bool("m_Fog", false).Align(),
+                       Color("m_FogColor", {0.5f, 0.5f, 0.5f, 1}),
+                       Int("m_FogMode", 3),
+                       Float("m_FogDensity", 0.01f),
+                       Float("m_LinearFogStart", 0),
+                       Float("m_LinearFogEnd", 300),
+                       Color("m_AmbientSkyColor", {0.212f, 0.227f, 0.259f, 1}),
+                       Color("m_AmbientEquatorColor", {0.114f, 0.125f, 0.133f, 1}),
+                       Color("m_AmbientGroundColor", {0.047f, 0.043f, 0.035f, 1}),
+                       Float("m_AmbientIntensity", 1),
+                       Int("m_AmbientMode", 0).Align(),
+                       Color("m_SubtractiveShadowColor", {0.42f, 0.478f, 0.627f, 1}),
+                       Reference("m_SkyboxMaterial", "Material", {}),
+                       Float("m_HaloStrength", 0.5f),
+                       Float("m_FlareStrength", 1),
+                       Float("m_FlareFadeSpeed", 3),
+                       Reference("m_HaloTexture", "Texture2D", {}),
+                       Reference("m_SpotCookie", "Texture2D", {}),
+                       Int("m_DefaultReflectionMode", 0),
+                       Int("m_DefaultReflectionResolution", 128),
+                       Int("m_ReflectionBounces", 1),
+                       Float("m_ReflectionIntensity", 1),
+                       Reference("m_CustomReflection", "Texture", {}),
+                       SphericalHarmonics("m_AmbientProbe", {}),
+                       Reference("m_GeneratedSkyboxReflection", "Cubemap", {}),
+                       Reference("m_Sun", "Light", {}),
+                       Color("m_IndirectSpecularColor", {0, 0, 0, 1}),
+                       Bool("m_UseRadianceAmbientProbe", false)},
+            .version = 9};
+}
+
 StoredObject AsComponent(StoredObject component, ObjectRef owner)
 {
     component.fields.insert(component.fields.begin(), Reference("m_GameObject", "GameObject", owner, 0x41));

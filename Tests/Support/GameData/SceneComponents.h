@@ -27,6 +27,9 @@ StoredObject SpriteMask(ObjectRef sprite = {}, ObjectRef material = {});
 /// What every renderer stores behind its game object.
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials = {{}});
 
+/// The settings of a scene. Not a component: add it to the scene's objects as it is.
+StoredObject RenderSettings();
+
 /// With the fields that stand before a component's own. AddBehaviour() and AddComponent() do this, too.
 StoredObject AsComponent(StoredObject component, ObjectRef owner = {});
 StoredObject AsBehaviour(StoredObject behaviour, ObjectRef owner = {}, bool isEnabled = true);
