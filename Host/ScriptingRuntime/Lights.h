@@ -6,6 +6,8 @@
 namespace QuarnEngine
 {
 
+struct Material;
+
 enum class LightType : int32_t
 {
     kSpot,
@@ -56,6 +58,37 @@ struct Light : Behaviour
     {
         return CallEngine<"QuarnEngine.Light::GetLights", Array<Light*>*>(type, layer);
     }
+};
+
+/// What the light of the active scene is like where no lamp shines.
+///
+///     RenderSettings::SetFogColor(dusk);
+///     RenderSettings::SetFog(true);
+struct RenderSettings : Object
+{
+    RenderSettings() {}
+
+    static bool GetFog() { return CallEngine<"QuarnEngine.RenderSettings::get_fog", bool>(); }
+    static void SetFog(bool hasFog) { CallEngine<"QuarnEngine.RenderSettings::set_fog">(hasFog); }
+    static Color GetFogColor() { return CallEngine<"QuarnEngine.RenderSettings::get_fogColor_Injected", Color>(); }
+    static void SetFogColor(const Color& color)
+    {
+        CallEngine<"QuarnEngine.RenderSettings::set_fogColor_Injected">(color);
+    }
+    static void SetFogDensity(float density) { CallEngine<"QuarnEngine.RenderSettings::set_fogDensity">(density); }
+    static Color GetAmbientLight()
+    {
+        return CallEngine<"QuarnEngine.RenderSettings::get_ambientLight_Injected", Color>();
+    }
+    static void SetAmbientLight(const Color& color)
+    {
+        CallEngine<"QuarnEngine.RenderSettings::set_ambientLight_Injected">(color);
+    }
+    static Material* GetSkybox() { return CallEngine<"QuarnEngine.RenderSettings::get_skybox", Material*>(); }
+    static void SetSkybox(Material* material) { CallEngine<"QuarnEngine.RenderSettings::set_skybox">(material); }
+    /// The chosen one, or the brightest directional light. May be null.
+    static Light* GetSun() { return CallEngine<"QuarnEngine.RenderSettings::get_sun", Light*>(); }
+    static void SetSun(Light* sun) { CallEngine<"QuarnEngine.RenderSettings::set_sun">(sun); }
 };
 
 } // namespace QuarnEngine

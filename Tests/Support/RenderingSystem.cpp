@@ -7,12 +7,14 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Managers.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 template <class T>
@@ -37,6 +39,7 @@ RenderingSystem::RenderingSystem()
     AddManager<PlayerSettings>(kPlayerSettings, GameData::DefaultPlayerSettings());
     AddManager<GraphicsSettings>(kGraphicsSettings, GameData::DefaultGraphicsSettings());
     AddManager<QualitySettings>(kQualitySettings, GameData::DefaultQualitySettings());
+    AddManager<RenderSettings>(kRenderSettings, GameData::RenderSettings());
     SetScreenManager(&screen);
     InitializeBuiltinTextures();
     RenderBufferManager::Initialize();

@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Transform/Transform.h"
@@ -32,6 +33,8 @@ struct CameraSystem : ScriptingSystem
         GetQualitySettings().Reset();
         SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
         RenderBufferManager::Initialize();
+        SetManagerPtrInContext(kRenderSettings, MakeObject<RenderSettings>());
+        GetRenderSettings().Reset();
     }
     ~CameraSystem()
     {

@@ -133,7 +133,7 @@ static void SetShaderDefaults(ShaderPropertySheet& properties)
 
 void RenderSettings::ApplyRenderSettings()
 {
-    if (GetManagerFromContext(kRenderSettings) != this)
+    if (GetManagerFromContext(kRenderSettings) != this || !GetUncheckedGfxDevice())
         return;
     SetShaderDefaults(GetGlobalShaderProperties().sheet);
     if (!GetSpotCookie())

@@ -76,6 +76,7 @@ void SetupMatrices(GfxDevice& device, Camera& camera)
         Matrix4x4f projection = camera.m_Orthographic ? Matrix4x4f::identity : camera.GetProjectionMatrix();
         MoveFarPlaneToInfinity(projection, zNear);
         device.SetProjectionMatrix(projection);
+        device.UpdateViewProjectionMatrix();
         device.SetWorldMatrix(box);
         return;
     }

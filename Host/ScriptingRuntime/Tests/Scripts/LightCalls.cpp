@@ -45,5 +45,22 @@ void CheckLights()
     setDistances(nullptr);
     Expect((*CallEngine<"QuarnEngine.Light::get_layerShadowCullDistances", Floats*>(light))[31] == 0);
 }
-const auto s_LightCalls = Class<void>("Game.LightCalls").StaticMethod("CheckLights", &CheckLights);
+
+void CheckRenderSettings()
+{
+    RenderSettings::SetFog(true);
+    RenderSettings::SetFogColor({0.1F, 0.2F, 0.3F, 1});
+    Expect(RenderSettings::GetFog() && RenderSettings::GetFogColor().g == 0.2F);
+    RenderSettings::SetAmbientLight({1, 0, 0, 1});
+    Expect(RenderSettings::GetAmbientLight().r == 1 && !RenderSettings::GetSkybox() && !RenderSettings::GetSun());
+    Light* sun = New<GameObject>("sun")->AddComponent<Light>();
+    sun->SetType(LightType::kDirectional);
+    Expect(RenderSettings::GetSun() == sun);
+    CallEngine<"QuarnEngine.RenderSettings::Reset">();
+    Expect(!RenderSettings::GetFog());
+}
+
+const auto s_LightCalls = Class<void>("Game.LightCalls")
+                              .StaticMethod("CheckLights", &CheckLights)
+                              .StaticMethod("CheckRenderSettings", &CheckRenderSettings);
 } // namespace

@@ -11,14 +11,14 @@
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-struct RenderSettingsTest : testing::Test, GameObjectSystem
+struct RenderSettingsTest : testing::Test, ScriptingSystem
 {
     RenderSettingsTest()
     {
