@@ -34,7 +34,7 @@ static void DestroyGameObjects()
         DestroyObjectHighLevel(Object::FindLoaded(gameObjectID));
 }
 
-RenderingSystem::RenderingSystem()
+RenderingSystem::RenderingSystem(int width, int height) : screen(width, height), window(width, height)
 {
     AddManager<PlayerSettings>(kPlayerSettings, GameData::DefaultPlayerSettings());
     AddManager<GraphicsSettings>(kGraphicsSettings, GameData::DefaultGraphicsSettings());

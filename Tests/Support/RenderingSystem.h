@@ -7,7 +7,7 @@
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/OffscreenDevice.h"
 
-/// What cameras need: the managers with the settings of a new project, and a window of 64 by 64 pixels, which is an
+/// What cameras need: the managers with the settings of a new project, and a window, which is an
 /// image that the test looks at.
 ///
 ///     struct CameraTest : testing::Test, RenderingSystem {};
@@ -18,14 +18,19 @@
 ///     EXPECT_EQ(window.GetPixel(32, 32), (OffscreenDevice::Pixel{255, 0, 0, 255}));
 struct RenderingSystem : JobThreads, GameObjectSystem
 {
-    RenderingSystem();
+    explicit RenderingSystem(int width = 64, int height = 64);
     ~RenderingSystem();
 
     void LoadScene(const GameData::SerializedFile& scene);
     /// All cameras.
     static void RenderFrame();
 
+    struct Screen : ScreenManager
+    {
+        Screen(int width, int height) { SetSize(width, height, kWindowed); }
+    };
+
     CapturedLog log;
-    ScreenManager screen;
+    Screen screen;
     OffscreenDevice window;
 };

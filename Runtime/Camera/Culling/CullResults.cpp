@@ -79,6 +79,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
                                           m_SharedRendererScene->renderNodes);
         SharedRendererScene& scene = *m_SharedRendererScene;
         scene.sortingGroups = GetSortingGroupManager().GetRecords();
+        scene.lightProbes.Init();
         SyncFence(lightsFinishedFence);
         scene.activeLights = activeLights;
         SyncFence(reflectionProbesFinishedFence);

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -192,6 +193,7 @@ void ForwardRenderLoop::Render()
     device.SetViewMatrix(m_Context->m_WorldToCamera);
     if (m_Options.clearsTarget)
         m_Context->m_Camera.Clear();
+    GetRenderSettings().SetupAmbient();
     // Provisional: nothing throws shadows, and no command buffers run before and after.
     ScheduleDrawJobs();
     device.SetViewMatrix(m_Context->m_WorldToCamera);

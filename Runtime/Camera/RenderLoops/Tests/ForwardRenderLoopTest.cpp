@@ -1,30 +1,19 @@
-#include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
-
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
-#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/Camera/Culling/CullResults.h"
-#include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/AddComponent.h"
-#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
-#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Shader.h"
-#include "Tests/Support/GameObjectSystem.h"
-#include "Tests/Support/JobThreads.h"
-#include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -80,80 +69,50 @@ out vec4 color;
                      .variants = {{{}, add}}}}});
 }
 
-struct ForwardRenderLoopTest : testing::Test, JobThreads, GameObjectSystem
+struct ForwardRenderLoopTest : testing::Test, RenderingSystem
 {
-    ForwardRenderLoopTest()
+    /// A camera looks down on what the test adds.
+    ForwardRenderLoopTest() : RenderingSystem(160, 120)
     {
-        SetScreenManager(&screen);
-        InitializeBuiltinTextures();
-        SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
-        auto* const quality = MakeObject<QualitySettings>();
-        quality->Reset();
-        SetManagerPtrInContext(kQualitySettings, quality);
-        TypeRegistry::CallPostInitializeClass();
         ReadStored(m_Shader, MakeLitShader());
         m_Shader.AwakeFromLoadThreaded();
         m_Shader.AwakeFromLoad(kAwakeFromFile);
         ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
         m_Cube.AwakeFromLoad(kAwakeFromFile);
-    }
-    ~ForwardRenderLoopTest() override
-    {
-        DestroyAllObjects();
-        SetManagerPtrInContext(kGraphicsSettings, nullptr);
-        SetManagerPtrInContext(kQualitySettings, nullptr);
-        Shader::ReleaseErrorRuntimeShader();
-        ResetBuiltinTextures();
-        SetScreenManager(nullptr);
+        GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
+
+        m_Camera.SetFov(40);
+        m_Camera.SetClearFlags(kCameraClearSolidColor);
+        m_Camera.SetBackgroundColor(ColorRGBAf::kBlack);
     }
 
+    template <class Component>
+    static Component& Add(const Vector3f& position, const Vector3f& angles, const char* other = "Transform")
+    {
+        GameObject& object =
+            *CreateActiveGameObjectWithComponents("object", {"Transform", other, Component::GetClassType().className});
+        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
+        return *object.GetComponent<Component>();
+    }
     Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1)
     {
-        GameObject& object = *CreateActiveGameObjectWithComponents("cube", {"Transform", "MeshFilter", "MeshRenderer"});
-        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion({0, 0.5F, 0}));
-        object.GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
+        MeshRenderer& renderer = Add<MeshRenderer>(position, {0, 0.5F, 0}, "MeshFilter");
+        renderer.GetGameObject().GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
         Material& material = *Material::CreateMaterial(m_Shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         material.SetCustomRenderQueue(queue);
-        object.GetComponent<MeshRenderer>()->SetMaterial(material.GetInstanceID(), 0);
+        renderer.SetMaterial(material.GetInstanceID(), 0);
         return material;
     }
-
-    void AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
+    static void AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
     {
-        GameObject& object = *CreateActiveGameObjectWithComponents("light", {"Transform", "Light"});
-        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion({0.9F, 0.5F, 0}));
-        Light& light = *object.GetComponent<Light>();
+        Light& light = Add<Light>(position, {0.9F, 0.5F, 0});
         light.SetType(type);
         light.SetRange(3);
-        light.SetColor({LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), 1});
+        light.SetColor(color);
     }
 
-    /// What the camera sees from (0, 1, -4).
-    void Render()
-    {
-        GameObject& object = *CreateActiveGameObjectWithComponents("camera", {"Transform", "Camera"});
-        object.GetComponent<Transform>()->SetPositionAndRotation({0, 1, -4}, EulerToQuaternion({0.2F, 0, 0}));
-        Camera& camera = *object.GetComponent<Camera>();
-        camera.SetFov(40);
-
-        CullResults cull;
-        camera.Cull({.options = kCullShadows}, cull, false);
-        SharedRendererScene& scene = cull.GetOrCreateSharedRendererScene();
-        auto* const context = NewWithLabel<RenderLoopContext>(kMemTempJobAlloc, kMemTempJobAlloc, camera, scene);
-        context->SetupCameraData(false);
-        context->CollectObjects({});
-        offscreen.device.SetProjectionMatrix(camera.GetProjectionMatrix());
-        RunForwardRenderLoop(*context, context->m_OpaqueObjects, {.isOpaque = true});
-        RunForwardRenderLoop(*context, context->m_TransparentObjects, {.isOpaque = false});
-        context->Release();
-    }
-
-    struct Screen : ScreenManager
-    {
-        Screen() { SetSize(160, 120, kWindowed); }
-    } screen;
-    OffscreenDevice offscreen{160, 120};
+    Camera& m_Camera = Add<Camera>({0, 1, -4}, {0.2F, 0, 0});
     Shader& m_Shader = *MakeObject<Shader>();
     Mesh& m_Cube = *MakeObject<Mesh>();
 };
@@ -165,20 +124,19 @@ TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
     AddCube({0.8F, 0, -0.8F}, {0.2F, 0.5F, 1, 0.5F}, 3000); // glass, before the red one
     AddLight(kLightDirectional, Vector3f::kZero, {0.7F, 0.7F, 0.7F, 1});
     AddLight(kLightPoint, {-0.2F, 1, -1}, {0.9F, 0.8F, 0, 1});
-    Render();
-    EXPECT_TRUE(offscreen.Shows("ThreeCubes"));
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ThreeCubes"));
 
     // By way of a texture it looks the same.
     auto& texture = *CreateEngineObject<RenderTexture>();
-    texture.SetWidth(offscreen.width);
-    texture.SetHeight(offscreen.height);
-    RenderTexture::SetActive(&texture, 0, -1, 0, 0);
-    offscreen.device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
-    Render();
-    offscreen.Activate();
-    offscreen.device.Clear(kGfxClearAll, {1, 1, 1, 1}, 1, 0);
-    EXPECT_FALSE(offscreen.Shows("ThreeCubes"));
+    texture.SetWidth(window.width);
+    texture.SetHeight(window.height);
+    m_Camera.SetTargetTexture(&texture);
+    window.Activate();
+    window.device.Clear(kGfxClearAll, {1, 1, 1, 1}, 1, 0);
+    RenderFrame();
+    EXPECT_FALSE(window.Shows("ThreeCubes"));
     ShowTexture(texture);
-    EXPECT_TRUE(offscreen.Shows("ThreeCubes"));
+    EXPECT_TRUE(window.Shows("ThreeCubes"));
 }
 } // namespace

@@ -1,4 +1,5 @@
 #include "Runtime/Lighting/Culling/LightCulling.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Camera.h"
@@ -30,6 +31,7 @@ struct LightCullingTest : testing::Test, RendererSystem
     LightCullingTest()
     {
         SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
+        SetManagerPtrInContext(kRenderSettings, MakeObject<RenderSettings>());
         GameObject& object = *CreateActiveGameObjectWithComponents("camera", {"Transform", "Camera"});
         camera = object.GetComponent<Camera>();
         camera->SetFov(90);
