@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Blitter/ConversionChain.h"
 
 #include "Runtime/Graphics/Blitter/PixelConversion.h"
+#include "Runtime/Graphics/Blitter/WideVectors.h"
 
 #include <algorithm>
 #include <array>
@@ -11,21 +12,28 @@
 namespace
 {
 template <GraphicsFormat from, GraphicsFormat to>
-void ConvertRow(const BlitScanline& row)
+BLIT_ROUTINE void ConvertRow(const BlitScanline& row)
 {
     const uint8_t* in = row.source;
     uint8_t* out = row.destination;
+#pragma GCC ivdep
     for (size_t i = 0, count = row.pixelCount; i < count; ++i)
         ConvertPixel<from, to>(in + i * kLayoutOf<from>.size, out + i * kLayoutOf<to>.size);
 }
 
+struct Conversion
+{
+    BlitRoutine routine, wideRoutine;
+};
 constexpr size_t kFormatCount = std::size(kPixelLayouts);
-using ConversionTable = std::array<std::array<BlitRoutine, kFormatCount>, kFormatCount>;
+using ConversionTable = std::array<std::array<Conversion, kFormatCount>, kFormatCount>;
 
 template <GraphicsFormat from, GraphicsFormat... to>
 constexpr void Add(ConversionTable& table)
 {
-    ((table[FindPixelLayout(from) - kPixelLayouts][FindPixelLayout(to) - kPixelLayouts] = ConvertRow<from, to>), ...);
+    ((table[FindPixelLayout(from) - kPixelLayouts][FindPixelLayout(to) - kPixelLayouts] =
+          {ConvertRow<from, to>, RunWithWideVectors<ConvertRow<from, to>>}),
+     ...);
 }
 
 constexpr ConversionTable MakeConversionTable()
@@ -98,7 +106,10 @@ constexpr ConversionTable kConversions = MakeConversionTable();
 BlitRoutine GetConversionRoutine(GraphicsFormat from, GraphicsFormat to)
 {
     const PixelLayout *source = FindPixelLayout(from), *destination = FindPixelLayout(to);
-    return source && destination ? kConversions[source - kPixelLayouts][destination - kPixelLayouts] : nullptr;
+    if (!source || !destination)
+        return nullptr;
+    const Conversion& conversion = kConversions[source - kPixelLayouts][destination - kPixelLayouts];
+    return HasWideVectors() ? conversion.wideRoutine : conversion.routine;
 }
 
 // --- Chains ---

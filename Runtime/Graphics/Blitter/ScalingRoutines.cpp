@@ -1,14 +1,18 @@
 #include "Runtime/Graphics/Blitter/ScalingRoutines.h"
 
 #include "Runtime/Graphics/Blitter/PixelConversion.h"
+#include "Runtime/Graphics/Blitter/WideVectors.h"
 #include "Runtime/Graphics/MipChain.h"
 
 #include <algorithm>
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
 
 namespace
 {
 template <int size>
-void ScaleNearest(const BlitScanline& row)
+BLIT_ROUTINE void ScaleNearest(const BlitScanline& row)
 {
     uint8_t* out = row.destination;
     uint64_t position = row.position;
@@ -60,7 +64,7 @@ uint32_t MixChannel(const Neighbours& from)
 }
 
 template <GraphicsFormat format, int weightBits = 16>
-void ScaleBilinear(const BlitScanline& row)
+BLIT_ROUTINE void ScaleBilinear(const BlitScanline& row)
 {
     constexpr int size = kLayoutOf<format>.size;
     uint8_t* out = row.destination;
@@ -79,22 +83,89 @@ void ScaleBilinear(const BlitScanline& row)
     }
 }
 
+#ifdef __x86_64__
+// --- The same for four pixels of four bytes at once ---
+
+#pragma GCC push_options
+#pragma GCC target("avx2")
+/// Words hold a byte each, weights are below 256. What overflows on the way comes back.
+__m256i Mix(__m256i from, __m256i to, __m256i weights)
+{
+    const __m256i difference = _mm256_mullo_epi16(_mm256_sub_epi16(to, from), weights);
+    return _mm256_srli_epi16(_mm256_add_epi16(_mm256_slli_epi16(from, 8), difference), 8);
+}
+
+void ScaleBilinear4x8(const BlitScanline& row)
+{
+    constexpr int kGroup = 4;
+    const uint64_t step = row.step, end = (row.sourceWidth - 1) << 16; // from where on there is no neighbour
+    uint64_t position = row.position;
+
+    // In each half of a vector lie two pixels and their neighbours on the right.
+    const __m256i leftBytes =
+        _mm256_broadcastsi128_si256(_mm_setr_epi8(0, -1, 1, -1, 2, -1, 3, -1, 8, -1, 9, -1, 10, -1, 11, -1));
+    const __m256i rightBytes =
+        _mm256_broadcastsi128_si256(_mm_setr_epi8(4, -1, 5, -1, 6, -1, 7, -1, 12, -1, 13, -1, 14, -1, 15, -1));
+    const auto mixColumns = [&](const uint8_t* source, __m256i weights)
+    {
+        const auto load = [&](int i)
+        {
+            long long pair;
+            memcpy(&pair, source + ((position + i * step) >> 16) * 4, sizeof(pair));
+            return pair;
+        };
+        const __m256i pairs = _mm256_set_epi64x(load(3), load(2), load(1), load(0));
+        return Mix(_mm256_shuffle_epi8(pairs, leftBytes), _mm256_shuffle_epi8(pairs, rightBytes), weights);
+    };
+
+    // The second byte of each position is its weight, for all channels.
+    const __m256i weightBytes =
+        _mm256_broadcastsi128_si256(_mm_setr_epi8(1, -1, 1, -1, 1, -1, 1, -1, 9, -1, 9, -1, 9, -1, 9, -1));
+    const __m256i rowWeights = _mm256_set1_epi16(short(row.rowFraction >> 8));
+    __m256i positions = _mm256_add_epi64(_mm256_set1_epi64x(position), _mm256_set_epi64x(3 * step, 2 * step, step, 0));
+    size_t done = 0;
+    for (; done + kGroup <= row.pixelCount && position + (kGroup - 1) * step < end; done += kGroup)
+    {
+        const __m256i weights = _mm256_shuffle_epi8(positions, weightBytes);
+        const __m256i mixed = Mix(mixColumns(row.source, weights), mixColumns(row.nextSource, weights), rowWeights);
+        const __m128i bytes = _mm_packus_epi16(_mm256_castsi256_si128(mixed), _mm256_extracti128_si256(mixed, 1));
+        memcpy(row.destination + done * 4, &bytes, sizeof(bytes));
+        position += kGroup * step;
+        positions = _mm256_add_epi64(positions, _mm256_set1_epi64x(kGroup * step));
+    }
+    BlitScanline rest = row;
+    rest.destination += done * 4;
+    rest.pixelCount -= done;
+    rest.position = position;
+    ScaleBilinear<kFormatRGBA8_UNorm, 8>(rest);
+}
+#pragma GCC pop_options
+#else
+constexpr BlitRoutine ScaleBilinear4x8 = ScaleBilinear<kFormatRGBA8_UNorm, 8>;
+#endif
+
+template <BlitRoutine routine>
+BlitRoutine Choose()
+{
+    return HasWideVectors() ? RunWithWideVectors<routine> : routine;
+}
+
 BlitRoutine GetNearestRoutine(int pixelSize)
 {
     switch (pixelSize)
     {
     case 1:
-        return ScaleNearest<1>;
+        return Choose<ScaleNearest<1>>();
     case 2:
-        return ScaleNearest<2>;
+        return Choose<ScaleNearest<2>>();
     case 3:
-        return ScaleNearest<3>;
+        return Choose<ScaleNearest<3>>();
     case 4:
-        return ScaleNearest<4>;
+        return Choose<ScaleNearest<4>>();
     case 6:
-        return ScaleNearest<6>;
+        return Choose<ScaleNearest<6>>();
     case 8:
-        return ScaleNearest<8>;
+        return Choose<ScaleNearest<8>>();
     default:
         return nullptr;
     }
@@ -107,46 +178,46 @@ BlitRoutine GetBilinearRoutine(GraphicsFormat format)
     {
     case kFormatR8_UNorm:
     case kFormatAlpha8_UNorm:
-        return ScaleBilinear<kFormatR8_UNorm, 8>;
+        return Choose<ScaleBilinear<kFormatR8_UNorm, 8>>();
     case kFormatRGB8_UNorm:
     case kFormatBGR8_UNorm:
-        return ScaleBilinear<kFormatRGB8_UNorm, 8>;
+        return Choose<ScaleBilinear<kFormatRGB8_UNorm, 8>>();
     case kFormatRGBA8_UNorm:
     case kFormatARGB8_UNorm:
     case kFormatBGRA8_UNorm:
-        return ScaleBilinear<kFormatRGBA8_UNorm, 8>;
+        return HasWideVectors() ? ScaleBilinear4x8 : ScaleBilinear<kFormatRGBA8_UNorm, 8>;
     case kFormatB5G6B5_UNorm:
-        return ScaleBilinear<kFormatB5G6B5_UNorm, 5>;
+        return Choose<ScaleBilinear<kFormatB5G6B5_UNorm, 5>>();
     case kFormatRGBA4_UNorm:
     case kFormatBGRA4_UNorm:
-        return ScaleBilinear<kFormatRGBA4_UNorm, 4>;
+        return Choose<ScaleBilinear<kFormatRGBA4_UNorm, 4>>();
     case kFormatRG8_UNorm:
-        return ScaleBilinear<kFormatRG8_UNorm>;
+        return Choose<ScaleBilinear<kFormatRG8_UNorm>>();
     case kFormatR16_UNorm:
-        return ScaleBilinear<kFormatR16_UNorm>;
+        return Choose<ScaleBilinear<kFormatR16_UNorm>>();
     case kFormatRG16_UNorm:
-        return ScaleBilinear<kFormatRG16_UNorm>;
+        return Choose<ScaleBilinear<kFormatRG16_UNorm>>();
     case kFormatRGB16_UNorm:
-        return ScaleBilinear<kFormatRGB16_UNorm>;
+        return Choose<ScaleBilinear<kFormatRGB16_UNorm>>();
     case kFormatRGBA16_UNorm:
-        return ScaleBilinear<kFormatRGBA16_UNorm>;
+        return Choose<ScaleBilinear<kFormatRGBA16_UNorm>>();
     case kFormatR16_SFloat:
-        return ScaleBilinear<kFormatR16_SFloat>;
+        return Choose<ScaleBilinear<kFormatR16_SFloat>>();
     case kFormatRG16_SFloat:
-        return ScaleBilinear<kFormatRG16_SFloat>;
+        return Choose<ScaleBilinear<kFormatRG16_SFloat>>();
     case kFormatRGBA16_SFloat:
-        return ScaleBilinear<kFormatRGBA16_SFloat>;
+        return Choose<ScaleBilinear<kFormatRGBA16_SFloat>>();
     case kFormatR32_SFloat:
-        return ScaleBilinear<kFormatR32_SFloat>;
+        return Choose<ScaleBilinear<kFormatR32_SFloat>>();
     case kFormatRG32_SFloat:
-        return ScaleBilinear<kFormatRG32_SFloat>;
+        return Choose<ScaleBilinear<kFormatRG32_SFloat>>();
     case kFormatRGB32_SFloat:
-        return ScaleBilinear<kFormatRGB32_SFloat>;
+        return Choose<ScaleBilinear<kFormatRGB32_SFloat>>();
     case kFormatRGBA32_SFloat:
     case kFormatARGB32_SFloat:
-        return ScaleBilinear<kFormatRGBA32_SFloat>;
+        return Choose<ScaleBilinear<kFormatRGBA32_SFloat>>();
     case kFormatRGB9E5_UFloat:
-        return ScaleBilinear<kFormatRGB9E5_UFloat>;
+        return Choose<ScaleBilinear<kFormatRGB9E5_UFloat>>();
     default:
         return nullptr;
     }
