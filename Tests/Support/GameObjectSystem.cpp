@@ -2,11 +2,13 @@
 
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <stdexcept>
 
@@ -46,4 +48,20 @@ GameObject& GameObjectSystem::FindGameObject(const std::string& name)
         if (gameObject->GetName() == name)
             return *static_cast<GameObject*>(gameObject);
     throw std::runtime_error("There is no game object " + name);
+}
+
+GameObject& GameObjectSystem::MakeGameObject(const char* name, const Vector3f& position)
+{
+    GameObject& gameObject = *CreateActiveGameObjectWithComponents(name, {"Transform"});
+    gameObject.GetTransform()->SetPosition(position);
+    return gameObject;
+}
+
+Component& GameObjectSystem::AddComponentOfType(GameObject& gameObject, const NativeTypeRecord& type)
+{
+    core::string error;
+    Component* component = gameObject.AddComponentInternal(&type, nullptr, &error);
+    if (!component)
+        throw std::runtime_error(error.c_str());
+    return *component;
 }

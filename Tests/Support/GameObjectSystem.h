@@ -4,7 +4,10 @@
 
 #include <string>
 
+class Component;
 class GameObject;
+class Vector3f;
+struct NativeTypeRecord;
 
 /// What game objects need besides: the classes are initialised, messages arrive, and time is managed.
 struct GameObjectSystem : LoadingSystem
@@ -17,4 +20,15 @@ struct GameObjectSystem : LoadingSystem
 
     /// Throws when there is none.
     static GameObject& FindGameObject(const std::string& name);
+
+    /// Active, at the top of the hierarchy.
+    static GameObject& MakeGameObject(const char* name, const Vector3f& position);
+    template <class T>
+    static T& Add(GameObject& gameObject)
+    {
+        return static_cast<T&>(AddComponentOfType(gameObject, T::GetClassType()));
+    }
+
+private:
+    static Component& AddComponentOfType(GameObject& gameObject, const NativeTypeRecord& type);
 };

@@ -7,6 +7,7 @@
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsCalls.h"
+#include "Runtime/Export/CreateForScript.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/Ray.h"
@@ -96,16 +97,7 @@ void BindMaterials()
 {
     constexpr const char* kClass = "QuarnEngine.PhysicMaterial";
     using M = PhysicMaterial;
-    BindInternalCall("QuarnEngine.PhysicMaterial::Internal_CreateDynamicsMaterial",
-                     [](ScriptingObjectPtr wrapper, const core::string& name)
-                     {
-                         auto* material = static_cast<M*>(Object::Produce(M::GetClassType(), M::GetClassType(), 0,
-                                                                          kMemBaseObject, kCreateObjectDefault));
-                         material->Reset();
-                         material->AwakeFromLoad(kAwakeDefault);
-                         material->SetName(name.c_str());
-                         AttachManagedWrapper(wrapper, material);
-                     });
+    BindInternalCall<&CreateForScript<M>>("QuarnEngine.PhysicMaterial::Internal_CreateDynamicsMaterial");
     BindProperty<&M::GetBounciness, &M::SetBounciness>(kClass, "bounciness");
     BindProperty<&M::GetDynamicFriction, &M::SetDynamicFriction>(kClass, "dynamicFriction");
     BindProperty<&M::GetStaticFriction, &M::SetStaticFriction>(kClass, "staticFriction");

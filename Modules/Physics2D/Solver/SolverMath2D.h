@@ -2,6 +2,8 @@
 
 #include "Runtime/Math/Vector2f.h"
 
+#include <cmath>
+
 // The values that the 2D solver works with. Angles are in radians and grow counter-clockwise.
 
 /// Shorter vectors have no direction, and stay as they are where others get length 1.
@@ -26,6 +28,11 @@ constexpr Vector2f Cross(float w, const Vector2f& r)
 constexpr Vector2f RightNormal(const Vector2f& v)
 {
     return Vector2f(v.y, -v.x);
+}
+
+inline bool IsFinite(const Vector2f& v)
+{
+    return std::isfinite(v.x) && std::isfinite(v.y);
 }
 
 inline Vector2f ToDirection(const Vector2f& v)

@@ -1,4 +1,5 @@
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Modules/Physics2D/Contacts/CollisionMessages2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
@@ -147,8 +148,6 @@ TEST_F(MonoBehaviourTest, StartsThoughItWasDisabledForAMoment)
     EXPECT_EQ(TakeTrace(), "stubborn.Awake stubborn.OnEnable stubborn.OnDisable stubborn.OnEnable stubborn.Start ");
 }
 
-static MessageIdentifier s_OnCollisionEnter2D("OnCollisionEnter2D", kMessageToScripts, "Collision2D");
-
 TEST_F(MonoBehaviourTest, AnswersMessagesOfTheEngine)
 {
     struct : Physics2DModuleInterface
@@ -172,7 +171,8 @@ TEST_F(MonoBehaviourTest, AnswersMessagesOfTheEngine)
         gameObject.SendMessage(kOnJointBreak, MessageArgument(2.5F));
         gameObject.SendMessage(kOnAnimatorIK, MessageArgument(3));
         gameObject.SendMessage(kOnParticleTrigger, MessageArgument());
-        gameObject.SendMessage(s_OnCollisionEnter2D, MessageArgument(GetValueType(kCollision2DType), &physics));
+        gameObject.SendMessage(GetCollisionMessage2D(CollisionPair2D::kEntered, false),
+                               MessageArgument(GetValueType(kCollision2DType), &physics));
         s_Trace += "| ";
     }
     SetPhysics2DModuleInterface(nullptr);

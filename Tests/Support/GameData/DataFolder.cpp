@@ -13,6 +13,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.CoreModule.dll", 2},
                  {"QuarnEngine.PhysicsModule.dll", 2},
                  {"QuarnEngine.SpriteMaskModule.dll", 2},
+                 {"QuarnEngine.Physics2DModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),     DefaultInputManager(),
                DefaultTagManager(),         DefaultAudioManager(),

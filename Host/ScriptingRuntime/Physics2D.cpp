@@ -1,0 +1,43 @@
+#include "Host/ScriptingRuntime/Physics2D.h"
+
+namespace QuarnEngine
+{
+
+namespace
+{
+constexpr const char* kAssembly = "QuarnEngine.Physics2DModule.dll";
+
+#define PHYSICS_CLASS(name, Parent) Class<name, Parent>("QuarnEngine." #name, kAssembly).ConstructedAtBirth()
+const auto s_Rigidbody2D = PHYSICS_CLASS(Rigidbody2D, Component);
+const auto s_Collider2D = PHYSICS_CLASS(Collider2D, Behaviour);
+const auto s_CircleCollider2D = PHYSICS_CLASS(CircleCollider2D, Collider2D);
+const auto s_BoxCollider2D = PHYSICS_CLASS(BoxCollider2D, Collider2D);
+const auto s_PhysicsMaterial2D = PHYSICS_CLASS(PhysicsMaterial2D, Object);
+
+const auto s_ContactPoint2D = Class<ContactPoint2D>("QuarnEngine.ContactPoint2D", kAssembly);
+const auto s_Collision2D =
+    Class<Collision2D>("QuarnEngine.Collision2D", kAssembly).Field("m_Contacts", &Collision2D::contacts, 0);
+
+template <class T>
+T* Find(int32_t instanceID)
+{
+    return static_cast<T*>(CallEngine<"QuarnEngine.Object::FindObjectFromInstanceID", Object*>(instanceID));
+}
+} // namespace
+
+Collider2D* Collision2D::GetCollider()
+{
+    return Find<Collider2D>(colliderID);
+}
+
+Rigidbody2D* Collision2D::GetRigidbody()
+{
+    return Find<Rigidbody2D>(rigidbodyID);
+}
+
+GameObject* Collision2D::GetGameObject()
+{
+    return Find<Component>(rigidbodyID ? rigidbodyID : colliderID)->GetGameObject();
+}
+
+} // namespace QuarnEngine

@@ -1,0 +1,276 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/CallEngine.h"
+#include "Host/ScriptingRuntime/QuarnEngine.h"
+
+namespace QuarnEngine
+{
+
+struct Rigidbody2D;
+
+/// How a surface rubs and bounces.
+struct PhysicsMaterial2D : Object
+{
+    PhysicsMaterial2D() {}
+    explicit PhysicsMaterial2D(std::string_view name)
+    {
+        CallEngine<"QuarnEngine.PhysicsMaterial2D::Create_Internal">(this, name);
+    }
+
+    float GetBounciness() { return CallEngine<"QuarnEngine.PhysicsMaterial2D::get_bounciness", float>(this); }
+    void SetBounciness(float value) { CallEngine<"QuarnEngine.PhysicsMaterial2D::set_bounciness">(this, value); }
+    float GetFriction() { return CallEngine<"QuarnEngine.PhysicsMaterial2D::get_friction", float>(this); }
+    void SetFriction(float value) { CallEngine<"QuarnEngine.PhysicsMaterial2D::set_friction">(this, value); }
+};
+
+/// A shape in the plane of x and y, which belongs to the Rigidbody2D on its game object or above; else it stands still.
+///
+/// Scripts beside it or beside its body hear of what touches it when they have these methods; each may leave its
+/// argument out:
+///
+///     void OnCollisionEnter2D(Collision2D* collision), OnCollisionStay2D, OnCollisionExit2D
+///     void OnTriggerEnter2D(Collider2D* other), OnTriggerStay2D, OnTriggerExit2D
+struct Collider2D : Behaviour
+{
+    Collider2D() {}
+
+    /// A trigger lets everything through, and tells of it.
+    bool IsTrigger() { return CallEngine<"QuarnEngine.Collider2D::get_isTrigger", bool>(this); }
+    void SetTrigger(bool isTrigger) { CallEngine<"QuarnEngine.Collider2D::set_isTrigger">(this, isTrigger); }
+    Vector2 GetOffset() { return CallEngine<"QuarnEngine.Collider2D::get_offset_Injected", Vector2>(this); }
+    void SetOffset(const Vector2& offset) { CallEngine<"QuarnEngine.Collider2D::set_offset_Injected">(this, offset); }
+
+    /// Counts for bodies that take their mass from their colliders.
+    float GetDensity() { return CallEngine<"QuarnEngine.Collider2D::get_density", float>(this); }
+    void SetDensity(float density) { CallEngine<"QuarnEngine.Collider2D::set_density">(this, density); }
+    PhysicsMaterial2D* GetSharedMaterial()
+    {
+        return CallEngine<"QuarnEngine.Collider2D::get_sharedMaterial", PhysicsMaterial2D*>(this);
+    }
+    void SetSharedMaterial(PhysicsMaterial2D* material)
+    {
+        CallEngine<"QuarnEngine.Collider2D::set_sharedMaterial">(this, material);
+    }
+
+    Rigidbody2D* GetAttachedRigidbody()
+    {
+        return CallEngine<"QuarnEngine.Collider2D::get_attachedRigidbody", Rigidbody2D*>(this);
+    }
+    Bounds GetBounds() { return CallEngine<"QuarnEngine.Collider2D::get_bounds_Injected", Bounds>(this); }
+    int32_t GetShapeCount() { return CallEngine<"QuarnEngine.Collider2D::get_shapeCount", int32_t>(this); }
+    bool OverlapPoint(const Vector2& point)
+    {
+        return CallEngine<"QuarnEngine.Collider2D::OverlapPoint_Injected", bool>(this, point);
+    }
+};
+
+struct CircleCollider2D : Collider2D
+{
+    CircleCollider2D() {}
+
+    float GetRadius() { return CallEngine<"QuarnEngine.CircleCollider2D::get_radius", float>(this); }
+    void SetRadius(float radius) { CallEngine<"QuarnEngine.CircleCollider2D::set_radius">(this, radius); }
+};
+
+struct BoxCollider2D : Collider2D
+{
+    BoxCollider2D() {}
+
+    Vector2 GetSize() { return CallEngine<"QuarnEngine.BoxCollider2D::get_size_Injected", Vector2>(this); }
+    void SetSize(const Vector2& size) { CallEngine<"QuarnEngine.BoxCollider2D::set_size_Injected">(this, size); }
+    /// Rounds the corners, and adds to the size.
+    void SetEdgeRadius(float radius) { CallEngine<"QuarnEngine.BoxCollider2D::set_edgeRadius">(this, radius); }
+};
+
+enum class RigidbodyType2D : int32_t
+{
+    kDynamic,
+    kKinematic, ///< scripts move it; forces don't
+    kStatic,    ///< stands still
+};
+
+enum class ForceMode2D : int32_t
+{
+    kForce,   ///< over the whole step
+    kImpulse, ///< at once
+};
+
+enum class RigidbodyInterpolation2D : int32_t
+{
+    kNone,
+    kInterpolate, ///< a step behind, between the last two poses
+    kExtrapolate,
+};
+
+/// Bits: what a body must not do.
+enum RigidbodyConstraints2D : int32_t
+{
+    kFreezePositionX2D = 1,
+    kFreezePositionY2D = 2,
+    kFreezeRotation2D = 4,
+};
+
+/// Makes its game object move in the plane of x and y, as forces tell, with all 2D colliders on it and below. Change it
+/// in FixedUpdate. Angles are in degrees.
+///
+///     Rigidbody2D* body = GetComponent<Rigidbody2D>();
+///     body->AddForce({0, 5}, ForceMode2D::kImpulse);
+struct Rigidbody2D : Component
+{
+    Rigidbody2D() {}
+
+    // Where the physics has it. Its transform follows after the step.
+    Vector2 GetPosition() { return CallEngine<"QuarnEngine.Rigidbody2D::get_position_Injected", Vector2>(this); }
+    void SetPosition(const Vector2& position)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::set_position_Injected">(this, position);
+    }
+    float GetRotation() { return CallEngine<"QuarnEngine.Rigidbody2D::get_rotation", float>(this); }
+    void SetRotation(float degrees) { CallEngine<"QuarnEngine.Rigidbody2D::set_rotation">(this, degrees); }
+    /// It gets there in the next step, and pushes what stands in its way.
+    void MovePosition(const Vector2& position)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::MovePosition_Injected">(this, position);
+    }
+    void MoveRotation(float degrees) { CallEngine<"QuarnEngine.Rigidbody2D::MoveRotation_Angle">(this, degrees); }
+
+    Vector2 GetVelocity() { return CallEngine<"QuarnEngine.Rigidbody2D::get_velocity_Injected", Vector2>(this); }
+    void SetVelocity(const Vector2& velocity)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::set_velocity_Injected">(this, velocity);
+    }
+    float GetAngularVelocity() { return CallEngine<"QuarnEngine.Rigidbody2D::get_angularVelocity", float>(this); }
+    void SetAngularVelocity(float velocity)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::set_angularVelocity">(this, velocity);
+    }
+    void AddForce(const Vector2& force, ForceMode2D mode = ForceMode2D::kForce)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::AddForce_Injected">(this, force, mode);
+    }
+    void AddForceAtPosition(const Vector2& force, const Vector2& position, ForceMode2D mode = ForceMode2D::kForce)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::AddForceAtPosition_Injected">(this, force, position, mode);
+    }
+    void AddTorque(float torque, ForceMode2D mode = ForceMode2D::kForce)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::AddTorque">(this, torque, mode);
+    }
+
+    float GetMass() { return CallEngine<"QuarnEngine.Rigidbody2D::get_mass", float>(this); }
+    void SetMass(float mass) { CallEngine<"QuarnEngine.Rigidbody2D::set_mass">(this, mass); }
+    /// As its colliders are large and dense.
+    void SetUsesAutoMass(bool uses) { CallEngine<"QuarnEngine.Rigidbody2D::set_useAutoMass">(this, uses); }
+    void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_drag">(this, drag); }
+    void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_angularDrag">(this, drag); }
+    void SetGravityScale(float scale) { CallEngine<"QuarnEngine.Rigidbody2D::set_gravityScale">(this, scale); }
+
+    RigidbodyType2D GetBodyType() { return CallEngine<"QuarnEngine.Rigidbody2D::get_bodyType", RigidbodyType2D>(this); }
+    void SetBodyType(RigidbodyType2D type) { CallEngine<"QuarnEngine.Rigidbody2D::set_bodyType">(this, type); }
+    void SetConstraints(int32_t constraints)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::set_constraints">(this, constraints);
+    }
+    void SetInterpolation(RigidbodyInterpolation2D interpolation)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::set_interpolation">(this, interpolation);
+    }
+
+    // A body that has come to rest sleeps, until something touches or changes it.
+    void Sleep() { CallEngine<"QuarnEngine.Rigidbody2D::Sleep">(this); }
+    bool IsSleeping() { return CallEngine<"QuarnEngine.Rigidbody2D::IsSleeping", bool>(this); }
+    void WakeUp() { CallEngine<"QuarnEngine.Rigidbody2D::WakeUp">(this); }
+};
+
+/// Where two colliders touch. Who asked, or heard of it, is the "other" one.
+struct ContactPoint2D
+{
+    Vector2 point;
+    Vector2 normal; ///< towards the other one
+    Vector2 relativeVelocity;
+    float separation = 0; ///< negative when they overlap
+    float normalImpulse = 0;
+    float tangentImpulse = 0;
+    int32_t colliderID = 0;
+    int32_t otherColliderID = 0;
+    int32_t rigidbodyID = 0;
+    int32_t otherRigidbodyID = 0;
+    int32_t isEnabled = 0;
+};
+
+/// Two colliders that touch, as one of them sees it: that is the "other" one. Unless
+/// Physics2D::SetReuseCollisionCallbacks is off, it holds only for the time of the call.
+struct Collision2D : System::Object
+{
+    Collider2D* GetCollider();
+    Rigidbody2D* GetRigidbody(); ///< null when there is none
+    /// Of its body, or else of itself.
+    GameObject* GetGameObject();
+
+    int32_t colliderID = 0;
+    int32_t otherColliderID = 0;
+    int32_t rigidbodyID = 0;
+    int32_t otherRigidbodyID = 0;
+    Vector2 relativeVelocity;
+    int32_t isEnabled = 0;
+    int32_t contactCount = 0;
+    Array<ContactPoint2D>* contacts = nullptr; ///< may be longer
+};
+
+/// A world of its own. The default one, until it is something else.
+struct PhysicsScene2D
+{
+    static PhysicsScene2D Get(Scene scene)
+    {
+        return CallEngine<"QuarnEngine.PhysicsSceneExtensions2D::GetPhysicsScene_Internal_Injected", PhysicsScene2D>(
+            scene);
+    }
+
+    bool IsValid() const { return CallEngine<"QuarnEngine.PhysicsScene2D::IsValid_Internal_Injected", bool>(*this); }
+    bool IsEmpty() const { return CallEngine<"QuarnEngine.PhysicsScene2D::IsEmpty_Internal_Injected", bool>(*this); }
+    bool Simulate(float step) const
+    {
+        return CallEngine<"QuarnEngine.Physics2D::Simulate_Internal_Injected", bool>(*this, step);
+    }
+
+    uint32_t handle = 0;
+};
+
+enum class SimulationMode2D : int32_t
+{
+    kFixedUpdate,
+    kUpdate,
+    kScript, ///< whenever a script calls Simulate
+};
+
+/// The 2D physics of the game's scenes.
+struct Physics2D
+{
+    static Vector2 GetGravity() { return CallEngine<"QuarnEngine.Physics2D::get_gravity_Injected", Vector2>(); }
+    static void SetGravity(const Vector2& gravity)
+    {
+        CallEngine<"QuarnEngine.Physics2D::set_gravity_Injected">(gravity);
+    }
+    static void SetSimulationMode(SimulationMode2D mode)
+    {
+        CallEngine<"QuarnEngine.Physics2D::set_simulationMode">(mode);
+    }
+    static void Simulate(float step) { PhysicsScene2D().Simulate(step); }
+    static void SyncTransforms() { CallEngine<"QuarnEngine.Physics2D::SyncTransforms">(); }
+    /// One Collision2D for all messages, which saves the collector some work.
+    static void SetReuseCollisionCallbacks(bool reuse)
+    {
+        CallEngine<"QuarnEngine.Physics2D::set_reuseCollisionCallbacks">(reuse);
+    }
+
+    static void IgnoreCollision(Collider2D* a, Collider2D* b, bool ignore = true)
+    {
+        CallEngine<"QuarnEngine.Physics2D::IgnoreCollision">(a, b, ignore);
+    }
+    static void IgnoreLayerCollision(int32_t layer1, int32_t layer2, bool ignore = true)
+    {
+        CallEngine<"QuarnEngine.Physics2D::IgnoreLayerCollision_Internal">(layer1, layer2, ignore);
+    }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,138 @@
+#include "Host/ScriptingRuntime/Physics2D.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+// Bodies, colliders, joints and queries in two dimensions, as games use them.
+
+using namespace QuarnEngine;
+
+namespace
+{
+
+/// Writes down what it hears.
+struct Bumper2D : MonoBehaviour
+{
+    void OnCollisionEnter2D(Collision2D* collision)
+    {
+        Expect(collision->GetCollider()->GetGameObject() == collision->GetGameObject());
+        heard += "enter " + collision->GetGameObject()->GetName() + ' ';
+        last = (*collision->contacts)[0];
+    }
+    void OnCollisionStay2D() { hasStayed = true; }
+    void OnCollisionExit2D(Collision2D* collision) { heard += "exit " + collision->GetGameObject()->GetName() + ' '; }
+    void OnTriggerEnter2D(Collider2D* other)
+    {
+        heard += "into " + other->GetName() + ' ';
+        if (other->GetName() == "coin")
+            other->GetGameObject()->SetActive(false);
+    }
+    void OnTriggerExit2D(Collider2D* other) { heard += "out of " + other->GetName() + ' '; }
+
+    std::string heard;
+    bool hasStayed = false;
+    ContactPoint2D last;
+};
+const auto s_Bumper2D = Class<Bumper2D, MonoBehaviour>("Game.Bumper2D")
+                            .Method("OnCollisionEnter2D", &Bumper2D::OnCollisionEnter2D)
+                            .Method("OnCollisionStay2D", &Bumper2D::OnCollisionStay2D)
+                            .Method("OnCollisionExit2D", &Bumper2D::OnCollisionExit2D)
+                            .Method("OnTriggerEnter2D", &Bumper2D::OnTriggerEnter2D)
+                            .Method("OnTriggerExit2D", &Bumper2D::OnTriggerExit2D);
+
+template <class T>
+T* Make(const char* name, const Vector2& position)
+{
+    auto* gameObject = New<GameObject>(name);
+    gameObject->GetTransform()->SetPosition({position.x, position.y, 0});
+    return gameObject->AddComponent<T>();
+}
+
+void Simulate(int steps)
+{
+    Physics2D::SetSimulationMode(SimulationMode2D::kScript);
+    for (int i = 0; i < steps; ++i)
+        Physics2D::Simulate(0.02F);
+}
+
+bool IsNear(const Vector2& a, const Vector2& b)
+{
+    return std::abs(a.x - b.x) < 0.01F && std::abs(a.y - b.y) < 0.01F;
+}
+
+void CheckBodies()
+{
+    auto* stone = Make<Rigidbody2D>("stone", {});
+    Simulate(50);
+    Expect(IsNear(stone->GetPosition(), {0, -5.003F}) && IsNear(stone->GetVelocity(), {0, -9.81F}));
+
+    stone->SetGravityScale(0);
+    stone->SetVelocity({});
+    stone->SetMass(2);
+    stone->AddForce({10, 0}, ForceMode2D::kImpulse);
+    Simulate(1);
+    Expect(IsNear(stone->GetVelocity(), {5, 0}));
+
+    stone->MovePosition({3, 4});
+    stone->MoveRotation(90);
+    Simulate(1);
+    Expect(IsNear(stone->GetPosition(), {3, 4}) && std::abs(stone->GetRotation() - 90) < 0.01F);
+    Expect(IsNear(stone->GetVelocity(), {5, 0}));
+}
+
+void CheckCollisions()
+{
+    auto* floor = Make<BoxCollider2D>("floor", {0, -0.5F});
+    floor->SetSize({20, 1});
+    auto* ball = Make<CircleCollider2D>("ball", {0, 1});
+    auto* body = ball->GetGameObject()->AddComponent<Rigidbody2D>();
+    auto* bumper = ball->GetGameObject()->AddComponent<Bumper2D>();
+    for (const bool reuse : {false, true})
+    {
+        Physics2D::SetReuseCollisionCallbacks(reuse);
+        bumper->heard.clear();
+        Simulate(50);
+        Expect(bumper->heard == "enter floor " && bumper->hasStayed);
+        Expect(IsNear(bumper->last.normal, {0, 1}) && std::abs(bumper->last.point.y) < 0.05F);
+        Expect(bumper->last.otherColliderID == ball->GetInstanceID() &&
+               bumper->last.otherRigidbodyID == body->GetInstanceID() && bumper->last.rigidbodyID == 0);
+        body->SetVelocity({0, 5});
+        Simulate(5);
+        Expect(bumper->heard == "enter floor exit floor ");
+    }
+    bumper->heard.clear();
+    floor->SetTrigger(true);
+    Simulate(100);
+    Expect(bumper->heard == "into floor out of floor ");
+}
+
+void CheckCoins()
+{
+    auto* coin = Make<CircleCollider2D>("coin", {0, -2});
+    coin->SetTrigger(true);
+    auto* player = Make<BoxCollider2D>("player", {});
+    player->GetGameObject()->AddComponent<Rigidbody2D>();
+    auto* bumper = player->GetGameObject()->AddComponent<Bumper2D>();
+    Simulate(50);
+    Expect(bumper->heard == "into coin out of coin ");
+}
+
+void CheckMaterials()
+{
+    auto* ice = New<PhysicsMaterial2D>("ice");
+    ice->SetFriction(-1);
+    ice->SetBounciness(200000);
+    Expect(ice->GetName() == "ice" && ice->GetFriction() == 0 && ice->GetBounciness() == 100000);
+    auto* box = Make<BoxCollider2D>("box", {3, 4});
+    box->SetSharedMaterial(ice);
+    Expect(box->GetSharedMaterial() == ice);
+    Expect(box->OverlapPoint({3.4F, 4.4F}) && !box->OverlapPoint({3.6F, 4}) && box->GetShapeCount() == 1);
+    Expect(IsNear({box->GetBounds().extents.x, box->GetBounds().center.x}, {0.5F, 3}));
+}
+
+const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
+                                  .StaticMethod("CheckBodies", &CheckBodies)
+                                  .StaticMethod("CheckCollisions", &CheckCollisions)
+                                  .StaticMethod("CheckCoins", &CheckCoins)
+                                  .StaticMethod("CheckMaterials", &CheckMaterials);
+
+} // namespace

@@ -1,0 +1,533 @@
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+
+#include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
+#include "Modules/Physics2D/Colliders/ShapeHash2D.h"
+#include "Modules/Physics2D/Contacts/ContactCallbackTracker2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/PhysicsMaterial2D.h"
+#include "Modules/Physics2D/PhysicsSceneWorld.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+REGISTER_ABSTRACT_CLASS(Collider2D, "Physics2D", {.initialize = &Collider2D::InitializeClass})
+
+Collider2D::Collider2D(MemLabelId label, ObjectCreationMode mode)
+    : Behaviour(label, mode, true), m_ShapeHash(kEmptyShapeHash)
+{
+}
+
+void Collider2D::InitializeClass()
+{
+    GetMessageHandler().Register<Collider2D, &Collider2D::RecalculateContacts>(kOnLayersChanged);
+    GetMessageHandler().Register<Collider2D, &Collider2D::OnRigidbodyAdded>(kRigidbody2DAdded);
+}
+
+template <class TransferFunction>
+void Collider2D::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_Density, "m_Density");
+    transfer.Transfer(m_Material, "m_Material");
+    transfer.Transfer(m_IncludeLayers, "m_IncludeLayers", kMetaReference);
+    transfer.Transfer(m_ExcludeLayers, "m_ExcludeLayers", kMetaReference);
+    transfer.Transfer(m_LayerOverridePriority, "m_LayerOverridePriority", kMetaReference);
+    transfer.Transfer(m_ForceSendLayers, "m_ForceSendLayers", kMetaReference);
+    transfer.Transfer(m_ForceReceiveLayers, "m_ForceReceiveLayers", kMetaReference);
+    transfer.Transfer(m_ContactCaptureLayers, "m_ContactCaptureLayers", kMetaReference);
+    transfer.Transfer(m_CallbackLayers, "m_CallbackLayers", kMetaReference);
+    transfer.Transfer(m_IsTrigger, "m_IsTrigger");
+    transfer.Transfer(m_UsedByEffector, "m_UsedByEffector");
+    transfer.Transfer(m_UsedByComposite, "m_UsedByComposite", kMetaReference);
+    transfer.Align();
+    transfer.Transfer(m_Offset, "m_Offset");
+}
+IMPLEMENT_OBJECT_TRANSFER(Collider2D)
+
+static constexpr float kHighestDensity = 1000000;
+
+void Collider2D::CheckConsistency()
+{
+    Super::CheckConsistency();
+    m_Density = m_Density > 0 ? std::min(m_Density, kHighestDensity) : 0;
+    if (!IsFinite(m_Offset))
+        m_Offset = Vector2f::kZero;
+}
+
+void Collider2D::Reset()
+{
+    Super::Reset();
+    m_Density = 1;
+    m_Material = {};
+    m_IncludeLayers = m_ExcludeLayers = {};
+    m_LayerOverridePriority = 0;
+    m_ForceSendLayers = m_ForceReceiveLayers = m_ContactCaptureLayers = m_CallbackLayers = {UINT32_MAX};
+    m_IsTrigger = m_UsedByEffector = m_UsedByComposite = false;
+    m_Offset = Vector2f::kZero;
+}
+
+// --- Life ---
+
+bool Collider2D::IsActiveAndEnabled() const
+{
+    return GetGameObjectPtr() && GetGameObject().IsActive() && GetEnabled() && IsAddedToManager();
+}
+
+void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    Super::AwakeFromLoad(mode);
+    if (!GetGameObjectPtr() || !GetGameObject().IsActive())
+        return;
+    if (mode != kAwakeDefault && mode != kAwakeAnimated)
+    {
+        if (!m_Shapes.empty())
+            DestroyShapes(kDestroyToRebuild);
+        CreateShapes();
+    }
+    else if (GetEnabled())
+    {
+        RecreateShapes();
+    }
+    else
+    {
+        DestroyShapes(kDestroyDisabled);
+    }
+}
+
+void Collider2D::Deactivate(DeactivateOperation operation)
+{
+    if (m_PhysicsScene)
+        m_PhysicsScene->RemoveIgnoredPairs(*this);
+    DestroyShapes(operation == kNormalDeactivate ? kDestroyDisabled : kDestroyDeactivated);
+    Super::Deactivate(operation);
+    m_PhysicsScene = nullptr;
+}
+
+void Collider2D::SetEnabled(bool enabled)
+{
+    if (enabled == GetEnabled())
+        return;
+    Super::SetEnabled(enabled);
+    if (!enabled)
+        DestroyShapes(kDestroyDisabled);
+    else if (CreateShapes() && !m_Shapes.empty())
+        GetShapeBody()->WakeUp();
+}
+
+void Collider2D::AddToManager()
+{
+    Physics2DManager* manager = GetPhysics2DManager();
+    if (!manager)
+        return;
+    m_PhysicsScene = manager->GetPhysicsSceneForGameObject(GetGameObject());
+    manager->AddCollider(*this);
+}
+
+void Collider2D::RemoveFromManager()
+{
+    if (Physics2DManager* manager = GetPhysics2DManager())
+        manager->RemoveCollider(*this);
+}
+
+// --- Where the shapes are ---
+
+PhysicsBody2D* Collider2D::GetShapeBody() const
+{
+    return m_Shapes.empty() ? nullptr : m_Shapes[0]->body;
+}
+
+Rigidbody2D* Collider2D::GetAttachedRigidbody(bool search) const
+{
+    if (!m_Shapes.empty() && GetShapeBody()->rigidbody)
+        return GetShapeBody()->rigidbody;
+    if (!search || !GetGameObjectPtr())
+        return nullptr;
+    for (const Transform* transform = GetGameObject().GetTransform(); transform; transform = transform->GetParent())
+        if (auto* body = transform->GetGameObject().GetComponent<Rigidbody2D>())
+            return body;
+    return nullptr;
+}
+
+/// The matrix, seen from a body there: it lies in the plane of x and y, and only turns about z.
+static Matrix4x4f SeenFrom(const Matrix4x4f& matrix, const Vector3f& position, float angle)
+{
+    const Rotation2D rotation(angle);
+    Matrix4x4f result = matrix;
+    for (int axis = 0; axis < 3; ++axis)
+        result.Get(axis, 3) -= position[axis];
+    for (int column = 0; column < 4; ++column)
+    {
+        const Vector2f turned = rotation.ApplyInverse(Vector2f(result.Get(0, column), result.Get(1, column)));
+        result.Get(0, column) = turned.x;
+        result.Get(1, column) = turned.y;
+    }
+    return result;
+}
+
+Collider2D::Place Collider2D::FindPlace(const Rigidbody2D* ignoredBody) const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const Matrix4x4f localToWorld = transform.GetLocalToWorldMatrix();
+    for (const Transform* owner = &transform; owner; owner = owner->GetParent())
+    {
+        const auto* rigidbody = owner->GetGameObject().GetComponent<Rigidbody2D>();
+        if (!rigidbody || rigidbody == ignoredBody || !owner->GetGameObject().IsActive() || !rigidbody->GetBody())
+            continue;
+        Vector3f position;
+        Quaternionf rotation;
+        owner->GetPositionAndRotation(position, rotation);
+        return {rigidbody->GetBody(), SeenFrom(localToWorld, position, GetAngle2D(rotation))};
+    }
+    return {&m_PhysicsScene->GetGroundBody(), localToWorld};
+}
+
+Vector2f Collider2D::ToShapeSpace(const Matrix4x4f& shapeSpace, const Vector2f& point) const
+{
+    const Vector3f moved = shapeSpace.MultiplyPoint3(Vector3f(point.x + m_Offset.x, point.y + m_Offset.y, 0));
+    return Vector2f(moved.x, moved.y);
+}
+
+void Collider2D::TransformChanged()
+{
+    if (m_Shapes.empty() && m_ErrorState == kNoError)
+        return;
+    // Rounding alone makes matrices differ: the more so, the farther the collider is from the origin.
+    constexpr float kTolerance = 1e-6F, kLowestTolerance = 1e-5F;
+    const Place place = FindPlace(nullptr);
+    const Matrix4x4f localToWorld = GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    float largest = 0, difference = 0;
+    for (int i = 0; i < 16; ++i)
+    {
+        largest = std::max(largest, std::abs(localToWorld.GetPtr()[i]));
+        difference = std::max(difference, std::abs(place.shapeSpace.GetPtr()[i] - m_ShapeSpace.GetPtr()[i]));
+    }
+    if (difference > std::max(kTolerance * largest, kLowestTolerance))
+        RecreateShapes();
+}
+
+void Collider2D::ReattachToRigidbody()
+{
+    const Rigidbody2D* oldBody = GetAttachedRigidbody(false);
+    const Rigidbody2D* newBody = Rigidbody2D::FindAttachedRigidbody(GetGameObject());
+    if (oldBody != newBody)
+        RecreateShapes(oldBody);
+}
+
+/// The message reaches all below the new body, also those that belong to another one in between.
+void Collider2D::OnRigidbodyAdded(Rigidbody2D* body)
+{
+    if (!IsAddedToManager() || !GetEnabled() || Rigidbody2D::FindAttachedRigidbody(GetGameObject()) != body)
+        return;
+    if (m_PhysicsScene)
+        DestroyShapes(kDestroyForOtherBody);
+    RecreateShapes();
+}
+
+// --- Making and destroying them ---
+
+bool Collider2D::CreateShapes(const Rigidbody2D* ignoredBody)
+{
+    m_ErrorState = kNoError;
+    m_ShapeHash = kEmptyShapeHash;
+    if (!IsActiveAndEnabled() || !m_PhysicsScene)
+        return false;
+    const Place place = FindPlace(ignoredBody);
+    m_ShapeSpace = place.shapeSpace;
+    PreparedShapes2D shapes(m_PhysicsScene->GetWorld()->GetBlockAllocator());
+    if (!PrepareShapes(shapes, m_ShapeSpace))
+        return false;
+    AttachShapes(shapes, *place.body);
+    return true;
+}
+
+void Collider2D::AttachShapes(const PreparedShapes2D& shapes, PhysicsBody2D& body)
+{
+    const Surface surface = GetSurface();
+    const Rigidbody2D* rigidbody = body.rigidbody;
+    const bool hasOwnDensity =
+        rigidbody && rigidbody->GetUseAutoMass() && rigidbody->GetBodyType() == kDynamicRigidbody;
+    for (const Shape2D* shape : shapes)
+    {
+        PhysicsFixture2D* fixture = body.CreateFixture({.shape = shape,
+                                                        .collider = this,
+                                                        .friction = surface.friction,
+                                                        .restitution = surface.bounciness,
+                                                        .density = hasOwnDensity ? m_Density : 1,
+                                                        .isSensor = m_IsTrigger},
+                                                       false);
+        if (!fixture)
+            break; // somebody does this while the scene is stepped
+        ApplyLayers(*fixture);
+        m_Shapes.push_back(fixture);
+        m_ShapeHash = HashShape(*shape, m_ShapeHash);
+    }
+    body.ResetMassData();
+}
+
+void Collider2D::DestroyShapes(DestroyReason reason)
+{
+    m_ShapeHash = kEmptyShapeHash;
+    m_ErrorState = kNoError;
+    m_ShapeSpace = Matrix4x4f::identity;
+    if (!m_Shapes.empty())
+    {
+        if (reason == kDestroyToRebuild)
+            FlagContactsForRecreation();
+        PhysicsBody2D& body = *GetShapeBody();
+        for (size_t i = m_Shapes.size(); i-- > 0;)
+            body.DestroyFixture(m_Shapes[i], false);
+        body.ResetMassData();
+        m_Shapes.clear();
+    }
+    if (reason != kDestroyToRebuild)
+        EndContacts(reason != kDestroyForOtherBody);
+}
+
+void Collider2D::EndContacts(bool tellScripts)
+{
+    if (!m_PhysicsScene)
+        return;
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    if (tellScripts && settings && settings->GetCallbacksOnDisable())
+        m_PhysicsScene->GetContacts().SendCallbacks(this);
+    else
+        m_PhysicsScene->GetContacts().RemovePairs(*this);
+}
+
+void Collider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
+{
+    if (!m_Shapes.empty())
+        WakeTouchingBodies();
+    DestroyShapes(ignoredBody ? kDestroyForOtherBody : kDestroyToRebuild);
+    if (!CreateShapes(ignoredBody) && m_PhysicsScene)
+        m_PhysicsScene->GetContacts().RemovePairs(*this);
+    if (!m_Shapes.empty() && GetShapeBody()->rigidbody)
+        GetShapeBody()->WakeUp();
+}
+
+// --- Contacts ---
+
+void Collider2D::ApplyLayers(PhysicsFixture2D& shape) const
+{
+    shape.layerBit = 1U << (GetGameObject().GetLayer() & 31);
+    shape.forceSendLayers = m_ForceSendLayers.m_Bits;
+    shape.forceReceiveLayers = m_ForceReceiveLayers.m_Bits;
+    shape.contactCaptureLayers = m_ContactCaptureLayers.m_Bits;
+}
+
+void Collider2D::RecalculateContacts()
+{
+    if (m_Shapes.empty())
+        return;
+    PhysicsWorld2D& world = *m_PhysicsScene->GetWorld();
+    for (PhysicsFixture2D* shape : m_Shapes)
+    {
+        ApplyLayers(*shape);
+        world.GetContactManager().RefilterFixture(*shape);
+    }
+    PhysicsBody2D& body = *GetShapeBody();
+    body.WakeUp();
+    for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
+        edge->contact->MixMaterials();
+    world.RequestNewContacts();
+}
+
+void Collider2D::WakeTouchingBodies()
+{
+    const PhysicsBody2D* body = GetShapeBody();
+    for (const ContactEdge2D* edge = body ? body->contacts : nullptr; edge; edge = edge->next)
+        if (!edge->contact->HasFlags(PhysicsContact2D::kHeldDisabled))
+            edge->contact->WakeBodies();
+}
+
+void Collider2D::FlagContactsForRecreation()
+{
+    if (m_PhysicsScene)
+        m_PhysicsScene->GetContacts().FlagForRecreation(*this);
+}
+
+// --- Materials ---
+
+Collider2D::Surface Collider2D::GetSurface() const
+{
+    const PhysicsMaterial2D* material = m_Material;
+    if (!material)
+        if (const Rigidbody2D* body = GetAttachedRigidbody())
+            material = body->GetMaterial();
+    if (!material)
+        if (const Physics2DSettings* settings = GetPhysics2DSettings())
+            material = settings->GetDefaultMaterial();
+    return material ? Surface{material->GetFriction(), material->GetBounciness()} : Surface{0.4F, 0};
+}
+
+float Collider2D::GetFriction() const
+{
+    return m_Shapes.empty() ? GetSurface().friction : m_Shapes[0]->friction;
+}
+
+float Collider2D::GetBounciness() const
+{
+    return m_Shapes.empty() ? GetSurface().bounciness : m_Shapes[0]->restitution;
+}
+
+void Collider2D::SetSharedMaterial(PPtr<PhysicsMaterial2D> material)
+{
+    m_Material = material;
+    ReportObjectChanged(this);
+    RefreshMaterial();
+}
+
+void Collider2D::RefreshMaterial()
+{
+    const Surface surface = GetSurface();
+    for (PhysicsFixture2D* shape : m_Shapes)
+    {
+        shape->friction = surface.friction;
+        shape->restitution = surface.bounciness;
+    }
+    RecalculateContacts();
+}
+
+// --- Settings ---
+
+static constexpr float kSmallestVectorChange = 1e-10F; // squared
+
+bool Collider2D::Store(float& field, float value, float lowest, float highest)
+{
+    constexpr float kSmallestChange = 1e-6F;
+    if (!(std::abs(value - field) > kSmallestChange))
+        return false;
+    field = std::clamp(value, lowest, highest);
+    ReportObjectChanged(this);
+    return true;
+}
+
+Vector2f Collider2D::LimitSize(const Vector2f& size)
+{
+    constexpr float kSmallest = 0.0001F;
+    return Vector2f(std::max(size.x, kSmallest), std::max(size.y, kSmallest));
+}
+
+bool Collider2D::StoreSize(Vector2f& field, const Vector2f& size)
+{
+    if (!(SqrMagnitude(size - field) > kSmallestVectorChange))
+        return false;
+    field = LimitSize(size);
+    ReportObjectChanged(this);
+    return true;
+}
+
+void Collider2D::SetDensity(float density)
+{
+    const Rigidbody2D* rigidbody = GetAttachedRigidbody(false);
+    if (!rigidbody || !rigidbody->GetUseAutoMass() || rigidbody->GetBodyType() != kDynamicRigidbody)
+        return LogWarningObject(GetInstanceID(), "Density cannot be set on the collider unless it is attached to a "
+                                                 "dynamic rigid-body that is using auto-mass.");
+    m_Density = density > 0 ? std::min(density, kHighestDensity) : 0;
+    ReportObjectChanged(this);
+    for (PhysicsFixture2D* shape : m_Shapes)
+        shape->density = m_Density;
+    GetShapeBody()->ResetMassData();
+    GetShapeBody()->WakeUp();
+}
+
+void Collider2D::SetIsTrigger(bool isTrigger)
+{
+    if (isTrigger == m_IsTrigger)
+        return;
+    m_IsTrigger = isTrigger;
+    ReportObjectChanged(this);
+    RecreateShapes();
+}
+
+void Collider2D::SetUsedByEffector(bool used)
+{
+    if (used == m_UsedByEffector)
+        return;
+    m_UsedByEffector = used;
+    ReportObjectChanged(this);
+}
+
+void Collider2D::SetOffset(const Vector2f& offset)
+{
+    if (!(SqrMagnitude(offset - m_Offset) > kSmallestVectorChange))
+        return;
+    m_Offset = offset;
+    ReportObjectChanged(this);
+    RecreateShapes();
+}
+
+void Collider2D::SetLayers(BitField& field, uint32_t layers)
+{
+    field.m_Bits = layers;
+    ReportObjectChanged(this);
+    RecalculateContacts();
+}
+
+void Collider2D::SetLayerOverridePriority(int32_t priority)
+{
+    m_LayerOverridePriority = priority;
+    ReportObjectChanged(this);
+    RecalculateContacts();
+}
+
+void Collider2D::SetCallbackLayers(uint32_t layers)
+{
+    m_CallbackLayers.m_Bits = layers;
+    ReportObjectChanged(this);
+}
+
+void Collider2D::SetContactCaptureLayers(uint32_t layers)
+{
+    m_ContactCaptureLayers.m_Bits = layers;
+    ReportObjectChanged(this);
+    if (m_Shapes.empty())
+        return;
+    for (PhysicsFixture2D* shape : m_Shapes)
+        m_PhysicsScene->GetWorld()->GetContactManager().DestroyFixtureContacts(*shape);
+    m_PhysicsScene->GetContacts().RemovePairs(*this);
+    RecalculateContacts();
+}
+
+// --- Queries ---
+
+AABB Collider2D::GetBounds() const
+{
+    if (Physics2DManager* manager = GetPhysics2DManager())
+        manager->AutoSyncTransforms();
+    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
+    if (m_Shapes.empty())
+        return AABB(position, Vector3f::kZero);
+    const AABB2D box = GetShapesAABB(m_Shapes, false);
+    const Vector2f center = 0.5F * (box.lowerBound + box.upperBound);
+    const Vector2f extent = 0.5F * (box.upperBound - box.lowerBound);
+    return AABB(Vector3f(center.x, center.y, position.z), Vector3f(extent.x, extent.y, 0));
+}
+
+AABB2D GetShapesAABB(const dynamic_array<PhysicsFixture2D*>& shapes, bool addRadius)
+{
+    AABB2D box = {Vector2f::kInfinity, -Vector2f::kInfinity};
+    for (const PhysicsFixture2D* shape : shapes)
+        for (int32_t child = 0; child < shape->shape->GetChildCount(); ++child)
+            box = box.GetUnion(shape->shape->ComputeAABB(shape->body->transform, child, addRadius));
+    return box;
+}
+
+bool Collider2D::OverlapPoint(const Vector2f& point) const
+{
+    if (Physics2DManager* manager = GetPhysics2DManager())
+        manager->AutoSyncTransforms();
+    return std::any_of(m_Shapes.begin(), m_Shapes.end(),
+                       [&](const PhysicsFixture2D* shape)
+                       { return shape->shape->TestPoint(shape->body->transform, point); });
+}

@@ -1,0 +1,199 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/SolverMath2D.h"
+#include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Math/AABB.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Vector2f.h"
+
+class PhysicsMaterial2D;
+class PhysicsSceneWorld;
+class PreparedShapes2D;
+class Rigidbody2D;
+class Shape2D;
+struct PhysicsBody2D;
+struct PhysicsFixture2D;
+
+/// Gives its game object a shape in the plane of x and y that others bump into. The classes derived from it bring the
+/// geometry.
+///
+/// While it is enabled on an active game object, it has shapes on a body: that of the Rigidbody2D on the game object or
+/// on the next one above, else the ground of its physics scene. The shapes are made in the body's space. When the
+/// collider's place there changes, or what its geometry depends on, they are made anew. Main thread only, not while a
+/// scene is stepped; contact filters read what decides about pairs.
+class Collider2D : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(Collider2D, Behaviour, 53)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Collider2D(MemLabelId label, ObjectCreationMode mode);
+    static void InitializeClass();
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void Deactivate(DeactivateOperation operation) override;
+    void SetEnabled(bool enabled) override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    // --- What kinds of colliders differ in ---
+
+    /// Why shapes go: what happens to the contacts depends on it.
+    enum DestroyReason
+    {
+        kDestroyToRebuild,    ///< what touches goes on touching
+        kDestroyDeactivated,  ///< contacts end, which scripts may hear
+        kDestroyDisabled,     ///< the same
+        kDestroyForOtherBody, ///< contacts end, and nobody hears
+    };
+    virtual void DestroyShapes(DestroyReason reason);
+    /// `ignoredBody` is about to go.
+    virtual void RecreateShapes(const Rigidbody2D* ignoredBody = nullptr);
+    virtual void SetOffset(const Vector2f& offset);
+
+    // --- Its shapes ---
+
+    const dynamic_array<PhysicsFixture2D*>& GetShapes() const { return m_Shapes; }
+    PhysicsSceneWorld* GetPhysicsScene() const { return m_PhysicsScene; }
+    /// Null without shapes.
+    PhysicsBody2D* GetShapeBody() const;
+    /// From the collider's space to that of its body, as of when the shapes were made.
+    const Matrix4x4f& GetShapeSpace() const { return m_ShapeSpace; }
+    /// For change detection alone.
+    uint32_t GetShapeHash() const { return m_ShapeHash; }
+
+    enum ErrorState : uint32_t
+    {
+        kNoError,
+        kNoShape,          ///< the geometry is good for none
+        kSubstituteShapes, ///< some of it is left out, or something else stands for it
+    };
+    ErrorState GetErrorState() const { return m_ErrorState; }
+
+    /// The body that its shapes are on. Without shapes, `search` finds the one that is next in the hierarchy.
+    Rigidbody2D* GetAttachedRigidbody(bool search = true) const;
+
+    // --- For the manager and for bodies ---
+
+    /// The transform has been moved, turned or scaled: has the shapes made again if they lie elsewhere on their body.
+    void TransformChanged();
+    /// The transform, or one above it, has another parent.
+    void ReattachToRigidbody();
+    void RefreshMaterial();
+    /// Has the contacts judged anew, with the layers and materials of now.
+    void RecalculateContacts();
+    void WakeTouchingBodies();
+    /// Its contacts are going to end and begin again, which scripts shall not hear.
+    void FlagContactsForRecreation();
+
+    // --- For scripts ---
+
+    AABB GetBounds() const;
+    bool OverlapPoint(const Vector2f& point) const;
+
+    float GetDensity() const { return m_Density; }
+    void SetDensity(float density); ///< only while it counts: see Rigidbody2D::SetUseAutoMass
+    PPtr<PhysicsMaterial2D> GetSharedMaterial() const { return m_Material; }
+    void SetSharedMaterial(PPtr<PhysicsMaterial2D> material);
+    float GetFriction() const;
+    float GetBounciness() const;
+    bool GetIsTrigger() const { return m_IsTrigger; }
+    void SetIsTrigger(bool isTrigger);
+    bool GetUsedByEffector() const { return m_UsedByEffector; }
+    void SetUsedByEffector(bool used);
+    const Vector2f& GetOffset() const { return m_Offset; }
+
+    // Layers, as bits.
+    uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; } ///< touch it in any case
+    void SetIncludeLayers(uint32_t layers) { SetLayers(m_IncludeLayers, layers); }
+    uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; } ///< never touch it
+    void SetExcludeLayers(uint32_t layers) { SetLayers(m_ExcludeLayers, layers); }
+    int32_t GetLayerOverridePriority() const { return m_LayerOverridePriority; } ///< when two colliders disagree
+    void SetLayerOverridePriority(int32_t priority);
+    uint32_t GetForceSendLayers() const { return m_ForceSendLayers.m_Bits; } ///< are pushed by it
+    void SetForceSendLayers(uint32_t layers) { SetLayers(m_ForceSendLayers, layers); }
+    uint32_t GetForceReceiveLayers() const { return m_ForceReceiveLayers.m_Bits; } ///< push it
+    void SetForceReceiveLayers(uint32_t layers) { SetLayers(m_ForceReceiveLayers, layers); }
+    uint32_t GetContactCaptureLayers() const
+    {
+        return m_ContactCaptureLayers.m_Bits;
+    } ///< contacts are kept for scripts
+    void SetContactCaptureLayers(uint32_t layers);
+    uint32_t GetCallbackLayers() const { return m_CallbackLayers.m_Bits; } ///< it hears of contacts with these
+    void SetCallbackLayers(uint32_t layers);
+
+protected:
+    /// Makes shapes in the space of the body. False, with the error state set, when there are none.
+    virtual bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) = 0;
+
+    bool IsActiveAndEnabled() const;
+    // Whether a value differs enough to be stored. Who follows changes is told.
+    bool Store(float& field, float value, float lowest, float highest);
+    bool StoreSize(Vector2f& field, const Vector2f& size);
+    static Vector2f LimitSize(const Vector2f& size); ///< both sides are at least 0.0001
+    static constexpr float kLargestEdgeRadius = 1000000;
+
+    void SetErrorState(ErrorState state) { m_ErrorState = state; }
+    /// A point of the collider, with its offset, in the space of the body.
+    Vector2f ToShapeSpace(const Matrix4x4f& shapeSpace, const Vector2f& point) const;
+
+    /// In class version 1, some colliders stored their offset last.
+    template <class TransferFunction>
+    void TransferOldCenter(TransferFunction& transfer)
+    {
+        if (!TransferFunction::kIsReading || !transfer.IsVersionSmallerOrEqual(1))
+            return;
+        transfer.Transfer(m_Offset, "m_Center");
+        if (!IsFinite(m_Offset))
+            m_Offset = Vector2f::kZero;
+    }
+
+private:
+    struct Place
+    {
+        PhysicsBody2D* body;
+        Matrix4x4f shapeSpace;
+    };
+    Place FindPlace(const Rigidbody2D* ignoredBody) const;
+    bool CreateShapes(const Rigidbody2D* ignoredBody = nullptr);
+    void AttachShapes(const PreparedShapes2D& shapes, PhysicsBody2D& body);
+    void ApplyLayers(PhysicsFixture2D& shape) const;
+    void SetLayers(BitField& field, uint32_t layers);
+    void EndContacts(bool tellScripts);
+    void OnRigidbodyAdded(Rigidbody2D* body);
+    struct Surface
+    {
+        float friction;
+        float bounciness;
+    };
+    Surface GetSurface() const;
+
+    // Stored
+    float m_Density = 1;
+    PPtr<PhysicsMaterial2D> m_Material;
+    BitField m_IncludeLayers;
+    BitField m_ExcludeLayers;
+    int32_t m_LayerOverridePriority = 0;
+    BitField m_ForceSendLayers{UINT32_MAX};
+    BitField m_ForceReceiveLayers{UINT32_MAX};
+    BitField m_ContactCaptureLayers{UINT32_MAX};
+    BitField m_CallbackLayers{UINT32_MAX};
+    bool m_IsTrigger = false;
+    bool m_UsedByEffector = false;
+    bool m_UsedByComposite = false;
+    Vector2f m_Offset = Vector2f::kZero;
+
+    ErrorState m_ErrorState = kNoError;
+    dynamic_array<PhysicsFixture2D*> m_Shapes{kMemPhysics2D}; // the body owns them
+    Matrix4x4f m_ShapeSpace = Matrix4x4f::identity;
+    PhysicsSceneWorld* m_PhysicsScene = nullptr; // while it is active
+    uint32_t m_ShapeHash;
+};
+
+/// Around all shapes, where their bodies are. With `addRadius`, what is rounded is as large as scripts see it.
+AABB2D GetShapesAABB(const dynamic_array<PhysicsFixture2D*>& shapes, bool addRadius);

@@ -1,0 +1,84 @@
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Physics2DCalls.h"
+#include "Modules/Physics2D/PhysicsMaterial2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/Export/CreateForScript.h"
+#include "Runtime/Export/InternalCalls.h"
+
+#define COLLIDER "QuarnEngine.Collider2D"
+
+namespace
+{
+using C = Collider2D;
+
+template <auto kGet, auto... kSet>
+void Bind(const char* name)
+{
+    BindProperty<kGet, kSet...>(COLLIDER, name);
+}
+
+template <auto kGet, auto kSet>
+void BindLayers(const char* name)
+{
+    Bind<[](C& self) { return BitField{(self.*kGet)()}; },
+         [](C& self, const BitField& layers) { (self.*kSet)(layers.m_Bits); }>(name);
+}
+
+void BindSettings()
+{
+    Bind<&C::GetDensity, &C::SetDensity>("density");
+    Bind<&C::GetIsTrigger, &C::SetIsTrigger>("isTrigger");
+    Bind<&C::GetUsedByEffector, &C::SetUsedByEffector>("usedByEffector");
+    Bind<&C::GetOffset, &C::SetOffset>("offset");
+    Bind<&C::GetSharedMaterial, &C::SetSharedMaterial>("sharedMaterial");
+    Bind<&C::GetFriction>("friction");
+    Bind<&C::GetBounciness>("bounciness");
+    Bind<&C::GetLayerOverridePriority, &C::SetLayerOverridePriority>("layerOverridePriority");
+    BindLayers<&C::GetIncludeLayers, &C::SetIncludeLayers>("includeLayers");
+    BindLayers<&C::GetExcludeLayers, &C::SetExcludeLayers>("excludeLayers");
+    BindLayers<&C::GetForceSendLayers, &C::SetForceSendLayers>("forceSendLayers");
+    BindLayers<&C::GetForceReceiveLayers, &C::SetForceReceiveLayers>("forceReceiveLayers");
+    BindLayers<&C::GetContactCaptureLayers, &C::SetContactCaptureLayers>("contactCaptureLayers");
+    BindLayers<&C::GetCallbackLayers, &C::SetCallbackLayers>("callbackLayers");
+}
+
+void BindShapes()
+{
+    Bind<[](C& self) { return self.GetAttachedRigidbody(); }>("attachedRigidbody");
+    Bind<[](C& self) { return int32_t(self.GetShapes().size()); }>("shapeCount");
+    Bind<&C::GetErrorState>("errorState");
+    Bind<&C::GetBounds>("bounds");
+    BindInternalCall<&C::GetShapeHash>(COLLIDER "::GetShapeHash");
+    BindInternalCall<&C::OverlapPoint>(COLLIDER "::OverlapPoint_Injected");
+}
+
+void BindKinds()
+{
+    using Circle = CircleCollider2D;
+    BindProperty<&Circle::GetRadius, &Circle::SetRadius>("QuarnEngine.CircleCollider2D", "radius");
+
+    using Box = BoxCollider2D;
+    constexpr const char* kBox = "QuarnEngine.BoxCollider2D";
+    BindProperty<&Box::GetSize, &Box::SetSize>(kBox, "size");
+    BindProperty<&Box::GetEdgeRadius, &Box::SetEdgeRadius>(kBox, "edgeRadius");
+    BindProperty<&Box::GetAutoTiling, &Box::SetAutoTiling>(kBox, "autoTiling");
+}
+
+void BindMaterials()
+{
+    constexpr const char* kClass = "QuarnEngine.PhysicsMaterial2D";
+    using M = PhysicsMaterial2D;
+    BindInternalCall<&CreateForScript<M>>("QuarnEngine.PhysicsMaterial2D::Create_Internal");
+    BindProperty<&M::GetBounciness, &M::SetBounciness>(kClass, "bounciness");
+    BindProperty<&M::GetFriction, &M::SetFriction>(kClass, "friction");
+}
+} // namespace
+
+void BindCollider2DCalls()
+{
+    BindSettings();
+    BindShapes();
+    BindKinds();
+    BindMaterials();
+}

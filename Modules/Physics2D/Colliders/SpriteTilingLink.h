@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Runtime/Sprites/SpriteTilingProperty.h"
+
+class AABB;
+class GameObject;
+
+/// Lets a collider follow the sprite beside it, which is drawn in another size: stretched between its borders, or
+/// tiled. The sprite renderer sends `kOnSpriteTilingPropertyChange`; when a call here returns true, the collider makes
+/// its shapes anew.
+class SpriteTilingLink
+{
+public:
+    bool GetAutoTiling() const { return m_AutoTiling; }
+    bool SetAutoTiling(bool automatic);
+    /// What the renderer draws now is not just its sprite.
+    bool IsActive() const { return m_AutoTiling && m_Property.drawMode != kSpriteDrawSimple; }
+    const SpriteTilingProperty& GetProperty() const { return m_Property; }
+    bool SetProperty(const SpriteTilingProperty& property);
+
+    /// Takes the property from the game object's renderer. Gives the box around what that draws; false without one.
+    bool FitToRenderer(const GameObject& gameObject, AABB& box);
+
+    void Reset() { m_AutoTiling = false; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        constexpr uint32_t kPropertyFlags = 0x800011, kSwitchFlags = 0x800000;
+        transfer.Transfer(m_Property, "m_SpriteTilingProperty", kPropertyFlags);
+        transfer.Transfer(m_AutoTiling, "m_AutoTiling", kSwitchFlags);
+        transfer.Align();
+    }
+
+private:
+    SpriteTilingProperty m_Property;
+    bool m_AutoTiling = false;
+};

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Vector2f.h"
+
+class Collider2D;
+class Rigidbody2D;
+struct PhysicsContact2D;
+
+/// One contact of two colliders, as scripts may ask about it: where it is and how hard it pushes.
+struct ContactEntry2D
+{
+    /// As the other collider sees it.
+    ContactEntry2D GetMirrored() const;
+
+    PhysicsContact2D* contact; ///< null once it has ended
+    bool isEnabled;
+    bool isSwapped;       ///< the contact's fixture A belongs to the pair's second collider
+    uint32_t impulseStep; ///< of the scene, whose impulses are added up
+    int32_t pointCount;
+    Vector2f normal; ///< from the second collider towards the first
+    Vector2f points[2];
+    Vector2f relativeVelocities[2]; ///< of the second body, seen from the first
+    float separations[2];
+    float normalImpulses[2];
+    float tangentImpulses[2];
+};
+
+/// Two colliders that touch, or did since scripts were last told. The one with the lower instance ID comes first.
+class CollisionPair2D
+{
+public:
+    /// What scripts will hear.
+    enum State : uint32_t
+    {
+        kEntered = 1,
+        kExited = 2,
+        kEnteredAndExited = 3,
+        kStaying = 4
+    };
+
+    bool IsTouching() const { return isEnabled && (state == kEntered || state == kStaying); }
+    bool Involves(const Collider2D* collider) const { return colliders[0] == collider || colliders[1] == collider; }
+    /// For one of the two.
+    int GetSide(const Collider2D* collider) const { return colliders[0] == collider ? 0 : 1; }
+
+    dynamic_array<ContactEntry2D> entries{kMemPhysics2D}; ///< none between triggers
+    State state = kEntered;
+    int32_t contactCount = 0; ///< that have begun and not ended
+    Collider2D* colliders[2] = {};
+    Rigidbody2D* rigidbodies[2] = {}; ///< null for the ground
+    bool isEnabled = true;            ///< as of the last contact that was looked at
+    bool isTrigger = false;
+    bool isToBeRecreated = false; ///< the contacts end and begin again, and scripts shall not hear
+
+    int receiver = 0;  ///< of a message: the side that hears it
+    int32_t index = 0; ///< in the tracker's list
+};

@@ -1,0 +1,377 @@
+#include "Modules/Physics2D/Contacts/ContactCallbackTracker2D.h"
+
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Contacts/CollisionMessages2D.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Jobs/JobBlocks.h"
+
+#include <algorithm>
+
+uint32_t HashColliderPairID::operator()(const ColliderPairID& pair) const
+{
+    return core::hash<uint64_t>()(uint64_t(uint32_t(pair.first)) << 32 | uint32_t(pair.second));
+}
+
+ColliderPairID GetColliderPairID(const Collider2D& a, const Collider2D& b)
+{
+    return std::minmax({a.GetInstanceID(), b.GetInstanceID()});
+}
+
+ContactEntry2D ContactEntry2D::GetMirrored() const
+{
+    ContactEntry2D mirrored = *this;
+    mirrored.isSwapped = !isSwapped;
+    mirrored.normal = -normal;
+    for (Vector2f& velocity : mirrored.relativeVelocities)
+        velocity = -velocity;
+    return mirrored;
+}
+
+ContactCallbackTracker2D::~ContactCallbackTracker2D()
+{
+    for (CollisionPair2D* pair : m_Pairs)
+        m_Allocator.Delete(pair);
+}
+
+// --- Pairs ---
+
+CollisionPair2D* ContactCallbackTracker2D::FindPair(const Collider2D& a, const Collider2D& b) const
+{
+    const auto found = m_PairsByID.find(GetColliderPairID(a, b));
+    return found != m_PairsByID.end() ? found->second : nullptr;
+}
+
+CollisionPair2D& ContactCallbackTracker2D::AddPair(const PhysicsContact2D& contact, Collider2D& a, Collider2D& b)
+{
+    CollisionPair2D& pair = *m_Allocator.New<CollisionPair2D>();
+    const bool isSwapped = b.GetInstanceID() < a.GetInstanceID();
+    pair.colliders[isSwapped] = &a;
+    pair.colliders[!isSwapped] = &b;
+    pair.rigidbodies[isSwapped] = contact.GetBodyA().rigidbody;
+    pair.rigidbodies[!isSwapped] = contact.GetBodyB().rigidbody;
+    pair.index = int32_t(m_Pairs.size());
+    m_Pairs.push_back(&pair);
+    m_PairsByID.insert(GetColliderPairID(a, b), &pair);
+    return pair;
+}
+
+void ContactCallbackTracker2D::RemovePair(CollisionPair2D* pair)
+{
+    for (const ContactEntry2D& entry : pair->entries)
+        if (entry.contact)
+            entry.contact->reportOwner = nullptr;
+    m_PairsByID.erase(GetColliderPairID(*pair->colliders[0], *pair->colliders[1]));
+    m_Pairs.back()->index = pair->index;
+    m_Pairs.erase_swap_back(&m_Pairs[pair->index]);
+    m_Allocator.Delete(pair);
+}
+
+void ContactCallbackTracker2D::RemovePairs(const Collider2D& collider)
+{
+    for (size_t i = m_Pairs.size(); i-- > 0;)
+        if (m_Pairs[i]->Involves(&collider))
+            RemovePair(m_Pairs[i]);
+}
+
+void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
+{
+    for (CollisionPair2D* pair : m_Pairs)
+    {
+        if (!pair->Involves(&collider))
+            continue;
+        pair->isToBeRecreated = true;
+        pair->state = CollisionPair2D::kStaying;
+    }
+}
+
+// --- From the solver ---
+
+void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
+{
+    const PhysicsFixture2D& a = *contact.fixtureA;
+    const PhysicsFixture2D& b = *contact.fixtureB;
+    if (contact.HasFlags(PhysicsContact2D::kHeldDisabled))
+        contact.flags &= ~PhysicsContact2D::kEnabled;
+    if (!(a.contactCaptureLayers & b.layerBit) || !(b.contactCaptureLayers & a.layerBit))
+        return;
+    CollisionPair2D* pair = FindPair(*a.collider, *b.collider);
+    const bool isNew = !pair;
+    if (isNew)
+        pair = &AddPair(contact, *a.collider, *b.collider);
+
+    const bool isEnabled = contact.HasFlags(PhysicsContact2D::kEnabled);
+    pair->isTrigger = contact.HasSensor();
+    ++pair->contactCount;
+    contact.reportOwner = pair;
+    contact.reportIndex = -1;
+    if (!pair->isTrigger)
+    {
+        contact.reportIndex = int32_t(pair->entries.size());
+        ContactEntry2D entry = {};
+        entry.contact = &contact;
+        entry.isEnabled = isEnabled;
+        entry.isSwapped = a.collider != pair->colliders[0];
+        pair->entries.push_back(entry);
+    }
+    if (pair->isToBeRecreated)
+    {
+        // As it was before.
+        contact.flags &= ~(PhysicsContact2D::kEnabled | PhysicsContact2D::kHeldDisabled);
+        contact.flags |= pair->isEnabled ? PhysicsContact2D::kEnabled : PhysicsContact2D::kHeldDisabled;
+        return;
+    }
+    pair->isEnabled = isEnabled;
+    if (!isNew && pair->state == CollisionPair2D::kExited)
+        pair->state = CollisionPair2D::kStaying;
+    else if (!isNew && pair->state == CollisionPair2D::kEnteredAndExited)
+        pair->state = CollisionPair2D::kEntered;
+}
+
+/// The last entry takes the place, and its contact hears of it.
+void ContactCallbackTracker2D::RemoveEntry(CollisionPair2D& pair, int32_t index)
+{
+    if (PhysicsContact2D* last = pair.entries.back().contact)
+        last->reportIndex = index;
+    pair.entries.erase_swap_back(&pair.entries[index]);
+}
+
+void ContactCallbackTracker2D::EndContact(PhysicsContact2D& contact)
+{
+    auto* pair = static_cast<CollisionPair2D*>(contact.reportOwner);
+    if (!pair)
+        return;
+    contact.flags = (contact.flags | PhysicsContact2D::kEnabled) & ~PhysicsContact2D::kHeldDisabled;
+    --pair->contactCount;
+    if (contact.reportIndex >= 0)
+    {
+        // Who hears that it began, shall hear where.
+        const bool isStillToTell =
+            pair->state == CollisionPair2D::kEntered || pair->state == CollisionPair2D::kEnteredAndExited;
+        if (isStillToTell)
+            pair->entries[contact.reportIndex].contact = nullptr;
+        else
+            RemoveEntry(*pair, contact.reportIndex);
+    }
+    contact.reportOwner = nullptr;
+    contact.reportIndex = -1;
+    if (pair->contactCount > 0 || pair->isToBeRecreated)
+        return;
+    if (pair->state == CollisionPair2D::kStaying)
+        pair->state = CollisionPair2D::kExited;
+    else if (pair->state == CollisionPair2D::kEntered)
+        pair->state = CollisionPair2D::kEnteredAndExited;
+}
+
+void ContactCallbackTracker2D::PreSolve(PhysicsContact2D& contact)
+{
+    auto* pair = static_cast<CollisionPair2D*>(contact.reportOwner);
+    if (!pair)
+        return;
+    pair->isEnabled = contact.HasFlags(PhysicsContact2D::kEnabled);
+    if (contact.reportIndex < 0)
+        return;
+    const PhysicsBody2D& bodyA = contact.GetBodyA();
+    const PhysicsBody2D& bodyB = contact.GetBodyB();
+    WorldManifold2D manifold;
+    manifold.Initialize(contact.manifold, bodyA.transform, contact.manifold.radiusA, bodyB.transform,
+                        contact.manifold.radiusB);
+
+    ContactEntry2D& entry = pair->entries[contact.reportIndex];
+    const float side = entry.isSwapped ? -1 : 1;
+    entry.isEnabled = pair->isEnabled;
+    entry.pointCount = contact.manifold.pointCount;
+    entry.normal = -side * manifold.normal;
+    for (int32_t i = 0; i < entry.pointCount; ++i)
+    {
+        const Vector2f& point = manifold.points[i];
+        entry.points[i] = point;
+        entry.separations[i] = manifold.separations[i];
+        entry.relativeVelocities[i] = side * (bodyB.GetVelocityAt(point) - bodyA.GetVelocityAt(point));
+    }
+    if (entry.impulseStep != m_Step)
+    {
+        entry.impulseStep = m_Step;
+        std::fill_n(entry.normalImpulses, 2, 0.0F);
+        std::fill_n(entry.tangentImpulses, 2, 0.0F);
+    }
+}
+
+void ContactCallbackTracker2D::PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse)
+{
+    auto* pair = static_cast<CollisionPair2D*>(contact.reportOwner);
+    if (!pair || contact.reportIndex < 0)
+        return;
+    ContactEntry2D& entry = pair->entries[contact.reportIndex];
+    for (int32_t i = 0; i < impulse.pointCount; ++i)
+    {
+        entry.normalImpulses[i] += impulse.normalImpulses[i];
+        entry.tangentImpulses[i] += impulse.tangentImpulses[i];
+    }
+}
+
+// --- To scripts ---
+
+static bool IsAnyoneAwake(const CollisionPair2D& pair)
+{
+    return std::any_of(pair.rigidbodies, pair.rigidbodies + 2,
+                       [](const Rigidbody2D* body) { return body && !body->IsSleeping(); });
+}
+
+/// The component that hears of it for the body; null when it is on the collider's own game object.
+static Component* GetBodyReceiver(const CollisionPair2D& pair, int side)
+{
+    Rigidbody2D* body = pair.rigidbodies[side];
+    return body && body->GetGameObjectPtr() != pair.colliders[side]->GetGameObjectPtr() ? body : nullptr;
+}
+
+static bool IsToHear(const CollisionPair2D& pair, int side)
+{
+    return pair.colliders[side]->GetCallbackLayers() >> pair.colliders[1 - side]->GetGameObject().GetLayer() & 1;
+}
+
+static bool DoesAnyoneListen(const CollisionPair2D& pair, const MessageIdentifier& message)
+{
+    for (const int side : {0, 1})
+    {
+        if (!IsToHear(pair, side))
+            continue;
+        const Component* body = GetBodyReceiver(pair, side);
+        if (pair.colliders[side]->GetGameObject().WillHandleMessage(message) ||
+            (body && body->GetGameObject().WillHandleMessage(message)))
+            return true;
+    }
+    return false;
+}
+
+void ContactCallbackTracker2D::AddMessage(const CollisionPair2D& pair, CollisionPair2D::State state, Messages& messages)
+{
+    const MessageIdentifier& identifier = GetCollisionMessage2D(state, pair.isTrigger);
+    if (!DoesAnyoneListen(pair, identifier))
+        return;
+    Message& message = (pair.isTrigger ? messages.triggers : messages.collisions).emplace_back();
+    message.identifier = &identifier;
+    message.pair = pair;
+    if (state == CollisionPair2D::kExited)
+        message.pair.entries.clear();
+}
+
+/// Notes what the pair has to tell, and moves it on to its next state.
+void ContactCallbackTracker2D::Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages)
+{
+    if (pair.isToBeRecreated)
+    {
+        pair.isToBeRecreated = false;
+        if (pair.contactCount == 0)
+            pair.state = CollisionPair2D::kExited;
+    }
+    const bool hasLostShapes = pair.colliders[0]->GetShapes().empty() || pair.colliders[1]->GetShapes().empty();
+    switch (pair.state)
+    {
+    case CollisionPair2D::kEntered:
+        AddMessage(pair, CollisionPair2D::kEntered, messages);
+        pair.state = CollisionPair2D::kStaying;
+        break;
+    case CollisionPair2D::kStaying:
+        if (IsAnyoneAwake(pair))
+            AddMessage(pair, CollisionPair2D::kStaying, messages);
+        break;
+    case CollisionPair2D::kEnteredAndExited:
+        AddMessage(pair, CollisionPair2D::kEntered, messages);
+        AddMessage(pair, CollisionPair2D::kExited, messages);
+        messages.ended.push_back(&pair);
+        return;
+    case CollisionPair2D::kExited:
+        if (tellsOfLostShapes || !hasLostShapes)
+            AddMessage(pair, CollisionPair2D::kExited, messages);
+        messages.ended.push_back(&pair);
+        return;
+    }
+    for (int32_t i = int32_t(pair.entries.size()); i-- > 0 && int32_t(pair.entries.size()) != pair.contactCount;)
+        if (!pair.entries[i].contact)
+            RemoveEntry(pair, i);
+}
+
+/// Parts follow one another as the pairs do, so that the order doesn't depend on how many there are.
+void ContactCallbackTracker2D::CompileAll(dynamic_array<Messages>& parts, bool tellsOfLostShapes)
+{
+    constexpr size_t kSmallestPart = 100;
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    const bool useJobs = settings && settings->GetJobOptions().useMultithreading;
+    parts.resize(useJobs ? (m_Pairs.size() + kSmallestPart - 1) / kSmallestPart : 1);
+    const auto compile = [&](size_t first, size_t end)
+    {
+        for (size_t part = first; part < end; ++part)
+        {
+            const size_t from = useJobs ? part * kSmallestPart : 0;
+            const size_t to = useJobs ? std::min(from + kSmallestPart, m_Pairs.size()) : m_Pairs.size();
+            for (size_t i = from; i < to; ++i)
+                Compile(*m_Pairs[i], tellsOfLostShapes, parts[part]);
+        }
+    };
+    if (useJobs)
+        ForEachJobBlock(parts.size(), 1, compile);
+    else
+        compile(0, 1);
+}
+
+void ContactCallbackTracker2D::SendCallbacks(const Collider2D* collider)
+{
+    if (m_Pairs.empty())
+        return;
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    const bool tellsOfLostShapes = !settings || settings->GetCallbacksOnDisable();
+    dynamic_array<Messages> parts(kMemTempAlloc);
+    if (collider)
+    {
+        parts.resize(1);
+        for (CollisionPair2D* pair : m_Pairs)
+            if (pair->Involves(collider))
+                Compile(*pair, tellsOfLostShapes, parts[0]);
+    }
+    else
+    {
+        CompileAll(parts, tellsOfLostShapes);
+    }
+    for (Messages& part : parts)
+        for (Message& message : part.triggers)
+            m_Outbox.push_back(std::move(message));
+    for (Messages& part : parts)
+        for (Message& message : part.collisions)
+            m_Outbox.push_back(std::move(message));
+    for (const Messages& part : parts)
+        for (CollisionPair2D* pair : part.ended)
+            RemovePair(pair);
+
+    if (m_IsSending || m_Outbox.empty() || GetExecutionRestrictions() & kNoMessages)
+        return;
+    m_IsSending = true;
+    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    for (size_t i = 0; i < m_Outbox.size(); ++i) // grows while scripts disable what touches
+    {
+        const Message message = std::move(m_Outbox[i]);
+        Send(message);
+    }
+    m_Outbox.clear();
+    SetExecutionRestrictions(restrictions);
+    m_IsSending = false;
+}
+
+void ContactCallbackTracker2D::Send(const Message& message)
+{
+    CollisionPair2D pair = message.pair;
+    for (const int side : {0, 1})
+    {
+        if (!IsToHear(pair, side))
+            continue;
+        pair.receiver = side;
+        const MessageArgument argument = pair.isTrigger ? MessageArgument(pair.colliders[1 - side])
+                                                        : MessageArgument(GetValueType(kCollision2DType), &pair);
+        Component* const body = GetBodyReceiver(pair, side);
+        pair.colliders[side]->SendMessage(*message.identifier, argument);
+        if (body)
+            body->SendMessage(*message.identifier, argument);
+    }
+}

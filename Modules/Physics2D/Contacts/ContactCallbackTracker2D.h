@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Modules/Physics2D/Contacts/CollisionPair2D.h"
+#include "Modules/Physics2D/Solver/BlockAllocator2D.h"
+#include "Modules/Physics2D/Solver/PhysicsContact2D.h"
+#include "Runtime/Core/HashMap.h"
+
+#include <utility>
+
+class MessageIdentifier;
+
+/// The instance IDs of two colliders, the lower one first.
+using ColliderPairID = std::pair<int32_t, int32_t>;
+struct HashColliderPairID
+{
+    uint32_t operator()(const ColliderPairID& pair) const;
+};
+ColliderPairID GetColliderPairID(const Collider2D& a, const Collider2D& b);
+
+/// Notes which colliders of a scene touch while it is stepped, and tells scripts afterwards:
+///
+///     void OnCollisionEnter2D(Collision2D* collision), OnCollisionStay2D, OnCollisionExit2D
+///     void OnTriggerEnter2D(Collider2D* other), OnTriggerStay2D, OnTriggerExit2D
+///
+/// Both colliders hear of it, and their bodies. Main thread only.
+class ContactCallbackTracker2D final : public ContactListener2D
+{
+public:
+    ContactCallbackTracker2D() = default;
+    ~ContactCallbackTracker2D();
+
+    // --- From the solver ---
+
+    void BeginStep() { ++m_Step; }
+    void BeginContact(PhysicsContact2D& contact) override;
+    void EndContact(PhysicsContact2D& contact) override;
+    void PreSolve(PhysicsContact2D& contact) override;
+    void PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse) override;
+
+    // --- For who asks what touches ---
+
+    const dynamic_array<CollisionPair2D*>& GetPairs() const { return m_Pairs; }
+    CollisionPair2D* FindPair(const Collider2D& a, const Collider2D& b) const;
+
+    // --- For colliders ---
+
+    void FlagForRecreation(const Collider2D& collider);
+    /// Forgets what touches the collider, without a word.
+    void RemovePairs(const Collider2D& collider);
+
+    /// Tells scripts what has happened since the last time, and forgets pairs that have ended. With a collider, only
+    /// its own. What scripts cause meanwhile is told when all this is.
+    void SendCallbacks(const Collider2D* collider = nullptr);
+
+private:
+    struct Message
+    {
+        const MessageIdentifier* identifier;
+        CollisionPair2D pair; // a copy: the pair itself may end before it is told
+    };
+    /// What a part of the pairs has to say.
+    struct Messages
+    {
+        dynamic_array<Message> triggers{kMemTempJobAlloc};
+        dynamic_array<Message> collisions{kMemTempJobAlloc};
+        dynamic_array<CollisionPair2D*> ended{kMemTempJobAlloc};
+    };
+
+    CollisionPair2D& AddPair(const PhysicsContact2D& contact, Collider2D& a, Collider2D& b);
+    void RemovePair(CollisionPair2D* pair);
+    static void RemoveEntry(CollisionPair2D& pair, int32_t index);
+    static void Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages);
+    static void AddMessage(const CollisionPair2D& pair, CollisionPair2D::State state, Messages& messages);
+    void CompileAll(dynamic_array<Messages>& parts, bool tellsOfLostShapes);
+    static void Send(const Message& message);
+
+    uint32_t m_Step = 0;
+    BlockAllocator2D m_Allocator{kMemPhysics2D};
+    dynamic_array<CollisionPair2D*> m_Pairs{kMemPhysics2D};
+    core::hash_map<ColliderPairID, CollisionPair2D*, HashColliderPairID> m_PairsByID{kMemPhysics2D};
+    dynamic_array<Message> m_Outbox{kMemPhysics2D};
+    bool m_IsSending = false;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingGCHandle.h"
+
+class CollisionPair2D;
+
+/// Makes the Collision2D objects that scripts get with messages. If the project agrees, they get the same one each
+/// time, with the same array, which leaves the collector nothing to do. Main thread only.
+class ScriptCollisions2D
+{
+public:
+    ~ScriptCollisions2D() { Release(); }
+
+    /// As the pair's receiver sees it.
+    ScriptingObjectPtr Convert(const CollisionPair2D& pair);
+    /// Lets go of the object and the array that are used again and again.
+    void Release();
+
+private:
+    ScriptingGCHandle m_Collision;
+    ScriptingGCHandle m_Contacts;
+};

@@ -1,0 +1,101 @@
+#include "Modules/Physics2D/MovementState2D.h"
+
+#include "Modules/Physics2D/PhysicsSceneWorld.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Modules/Physics2D/Solver/SolverSettings2D.h"
+#include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Math/QuaternionMath.h"
+
+#include <cmath>
+
+template <class Function>
+static void ForEachState(PhysicsSceneWorld& scene, const Function& function)
+{
+    const dynamic_array<MovementState2D*>& states = scene.GetMovementStates();
+    if (states.empty())
+        return;
+    ForEachJobBlock(states.size(), size_t(g_SolverSettings2D.jobOptions.m_InterpolationPosesPerJob),
+                    [&](size_t first, size_t end)
+                    {
+                        for (size_t i = first; i < end; ++i)
+                            function(*states[i]);
+                    });
+}
+
+static void StartMovePosition(MovementState2D& state, PhysicsBody2D& body, float inverseStep)
+{
+    state.savedVelocity = body.linearVelocity;
+    state.hasSavedVelocity = true;
+    body.linearDamping = 0;
+    if (body.IsStatic())
+        return;
+    const Vector2f velocity = (state.targetPosition - body.transform.position) * inverseStep;
+    if (SqrMagnitude(velocity) > 0)
+        body.WakeUp();
+    body.linearVelocity = velocity;
+}
+
+static void StartMoveRotation(MovementState2D& state, PhysicsBody2D& body, float inverseStep)
+{
+    state.savedAngularVelocity = body.angularVelocity;
+    state.hasSavedAngularVelocity = true;
+    body.angularDamping = 0;
+    if (body.IsStatic() || body.flags & PhysicsBody2D::kFixedRotation)
+        return;
+    const float way = std::remainder(state.targetAngle - body.GetAngle(), 6.2831855F); // the shorter one
+    if (way != 0)
+        body.WakeUp();
+    body.angularVelocity = way * inverseStep;
+}
+
+void SetupMovementStates(PhysicsSceneWorld& scene, float step)
+{
+    ForEachState(scene,
+                 [step](MovementState2D& state)
+                 {
+                     const Rigidbody2D& owner = state.owner;
+                     if (!owner.GetSimulated())
+                         return;
+                     state.isPreviousValid = owner.GetInterpolation() != kDontInterpolate2D;
+                     if (state.isPreviousValid)
+                         state.previous = state.current;
+                     if (!(step > 0))
+                         return; // moves wait for a step that has time for them
+                     if (state.isMovingPosition)
+                         StartMovePosition(state, *owner.GetBody(), 1 / step);
+                     if (state.isMovingRotation)
+                         StartMoveRotation(state, *owner.GetBody(), 1 / step);
+                 });
+}
+
+bool IsInterpolatedNow(const MovementState2D& state)
+{
+    const Rigidbody2D& owner = state.owner;
+    return state.isPreviousValid && owner.GetSimulated() && owner.GetInterpolation() != kDontInterpolate2D &&
+           !owner.IsSleeping() && !(owner.GetBodyType() == kKinematicRigidbody && owner.GetParentBody());
+}
+
+static Pose2D Extrapolate(const MovementState2D& state, float elapsed)
+{
+    const PhysicsBody2D& body = *state.owner.GetBody();
+    const float half = 0.5F * body.angularVelocity * elapsed;
+    Pose2D pose = state.current;
+    pose.position += Vector3f(body.linearVelocity.x, body.linearVelocity.y, 0) * elapsed;
+    pose.rotation = Quaternionf(0, 0, std::sin(half), std::cos(half)) * pose.rotation;
+    return pose;
+}
+
+void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed)
+{
+    ForEachState(scene,
+                 [=](MovementState2D& state)
+                 {
+                     if (!IsInterpolatedNow(state))
+                         return;
+                     if (state.owner.GetInterpolation() == kInterpolate2D)
+                         state.shown = {state.previous.position * (1 - part) + state.current.position * part,
+                                        Slerp(state.previous.rotation, state.current.rotation, part)};
+                     else
+                         state.shown = Extrapolate(state, elapsed);
+                 });
+}

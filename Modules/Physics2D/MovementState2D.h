@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector3f.h"
+
+class PhysicsSceneWorld;
+class Rigidbody2D;
+
+/// A place in the world, as transforms have it.
+struct Pose2D
+{
+    Vector3f position = Vector3f::kZero;
+    Quaternionf rotation = Quaternionf::kIdentity;
+};
+
+/// Where a Rigidbody2D shall go in the next step, and what its transform shows between two steps. The scene lists those
+/// that may move, so that jobs can go through them: each touches only its own body.
+struct MovementState2D
+{
+    explicit MovementState2D(Rigidbody2D& body) : owner(body) {}
+
+    Rigidbody2D& owner;
+
+    Pose2D previous; ///< before the last step
+    Pose2D current;  ///< after it
+    Pose2D shown;    ///< what the transform was given last
+    bool isPreviousValid = false;
+
+    // A move turns into the velocity that gets there within one step. Afterwards the body has its own again.
+    bool isMovingPosition = false;
+    bool isMovingRotation = false;
+    bool hasSavedVelocity = false;
+    bool hasSavedAngularVelocity = false;
+    Vector2f targetPosition = Vector2f::kZero;
+    float targetAngle = 0;
+    Vector2f savedVelocity = Vector2f::kZero;
+    float savedAngularVelocity = 0;
+};
+
+/// Before a step: keeps the last poses and sets the velocities of those that are to be moved.
+void SetupMovementStates(PhysicsSceneWorld& scene, float step);
+
+/// Between two steps: finds what the transforms of interpolated bodies show. `part` is how much of a step has passed
+/// since the last one, `elapsed` the same in seconds.
+void ComputeShownPoses(PhysicsSceneWorld& scene, float part, float elapsed);
+
+/// Whether the body's transform moves between steps.
+bool IsInterpolatedNow(const MovementState2D& state);

@@ -1,0 +1,227 @@
+#include "Modules/Physics2D/Physics2DManager.h"
+
+#include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimeScene.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+// --- The player loop ---
+
+namespace
+{
+SimulationMode2D GetSimulationMode()
+{
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    return settings ? settings->GetSimulationMode() : kSimulate2DInFixedUpdate;
+}
+
+PhysicsSceneWorld& GetDefaultScene()
+{
+    Physics2DManager& manager = *GetPhysics2DManager();
+    return *manager.GetPhysicsScene(manager.GetDefaultPhysicsScene());
+}
+
+void FixedUpdate()
+{
+    if (!IsPlayingThisFrame())
+        GetPhysics2DManager()->SyncTransforms();
+    else if (GetSimulationMode() == kSimulate2DInFixedUpdate)
+        GetPhysics2DManager()->Simulate(GetDefaultScene(), GetTimeManager().GetFixedDeltaTime());
+}
+
+void PreUpdate()
+{
+    if (IsPlayingThisFrame() && GetSimulationMode() != kSimulate2DInUpdate)
+        GetPhysics2DManager()->InterpolatePoses(GetDefaultScene());
+}
+
+void LateUpdate()
+{
+    if (IsPlayingThisFrame() && GetSimulationMode() == kSimulate2DInUpdate)
+        GetPhysics2DManager()->Simulate(GetDefaultScene(), GetTimeManager().GetDeltaTime());
+}
+
+void SetPlayerLoopSteps(bool enabled)
+{
+    const auto set = [&](PlayerLoopSystem system, PlayerLoopStep step)
+    { SetPlayerLoopStep(system, enabled ? step : nullptr); };
+    set(PlayerLoopSystem::FixedUpdate_Physics2DFixedUpdate, &FixedUpdate);
+    set(PlayerLoopSystem::PreUpdate_Physics2DUpdate, &PreUpdate);
+    set(PlayerLoopSystem::PreLateUpdate_Physics2DLateUpdate, &LateUpdate);
+}
+
+Vector2f GetGravity()
+{
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    return settings ? settings->GetGravity() : Vector2f::kZero;
+}
+
+void RecreateEmptyWorlds()
+{
+    GetPhysics2DManager()->ForEachPhysicsScene([](PhysicsSceneWorld& scene) { scene.RecreateWorld(GetGravity()); });
+}
+
+void ReleaseScriptObjects(void* collisions)
+{
+    static_cast<ScriptCollisions2D*>(collisions)->Release();
+}
+} // namespace
+
+Physics2DManager::Physics2DManager()
+{
+    RegisterTransformSystems();
+    m_DefaultScene = CreatePhysicsScene();
+    SetPlayerLoopSteps(true);
+    GlobalCallbacks::Get().sceneObjectsUnloaded.Register(&RecreateEmptyWorlds);
+    GlobalCallbacks::Get().scriptingRuntimeStopping.Register(&ReleaseScriptObjects, &m_ScriptCollisions);
+}
+
+Physics2DManager::~Physics2DManager()
+{
+    GlobalCallbacks::Get().sceneObjectsUnloaded.Unregister(&RecreateEmptyWorlds);
+    GlobalCallbacks::Get().scriptingRuntimeStopping.Unregister(&ReleaseScriptObjects, &m_ScriptCollisions);
+    SetPlayerLoopSteps(false);
+    UnregisterTransformSystems();
+}
+
+// --- Scenes ---
+
+uint32_t Physics2DManager::CreatePhysicsScene()
+{
+    m_Scenes.push_back(std::make_unique<PhysicsSceneWorld>(m_NextHandle, GetGravity()));
+    return m_NextHandle++;
+}
+
+void Physics2DManager::ReleasePhysicsScene(uint32_t handle)
+{
+    for (auto& scene : m_Scenes)
+        if (scene->GetHandle() == handle && handle != m_DefaultScene)
+        {
+            m_Scenes.erase(&scene);
+            return;
+        }
+}
+
+PhysicsSceneWorld* Physics2DManager::GetPhysicsScene(uint32_t handle) const
+{
+    const auto found = std::lower_bound(m_Scenes.begin(), m_Scenes.end(), handle,
+                                        [](const auto& scene, uint32_t other) { return scene->GetHandle() < other; });
+    return found != m_Scenes.end() && (*found)->GetHandle() == handle ? found->get() : nullptr;
+}
+
+PhysicsSceneWorld* Physics2DManager::GetPhysicsSceneForGameObject(const GameObject& gameObject) const
+{
+    const RuntimeScene* scene = gameObject.GetTransform()->GetScene();
+    return GetPhysicsScene(scene ? scene->GetPhysicsScene2D() : m_DefaultScene);
+}
+
+uint32_t Physics2DManager::GetPhysicsSceneHandleForScene(int32_t sceneHandle)
+{
+    const RuntimeScene* scene = GetSceneManager().GetSceneByHandle(sceneHandle);
+    return scene ? scene->GetPhysicsScene2D() : kNoPhysicsScene;
+}
+
+bool Physics2DManager::IsEmpty(uint32_t handle) const
+{
+    const PhysicsSceneWorld* scene = GetPhysicsScene(handle);
+    return !scene || scene->IsEmpty();
+}
+
+void Physics2DManager::SetGravityAll(const Vector2f& gravity)
+{
+    for (const auto& scene : m_Scenes)
+    {
+        PhysicsWorld2D& world = *scene->GetWorld();
+        world.gravity = gravity;
+        if (gravity == Vector2f::kZero)
+            continue;
+        for (PhysicsBody2D* body : world.GetMovingBodies())
+            if (body->IsDynamic() && body->gravityScale != 0)
+                body->WakeUp();
+    }
+}
+
+// --- Steps ---
+
+bool Physics2DManager::SimulateScript(uint32_t handle, float step)
+{
+    if (handle == m_DefaultScene && GetSimulationMode() != kSimulate2DByScript)
+    {
+        LogWarning("Physics2D.Simulate(...) was called but simulation mode was not set to 'Script'. You should set the "
+                   "simulation mode to 'Script' before calling this function therefore the simulation was not run.");
+        return false;
+    }
+    PhysicsSceneWorld* scene = GetPhysicsScene(handle);
+    if (!scene)
+    {
+        LogWarning("Physics2D.Simulate(...) was called with an invalid scene handle therefore the simulation was not "
+                   "run.");
+        return false;
+    }
+    return Simulate(*scene, step);
+}
+
+static bool CanStep(const PhysicsSceneWorld& scene, float step)
+{
+    if (!std::isfinite(step))
+        LogWarning("Physics2D.Simulate(...) was called with an infinite time. This is not supported therefore the "
+                   "simulation was not run.");
+    else if (step < 0)
+        LogWarning("2D Physics Simulate(...) was called with a negative time. This is not supported therefore the "
+                   "simulation was not run.");
+    else if (scene.isSimulating)
+        LogWarning("2D Physics Simulate(...) was called from a physics callback. This is not supported as it can cause "
+                   "many side effects therefore the simulation was not run.");
+    else
+        return true;
+    return false;
+}
+
+bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
+{
+    SyncTransforms();
+    if (scene.IsEmpty())
+        return true;
+    if (!CanStep(scene, step))
+        return false;
+    scene.isSimulating = true;
+    scene.lastSimulationTime = GetTimeManager().GetFixedTime().m_CurFrameTime;
+    scene.lastSimulationStep = step;
+    SetupMovementStates(scene, step);
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    scene.Step(step, settings ? settings->GetVelocityIterations() : 8,
+               settings ? settings->GetPositionIterations() : 3);
+    const uint64_t ownSystems = GetSystemMask();
+    scene.ForEachBody([&](Rigidbody2D& body) { body.WriteBackPose(ownSystems); });
+    scene.GetContacts().SendCallbacks();
+    scene.isSimulating = false;
+    return true;
+}
+
+void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
+{
+    if (scene.IsEmpty() || scene.lastSimulationStep < kSolverEpsilon || scene.GetMovementStates().empty())
+        return;
+    SyncTransforms();
+    const double elapsed = GetTimeManager().GetCurTime() - scene.lastSimulationTime;
+    const auto part = float(std::clamp(elapsed / scene.lastSimulationStep, 0.0, 1.0));
+    ComputeShownPoses(scene, part, float(elapsed));
+    for (const MovementState2D* state : scene.GetMovementStates())
+    {
+        if (!IsInterpolatedNow(*state))
+            continue;
+        Transform& transform = *state->owner.GetGameObject().GetTransform();
+        const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);
+        transform.SetPositionAndRotationExcluding(position, state->shown.rotation, GetSystemMask());
+    }
+}

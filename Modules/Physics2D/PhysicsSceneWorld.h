@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Modules/Physics2D/Contacts/ContactCallbackTracker2D.h"
+#include "Modules/Physics2D/Solver/PhysicsWorld2D.h"
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/Core/IntrusiveList.h"
+
+#include <memory>
+
+class Collider2D;
+class LayerCollisionFilter2D;
+class Rigidbody2D;
+struct MovementState2D;
+
+/// A 2D physics scene: a world of its own, in which nothing touches anything of another one, and all components that
+/// the steps of this world concern.
+///
+/// The Physics2DManager makes and releases scenes, and steps them. Components enter their names here when they awake.
+/// Main thread only.
+class PhysicsSceneWorld
+{
+public:
+    static constexpr int32_t kDepthCount = 64;
+
+    PhysicsSceneWorld(uint32_t sceneHandle, const Vector2f& gravity);
+    ~PhysicsSceneWorld();
+
+    uint32_t GetHandle() const { return m_Handle; }
+    PhysicsWorld2D* GetWorld() const { return m_World.get(); }
+    /// Stands still; colliders without a body are its own.
+    PhysicsBody2D& GetGroundBody() const { return *m_GroundBody; }
+    ContactCallbackTracker2D& GetContacts() { return m_Contacts; }
+
+    /// Nothing but the ground, and nothing on it. Such a scene needs no steps, and nothing is found in it.
+    bool IsEmpty() const;
+    /// An empty scene gets a new world: large ones never give their memory back.
+    void RecreateWorld(const Vector2f& gravity);
+    void Step(float dt, int32_t velocityIterations, int32_t positionIterations);
+
+    // --- Bodies. Those nearer to the root of their hierarchy are written back first. ---
+
+    void AddBody(Rigidbody2D& body);
+    void RemoveBody(Rigidbody2D& body);
+    template <class Function>
+    void ForEachBody(const Function& function) const
+    {
+        for (const IntrusiveList<Rigidbody2D>& list : m_Bodies)
+            for (Rigidbody2D& body : list)
+                function(body);
+    }
+    /// Of all bodies that are not static, in that order. They stay where they are until a body comes, goes or changes.
+    const dynamic_array<MovementState2D*>& GetMovementStates();
+
+    // --- Pairs of colliders that never touch, whatever their layers ---
+
+    void SetIgnoreCollision(Collider2D& colliderA, Collider2D& colliderB, bool ignore);
+    bool GetIgnoreCollision(const Collider2D* colliderA, const Collider2D* colliderB) const;
+    void RemoveIgnoredPairs(const Collider2D& collider);
+
+    bool isSimulating = false;
+    double lastSimulationTime = 0;
+    float lastSimulationStep = 0;
+
+private:
+    void CreateWorld(const Vector2f& gravity);
+
+    const uint32_t m_Handle;
+    ContactCallbackTracker2D m_Contacts;
+    std::unique_ptr<LayerCollisionFilter2D> m_ContactFilter;
+    std::unique_ptr<PhysicsWorld2D> m_World;
+    PhysicsBody2D* m_GroundBody = nullptr;
+    IntrusiveList<Rigidbody2D> m_Bodies[kDepthCount];
+    dynamic_array<MovementState2D*> m_MovementStates{kMemPhysics2D};
+    bool m_AreMovementStatesStale = false;
+    core::hash_set<ColliderPairID, HashColliderPairID> m_IgnoredPairs{kMemPhysics2D};
+};

@@ -1,0 +1,482 @@
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/PhysicsSceneWorld.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/RootMotionData.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+// A body has two poses: where it is in the solver, and where its transform is.
+
+static constexpr float kToRadians = 0.017453292F;
+static constexpr float kToDegrees = 57.29578F;
+static constexpr float kFarthest = 1000000;
+
+float GetAngle2D(const Quaternionf& rotation)
+{
+    return rotation.w < 0 ? 2 * std::atan2(-rotation.z, -rotation.w) : 2 * std::atan2(rotation.z, rotation.w);
+}
+
+Quaternionf WithAngle2D(const Quaternionf& rotation, float angle)
+{
+    const float half = 0.5F * (angle - GetAngle2D(rotation));
+    return Quaternionf(0, 0, std::sin(half), std::cos(half)) * rotation;
+}
+
+static Vector2f ToVector2(const Vector3f& v)
+{
+    return Vector2f(v.x, v.y);
+}
+
+/// Moves ask for it before they look at the body.
+static void SyncIfAutomatic()
+{
+    if (Physics2DManager* manager = GetPhysics2DManager())
+        manager->AutoSyncTransforms();
+}
+
+// --- Poses ---
+
+Transform2D Rigidbody2D::GetPose() const
+{
+    SyncIfAutomatic();
+    if (m_Body)
+        return m_Body->transform;
+    const Transform& transform = *GetGameObject().GetTransform();
+    return {ToVector2(transform.GetPosition()), Rotation2D(GetAngle2D(transform.GetRotation()))};
+}
+
+Vector2f Rigidbody2D::GetPosition() const
+{
+    return GetPose().position;
+}
+
+float Rigidbody2D::GetRotation() const
+{
+    SyncIfAutomatic();
+    return kToDegrees * (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
+}
+
+/// The body has jumped: nothing is to be shown between there and here.
+void Rigidbody2D::ResetPoses()
+{
+    m_MovementState.previous = m_MovementState.shown = m_MovementState.current;
+    m_MovementState.isPreviousValid = false;
+}
+
+void Rigidbody2D::Place(const Vector2f& position, float angle)
+{
+    m_Body->SetTransform(position, angle);
+    m_Body->WakeUp();
+}
+
+void Rigidbody2D::SetPosition(const Vector2f& position)
+{
+    if (!m_Body || !IsFinite(position))
+        return;
+    const Vector2f limited(std::clamp(position.x, -kFarthest, kFarthest),
+                           std::clamp(position.y, -kFarthest, kFarthest));
+    Place(limited, m_Body->GetAngle());
+    FinishMovePosition();
+    m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
+    ResetPoses();
+}
+
+/// `rotation` is what the transform shall show.
+void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
+{
+    Place(m_Body->transform.position, angle);
+    FinishMoveRotation();
+    m_MovementState.current.rotation = rotation;
+    ResetPoses();
+}
+
+void Rigidbody2D::SetRotation(float degrees)
+{
+    if (!m_Body || !std::isfinite(degrees))
+        return;
+    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kToRadians;
+    TurnTo(angle, WithAngle2D(GetGameObject().GetTransform()->GetRotation(), angle));
+}
+
+void Rigidbody2D::SetRotationFromQuaternion(const Quaternionf& rotation)
+{
+    if (m_Body && std::isfinite(GetAngle2D(rotation)))
+        TurnTo(GetAngle2D(rotation), rotation);
+}
+
+Vector2f Rigidbody2D::GetPoint(const Vector2f& worldPoint) const
+{
+    return GetPose().ApplyInverse(worldPoint);
+}
+
+Vector2f Rigidbody2D::GetRelativePoint(const Vector2f& bodyPoint) const
+{
+    return GetPose().Apply(bodyPoint);
+}
+
+Vector2f Rigidbody2D::GetVector(const Vector2f& worldVector) const
+{
+    return GetPose().rotation.ApplyInverse(worldVector);
+}
+
+Vector2f Rigidbody2D::GetRelativeVector(const Vector2f& bodyVector) const
+{
+    return GetPose().rotation.Apply(bodyVector);
+}
+
+// --- Moves ---
+
+bool Rigidbody2D::CanMove(const char* operation) const
+{
+    SyncIfAutomatic();
+    if (IsStatic())
+        LogWarningObject(GetInstanceID(), "Cannot use '%s' on a static body.", operation);
+    return !IsStatic() && m_Body;
+}
+
+void Rigidbody2D::MovePosition(const Vector2f& position)
+{
+    if (!CanMove("MovePosition"))
+        return;
+    m_MovementState.targetPosition = position;
+    m_MovementState.isMovingPosition = true;
+}
+
+void Rigidbody2D::MoveToAngle(float angle)
+{
+    if (!CanMove("MoveRotation"))
+        return;
+    m_MovementState.targetAngle = angle;
+    m_MovementState.isMovingRotation = true;
+}
+
+void Rigidbody2D::MoveRotation(float degrees)
+{
+    MoveToAngle(degrees * kToRadians);
+}
+
+void Rigidbody2D::MoveRotationFromQuaternion(const Quaternionf& rotation)
+{
+    MoveToAngle(GetAngle2D(rotation));
+}
+
+void Rigidbody2D::FinishMovePosition()
+{
+    MovementState2D& state = m_MovementState;
+    state.isMovingPosition = false;
+    if (!state.hasSavedVelocity)
+        return;
+    state.hasSavedVelocity = false;
+    if (m_Body->IsStatic())
+        return;
+    m_Body->linearVelocity = state.savedVelocity;
+    if (SqrMagnitude(state.savedVelocity) > 0)
+        m_Body->WakeUp();
+    m_Body->linearDamping = m_LinearDrag;
+}
+
+void Rigidbody2D::FinishMoveRotation()
+{
+    MovementState2D& state = m_MovementState;
+    state.isMovingRotation = false;
+    if (!state.hasSavedAngularVelocity)
+        return;
+    state.hasSavedAngularVelocity = false;
+    if (m_Body->IsStatic())
+        return;
+    m_Body->angularDamping = m_AngularDrag;
+    if (m_Body->flags & PhysicsBody2D::kFixedRotation)
+        return;
+    m_Body->angularVelocity = state.savedAngularVelocity;
+    if (state.savedAngularVelocity != 0)
+        m_Body->WakeUp();
+}
+
+// --- From and to the transform ---
+
+void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool isAnimated)
+{
+    if (!m_Body)
+        return;
+    MovementState2D& state = m_MovementState;
+    isAnimated = isAnimated && !m_Body->IsStatic();
+    if (hasMoved || hasTurned)
+    {
+        Pose2D pose;
+        GetGameObject().GetTransform()->GetPositionAndRotation(pose.position, pose.rotation);
+        // Who changes only the depth of a body that is shown on its way doesn't mean to hold it back.
+        constexpr float kSmallestMove = 0.0001F;
+        if (state.isPreviousValid && m_Interpolate == kInterpolate2D)
+            hasMoved = hasMoved && (std::abs(pose.position.x - state.shown.position.x) > kSmallestMove ||
+                                    std::abs(pose.position.y - state.shown.position.y) > kSmallestMove);
+        state.shown = pose;
+    }
+    if (hasMoved || hasTurned)
+    {
+        const Vector2f position = hasMoved ? ToVector2(state.shown.position) : m_Body->transform.position;
+        const float angle = hasTurned ? GetAngle2D(state.shown.rotation) : m_Body->GetAngle();
+        if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
+        {
+            // It pushes what is in its way.
+            if (hasMoved)
+                MovePosition(position);
+            if (hasTurned)
+                MoveToAngle(angle);
+            return;
+        }
+        m_Body->SetTransform(position, angle);
+        RecalculateContacts();
+        if (!isAnimated)
+        {
+            state.current = state.shown;
+            state.current.position.x = position.x;
+            state.current.position.y = position.y;
+            ResetPoses();
+            if (hasMoved)
+                FinishMovePosition();
+            if (hasTurned)
+                FinishMoveRotation();
+        }
+    }
+}
+
+void Rigidbody2D::ResetInvalidPose()
+{
+    m_Body->SetTransform(Vector2f::kZero, 0);
+    m_Body->linearVelocity = Vector2f::kZero;
+    m_Body->angularVelocity = 0;
+}
+
+void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
+{
+    if (!m_Simulated || !m_Body)
+        return;
+    Transform& transform = *GetGameObject().GetTransform();
+    const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
+    const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
+    const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
+    if (m_Body->IsAwake() || hasMovingFrame || wasMovingPosition || wasMovingRotation)
+    {
+        if (!std::isfinite(m_Body->GetAngle()) || !IsFinite(m_Body->transform.position))
+            ResetInvalidPose();
+        Pose2D pose;
+        transform.GetPositionAndRotation(pose.position, pose.rotation);
+        // A kinematic body goes along with its parent, but for what it was told to do itself.
+        const bool followsParent = m_BodyType == kKinematicRigidbody && m_ParentBody && m_ParentBody->m_Body &&
+                                   m_ParentBody->m_Body->IsAwake();
+        if (!followsParent || wasMovingPosition)
+        {
+            pose.position.x = m_Body->transform.position.x;
+            pose.position.y = m_Body->transform.position.y;
+        }
+        if (!followsParent || wasMovingRotation)
+            pose.rotation = WithAngle2D(pose.rotation, m_Body->GetAngle());
+        transform.SetPositionAndRotationExcluding(pose.position, pose.rotation, excludedSystems);
+        if (followsParent)
+            Place(ToVector2(pose.position), GetAngle2D(pose.rotation));
+        m_MovementState.current = m_MovementState.shown = pose;
+    }
+    if (wasMovingPosition)
+        FinishMovePosition();
+    if (wasMovingRotation)
+        FinishMoveRotation();
+}
+
+void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
+{
+    if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
+        return;
+    const float angle = GetAngle2D(motion->targetRotation);
+    const Vector2f target = m_Body->transform.position + ToVector2(motion->deltaPosition);
+    if (m_BodyType == kKinematicRigidbody && motion->teleport)
+    {
+        m_Body->SetTransform(target, angle);
+    }
+    else if (m_BodyType == kKinematicRigidbody)
+    {
+        MovePosition(target);
+        MoveToAngle(angle);
+    }
+    else
+    {
+        if (m_GravityScale > 0 && m_Body->IsDynamic())
+        {
+            const Physics2DSettings* settings = GetPhysics2DSettings();
+            const Vector2f gravity = settings ? settings->GetGravity() : Vector2f::kZero;
+            m_Body->force -= m_GravityScale * GetMass() * (1 - motion->gravityWeight) * gravity;
+        }
+        if (!m_Body->IsStatic())
+        {
+            // The animation sets the velocity, and gravity its share of that along the body's own y axis.
+            const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
+            const Quaternionf inverse = Conjugate(rotation);
+            const Vector3f present(m_Body->linearVelocity.x, m_Body->linearVelocity.y, 0);
+            Vector3f velocity =
+                RotateVectorByQuat(inverse, motion->deltaPosition * (1 / GetTimeManager().GetDeltaTime()));
+            velocity.y += (RotateVectorByQuat(inverse, present).y - velocity.y) * motion->gravityWeight;
+            m_Body->linearVelocity = ToVector2(RotateVectorByQuat(rotation, velocity));
+        }
+        MoveToAngle(angle);
+    }
+    m_Body->WakeUp();
+    motion->applied = true;
+}
+
+// --- Motion ---
+
+Vector2f Rigidbody2D::GetVelocity() const
+{
+    return m_Body && !IsStatic() ? m_Body->linearVelocity : Vector2f::kZero;
+}
+
+void Rigidbody2D::SetVelocity(const Vector2f& velocity)
+{
+    if (IsStatic())
+        return LogWarningObject(GetInstanceID(), "Cannot use 'velocity' on a static body.");
+    if (!m_Body || m_Body->IsStatic())
+        return;
+    if (SqrMagnitude(velocity) > 0)
+        m_Body->WakeUp();
+    m_Body->linearVelocity = velocity;
+}
+
+float Rigidbody2D::GetAngularVelocity() const
+{
+    return m_Body && !IsStatic() ? m_Body->angularVelocity * kToDegrees : 0;
+}
+
+void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
+{
+    if (IsStatic())
+        return LogWarningObject(GetInstanceID(), "Cannot use 'angularVelocity' on a static body.");
+    if (!m_Body || m_Body->IsStatic() || m_Body->flags & PhysicsBody2D::kFixedRotation)
+        return;
+    if (degreesPerSecond != 0)
+        m_Body->WakeUp();
+    m_Body->angularVelocity = degreesPerSecond * kToRadians;
+}
+
+Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const
+{
+    SyncIfAutomatic();
+    return m_Body && !IsStatic() ? m_Body->GetVelocityAt(worldPoint) : Vector2f::kZero;
+}
+
+Vector2f Rigidbody2D::GetRelativePointVelocity(const Vector2f& bodyPoint) const
+{
+    return GetPointVelocity(GetRelativePoint(bodyPoint));
+}
+
+void Rigidbody2D::Sleep()
+{
+    if (m_Body)
+        m_Body->PutToSleep();
+}
+
+void Rigidbody2D::WakeUp()
+{
+    if (m_Body)
+        m_Body->WakeUp();
+}
+
+// --- Forces ---
+
+bool Rigidbody2D::CanFeelForce() const
+{
+    return m_Body && m_BodyType == kDynamicRigidbody && m_Body->IsDynamic();
+}
+
+void Rigidbody2D::AddForce(const Vector2f& force, ForceMode2D mode)
+{
+    if (!CanFeelForce())
+        return;
+    if (!m_Body->IsAwake())
+        m_Body->WakeUp();
+    if (mode == kForce2D)
+        m_Body->force += force;
+    else if (mode == kImpulse2D)
+        m_Body->linearVelocity += m_Body->inverseMass * force;
+}
+
+void Rigidbody2D::AddRelativeForce(const Vector2f& force, ForceMode2D mode)
+{
+    if (m_Body)
+        AddForce(m_Body->transform.rotation.Apply(force), mode);
+}
+
+void Rigidbody2D::AddForceAtPosition(const Vector2f& force, const Vector2f& position, ForceMode2D mode)
+{
+    if (!CanFeelForce())
+        return;
+    AddForce(force, mode);
+    AddTorque(Cross(position - m_Body->GetWorldCenter(), force), mode);
+}
+
+void Rigidbody2D::AddTorque(float torque, ForceMode2D mode)
+{
+    if (!CanFeelForce())
+        return;
+    if (!m_Body->IsAwake())
+        m_Body->WakeUp();
+    if (mode == kForce2D)
+        m_Body->torque += torque;
+    else if (mode == kImpulse2D)
+        m_Body->angularVelocity += m_Body->inverseInertia * torque;
+}
+
+void Rigidbody2D::SetTotalForce(const Vector2f& force)
+{
+    if (m_Body && m_Body->IsDynamic())
+        m_Body->force = force;
+}
+
+void Rigidbody2D::SetTotalTorque(float torque)
+{
+    if (m_Body && m_Body->IsDynamic())
+        m_Body->torque = torque;
+}
+
+// --- Mass ---
+
+Vector2f Rigidbody2D::GetCenterOfMass() const
+{
+    return m_Body && !IsStatic() ? m_Body->sweep.localCenter : Vector2f::kZero;
+}
+
+void Rigidbody2D::SetCenterOfMass(const Vector2f& center)
+{
+    if (!m_Body)
+        return;
+    m_MassSettings.customCenterOfMass = center;
+    m_MassSettings.hasCustomCenterOfMass = true;
+    m_Body->ResetMassData();
+}
+
+Vector2f Rigidbody2D::GetWorldCenterOfMass() const
+{
+    return m_Body && !IsStatic() ? m_Body->GetWorldCenter() : Vector2f::kZero;
+}
+
+float Rigidbody2D::GetInertia() const
+{
+    if (!m_Body || IsStatic())
+        return 0;
+    return m_MassSettings.hasCustomInertia ? m_MassSettings.customInertia : m_Body->inertia;
+}
+
+void Rigidbody2D::SetInertia(float inertia)
+{
+    if (!m_Body)
+        return;
+    m_MassSettings.customInertia = std::clamp(inertia, 0.0001F, kFarthest);
+    m_MassSettings.hasCustomInertia = true;
+    m_Body->ResetMassData();
+}

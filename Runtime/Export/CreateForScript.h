@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+
+struct NativeTypeRecord;
+
+/// A script has made the wrapper of a new asset: makes the asset itself, a NamedObject with the defaults of its class.
+void CreateNamedObjectForScript(const NativeTypeRecord& type, ScriptingObjectPtr wrapper, const core::string& name);
+
+/// To be bound as an internal call.
+template <class T>
+void CreateForScript(ScriptingObjectPtr wrapper, const core::string& name)
+{
+    CreateNamedObjectForScript(T::GetClassType(), wrapper, name);
+}

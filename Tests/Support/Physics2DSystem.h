@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Tests/Support/ScriptingSystem.h"
+
+/// What the 2D physics needs besides: its module runs, and has its settings.
+///
+///     struct SeesawTest : testing::Test, Physics2DSystem {};
+///     ...
+///     auto& body = Add<Rigidbody2D>(MakeGameObject("Seesaw", {0, 1, 0}));
+///     Step(50); // a second
+struct Physics2DSystem : ScriptingSystem
+{
+    Physics2DSystem();
+    ~Physics2DSystem();
+
+    /// Steps of 0.02 seconds, in the default scene.
+    static void Step(int count = 1);
+};
