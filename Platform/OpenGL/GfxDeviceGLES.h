@@ -276,7 +276,7 @@ public:
     bool GetTimestampFrequency(uint32_t frame, uint64_t& hz) override;
     void BeginProfileEvent(ProfilerMarker* marker, uint32_t) override;
     void EndProfileEvent(ProfilerMarker* marker) override;
-    void CreateGPUFence(GraphicsFence* fence, uint32_t stage, uint32_t type) override;
+    void CreateGPUFence(GraphicsFence* fence, uint32_t type, uint32_t stage) override;
     bool HasGPUFencePassed(uint32_t frame) override;
 
 protected:

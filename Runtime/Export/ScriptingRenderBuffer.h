@@ -3,10 +3,13 @@
 #include "Runtime/GfxDevice/RenderSurface.h"
 
 /// A surface to draw into, as scripts have it: `RenderBuffer`. They may keep it for longer than it lives: ask
-/// RenderSurfaceRegistry before following the pointer.
+/// GetLivingSurface before following the pointer.
 struct ScriptingRenderBuffer
 {
     int32_t renderTexture; ///< instance ID; 0: the screen's
     RenderSurfaceHandle surface;
 };
 static_assert(sizeof(ScriptingRenderBuffer) == 16);
+
+/// Null when it has gone, and for a buffer that nobody has filled in.
+RenderSurfaceHandle GetLivingSurface(const ScriptingRenderBuffer& buffer);

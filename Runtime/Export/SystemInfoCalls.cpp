@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GPUInstancing.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/TextureDimension.h"
 #include "Runtime/Graphics/TextureFormat.h"
 #include "Runtime/Player/RuntimePlatform.h"
@@ -52,47 +53,9 @@ bool SupportsVertexFormat(uint32_t format, uint32_t dimension)
     return format < std::size(dimensions) && dimension - 1 < 4 && (dimensions[format] >> (dimension - 1) & 1) != 0;
 }
 
-/// A render texture as scripts describe it.
-struct RenderTextureDescriptor
+int32_t GetSupportedMSAASampleCount(const RenderTextureDesc& desc)
 {
-    int32_t width;
-    int32_t height;
-    int32_t samples;
-    int32_t volumeDepth;
-    int32_t mipCount;
-    GraphicsFormat colorFormat;
-    GraphicsFormat stencilFormat;
-    GraphicsFormat depthStencilFormat;
-    TextureDimension dimension;
-    int32_t shadowSamplingMode;
-    int32_t vrUsage;
-    uint32_t flags;
-    int32_t memoryless;
-};
-static_assert(sizeof(RenderTextureDescriptor) == 52);
-constexpr uint32_t kDescriptorKeepsFormat = 0x2000;
-
-int32_t GetSupportedMSAASampleCount(const RenderTextureDescriptor& desc)
-{
-    const GraphicsCaps& caps = GetGraphicsCaps();
-    const bool canHaveSamples =
-        desc.dimension == kTexDim2D || (desc.dimension == kTexDim2DArray && caps.m_HasMultiSampled2DArrayTextures);
-    if (!caps.m_HasMultiSampledRenderTextures || !canHaveSamples)
-        return 1;
-
-    const GraphicsFormat color = desc.flags & kDescriptorKeepsFormat
-                                     ? desc.colorFormat
-                                     : caps.GetCompatibleFormat(desc.colorFormat, kUsageRender);
-    const GraphicsFormat depth = caps.GetCompatibleFormat(desc.depthStencilFormat, kUsageRender);
-    const auto supports = [&caps](GraphicsFormat format, uint32_t samples)
-    {
-        const auto usage = FormatUsage(kUsageMSAA2x + std::countr_zero(samples) - 1);
-        return format == kFormatNone || (std::has_single_bit(samples) && caps.HasUsage(format, usage));
-    };
-    uint32_t samples = std::clamp(desc.samples, 1, 32);
-    while (samples >= 2 && !(supports(color, samples) && supports(depth, samples)))
-        samples /= 2;
-    return samples;
+    return RenderTexture::ComputeSamplesAndFormats(desc, nullptr).samples;
 }
 
 // What the device says of itself

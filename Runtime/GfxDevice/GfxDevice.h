@@ -786,7 +786,7 @@ public:
     virtual RenderSurfaceBase* CreateSurfaceHandle() { return nullptr; }
     virtual void SetSurfaceHandle(RenderSurfaceBase** handle, RenderSurfaceBase* real, uint32_t) { *handle = real; }
     virtual void DestroySurfaceHandle(RenderSurfaceBase** handle) { *handle = nullptr; }
-    virtual void CreateGPUFence(GraphicsFence* fence, uint32_t stage, uint32_t type) {}
+    virtual void CreateGPUFence(GraphicsFence* fence, uint32_t type, uint32_t stage) {}
     virtual void WaitOnGPUFence(GraphicsFence* fence, uint32_t stage) {}
     virtual void InvokeFrameCallbacks();
     virtual void InvokeRenderJobsDoneCallbacks();

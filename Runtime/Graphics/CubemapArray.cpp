@@ -352,6 +352,13 @@ void CubemapArray::RebuildMipMap()
         CreateMipMap(m_ImageData + uint64_t(face) * m_FaceSize, m_Width, m_Width, 1, m_MipCount, m_Format);
 }
 
+TextureElementData CubemapArray::GetElementData(int element, bool)
+{
+    if (!m_ImageData)
+        return {};
+    return {.data = m_ImageData + size_t(element) * m_FaceSize, .size = m_FaceSize};
+}
+
 bool CubemapArray::ExtractImage(ImageReference& image, ImageBlitMode mode, bool, int) const
 {
     if (m_ImageData)

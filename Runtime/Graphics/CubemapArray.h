@@ -50,6 +50,7 @@ public:
     void UploadToGfxDevice() override;
     bool ExtractImage(ImageReference& image, ImageBlitMode mode = kBlitCopy, bool picksMip = false,
                       int imageIndex = 0) const override;
+    TextureElementData GetElementData(int element, bool isWritten) override;
 
 protected:
     ~CubemapArray() override;

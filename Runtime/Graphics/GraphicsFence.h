@@ -1,24 +1,60 @@
 #pragma once
 
-#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Threads/AtomicNode.h"
 
-/// A place in the GPU's work that another of its queues can wait for.
-// Provisional: no device has any, and scripts cannot ask for one.
-class GraphicsFence : public SharedObject
+#include <atomic>
+#include <cstdint>
+
+class AtomicStack;
+
+/// A place in the GPU's work: it has passed once all that was asked for before is done.
+///
+///     if (GraphicsFence* fence = GPUFencePool::CreateFence())
+///         device.CreateGPUFence(fence, type, stage);
+///
+/// Records are used again. Who keeps one without a reference, as scripts do, keeps its version as well: with another
+/// version, his has passed. On any thread.
+class GraphicsFence : public AtomicNode
 {
 public:
-    using SharedObject::SharedObject;
+    GraphicsFence() = default; ///< by the pool
+    GraphicsFence(const GraphicsFence&) = delete;
+
+    void AddRef() { m_RefCount.fetch_add(1, std::memory_order_relaxed); }
+    /// The last one gives it back to the pool.
+    void Release();
+
+    uint32_t GetVersion() const { return m_Version.load(std::memory_order_acquire); }
+    bool HasPassed() const;
+    /// By the device, as its work reaches the fence: what HasGPUFencePassed will be asked.
+    void SetFrame(uint32_t frame) { m_Frame.store(frame, std::memory_order_release); }
+
+private:
+    friend class GPUFencePool;
+
+    static constexpr int64_t kNoFrame = -1;
+
+    std::atomic<int64_t> m_Frame{kNoFrame};
+    std::atomic<int32_t> m_RefCount{0};
+    std::atomic<uint32_t> m_Version{1};
 };
 
-/// Keeps the fences that scripts have asked for until the GPU has passed them, and uses them again.
-// Provisional: there are none to keep.
+/// Keeps the fences until the GPU has passed them.
 class GPUFencePool
 {
 public:
-    // With the graphics device
-    static void Create() {}
-    static void Destroy() {}
+    // With a graphics device that has fences
+    static void Create();
+    static void Destroy();
 
+    /// The pool holds its reference until the fence has passed. Null without a pool.
+    static GraphicsFence* CreateFence();
     /// Once a frame at least. Nothing happens without a pool.
-    static void ProcessPending() {}
+    static void ProcessPending();
+
+private:
+    friend class GraphicsFence;
+
+    static inline AtomicStack* s_Free = nullptr;
+    static inline AtomicStack* s_Pending = nullptr;
 };

@@ -5,6 +5,8 @@
 #include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 #include "Runtime/Graphics/Texture.h"
 
+enum StereoEye : uint32_t;
+
 /// What shaders can read of a render texture. Scripts use the numbers.
 enum RenderTextureSubElement : int32_t
 {
@@ -205,6 +207,8 @@ public:
     /// For textures that don't do so by themselves.
     void GenerateMips();
     void ClearToBlack();
+    /// Of a cube: as a panorama, the sides around the middle, for both eyes or in the upper or lower half for one.
+    void ConvertToEquirect(RenderTexture& target, StereoEye eye);
     /// Copies a part of what is drawn into, as far as this texture reaches.
     void GrabPixels(int x, int y, int width, int height);
     static void GrabPixelsIntoSurface(RenderSurfaceHandle surface, RenderSurfaceHandle depth, int x, int y, int width,

@@ -39,6 +39,14 @@ enum TextureCreationFlags : uint32_t
     kTextureCreateUnderOwnLabel = 1u << 31 ///< the pixels lie under the memory label of the texture
 };
 
+/// An image of a texture in memory, as it is stored, with all its levels. Without pixels, `data` is null.
+struct TextureElementData
+{
+    uint8_t* data = nullptr;
+    uint64_t size = 0;
+    bool isCrunched = false; ///< `data` is the one stream of all images
+};
+
 /// What shaders sample: an image or several, on the graphics device.
 ///
 /// Every texture has a number, by which the device knows it: GetTextureID. It has it before the device has anything by
@@ -135,6 +143,9 @@ public:
     {
         return false;
     }
+    /// The elements are a cube's faces, or an array's slices; a volume is a single one. With `isWritten` the caller may
+    /// change the pixels, until somebody else gets at the texture.
+    virtual TextureElementData GetElementData(int element, bool isWritten) { return {}; }
     /// Of a level, in bytes; of a volume's with all its slices.
     size_t GetPixelDataSize(int mip, int element = 0) const;
     size_t GetPixelDataOffset(int mip, int element = 0) const;

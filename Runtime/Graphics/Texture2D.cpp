@@ -112,6 +112,18 @@ void Texture2D::UnshareTextureData()
         SetTextureData(m_TexData->Clone());
 }
 
+TextureElementData Texture2D::GetElementData(int element, bool isWritten)
+{
+    if (!m_TexData || !m_TexData->GetImageData())
+        return {};
+    if (m_TexData->IsCrunched())
+        return {.data = m_TexData->GetImageData(), .size = m_TexData->GetDataSize(), .isCrunched = true};
+    if (isWritten)
+        UnshareTextureData();
+    const uint64_t size = m_TexData->GetImageSize();
+    return {.data = m_TexData->GetImageData() + element * size, .size = size};
+}
+
 TextureDataLayout Texture2D::GetLayout() const
 {
     return {m_Width, m_Height, m_Format, m_CrunchKind, m_CompleteImageSize, m_ImageCount, m_MipCount};

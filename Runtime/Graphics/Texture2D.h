@@ -91,6 +91,7 @@ public:
     virtual void RebuildMipMap();
     bool ExtractImage(ImageReference& image, ImageBlitMode mode = kBlitCopy, bool picksMip = false,
                       int imageIndex = 0) const override;
+    TextureElementData GetElementData(int element, bool isWritten) override;
 
     // --- To the device ---
 

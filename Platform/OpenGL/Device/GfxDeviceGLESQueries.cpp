@@ -7,6 +7,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/GraphicsFence.h"
 
 // --- Read-backs ---
 
@@ -100,9 +101,9 @@ void GfxDeviceGLES::EndProfileEvent(ProfilerMarker* marker)
 
 // --- Fences ---
 
-void GfxDeviceGLES::CreateGPUFence(GraphicsFence* fence, uint32_t stage, uint32_t type)
+void GfxDeviceGLES::CreateGPUFence(GraphicsFence* fence, uint32_t, uint32_t)
 {
-    // Provisional: a fence has no place yet for the frame that it stands for.
+    fence->SetFrame(GetDataBufferPool().GetFrame());
 }
 
 /// Frames that have not begun count as passed: their number comes from before the counter began anew.

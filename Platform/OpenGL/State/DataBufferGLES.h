@@ -2,6 +2,7 @@
 
 #include "Platform/OpenGL/GLApi.h"
 
+#include <atomic>
 #include <deque>
 #include <map>
 
@@ -120,8 +121,8 @@ private:
     void RemoveAll(const Function& function);
 
     GLApi& m_Api;
-    uint32_t m_Frame = 4;
-    uint32_t m_CompletedFrame = 0;
+    std::atomic<uint32_t> m_Frame{4}; // these two are read on any thread
+    std::atomic<uint32_t> m_CompletedFrame{0};
     dynamic_array<DataBufferGLES*> m_Pending;                             // given back while the GPU read them
     std::multimap<size_t, DataBufferGLES*> m_Free[kDataBufferUsageCount]; // by size
     std::deque<Fence> m_Fences;                                           // the oldest first

@@ -51,7 +51,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
 {
     const ProfilerMarker::AutoSample sample(s_RenderLoopJob);
     auto& job = static_cast<ForwardDrawJob&>(*jobObject);
-    const auto& loop = static_cast<const ForwardRenderLoop&>(*loopObject);
+    auto& loop = static_cast<ForwardRenderLoop&>(*loopObject);
     const RenderNodeQueue& nodes = loop.m_Context->m_RenderNodes;
     GfxDevice& device = *GetGfxDevice();
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera};
@@ -83,6 +83,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         materialPass.subShader = object.subShaderIndex;
         materialPass.passIndex = pass.index;
         materialPass.isOneOfSeveral = pass.isOneOfSeveral;
+        materialPass.grabRecords = &loop.m_GrabTextures;
 
         const PassState state = GetState(pass, object, node);
         if (mode == kLightModeForwardAdd)

@@ -1493,13 +1493,13 @@ template <>
 struct GfxCommand<kGfxCmd_CreateGPUFence>
 {
     GraphicsFence* fence;
-    uint32_t stage;
     uint32_t type;
+    uint32_t stage;
 
-    void VisitPayload(auto& payload) { payload(fence, stage, type); }
+    void VisitPayload(auto& payload) { payload(fence, type, stage); }
     void Execute(GfxDevice& device) const
     {
-        device.CreateGPUFence(fence, stage, type);
+        device.CreateGPUFence(fence, type, stage);
         fence->Release();
     }
 };

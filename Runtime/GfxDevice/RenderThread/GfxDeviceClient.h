@@ -822,10 +822,10 @@ public:
     {
         RecordAndSubmit<kGfxCmd_ExecutePluginCallback>(callback, eventID);
     }
-    void CreateGPUFence(GraphicsFence* fence, uint32_t stage, uint32_t type) override
+    void CreateGPUFence(GraphicsFence* fence, uint32_t type, uint32_t stage) override
     {
         fence->AddRef();
-        RecordAndSubmit<kGfxCmd_CreateGPUFence>(fence, stage, type);
+        RecordAndSubmit<kGfxCmd_CreateGPUFence>(fence, type, stage);
     }
     void WaitOnGPUFence(GraphicsFence* fence, uint32_t stage) override
     {

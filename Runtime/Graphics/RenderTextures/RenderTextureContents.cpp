@@ -1,3 +1,5 @@
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -81,6 +83,17 @@ void RenderTexture::ClearToBlack()
     SetRenderTargets(uint32_t(count), colors, depth, owner, mipLevel, cubeFace, depthSlice, kSetTargetKeepViewport);
     device.SetViewport(viewport);
     IncrementUpdateCount();
+}
+
+void RenderTexture::ConvertToEquirect(RenderTexture& target, StereoEye eye)
+{
+    Rectf region(0.0F, 0.0F, 1.0F, 1.0F);
+    if (eye == kStereoEyeLeft)
+        region = Rectf(0.0F, 0.5F, 1.0F, 0.5F);
+    else if (eye == kStereoEyeRight)
+        region = Rectf(0.0F, 0.0F, 1.0F, 0.5F);
+    if (Material* material = GetBlitMaterial(kBlitMaterialCubeToEquirect))
+        Graphics::BlitRegion({.source = this, .destination = &target, .destinationRect = region}, *material);
 }
 
 // --- Grabbing ---

@@ -302,11 +302,11 @@ StoredObject Shader(const ShaderDescription& shader)
                            "m_NameIndices", std::map<std::string, int32_t>(),
                            [](const std::string& name) { return String("first", name); },
                            [](int32_t index) { return Int("second", index); }),
-                       Int("m_Type", 0), PassState(pass), UInt("m_ProgramMask", 1 << 1),
+                       Int("m_Type", pass.grabTexture ? 2 : 0), PassState(pass), UInt("m_ProgramMask", 1 << 1),
                        Program("progVertex", variants), Program("progFragment", {}), Program("progGeometry", {}),
                        Program("progHull", {}), Program("progDomain", {}), Program("progRayTracing", {}),
                        Bool("m_HasInstancingVariant", false), Bool("m_HasProceduralInstancingVariant", false).Align(),
-                       String("m_UseName", ""), String("m_Name", ""), String("m_TextureName", ""),
+                       String("m_UseName", ""), String("m_Name", ""), String("m_TextureName", pass.grabTexture.value_or("")),
                        TagMap("m_Tags", {})})
             .Version(2);
     };

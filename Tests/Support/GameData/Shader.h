@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/SerializedFile.h"
 
 #include <map>
+#include <optional>
 
 namespace GameData
 {
@@ -47,6 +48,7 @@ struct ShaderPass
     std::map<std::string, std::string> tags = {};
     std::map<std::string, ShaderState> state = {}; // what differs from an opaque pass: {{"culling", {0}}}
     std::vector<ShaderVariant> variants = {};
+    std::optional<std::string> grabTexture = {}; // copies the screen into a texture of that name, or of the usual one
 };
 
 /// A shader compiled for OpenGL Core:

@@ -13,6 +13,7 @@ namespace
 struct Section
 {
     std::string name;
+    std::optional<std::string> grabTexture;
     std::map<std::string, std::string> tags;
     std::map<std::string, ShaderState> state;
     std::vector<std::vector<std::string>> keywords;
@@ -64,7 +65,9 @@ std::vector<std::vector<std::string>> CombineKeywords(const std::vector<std::vec
 
 ShaderPass MakePass(const Section& all, const Section& own)
 {
-    ShaderPass pass{.name = own.name, .tags = own.tags, .state = own.state};
+    ShaderPass pass{.name = own.name, .tags = own.tags, .state = own.state, .grabTexture = own.grabTexture};
+    if (pass.grabTexture)
+        return pass;
     pass.state.insert(all.state.begin(), all.state.end());
     std::vector<std::vector<std::string>> keywords = all.keywords;
     keywords.insert(keywords.end(), own.keywords.begin(), own.keywords.end());
@@ -115,6 +118,8 @@ ShaderDescription ReadShaderSource(const std::string& text)
             code = &section->common;
             std::getline(words >> std::ws, section->name);
         }
+        else if (directive == "grab")
+            std::getline(words >> std::ws, passes.emplace_back().grabTexture.emplace());
         else if (directive == "tag")
         {
             words >> word;

@@ -13,6 +13,7 @@ namespace GameData
 ///     #pragma property _MainTex texture white
 ///     #pragma property _Color color 1 1 1 1
 ///     #pragma tag QUEUE Transparent
+///     #pragma grab _Behind
 ///     #pragma pass
 ///     #pragma tag LIGHTMODE ForwardBase
 ///     #pragma state culling 0 zWrite [_ZWrite] srcBlend 1 destBlend 10
@@ -25,7 +26,7 @@ namespace GameData
 /// States, keywords and GLSL before the first pass hold for all passes; tags there are the shader's. GLSL before the
 /// first stage goes into all stages. A state in brackets is what the property of that name says. Of each line of
 /// keywords a variant has one, "_" being none; the GLSL sees it defined. A property is a color, vector, float, range,
-/// int, or texture ("texture:4" is a cube, by the number of its dimension).
+/// int, or texture ("texture:4" is a cube, by the number of its dimension). A grab is a pass that copies the screen.
 ShaderDescription ReadShaderSource(const std::string& text);
 
 ShaderDescription ReadShaderFile(const std::filesystem::path& path);

@@ -278,7 +278,8 @@ void CallTheRest(GfxDevice& device)
     static ProfilerMarker s_Marker("GfxDeviceClientTest", kProfilerRender);
     device.BeginProfileEvent(&s_Marker, 0);
     device.EndProfileEvent(&s_Marker);
-    auto* gpuFence = NewWithLabel<GraphicsFence>(kMemGfxDevice, kMemGfxDevice);
+    auto* gpuFence = NewWithLabel<GraphicsFence>(kMemGfxDevice);
+    gpuFence->AddRef();
     device.CreateGPUFence(gpuFence, 1, 2);
     device.WaitOnGPUFence(gpuFence, 3);
     gpuFence->Release();

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Runtime/Graphics/RenderTextures/CopyTexture.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Logging/LogEntry.h"
+
+// What copies and conversions ask first. False, with an error in the log, when it cannot be.
+
+template <class... Arguments>
+bool RefuseTextureCopy(const Texture* texture, const char* format, Arguments... arguments)
+{
+    LogErrorObject(texture ? texture->GetInstanceID() : 0, format, arguments...);
+    return false;
+}
+
+/// There are two textures, which the device has.
+bool CheckCopyTextureArguments(Texture* source, Texture* destination);
+/// The same, and they have such elements and levels.
+bool CheckCopyTextureElements(const TextureLevel& source, const TextureLevel& destination);

@@ -1,0 +1,162 @@
+#include "Runtime/Graphics/RenderTextures/CopyTexture.h"
+
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Camera/Blits/BlitMaterials.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/ShowTexture.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+using Pixel = OffscreenDevice::Pixel;
+using testing::Each;
+using testing::ElementsAre;
+
+const Pixel kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlue = {0, 0, 255, 255}, kWhite = {255, 255, 255, 255};
+
+/// Every copy is looked at twice: on the device, in an image of 2 by 2 pixels, and in memory.
+struct CopyTextureTest : testing::Test, ObjectSystem
+{
+    CopyTextureTest()
+    {
+        InitializeBuiltinTextures();
+        SetManagerPtrInContext(kShaderNameRegistry, MakeObject<ShaderNameRegistry>());
+        RenderBufferManager::Initialize();
+    }
+    ~CopyTextureTest()
+    {
+        RenderBufferManager::Get()->Cleanup();
+        RenderBufferManager::Shutdown();
+        ReleaseBlitResources();
+        SetManagerPtrInContext(kShaderNameRegistry, nullptr);
+        DestroyAllObjects();
+        Shader::ReleaseErrorRuntimeShader();
+        ResetBuiltinTextures();
+    }
+
+    /// Red, green, blue and white from the lowest row on, or all white.
+    static Texture2D& Make(int size, bool isColored, GraphicsFormat format = kFormatRGBA8_UNorm)
+    {
+        Texture2D& texture = *Texture2D::Create();
+        EXPECT_TRUE(texture.InitTextureFromGraphicsFormat(size, size, format));
+        texture.SetFilterMode(kTexFilterPoint);
+        const ColorRGBAf colors[] = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, {1, 1, 1, 1}};
+        for (int i = 0; i < size * size; ++i)
+        {
+            const int x = i % size, y = i / size;
+            texture.SetPixel(0, 0, x, y, colors[isColored ? y * 2 / size * 2 + x * 2 / size : 3]);
+        }
+        texture.Apply();
+        return texture;
+    }
+
+    std::vector<Pixel> Show(Texture& texture, const std::string& sampler = "sampler2D",
+                            const std::string& sample = "texture(_MainTex, uv)")
+    {
+        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        offscreen.Activate();
+        ShowTexture(texture, sampler, sample);
+        return {offscreen.GetPixel(0, 0), offscreen.GetPixel(1, 0), offscreen.GetPixel(0, 1), offscreen.GetPixel(1, 1)};
+    }
+    /// The corners, in the same order.
+    static std::vector<Pixel> Read(const Texture2D& texture, int face = 0)
+    {
+        std::vector<Pixel> pixels;
+        const int last = texture.GetDataWidth() - 1;
+        for (const int y : {0, last})
+            for (const int x : {0, last})
+            {
+                const ColorRGBAf color = texture.GetPixel(face, 0, x, y);
+                pixels.push_back({int(color.r * 255), int(color.g * 255), int(color.b * 255), int(color.a * 255)});
+            }
+        return pixels;
+    }
+
+    OffscreenDevice offscreen{2, 2};
+    CapturedLog log;
+};
+
+TEST_F(CopyTextureTest, CopiesWholeTexturesAndParts)
+{
+    Texture2D &source = Make(4, true), &copy = Make(4, false);
+    const auto expectBoth = [&](const Pixel& a, const Pixel& b, const Pixel& c, const Pixel& d, const char* what)
+    {
+        EXPECT_THAT(Show(copy), ElementsAre(a, b, c, d)) << what;
+        EXPECT_THAT(Read(copy), ElementsAre(a, b, c, d)) << what;
+    };
+    EXPECT_TRUE(Graphics::CopyTextureRegion({&source}, RectInt(0, 0, 2, 2), {&copy}, 2, 2));
+    expectBoth(kWhite, kWhite, kWhite, kRed, "a quarter");
+    EXPECT_TRUE(Graphics::CopyTexture(&source, &copy));
+    expectBoth(kRed, kGreen, kBlue, kWhite, "all");
+    EXPECT_TRUE(Graphics::CopyTextureSlice({&Make(4, false)}, {&copy}));
+    expectBoth(kWhite, kWhite, kWhite, kWhite, "a level");
+
+    Cubemap& cube = *MakeObject<Cubemap>();
+    ASSERT_TRUE(cube.InitTexture(4, 4, kFormatRGBA8_UNorm));
+    cube.Apply();
+    EXPECT_TRUE(Graphics::CopyTextureSliceAllMips(&source, 0, &cube, 2));
+    EXPECT_THAT(Read(cube, 2), ElementsAre(kRed, kGreen, kBlue, kWhite));
+    EXPECT_THAT(Show(cube, "samplerCube", "texture(_MainTex, vec3(-0.5, 1, -0.5))"), Each(kRed));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(CopyTextureTest, TellsWhatCannotBeCopied)
+{
+    Texture2D &source = Make(4, true), &small = Make(2, false), &wide = Make(4, false, kFormatRGBA16_SFloat);
+    const std::string size = "Graphics.CopyTexture called with ";
+    EXPECT_FALSE(Graphics::CopyTexture(&source, nullptr));
+    EXPECT_EQ(log.TakeText(), size + "null destination texture\n");
+    EXPECT_FALSE(Graphics::CopyTexture(&source, &small));
+    EXPECT_EQ(log.TakeText(), size + "mismatching texture sizes (src 4x4x1 dst 2x2x1)\n");
+    EXPECT_FALSE(Graphics::CopyTexture(&source, &source));
+    EXPECT_EQ(log.TakeText(), "Graphics.CopyTexture(Texture, Texture) called with identical source and destination "
+                              "texture.\n");
+    EXPECT_FALSE(Graphics::CopyTexture(&source, &wide));
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("(srcsize=64 dstsize=128)"));
+    EXPECT_FALSE(Graphics::CopyTextureSlice({&source, 1}, {&small}));
+    EXPECT_EQ(log.TakeText(), size + "invalid source element index (got 1, have 1 elements/layers)\n");
+    EXPECT_FALSE(Graphics::CopyTextureSlice({&source}, {&small, 0, -1}));
+    EXPECT_EQ(log.TakeText(), size + "invalid destination mip level (got -1, have 1 mips)\n");
+    EXPECT_FALSE(Graphics::CopyTextureRegion({&source}, RectInt(2, 0, 2, 3), {&small}, 0, 0));
+    EXPECT_EQ(log.TakeText(), size + "region not fitting in destination element: trying to copy to region (x:0, y:0, "
+                                     "width:2, height:3) of mip 0 (size: 2x2) \n");
+    EXPECT_FALSE(Graphics::CopyTextureRegion({&source}, RectInt(0x7FFFFFFF, 0, 2, 2), {&small}, 0, 0));
+    EXPECT_NE(log.TakeText(), "");
+    EXPECT_THAT(Read(small), Each(kWhite));
+}
+
+TEST_F(CopyTextureTest, ConvertsOnTheDevice)
+{
+    AddEngineShader("BlitCopy");
+    AddEngineShader("ConvertTexture");
+    Texture2D &source = Make(4, true), &copy = Make(8, false, kFormatRGBA16_SFloat);
+    EXPECT_TRUE(Graphics::ConvertTexture(&source, &copy));
+    EXPECT_THAT(Show(copy), ElementsAre(kRed, kGreen, kBlue, kWhite));
+    EXPECT_THAT(Read(copy), Each(kWhite)) << "in memory it stays";
+
+    Cubemap &cube = *MakeObject<Cubemap>(), &wideCube = *MakeObject<Cubemap>();
+    ASSERT_TRUE(cube.InitTexture(4, 4, kFormatRGBA8_UNorm) && wideCube.InitTexture(4, 4, kFormatRGBA16_SFloat));
+    cube.Apply();
+    wideCube.Apply();
+    for (int face = 0; face < 6; ++face)
+        EXPECT_TRUE(Graphics::CopyTextureSlice({&source}, {&cube, face}));
+    EXPECT_TRUE(Graphics::ConvertTexture(&cube, &wideCube));
+    for (const char* const direction :
+         {"1, uv - 0.5)", "-1, uv - 0.5)", "uv - 0.5, 1).xzy", "uv - 0.5, -1).xzy", "uv - 0.5, 1)", "uv - 0.5, -1)"})
+    {
+        const std::string sample = "texture(_MainTex, vec3(" + std::string(direction) + ")";
+        EXPECT_EQ(Show(wideCube, "samplerCube", sample), Show(cube, "samplerCube", sample)) << direction;
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+} // namespace
