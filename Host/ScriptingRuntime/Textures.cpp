@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Textures.h"
+#include "Host/ScriptingRuntime/RenderTextures.h"
 
 namespace QuarnEngine
 {
@@ -9,5 +9,8 @@ static const auto s_Texture2D = Class<Texture2D, Texture>("QuarnEngine.Texture2D
 static const auto s_Cubemap = Class<Cubemap, Texture>("QuarnEngine.Cubemap", kAssembly).ConstructedAtBirth();
 static const auto s_CubemapArray =
     Class<CubemapArray, Texture>("QuarnEngine.CubemapArray", kAssembly).ConstructedAtBirth();
+static const auto s_RenderTexture =
+    Class<RenderTexture, Texture>("QuarnEngine.RenderTexture", kAssembly).ConstructedAtBirth();
+static const auto s_RenderBuffer = Class<RenderBuffer>("QuarnEngine.RenderBuffer", kAssembly);
 
 } // namespace QuarnEngine

@@ -73,8 +73,7 @@ struct GivenActions
 bool IsMemorylessMisused(const RenderSurfaceBase& surface, GfxLoadAction load, GfxStoreAction store)
 {
     const bool resolvesItself = surface.samples >= 2 && GetGraphicsCaps().m_HasMemorylessMSAA;
-    return (surface.flags & kSurfaceCreateMemoryless) &&
-           (load == kGfxLoad || (!resolvesItself && store == kGfxStore));
+    return (surface.flags & kSurfaceCreateMemoryless) && (load == kGfxLoad || (!resolvesItself && store == kGfxStore));
 }
 
 /// Without actions, those hold that scripts have set on the surfaces, for this one time.
@@ -106,8 +105,8 @@ void SetTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, const
         return;
     }
 
-    RenderTargetSetup built = RenderTexture::BuildRenderTargetSetup(
-        setup.colorCount, setup.color, setup.depth, part.mipLevel, part.cubeFace, part.depthSlice, 0);
+    RenderTargetSetup built = RenderTexture::BuildRenderTargetSetup(setup.colorCount, setup.color, setup.depth,
+                                                                    part.mipLevel, part.cubeFace, part.depthSlice, 0);
     if (given) // the surfaces keep theirs
     {
         for (uint32_t i = 0; i < setup.colorCount; ++i)
@@ -126,21 +125,19 @@ void BindTargets()
     BindInternalCall(GRAPHICS "Internal_SetNullRT", [] { RenderTexture::SetActive(nullptr, 0, -1, 0, 0); });
     BindInternalCall(GRAPHICS "Internal_SetRTSimple_Injected",
                      [](const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth, int32_t mipLevel,
-                        int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception)
-                     {
+                        int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception) {
                          SetTargets({&color, 1}, depth, {mipLevel, cubeFace, depthSlice}, nullptr, exception);
                      });
     BindInternalCall(GRAPHICS "Internal_SetMRTSimple_Injected",
                      [](Required<Buffers, "color"> colors, const ScriptingRenderBuffer& depth, int32_t mipLevel,
-                        int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception)
-                     {
+                        int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception) {
                          SetTargets(colors, depth, {mipLevel, cubeFace, depthSlice}, nullptr, exception);
                      });
     BindInternalCall(GRAPHICS "Internal_SetMRTFullSetup_Injected",
                      [](Required<Buffers, "color"> colors, const ScriptingRenderBuffer& depth, int32_t mipLevel,
                         int32_t cubeFace, int32_t depthSlice, Required<std::span<const int32_t>, "colorLA"> colorLoad,
-                        Required<std::span<const int32_t>, "colorSA"> colorStore, int32_t depthLoad,
-                        int32_t depthStore, ScriptingExceptionPtr* exception)
+                        Required<std::span<const int32_t>, "colorSA"> colorStore, int32_t depthLoad, int32_t depthStore,
+                        ScriptingExceptionPtr* exception)
                      {
                          const GivenActions actions = {colorLoad, colorStore, depthLoad, depthStore};
                          SetTargets(colors, depth, {mipLevel, cubeFace, depthSlice}, &actions, exception);
@@ -263,8 +260,7 @@ void BlitSlices(const Texture* source, RenderTexture* destination, const Vector2
         Graphics::BlitCopy(source, destination, Graphics::kAllSlices,
                            {.destinationSlice = GetAllSlices(destination), .scale = scale, .offset = offset});
     for (int32_t slice = 0; slice < count; ++slice)
-        Graphics::BlitCopy(source, destination, slice,
-                           {.destinationSlice = slice, .scale = scale, .offset = offset});
+        Graphics::BlitCopy(source, destination, slice, {.destinationSlice = slice, .scale = scale, .offset = offset});
 }
 
 using MaterialArgument = Required<Material, "mat">;
@@ -284,9 +280,8 @@ void BindBlits()
     BindInternalCall(GRAPHICS "Blit2", [](Texture* source, RenderTexture* destination)
                      { BlitSlices(source, destination, kNoScale, kNoOffset); });
     BindInternalCall(GRAPHICS "Blit3",
-                     [](Texture* source, RenderTexture* destination, int32_t sourceSlice, int32_t destinationSlice) {
-                         Graphics::BlitCopy(source, destination, sourceSlice, {.destinationSlice = destinationSlice});
-                     });
+                     [](Texture* source, RenderTexture* destination, int32_t sourceSlice, int32_t destinationSlice)
+                     { Graphics::BlitCopy(source, destination, sourceSlice, {.destinationSlice = destinationSlice}); });
     BindInternalCall(GRAPHICS "Blit4_Injected",
                      [](Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset)
                      { BlitSlices(source, destination, scale, offset); });
@@ -294,13 +289,11 @@ void BindBlits()
                      [](Texture* source, RenderTexture* destination, const Vector2f& scale, const Vector2f& offset,
                         int32_t sourceSlice, int32_t destinationSlice)
                      {
-                         Graphics::BlitCopy(
-                             source, destination, sourceSlice,
-                             {.destinationSlice = destinationSlice, .scale = scale, .offset = offset});
+                         Graphics::BlitCopy(source, destination, sourceSlice,
+                                            {.destinationSlice = destinationSlice, .scale = scale, .offset = offset});
                      });
-    BindInternalCall(GRAPHICS "Internal_BlitMaterial5",
-                     [](Texture* source, RenderTexture* destination, MaterialArgument material, int32_t pass,
-                        bool setsTarget)
+    BindInternalCall(GRAPHICS "Internal_BlitMaterial5", [](Texture* source, RenderTexture* destination,
+                                                           MaterialArgument material, int32_t pass, bool setsTarget)
                      { BlitMaterial(source, destination, material, pass, setsTarget, GetAllSlices(source)); });
     BindInternalCall(GRAPHICS "Internal_BlitMaterial6",
                      [](Texture* source, RenderTexture* destination, MaterialArgument material, int32_t pass,

@@ -14,8 +14,8 @@
 RenderSurfaceHandle GetLivingSurface(const ScriptingRenderBuffer& buffer)
 {
     GfxDevice& device = *GetGfxDevice();
-    const bool isScreen = buffer.surface == device.GetBackBufferColorSurface() ||
-                          buffer.surface == device.GetBackBufferDepthSurface();
+    const bool isScreen =
+        buffer.surface == device.GetBackBufferColorSurface() || buffer.surface == device.GetBackBufferDepthSurface();
     return isScreen || RenderSurfaceRegistry::Find(buffer.surface) ? buffer.surface : nullptr;
 }
 
@@ -66,8 +66,7 @@ void BindDescription()
     BindInternalCall(RENDER_TEXTURE "::SetSRGBReadWrite",
                      [](RenderTexture& self, bool sRGB) { self.SetSRGBReadWrite(sRGB); });
     BindInternalCall(RENDER_TEXTURE "::GetIsPowerOfTwo",
-                     [](RenderTexture& self)
-                     {
+                     [](RenderTexture& self) {
                          return std::popcount(uint32_t(self.GetDataWidth())) <= 1 &&
                                 std::popcount(uint32_t(self.GetDataHeight())) <= 1;
                      });

@@ -53,10 +53,11 @@ RenderTexture* DrawIntoTemporary(const TextureLevel& source, const TextureLevel&
     const bool isCube = from == kTexDimCube && (to == kTexDimCube || to == kTexDimCubeArray);
     if (!isCube && from != kTexDim2D)
     {
-        RefuseTextureCopy(source.texture,
-                          "Graphics.ConvertTexture called with unsupported source and destination texture types (src=%i "
-                          "dst=%i)",
-                          int(from), int(to));
+        RefuseTextureCopy(
+            source.texture,
+            "Graphics.ConvertTexture called with unsupported source and destination texture types (src=%i "
+            "dst=%i)",
+            int(from), int(to));
         return nullptr;
     }
 
@@ -95,8 +96,7 @@ bool Graphics::ConvertTexture(Texture* source, Texture* destination)
     if (!CheckConversion(source, destination))
         return false;
     if (source->GetDimension() != destination->GetDimension())
-        return RefuseTextureCopy(source,
-                                 "Graphics.ConvertTexture called with mismatched texture types (src=%i dst=%i)",
+        return RefuseTextureCopy(source, "Graphics.ConvertTexture called with mismatched texture types (src=%i dst=%i)",
                                  int(source->GetDimension()), int(destination->GetDimension()));
     RenderTexture* temporary = DrawIntoTemporary({source}, {destination});
     if (!temporary)

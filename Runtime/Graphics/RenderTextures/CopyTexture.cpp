@@ -49,8 +49,7 @@ bool CheckCopyTextureElements(const TextureLevel& source, const TextureLevel& de
                 level.texture,
                 "Graphics.CopyTexture called with invalid %s element index (got %i, have %i elements/layers)", name,
                 level.element, level.texture->GetSliceCount());
-    if (source.texture == destination.texture && source.element == destination.element &&
-        source.mip == destination.mip)
+    if (source.texture == destination.texture && source.element == destination.element && source.mip == destination.mip)
         return RefuseTextureCopy(source.texture,
                                  "Graphics.CopyTexture called with identical source and destination element "
                                  "(srcElement %i, srcMip %i, dstElement %i, dstMip %i).",
@@ -96,8 +95,7 @@ int GetSampleCount(const Texture& texture)
 bool CheckSampleCounts(const Texture& source, const Texture& destination)
 {
     return GetSampleCount(source) == GetSampleCount(destination) ||
-           RefuseTextureCopy(&source,
-                             "CopyTexture called with mismatching sample count per pixel (src %i dst %i).",
+           RefuseTextureCopy(&source, "CopyTexture called with mismatching sample count per pixel (src %i dst %i).",
                              GetSampleCount(source), GetSampleCount(destination));
 }
 
@@ -133,8 +131,12 @@ bool CheckLevelSizes(const TextureLevel& source, const TextureLevel& destination
 /// Without pixels, `data` is null.
 TextureElementData GetElementData(const TextureLevel& level, bool isWritten)
 {
-    constexpr const char* kNames[] = {"textures",         "textures",       "textures",
-                                      "3D textures",      "cubemap textures", "texture arrays",
+    constexpr const char* kNames[] = {"textures",
+                                      "textures",
+                                      "textures",
+                                      "3D textures",
+                                      "cubemap textures",
+                                      "texture arrays",
                                       "cubemap array textures"};
     TextureElementData element = level.texture->GetElementData(level.element, isWritten);
     if (!element.isCrunched)
@@ -206,8 +208,7 @@ bool CopyAllInMemory(Texture& source, Texture& destination)
     for (int element = 0; element < count; ++element)
     {
         const TextureElementData from = GetElementData({&source, element}, false);
-        const TextureElementData to =
-            from.data ? GetElementData({&destination, element}, true) : TextureElementData();
+        const TextureElementData to = from.data ? GetElementData({&destination, element}, true) : TextureElementData();
         if (!from.data || !to.data)
             return true;
         if (from.size != to.size)
@@ -251,8 +252,7 @@ bool Graphics::CopyTexture(Texture* source, Texture* destination)
     return true;
 }
 
-bool Graphics::CopyTextureSliceAllMips(Texture* source, int sourceElement, Texture* destination,
-                                       int destinationElement)
+bool Graphics::CopyTextureSliceAllMips(Texture* source, int sourceElement, Texture* destination, int destinationElement)
 {
     const TextureLevel from = {source, sourceElement}, to = {destination, destinationElement};
     if (!CheckCopyTextureElements(from, to) || !CheckLevelSizes(from, to) ||
@@ -482,8 +482,8 @@ bool Graphics::CopyTextureRegion(const TextureLevel& source, const RectInt& sour
                                  GetFormatString(to.format).c_str());
 
     const bool isDepth = source.texture->IsDepthOnly();
-    const bool isWhole = from.rect.width == from.width && from.rect.height == from.height && to.rect.x == 0 &&
-                         to.rect.y == 0;
+    const bool isWhole =
+        from.rect.width == from.width && from.rect.height == from.height && to.rect.x == 0 && to.rect.y == 0;
     if (isDepth && !isWhole)
         return RefuseTextureCopy(source.texture, "Graphics.CopyTexture called with depth resource with region not "
                                                  "fitting whole subresource");

@@ -24,8 +24,8 @@ struct GrabPassTest : testing::Test, RenderingSystem
         camera["m_BackGroundColor"] = Color("m_BackGroundColor", {1, 0, 0, 1});
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {0, 0, -10}}), std::move(camera));
         const std::string name = texture.empty() ? "_GrabTexture" : texture;
-        const ObjectRef shader = scene.Add(GameData::Shader(ReadShaderSource("#pragma shader Glass\n#pragma grab " +
-                                                                             texture + R"(
+        const ObjectRef shader =
+            scene.Add(GameData::Shader(ReadShaderSource("#pragma shader Glass\n#pragma grab " + texture + R"(
 #pragma tag QUEUE Transparent
 #pragma pass
 #pragma vertex
@@ -39,7 +39,8 @@ in vec4 place;
 out vec4 color;
 void main() { color = vec4(texture()" + name + R"(, place.xy / place.w * 0.5 + 0.5).brg, 1); }
 )")));
-        const ObjectRef material = scene.Add(GameData::Material({.name = "Glass", .shader = shader, .renderQueue = 3000}));
+        const ObjectRef material =
+            scene.Add(GameData::Material({.name = "Glass", .shader = shader, .renderQueue = 3000}));
         const ObjectRef mesh = scene.Add(GameData::Mesh(CubeMesh()));
         for (const float depth : {0.0F, 1.0F, 2.0F})
         {

@@ -306,8 +306,8 @@ StoredObject Shader(const ShaderDescription& shader)
                        Program("progVertex", variants), Program("progFragment", {}), Program("progGeometry", {}),
                        Program("progHull", {}), Program("progDomain", {}), Program("progRayTracing", {}),
                        Bool("m_HasInstancingVariant", false), Bool("m_HasProceduralInstancingVariant", false).Align(),
-                       String("m_UseName", ""), String("m_Name", ""), String("m_TextureName", pass.grabTexture.value_or("")),
-                       TagMap("m_Tags", {})})
+                       String("m_UseName", ""), String("m_Name", ""),
+                       String("m_TextureName", pass.grabTexture.value_or("")), TagMap("m_Tags", {})})
             .Version(2);
     };
     const auto describeSubShader = [&](const std::vector<ShaderPass>& passes)

@@ -1,5 +1,5 @@
+#include "Host/ScriptingRuntime/RenderTextures.h"
 #include "Host/ScriptingRuntime/Script.h"
-#include "Host/ScriptingRuntime/Textures.h"
 
 using namespace QuarnEngine;
 
@@ -7,9 +7,6 @@ namespace
 {
 constexpr char kCoreModule[] = "QuarnEngine.CoreModule.dll";
 
-struct RenderTexture : Texture
-{
-};
 struct ImageEffectAfterScale : System::Attribute
 {
 };
@@ -26,7 +23,6 @@ struct Painter : MonoBehaviour
     int32_t renderedImages = 0;
 };
 
-const Class<RenderTexture, Texture> s_RenderTexture("QuarnEngine.RenderTexture", kCoreModule);
 const Class<ImageEffectAfterScale, System::Attribute> s_ImageEffectAfterScale("QuarnEngine.ImageEffectAfterScale",
                                                                               kCoreModule);
 const auto s_Painter = Class<Painter, MonoBehaviour>("Game.Painter")

@@ -157,8 +157,7 @@ TEST_F(BlitsTest, EffectsTakeTheImageFromEachOther)
 {
     s_Turn = &MakeMaterial("texture(_MainTex, uv).brga");
     s_Halve = &MakeMaterial("texture(_MainTex, uv) * vec4(0.5, 0.5, 0.5, 1)");
-    Camera& camera =
-        *CreateActiveGameObjectWithComponents("Camera", {"Transform", "Camera"})->GetComponent<Camera>();
+    Camera& camera = *CreateActiveGameObjectWithComponents("Camera", {"Transform", "Camera"})->GetComponent<Camera>();
     s_Camera = &camera;
     camera.SetClearFlags(kCameraClearSolidColor);
     camera.SetBackgroundColor({1, 0, 0, 1});

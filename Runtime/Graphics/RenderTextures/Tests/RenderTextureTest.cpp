@@ -118,7 +118,8 @@ TEST_F(RenderTextureTest, IsRefusedWhenTheDeviceCannotMakeIt)
         void (*change)(RenderTextureDesc&);
     } cases[] = {{"requested size is too large", [](RenderTextureDesc& desc) { desc.width = 5000; }},
                  {"must be larger than 0", [](RenderTextureDesc& desc) { desc.height = 0; }},
-                 {"cannot both be none", [](RenderTextureDesc& desc) { desc.colorFormat = desc.depthStencilFormat = kFormatNone; }}};
+                 {"cannot both be none",
+                  [](RenderTextureDesc& desc) { desc.colorFormat = desc.depthStencilFormat = kFormatNone; }}};
     for (const auto& mistake : cases)
     {
         RenderTexture& texture = *MakeObject<RenderTexture>();

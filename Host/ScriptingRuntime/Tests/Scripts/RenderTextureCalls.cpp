@@ -1,0 +1,54 @@
+#include "Host/ScriptingRuntime/RenderTextures.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+using namespace QuarnEngine;
+
+namespace
+{
+void CheckRenderTextures()
+{
+    auto* texture = New<RenderTexture>(RenderTextureDescriptor{.width = 64, .height = 32});
+    Expect(texture->GetWidth() == 64 && texture->GetDescriptor().height == 32 && !texture->IsCreated());
+    texture->SetWidth(48);
+    Expect(texture->GetWidth() == 48);
+    RenderTexture::SetActive(texture);
+    Expect(RenderTexture::GetActive() == texture && texture->IsCreated());
+
+    // Its surfaces, by themselves
+    const RenderBuffer screen = (RenderTexture::SetActive(nullptr), Graphics::GetActiveColorBuffer());
+    const RenderBuffer color = texture->GetColorBuffer(), depth = texture->GetDepthBuffer();
+    Graphics::SetRenderTarget(color, depth);
+    Expect(RenderTexture::GetActive() == texture);
+    Expect(Graphics::GetActiveColorBuffer().GetNativeRenderBufferPtr() == color.GetNativeRenderBufferPtr());
+    ExpectThrows<System::ArgumentException>([&] { Graphics::SetRenderTarget(screen, depth); });
+    texture->Release();
+    Expect(!RenderTexture::GetActive() && !color.GetNativeRenderBufferPtr());
+    ExpectThrows<System::ArgumentException>([&] { Graphics::SetRenderTarget(color, depth); });
+
+    RenderTexture* borrowed = RenderTexture::GetTemporary({.width = 8, .height = 8});
+    RenderTexture::ReleaseTemporary(borrowed);
+    Expect(RenderTexture::GetTemporary({.width = 8, .height = 8}) == borrowed);
+    Expect(!Graphics::CopyTexture(texture, borrowed) && !Graphics::CopyTexture(nullptr, borrowed));
+    ExpectThrows<System::ArgumentNullException>([&] { Graphics::Blit(texture, borrowed, nullptr); });
+
+    // First what the texture itself lacks.
+    static InternalCall<void(RenderTexture*, RenderTexture*, int32_t)> s_ConvertToEquirect(
+        "QuarnEngine.RenderTexture::ConvertToEquirect");
+    ExpectThrows<System::ArgumentException>([&] { s_ConvertToEquirect(texture, nullptr, 2); });
+}
+
+/// The device has none.
+void CheckFences()
+{
+    static InternalCall<void*(int32_t, int32_t)> s_Create("QuarnEngine.Graphics::CreateGPUFenceImpl");
+    static InternalCall<bool(void*)> s_HasPassed("QuarnEngine.Rendering.GraphicsFence::HasFencePassed_Internal");
+    static InternalCall<int32_t(void*)> s_GetVersion("QuarnEngine.Rendering.GraphicsFence::GetVersionNumber");
+    Expect(!s_Create(0, 2) && s_HasPassed(nullptr));
+    ExpectThrows<System::NullReferenceException>([] { s_GetVersion(nullptr); });
+}
+
+const auto s_RenderTextureCalls = Class<void>("Game.RenderTextureCalls")
+                                      .StaticMethod("CheckRenderTextures", &CheckRenderTextures)
+                                      .StaticMethod("CheckFences", &CheckFences);
+} // namespace
