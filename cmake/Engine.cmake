@@ -65,6 +65,13 @@ add_library(PhysXHeaders INTERFACE)
 target_include_directories(PhysXHeaders SYSTEM INTERFACE ${kits}/PhysX/include)
 add_library(PhysX STATIC IMPORTED GLOBAL)
 set_target_properties(PhysX PROPERTIES IMPORTED_LOCATION ${physx} INTERFACE_LINK_LIBRARIES PhysXHeaders)
+set(tess2 ${kits}/libtess2)
+if(NOT EXISTS ${tess2}/lib/libtess2.a)
+  message(FATAL_ERROR "libtess2 is missing: tools/setup builds it")
+endif()
+add_library(tess2 STATIC IMPORTED GLOBAL)
+set_target_properties(tess2 PROPERTIES IMPORTED_LOCATION ${tess2}/lib/libtess2.a
+  INTERFACE_INCLUDE_DIRECTORIES ${tess2}/include)
 
 function(engine_name_of_folder out)
   file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})

@@ -7,6 +7,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Sprites/Outline/GenerateSpriteOutline.h"
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 
 #include <algorithm>
@@ -262,8 +263,17 @@ bool Sprite::OverrideGeometry(const Vector2f* vertices, size_t vertexCount, cons
 void Sprite::GeneratePhysicsShape(uint8_t alphaTolerance, bool holeDetection, PathList2D& shapes, int32_t extrude,
                                   float detail) const
 {
-    // Provisional: nobody traces what the pixels show yet.
-    shapes.clear();
+    if (m_IsPolygon)
+    {
+        shapes.resize(1);
+        shapes[0] = GetMeshBoundaryOutline(m_RD.GetMeshData());
+        return;
+    }
+    shapes = GenerateSpriteOutline({m_RD.texture, m_Rect, m_Offset},
+                                   {alphaTolerance, holeDetection, extrude < 0 ? m_Extrude : uint32_t(extrude), detail});
+    for (Path2D& shape : shapes)
+        for (Vector2f& point : shape)
+            point = point * (1 / m_PixelsToUnits);
 }
 
 uint32_t Sprite::GetPhysicsShapePointCount(int32_t index) const

@@ -7,6 +7,7 @@
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Sprites/Outline/GenerateSpriteOutline.h"
 #include "Runtime/Sprites/Sprite.h"
 
 #include <algorithm>
@@ -196,9 +197,19 @@ void SpriteRenderData::GenerateFullRectMesh(const Rectf& rect, const Vector2f& o
 Rectf SpriteRenderData::GenerateTightMesh(const Rectf& rect, const Vector2f& offset, float pixelsToUnits,
                                           const TightMeshOptions& options)
 {
-    // Provisional: nobody traces what the pixels show yet.
-    GenerateFullRectMesh(rect, offset, pixelsToUnits);
-    return Rectf(0, 0, rect.width, rect.height);
+    const SpriteOutlineMesh outline =
+        GenerateSpriteMesh({texture, rect, offset, options.outline},
+                           {.extrude = options.extrude, .detail = options.detail}, !options.isPolygon);
+    if (outline.indices.empty())
+    {
+        GenerateFullRectMesh(rect, offset, pixelsToUnits);
+        return outline.bounds;
+    }
+    SetVertices(outline.vertices.data(), uint32_t(outline.vertices.size()), Vector2f::kZero, pixelsToUnits);
+    SetIndices(outline.indices.data(), uint32_t(outline.indices.size()));
+    SetSingleSubMesh();
+    uvTransform = Vector4f(pixelsToUnits, outline.origin.x, pixelsToUnits, outline.origin.y);
+    return outline.bounds;
 }
 
 void SpriteRenderData::SetVertices(const Vector2f* vertices, uint32_t count, const Vector2f& pivot, float pixelsToUnits)

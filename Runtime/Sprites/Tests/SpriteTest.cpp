@@ -215,4 +215,58 @@ TEST_F(SpriteTest, TellsListenersWhateverTheyDo)
     sprite->NotifyListeners();
     EXPECT_EQ(std::exchange(Listener::heard, ""), "a gone gone ");
 }
+
+TEST_F(SpriteTest, FollowsWhatThePixelsShow)
+{
+    // A diamond, whose corners are 20 pixels from the middle of the sprite.
+    Texture2D& texture = AddTexture(64, 100);
+    dynamic_array<ColorRGBA32> pixels(64 * 100, ColorRGBA32(255, 255, 255, 0));
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 64; ++x)
+            pixels[size_t(y + 30) * 64 + x].a = std::abs(x - 32) + std::abs(y - 32) < 20 ? 255 : 0;
+    texture.SetAllPixels32(0, pixels.data(), pixels.size());
+    const SpriteDescription description = {.texture = &texture,
+                                           .rect = Rectf(0, 30, 64, 64),
+                                           .pixelsToUnits = 10,
+                                           .hasTightMesh = true,
+                                           .generatesPhysicsShape = true};
+    Sprite& sprite = *CreateEngineObject<Sprite>();
+    sprite.Initialize(description);
+    for (const std::vector<Vector2f>& points :
+         {GetPositions(sprite), std::vector(sprite.GetPhysicsShapes()[0].begin(), sprite.GetPhysicsShapes()[0].end())})
+    {
+        EXPECT_GE(points.size(), 4);
+        for (const Vector2f& point : points)
+        {
+            const float distance = std::abs(point.x) + std::abs(point.y);
+            EXPECT_GE(distance, 2);
+            EXPECT_LE(distance, 2.5F);
+        }
+    }
+    EXPECT_GT(sprite.GetRenderData().textureRect.x, 8);
+    const std::vector<Vector2f> uvs = GetUVs(sprite), positions = GetPositions(sprite);
+    for (size_t i = 0; i < uvs.size(); ++i)
+    {
+        EXPECT_NEAR(uvs[i].x, (positions[i].x * 10 + 32) / 64, 1e-4F);
+        EXPECT_NEAR(uvs[i].y, (positions[i].y * 10 + 62) / 100, 1e-4F);
+    }
+
+    // What is not there has no outline.
+    SpriteDescription outside = description;
+    outside.rect = Rectf(40, 0, -10, 50);
+    Sprite& strange = *CreateEngineObject<Sprite>();
+    strange.Initialize(outside);
+    EXPECT_TRUE(strange.GetPhysicsShapes().empty());
+    EXPECT_EQ(log.GetText(), "");
+
+    // A polygon's shape is the edge of its mesh.
+    const PathList2D triangle = {{{-10, -10}, {10, -10}, {0, 10}}};
+    SpriteDescription polygon = description;
+    polygon.isPolygon = true;
+    polygon.outline = &triangle;
+    sprite.Initialize(polygon);
+    ASSERT_EQ(sprite.GetPhysicsShapes().size(), 1);
+    EXPECT_THAT(sprite.GetPhysicsShapes()[0],
+                testing::UnorderedElementsAre(Vector2f(-1, -1), Vector2f(1, -1), Vector2f(0, 1)));
+}
 } // namespace
