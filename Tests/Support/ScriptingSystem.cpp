@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 #include <string>
 
-ScriptingSystem::ScriptingSystem()
+TestScripts::TestScripts()
 {
     // The runtime cannot be started twice. Its end runs the finalizers, which let go of native values.
     static const bool s_IsRunning = LoadTrenoxAPI(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib") &&
@@ -28,14 +28,14 @@ ScriptingSystem::ScriptingSystem()
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 
-ScriptingClassPtr ScriptingSystem::FindGameClass(const char* name)
+ScriptingClassPtr TestScripts::FindGameClass(const char* name)
 {
     const std::string path = name;
     const size_t point = path.rfind('.');
     return FindScriptingClassOrError("Game.dll", path.substr(0, point).c_str(), path.substr(point + 1).c_str());
 }
 
-ScriptingObjectPtr ScriptingSystem::RunScript(const char* className, const char* method)
+ScriptingObjectPtr TestScripts::RunScript(const char* className, const char* method)
 {
     ScriptingInvocation invocation(FindGameClass(className), method);
     invocation.logExceptions = false;

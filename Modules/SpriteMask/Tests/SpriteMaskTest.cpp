@@ -69,10 +69,11 @@ TEST_F(SpriteMaskTest, HidesAndShows)
     AddWall({1.2F, -0.7F}, kSpriteVisibleOutsideMask, kBlue, -1);
     GetSortingGroupManager().Update();
 
-    Render(false);
-    EXPECT_TRUE(offscreen.Shows("KeyholesInWalls"));
-    Render(true);
-    EXPECT_TRUE(offscreen.Shows("KeyholesInWalls"));
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("KeyholesInWalls"));
+    SeparateSprites();
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("KeyholesInWalls"));
     EXPECT_EQ(log.GetText(), "");
 }
 

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Sprites/SpriteRendererGroup.h"
 
 namespace
 {
@@ -60,15 +61,24 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     showSized({-1.9F, -1.2F}, kSpriteDrawSliced, {0.1F, 0.8F}); // narrower than its borders
     showSized({-0.1F, -1.2F}, kSpriteDrawSliced, {-1, 0.5F});   // on the other side
 
-    Render(false);
-    EXPECT_TRUE(offscreen.Shows("SpritesInAllSizes"));
-    Render(true);
-    EXPECT_TRUE(offscreen.Shows("SpritesInAllSizes"));
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("SpritesInAllSizes"));
+    SeparateSprites();
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("SpritesInAllSizes"));
     EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_F(SpritePicturesTest, ManyTakeOneDraw)
 {
+    const auto countDraws = [&]
+    {
+        const int64_t drawsBefore = g_GfxDeviceStats.m_Counters.drawCalls;
+        RenderFrame();
+        return g_GfxDeviceStats.m_Counters.drawCalls - drawsBefore;
+    };
+    const int64_t emptyCount = countDraws();
+
     Sprite& moth = AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8), .pixelsToUnits = 60});
     dynamic_array<SpriteIntermediateRendererInfo> infos;
     dynamic_array<SpriteRenderer*> renderers;
@@ -79,27 +89,21 @@ TEST_F(SpritePicturesTest, ManyTakeOneDraw)
         renderers.back()->SetColor({column, row, 1 - column, 1});
         infos.push_back({.sprite = moth.GetInstanceID(),
                          .texture = letter.GetInstanceID(),
-                         .material = graphics.m_SpritesDefaultMaterial.GetInstanceID(),
+                         .material = GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(),
                          .color = renderers.back()->GetColor(),
                          .worldMatrix = renderers.back()->GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
                          .localBounds = moth.GetBounds()});
     }
-    const auto countDraws = [&]
-    {
-        const int64_t drawsBefore = g_GfxDeviceStats.m_Counters.drawCalls;
-        Render();
-        return g_GfxDeviceStats.m_Counters.drawCalls - drawsBefore;
-    };
-    EXPECT_EQ(countDraws(), 1);
-    EXPECT_TRUE(offscreen.Shows("Moths"));
+    EXPECT_EQ(countDraws(), emptyCount + 1);
+    EXPECT_TRUE(window.Shows("Moths"));
 
     for (SpriteRenderer* renderer : renderers)
         renderer->SetEnabled(false);
     SpriteRendererGroup::AddRenderers(infos.data(), infos.size());
-    EXPECT_EQ(countDraws(), 1);
-    EXPECT_TRUE(offscreen.Shows("Moths"));
+    EXPECT_EQ(countDraws(), emptyCount + 1);
+    EXPECT_TRUE(window.Shows("Moths"));
     DestroyObjectHighLevel(&moth); // nobody tells the group
-    EXPECT_EQ(countDraws(), 0);
+    EXPECT_EQ(countDraws(), emptyCount);
     SpriteRendererGroup::Clear();
 }
 } // namespace
