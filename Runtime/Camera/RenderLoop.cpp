@@ -132,12 +132,12 @@ static void LoadCameraMatricesToDevice(Camera& camera, bool isJittered)
     }
 }
 
-static void RenderOpaqueGeometry(RenderLoopContext& context, bool isDeferred)
+static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& cull, bool isDeferred)
 {
     const DeviceSample sample(*GetGfxDevice(), s_OpaqueGeometry);
     if (!isDeferred)
     {
-        RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .clearsTarget = true});
+        RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .cull = &cull, .clearsTarget = true});
         return;
     }
     dynamic_array<RenderObjectData> rest = RenderDeferred(context);
@@ -147,8 +147,9 @@ static void RenderOpaqueGeometry(RenderLoopContext& context, bool isDeferred)
     RenderSettings& settings = GetRenderSettings();
     const bool hasFog = settings.GetUseFog();
     settings.SetUseFog(false);
-    RunForwardRenderLoop(context, rest,
-                         {.isOpaque = true, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
+    RunForwardRenderLoop(
+        context, rest,
+        {.isOpaque = true, .cull = &cull, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
     settings.SetUseFog(hasFog);
     // Provisional: what the forward loop draws is missing in the camera's depth textures.
 }
@@ -166,7 +167,7 @@ void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
     context->SetupCameraData(cull.replacementShader != nullptr);
     context->CollectObjects({cull.replacementShader, cull.replacementTag});
 
-    RenderOpaqueGeometry(*context, renderingPath == kRenderPathDeferred);
+    RenderOpaqueGeometry(*context, cull, renderingPath == kRenderPathDeferred);
     camera.RenderSkybox();
     {
         const DeviceSample sample(device, s_MotionVectors);

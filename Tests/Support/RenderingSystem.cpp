@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Shader.h"
@@ -39,6 +40,7 @@ RenderingSystem::RenderingSystem(int width, int height) : screen(width, height),
     AddManager<PlayerSettings>(kPlayerSettings, GameData::DefaultPlayerSettings());
     AddManager<GraphicsSettings>(kGraphicsSettings, GameData::DefaultGraphicsSettings());
     AddManager<QualitySettings>(kQualitySettings, GameData::DefaultQualitySettings());
+    SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
     AddManager<RenderSettings>(kRenderSettings, GameData::RenderSettings());
     SetScreenManager(&screen);
     InitializeBuiltinTextures();

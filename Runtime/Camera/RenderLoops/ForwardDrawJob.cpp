@@ -24,6 +24,7 @@ struct PassState
     uint32_t propertiesLayout = 0;
     uint32_t subShader = 0;
     bool isMirrored = false;
+    bool receivesShadows = false;
     bool isCrossFading = false;
 };
 
@@ -85,7 +86,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         materialPass.isOneOfSeveral = pass.isOneOfSeveral;
         materialPass.grabRecords = &loop.m_GrabTextures;
 
-        const PassState state = GetState(pass, object, node);
+        PassState state = GetState(pass, object, node);
+        state.receivesShadows = loop.m_ReceivesShadows[pass.object];
         if (mode == kLightModeForwardAdd)
         {
             // Each light adds to what is there.
@@ -98,6 +100,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
                 batches.Flush();
                 scissor.Set(*each.light);
                 SetupForwardLight(*each.light->lightData, each.occlusion * fade, lights);
+                loop.m_Shadows.Apply(state.receivesShadows ? each.light : nullptr, lights);
                 if (batches.ApplyPass(materialPass, job.properties))
                     batches.Add(item);
             }
@@ -120,6 +123,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
                 SetupVertexLights(lighting, loop.m_Lights, lights);
             else
                 SetupNoLight(lights);
+            loop.m_Shadows.Apply(mode == kLightModeForwardBase && state.receivesShadows ? lighting.mainLight : nullptr,
+                                 lights);
             if (mode == kLightModeVertexLM)
                 constants.SetLightmapMatrix(node);
             batches.ApplyPass(materialPass, job.properties);

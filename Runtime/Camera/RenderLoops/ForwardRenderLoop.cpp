@@ -45,7 +45,11 @@ void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObject
 
 ForwardRenderLoop::ForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
                                      const ForwardRenderOptions& options)
-    : SharedObject(kMemTempJobAlloc), m_Context(&context), m_Options(options), m_Objects(objects, kMemTempJobAlloc)
+    : SharedObject(kMemTempJobAlloc)
+    , m_Context(&context)
+    , m_Options(options)
+    , m_Objects(objects, kMemTempJobAlloc)
+    , m_Shadows(context)
 {
 }
 
@@ -58,6 +62,7 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     const QualitySetting& quality = GetQualitySettings().GetCurrent();
 
     m_Lighting.resize(m_Objects.size());
+    m_ReceivesShadows.resize(m_Objects.size(), false);
     for (uint32_t i = 0; i < m_Objects.size(); ++i)
     {
         RenderObjectData& object = m_Objects[i];
@@ -78,8 +83,13 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
         m_Lighting[i] = BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex),
                                              scene.activeLights, scene.lightProbes, m_Lights);
+        if (m_Options.cull && !isVertexLit)
+            m_ReceivesShadows[i] =
+                m_Shadows.AddReceivers(m_Lighting[i], m_Lights, node, subShader.HasForwardAddShadows());
         AddPasses(i, subShader, isVertexLit, isLightmapped);
     }
+    if (m_Options.cull)
+        m_Shadows.Prepare(*m_Options.cull);
     if (!m_Passes.empty())
         ScheduleJob(
             m_SortFence, [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); }, this);
@@ -190,11 +200,12 @@ void ForwardRenderLoop::Render()
     const ProfilerMarker::AutoSample sample(marker);
     GfxDevice& device = *GetGfxDevice();
     device.BeginProfileEvent(&marker, 0);
+    m_Shadows.Render(m_Options.setupFlags);
     device.SetViewMatrix(m_Context->m_WorldToCamera);
     if (m_Options.clearsTarget)
         m_Context->m_Camera.Clear();
     GetRenderSettings().SetupAmbient();
-    // Provisional: nothing throws shadows, and no command buffers run before and after.
+    // Provisional: no command buffers run before and after.
     ScheduleDrawJobs();
     device.SetViewMatrix(m_Context->m_WorldToCamera);
     device.EndProfileEvent(&marker);

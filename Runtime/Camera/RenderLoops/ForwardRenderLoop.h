@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Camera/RenderLoops/ForwardShadows.h"
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Shaders/GrabPassRecord.h"
 
@@ -11,11 +12,12 @@ class SubShader;
 /// How one run of the forward loop goes.
 struct ForwardRenderOptions
 {
-    bool isOpaque;                  ///< near objects go first, and receive shadows
-    bool batchesDynamically = true; ///< where the project allows it
-    bool clearsTarget = false;      ///< after the shadow maps are drawn
-    uint32_t setupFlags = 0;        ///< CameraRenderFlags with which the camera is set up again after shadow maps
-    bool isVertexLit = false;       ///< the camera's rendering path: no light has a pass of its own
+    bool isOpaque;                     ///< near objects go first
+    const CullResults* cull = nullptr; ///< with what throws shadows on the objects, if they receive any
+    bool batchesDynamically = true;    ///< where the project allows it
+    bool clearsTarget = false;         ///< after the shadow maps are drawn
+    uint32_t setupFlags = 0;           ///< CameraRenderFlags with which the camera is set up again after shadow maps
+    bool isVertexLit = false;          ///< the camera's rendering path: no light has a pass of its own
 };
 
 /// Draws objects by their lights: each with its main lights at once, then again for every further light.
@@ -62,6 +64,8 @@ private:
     dynamic_array<RenderObjectData> m_Objects;
     dynamic_array<ForwardObjectLighting> m_Lighting{kMemTempJobAlloc}; ///< of each object
     dynamic_array<ForwardLight> m_Lights{kMemTempJobAlloc};
+    ForwardShadows m_Shadows;
+    dynamic_array<bool> m_ReceivesShadows{kMemTempJobAlloc}; ///< each object
     dynamic_array<ForwardPass> m_Passes{kMemTempJobAlloc};
     JobFence m_SortFence;
     GrabPassRecordMap m_GrabTextures{kMemTempJobAlloc};

@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Transform/Transform.h"
@@ -31,6 +32,7 @@ struct CameraSystem : ScriptingSystem
         SetManagerPtrInContext(kGraphicsSettings, &graphics);
         SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>());
         GetQualitySettings().Reset();
+        SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
         SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
         RenderBufferManager::Initialize();
         SetManagerPtrInContext(kRenderSettings, MakeObject<RenderSettings>());

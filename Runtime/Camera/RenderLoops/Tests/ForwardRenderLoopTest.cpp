@@ -8,11 +8,12 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/Shader.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
@@ -74,9 +75,6 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
     /// A camera looks down on what the test adds.
     ForwardRenderLoopTest() : RenderingSystem(160, 120)
     {
-        ReadStored(m_Shader, MakeLitShader());
-        m_Shader.AwakeFromLoadThreaded();
-        m_Shader.AwakeFromLoad(kAwakeFromFile);
         ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
         m_Cube.AwakeFromLoad(kAwakeFromFile);
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
@@ -86,34 +84,45 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         m_Camera.SetBackgroundColor(ColorRGBAf::kBlack);
     }
 
+    static Shader* MakeShader(const GameData::StoredObject& stored)
+    {
+        Shader& shader = *MakeObject<Shader>();
+        ReadStored(shader, stored);
+        shader.AwakeFromLoadThreaded();
+        shader.AwakeFromLoad(kAwakeFromFile);
+        return &shader;
+    }
     template <class Component>
-    static Component& Add(const Vector3f& position, const Vector3f& angles, const char* other = "Transform")
+    static Component& Add(const Vector3f& position, const Vector3f& angles)
     {
         GameObject& object =
-            *CreateActiveGameObjectWithComponents("object", {"Transform", other, Component::GetClassType().className});
+            *CreateActiveGameObjectWithComponents("object", {"Transform", Component::GetClassType().className});
         object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
         return *object.GetComponent<Component>();
     }
-    Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1)
+    Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1, float size = 1)
     {
-        MeshRenderer& renderer = Add<MeshRenderer>(position, {0, 0.5F, 0}, "MeshFilter");
+        MeshRenderer& renderer = Add<MeshRenderer>(position, {0, 0.5F, 0});
+        renderer.GetGameObject().GetTransform()->SetLocalScale({size, size, size});
+        AddComponentByName(renderer.GetGameObject(), "MeshFilter");
         renderer.GetGameObject().GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
-        Material& material = *Material::CreateMaterial(m_Shader, 0);
+        Material& material = *Material::CreateMaterial(*m_Shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         material.SetCustomRenderQueue(queue);
         renderer.SetMaterial(material.GetInstanceID(), 0);
         return material;
     }
-    static void AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
+    static Light& AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
     {
         Light& light = Add<Light>(position, {0.9F, 0.5F, 0});
         light.SetType(type);
         light.SetRange(3);
         light.SetColor(color);
+        return light;
     }
 
     Camera& m_Camera = Add<Camera>({0, 1, -4}, {0.2F, 0, 0});
-    Shader& m_Shader = *MakeObject<Shader>();
+    Shader* m_Shader = MakeShader(MakeLitShader());
     Mesh& m_Cube = *MakeObject<Mesh>();
 };
 
@@ -138,5 +147,30 @@ TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
     EXPECT_FALSE(window.Shows("ThreeCubes"));
     ShowTexture(texture);
     EXPECT_TRUE(window.Shows("ThreeCubes"));
+}
+
+TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetRenderSettings().SetAmbientSkyColor({0.3F, 0.3F, 0.4F, 1});
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    AddCube({-1, 0, 0}, {1, 0.5F, 0.4F, 1});
+    AddCube({0.6F, 0.5F, 0.5F}, {0.5F, 0.8F, 0.5F, 1}); // floats
+    const auto show = [&](LightType type, const Vector3f& position, const char* picture)
+    {
+        Light& light = AddLight(type, position, {1, 1, 1, 1});
+        light.SetRange(8);
+        light.SetSpotAngle(90);
+        light.SetShadows(kShadowHard);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows(picture));
+        light.SetEnabled(false);
+    };
+    show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
+    show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
+    show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
 }
 } // namespace

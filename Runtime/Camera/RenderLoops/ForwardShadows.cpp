@@ -1,0 +1,130 @@
+#include "Runtime/Camera/RenderLoops/ForwardShadows.h"
+
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Shadows/ShadowKeywords.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+
+#include <algorithm>
+
+static FastPropertyName s_ShadowMapTexture("_ShadowMapTexture");
+
+ForwardShadows::ForwardShadows(const RenderLoopContext& context)
+    : m_Context(context)
+    , m_IsEnabled(AreShadowsEnabled())
+    , m_AllowsLocalLights(GetBuildSettings().hasLocalLightShadows)
+    , m_AllowsSoft(AreSoftShadowsEnabled())
+{
+}
+
+// Receivers
+
+bool ForwardShadows::AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
+                                  const RenderNode& node, bool hasShadowedPasses)
+{
+    if (!m_IsEnabled || !node.flags.receivesShadows ||
+        !IsBoxInShadowRange(m_Context.m_ShadowCullData, node.worldBounds))
+        return false;
+    const MinMaxAABB bounds(node.worldBounds);
+    if (lighting.mainLight && lighting.mainLight->castsShadows)
+        AddReceiver(*lighting.mainLight, bounds);
+    if (hasShadowedPasses && m_AllowsLocalLights)
+        for (uint32_t i = 0; i < lighting.pixelLightCount; ++i)
+        {
+            const ActiveLight& light = *lights[lighting.firstLight + i].light;
+            if (light.castsShadows && light.type != kLightRectangle && light.type != kLightDisc)
+                AddReceiver(light, bounds);
+        }
+    return true;
+}
+
+void ForwardShadows::AddReceiver(const ActiveLight& light, const MinMaxAABB& bounds)
+{
+    auto place = std::ranges::find(m_Lights, &light, &ShadowedLight::light);
+    if (place == m_Lights.end())
+    {
+        if (light.type != kLightDirectional)
+        {
+            const float depth = -m_Context.m_WorldToCamera.MultiplyPoint3(light.position).z - light.range;
+            if (depth > m_Context.m_ShadowCullData.shadowDistance)
+                return;
+        }
+        m_Lights.emplace_back().light = &light;
+        place = m_Lights.end() - 1;
+    }
+    place->receivers.Encapsulate(bounds);
+}
+
+// Maps
+
+void ForwardShadows::Prepare(const CullResults& cull)
+{
+    constexpr float kMargin = 0.01F;
+    const Vector3f margin(kMargin, kMargin, kMargin);
+    for (ShadowedLight& each : m_Lights)
+    {
+        each.map = m_Context.m_ShadowMapCache->Find(each.light->lightData->ownerID);
+        if (!each.map)
+            each.prepared =
+                ShadowMap::Prepare(*each.light, cull, {each.receivers.m_Min - margin, each.receivers.m_Max + margin});
+    }
+}
+
+void ForwardShadows::Render(uint32_t setupFlags)
+{
+    GlobalShaderProperties& properties = GetGlobalShaderProperties();
+    const bool hasMaps = std::ranges::any_of(m_Lights, [](const ShadowedLight& each) { return bool(each.prepared); });
+    if (!hasMaps)
+        return;
+    for (ShadowedLight& each : m_Lights)
+    {
+        if (!each.prepared)
+            continue;
+        SetShadowKeywords(*each.light->lightData, kShadowsFromLight, m_AllowsSoft, properties.keywords);
+        if (RenderTexture* const texture = each.prepared->Render(properties))
+            each.map = &m_Context.m_ShadowMapCache->Insert(each.light->lightData->ownerID,
+                                                           each.prepared->GetSamplingData(texture));
+        each.prepared = {};
+    }
+    DisableShadowKeywords(properties.keywords);
+    m_Context.m_Camera.SetupRender(properties, setupFlags | kRenderFlagSetRenderTarget);
+}
+
+// For shaders
+
+void ForwardShadows::Apply(const ActiveLight* light, const LightShaderContext& context) const
+{
+    const auto place = std::ranges::find(m_Lights, light, &ShadowedLight::light);
+    if (!light || place == m_Lights.end() || !place->map)
+        return DisableShadowKeywords(context.properties.keywords);
+
+    const CachedShadowMap& map = *place->map;
+    const LightState& state = *light->lightData;
+    BuiltinShaderParams& constants = context.constants;
+    constants.SetMatrix(kShaderMatWorldToShadow0, map.worldToShadow[0]);
+    context.properties.sheet.SetTexture(s_ShadowMapTexture, map.shadowTexture);
+    if (light->type == kLightPoint)
+    {
+        constants.SetVector(kShaderVecLightPositionRange, Vector4f(state.GetPosition(), 1 / state.GetRange()));
+        constants.SetVector(kShaderVecLightProjectionParams, GetPointLightProjectionParams(state));
+    }
+    const ShadowCullData& view = m_Context.m_ShadowCullData;
+    const Vector4f fade = CalculateShadowFadeParameters(view.farPlane, state.m_Shadows.m_Strength, view.shadowDistance,
+                                                        GetShadowCullingRadius(view));
+    constants.SetVector(kShaderVecLightShadowData, fade);
+    constants.SetVector(kShaderVecLightmapFade, fade);
+    const Sphere& sphere = view.shadowCullingSphere;
+    constants.SetVector(kShaderVecShadowFadeCenterAndType,
+                        view.usesShadowCullingSphere ? Vector4f(sphere.center, 1) : Vector4f(0, 0, 0, 0));
+    const float x = 0.5F / float(map.shadowTexture->GetDataWidth()),
+                y = 0.5F / float(map.shadowTexture->GetDataHeight());
+    constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, 0));
+    constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, 0));
+    constants.SetVector(kShaderVecShadowOffsets2, Vector4f(-x, y, 0, 0));
+    constants.SetVector(kShaderVecShadowOffsets3, Vector4f(x, y, 0, 0));
+    SetShadowKeywords(state, light->type == kLightDirectional ? kShadowsFromScreen : kShadowsFromLight, m_AllowsSoft,
+                      context.properties.keywords);
+}

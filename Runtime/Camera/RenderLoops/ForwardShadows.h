@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Runtime/Camera/TemporaryTargetMap.h"
+#include "Runtime/Lighting/Culling/ForwardLights.h"
+#include "Runtime/Lighting/Shadows/ShadowMap.h"
+
+class Camera;
+class RenderLoopContext;
+
+/// The shadow maps that one run of the forward loop needs: those of lights whose shadows may fall on what it draws.
+///
+///     shadows.AddReceivers(lighting, lights, bounds, hasShadowedPasses);   // for each object
+///     shadows.Prepare(cull);
+///     ...                                                                  // jobs look for the casters meanwhile
+///     shadows.Render(flags);
+///     shadows.Apply(light, lightContext);                                  // by those who draw, on any thread
+class ForwardShadows
+{
+public:
+    explicit ForwardShadows(const RenderLoopContext& context);
+
+    /// Whether shadows fall on the object at all.
+    bool AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
+                      const RenderNode& node, bool hasShadowedPasses);
+    void Prepare(const CullResults& cull);
+    /// Sets up the camera anew with the CameraRenderFlags if there are any.
+    void Render(uint32_t setupFlags);
+
+    /// Tells shaders where the shadows of the light are. Without any, they look for none.
+    void Apply(const ActiveLight* light, const LightShaderContext& context) const;
+
+private:
+    struct ShadowedLight
+    {
+        const ActiveLight* light;
+        MinMaxAABB receivers;
+        SharedObjectRef<ShadowMap> prepared; ///< null: there is one already, or nothing throws shadows
+        const CachedShadowMap* map = nullptr;
+    };
+
+    void AddReceiver(const ActiveLight& light, const MinMaxAABB& bounds);
+
+    const RenderLoopContext& m_Context;
+    const bool m_IsEnabled;
+    const bool m_AllowsLocalLights;
+    const bool m_AllowsSoft;
+    dynamic_array<ShadowedLight> m_Lights{kMemTempJobAlloc};
+};

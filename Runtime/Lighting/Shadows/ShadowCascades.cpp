@@ -1,0 +1,123 @@
+#include "Runtime/Lighting/Shadows/ShadowCascades.h"
+
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Math/FrustumGeometry.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+
+#include <algorithm>
+#include <cmath>
+
+CascadeLayout::CascadeLayout(const ShadowCullData& view, int cascadeCount, int width, int height)
+    : count(cascadeCount)
+    , columns(cascadeCount > 1 ? 2 : 1)
+    , tileWidth(width / columns)
+    , tileHeight(cascadeCount > 2 ? height / 2 : height)
+{
+    const QualitySetting& quality = GetQualitySettings().GetCurrent();
+    const Vector3f& split = quality.shadowCascade4Split;
+    const float inner[] = {0, cascadeCount == 2 ? quality.shadowCascade2Split : split.x, split.y, split.z};
+    std::copy_n(inner, count, fractions);
+    fractions[count] = 1;
+    for (int i = 0; i <= count; ++i)
+        distances[i] = view.nearPlane + (view.shadowDistance - view.nearPlane) * fractions[i];
+    // No shader looks for a part that isn't there.
+    for (int i = count + 1; i <= kMaximumCascades; ++i)
+    {
+        fractions[i] = fractions[i - 1] * 1.01F;
+        distances[i] = distances[i - 1] * 1.01F;
+    }
+}
+
+/// How much farther than the shadow distance stable cascades must look, to hold all that its sphere does.
+static float GetStableDepthScale(const ShadowCullData& view)
+{
+    Matrix4x4f clipToView;
+    Vector3f corner;
+    if (!Matrix4x4f::Invert(view.projectionMatrix, clipToView) ||
+        !clipToView.PerspectiveMultiplyPoint3({1, 1, 1}, corner))
+        return 1;
+    const float d = Magnitude(corner) / view.farPlane;
+    const float a = view.isOrthographic ? 0.4F : 0.4F * std::clamp(1 - view.fieldOfView / 180, 0.0F, 1.0F);
+    return (a + std::sqrt(a * a + (1 - a) * (1 - a) * d * d - a * a * d * d)) / (d * d);
+}
+
+static MinMaxAABB GetLightSpaceBounds(const Matrix4x4f& worldToLight, const dynamic_array<Vector3f>& points)
+{
+    MinMaxAABB bounds;
+    for (const Vector3f& point : points)
+        bounds.Encapsulate(worldToLight.MultiplyPoint3(point));
+    return bounds;
+}
+
+/// The remainder, exact also far from the middle of the world.
+static float GetTexelOffset(const Vector3f& axis, const Vector3f& point, float texelSize)
+{
+    const double place = double(axis.x) * point.x + double(axis.y) * point.y + double(axis.z) * point.z;
+    return float(std::fmod(place, double(texelSize)));
+}
+
+void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, const MinMaxAABB& receivers,
+                const CascadeLayout& layout, int cascade, bool isStable, float nearPlaneOffset, ShadowSplit& outSplit,
+                ShadowProjection& out)
+{
+    constexpr float kNothing = 1e-5F;
+    constexpr int kBorder = 10; // texels around each of several cascades
+    outSplit = {
+        .isEnabled = false, .zNear = view.nearPlane, .zFar = view.nearPlane, .sphere = {Vector3f::kZero, -1e9F}};
+    out = ShadowProjection();
+    out.viewport = {cascade % layout.columns * layout.tileWidth, cascade / layout.columns * layout.tileHeight,
+                    layout.tileWidth, layout.tileHeight};
+
+    const float depth = view.farPlane - view.nearPlane;
+    const float scale = isStable ? GetStableDepthScale(view) : 1;
+    const float shadowed = (view.shadowDistance - view.nearPlane) * scale / depth; // of the view's depth
+    if (!(shadowed > kNothing))
+        return;
+    const float from = layout.fractions[cascade] * shadowed, to = layout.fractions[cascade + 1] * shadowed;
+    outSplit.zNear = view.nearPlane + depth * from;
+    outSplit.zFar = view.nearPlane + depth * to;
+
+    Matrix4x4f worldToLight;
+    Matrix4x4f::Invert3DAffine(lightToWorld, worldToLight);
+    MinMaxAABB box; // as the light sees it
+    if (isStable)
+    {
+        Matrix4x4f clipToView;
+        Matrix4x4f::Invert(view.projectionMatrix, clipToView);
+        const Sphere sphere =
+            CalculateFrustumSliceSphere(InterpolateFrustumSlice(ExtractFrustumCorners(clipToView), from, to));
+        outSplit.zFar = std::min(view.shadowDistance, std::abs(sphere.center.z) + sphere.radius);
+        outSplit.sphere = {view.cameraToWorld.MultiplyPoint3(sphere.center), sphere.radius};
+        const Vector3f center = worldToLight.MultiplyPoint3(outSplit.sphere.center);
+        const Vector3f radius(sphere.radius, sphere.radius, sphere.radius);
+        box = {center - radius, center + radius};
+    }
+    else
+    {
+        const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(view.clipToWorld), from, to);
+        box =
+            GetLightSpaceBounds(worldToLight, CalculateShadowCasterPoints(corners, lightToWorld.GetAxis(2), receivers));
+        if (box.IsEmpty())
+            return;
+    }
+
+    Vector3f size = box.m_Max - box.m_Min;
+    if (layout.count > 1)
+    {
+        size.x += size.x / float(layout.tileWidth) * kBorder;
+        size.y += size.y / float(layout.tileHeight) * kBorder;
+    }
+    out.texelSize = Vector2f(size.x / float(layout.tileWidth), size.y / float(layout.tileHeight));
+
+    const Vector3f right = lightToWorld.GetAxis(0), up = lightToWorld.GetAxis(1), forward = lightToWorld.GetAxis(2);
+    Vector3f center = lightToWorld.MultiplyPoint3((box.m_Min + box.m_Max) * 0.5F);
+    center -= right * GetTexelOffset(right, center, out.texelSize.x) + up * GetTexelOffset(up, center, out.texelSize.y);
+
+    const float halfDepth = size.z / 2;
+    Matrix4x4f cameraToWorld;
+    cameraToWorld.SetPositionAndBasis(center - forward * (1.2F * halfDepth), right, up, -forward);
+    Matrix4x4f::Invert3DAffine(cameraToWorld, out.view);
+    out.projection.SetOrtho(-size.x / 2, size.x / 2, -size.y / 2, size.y / 2,
+                            0.1F * halfDepth - 10 * std::max(nearPlaneOffset, 0.0F), 2.3F * halfDepth);
+    outSplit.isEnabled = true;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Runtime/Lighting/Culling/ShadowSplits.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/RectInt.h"
+#include "Runtime/Math/Vector2f.h"
+
+struct ShadowCullData;
+
+constexpr int kMaximumCascades = 4;
+
+/// From a light to a part of its shadow map.
+struct ShadowProjection
+{
+    Matrix4x4f view = Matrix4x4f::identity;
+    Matrix4x4f projection = Matrix4x4f::identity;
+    RectInt viewport = {0, 0, 0, 0};
+    Vector2f texelSize = Vector2f(0, 0); ///< in the world
+};
+
+/// How a directional light's shadow map is divided: its near parts have as many texels as its far ones.
+struct CascadeLayout
+{
+    /// For a map of that size.
+    CascadeLayout(const ShadowCullData& view, int cascadeCount, int width, int height);
+
+    int count;
+    int columns;
+    int tileWidth, tileHeight;
+    float fractions[kMaximumCascades + 1]; ///< where each part begins, between the camera and the end of all shadows
+    float distances[kMaximumCascades + 1];
+};
+
+/// Looks at one part of the view from the light. `receivers` are what shadows fall on. Stable cascades hold a sphere,
+/// and move in whole texels: their edges don't crawl when the camera turns. Others fit as closely as they can. The
+/// split is disabled when it has nothing to show.
+void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, const MinMaxAABB& receivers,
+                const CascadeLayout& layout, int cascade, bool isStable, float nearPlaneOffset, ShadowSplit& outSplit,
+                ShadowProjection& out);

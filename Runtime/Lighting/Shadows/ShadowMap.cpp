@@ -1,0 +1,260 @@
+#include "Runtime/Lighting/Shadows/ShadowMap.h"
+
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/CubeFaces.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Jobs/JobBatchDispatcher.h"
+#include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+static ProfilerMarker s_PrepareShadowMap("Shadows.PrepareShadowmap", kProfilerRender);
+static ProfilerMarker s_PrepareJob("Shadows.PrepareJob", kProfilerRender);
+
+// The map
+
+static int32_t GetResolutionShift(const ShadowSettings& settings)
+{
+    const int32_t level =
+        settings.m_Resolution >= 0 ? settings.m_Resolution : GetQualitySettings().GetCurrent().shadowResolution;
+    return 3 - std::clamp(level, 0, 3);
+}
+
+int32_t CalculateShadowMapSize(const ShadowCullData& view, const LightState& light, const Vector2f& screenExtent)
+{
+    constexpr float kEnoughMemory = 480;
+    constexpr int32_t kAreaLightSize = 128;
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    const int32_t shift = GetResolutionShift(light.m_Shadows), custom = light.m_Shadows.m_CustomResolution;
+    const bool hasEnoughMemory = caps.m_VideoMemoryMB >= kEnoughMemory;
+    const auto getSize = [&](float texels, int32_t lowest, int32_t usualLimit, uint32_t deviceLimit)
+    {
+        const int32_t limit = std::min(int32_t(deviceLimit), 16384);
+        const int32_t wanted = custom > 0 ? custom : int32_t(texels);
+        const int32_t size =
+            int32_t(std::bit_ceil(uint32_t(std::clamp(wanted, 1, 1 << 20)))) >> (custom > 0 ? 0 : shift);
+        return size < lowest ? lowest : std::min(size, custom > 0 ? limit : std::min(limit, usualLimit));
+    };
+    const float extent = std::max(view.viewportWidth * screenExtent.x, view.viewportHeight * screenExtent.y);
+    switch (light.m_Type)
+    {
+    case kLightDirectional:
+        return getSize(std::floor(std::max(view.viewportWidth, view.viewportHeight)) * 3.8F, 32,
+                       hasEnoughMemory || shift == 0 ? 4096 : 2048, caps.m_MaxRenderTextureSize);
+    case kLightSpot:
+        return getSize(2 * extent, 16, hasEnoughMemory ? 2048 : 1024, caps.m_MaxRenderTextureSize);
+    case kLightPoint:
+        return getSize(extent, 16, hasEnoughMemory ? 1024 : 512, caps.m_MaxCubeMapSize);
+    default:
+        return kAreaLightSize;
+    }
+}
+
+GraphicsFormat GetShadowMapDepthFormat()
+{
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    const bool prefers32Bits = GetGraphicsSettings().GetCurrentTierSettings().prefer32BitShadowMaps &&
+                               GetGfxDeviceRendererType() != kGfxDeviceOpenGLCore;
+    const GraphicsFormat preferred = prefers32Bits ? kFormatD32_SFloat : kFormatD16_UNorm;
+    const GraphicsFormat usual = caps.GetDefaultGraphicsFormat(kDefaultFormatShadow);
+    return GetDepthBits(preferred) < GetDepthBits(usual) ? usual : preferred;
+}
+
+// Preparation
+
+/// Orthographic cameras see everything in the same size.
+static int32_t GetCascadeCount(const LightState& light, const ShadowCullData& view)
+{
+    return light.m_Type == kLightDirectional && !view.isOrthographic &&
+                   GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps
+               ? std::clamp(GetQualitySettings().GetCurrent().shadowCascades, 1, kMaximumCascades)
+               : 1;
+}
+
+SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const CullResults& cull,
+                                              const MinMaxAABB& receivers)
+{
+    const ProfilerMarker::AutoSample sample(s_PrepareShadowMap);
+    if (receivers.IsEmpty() || light.shadowIndex == ActiveLight::kNoShadow || !cull.shadowCullData)
+        return {};
+    const ShadowedLight& shadowed = cull.shadowedLights[light.shadowIndex];
+    SyncFence(const_cast<JobFence&>(shadowed.casterFence));
+    InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, cull.shadowCullData->cameraToWorld);
+
+    auto* const map = NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers);
+    SharedObjectRef<ShadowMap> result(map);
+    map->Release(); // the reference holds it
+    JobBatchDispatcher dispatcher;
+    RenderQueueExtractionContext* const extraction = BeginRenderQueueExtraction(
+        map->m_Nodes,
+        {shadowed.casterLists, cull.parameters.sceneNodeLists, cull.lodData, shadowed.batchRendererGroups}, 0,
+        dispatcher);
+    if (!extraction || !EndRenderQueueExtraction(extraction, dispatcher))
+        return {};
+    ScheduleJob(
+        map->m_Prepared, [](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map);
+    return result;
+}
+
+ShadowMap::ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers)
+    : SharedObject(kMemTempJobAlloc)
+    , m_Light(light.lightData)
+    , m_View(*cull.shadowCullData)
+    , m_Replacement{cull.replacementShader, cull.replacementTag}
+    , m_Receivers(receivers)
+    , m_IsStable(GetQualitySettings().GetCurrent().shadowProjection == 1)
+    , m_NearPlaneOffset(GetQualitySettings().GetCurrent().shadowNearPlaneOffset)
+    , m_CascadeCount(GetCascadeCount(*m_Light, m_View))
+{
+    Vector2f extent(light.screenRects[0].width, light.screenRects[0].height);
+    if (light.hasSecondRect)
+        extent =
+            Vector2f(std::max(extent.x, light.screenRects[1].width), std::max(extent.y, light.screenRects[1].height));
+    m_Width = m_Height = CalculateShadowMapSize(m_View, *m_Light, extent);
+    if (m_CascadeCount == 2)
+        m_Height /= 2;
+    // What isn't there never lies in shadow.
+    for (Matrix4x4f& matrix : m_WorldToShadow)
+    {
+        matrix = Matrix4x4f(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
+        matrix.Get(2, 3) = GetGraphicsCaps().m_UsesReversedZBuffer ? 1 : 0;
+    }
+}
+
+ShadowMap::~ShadowMap()
+{
+    SyncFence(m_Prepared);
+}
+
+void ShadowMap::CollectCasters()
+{
+    m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), 0xFF);
+    for (uint32_t i = 0; i < m_Nodes.GetNodeCount(); ++i)
+    {
+        const RenderNode& node = m_Nodes.GetNode(i);
+        for (uint32_t index = 0; index < node.materialCount; ++index)
+        {
+            const SharedMaterialData* const material = node.materials[index].data;
+            if (!material || !material->shader)
+                continue;
+            const int32_t subShader = GetReplacementSubShaderIndex(*material->shader, m_Replacement, *material);
+            if (subShader == -1)
+                continue;
+            ShadowCasterPass pass = {.material = material, .node = i};
+            pass.shader = m_Replacement.shader ? const_cast<Shader*>(m_Replacement.shader) : material->shader;
+            pass.pass = pass.shader->GetShadowCasterPass(subShader, pass.passIndex, pass.subShader);
+            const uint32_t subMeshCount = node.staticBatchSubMeshCount;
+            pass.subMesh = node.staticBatchFirstSubMesh + (subMeshCount ? std::min(index, subMeshCount - 1) : index);
+            if (pass.pass)
+                m_Passes.push_back(pass);
+        }
+    }
+}
+
+/// From clip space to a texture's, with the depth as a texture holds it.
+static Matrix4x4f GetClipToTexture(const RectInt& viewport, float width, float height)
+{
+    const float x = float(viewport.width) / (2 * width), y = float(viewport.height) / (2 * height);
+    const float depth = GetGraphicsCaps().m_UsesReversedZBuffer ? -0.5F : 0.5F;
+    Matrix4x4f matrix = Matrix4x4f::identity;
+    matrix.Get(0, 0) = x;
+    matrix.Get(1, 1) = y;
+    matrix.Get(2, 2) = depth;
+    matrix.Get(0, 3) = x + float(viewport.x) / width;
+    matrix.Get(1, 3) = y + float(viewport.y) / height;
+    matrix.Get(2, 3) = 0.5F;
+    return matrix;
+}
+
+void ShadowMap::FindParts()
+{
+    const ProfilerMarker::AutoSample sample(s_PrepareJob);
+    CollectCasters();
+    dynamic_array<AABB> casters(kMemTempAlloc);
+    for (uint32_t i = 0; i < m_Nodes.GetNodeCount(); ++i)
+        casters.push_back(m_Nodes.GetNode(i).worldBounds);
+    if (m_Light->m_Type == kLightDirectional)
+        FitDirectionalLight(casters);
+    else if (m_Light->m_Type == kLightPoint)
+        FitPointLight(casters);
+    else
+        FitSpotLight();
+    if (m_Light->m_Type == kLightPoint)
+        return; // shaders read it by the direction
+    for (int i = 0; i < m_PartCount; ++i)
+        if (m_Splits[i].isEnabled)
+            m_WorldToShadow[i] = GetClipToTexture(m_Parts[i].viewport, float(m_Width), float(m_Height)) *
+                                 m_Parts[i].projection * m_Parts[i].view;
+}
+
+void ShadowMap::FitDirectionalLight(dynamic_array<AABB>& casters)
+{
+    const CascadeLayout layout(m_View, m_CascadeCount, m_Width, m_Height);
+    std::copy(std::begin(layout.distances), std::end(layout.distances), m_SplitDistances);
+    m_PartCount = m_CascadeCount;
+    for (int i = 0; i < m_PartCount; ++i)
+        FitCascade(m_View, m_Light->localToWorld, m_Receivers, layout, i, m_IsStable, m_NearPlaneOffset, m_Splits[i],
+                   m_Parts[i]);
+    ComputeCasterCascadeMasks(m_PartsOfNodes.data(), casters, {m_Splits, size_t(m_PartCount)}, m_Light->localToWorld,
+                              m_IsStable, m_View);
+}
+
+/// Nothing nearer throws a shadow.
+static float GetNearPlane(const LightState& light)
+{
+    return std::max(std::min(0.01F * light.GetRange(), 0.1F), light.m_Shadows.m_NearPlane);
+}
+
+void ShadowMap::FitPointLight(dynamic_array<AABB>& casters)
+{
+    m_PartCount = kCubeFaceCount;
+    Matrix4x4f toLight, views[kCubeFaceCount], projections[kCubeFaceCount];
+    toLight.SetTranslate(-m_Light->GetPosition());
+    for (int i = 0; i < kCubeFaceCount; ++i)
+    {
+        const CubeFaceAxes& face = kCubeFaceAxes[i];
+        views[i].SetBasisTransposed(face.columns, face.rows, face.back);
+        m_Parts[i].view = views[i] = views[i] * toLight;
+        m_Parts[i].projection.SetPerspective(90, 1, GetNearPlane(*m_Light), 1.01F * m_Light->GetRange());
+        projections[i] = m_Parts[i].projection;
+        m_Parts[i].viewport = {0, 0, m_Width, m_Height};
+    }
+    ComputeCasterFaceMasks(m_PartsOfNodes.data(), casters, views, projections, &m_View);
+}
+
+void ShadowMap::FitSpotLight()
+{
+    ShadowProjection& part = m_Parts[0];
+    part.view.SetScale(Vector3f(1, 1, -1));
+    part.view *= m_Light->worldToLocal;
+    part.projection.SetPerspectiveCotan(m_Light->spotCotangent, GetNearPlane(*m_Light), m_Light->GetRange());
+    part.viewport = {0, 0, m_Width, m_Height};
+}
+
+// For shaders
+
+CachedShadowMap ShadowMap::GetSamplingData(RenderTexture* texture) const
+{
+    CachedShadowMap result;
+    result.shadowTexture = texture;
+    result.cascadeCount = m_CascadeCount;
+    std::copy(std::begin(m_WorldToShadow), std::end(m_WorldToShadow), result.worldToShadow);
+    std::copy(std::begin(m_SplitDistances), std::end(m_SplitDistances), result.splitDistances);
+    for (int i = 0; i < kMaximumCascades; ++i)
+    {
+        const Sphere& sphere = m_Splits[i].sphere;
+        result.splitSpheres[i] = i < m_CascadeCount ? Vector4f(sphere.center, sphere.radius * sphere.radius)
+                                                    : Vector4f(0, 0, 0, -std::numeric_limits<float>::infinity());
+    }
+    return result;
+}

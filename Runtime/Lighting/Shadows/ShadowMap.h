@@ -1,0 +1,101 @@
+#pragma once
+
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Camera/TemporaryTargetMap.h"
+#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/Lighting/Culling/ActiveLight.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/Shadows/ShadowCascades.h"
+#include "Runtime/Shaders/ReplacementShader.h"
+
+class Shader;
+class ShaderPass;
+struct BuiltinShaderParams;
+struct CullResults;
+struct GlobalShaderProperties;
+
+/// How many texels a side of a light's shadow map has. The extent is that of the light on the screen, from 0 to 1.
+int32_t CalculateShadowMapSize(const ShadowCullData& view, const LightState& light, const Vector2f& screenExtent);
+/// For all shadow maps.
+GraphicsFormat GetShadowMapDepthFormat();
+
+/// The depth range of a point light's map, its bias, and a factor against rounding, as shaders compare distances.
+Vector4f GetPointLightProjectionParams(const LightState& light);
+
+/// One material of something that throws a shadow.
+struct ShadowCasterPass
+{
+    const SharedMaterialData* material;
+    Shader* shader;
+    ShaderPass* pass;
+    int32_t subShader;
+    int32_t passIndex;
+    uint32_t node;
+    uint32_t subMesh;
+};
+
+/// What a light sees: where it doesn't shine lies in shadow. Made for one camera in one frame, in two steps, with jobs
+/// in between that find out what throws shadows into which part of the map:
+///
+///     const SharedObjectRef<ShadowMap> map = ShadowMap::Prepare(light, cull, receivers);
+///     ...                                                    // null: there are no shadows
+///     if (RenderTexture* texture = map->Render(shaderContext))
+///         ...                                                // lent
+///
+/// Main thread.
+class ShadowMap final : public SharedObject
+{
+public:
+    static constexpr int kMaximumParts = 6;
+
+    /// `receivers` is the box around all that shadows fall on. The cull must stay until Render has returned.
+    static SharedObjectRef<ShadowMap> Prepare(const ActiveLight& light, const CullResults& cull,
+                                              const MinMaxAABB& receivers);
+
+    /// Changes the render target, the matrices and the light's constants. Null when there is no such texture.
+    RenderTexture* Render(GlobalShaderProperties& shaderContext);
+
+    /// What shaders need to read it, after Render.
+    CachedShadowMap GetSamplingData(RenderTexture* texture) const;
+
+    /// Made by Prepare.
+    ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers);
+
+private:
+    friend struct ShadowCasterJob;
+
+    ~ShadowMap() override;
+
+    // On a job
+    void FindParts();
+    void CollectCasters();
+    void FitDirectionalLight(dynamic_array<AABB>& casters);
+    void FitPointLight(dynamic_array<AABB>& casters);
+    void FitSpotLight();
+
+    RenderTexture* LendTexture() const;
+    void SetLightConstants(BuiltinShaderParams& constants) const;
+    void DrawPart(uint32_t part, GlobalShaderProperties& shaderContext);
+
+    const SharedObjectRef<const SharedLightData> m_Light;
+    ShadowCullData m_View;
+    const ReplacementShader m_Replacement;
+    const MinMaxAABB m_Receivers;
+    const bool m_IsStable;
+    const float m_NearPlaneOffset;
+    int32_t m_Width, m_Height;
+    const int32_t m_CascadeCount;
+
+    RenderNodeQueue m_Nodes{kMemTempJobAlloc};
+    JobFence m_Prepared;
+
+    // After the fence
+    dynamic_array<ShadowCasterPass> m_Passes{kMemTempJobAlloc};
+    dynamic_array<uint8_t> m_PartsOfNodes{
+        kMemTempJobAlloc}; ///< a bit for each part into which the node throws a shadow
+    int m_PartCount = 1;
+    ShadowProjection m_Parts[kMaximumParts];
+    ShadowSplit m_Splits[kMaximumCascades];
+    float m_SplitDistances[kMaximumCascades + 1] = {};
+    Matrix4x4f m_WorldToShadow[kMaximumCascades];
+};

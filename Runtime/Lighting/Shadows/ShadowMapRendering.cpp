@@ -1,0 +1,275 @@
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Billboards/BillboardCamera.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Shadows/ShadowKeywords.h"
+#include "Runtime/Lighting/Shadows/ShadowMap.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+
+static ProfilerMarker s_RenderShadowMap("Shadows.RenderShadowMap", kProfilerRender);
+static ProfilerMarker s_RenderJob("Shadows.RenderJob", kProfilerRender);
+
+// Casters
+
+namespace
+{
+/// A caster's place in the order of drawing. Those with equal states follow each other.
+struct CasterOrder
+{
+    bool operator<(const CasterOrder& other) const { return key < other.key; }
+
+    static constexpr int kStateShift = 32;
+    uint64_t key;
+    uint32_t pass;
+};
+
+bool IsCrossFading(const RenderNode& node)
+{
+    return node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
+}
+
+CasterOrder GetOrder(const ShadowCasterPass& pass, uint32_t index, const RenderNode& node,
+                     const Matrix4x4f& worldToClip)
+{
+    const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
+    const uint32_t depth = uint32_t(std::clamp(place.z / place.w, 0.0F, 1.0F) * 65535);
+    const uint32_t material = uint32_t(reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0xFFFFFFF;
+    const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
+    const bool isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
+    const uint32_t state =
+        uint32_t(isTwoSided) << 31 | uint32_t(IsCrossFading(node)) << 30 | uint32_t(isMirrored) << 29 | material;
+    return {uint64_t(state) << CasterOrder::kStateShift | depth << 16 | (node.meshID & 0xFFFF), index};
+}
+} // namespace
+
+/// Draws some of the casters into one part of the map.
+struct ShadowCasterJob final : SharedObject
+{
+    ShadowCasterJob(uint32_t inPart, uint32_t first, uint32_t end, const GlobalShaderProperties& source)
+        : SharedObject(kMemTempJobAlloc), part(inPart), firstPass(first), endPass(end), properties(kMemTempJobAlloc)
+    {
+        properties.CopyFrom(source);
+    }
+
+    static void Run(SharedObject* jobObject, SharedObject* mapObject)
+    {
+        auto& job = static_cast<ShadowCasterJob&>(*jobObject);
+        GfxDevice& device = *GetGfxDevice();
+        const DeviceSample sample(device, s_RenderJob);
+        const SavedDeviceMatrices matrices(device);
+        const bool isWireframe = device.GetWireframe();
+        device.SetWireframe(false);
+        job.Draw(device, static_cast<const ShadowMap&>(*mapObject));
+        device.SetWireframe(isWireframe);
+    }
+
+    void Draw(GfxDevice& device, const ShadowMap& map)
+    {
+        dynamic_array<CasterOrder> order(kMemTempAlloc);
+        for (uint32_t i = firstPass; i < endPass; ++i)
+        {
+            const ShadowCasterPass& pass = map.m_Passes[i];
+            if (map.m_PartsOfNodes[pass.node] >> part & 1)
+                order.push_back(GetOrder(pass, i, map.m_Nodes.GetNode(pass.node), map.m_View.cameraWorldToClip));
+        }
+        if (order.empty())
+            return;
+        std::sort(order.begin(), order.end());
+        device.AddShadowCasterStat(uint32_t(order.size()));
+
+        // Lines and trails are flat: they have no normals along which they could shrink.
+        BuiltinShaderParams& constants = device.GetBuiltinParams();
+        const Vector4f fullBias = constants.vectors[kShaderVecLightShadowBias];
+        const Vector4f flatBias(fullBias.x, fullBias.y, 0, fullBias.w);
+        device.SetGlobalDepthBias(1, 1);
+        {
+            BatchRenderer batches(device, map.m_Nodes, GetBuildSettings().enableDynamicBatching);
+            ObjectConstants objects(batches, properties);
+            uint64_t lastState = ~0ULL;
+            const ShaderPass* lastPass = nullptr;
+            bool wasFlat = false;
+            for (const CasterOrder& entry : order)
+            {
+                const ShadowCasterPass& pass = map.m_Passes[entry.pass];
+                const RenderNode& node = map.m_Nodes.GetNode(pass.node);
+                const RendererType type = node.renderer ? node.renderer->GetRendererType() : kRendererMesh;
+                const bool isFlat = type == kRendererTrail || type == kRendererLine || type == kRendererParticleSystem;
+                const uint64_t state = (entry.key >> CasterOrder::kStateShift) ^ uint64_t(node.propertiesKey) << 32;
+                objects.SetLODFade(node);
+                if (state != lastState || pass.pass != lastPass || isFlat != wasFlat)
+                {
+                    batches.Flush();
+                    objects.SetPassState(node);
+                    constants.SetVector(kShaderVecLightShadowBias, isFlat ? flatBias : fullBias);
+                    device.SetForceCullMode(node.flags.shadowCastingMode == kShadowCastingTwoSided ? kCullOff
+                                                                                                   : kCullUnknown);
+                    MaterialPass materialPass = {};
+                    materialPass.material = pass.material;
+                    materialPass.shader = pass.shader;
+                    materialPass.pass = pass.pass;
+                    materialPass.subShader = pass.subShader;
+                    materialPass.passIndex = pass.passIndex;
+                    batches.ApplyPass(materialPass, properties);
+                    lastState = state;
+                    lastPass = pass.pass;
+                    wasFlat = isFlat;
+                }
+                batches.Add({pass.node, pass.subMesh});
+            }
+        }
+        constants.SetVector(kShaderVecLightShadowBias, fullBias);
+        device.SetForceCullMode(kCullUnknown);
+        device.SetGlobalDepthBias(0, 0);
+        device.SetOddNegativeScale(false);
+    }
+
+    const uint32_t part;
+    const uint32_t firstPass, endPass;
+    GlobalShaderProperties properties;
+};
+
+// The map
+
+RenderTexture* ShadowMap::LendTexture() const
+{
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    const bool isPoint = m_Light->m_Type == kLightPoint;
+    RenderTextureDesc desc;
+    desc.width = m_Width;
+    desc.height = m_Height;
+    desc.colorFormat = kFormatNone;
+    desc.depthStencilFormat = GetShadowMapDepthFormat();
+    desc.dimension = isPoint ? kTexDimCube : kTexDim2D;
+    desc.shadowSamplingMode =
+        caps.m_HasRenderTextureShadowSampling ? kShadowSamplingCompareDepths : kShadowSamplingNone;
+    if (isPoint && !caps.m_HasDepthCubeMaps)
+    {
+        constexpr GraphicsFormat kDistanceFormats[] = {kFormatR32_SFloat, kFormatRG32_SFloat, kFormatR16_SFloat};
+        const auto* const format = std::ranges::find_if(kDistanceFormats, [&caps](GraphicsFormat each)
+                                                        { return caps.IsFormatSupported(each, kUsageRender); });
+        if (format == std::end(kDistanceFormats))
+            return nullptr;
+        desc.colorFormat = *format;
+    }
+    RenderTexture* const texture = RenderBufferManager::Get()->GetTempBufferFromDesc(desc);
+    if (!texture)
+        return nullptr;
+    texture->SetName("Shadowmap");
+    const bool isSmooth = GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps ||
+                          m_Light->m_Shadows.m_Type == kShadowSoft;
+    texture->SetFilterMode(caps.m_HasRenderTextureShadowSampling && isSmooth ? kTexFilterBilinear : kTexFilterPoint);
+    if (texture->Create())
+        return texture;
+    RenderBufferManager::Get()->ReleaseTempBuffer(texture);
+    return nullptr;
+}
+
+Vector4f GetPointLightProjectionParams(const LightState& light)
+{
+    const float range = light.GetRange();
+    const float zNear = std::max(std::min(0.01F * range, 0.1F), light.m_Shadows.m_NearPlane), zFar = 1.01F * range;
+    return Vector4f(zFar / (zNear - zFar), zNear * zFar / (zNear - zFar), light.m_Shadows.m_Bias, 0.97F);
+}
+
+void ShadowMap::SetLightConstants(BuiltinShaderParams& constants) const
+{
+    const LightState& light = *m_Light;
+    const Vector3f position = light.GetPosition();
+    const float bias = light.m_Shadows.m_Bias * (GetGraphicsCaps().m_UVStartsAtBottom ? 2 : 1);
+    if (light.m_Type == kLightDirectional)
+    {
+        constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(-light.localToWorld.GetAxis(2), 0));
+        return;
+    }
+    constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(position, 1));
+    const bool isReversed = light.m_Type != kLightPoint && GetGraphicsCaps().m_UsesReversedZBuffer;
+    constants.SetVector(kShaderVecLightShadowBias, Vector4f(isReversed ? -bias : bias, 0, 0, 0));
+    if (light.m_Type == kLightPoint)
+    {
+        constants.SetVector(kShaderVecLightPositionRange, Vector4f(position, 1 / light.GetRange()));
+        constants.SetVector(kShaderVecLightProjectionParams, GetPointLightProjectionParams(light));
+    }
+}
+
+void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
+{
+    constexpr uint32_t kCastersPerJob = 128;
+    GfxDevice& device = *GetGfxDevice();
+    const ShadowProjection& projection = m_Parts[part];
+    const LightState& light = *m_Light;
+    const bool isPoint = light.m_Type == kLightPoint;
+    device.SetProjectionMatrix(projection.projection);
+    device.SetViewMatrix(projection.view);
+    UpdateDeviceFrustumPlanes(device);
+    SetBillboardCameraParams(shaderContext, device.GetBuiltinParams(), isPoint, projection.view, light.GetPosition());
+    if (light.m_Type == kLightDirectional)
+    {
+        // Soft shadows are read from all around a place, which must not find itself.
+        constexpr float kSoftBiasScale = 3.65F;
+        const bool isCollectedSoftly = light.m_Shadows.m_Type == kShadowSoft && AreSoftShadowsEnabled() &&
+                                       GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps;
+        const float depthScale = device.GetBuiltinParams().matrices[kShaderMatMatrixProjection].Get(2, 2);
+        const float normalBias = light.m_Shadows.m_NormalBias * (isCollectedSoftly ? kSoftBiasScale : 1) *
+                                 std::max(projection.texelSize.x, projection.texelSize.y);
+        device.GetBuiltinParams().SetVector(kShaderVecLightShadowBias,
+                                            Vector4f(-light.m_Shadows.m_Bias * depthScale, 1, normalBias, 0));
+    }
+    device.SetViewport(projection.viewport);
+    const bool hasBorder = light.m_Type == kLightDirectional && m_CascadeCount == 1;
+    if (hasBorder) // beyond which there is no shadow
+        device.SetScissorRect({1, 1, projection.viewport.width - 2, projection.viewport.height - 2});
+
+    const uint32_t count = uint32_t(m_Passes.size());
+    const uint32_t jobCount =
+        std::min(std::max(device.GetGraphicsJobWorkerCount(), 1U), (count + kCastersPerJob - 1) / kCastersPerJob);
+    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
+    for (uint32_t i = 0; i < jobCount; ++i)
+        jobs.push_back(NewWithLabel<ShadowCasterJob>(kMemTempJobAlloc, part, count * i / jobCount,
+                                                     count * (i + 1) / jobCount, shaderContext));
+    JobFence noFence;
+    device.ExecuteDeviceJobs(int32_t(jobs.size()), &ShadowCasterJob::Run, jobs.data(), this, &noFence);
+    for (SharedObject* job : jobs)
+        job->Release();
+    if (hasBorder)
+        device.DisableScissor();
+}
+
+RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
+{
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceSample sample(device, s_RenderShadowMap);
+    RenderTexture* const texture = LendTexture();
+    SyncFence(m_Prepared);
+    if (!texture)
+        return nullptr;
+
+    // Provisional: no command buffers run before and after, and terrains throw no shadows.
+    const bool isPoint = m_Light->m_Type == kLightPoint;
+    const bool hadBackfaceMode = device.GetUserBackfaceMode();
+    device.SetUserBackfaceMode(isPoint); // a cube's faces are drawn as seen from outside
+    for (int part = 0; part < m_PartCount; ++part)
+    {
+        if (isPoint || part == 0)
+        {
+            constexpr int32_t kNoFace = -1;
+            RenderTexture::SetActive(texture, 0, isPoint ? part : kNoFace, 0, 0);
+            device.SetViewport({0, 0, m_Width, m_Height});
+            device.Clear(kGfxClearAll, ColorRGBAf::kWhite, 1, 0);
+            SetLightConstants(device.GetBuiltinParams());
+        }
+        if (isPoint || m_Splits[part].isEnabled)
+            DrawPart(uint32_t(part), shaderContext);
+    }
+    device.SetUserBackfaceMode(hadBackfaceMode);
+    return texture;
+}

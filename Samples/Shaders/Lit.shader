@@ -1,0 +1,142 @@
+// Matt surfaces with a picture, in the light of the sun, of lamps, and of all that is around. They throw shadows.
+#pragma shader Lanterns/Lit
+#pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
+#pragma tag RENDERTYPE Opaque
+
+uniform vec4 _WorldSpaceLightPos0;
+
+// The sun, and the surroundings
+#pragma pass
+#pragma tag LIGHTMODE ForwardBase
+#pragma keywords _ SHADOWS_SCREEN
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform vec4 _MainTex_ST;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec2 in_TEXCOORD0;
+out vec3 place, normal;
+out vec2 texCoord;
+void main()
+{
+    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
+    normal = in_NORMAL0 * mat3(quarn_WorldToObject);
+    texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+uniform vec4 _Color, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+in vec3 place, normal;
+in vec2 texCoord;
+out vec4 color;
+#ifdef SHADOWS_SCREEN
+uniform sampler2DShadow _ShadowMapTexture;
+uniform mat4 quarn_WorldToShadow0;
+uniform vec4 _LightShadowData, quarn_ShadowFadeCenterAndType;
+float getLight()
+{
+    float fade = distance(place, quarn_ShadowFadeCenterAndType.xyz) * _LightShadowData.z + _LightShadowData.w;
+    float light = texture(_ShadowMapTexture, (quarn_WorldToShadow0 * vec4(place, 1)).xyz);
+    return min(mix(_LightShadowData.x, 1.0, light) + clamp(fade, 0.0, 1.0), 1.0);
+}
+#else
+float getLight() { return 1.0; }
+#endif
+void main()
+{
+    vec4 n = vec4(normalize(normal), 1);
+    vec3 around = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
+    vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
+    color = texture(_MainTex, texCoord) * _Color * vec4(around + sun, 1);
+}
+
+// A lamp
+#pragma pass
+#pragma tag LIGHTMODE ForwardAdd
+#pragma state srcBlend 1 destBlend 1 zWrite 0
+#pragma keywords POINT SPOT DIRECTIONAL
+#pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform vec4 _MainTex_ST;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec2 in_TEXCOORD0;
+out vec3 place, normal;
+out vec2 texCoord;
+void main()
+{
+    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
+    normal = in_NORMAL0 * mat3(quarn_WorldToObject);
+    texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+}
+#pragma fragment
+uniform sampler2D _MainTex, _LightTexture0, _LightTextureB0;
+uniform vec4 _Color, _LightColor0, _LightShadowData;
+uniform mat4 quarn_WorldToLight;
+in vec3 place, normal;
+in vec2 texCoord;
+out vec4 color;
+#ifdef SHADOWS_CUBE
+uniform samplerCubeShadow _ShadowMapTexture;
+uniform vec4 _LightPositionRange, _LightProjectionParams;
+float getShadow()
+{
+    vec3 way = place - _LightPositionRange.xyz;
+    vec3 size = abs(way);
+    float depth = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
+    return texture(_ShadowMapTexture, vec4(way, _LightProjectionParams.y / depth - _LightProjectionParams.x));
+}
+#elif defined(SHADOWS_DEPTH)
+uniform sampler2DShadow _ShadowMapTexture;
+uniform mat4 quarn_WorldToShadow0;
+float getShadow()
+{
+    vec4 coord = quarn_WorldToShadow0 * vec4(place, 1);
+    return texture(_ShadowMapTexture, coord.xyz / coord.w);
+}
+#else
+float getShadow() { return 1.0; }
+#endif
+void main()
+{
+    vec4 inLight = quarn_WorldToLight * vec4(place, 1);
+    float falloff = 1.0;
+#ifdef POINT
+    falloff = texture(_LightTexture0, vec2(dot(inLight.xyz, inLight.xyz))).r;
+#elif defined(SPOT)
+    falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
+    falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
+#endif
+    vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
+    float light = max(dot(normalize(normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
+    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * _LightColor0.rgb * (falloff * light), 0);
+}
+
+// Its shadow
+#pragma pass
+#pragma tag LIGHTMODE ShadowCaster
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform vec4 quarn_LightShadowBias;
+in vec3 in_POSITION0, in_NORMAL0;
+void main()
+{
+    // Surfaces shrink a little, where the light only grazes them: else they would throw shadows on themselves.
+    vec3 place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
+    vec3 normal = normalize(in_NORMAL0 * mat3(quarn_WorldToObject));
+    vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
+    float cosine = dot(normal, toLight);
+    place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
+    // What is before the map's near plane still throws a shadow.
+    gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
+}
+#pragma fragment
+out vec4 color;
+void main()
+{
+    color = vec4(0);
+}
