@@ -84,6 +84,9 @@ public:
     TextureAccessResult SetPixelData(const void* data, int mip, int elementSize, int64_t elementCount,
                                      int64_t firstElement);
 
+    /// Gives a readable texture the BC format nearest to its own, also on the device.
+    void Compress(bool highQuality);
+
     /// Copies a rectangle of what is being drawn into.
     void ReadPixels(int image, int sourceX, int sourceY, int width, int height, int destinationX, int destinationY,
                     bool flip, bool recalculateMipMaps);
