@@ -156,7 +156,10 @@ TEST_F(AsyncTextureLoadTest, BringsTexturesOfAllKindsToTheDevice)
          "delete; cube 8 with 4 levels, 510 bytes from 1; last face 51; settings; wall; "},
         {{.dimension = kTexDim3D}, 0, "wall; "}, // the device has none
         {{.dimension = kTexDimAny}, 0, "wall; ", "AsyncResourceUpload failed.\n"},
-        {{.textureFormat = kTextureFormatDXT1Crunched}, 0, "wall; ", "DoDeCruncherJob failed.\n"},
+        {{.textureFormat = kTextureFormatDXT1Crunched},
+         0,
+         "wall; ",
+         "Failed getting crunch texture info.\nDoDeCruncherJob failed.\n"},
         {{.createsEarly = true}, 0, "early 16 with 5 levels, 341 bytes from 0; takes over 77; settings; wall; "},
         {{.createsEarly = true, .writesDirectly = true},
          0,
