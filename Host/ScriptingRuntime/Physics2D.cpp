@@ -12,8 +12,14 @@ const auto s_Rigidbody2D = PHYSICS_CLASS(Rigidbody2D, Component);
 const auto s_Collider2D = PHYSICS_CLASS(Collider2D, Behaviour);
 const auto s_CircleCollider2D = PHYSICS_CLASS(CircleCollider2D, Collider2D);
 const auto s_BoxCollider2D = PHYSICS_CLASS(BoxCollider2D, Collider2D);
+const auto s_CapsuleCollider2D = PHYSICS_CLASS(CapsuleCollider2D, Collider2D);
+const auto s_EdgeCollider2D = PHYSICS_CLASS(EdgeCollider2D, Collider2D);
+const auto s_PolygonCollider2D = PHYSICS_CLASS(PolygonCollider2D, Collider2D);
+const auto s_CompositeCollider2D = PHYSICS_CLASS(CompositeCollider2D, Collider2D);
+const auto s_CustomCollider2D = PHYSICS_CLASS(CustomCollider2D, Collider2D);
 const auto s_PhysicsMaterial2D = PHYSICS_CLASS(PhysicsMaterial2D, Object);
 
+const auto s_PhysicsShape2D = Class<PhysicsShape2D>("QuarnEngine.PhysicsShape2D", kAssembly);
 const auto s_ContactPoint2D = Class<ContactPoint2D>("QuarnEngine.ContactPoint2D", kAssembly);
 const auto s_Collision2D =
     Class<Collision2D>("QuarnEngine.Collision2D", kAssembly).Field("m_Contacts", &Collision2D::contacts, 0);

@@ -6,6 +6,8 @@
 namespace QuarnEngine
 {
 
+struct CompositeCollider2D;
+struct Mesh;
 struct Rigidbody2D;
 
 /// How a surface rubs and bounces.
@@ -52,6 +54,18 @@ struct Collider2D : Behaviour
         CallEngine<"QuarnEngine.Collider2D::set_sharedMaterial">(this, material);
     }
 
+    /// Merged with others of its body. Boxes and polygons can be.
+    void SetUsedByComposite(bool used) { CallEngine<"QuarnEngine.Collider2D::set_usedByComposite">(this, used); }
+    CompositeCollider2D* GetComposite()
+    {
+        return CallEngine<"QuarnEngine.Collider2D::get_composite", CompositeCollider2D*>(this);
+    }
+    /// A mesh of what it covers.
+    Mesh* CreateMesh(bool useBodyPosition, bool useBodyRotation)
+    {
+        return CallEngine<"QuarnEngine.Collider2D::CreateMesh", Mesh*>(this, useBodyPosition, useBodyRotation);
+    }
+
     Rigidbody2D* GetAttachedRigidbody()
     {
         return CallEngine<"QuarnEngine.Collider2D::get_attachedRigidbody", Rigidbody2D*>(this);
@@ -80,6 +94,111 @@ struct BoxCollider2D : Collider2D
     void SetSize(const Vector2& size) { CallEngine<"QuarnEngine.BoxCollider2D::set_size_Injected">(this, size); }
     /// Rounds the corners, and adds to the size.
     void SetEdgeRadius(float radius) { CallEngine<"QuarnEngine.BoxCollider2D::set_edgeRadius">(this, radius); }
+};
+
+enum class CapsuleDirection2D : int32_t
+{
+    kVertical,
+    kHorizontal,
+};
+
+struct CapsuleCollider2D : Collider2D
+{
+    CapsuleCollider2D() {}
+
+    void SetSize(const Vector2& size) { CallEngine<"QuarnEngine.CapsuleCollider2D::set_size_Injected">(this, size); }
+    void SetDirection(CapsuleDirection2D direction)
+    {
+        CallEngine<"QuarnEngine.CapsuleCollider2D::set_direction">(this, direction);
+    }
+};
+
+/// A line to stand on.
+struct EdgeCollider2D : Collider2D
+{
+    EdgeCollider2D() {}
+
+    Array<Vector2>* GetPoints() { return CallEngine<"QuarnEngine.EdgeCollider2D::get_points", Array<Vector2>*>(this); }
+    void SetPoints(Array<Vector2>* points) { CallEngine<"QuarnEngine.EdgeCollider2D::set_points">(this, points); }
+};
+
+struct PolygonCollider2D : Collider2D
+{
+    PolygonCollider2D() {}
+
+    int32_t GetPathCount() { return CallEngine<"QuarnEngine.PolygonCollider2D::get_pathCount", int32_t>(this); }
+    void SetPathCount(int32_t count) { CallEngine<"QuarnEngine.PolygonCollider2D::set_pathCount">(this, count); }
+    Array<Vector2>* GetPath(int32_t index)
+    {
+        return CallEngine<"QuarnEngine.PolygonCollider2D::GetPath_Internal", Array<Vector2>*>(this, index);
+    }
+    void SetPath(int32_t index, Array<Vector2>* points)
+    {
+        CallEngine<"QuarnEngine.PolygonCollider2D::SetPath_Internal">(this, index, points);
+    }
+};
+
+/// Merges the colliders of its body that are used by it.
+struct CompositeCollider2D : Collider2D
+{
+    CompositeCollider2D() {}
+
+    int32_t GetPathCount() { return CallEngine<"QuarnEngine.CompositeCollider2D::get_pathCount", int32_t>(this); }
+    void GetPath(int32_t index, List<Vector2>* points)
+    {
+        CallEngine<"QuarnEngine.CompositeCollider2D::GetPathList_Internal", int32_t>(this, index, points);
+    }
+    void GenerateGeometry() { CallEngine<"QuarnEngine.CompositeCollider2D::GenerateGeometry">(this); }
+};
+
+struct PhysicsShape2D
+{
+    enum Type : int32_t
+    {
+        kCircle,
+        kCapsule,
+        kPolygon,
+        kEdges,
+    };
+
+    Type type = kCircle;
+    float radius = 0;
+    int32_t vertexStartIndex = 0;
+    int32_t vertexCount = 0;
+    int32_t useAdjacentStart = 0;
+    int32_t useAdjacentEnd = 0;
+    Vector2 adjacentStart;
+    Vector2 adjacentEnd;
+};
+
+/// Some shapes and their vertices, one after the other.
+struct PhysicsShapeGroup2D
+{
+    PhysicsShapeGroup2D() : shapes(New<List<PhysicsShape2D>>()), vertices(New<List<Vector2>>()) {}
+
+    List<PhysicsShape2D>* shapes;
+    List<Vector2>* vertices;
+    Matrix4x4 localToWorld;
+};
+
+/// Has the shapes that a script gives it.
+struct CustomCollider2D : Collider2D
+{
+    CustomCollider2D() {}
+
+    int32_t GetCustomShapeCount()
+    {
+        return CallEngine<"QuarnEngine.CustomCollider2D::get_customShapeCount", int32_t>(this);
+    }
+    void GetCustomShapes(PhysicsShapeGroup2D& group)
+    {
+        CallEngine<"QuarnEngine.CustomCollider2D::GetCustomShapes_Internal", int32_t>(this, &group, 0,
+                                                                                      GetCustomShapeCount());
+    }
+    void SetCustomShapes(PhysicsShapeGroup2D& group)
+    {
+        CallEngine<"QuarnEngine.CustomCollider2D::SetCustomShapesAll_Internal">(this, &group);
+    }
 };
 
 enum class RigidbodyType2D : int32_t

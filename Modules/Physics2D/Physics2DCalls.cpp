@@ -121,4 +121,5 @@ void RegisterPhysics2DCalls()
     BindScenes();
     BindRigidbody2DCalls();
     BindCollider2DCalls();
+    BindShape2DCalls();
 }

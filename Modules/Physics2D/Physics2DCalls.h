@@ -7,6 +7,7 @@ void RegisterPhysics2DCalls();
 
 void BindRigidbody2DCalls();
 void BindCollider2DCalls();
+void BindShape2DCalls();
 
 /// As scripts pass it.
 struct PhysicsScene2DHandle

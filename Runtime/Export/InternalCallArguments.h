@@ -114,5 +114,12 @@ struct ListResults
         return CopyToScriptingArray<T>(ResizeScriptingList(list, uint32_t(count)), std::data(found), count);
     }
 
+    /// What the list holds now, for calls that read it.
+    std::span<const T> GetElements() const
+    {
+        const ScriptingListData& data = GetScriptingObjectData<ScriptingListData>(list);
+        return {GetScriptingArrayElements<T>(data.items), std::min(size_t(data.size), GetCapacity())};
+    }
+
     ScriptingObjectPtr list;
 };

@@ -77,7 +77,7 @@ void Behaviour::Deactivate(DeactivateOperation)
 
 void Behaviour::SetEnabled(bool enabled)
 {
-    if (GetEnabled() == enabled)
+    if (m_Enabled == enabled) // a derived class may say something else
         return;
     m_Enabled = enabled;
     ReportObjectChanged(this);

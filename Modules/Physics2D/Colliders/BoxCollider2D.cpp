@@ -1,5 +1,6 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 
+#include "Modules/Physics2D/Colliders/CompositePaths2D.h"
 #include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
 #include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
@@ -7,6 +8,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Sprites/TiledSpriteShape.h"
 
 #include <algorithm>
 #include <cmath>
@@ -16,14 +18,7 @@ REGISTER_NATIVE_CLASS(BoxCollider2D, "Physics2D", {.initialize = &BoxCollider2D:
 void BoxCollider2D::InitializeClass()
 {
     GetMessageHandler().Register<BoxCollider2D, &BoxCollider2D::FitAround>(kOnSetPolygon2D);
-    GetMessageHandler().RegisterMessageCallback(
-        GetClassType(), kOnSpriteTilingPropertyChange,
-        [](Object* receiver, int32_t, MessageArgument& argument)
-        {
-            auto& self = *static_cast<BoxCollider2D*>(receiver);
-            if (self.m_Tiling.SetProperty(*argument.Get<const SpriteTilingProperty*>()))
-                self.RecreateShapes();
-        });
+    SpriteTilingLink::Register<BoxCollider2D, &BoxCollider2D::m_Tiling>();
 }
 
 template <class TransferFunction>
@@ -95,32 +90,48 @@ void BoxCollider2D::FitAround(Polygon2D* polygon)
     SetSize(highest - lowest);
 }
 
-PathList2D BoxCollider2D::BuildOutline() const
+/// Four corners of each box, in the space of the body.
+PathList2D BoxCollider2D::PlaceBoxes(const Matrix4x4f& shapeSpace)
 {
     const Vector2f corner = 0.5F * m_Size;
-    PathList2D paths(1, kMemTempAlloc);
-    // Provisional: a tiled sprite gets one box, too, until sprites tell where their tiles are.
-    for (const Vector2f& point : {-corner, Vector2f(corner.x, -corner.y), corner, Vector2f(-corner.x, corner.y)})
-        paths[0].push_back(point);
-    return paths;
+    PathList2D boxes(kMemPhysics2D);
+    boxes.push_back({-corner, Vector2f(corner.x, -corner.y), corner, Vector2f(-corner.x, corner.y)});
+    if (m_Tiling.IsActive())
+    {
+        JobFence fence;
+        ScheduleTiledBoxShape(fence, m_Tiling.GetProperty(), GetOffset() - corner, GetOffset() + corner, boxes);
+        SyncFence(fence);
+        for (Path2D& box : boxes)
+            for (Vector2f& point : box)
+                point -= GetOffset();
+    }
+    for (size_t i = boxes.size(); i-- > 0;)
+    {
+        Path2D& box = boxes[i];
+        for (Vector2f& point : box)
+            point = ToShapeSpace(shapeSpace, point);
+        if (box.size() < 4 || !IsValidConvexPolygon(box.data(), 4))
+            boxes.erase(&box);
+    }
+    if (boxes.empty())
+        SetErrorState(kNoShape);
+    return boxes;
 }
 
 bool BoxCollider2D::PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace)
 {
-    for (const Path2D& path : BuildOutline())
+    for (const Path2D& box : PlaceBoxes(shapeSpace))
     {
-        if (path.size() < 4)
-            continue;
-        Vector2f corners[4];
-        std::transform(path.begin(), path.begin() + 4, corners,
-                       [&](const Vector2f& point) { return ToShapeSpace(shapeSpace, point); });
-        if (!IsValidConvexPolygon(corners, 4))
-            continue;
         auto& shape = shapes.Add<PolygonShape2D>();
-        shape.Set(corners, 4);
+        shape.Set(box.data(), 4);
         shape.radius += m_EdgeRadius;
     }
-    if (shapes.IsEmpty())
-        SetErrorState(kNoShape);
     return !shapes.IsEmpty();
+}
+
+IntPathList2D BoxCollider2D::PrepareCompositePaths(const Matrix4x4f& shapeSpace)
+{
+    const IntPathList2D boxes = ToIntPaths(PlaceBoxes(shapeSpace), Matrix4x4f::identity, Vector2f::kZero);
+    const IntPathList2D* const lists[] = {&boxes};
+    return UniteIntPaths(lists, kFillNonZero);
 }

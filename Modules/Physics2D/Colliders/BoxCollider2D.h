@@ -25,12 +25,15 @@ public:
     bool GetAutoTiling() const { return m_Tiling.GetAutoTiling(); }
     void SetAutoTiling(bool automatic);
 
+    bool IsCompositeCapable() const override { return true; }
+
 protected:
     bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) override;
+    IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) override;
 
 private:
     void FitAround(Polygon2D* polygon);
-    PathList2D BuildOutline() const;
+    PathList2D PlaceBoxes(const Matrix4x4f& shapeSpace);
 
     SpriteTilingLink m_Tiling;
     Vector2f m_Size = Vector2f::kOne;

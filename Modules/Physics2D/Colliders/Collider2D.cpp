@@ -1,5 +1,6 @@
 #include "Modules/Physics2D/Colliders/Collider2D.h"
 
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
 #include "Modules/Physics2D/Colliders/ShapeHash2D.h"
 #include "Modules/Physics2D/Contacts/ContactCallbackTracker2D.h"
@@ -8,6 +9,7 @@
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
+#include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
@@ -62,6 +64,7 @@ void Collider2D::CheckConsistency()
     m_Density = m_Density > 0 ? std::min(m_Density, kHighestDensity) : 0;
     if (!IsFinite(m_Offset))
         m_Offset = Vector2f::kZero;
+    m_UsedByComposite &= IsCompositeCapable();
 }
 
 void Collider2D::Reset()
@@ -88,20 +91,27 @@ void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (!GetGameObjectPtr() || !GetGameObject().IsActive())
         return;
-    if (mode != kAwakeDefault && mode != kAwakeAnimated)
+    if (mode == kAwakeDefault || mode == kAwakeAnimated)
     {
-        if (!m_Shapes.empty())
-            DestroyShapes(kDestroyToRebuild);
-        CreateShapes();
+        if (GetEnabled())
+            RecreateShapes();
+        else
+            DestroyShapes(kDestroyDisabled);
+        return;
     }
-    else if (GetEnabled())
+    if (mode == kAwakeFromFile && IsUsedByComposite() && IsActiveAndEnabled())
     {
-        RecreateShapes();
+        CompositeCollider2D* composite = CompositeCollider2D::Find(*this, GetAttachedRigidbody());
+        if (composite && composite->HasPathsOf(*this))
+        {
+            m_Composite = composite;
+            m_ShapeSpace = FindPlace(nullptr).shapeSpace;
+            return;
+        }
     }
-    else
-    {
-        DestroyShapes(kDestroyDisabled);
-    }
+    if (!m_Shapes.empty())
+        DestroyShapes(kDestroyToRebuild);
+    CreateShapes();
 }
 
 void Collider2D::Deactivate(DeactivateOperation operation)
@@ -178,6 +188,7 @@ Collider2D::Place Collider2D::FindPlace(const Rigidbody2D* ignoredBody) const
 {
     const Transform& transform = *GetGameObject().GetTransform();
     const Matrix4x4f localToWorld = transform.GetLocalToWorldMatrix();
+    const bool isInBodySpace = IsInBodySpace();
     for (const Transform* owner = &transform; owner; owner = owner->GetParent())
     {
         const auto* rigidbody = owner->GetGameObject().GetComponent<Rigidbody2D>();
@@ -186,7 +197,8 @@ Collider2D::Place Collider2D::FindPlace(const Rigidbody2D* ignoredBody) const
         Vector3f position;
         Quaternionf rotation;
         owner->GetPositionAndRotation(position, rotation);
-        return {rigidbody->GetBody(), SeenFrom(localToWorld, position, GetAngle2D(rotation))};
+        return {rigidbody->GetBody(),
+                isInBodySpace ? Matrix4x4f::identity : SeenFrom(localToWorld, position, GetAngle2D(rotation))};
     }
     return {&m_PhysicsScene->GetGroundBody(), localToWorld};
 }
@@ -199,7 +211,7 @@ Vector2f Collider2D::ToShapeSpace(const Matrix4x4f& shapeSpace, const Vector2f& 
 
 void Collider2D::TransformChanged()
 {
-    if (m_Shapes.empty() && m_ErrorState == kNoError)
+    if (m_Shapes.empty() && m_ErrorState == kNoError && m_Composite.GetInstanceID() == 0)
         return;
     // Rounding alone makes matrices differ: the more so, the farther the collider is from the origin.
     constexpr float kTolerance = 1e-6F, kLowestTolerance = 1e-5F;
@@ -217,7 +229,10 @@ void Collider2D::TransformChanged()
 
 void Collider2D::ReattachToRigidbody()
 {
-    const Rigidbody2D* oldBody = GetAttachedRigidbody(false);
+    const CompositeCollider2D* composite = m_Composite;
+    const Rigidbody2D* oldBody = composite && composite->GetGameObjectPtr()
+                                     ? composite->GetGameObject().GetComponent<Rigidbody2D>()
+                                     : GetAttachedRigidbody(false);
     const Rigidbody2D* newBody = Rigidbody2D::FindAttachedRigidbody(GetGameObject());
     if (oldBody != newBody)
         RecreateShapes(oldBody);
@@ -243,34 +258,55 @@ bool Collider2D::CreateShapes(const Rigidbody2D* ignoredBody)
         return false;
     const Place place = FindPlace(ignoredBody);
     m_ShapeSpace = place.shapeSpace;
+    CompositeCollider2D* composite =
+        m_UsedByComposite ? CompositeCollider2D::Find(*this, place.body->rigidbody) : nullptr;
+    SetComposite(composite);
+    if (composite)
+    {
+        IntPathList2D paths = PrepareCompositePaths(m_ShapeSpace);
+        const bool isSomething = !paths.empty();
+        composite->SetColliderPaths(*this, std::move(paths));
+        return isSomething;
+    }
     PreparedShapes2D shapes(m_PhysicsScene->GetWorld()->GetBlockAllocator());
     if (!PrepareShapes(shapes, m_ShapeSpace))
         return false;
-    AttachShapes(shapes, *place.body);
+    AttachShapes(shapes, 0, *place.body);
     return true;
 }
 
-void Collider2D::AttachShapes(const PreparedShapes2D& shapes, PhysicsBody2D& body)
+/// What its shapes on this body have in common.
+FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
 {
     const Surface surface = GetSurface();
     const Rigidbody2D* rigidbody = body.rigidbody;
     const bool hasOwnDensity =
         rigidbody && rigidbody->GetUseAutoMass() && rigidbody->GetBodyType() == kDynamicRigidbody;
-    for (const Shape2D* shape : shapes)
-    {
-        PhysicsFixture2D* fixture = body.CreateFixture({.shape = shape,
-                                                        .collider = this,
-                                                        .friction = surface.friction,
-                                                        .restitution = surface.bounciness,
-                                                        .density = hasOwnDensity ? m_Density : 1,
-                                                        .isSensor = m_IsTrigger},
-                                                       false);
-        if (!fixture)
-            break; // somebody does this while the scene is stepped
-        ApplyLayers(*fixture);
-        m_Shapes.push_back(fixture);
-        m_ShapeHash = HashShape(*shape, m_ShapeHash);
-    }
+    return {.collider = this,
+            .friction = surface.friction,
+            .restitution = surface.bounciness,
+            .density = hasOwnDensity ? m_Density : 1,
+            .isSensor = m_IsTrigger};
+}
+
+/// Null while somebody steps the scene.
+PhysicsFixture2D* Collider2D::AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body)
+{
+    description.shape = &shape;
+    PhysicsFixture2D* fixture = body.CreateFixture(description, false);
+    if (!fixture)
+        return nullptr;
+    ApplyLayers(*fixture);
+    m_ShapeHash = HashShape(shape, m_ShapeHash);
+    return fixture;
+}
+
+void Collider2D::AttachShapes(const PreparedShapes2D& shapes, size_t first, PhysicsBody2D& body)
+{
+    FixtureDef2D description = DescribeShapes(body);
+    for (size_t i = first; i < shapes.GetCount(); ++i)
+        if (PhysicsFixture2D* fixture = AttachShape(*shapes[i], description, body))
+            m_Shapes.push_back(fixture);
     body.ResetMassData();
 }
 
@@ -289,8 +325,10 @@ void Collider2D::DestroyShapes(DestroyReason reason)
         body.ResetMassData();
         m_Shapes.clear();
     }
-    if (reason != kDestroyToRebuild)
-        EndContacts(reason != kDestroyForOtherBody);
+    if (reason == kDestroyToRebuild)
+        return;
+    EndContacts(reason != kDestroyForOtherBody);
+    SetComposite(nullptr);
 }
 
 void Collider2D::EndContacts(bool tellScripts)
@@ -313,6 +351,82 @@ void Collider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
         m_PhysicsScene->GetContacts().RemovePairs(*this);
     if (!m_Shapes.empty() && GetShapeBody()->rigidbody)
         GetShapeBody()->WakeUp();
+}
+
+void Collider2D::SetComposite(CompositeCollider2D* composite)
+{
+    CompositeCollider2D* const old = m_Composite;
+    m_Composite = composite;
+    if (old && old != composite)
+        old->RemoveCollider(*this);
+}
+
+// --- Changing them ---
+
+static bool AreSameKind(const Shape2D& a, const Shape2D& b)
+{
+    if (a.type != b.type || a.GetChildCount() != b.GetChildCount())
+        return false;
+    return a.type != Shape2D::kPolygon ||
+           static_cast<const PolygonShape2D&>(a).count == static_cast<const PolygonShape2D&>(b).count;
+}
+
+void Collider2D::UpdateShapes()
+{
+    if (!IsActiveAndEnabled() || !m_PhysicsScene || m_PhysicsScene->GetWorld()->IsLocked())
+        return;
+    const Place place = FindPlace(nullptr);
+    if (m_Shapes.empty() || place.body != GetShapeBody())
+        return RecreateShapes();
+    PhysicsWorld2D& world = *m_PhysicsScene->GetWorld();
+    PreparedShapes2D shapes(world.GetBlockAllocator());
+    m_ErrorState = kNoError;
+    m_ShapeSpace = place.shapeSpace;
+    if (!PrepareShapes(shapes, m_ShapeSpace) || shapes.IsEmpty())
+        return DestroyShapes(kDestroyForOtherBody);
+
+    FlagContactsForRecreation();
+    FixtureDef2D description = DescribeShapes(*place.body);
+    const size_t commonCount = std::min(m_Shapes.size(), shapes.GetCount());
+    for (size_t i = 0; i < commonCount; ++i)
+        UpdateShape(m_Shapes[i], shapes[i], description, *place.body);
+    RemoveShapes(commonCount, m_Shapes.size() - commonCount);
+    AttachShapes(shapes, commonCount, *place.body);
+    place.body->WakeUp();
+    world.RequestNewContacts();
+}
+
+void Collider2D::UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description,
+                             PhysicsBody2D& body)
+{
+    if (!AreSameKind(*fixture->shape, *shape))
+    {
+        body.DestroyFixture(fixture, false);
+        fixture = AttachShape(*shape, description, body);
+        return;
+    }
+    const bool isSame = HashShape(*fixture->shape, kEmptyShapeHash) == HashShape(*shape, kEmptyShapeHash);
+    std::swap(fixture->shape, shape);
+    if (isSame)
+        return;
+    m_ShapeHash = HashShape(*fixture->shape, m_ShapeHash);
+    body.SynchronizeFixture(*fixture);
+    m_PhysicsScene->GetWorld()->GetContactManager().RefilterFixture(*fixture);
+}
+
+void Collider2D::RemoveShapes(size_t first, size_t count)
+{
+    if (count == 0)
+        return;
+    PhysicsBody2D& body = *GetShapeBody();
+    for (size_t i = first + count; i-- > first;)
+    {
+        m_ShapeHash = HashShape(*m_Shapes[i]->shape, m_ShapeHash);
+        body.DestroyFixture(m_Shapes[i], false);
+    }
+    m_Shapes.erase(&m_Shapes[first], m_Shapes.data() + first + count);
+    body.ResetMassData();
+    body.WakeUp();
 }
 
 // --- Contacts ---
@@ -456,6 +570,18 @@ void Collider2D::SetUsedByEffector(bool used)
         return;
     m_UsedByEffector = used;
     ReportObjectChanged(this);
+}
+
+void Collider2D::SetUsedByComposite(bool used)
+{
+    if (!IsCompositeCapable())
+        return LogErrorObject(GetInstanceID(),
+                              "%s.usedByComposite assign attempt for '%s' is not valid as collider is not capable of "
+                              "being composited.",
+                              GetType().className, GetName());
+    m_UsedByComposite = used;
+    ReportObjectChanged(this);
+    RecreateShapes();
 }
 
 void Collider2D::SetOffset(const Vector2f& offset)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Physics2D/Colliders/CompositePaths2D.h"
 #include "Modules/Physics2D/Solver/SolverMath2D.h"
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/BaseClasses/PPtr.h"
@@ -9,11 +10,13 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector2f.h"
 
+class CompositeCollider2D;
 class PhysicsMaterial2D;
 class PhysicsSceneWorld;
 class PreparedShapes2D;
 class Rigidbody2D;
 class Shape2D;
+struct FixtureDef2D;
 struct PhysicsBody2D;
 struct PhysicsFixture2D;
 
@@ -55,6 +58,8 @@ public:
     /// `ignoredBody` is about to go.
     virtual void RecreateShapes(const Rigidbody2D* ignoredBody = nullptr);
     virtual void SetOffset(const Vector2f& offset);
+    /// It can be part of a CompositeCollider2D.
+    virtual bool IsCompositeCapable() const { return false; }
 
     // --- Its shapes ---
 
@@ -91,6 +96,12 @@ public:
     /// Its contacts are going to end and begin again, which scripts shall not hear.
     void FlagContactsForRecreation();
 
+    // --- For the composite that merges it with others ---
+
+    bool IsUsedByComposite() const { return m_UsedByComposite && IsCompositeCapable(); }
+    /// The composite has its outline, or waits for it. The one before must do without.
+    void SetComposite(CompositeCollider2D* composite);
+
     // --- For scripts ---
 
     AABB GetBounds() const;
@@ -106,6 +117,8 @@ public:
     void SetIsTrigger(bool isTrigger);
     bool GetUsedByEffector() const { return m_UsedByEffector; }
     void SetUsedByEffector(bool used);
+    bool GetUsedByComposite() const { return m_UsedByComposite; }
+    void SetUsedByComposite(bool used);
     const Vector2f& GetOffset() const { return m_Offset; }
 
     // Layers, as bits.
@@ -130,6 +143,16 @@ public:
 protected:
     /// Makes shapes in the space of the body. False, with the error state set, when there are none.
     virtual bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) = 0;
+    /// What it is for a composite, in place of shapes: its outline in the space of the body. Without paths, the error
+    /// state is set.
+    virtual IntPathList2D PrepareCompositePaths(const Matrix4x4f& shapeSpace) { return IntPathList2D(kMemPhysics2D); }
+    /// Its geometry is already where the shapes shall be.
+    virtual bool IsInBodySpace() const { return false; }
+
+    /// The geometry has changed, and its i-th part still makes the i-th shape. Shapes that stay of their kind keep
+    /// their contacts.
+    void UpdateShapes();
+    void RemoveShapes(size_t first, size_t count);
 
     bool IsActiveAndEnabled() const;
     // Whether a value differs enough to be stored. Who follows changes is told.
@@ -161,7 +184,10 @@ private:
     };
     Place FindPlace(const Rigidbody2D* ignoredBody) const;
     bool CreateShapes(const Rigidbody2D* ignoredBody = nullptr);
-    void AttachShapes(const PreparedShapes2D& shapes, PhysicsBody2D& body);
+    FixtureDef2D DescribeShapes(const PhysicsBody2D& body);
+    PhysicsFixture2D* AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body);
+    void AttachShapes(const PreparedShapes2D& shapes, size_t first, PhysicsBody2D& body);
+    void UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description, PhysicsBody2D& body);
     void ApplyLayers(PhysicsFixture2D& shape) const;
     void SetLayers(BitField& field, uint32_t layers);
     void EndContacts(bool tellScripts);
@@ -189,6 +215,7 @@ private:
     Vector2f m_Offset = Vector2f::kZero;
 
     ErrorState m_ErrorState = kNoError;
+    PPtr<CompositeCollider2D> m_Composite;                    // that has its outline
     dynamic_array<PhysicsFixture2D*> m_Shapes{kMemPhysics2D}; // the body owns them
     Matrix4x4f m_ShapeSpace = Matrix4x4f::identity;
     PhysicsSceneWorld* m_PhysicsScene = nullptr; // while it is active

@@ -1,10 +1,11 @@
-#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
-#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Colliders/ColliderMesh2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Colliders/ShapeGroupArgument2D.h"
 #include "Modules/Physics2D/Physics2DCalls.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/Export/CreateForScript.h"
-#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Graphics/Mesh.h"
 
 #define COLLIDER "QuarnEngine.Collider2D"
 
@@ -30,6 +31,9 @@ void BindSettings()
     Bind<&C::GetDensity, &C::SetDensity>("density");
     Bind<&C::GetIsTrigger, &C::SetIsTrigger>("isTrigger");
     Bind<&C::GetUsedByEffector, &C::SetUsedByEffector>("usedByEffector");
+    Bind<&C::GetUsedByComposite, &C::SetUsedByComposite>("usedByComposite");
+    Bind<&C::IsCompositeCapable>("compositeCapable");
+    Bind<[](C& self) { return CompositeCollider2D::Find(self, self.GetAttachedRigidbody()); }>("composite");
     Bind<&C::GetOffset, &C::SetOffset>("offset");
     Bind<&C::GetSharedMaterial, &C::SetSharedMaterial>("sharedMaterial");
     Bind<&C::GetFriction>("friction");
@@ -51,18 +55,17 @@ void BindShapes()
     Bind<&C::GetBounds>("bounds");
     BindInternalCall<&C::GetShapeHash>(COLLIDER "::GetShapeHash");
     BindInternalCall<&C::OverlapPoint>(COLLIDER "::OverlapPoint_Injected");
-}
-
-void BindKinds()
-{
-    using Circle = CircleCollider2D;
-    BindProperty<&Circle::GetRadius, &Circle::SetRadius>("QuarnEngine.CircleCollider2D", "radius");
-
-    using Box = BoxCollider2D;
-    constexpr const char* kBox = "QuarnEngine.BoxCollider2D";
-    BindProperty<&Box::GetSize, &Box::SetSize>(kBox, "size");
-    BindProperty<&Box::GetEdgeRadius, &Box::SetEdgeRadius>(kBox, "edgeRadius");
-    BindProperty<&Box::GetAutoTiling, &Box::SetAutoTiling>(kBox, "autoTiling");
+    BindInternalCall<&CreateColliderMesh>(COLLIDER "::CreateMesh");
+    BindInternalCall(COLLIDER "::GetShapes_Internal",
+                     [](C& self, ShapeGroupArgument2D& group, int32_t first, int32_t count)
+                     {
+                         PhysicsShapeGroup2D exported(kMemTempAlloc);
+                         const auto& shapes = self.GetShapes();
+                         for (int32_t i = std::max(first, 0); i < int32_t(shapes.size()) && count > 0; ++i, --count)
+                             exported.Append(*shapes[i]->shape);
+                         const PhysicsBody2D* body = self.GetShapeBody();
+                         return group.Fill(exported, body ? body->transform : Transform2D());
+                     });
 }
 
 void BindMaterials()
@@ -79,6 +82,5 @@ void BindCollider2DCalls()
 {
     BindSettings();
     BindShapes();
-    BindKinds();
     BindMaterials();
 }

@@ -29,10 +29,11 @@ public:
         return *shape;
     }
 
+    Shape2D& GetLast() { return *m_Shapes.back(); }
     bool IsEmpty() const { return m_Shapes.empty(); }
     size_t GetCount() const { return m_Shapes.size(); }
-    Shape2D* const* begin() const { return m_Shapes.begin(); }
-    Shape2D* const* end() const { return m_Shapes.end(); }
+    Shape2D*& operator[](size_t index) { return m_Shapes[index]; }
+    Shape2D* operator[](size_t index) const { return m_Shapes[index]; }
 
 private:
     BlockAllocator2D& m_Allocator;

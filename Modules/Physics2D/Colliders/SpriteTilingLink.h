@@ -1,16 +1,30 @@
 #pragma once
 
+#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Sprites/SpriteTilingProperty.h"
 
 class AABB;
 class GameObject;
 
 /// Lets a collider follow the sprite beside it, which is drawn in another size: stretched between its borders, or
-/// tiled. The sprite renderer sends `kOnSpriteTilingPropertyChange`; when a call here returns true, the collider makes
-/// its shapes anew.
+/// tiled. When a call here returns true, the collider makes its shapes anew.
 class SpriteTilingLink
 {
 public:
+    /// While the collider's class is initialised: it hears of its sprite renderer from now on.
+    template <class Collider, SpriteTilingLink Collider::*kLink>
+    static void Register()
+    {
+        GetMessageHandler().RegisterMessageCallback(
+            Collider::GetClassType(), kOnSpriteTilingPropertyChange,
+            [](Object* receiver, int32_t, MessageArgument& argument)
+            {
+                auto& collider = *static_cast<Collider*>(receiver);
+                if ((collider.*kLink).SetProperty(*argument.Get<const SpriteTilingProperty*>()))
+                    collider.RecreateShapes();
+            });
+    }
+
     bool GetAutoTiling() const { return m_AutoTiling; }
     bool SetAutoTiling(bool automatic);
     /// What the renderer draws now is not just its sprite.

@@ -12,5 +12,6 @@ TEST_P(Physics2DCallsTest, ScriptsUseThePhysics)
 }
 
 INSTANTIATE_TEST_SUITE_P(, Physics2DCallsTest,
-                         testing::Values("CheckBodies", "CheckCollisions", "CheckCoins", "CheckMaterials"),
+                         testing::Values("CheckBodies", "CheckCollisions", "CheckCoins", "CheckMaterials",
+                                         "CheckShapes"),
                          [](const auto& info) { return std::string(info.param); });

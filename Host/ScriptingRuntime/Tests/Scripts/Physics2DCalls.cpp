@@ -1,3 +1,4 @@
+#include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Physics2D.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
@@ -129,10 +130,63 @@ void CheckMaterials()
     Expect(IsNear({box->GetBounds().extents.x, box->GetBounds().center.x}, {0.5F, 3}));
 }
 
+Array<Vector2>* MakePoints(std::initializer_list<Vector2> points)
+{
+    auto* array = Array<Vector2>::New(points.size());
+    std::copy(points.begin(), points.end(), &(*array)[0]);
+    return array;
+}
+
+void CheckShapes()
+{
+    auto* edge = Make<EdgeCollider2D>("edge", {});
+    edge->SetPoints(MakePoints({{1, 0}, {2, 0}, {2, 3}}));
+    edge->SetPoints(MakePoints({{1, 0}}));
+    Expect(edge->GetPoints()->Length() == 3 && IsNear((*edge->GetPoints())[2], {2, 3}));
+
+    auto* polygon = Make<PolygonCollider2D>("polygon", {});
+    polygon->SetPathCount(2);
+    polygon->SetPath(0, MakePoints({{0, 0}, {4, 0}, {4, 4}, {0, 4}}));
+    polygon->SetPath(1, MakePoints({{1, 1}, {3, 1}, {3, 3}, {1, 3}}));
+    Expect(polygon->GetPathCount() == 2 && polygon->GetPath(5)->Length() == 0);
+    Expect(polygon->OverlapPoint({0.5F, 0.5F}) && !polygon->OverlapPoint({2, 2}));
+    Expect(IsNear({polygon->CreateMesh(true, true)->GetBounds().extents.x, 0}, {2, 0}));
+
+    PhysicsShapeGroup2D group;
+    group.shapes->Add({.type = PhysicsShape2D::kCircle, .radius = 2, .vertexCount = 1});
+    group.vertices->Add({7, 8});
+    auto* custom = Make<CustomCollider2D>("custom", {});
+    custom->SetCustomShapes(group);
+    PhysicsShapeGroup2D copy;
+    custom->GetCustomShapes(copy);
+    Expect(copy.shapes->Count() == 1 && (*copy.shapes)[0].radius == 2 && IsNear((*copy.vertices)[0], {7, 8}));
+    ExpectThrows<System::ArgumentException>(
+        [&]
+        {
+            group.shapes->Add({.type = PhysicsShape2D::kCircle, .radius = 0, .vertexStartIndex = 1, .vertexCount = 1});
+            custom->SetCustomShapes(group);
+        });
+
+    auto* quay = Make<Rigidbody2D>("quay", {});
+    quay->SetBodyType(RigidbodyType2D::kStatic);
+    auto* composite = quay->GetGameObject()->AddComponent<CompositeCollider2D>();
+    for (const float x : {0, 1, 2})
+    {
+        auto* stone = Make<BoxCollider2D>("stone", {x, 0});
+        stone->GetTransform()->SetParent(quay->GetTransform());
+        stone->SetUsedByComposite(true);
+        Expect(stone->GetComposite() == composite);
+    }
+    auto* outline = New<List<Vector2>>();
+    composite->GetPath(0, outline);
+    Expect(composite->GetPathCount() == 1 && outline->Count() == 4);
+}
+
 const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckBodies", &CheckBodies)
                                   .StaticMethod("CheckCollisions", &CheckCollisions)
                                   .StaticMethod("CheckCoins", &CheckCoins)
-                                  .StaticMethod("CheckMaterials", &CheckMaterials);
+                                  .StaticMethod("CheckMaterials", &CheckMaterials)
+                                  .StaticMethod("CheckShapes", &CheckShapes);
 
 } // namespace

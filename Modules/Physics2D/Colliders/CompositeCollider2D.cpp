@@ -1,0 +1,369 @@
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+
+#include "Modules/Physics2D/Colliders/PathDecomposition2D.h"
+#include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Serialize/TransferEnum.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+REGISTER_NATIVE_CLASS(CompositeCollider2D, "Physics2D")
+
+CompositeCollider2D::CompositeCollider2D(MemLabelId label, ObjectCreationMode mode)
+    : Super(label, mode), m_SubColliders(label), m_CompositePaths(label)
+{
+}
+
+template <class TransferFunction>
+void CompositeCollider2D::SubCollider::Transfer(TransferFunction& transfer)
+{
+    transfer.Transfer(collider, "m_Collider");
+    transfer.Transfer(paths, "m_ColliderPaths");
+    transfer.Align();
+}
+
+template <class TransferFunction>
+void CompositeCollider2D::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    TransferEnum(transfer, m_GeometryType, "m_GeometryType", kMetaReference);
+    TransferEnum(transfer, m_GenerationType, "m_GenerationType", kMetaReference);
+    transfer.Transfer(m_EdgeRadius, "m_EdgeRadius", kMetaReference);
+    transfer.Transfer(m_SubColliders, "m_ColliderPaths", kMetaReference);
+    transfer.Align();
+    transfer.Transfer(m_CompositePaths, "m_CompositePaths", kMetaReference);
+    transfer.Align();
+    transfer.Transfer(m_VertexDistance, "m_VertexDistance", kMetaReference);
+    transfer.Transfer(m_OffsetDistance, "m_OffsetDistance", kMetaReference);
+    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);
+    transfer.Align();
+    transfer.Transfer(m_CompositeGameObject, "m_CompositeGameObject", kMetaReference | kMetaHidden);
+}
+IMPLEMENT_OBJECT_TRANSFER(CompositeCollider2D)
+
+static constexpr float kLargestDistance = 1000000;
+
+void CompositeCollider2D::CheckConsistency()
+{
+    Super::CheckConsistency();
+    if (m_GeometryType != kCompositePolygons)
+        m_GeometryType = kCompositeOutlines;
+    if (m_GenerationType != kGenerateManually)
+        m_GenerationType = kGenerateAutomatically;
+    m_VertexDistance = m_VertexDistance > kCompositeVertexDistance ? std::min(m_VertexDistance, kLargestDistance)
+                                                                   : kCompositeVertexDistance;
+    m_OffsetDistance = m_OffsetDistance > 0 ? std::min(m_OffsetDistance, kLargestDistance) : 0;
+    m_EdgeRadius = std::isfinite(m_EdgeRadius) ? std::clamp(m_EdgeRadius, 0.0F, kLargestEdgeRadius) : 0;
+    m_CompositePaths.ZeroNonFinitePoints();
+}
+
+void CompositeCollider2D::Reset()
+{
+    Super::Reset();
+    m_CompositePaths.SetPathCount(0);
+    m_GeometryType = kCompositeOutlines;
+    m_GenerationType = kGenerateAutomatically;
+    m_VertexDistance = kCompositeVertexDistance;
+    m_OffsetDistance = kCompositeOffsetDistance;
+    m_EdgeRadius = 0;
+    m_UseDelaunayMesh = false;
+}
+
+// --- Life ---
+
+void CompositeCollider2D::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    m_IsLeaving = false;
+    GameObject* const gameObject = GetGameObjectPtr();
+    if (gameObject && gameObject->IsActive())
+    {
+        if (mode == kAwakeDefault || mode == kAwakeAnimated)
+            m_IsStale = true;
+        else if (mode != kAwakeFromFile || m_SubColliders.empty())
+            GatherColliders();
+    }
+    m_CompositeGameObject = gameObject;
+    Behaviour::SetEnabled(true);
+    Super::AwakeFromLoad(mode);
+}
+
+void CompositeCollider2D::Deactivate(DeactivateOperation operation)
+{
+    m_IsLeaving = true;
+    dynamic_array<SubCollider> left(kMemTempAlloc);
+    left.swap(m_SubColliders);
+    ForgetColliders();
+    if (operation == kWillDestroyComponentDeactivate)
+        for (const SubCollider& record : left)
+            if (Collider2D* collider = record.collider)
+                collider->RecreateShapes();
+    Super::Deactivate(operation);
+}
+
+void CompositeCollider2D::ForgetColliders()
+{
+    m_SubColliders.clear();
+    m_AwaitedCount = 0;
+    m_IsStale = true;
+}
+
+/// Notes which colliders will hand over their paths, when they awake. Those that are awake do it now.
+void CompositeCollider2D::GatherColliders()
+{
+    ForgetColliders();
+    dynamic_array<Collider2D*> awake(kMemTempAlloc);
+    const auto visit = [&](const auto& self, const Transform& transform) -> void
+    {
+        const GameObject& gameObject = transform.GetGameObject();
+        if (!gameObject.IsActive())
+            return;
+        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        {
+            auto* collider = dynamic_object_cast<Collider2D>(&gameObject.GetComponentPtrAtIndex(i));
+            if (!collider || !collider->GetEnabled() || !collider->IsUsedByComposite() ||
+                Find(*collider, collider->GetAttachedRigidbody()) != this)
+                continue;
+            SubCollider& record = m_SubColliders.emplace_back();
+            record.collider = collider;
+            record.isAwaited = true;
+            ++m_AwaitedCount;
+            collider->SetComposite(this);
+            if (collider->IsAddedToManager())
+                awake.push_back(collider);
+        }
+        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+            self(self, transform.GetChild(i));
+    };
+    visit(visit, *GetGameObject().GetTransform());
+    if (!m_SubColliders.empty())
+        ReportObjectChanged(this);
+    for (Collider2D* collider : awake)
+        collider->RecreateShapes();
+}
+
+// --- Colliders ---
+
+CompositeCollider2D* CompositeCollider2D::Find(const Collider2D& collider, const Rigidbody2D* body)
+{
+    auto* composite =
+        body && collider.IsCompositeCapable() ? body->GetGameObject().GetComponent<CompositeCollider2D>() : nullptr;
+    return composite && !composite->m_IsLeaving ? composite : nullptr;
+}
+
+CompositeCollider2D::SubCollider* CompositeCollider2D::FindSubCollider(const Collider2D& collider) const
+{
+    const int32_t id = collider.GetInstanceID();
+    size_t index = m_LastFound;
+    for (size_t tried = 0; tried < m_SubColliders.size(); ++tried, ++index)
+    {
+        if (index >= m_SubColliders.size())
+            index = 0;
+        if (m_SubColliders[index].collider.GetInstanceID() != id)
+            continue;
+        m_LastFound = index;
+        return const_cast<SubCollider*>(&m_SubColliders[index]);
+    }
+    return nullptr;
+}
+
+bool CompositeCollider2D::HasPathsOf(const Collider2D& collider) const
+{
+    const SubCollider* record = FindSubCollider(collider);
+    return record && !record->isAwaited;
+}
+
+void CompositeCollider2D::SetColliderPaths(const Collider2D& collider, IntPathList2D&& paths)
+{
+    SubCollider* record = FindSubCollider(collider);
+    if (!record)
+    {
+        record = &m_SubColliders.emplace_back();
+        record->collider = const_cast<Collider2D*>(&collider);
+    }
+    if (std::exchange(record->isAwaited, false))
+        --m_AwaitedCount;
+    record->paths = std::move(paths);
+    SubCollidersChanged();
+}
+
+void CompositeCollider2D::RemoveCollider(const Collider2D& collider)
+{
+    SubCollider* record = FindSubCollider(collider);
+    if (!record)
+        return;
+    if (record->isAwaited)
+        --m_AwaitedCount;
+    m_SubColliders.erase(record);
+    SubCollidersChanged();
+}
+
+void CompositeCollider2D::SubCollidersChanged()
+{
+    ReportObjectChanged(this);
+    m_IsStale = true;
+    if (m_AwaitedCount == 0 && GetGameObject().IsActive()) // else it is going, too
+        RecreateShapes();
+}
+
+// --- Merging ---
+
+static int s_MergeLaterCount = 0;
+static dynamic_array<PPtr<CompositeCollider2D>> s_ToMerge(kMemPhysics2D);
+
+CompositeCollider2D::MergeLater::MergeLater()
+{
+    ++s_MergeLaterCount;
+}
+
+CompositeCollider2D::MergeLater::~MergeLater()
+{
+    if (--s_MergeLaterCount > 0)
+        return;
+    dynamic_array<PPtr<CompositeCollider2D>> composites(kMemTempAlloc);
+    composites.swap(s_ToMerge);
+    for (CompositeCollider2D* composite : composites)
+        if (composite && composite->m_IsStale)
+            composite->RecreateShapes();
+}
+
+void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
+{
+    if (m_GenerationType == kGenerateManually && !ignoredBody)
+        return;
+    if (s_MergeLaterCount > 0 && m_IsStale && !ignoredBody)
+        s_ToMerge.push_back(this);
+    else
+        Super::RecreateShapes(ignoredBody);
+}
+
+void CompositeCollider2D::GenerateGeometry()
+{
+    m_IsStale |= m_GenerationType == kGenerateManually;
+    m_IsGenerating = true;
+    Super::RecreateShapes(nullptr);
+    m_IsGenerating = false;
+}
+
+void CompositeCollider2D::MergeColliders()
+{
+    m_IsStale = false;
+    dynamic_array<const IntPathList2D*> lists(kMemTempAlloc);
+    lists.reserve(m_SubColliders.size());
+    for (const SubCollider& record : m_SubColliders)
+        lists.push_back(&record.paths);
+    IntPathList2D merged = UniteIntPaths({lists.data(), lists.size()}, kFillNonZero);
+    SimplifyIntPaths(merged, m_OffsetDistance, m_VertexDistance);
+    ToPaths(merged, GetOffset(), m_CompositePaths.GetPaths());
+}
+
+bool CompositeCollider2D::PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace)
+{
+    if (m_IsStale && (m_GenerationType == kGenerateAutomatically || m_IsGenerating))
+    {
+        if (m_AwaitedCount > 0)
+            return false;
+        MergeColliders();
+    }
+    if (m_GeometryType == kCompositeOutlines)
+    {
+        PrepareOutlines(shapes);
+    }
+    else if (m_GeometryType == kCompositePolygons)
+    {
+        constexpr float kShortestWeldDistance = 0.005F;
+        const float weldDistance = std::max(m_VertexDistance, kShortestWeldDistance);
+        const PathPlacement2D placement = {.weldDistanceSquared = weldDistance * weldDistance};
+        PathList2D pieces(kMemTempAlloc);
+        DecomposePaths(GetPaths(), placement, m_UseDelaunayMesh, pieces);
+        AddConvexShapes(pieces, placement, shapes);
+    }
+    return !shapes.IsEmpty();
+}
+
+void CompositeCollider2D::PrepareOutlines(PreparedShapes2D& shapes) const
+{
+    constexpr float kClosestSquared = 2.5e-05F;
+    const float spacing = std::max(m_VertexDistance * m_VertexDistance, kClosestSquared);
+    Path2D kept(kMemTempAlloc);
+    for (const Path2D& path : GetPaths())
+    {
+        kept.clear();
+        for (const Vector2f& point : path)
+            if (kept.empty() || SqrMagnitude(point - kept.back()) > spacing)
+                kept.push_back(point);
+        while (kept.size() >= 3 && SqrMagnitude(kept.back() - kept[0]) <= spacing)
+            kept.pop_back();
+        if (kept.size() < 3)
+            continue;
+        auto& chain = shapes.Add<ChainShape2D>();
+        chain.CreateLoop(kept.data(), int32_t(kept.size()));
+        chain.radius += m_EdgeRadius;
+    }
+}
+
+// --- Settings ---
+
+void CompositeCollider2D::GeometryChanged()
+{
+    ReportObjectChanged(this);
+    m_IsStale = true;
+    RecreateShapes();
+}
+
+void CompositeCollider2D::SetOffset(const Vector2f& offset)
+{
+    m_IsStale |= offset != GetOffset();
+    Super::SetOffset(offset);
+}
+
+void CompositeCollider2D::SetGeometryType(CompositeGeometryType type)
+{
+    if (std::exchange(m_GeometryType, type) != type)
+        GeometryChanged();
+}
+
+void CompositeCollider2D::SetGenerationType(CompositeGenerationType type)
+{
+    if (std::exchange(m_GenerationType, type) != type)
+        ReportObjectChanged(this);
+}
+
+void CompositeCollider2D::SetUseDelaunayMesh(bool use)
+{
+    if (std::exchange(m_UseDelaunayMesh, use) == use)
+        return;
+    ReportObjectChanged(this);
+    RecreateShapes();
+}
+
+void CompositeCollider2D::SetEdgeRadius(float radius)
+{
+    if (Store(m_EdgeRadius, radius, 0, kLargestEdgeRadius))
+        GeometryChanged();
+}
+
+void CompositeCollider2D::SetDistance(float& field, float distance)
+{
+    constexpr float kSmallestChange = 1e-6F;
+    if (!(std::abs(distance - field) > kSmallestChange))
+        return;
+    field = distance;
+    GeometryChanged();
+}
+
+void CompositeCollider2D::SetVertexDistance(float distance)
+{
+    SetDistance(m_VertexDistance, distance);
+}
+
+void CompositeCollider2D::SetOffsetDistance(float distance)
+{
+    SetDistance(m_OffsetDistance, distance);
+}

@@ -1,0 +1,123 @@
+#pragma once
+
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Colliders/CompositePaths2D.h"
+
+// Known to data and scripts by number.
+
+enum CompositeGeometryType : int32_t
+{
+    kCompositeOutlines = 0, ///< edges, hollow inside
+    kCompositePolygons = 1
+};
+
+enum CompositeGenerationType : int32_t
+{
+    kGenerateAutomatically = 0, ///< with every change
+    kGenerateManually = 1       ///< when a script asks for it
+};
+
+/// Merges the colliders of its body into one outline, so that nothing catches where they meet.
+///
+/// It stands on the game object of the Rigidbody2D. Colliders of this body that have "used by composite" make no shapes
+/// of their own. They hand over their outlines, in the space of the body:
+///
+///     if (CompositeCollider2D* composite = CompositeCollider2D::Find(collider, body))
+///         composite->SetColliderPaths(collider, std::move(paths));
+///
+/// When it awakes, it waits for all of them and merges once.
+class CompositeCollider2D final : public Collider2D
+{
+    DECLARE_NATIVE_CLASS(CompositeCollider2D, Collider2D, 66)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    CompositeCollider2D(MemLabelId label, ObjectCreationMode mode);
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void Deactivate(DeactivateOperation operation) override;
+    bool HasEnabledFlag() const override { return false; }
+    bool GetEnabled() const override { return true; }
+    void RecreateShapes(const Rigidbody2D* ignoredBody = nullptr) override;
+    void SetOffset(const Vector2f& offset) override;
+
+    // --- For the colliders that it merges ---
+
+    /// The composite that the collider may be part of when it belongs to this body, or null.
+    static CompositeCollider2D* Find(const Collider2D& collider, const Rigidbody2D* body);
+    /// What the collider has handed over is there.
+    bool HasPathsOf(const Collider2D& collider) const;
+    void SetColliderPaths(const Collider2D& collider, IntPathList2D&& paths);
+    void RemoveCollider(const Collider2D& collider);
+
+    /// As long as one of these exists, no composite merges. Those that have changed do so afterwards.
+    class MergeLater
+    {
+    public:
+        MergeLater();
+        ~MergeLater();
+        MergeLater(const MergeLater&) = delete;
+        MergeLater& operator=(const MergeLater&) = delete;
+    };
+
+    // --- For scripts ---
+
+    CompositeGeometryType GetGeometryType() const { return m_GeometryType; }
+    void SetGeometryType(CompositeGeometryType type);
+    CompositeGenerationType GetGenerationType() const { return m_GenerationType; }
+    void SetGenerationType(CompositeGenerationType type);
+    bool GetUseDelaunayMesh() const { return m_UseDelaunayMesh; }
+    void SetUseDelaunayMesh(bool use);
+    float GetEdgeRadius() const { return m_EdgeRadius; }
+    void SetEdgeRadius(float radius); ///< rounds outlines, not polygons
+    float GetVertexDistance() const { return m_VertexDistance; }
+    void SetVertexDistance(float distance); ///< of points that become one
+    float GetOffsetDistance() const { return m_OffsetDistance; }
+    void SetOffsetDistance(float distance); ///< gaps up to twice this are closed
+    void GenerateGeometry();
+    const PathList2D& GetPaths() const { return m_CompositePaths.GetPaths(); }
+
+protected:
+    bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) override;
+    bool IsInBodySpace() const override { return true; }
+
+private:
+    /// What one collider has handed over.
+    struct SubCollider
+    {
+        static const char* GetTypeString() { return "SubCollider"; }
+        template <class TransferFunction>
+        void Transfer(TransferFunction& transfer);
+
+        PPtr<Collider2D> collider;
+        IntPathList2D paths;
+        bool isAwaited = false;
+    };
+
+    SubCollider* FindSubCollider(const Collider2D& collider) const;
+    void GatherColliders();
+    void ForgetColliders();
+    void SubCollidersChanged();
+    void GeometryChanged();
+    void SetDistance(float& field, float distance);
+    void MergeColliders();
+    void PrepareOutlines(PreparedShapes2D& shapes) const;
+
+    CompositeGeometryType m_GeometryType = kCompositeOutlines;
+    CompositeGenerationType m_GenerationType = kGenerateAutomatically;
+    float m_EdgeRadius = 0;
+    dynamic_array<SubCollider> m_SubColliders;
+    Polygon2D m_CompositePaths;
+    float m_VertexDistance = kCompositeVertexDistance;
+    float m_OffsetDistance = kCompositeOffsetDistance;
+    bool m_UseDelaunayMesh = false;
+    PPtr<GameObject> m_CompositeGameObject; // whose colliders these are
+
+    int32_t m_AwaitedCount = 0;
+    mutable size_t m_LastFound = 0; // colliders come in the order in which they were gathered
+    bool m_IsStale = false;         // the paths are not those of the colliders
+    bool m_IsGenerating = false;
+    bool m_IsLeaving = false; // colliders must do without it
+};

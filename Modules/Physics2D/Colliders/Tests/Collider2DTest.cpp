@@ -1,0 +1,284 @@
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
+#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Colliders/CustomCollider2D.h"
+#include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
+#include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Modules/Physics2D/Solver/Collision/CapsuleShape2D.h"
+#include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
+#include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/Physics2DSystem.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <random>
+
+struct Collider2DTest : testing::Test, Physics2DSystem
+{
+    static GameObject& MakeChild(GameObject& parent, const Vector3f& position)
+    {
+        GameObject& child = MakeGameObject("Child", position);
+        child.GetTransform()->SetParent(parent.GetTransform());
+        return child;
+    }
+    static int32_t CountShapes(const Collider2D& collider) { return int32_t(collider.GetShapes().size()); }
+    template <class Shape>
+    static const Shape& GetShape(const Collider2D& collider, size_t index = 0)
+    {
+        return static_cast<const Shape&>(*collider.GetShapes()[index]->shape);
+    }
+};
+
+TEST_F(Collider2DTest, CapsulesHaveRoundEnds)
+{
+    struct Case
+    {
+        Vector2f size;
+        CapsuleDirection2D direction;
+        float radius;
+        Vector2f end;
+    };
+    const Case cases[] = {
+        {{0.5F, 1}, kVerticalCapsule, 0.25F, {0, 0.25F}},
+        {{1, 1}, kVerticalCapsule, 0.5F, {0, -0.00245F}},
+        {{2, 1}, kVerticalCapsule, 1, {0, 0.00005F}},
+        {{1, 3}, kHorizontalCapsule, 1.5F, {0.00005F, 0}},
+    };
+    auto& capsule = Add<CapsuleCollider2D>(MakeGameObject("Capsule", {5, 5, 0}));
+    capsule.GetGameObject().GetTransform()->SetPosition({});
+    for (const Case& c : cases)
+    {
+        capsule.SetSize({7, 7});
+        capsule.SetSize(c.size);
+        capsule.SetDirection(c.direction);
+        const auto& shape = GetShape<CapsuleShape2D>(capsule);
+        EXPECT_FLOAT_EQ(shape.radius, c.radius);
+        EXPECT_NEAR(shape.vertex2.x, c.end.x, 1e-6F);
+        EXPECT_NEAR(shape.vertex2.y, c.end.y, 1e-6F);
+    }
+    capsule.SetSize({0.004F, 1});
+    capsule.SetDirection(kVerticalCapsule);
+    EXPECT_EQ(CountShapes(capsule), 0);
+    EXPECT_EQ(capsule.GetErrorState(), Collider2D::kNoShape);
+}
+
+TEST_F(Collider2DTest, PolygonsAreCutIntoConvexPieces)
+{
+    auto& polygon = Add<PolygonCollider2D>(MakeGameObject("Polygon", {}));
+    const auto setPaths = [&](const PathList2D& paths)
+    { polygon.Edit([&](Polygon2D& edited) { edited.GetPaths() = paths; }); };
+    const auto getArea = [&]
+    {
+        float area = 0;
+        for (const PhysicsFixture2D* shape : polygon.GetShapes())
+            area += shape->shape->ComputeMass(1).area;
+        return area;
+    };
+    const Path2D square = {{0, 0}, {4, 0}, {4, 4}, {0, 4}}, hole = {{1, 1}, {3, 1}, {3, 3}, {1, 3}};
+    const Path2D corner = {{0, 0}, {4, 0}, {4, 1}, {1, 1}, {1, 4}, {0, 4}};
+    const Path2D squareWithPoint = {{0, 0}, {2, 0}, {4, 0}, {4, 4}, {0, 4}};
+    for (const bool useDelaunay : {false, true})
+    {
+        polygon.SetUseDelaunayMesh(useDelaunay);
+        setPaths({square});
+        EXPECT_EQ(CountShapes(polygon), 1);
+        setPaths({squareWithPoint});
+        EXPECT_EQ(GetShape<PolygonShape2D>(polygon).count, 4);
+        setPaths({corner});
+        EXPECT_GE(CountShapes(polygon), 2);
+        EXPECT_NEAR(getArea(), 7, 0.2F);
+        setPaths({square, hole});
+        EXPECT_NEAR(getArea(), 12, 0.6F);
+        EXPECT_FALSE(polygon.OverlapPoint({2, 2}));
+    }
+    setPaths({{{0, 0}, {1, 0}}, square});
+    EXPECT_EQ(CountShapes(polygon), 0);
+    EXPECT_EQ(polygon.GetErrorState(), Collider2D::kNoShape);
+}
+
+TEST_F(Collider2DTest, EdgesDropPointsThatAreTooClose)
+{
+    auto& edge = Add<EdgeCollider2D>(MakeGameObject("Edge", {}));
+    EXPECT_TRUE(edge.SetPoints(std::array{Vector2f(0, 0), Vector2f(0.005F, 0), Vector2f(1, 0)}));
+    EXPECT_EQ(GetShape<ChainShape2D>(edge).GetVertexCount(), 2);
+    edge.SetOffset({0, 1});
+    edge.SetAdjacentStart({{-1, 0}, true});
+    EXPECT_TRUE(GetShape<ChainShape2D>(edge).hasPrevVertex);
+    EXPECT_EQ(GetShape<ChainShape2D>(edge).prevVertex, Vector2f(-1, 1));
+    EXPECT_FALSE(edge.SetPoints(std::array{Vector2f(0, 0)}));
+    EXPECT_TRUE(edge.SetPoints(std::array{Vector2f(0, 0), Vector2f(0.001F, 0)}));
+    EXPECT_EQ(CountShapes(edge), 0);
+}
+
+TEST_F(Collider2DTest, CustomShapesKeepTheirPlaces)
+{
+    using Shape = PhysicsShape;
+    auto& custom = Add<CustomCollider2D>(MakeGameObject("Custom", {}));
+    const Vector2f vertices[] = {{0, 0}, {1, 0}, {2, 0}, {2, 1}, {5, 0}, {5, 1}, {6, 1}, {9, 9}};
+    const Shape shapes[] = {
+        {.m_ShapeType = Shape::kCircle, .m_Radius = 1, .m_VertexCount = 1},
+        {.m_ShapeType = Shape::kPolygon, .m_VertexStartIndex = 1, .m_VertexCount = 3},
+        {.m_ShapeType = Shape::kEdges, .m_VertexStartIndex = 4, .m_VertexCount = 3},
+        {.m_ShapeType = Shape::kCircle, .m_Radius = 2, .m_VertexStartIndex = 7, .m_VertexCount = 1}};
+    const PhysicsShapeGroup2D group(shapes, vertices);
+    EXPECT_EQ(group.FindInvalidShape(), -1);
+    custom.SetCustomShapes(group);
+    ASSERT_EQ(CountShapes(custom), 4);
+    const PhysicsFixture2D* first = custom.GetShapes()[0];
+
+    Shape larger[] = {{.m_ShapeType = Shape::kCircle, .m_Radius = 3, .m_VertexCount = 1}};
+    custom.SetCustomShape(0, PhysicsShapeGroup2D(larger, {vertices, 1}), 0);
+    EXPECT_EQ(custom.GetShapes()[0], first);
+    EXPECT_EQ(first->shape->radius, 3);
+    custom.SetCustomShape(1, PhysicsShapeGroup2D(larger, {vertices, 1}), 0);
+    EXPECT_EQ(custom.GetCustomShapes().m_Vertices.size(), 6);
+    EXPECT_EQ(custom.GetCustomShapes().m_Shapes[3].m_VertexStartIndex, 5);
+    EXPECT_EQ(custom.GetShapes()[1]->shape->type, Shape2D::kCircle);
+    custom.RemoveCustomShapes(1, 2);
+    ASSERT_EQ(CountShapes(custom), 2);
+    EXPECT_EQ(custom.GetShapes()[1]->shape->radius, 2);
+    EXPECT_EQ(custom.GetCustomShapes().FindInvalidShape(), -1);
+}
+
+// --- Composites ---
+
+TEST_F(Collider2DTest, CompositesMergeWhatTouches)
+{
+    GameObject& quay = MakeGameObject("Quay", {10, 0, 0});
+    Add<Rigidbody2D>(quay).SetBodyType(kStaticRigidbody);
+    BoxCollider2D* boxes[5];
+    for (int i = 0; i < 5; ++i)
+    {
+        boxes[i] = &Add<BoxCollider2D>(MakeChild(quay, {10 + float(i), 0, 0}));
+        boxes[i]->SetUsedByComposite(true);
+    }
+    auto& composite = Add<CompositeCollider2D>(quay);
+    EXPECT_EQ(composite.GetPaths().size(), 1);
+    EXPECT_EQ(CountShapes(composite), 1);
+    EXPECT_EQ(CountShapes(*boxes[0]), 0);
+    EXPECT_NEAR(composite.GetBounds().m_Extent.x, 2.5F, 0.01F);
+
+    boxes[2]->SetEnabled(false);
+    EXPECT_EQ(composite.GetPaths().size(), 2);
+    boxes[2]->SetEnabled(true);
+    boxes[4]->GetGameObject().GetTransform()->SetPosition({20, 0, 0});
+    GetPhysics2DManager()->SyncTransforms();
+    EXPECT_EQ(composite.GetPaths().size(), 2);
+    boxes[4]->SetUsedByComposite(false);
+    EXPECT_EQ(composite.GetPaths().size(), 1);
+    EXPECT_EQ(CountShapes(*boxes[4]), 1);
+
+    composite.SetGeometryType(kCompositePolygons);
+    EXPECT_TRUE(composite.OverlapPoint({11, 0}));
+    composite.SetGenerationType(kGenerateManually);
+    boxes[3]->SetEnabled(false);
+    EXPECT_TRUE(composite.OverlapPoint({13, 0}));
+    composite.GenerateGeometry();
+    EXPECT_FALSE(composite.OverlapPoint({13, 0}));
+
+    DestroyObjectImmediate(&composite);
+    EXPECT_EQ(CountShapes(*boxes[0]), 1);
+}
+
+/// Whatever has happened to a level, it must have the shapes that a copy of it gets.
+TEST_F(Collider2DTest, AnyRoadLeadsToTheSameShapes)
+{
+    constexpr int kObjectCount = 12, kStepCount = 600;
+    std::mt19937 random(5);
+    const auto choose = [&](int count) { return int(random() % uint32_t(count)); };
+    const auto coordinate = [&] { return float(choose(9)) - 4; };
+
+    GameObject& root = MakeGameObject("Root", {});
+    dynamic_array<GameObject*> objects = {&root};
+    dynamic_array<Collider2D*> colliders;
+    for (int i = 1; i < kObjectCount; ++i)
+    {
+        objects.push_back(&MakeChild(*objects[choose(i)], {coordinate(), coordinate(), 0}));
+        colliders.push_back(i % 3 == 0 ? static_cast<Collider2D*>(&Add<CircleCollider2D>(*objects[i]))
+                                       : &Add<BoxCollider2D>(*objects[i]));
+    }
+    const auto change = [&](GameObject& object, Collider2D& collider)
+    {
+        Transform& transform = *object.GetTransform();
+        switch (choose(9))
+        {
+        case 0:
+            return object.SetActive(choose(4) != 0);
+        case 1:
+            return collider.SetEnabled(!collider.GetEnabled());
+        case 2:
+            return transform.SetPosition({coordinate(), coordinate(), 0});
+        case 3:
+            return transform.SetLocalScale({1 + float(choose(2)), choose(4) ? 1.0F : -1.0F, 1});
+        case 4:
+            return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(choose(7))));
+        case 5:
+            if (GameObject& parent = *objects[choose(kObjectCount)]; &object != &root)
+                transform.SetParent(parent.GetTransform()); // refused when it is below
+            return;
+        case 6:
+            if (!object.GetComponent<Rigidbody2D>())
+                Add<Rigidbody2D>(object).SetBodyType(kKinematicRigidbody);
+            else if (!object.GetComponent<CompositeCollider2D>())
+                Add<CompositeCollider2D>(object);
+            else
+                DestroyObjectImmediate(object.GetComponent<CompositeCollider2D>());
+            return;
+        case 7:
+            if (collider.IsCompositeCapable())
+                collider.SetUsedByComposite(!collider.GetUsedByComposite());
+            return;
+        default:
+            if (Component* body = object.GetComponent<Rigidbody2D>();
+                body && !object.GetComponent<CompositeCollider2D>())
+                DestroyObjectImmediate(body);
+        }
+    };
+    struct Level
+    {
+        explicit Level(const GameObject& level) { Visit(*level.GetTransform()); }
+        void Visit(const Transform& transform)
+        {
+            const GameObject& object = transform.GetGameObject();
+            for (size_t i = 0; i < object.GetComponentCount(); ++i)
+                if (auto* collider = dynamic_object_cast<Collider2D>(&object.GetComponentPtrAtIndex(i)))
+                    Add(*collider);
+            for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+                Visit(transform.GetChild(i));
+        }
+        void Add(const Collider2D& collider)
+        {
+            const PhysicsBody2D* body = collider.GetShapeBody();
+            shapes += core::Format("%s: %d shapes%s\n", collider.GetType().className, CountShapes(collider),
+                                   body && body->rigidbody ? " on a body" : "")
+                          .c_str();
+            const AABB box = collider.GetBounds();
+            for (const float value : {box.m_Center.x, box.m_Center.y, box.m_Extent.x, box.m_Extent.y})
+                bounds.push_back(value);
+        }
+        std::string shapes;
+        std::vector<float> bounds;
+    };
+
+    for (int step = 0; step < kStepCount; ++step)
+    {
+        const int index = 1 + choose(kObjectCount - 1);
+        change(*objects[index], *colliders[index - 1]);
+        GetPhysics2DManager()->SyncTransforms();
+        if (step % 3 != 0)
+            continue;
+        auto& copy = static_cast<GameObject&>(*CloneObject(root));
+        const Level original(root), other(copy);
+        ASSERT_EQ(original.shapes, other.shapes) << "after step " << step;
+        ASSERT_THAT(other.bounds, testing::Pointwise(testing::FloatNear(0.01F), original.bounds));
+        DestroyObjectImmediate(&copy);
+    }
+}
