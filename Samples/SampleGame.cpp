@@ -1,5 +1,6 @@
 #include "Samples/SampleGame.h"
 
+#include "Samples/Scenery.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -64,21 +65,42 @@ static void AddSplashScreen(DataFolder& data)
     settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25f;
 }
 
-/// A bed, between the fire and the night.
-static void AddHome(DataFolder& data)
+/// Houses at dusk, and a lamp over each lantern.
+static void AddStreetScenery(Scene& street, const GameObjectRef& root, ObjectRef litShader, ObjectRef duskShader)
 {
-    SerializedFile& objects = data.AddScene("Assets/Home.quarn").objects;
-    AddGameObject(objects, "Bed");
-    const auto addCamera = [&](const char* name, std::array<float, 4> background, float x)
+    Scenery scenery(street, litShader);
+    scenery.Settings()["m_SkyboxMaterial"] = scenery.AddMaterial("dusk", duskShader, {});
+    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.2f, 0.2f, 0.3f, 1});
+    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.AddSun({12, 125, 0}, {1, 0.5f, 0.3f}, 0.6f);
+    scenery.AddBox("pavement", root, {2.5f, -0.1f, 4}, {40, 0.2f, 20}, {0.45f, 0.43f, 0.42f});
+    const GameObjectRef house = scenery.AddBox("house", root, {-3, 2.5f, 9}, {5, 5, 4}, {0.6f, 0.35f, 0.3f});
+    scenery.AddBox("roof", house, {0, 0.6f, 0}, {0.8f, 0.8f, 0.8f}, {0.3f, 0.2f, 0.2f}, {0, 0, 45});
+    scenery.AddBox("shop", root, {3, 2, 9}, {5, 4, 4}, {0.7f, 0.65f, 0.5f});
+    scenery.AddBox("tower", root, {9, 4, 10}, {4, 8, 4}, {0.5f, 0.52f, 0.6f});
+    for (const float x : {0.0f, 5.0f})
     {
-        StoredObject camera = Camera();
-        camera["m_ClearFlags"] = 2;
-        camera["m_BackGroundColor"] = Color("m_BackGroundColor", background);
-        camera["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {x, 0, 0.5f, 1});
-        AddBehaviour(objects, AddGameObject(objects, name), std::move(camera));
-    };
-    addCamera("Fireplace", {0.8f, 0.4f, 0.1f, 1}, 0);
-    addCamera("Window", {0.1f, 0.1f, 0.3f, 1}, 0.5f);
+        scenery.AddBox("post", root, {x, 1.25f, 2}, {0.12f, 2.5f, 0.12f}, {0.2f, 0.25f, 0.2f});
+        scenery.AddLamp(root, {x, 2.8f, 1.6f}, {1, 0.8f, 0.45f}, 1.5f);
+    }
+    scenery.AddCamera({2.5f, 2, -6}, {5, 0, 0});
+}
+
+/// A present lies on the table.
+static void AddHome(DataFolder& data, ObjectRef litShader)
+{
+    Scene& home = data.AddScene("Assets/Home.quarn");
+    Scenery scenery(home, litShader);
+    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0, 0, 0, 1});
+    AddGameObject(home.objects, "Bed");
+    constexpr char kPaper[] = "\xFF\xA0\x28\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x3C\xB4\x4B\xFF";
+    constexpr int32_t kNoSmoothing = 0;
+    const ObjectRef paper = home.sharedAssets.Add(
+        Texture2D({.name = "paper", .width = 2, .height = 2, .pixels = {kPaper, 16}, .filterMode = kNoSmoothing}));
+    scenery.AddBox("present", {}, {0, 0, 0}, {1, 1, 1}, scenery.AddMaterial("paper", litShader, {1, 1, 1}, paper),
+                   {0, 30, 0});
+    scenery.AddSun({50, -30, 0}, {1, 1, 1}, 1);
+    scenery.AddCamera({0, 1.5f, -3}, {25, 0, 0});
 }
 
 DataFolder MakeSampleGame()
@@ -89,8 +111,18 @@ DataFolder MakeSampleGame()
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;
+    for (const size_t i : {0, 1})
+    {
+        Field& level = data.Manager("QualitySettings")["m_QualitySettings"][i];
+        level["pixelLightCount"] = 4;
+        level["shadowResolution"] = 3;
+        level["shadowDistance"] = 40.0f;
+    }
     for (const char* shader : {"BlitCopy", "GUITexture", "SpritesDefault"})
         data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
+    const std::string ownShaders = SAMPLE_SHADER_FOLDER;
+    const ObjectRef litShader = data.AddShader(ReadShaderFile(ownShaders + "/Lit.shader"));
+    const ObjectRef duskShader = data.AddShader(ReadShaderFile(ownShaders + "/Dusk.shader"));
     AddSplashScreen(data);
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
     const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
@@ -111,6 +143,7 @@ DataFolder MakeSampleGame()
             AddScriptComponent(objects, lantern, lanternScript, {Float("oil", oil), Bool("isOld", isOld).Align()}));
         return lantern;
     };
+    AddStreetScenery(street, root, litShader, duskShader);
     const uint16_t kRespawnTag = 1;
     addLantern("the first lantern", 6.5f, false, 0);
     const GameObjectRef old = addLantern("the old lantern", 0.25f, true, kRespawnTag);
@@ -131,7 +164,7 @@ DataFolder MakeSampleGame()
     const GameObjectRef fountain = AddGameObject(square.objects, "a fountain");
     AddComponent(square.objects, fountain, MeshFilter({2, square.sharedAssets.Add(Mesh(CubeMesh())).pathID}));
     AddComponent(square.objects, fountain, MeshRenderer());
-    AddHome(data);
+    AddHome(data, litShader);
     AddFair(data);
     return data;
 }

@@ -130,6 +130,10 @@ IEnumerator* Lamplighter::HumASong()
 
 IEnumerator* Lamplighter::ChaseMoths()
 {
+    while (!SplashScreen::IsFinished())
+        co_yield nullptr;
+    Tell("A picture: the street.");
+    co_yield New<WaitForSeconds>(0.1f);
     GameObject* swarm = New<GameObject>("Swarm");
     for (int32_t i = 0; i < 1000; ++i)
         Object::Instantiate(moth, swarm->GetTransform());
@@ -198,8 +202,7 @@ IEnumerator* Lamplighter::GoHome()
     Tell("She is at %s. The street is %s.", SceneManager::GetActiveScene().GetName().c_str(),
          GameObject::Find("Street") ? "still there" : "gone");
     co_yield Resources::UnloadUnusedAssets();
-    while (!SplashScreen::IsFinished())
-        co_yield nullptr;
+    co_yield New<WaitForSeconds>(0.1f); // it is drawn first
     Tell("A picture: her home.");
     co_yield New<WaitForSeconds>(0.1f);
 

@@ -47,6 +47,7 @@ void main()
 {
     vec4 n = vec4(normalize(normal), 1);
     vec3 around = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
+    around = max(1.055 * pow(around, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
     vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
     color = texture(_MainTex, texCoord) * _Color * vec4(around + sun, 1);
 }

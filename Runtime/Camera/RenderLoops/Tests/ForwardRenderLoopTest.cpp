@@ -152,7 +152,7 @@ TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
 TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
 {
     m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetRenderSettings().SetAmbientSkyColor({0.3F, 0.3F, 0.4F, 1});
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
     GetQualitySettings().SetShadows(2);
     GetQualitySettings().SetShadowDistance(20);
 
@@ -172,5 +172,19 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
     show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
     show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
+
+    // All at once
+    const auto add = [&](LightType type, const Vector3f& position, const ColorRGBAf& color)
+    {
+        Light& light = AddLight(type, position, color);
+        light.SetRange(8);
+        light.SetShadows(kShadowHard);
+    };
+    GetQualitySettings().SetPixelLightCount(4);
+    add(kLightDirectional, Vector3f::kZero, {0.4F, 0.4F, 0.4F, 1});
+    add(kLightPoint, {-0.3F, 2, -1.5F}, {1, 0.3F, 0.3F, 1});
+    add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ShadowsOfAll"));
 }
 } // namespace

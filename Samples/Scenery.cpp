@@ -1,0 +1,100 @@
+#include "Samples/Scenery.h"
+
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
+
+#include <cmath>
+#include <numbers>
+
+using namespace GameData;
+
+/// An asset as the scene's objects refer to it.
+static ObjectRef FromScene(const ObjectRef& asset)
+{
+    return {2, asset.pathID};
+}
+
+static std::array<float, 4> ToQuaternion(const Float3& angles)
+{
+    std::array<float, 4> result = {0, 0, 0, 1};
+    // Around z first, then x, then y.
+    for (const int axis : {1, 0, 2})
+    {
+        const float half = angles[size_t(axis)] * std::numbers::pi_v<float> / 360;
+        std::array<float, 4> turn = {0, 0, 0, std::cos(half)};
+        turn[size_t(axis)] = std::sin(half);
+        const auto [ax, ay, az, aw] = result;
+        const auto [bx, by, bz, bw] = turn;
+        result = {aw * bx + ax * bw + ay * bz - az * by, aw * by + ay * bw + az * bx - ax * bz,
+                  aw * bz + az * bw + ax * by - ay * bx, aw * bw - ax * bx - ay * by - az * bz};
+    }
+    return result;
+}
+
+Scenery::Scenery(Scene& scene, ObjectRef litShader)
+    : m_Scene(scene)
+    , m_LitShader(litShader)
+    , m_Cube(FromScene(scene.sharedAssets.Add(Mesh(CubeMesh()))))
+    , m_Settings(scene.objects.Add(RenderSettings()))
+{
+}
+
+ObjectRef Scenery::AddMaterial(const char* name, ObjectRef shader, const Rgb& color, ObjectRef texture)
+{
+    return FromScene(m_Scene.sharedAssets.Add(Material({.name = name,
+                                                        .shader = shader,
+                                                        .textures = {{"_MainTex", {texture}}},
+                                                        .colors = {{"_Color", {color[0], color[1], color[2], 1}}}})));
+}
+
+GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
+                              const Rgb& color, const Float3& angles)
+{
+    ObjectRef& paint = m_Paints[color];
+    if (paint.pathID == 0)
+        paint = AddMaterial("paint", m_LitShader, color);
+    return AddBox(name, parent, position, size, paint, angles);
+}
+
+GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
+                              ObjectRef material, const Float3& angles)
+{
+    const GameObjectRef box =
+        AddGameObject(m_Scene.objects, name,
+                      {.parent = parent, .position = position, .rotation = ToQuaternion(angles), .scale = size});
+    AddComponent(m_Scene.objects, box, MeshFilter(m_Cube));
+    AddComponent(m_Scene.objects, box, MeshRenderer({material}));
+    return box;
+}
+
+static StoredObject MakeLight(int32_t type, const Rgb& color, float intensity)
+{
+    constexpr int32_t kHardShadows = 1;
+    StoredObject light = Light();
+    light["m_Type"] = type;
+    light["m_Color"] = Color("m_Color", {color[0], color[1], color[2], 1});
+    light["m_Intensity"] = intensity;
+    light["m_Shadows"]["m_Type"] = kHardShadows;
+    return light;
+}
+
+void Scenery::AddLamp(const GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity)
+{
+    constexpr int32_t kPoint = 2;
+    AddBehaviour(m_Scene.objects, AddGameObject(m_Scene.objects, "light", {.parent = parent, .position = position}),
+                 MakeLight(kPoint, color, intensity));
+}
+
+void Scenery::AddSun(const Float3& angles, const Rgb& color, float intensity)
+{
+    constexpr int32_t kDirectional = 1;
+    AddBehaviour(m_Scene.objects, AddGameObject(m_Scene.objects, "sun", {.rotation = ToQuaternion(angles)}),
+                 MakeLight(kDirectional, color, intensity));
+}
+
+StoredObject& Scenery::AddCamera(const Float3& position, const Float3& angles)
+{
+    const GameObjectRef eye =
+        AddGameObject(m_Scene.objects, "eye", {.position = position, .rotation = ToQuaternion(angles)});
+    return m_Scene.objects[AddBehaviour(m_Scene.objects, eye, Camera())];
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+
+#include <map>
+
+using Float3 = std::array<float, 3>;
+using Rgb = std::array<float, 3>;
+
+/// Builds what is to be seen of a scene, out of boxes:
+///
+///     Scenery scenery(scene, litShader);
+///     scenery.AddBox("house", root, {0, 2, 8}, {4, 4, 4}, {0.5f, 0.4f, 0.4f});
+///     scenery.AddCamera({0, 2, -6}, {10, 0, 0});
+///
+/// Angles are in degrees, around x, y and z.
+class Scenery
+{
+public:
+    Scenery(GameData::Scene& scene, GameData::ObjectRef litShader);
+
+    /// Where a place for it in the hierarchy is asked for, an empty one is none.
+    GameData::GameObjectRef AddBox(const char* name, const GameData::GameObjectRef& parent, const Float3& position,
+                                   const Float3& size, const Rgb& color, const Float3& angles = {});
+    GameData::GameObjectRef AddBox(const char* name, const GameData::GameObjectRef& parent, const Float3& position,
+                                   const Float3& size, GameData::ObjectRef material, const Float3& angles = {});
+
+    /// Shines into all directions, and throws shadows.
+    void AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity);
+    void AddSun(const Float3& angles, const Rgb& color, float intensity);
+    /// For changes: the latest settings hold for the whole scene.
+    GameData::StoredObject& Settings() { return m_Scene.objects[m_Settings]; }
+    GameData::StoredObject& AddCamera(const Float3& position, const Float3& angles);
+
+    /// A material of the scene, as its objects refer to it.
+    GameData::ObjectRef AddMaterial(const char* name, GameData::ObjectRef shader, const Rgb& color,
+                                    GameData::ObjectRef texture = {});
+
+private:
+    GameData::Scene& m_Scene;
+    const GameData::ObjectRef m_LitShader;
+    const GameData::ObjectRef m_Cube;
+    const GameData::ObjectRef m_Settings;
+    std::map<Rgb, GameData::ObjectRef> m_Paints;
+};
