@@ -18,7 +18,6 @@
 #include "Runtime/Shaders/ShaderPlatform.h"
 #include "Runtime/Shaders/ShaderVariantCollection.h"
 
-// Provisional: the managers of halos and flares begin and end with this class, too, once they exist.
 REGISTER_NATIVE_CLASS(GraphicsSettings, "Core",
                       {.initialize = &RenderManager::Initialize, .cleanup = &RenderManager::Cleanup})
 

@@ -5,7 +5,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/Deferred/DeferredRenderLoop.h"
-#include "Runtime/Camera/HaloManager.h"
+#include "Runtime/Camera/Halos/HaloManager.h"
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
 #include "Runtime/GameCode/GameObject.h"

@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Blits/GUITexture.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingRenderBuffer.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -309,6 +310,42 @@ void BindBlits()
                      { Graphics::BlitMultiTap(source, destination, material, offsets, destinationSlice); });
 }
 
+// --- Textures on the screen ---
+
+struct DrawTextureArguments
+{
+    Rectf screenRect;
+    Rectf sourceRect;
+    int32_t leftBorder, rightBorder, topBorder, bottomBorder;
+    ColorRGBAf borderColors[4];
+    ColorRGBAf color;
+    Vector4f borderWidths;
+    Vector4f cornerRadii;
+    uint8_t smoothCorners;
+    int32_t pass;
+    ScriptingObjectPtr texture;
+    ScriptingObjectPtr material;
+};
+static_assert(sizeof(DrawTextureArguments) == 184);
+
+void DrawTexture(const DrawTextureArguments& arguments)
+{
+    GUITexture gui = {
+        .rect = arguments.screenRect,
+        .texture = static_cast<const Texture*>(GetCachedPtrFromScriptingWrapper(arguments.texture)),
+        .sourceRect = arguments.sourceRect,
+        .borders = {arguments.leftBorder, arguments.rightBorder, arguments.topBorder, arguments.bottomBorder},
+        .color = ColorRGBA32(arguments.color),
+        .material = static_cast<Material*>(GetCachedPtrFromScriptingWrapper(arguments.material)),
+        .pass = arguments.pass,
+        .borderWidths = arguments.borderWidths,
+        .cornerRadii = arguments.cornerRadii,
+        .smoothCorners = arguments.smoothCorners != 0};
+    for (int i = 0; i < 4; ++i)
+        gui.borderColors[i] = ColorRGBA32(arguments.borderColors[i]);
+    DrawGUITexture(gui);
+}
+
 void BindSettings()
 {
     BindInternalCall(GRAPHICS "get_activeTier", [] { return GetGraphicsCaps().m_ActiveTier; });
@@ -324,6 +361,7 @@ const CoreInternalCalls s_RenderTargetCalls(
         BindFences();
         BindCopies();
         BindBlits();
+        BindInternalCall<&DrawTexture>(GRAPHICS "Internal_DrawTexture");
         BindSettings();
     });
 } // namespace

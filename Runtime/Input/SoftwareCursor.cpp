@@ -2,7 +2,7 @@
 
 #include "Platform/macOS/Cursor.h"
 #include "Platform/macOS/ScreenManager.h"
-#include "Runtime/Camera/GUITexture.h"
+#include "Runtime/Camera/Blits/GUITexture.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -11,7 +11,6 @@
 void DrawSoftwareCursor(int32_t display)
 {
     constexpr ColorRGBA32 kAsItIs(128, 128, 128, 128);
-    constexpr int32_t kAllPasses = -1;
     const Texture2D* texture = GetSoftwareCursorTexture();
     if (!texture || !GetScreenManager().GetShowCursor())
         return;
@@ -20,7 +19,8 @@ void DrawSoftwareCursor(int32_t display)
     SetupDisplayPixelViewport(device, display);
     const Vector2f mouse = GetInputManager().GetMousePosition();
     const Vector2f hotspot = GetCurrentCursorHotspot();
-    DrawGUITexture(Rectf(float(int(mouse.x - hotspot.x)), float(int(mouse.y + hotspot.y)),
-                         float(texture->GetDataWidth()), -float(texture->GetDataHeight())),
-                   *texture, kAsItIs, nullptr, kAllPasses);
+    DrawGUITexture({.rect = Rectf(float(int(mouse.x - hotspot.x)), float(int(mouse.y + hotspot.y)),
+                                  float(texture->GetDataWidth()), -float(texture->GetDataHeight())),
+                    .texture = texture,
+                    .color = kAsItIs});
 }

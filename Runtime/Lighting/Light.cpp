@@ -2,15 +2,20 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/Halos/HaloManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Flares/Flare.h"
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Modules/AnimationPropertyBindingTable.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -148,6 +153,7 @@ void Light::AddToManager()
 void Light::RemoveFromManager()
 {
     GetLightManager().RemoveLight(*this);
+    GetHaloManager().RemoveHalo(*this);
 }
 
 // The place
@@ -199,7 +205,23 @@ void Light::Recompute()
     SharedLightData& data = GetWritableData();
     data.hasCookie = GetCookie() != nullptr;
     data.Recompute();
-    // Provisional: neither halos nor flares are drawn.
+    UpdateHalo();
+    // Provisional: flares are not drawn.
+}
+
+void Light::UpdateHalo()
+{
+    if (!m_Data->m_DrawHalo || !IsAddedToManager())
+        return GetHaloManager().RemoveHalo(*this);
+    const Vector4f& light = m_Data->renderRecord.color;
+    ColorRGBAf color(light.x, light.y, light.z, light.w);
+    if (GetActiveColorSpace() == kLinearColorSpace)
+        color =
+            ColorRGBAf(LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), color.a);
+    const float strength = GetRenderSettings().GetHaloStrength(), brightness = LinearToGammaSpace(strength);
+    const bool isArea = m_Data->m_Type == kLightRectangle || m_Data->m_Type == kLightDisc;
+    const float size = isArea ? std::max(m_Data->m_AreaSize.x, m_Data->m_AreaSize.y) : m_Data->m_Range;
+    GetHaloManager().UpdateHalo(*this, ColorRGBA32(color * brightness), strength * size);
 }
 
 void Light::SetType(int32_t type)

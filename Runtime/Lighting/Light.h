@@ -75,6 +75,9 @@ public:
     void SetFlare(Flare* flare);
     Flare* GetFlare() const;
 
+    /// The glow around it, which the scene's settings make stronger or weaker.
+    void UpdateHalo();
+
     /// After a project setting has changed how colours are made.
     static void UpdateAllColors();
 

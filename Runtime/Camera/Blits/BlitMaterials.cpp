@@ -27,7 +27,8 @@ static constexpr struct
               {"Hidden/Internal-CubemapToEquirect", "Unable to find shader used for Internal-CubemapToEquirect."},
               {"Hidden/CubeCopy", nullptr},
               {"Hidden/CubeBlur", nullptr},
-              {"Hidden/CubeBlend", nullptr}};
+              {"Hidden/CubeBlend", nullptr},
+              {"Hidden/Internal-GUITexture", "DrawGUITexture: material is null"}};
 static_assert(std::size(kKinds) == kBlitMaterialCount);
 
 static PPtr<Material> s_Materials[kBlitMaterialCount];

@@ -22,6 +22,7 @@ enum BlitMaterialKind : uint32_t
     kBlitMaterialCubeCopy,
     kBlitMaterialCubeBlur,
     kBlitMaterialCubeBlend,
+    kBlitMaterialGUITexture, ///< for GUIs: see GUITexture.h
     kBlitMaterialCount
 };
 

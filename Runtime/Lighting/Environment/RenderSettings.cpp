@@ -384,6 +384,11 @@ Texture2D* RenderSettings::GetSpotCookie() const
     return m_SpotCookie;
 }
 
-// Provisional: lights have neither.
-void RenderSettings::UpdateHalos() {}
+void RenderSettings::UpdateHalos()
+{
+    for (Light* light : GetLightManager().GetLights())
+        light->UpdateHalo();
+}
+
+// Provisional: lights have none.
 void RenderSettings::UpdateFlares() {}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector4f.h"
+
+class Material;
+class Matrix4x4f;
+class Texture;
+
+/// A texture in a rectangle of a GUI:
+///
+///     DrawGUITexture({.rect = Rectf(10, 10, 64, 64), .texture = icon, .color = ColorRGBA32(128, 128, 128, 128)});
+///
+/// With borders, its corners keep their size in pixels, and all else is stretched between them.
+struct GUITexture
+{
+    Rectf rect; ///< in the GUI's own coordinates
+    const Texture* texture;
+    Rectf sourceRect = {0.0F, 0.0F, 1.0F, 1.0F}; ///< of the texture, from (0, 0) to (1, 1)
+    struct
+    {
+        int32_t left, right, top, bottom;
+    } borders = {0, 0, 0, 0};
+    ColorRGBA32 color;            ///< 128 leaves the texture as it is, with the GUI's own material
+    Material* material = nullptr; ///< null: the GUI's own
+    int32_t pass = -1;            ///< -1: all of them
+
+    // For materials that cut a frame out of the rectangle. From the left, or from the upper left corner, clockwise.
+    Vector4f borderWidths = {0.0F, 0.0F, 0.0F, 0.0F}; ///< all 0: nothing is cut out
+    ColorRGBA32 borderColors[4] = {{0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}};
+    Vector4f cornerRadii = {0.0F, 0.0F, 0.0F, 0.0F};
+    bool smoothCorners = true;
+
+    bool checkTargetSRGB = false; ///< leaves the colours to the screen where it converts them by itself
+};
+
+/// Draws it at once, into what is drawn into. Main thread only, as all of the following.
+void DrawGUITexture(const GUITexture& gui);
+
+// What the GUI says of itself while it draws. Its edges then lie on whole pixels of the screen. Without a size, they
+// stay where they are.
+
+void SetGUIMatrices(const Matrix4x4f& guiToClip, const Matrix4x4f& clipToGUI);
+void SetGUIScreenSize(const Vector2f& size);
+/// `outPixel` gets the pixel, from the lower left corner.
+Vector2f GUIAlignToDevicePixel(const Vector2f& point, Vector2f* outPixel = nullptr);
+Rectf GUIAlignRectToDevicePixel(const Rectf& rect);
+
+/// In linear projects, whether the shader turns textures back into the colours of the screen. If not, the colours of
+/// the GUI become linear instead.
+bool GetManualTex2SRGBEnabled();
+void SetManualTex2SRGBEnabled(bool enabled);

@@ -1,0 +1,68 @@
+#include "Runtime/Camera/Blits/GUITexture.h"
+
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/RenderingSystem.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+using Pixel = OffscreenDevice::Pixel;
+const Pixel kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlack = {0, 0, 0, 255};
+
+struct GUITextureTest : testing::Test, RenderingSystem
+{
+    GUITextureTest()
+    {
+        AddEngineShader("GUITexture");
+        SetupDisplayPixelViewport(window.device, 0);
+        texture.InitTexture(4, 4, kTextureFormatRGBA32);
+        texture.SetFilterMode(kTexFilterPoint);
+        for (int i = 0; i < 16; ++i)
+        {
+            const bool isEdge = i < 4 || i >= 12 || i % 4 % 3 == 0;
+            texture.SetPixel(0, 0, i % 4, i / 4, isEdge ? ColorRGBAf(1, 0, 0, 1) : ColorRGBAf(0, 1, 0, 1));
+        }
+        texture.Apply();
+    }
+    ~GUITextureTest() { SetGUIScreenSize({0, 0}); }
+
+    Texture2D& texture = *Texture2D::Create();
+    const ColorRGBA32 asItIs = {128, 128, 128, 128};
+};
+} // namespace
+
+TEST_F(GUITextureTest, BordersKeepTheirWidth)
+{
+    DrawGUITexture({.rect = Rectf(0, 32, 32, 32), .texture = &texture, .color = asItIs});
+    DrawGUITexture({.rect = Rectf(32, 0, 32, 32), .texture = &texture, .borders = {1, 1, 1, 1}, .color = asItIs});
+    for (const int x : {0, 7, 24, 31})
+        EXPECT_EQ(window.GetPixel(x, 48), kRed) << x;
+    EXPECT_EQ(window.GetPixel(8, 48), kGreen);
+    EXPECT_EQ(window.GetPixel(16, 16), kBlack) << "nothing was drawn there";
+    for (const int x : {32, 63})
+        EXPECT_EQ(window.GetPixel(x, 16), kRed) << x;
+    for (const int x : {33, 48, 62})
+        EXPECT_EQ(window.GetPixel(x, 16), kGreen) << x;
+    EXPECT_EQ(log.TakeText(), "");
+
+    DrawGUITexture({.texture = nullptr, .color = asItIs});
+    DrawGUITexture({.rect = Rectf(0, 0, 64, 64), .texture = &texture, .color = asItIs, .pass = 1});
+    EXPECT_EQ(log.TakeText(), "DrawGUITexture: texture is null\nInvalid pass number (1) for Graphics.DrawTexture. "
+                              "Material=Hidden/Internal-GUITexture, npasses=1\n");
+}
+
+TEST_F(GUITextureTest, EdgesLieOnPixels)
+{
+    SetGUIScreenSize({100, 100});
+    Vector2f pixel;
+    EXPECT_NEAR(GUIAlignToDevicePixel({0.3F, 0.3F}, &pixel).x, 0.3F, 1e-5F);
+    EXPECT_EQ(pixel.x, 65);
+    EXPECT_EQ(GUIAlignToDevicePixel({0.0049F, 0}, &pixel).x, 0);
+    EXPECT_EQ(pixel.x, 50);
+    const Rectf rect = GUIAlignRectToDevicePixel(Rectf(0.0049F, 0, 0.3F, 0.1F));
+    EXPECT_EQ(rect.x, 0);
+    EXPECT_NEAR(rect.width, 0.3F, 1e-5F);
+}
