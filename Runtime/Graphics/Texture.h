@@ -106,6 +106,7 @@ public:
     virtual uint32_t GetVRUsage() const { return 0; }
     /// Whether the device takes it as it is, though it wants sizes that are powers of two.
     virtual bool SupportsNonPowerOfTwo() const { return false; }
+    uint32_t GetCreationFlags() const { return m_CreationFlags; } ///< TextureCreationFlags
     bool IsNativeTexture() const { return m_CreationFlags & kTextureCreateNative; }
     bool IsUploaded() const { return m_IsUploaded; }
 

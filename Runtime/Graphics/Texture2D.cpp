@@ -299,6 +299,15 @@ bool Texture2D::Reinitialize(int width, int height, GraphicsFormat format, int32
     return InitTexture(width, height, GetLinearFormat(format), colorSpace, kTexturePlain, {.flags = flags});
 }
 
+void Texture2D::ForgetStoredPixels()
+{
+    // The manager looks at both.
+    GetTextureStreamingManager().RemoveTexture(*this);
+    m_StreamData = StreamingInfo();
+    m_IsPreProcessed = false;
+    GetTextureStreamingManager().AddTexture(*this);
+}
+
 // --- Upload ---
 
 bool Texture2D::HasDataToUpload(const char* message) const

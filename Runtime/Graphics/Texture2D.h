@@ -48,6 +48,9 @@ public:
     bool Reinitialize(int width, int height, GraphicsFormat format, int32_t colorSpace, TextureCrunchKind crunchKind,
                       uint32_t flags);
 
+    /// Before it gets pixels from elsewhere: nobody shall load those of its file again.
+    void ForgetStoredPixels();
+
     // --- Pixels in memory ---
 
     /// Null without any. The caller drops the reference.

@@ -188,3 +188,8 @@ void BlitImage(const ImageReference& source, const ImageReference& destination, 
     else
         ConvertImage(source, destination, width, height);
 }
+
+bool CanConvertImage(GraphicsFormat from, GraphicsFormat to)
+{
+    return from == to || ConversionChain(from, to).IsComplete();
+}

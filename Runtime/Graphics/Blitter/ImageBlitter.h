@@ -9,3 +9,6 @@
 ///
 /// ImageReference::SetImage does the same for images that may lack pixels, or have a format that can't be converted.
 void BlitImage(const ImageReference& source, const ImageReference& destination, ImageBlitMode mode);
+
+/// Whether BlitImage has a way from one format to the other.
+bool CanConvertImage(GraphicsFormat from, GraphicsFormat to);
