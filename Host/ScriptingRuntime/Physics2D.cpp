@@ -20,6 +20,7 @@ const auto s_CustomCollider2D = PHYSICS_CLASS(CustomCollider2D, Collider2D);
 const auto s_PhysicsMaterial2D = PHYSICS_CLASS(PhysicsMaterial2D, Object);
 
 const auto s_PhysicsShape2D = Class<PhysicsShape2D>("QuarnEngine.PhysicsShape2D", kAssembly);
+const auto s_RaycastHit2D = Class<RaycastHit2D>("QuarnEngine.RaycastHit2D", kAssembly);
 const auto s_ContactPoint2D = Class<ContactPoint2D>("QuarnEngine.ContactPoint2D", kAssembly);
 const auto s_Collision2D =
     Class<Collision2D>("QuarnEngine.Collision2D", kAssembly).Field("m_Contacts", &Collision2D::contacts, 0);
@@ -30,6 +31,11 @@ T* Find(int32_t instanceID)
     return static_cast<T*>(CallEngine<"QuarnEngine.Object::FindObjectFromInstanceID", Object*>(instanceID));
 }
 } // namespace
+
+Collider2D* RaycastHit2D::GetCollider() const
+{
+    return Find<Collider2D>(colliderID);
+}
 
 Collider2D* Collision2D::GetCollider()
 {

@@ -3,6 +3,8 @@
 #include "Host/ScriptingRuntime/CallEngine.h"
 #include "Host/ScriptingRuntime/QuarnEngine.h"
 
+#include <limits>
+
 namespace QuarnEngine
 {
 
@@ -317,6 +319,45 @@ struct ContactPoint2D
     int32_t isEnabled = 0;
 };
 
+/// Which colliders, and which contacts, a query finds. Angles are in degrees.
+struct ContactFilter2D
+{
+    bool useTriggers = false;
+    bool useLayerMask = false;
+    bool useDepth = false;
+    bool useOutsideDepth = false;
+    bool useNormalAngle = false;
+    bool useOutsideNormalAngle = false;
+    int32_t layerMask = -1;
+    float minDepth = -std::numeric_limits<float>::infinity();
+    float maxDepth = std::numeric_limits<float>::infinity();
+    float minNormalAngle = 0;
+    float maxNormalAngle = 360;
+};
+
+/// What a ray or a moving shape has met.
+struct RaycastHit2D
+{
+    explicit operator bool() const { return colliderID != 0; }
+    Collider2D* GetCollider() const;
+
+    Vector2 centroid; ///< where the shape is then
+    Vector2 point;
+    Vector2 normal;
+    float distance = 0;
+    float fraction = 0;
+    int32_t colliderID = 0;
+};
+
+struct ColliderDistance2D
+{
+    Vector2 pointA;
+    Vector2 pointB;
+    Vector2 normal;
+    float distance = 0; ///< negative when they overlap
+    int32_t isValid = 0;
+};
+
 /// Two colliders that touch, as one of them sees it: that is the "other" one. Unless
 /// Physics2D::SetReuseCollisionCallbacks is off, it holds only for the time of the call.
 struct Collision2D : System::Object
@@ -352,6 +393,32 @@ struct PhysicsScene2D
         return CallEngine<"QuarnEngine.Physics2D::Simulate_Internal_Injected", bool>(*this, step);
     }
 
+    /// The first hit; none is false.
+    RaycastHit2D Raycast(const Vector2& origin, const Vector2& direction, float distance,
+                         const ContactFilter2D& filter = {}) const
+    {
+        return CallEngine<"QuarnEngine.PhysicsScene2D::Raycast_Internal_Injected", RaycastHit2D>(
+            *this, origin, direction, distance, filter);
+    }
+    RaycastHit2D CircleCast(const Vector2& origin, float radius, const Vector2& direction, float distance,
+                            const ContactFilter2D& filter = {}) const
+    {
+        return CallEngine<"QuarnEngine.PhysicsScene2D::CircleCast_Internal_Injected", RaycastHit2D>(
+            *this, origin, radius, direction, distance, filter);
+    }
+    RaycastHit2D BoxCast(const Vector2& origin, const Vector2& size, float angle, const Vector2& direction,
+                         float distance, const ContactFilter2D& filter = {}) const
+    {
+        return CallEngine<"QuarnEngine.PhysicsScene2D::BoxCast_Internal_Injected", RaycastHit2D>(
+            *this, origin, size, angle, direction, distance, filter);
+    }
+    /// The one with the lowest depth, or null.
+    Collider2D* OverlapPoint(const Vector2& point, const ContactFilter2D& filter = {}) const
+    {
+        return CallEngine<"QuarnEngine.PhysicsScene2D::OverlapPoint_Internal_Injected", Collider2D*>(*this, point,
+                                                                                                     filter);
+    }
+
     uint32_t handle = 0;
 };
 
@@ -380,6 +447,32 @@ struct Physics2D
     static void SetReuseCollisionCallbacks(bool reuse)
     {
         CallEngine<"QuarnEngine.Physics2D::set_reuseCollisionCallbacks">(reuse);
+    }
+
+    static Array<RaycastHit2D>* RaycastAll(const Vector2& origin, const Vector2& direction, float distance,
+                                           const ContactFilter2D& filter = {})
+    {
+        return CallEngine<"QuarnEngine.Physics2D::RaycastAll_Internal_Injected", Array<RaycastHit2D>*>(
+            PhysicsScene2D(), origin, direction, distance, filter);
+    }
+    static Array<Collider2D*>* OverlapCircleAll(const Vector2& center, float radius, const ContactFilter2D& filter = {})
+    {
+        return CallEngine<"QuarnEngine.Physics2D::OverlapCircleAll_Internal_Injected", Array<Collider2D*>*>(
+            PhysicsScene2D(), center, radius, filter);
+    }
+    static bool IsTouching(Collider2D* a, Collider2D* b)
+    {
+        return CallEngine<"QuarnEngine.Physics2D::IsTouching", bool>(a, b);
+    }
+    /// Into the array, as many as there is room for.
+    static int32_t GetContacts(Collider2D* collider, const ContactFilter2D& filter, Array<ContactPoint2D>* contacts)
+    {
+        return CallEngine<"QuarnEngine.Physics2D::GetColliderContactsArray_Injected", int32_t>(collider, filter,
+                                                                                               contacts);
+    }
+    static ColliderDistance2D Distance(Collider2D* a, Collider2D* b)
+    {
+        return CallEngine<"QuarnEngine.Physics2D::Distance_Internal_Injected", ColliderDistance2D>(a, b);
     }
 
     static void IgnoreCollision(Collider2D* a, Collider2D* b, bool ignore = true)

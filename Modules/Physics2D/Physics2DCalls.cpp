@@ -122,4 +122,5 @@ void RegisterPhysics2DCalls()
     BindRigidbody2DCalls();
     BindCollider2DCalls();
     BindShape2DCalls();
+    BindQuery2DCalls();
 }

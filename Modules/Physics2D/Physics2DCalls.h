@@ -8,6 +8,7 @@ void RegisterPhysics2DCalls();
 void BindRigidbody2DCalls();
 void BindCollider2DCalls();
 void BindShape2DCalls();
+void BindQuery2DCalls();
 
 /// As scripts pass it.
 struct PhysicsScene2DHandle

@@ -1,10 +1,14 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 
+#include "Modules/Physics2D/Colliders/Collider2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/Queries/ParticleQuery2D.h"
+#include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Ray.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -224,4 +228,39 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
         const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);
         transform.SetPositionAndRotationExcluding(position, state->shown.rotation, GetSystemMask());
     }
+}
+
+// --- For other modules ---
+
+GameObject* Physics2DManager::GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance,
+                                                 uint32_t layerMask)
+{
+    const auto hits = SceneQuery2D(GetPhysicsScene(physicsScene), MakeLayerFilter2D(layerMask))
+                          .RayIntersection(ray.origin, ray.direction, distance);
+    if (hits.empty())
+        return nullptr;
+    const auto* collider = static_cast<const Collider2D*>(Object::FindLoaded(hits[0].colliderID));
+    const Rigidbody2D* body = collider->GetAttachedRigidbody();
+    return &(body ? body->GetGameObject() : collider->GetGameObject());
+}
+
+void Physics2DManager::CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
+                                                 std::span<const ParticleSweeps> sweeps, int32_t particleCount,
+                                                 const ParticleCollisionSettings& settings,
+                                                 dynamic_array<ParticleCollision>& collisions,
+                                                 dynamic_array<ParticleForce2D>& forces)
+{
+    if (const PhysicsSceneWorld* scene = GetPhysicsScene(physicsScene))
+        CollideParticles2D(*scene, timeSteps, sweeps, particleCount, settings, collisions, forces);
+}
+
+void Physics2DManager::ApplyColliderForces(std::span<const ParticleForce2D> forces)
+{
+    ApplyParticleForces2D(forces);
+}
+
+void Physics2DManager::CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps,
+                                                     std::span<Collider2D* const> colliders, ParticleTriggerMode mode)
+{
+    FindParticleTriggers2D(sweeps, colliders, mode);
 }

@@ -71,6 +71,15 @@ public:
     {
         return m_ScriptCollisions.Convert(collision);
     }
+    GameObject* GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance, uint32_t layerMask) override;
+    void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
+                                   std::span<const ParticleSweeps> sweeps, int32_t particleCount,
+                                   const ParticleCollisionSettings& settings,
+                                   dynamic_array<ParticleCollision>& collisions,
+                                   dynamic_array<ParticleForce2D>& forces) override;
+    void ApplyColliderForces(std::span<const ParticleForce2D> forces) override;
+    void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps, std::span<Collider2D* const> colliders,
+                                       ParticleTriggerMode mode) override;
 
 private:
     void RegisterTransformSystems();

@@ -1,14 +1,14 @@
 #pragma once
 
-#include "Runtime/Modules/ModuleInterfaces.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Mono/ScriptingTypes.h"
 
 #include <cstddef>
 #include <cstdint>
 
+class Collider2D;
 class CollisionPair2D;
-class GameObject;
-struct Ray;
+class Rigidbody2D;
 
 /// What the physics modules offer scenes: a world of their own each, in which nothing touches other scenes.
 class PhysicsSceneInterface
@@ -22,6 +22,13 @@ protected:
     ~PhysicsSceneInterface() = default;
 };
 
+struct ParticleForce2D
+{
+    Vector3f force;
+    Vector3f position;
+    Rigidbody2D* body;
+};
+
 class Physics2DModuleInterface : public PhysicsSceneInterface
 {
 public:
@@ -32,6 +39,20 @@ public:
     virtual GameObject* GetRayIntersection(uint32_t physicsScene, const Ray& ray, float distance, uint32_t layerMask)
     {
         return nullptr;
+    }
+
+    // Particles, as in PhysicsQueryInterface. They are circles here, and keep their depth.
+    virtual void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
+                                           std::span<const ParticleSweeps> sweeps, int32_t particleCount,
+                                           const ParticleCollisionSettings& settings,
+                                           dynamic_array<ParticleCollision>& collisions,
+                                           dynamic_array<ParticleForce2D>& forces)
+    {
+    }
+    virtual void ApplyColliderForces(std::span<const ParticleForce2D> forces) {}
+    virtual void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps,
+                                               std::span<Collider2D* const> colliders, ParticleTriggerMode mode)
+    {
     }
 
 protected:

@@ -30,10 +30,11 @@ public:
     template <class Callback>
     void Query(const AABB2D& box, Callback&& callback) const;
 
-    /// Calls `callback(input, leaf)` for each leaf that the ray may meet, in no particular order. It returns how long
-    /// the ray is from now on: 0 ends the search, a negative number leaves the ray as it is.
+    /// Calls `callback(input, leaf)` for each leaf that the ray may meet, more or less the nearest first. It returns
+    /// how long the ray is from now on: 0 ends the search, a negative number leaves the ray as it is. A thick ray is
+    /// the way of a box with these half extents.
     template <class Callback>
-    void RayCast(RayCastInput2D input, Callback&& callback) const;
+    void RayCast(RayCastInput2D input, Callback&& callback, const Vector2f& thickness = Vector2f::kZero) const;
 
     int32_t GetNodeCount() const { return m_NodeCount; }
     int32_t GetHeight() const { return m_Root == kNone ? 0 : m_Nodes[m_Root].height; }
@@ -120,7 +121,7 @@ void DynamicTree2D::Query(const AABB2D& box, Callback&& callback) const
 }
 
 template <class Callback>
-void DynamicTree2D::RayCast(RayCastInput2D input, Callback&& callback) const
+void DynamicTree2D::RayCast(RayCastInput2D input, Callback&& callback, const Vector2f& thickness) const
 {
     if (m_Root == kNone)
         return;
@@ -131,7 +132,7 @@ void DynamicTree2D::RayCast(RayCastInput2D input, Callback&& callback) const
     const auto getSegmentBox = [&]
     {
         const Vector2f end = input.p1 + input.maxFraction * way;
-        return AABB2D{Min(input.p1, end), Max(input.p1, end)};
+        return AABB2D{Min(input.p1, end) - thickness, Max(input.p1, end) + thickness};
     };
     AABB2D segmentBox = getSegmentBox();
 
@@ -144,13 +145,17 @@ void DynamicTree2D::RayCast(RayCastInput2D input, Callback&& callback) const
         if (!node.aabb.Overlaps(segmentBox))
             continue;
         const Vector2f center = 0.5F * (node.aabb.lowerBound + node.aabb.upperBound);
-        const Vector2f extents = 0.5F * (node.aabb.upperBound - node.aabb.lowerBound);
+        const Vector2f extents = 0.5F * (node.aabb.upperBound - node.aabb.lowerBound) + thickness;
         if (__builtin_fabsf(Dot(side, input.p1 - center)) - Dot(absoluteSide, extents) > 0)
             continue;
         if (!node.IsLeaf())
         {
-            stack.Push(node.child1);
-            stack.Push(node.child2);
+            const AABB2D& box1 = m_Nodes[node.child1].aabb;
+            const AABB2D& box2 = m_Nodes[node.child2].aabb;
+            const Vector2f twiceApart = box2.lowerBound + box2.upperBound - box1.lowerBound - box1.upperBound;
+            const bool isFirstNearer = Dot(twiceApart, direction) > 0;
+            stack.Push(isFirstNearer ? node.child2 : node.child1);
+            stack.Push(isFirstNearer ? node.child1 : node.child2);
             continue;
         }
         const float maxFraction = callback(input, index);

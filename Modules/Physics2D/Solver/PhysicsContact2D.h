@@ -42,8 +42,7 @@ struct ContactEdge2D
 
 /// Two children of fixtures that are near to each other. It knows how they touch, and with what impulses they did last.
 ///
-/// The contact manager makes one when the boxes of the two begin to overlap, and ends it when they no longer do. For a
-/// measurement between two shapes, queries make their own, which no world knows.
+/// The contact manager makes one when the boxes of the two begin to overlap, and ends it when they no longer do.
 struct PhysicsContact2D
 {
     enum Flags : uint32_t
@@ -120,3 +119,9 @@ protected:
     PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB);
     ~PhysicsContact2D() = default;
 };
+
+/// Where two shapes would touch if they were there; the normal points from A to B. Returns how many points there are.
+/// For measurements: no world hears of it, and any thread may ask.
+int32_t FindContactPoints(PhysicsFixture2D& fixtureA, int32_t childIndexA, const Transform2D& transformA,
+                          PhysicsFixture2D& fixtureB, int32_t childIndexB, const Transform2D& transformB,
+                          WorldManifold2D& points);

@@ -50,6 +50,11 @@ public:
     template <class Callback>
     void RayCast(const Vector2f& point1, const Vector2f& point2, Callback&& callback) const;
 
+    /// Calls `callback(const FixtureProxy2D&)` for those whose boxes a moving box may meet. It returns the part of the
+    /// way that is left from now on, as for a ray.
+    template <class Callback>
+    void SweepAABB(const AABB2D& box, const Vector2f& way, Callback&& callback) const;
+
     bool IsLocked() const { return m_IsLocked; }
     /// The next step begins by looking for new contacts, not only after bodies have moved.
     void RequestNewContacts() { m_HasNewFixture = true; }
@@ -122,4 +127,16 @@ void PhysicsWorld2D::RayCast(const Vector2f& point1, const Vector2f& point2, Cal
                      const Vector2f point = point1 + hit.fraction * (point2 - point1);
                      return callback(fixture, point, hit.normal, hit.fraction);
                  });
+}
+
+template <class Callback>
+void PhysicsWorld2D::SweepAABB(const AABB2D& box, const Vector2f& way, Callback&& callback) const
+{
+    const DynamicTree2D& tree = m_ContactManager.broadPhase.GetTree();
+    const Vector2f center = 0.5F * (box.lowerBound + box.upperBound);
+    tree.RayCast(
+        {center, center + way, 1},
+        [&](const RayCastInput2D&, int32_t leaf) -> float
+        { return callback(*static_cast<const FixtureProxy2D*>(tree.GetUserData(leaf))); },
+        0.5F * (box.upperBound - box.lowerBound));
 }

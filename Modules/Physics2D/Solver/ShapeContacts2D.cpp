@@ -171,8 +171,8 @@ struct EdgeCapsuleContact2D final : ShapeContact<EdgeShape2D, CapsuleShape2D>
 /// How to make a contact of two kinds of shape.
 struct ContactRegister2D
 {
-    PhysicsContact2D* (*create)(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB,
-                                BlockAllocator2D& allocator) = nullptr;
+    PhysicsContact2D* (*create)(void* memory, PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b,
+                                int32_t indexB) = nullptr;
     bool isPrimary = true; ///< the first kind is fixture A's
 };
 
@@ -180,9 +180,8 @@ template <class Contact>
 constexpr ContactRegister2D MakeRegister(bool isPrimary)
 {
     static_assert(sizeof(Contact) == sizeof(PhysicsContact2D)); // whoever frees a contact doesn't know its class
-    return {[](PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB,
-               BlockAllocator2D& allocator) -> PhysicsContact2D*
-            { return allocator.New<Contact>(a, indexA, b, indexB); },
+    return {[](void* memory, PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b,
+               int32_t indexB) -> PhysicsContact2D* { return new (memory) Contact(a, indexA, b, indexB); },
             isPrimary};
 }
 template <class Contact>
@@ -210,8 +209,31 @@ PhysicsContact2D* PhysicsContact2D::Create(PhysicsFixture2D& fixtureA, int32_t c
     const ContactRegister2D& entry = kRegisters[fixtureA.shape->type][fixtureB.shape->type];
     if (!entry.create)
         return nullptr;
-    return entry.isPrimary ? entry.create(fixtureA, childIndexA, fixtureB, childIndexB, allocator)
-                           : entry.create(fixtureB, childIndexB, fixtureA, childIndexA, allocator);
+    void* memory = allocator.Allocate(sizeof(PhysicsContact2D));
+    return entry.isPrimary ? entry.create(memory, fixtureA, childIndexA, fixtureB, childIndexB)
+                           : entry.create(memory, fixtureB, childIndexB, fixtureA, childIndexA);
+}
+
+int32_t FindContactPoints(PhysicsFixture2D& fixtureA, int32_t childIndexA, const Transform2D& transformA,
+                          PhysicsFixture2D& fixtureB, int32_t childIndexB, const Transform2D& transformB,
+                          WorldManifold2D& points)
+{
+    const ContactRegister2D& entry = kRegisters[fixtureA.shape->type][fixtureB.shape->type];
+    if (!entry.create)
+        return 0;
+    if (!entry.isPrimary)
+    {
+        const int32_t count =
+            FindContactPoints(fixtureB, childIndexB, transformB, fixtureA, childIndexA, transformA, points);
+        points.normal = -points.normal;
+        return count;
+    }
+    alignas(PhysicsContact2D) char memory[sizeof(PhysicsContact2D)];
+    const PhysicsContact2D& contact = *entry.create(memory, fixtureA, childIndexA, fixtureB, childIndexB);
+    Manifold2D manifold = contact.manifold;
+    contact.Evaluate(manifold, transformA, transformB);
+    points.Initialize(manifold, transformA, manifold.radiusA, transformB, manifold.radiusB);
+    return manifold.pointCount;
 }
 
 void PhysicsContact2D::Destroy(PhysicsContact2D* contact, BlockAllocator2D& allocator)

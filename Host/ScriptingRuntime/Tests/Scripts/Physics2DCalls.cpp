@@ -182,11 +182,38 @@ void CheckShapes()
     Expect(composite->GetPathCount() == 1 && outline->Count() == 4);
 }
 
+void CheckQueries()
+{
+    auto* floor = Make<BoxCollider2D>("floor", {0, -0.5F});
+    floor->SetSize({20, 1});
+    auto* crate = Make<BoxCollider2D>("crate", {0, 0.5F});
+    crate->GetGameObject()->AddComponent<Rigidbody2D>();
+    Simulate(10);
+
+    const PhysicsScene2D scene;
+    const RaycastHit2D hit = scene.Raycast({5, 3}, {0, -1}, 10);
+    Expect(hit && hit.GetCollider() == floor && IsNear(hit.point, {5, 0}) && IsNear(hit.normal, {0, 1}));
+    Expect(!scene.Raycast({5, 3}, {0, -1}, 2) && !scene.Raycast({5, 3}, {0, 1}, 10));
+    Expect(scene.CircleCast({5, 3}, 1, {0, -1}, 10).GetCollider() == floor);
+    Expect(IsNear(scene.BoxCast({3, 0.6F}, {1, 1}, 0, {-1, 0}, 10).centroid, {1, 0.6F}));
+    Expect(Physics2D::RaycastAll({0, 3}, {0, -1}, 10)->Length() == 2);
+    Expect(scene.OverlapPoint({0.2F, 0.7F}) == crate && Physics2D::OverlapCircleAll({0, 0}, 0.5F)->Length() == 2);
+
+    Expect(Physics2D::IsTouching(crate, floor) && Physics2D::Distance(crate, floor).distance < 0.01F);
+    auto* contacts = Array<ContactPoint2D>::New(5);
+    Expect(Physics2D::GetContacts(crate, {}, contacts) == 2 && IsNear((*contacts)[1].normal, {0, 1}));
+    const ContactFilter2D fromAbove = {.useNormalAngle = true, .minNormalAngle = 260, .maxNormalAngle = 280};
+    Expect(Physics2D::GetContacts(crate, fromAbove, contacts) == 0);
+    Expect(Physics2D::GetContacts(floor, fromAbove, contacts) == 2);
+    ExpectThrows<System::ArgumentNullException>([&] { Physics2D::GetContacts(crate, {}, nullptr); });
+}
+
 const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckBodies", &CheckBodies)
                                   .StaticMethod("CheckCollisions", &CheckCollisions)
                                   .StaticMethod("CheckCoins", &CheckCoins)
                                   .StaticMethod("CheckMaterials", &CheckMaterials)
-                                  .StaticMethod("CheckShapes", &CheckShapes);
+                                  .StaticMethod("CheckShapes", &CheckShapes)
+                                  .StaticMethod("CheckQueries", &CheckQueries);
 
 } // namespace

@@ -1,0 +1,102 @@
+#include "Modules/Physics2D/Queries/ContactFilter2D.h"
+
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/Solver/PhysicsFixture2D.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr float kFullTurn = 360, kAlmostFullTurn = 359.9999F;
+
+static bool IsOutsideOfOneTurn(float angle)
+{
+    return angle < -kFullTurn || angle > kFullTurn;
+}
+
+/// The first or last angle of a range, within a turn from 0, and the other one as far from it as before.
+static void Unwind(float& angle, float& other)
+{
+    if (!IsOutsideOfOneTurn(angle))
+        return;
+    const float span = other - angle;
+    angle -= std::floor(angle / kFullTurn) * kFullTurn;
+    other = angle + span;
+}
+
+void ContactFilter2D::CheckConsistency()
+{
+    if (std::isinf(minDepth))
+        minDepth = -std::numeric_limits<float>::max();
+    if (std::isinf(maxDepth))
+        maxDepth = std::numeric_limits<float>::max();
+    if (minDepth > maxDepth)
+        std::swap(minDepth, maxDepth);
+
+    if (!std::isfinite(minNormalAngle))
+        minNormalAngle = 0;
+    if (!std::isfinite(maxNormalAngle))
+        maxNormalAngle = kAlmostFullTurn;
+    if (std::abs(maxNormalAngle - minNormalAngle) >= kFullTurn)
+    {
+        minNormalAngle = 0;
+        maxNormalAngle = kFullTurn;
+        return;
+    }
+    if (minNormalAngle > maxNormalAngle)
+        std::swap(minNormalAngle, maxNormalAngle);
+    Unwind(minNormalAngle, maxNormalAngle);
+    Unwind(maxNormalAngle, minNormalAngle);
+    if (maxNormalAngle < 0)
+    {
+        minNormalAngle += kFullTurn;
+        maxNormalAngle += kFullTurn;
+    }
+}
+
+bool ContactFilter2D::RejectsNormal(const Vector2f& normal) const
+{
+    constexpr float kToDegrees = 57.29578F;
+    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kToDegrees);
+}
+
+bool ContactFilter2D::RejectsNormalAngle(float angle) const
+{
+    if (!filterNormalAngle)
+        return false;
+    const float wrapped = angle - std::floor(angle / kAlmostFullTurn) * kAlmostFullTurn;
+    const auto [low, high] = std::minmax({std::clamp(minNormalAngle, -kAlmostFullTurn, kAlmostFullTurn),
+                                          std::clamp(maxNormalAngle, 0.0F, kAlmostFullTurn)});
+    const bool isOutside = low < 0 ? wrapped > high && wrapped < low + kFullTurn : wrapped < low || wrapped > high;
+    return isOutside != outsideNormalAngle;
+}
+
+bool ContactFilter2D::Rejects(const Collider2D& collider) const
+{
+    if (filterLayerMask && !(uint32_t(layerMask) >> (collider.GetGameObject().GetLayer() & 31) & 1))
+        return true;
+    if (!filterDepth)
+        return false;
+    const float depth = GetDepth2D(collider);
+    return (depth < minDepth || depth > maxDepth) != outsideDepth;
+}
+
+bool ContactFilter2D::RejectsTrigger(const PhysicsFixture2D& shape) const
+{
+    if (!shape.isSensor)
+        return false;
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    return !includeTriggers || (settings && !settings->GetQueriesHitTriggers());
+}
+
+ContactFilter2D MakeLayerFilter2D(uint32_t layerMask)
+{
+    return {.includeTriggers = true, .filterLayerMask = true, .layerMask = int32_t(layerMask)};
+}
+
+float GetDepth2D(const Collider2D& collider)
+{
+    return collider.GetGameObject().GetTransform()->GetPosition().z;
+}
