@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/CustomRenderTextureManager.h"
+#include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Input/GUIEventManager.h"
@@ -198,6 +199,7 @@ void InstallPlayerLoopCallbacks()
                 queue->ExecuteMainThreadTasks();
         });
     set(System::EarlyUpdate_PresentBeforeUpdate, &PresentBeforeUpdate);
+    set(System::EarlyUpdate_UpdateAsyncReadbackManager, [] { AsyncGPUReadbackManager::Get().UpdateFrame(); });
     set(System::EarlyUpdate_UpdateTextureStreamingManager, [] { GetTextureStreamingManager().Update(); });
     set(System::EarlyUpdate_UpdatePreloading, [] { GetPreloadManager().UpdatePreloading(); });
     set(System::EarlyUpdate_RendererNotifyInvisible, &NotifyInvisibleRenderers);
