@@ -117,9 +117,12 @@ DataFolder MakeSampleGame()
         level["pixelLightCount"] = 4;
         level["shadowResolution"] = 3;
         level["shadowDistance"] = 40.0f;
+        level["shadowCascades"] = 4;
     }
     for (const char* shader : {"BlitCopy", "GUITexture", "SpritesDefault"})
         data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
+    data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] =
+        data.AddShader(ReadShaderFile(SHADER_FOLDER "/ScreenSpaceShadows.shader"));
     const std::string ownShaders = SAMPLE_SHADER_FOLDER;
     const ObjectRef litShader = data.AddShader(ReadShaderFile(ownShaders + "/Lit.shader"));
     const ObjectRef duskShader = data.AddShader(ReadShaderFile(ownShaders + "/Dusk.shader"));

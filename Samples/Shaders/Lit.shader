@@ -31,15 +31,8 @@ in vec3 place, normal;
 in vec2 texCoord;
 out vec4 color;
 #ifdef SHADOWS_SCREEN
-uniform sampler2DShadow _ShadowMapTexture;
-uniform mat4 quarn_WorldToShadow0;
-uniform vec4 _LightShadowData, quarn_ShadowFadeCenterAndType;
-float getLight()
-{
-    float fade = distance(place, quarn_ShadowFadeCenterAndType.xyz) * _LightShadowData.z + _LightShadowData.w;
-    float light = texture(_ShadowMapTexture, (quarn_WorldToShadow0 * vec4(place, 1)).xyz);
-    return min(mix(_LightShadowData.x, 1.0, light) + clamp(fade, 0.0, 1.0), 1.0);
-}
+uniform sampler2D _ShadowMapTexture; // of the whole image
+float getLight() { return texelFetch(_ShadowMapTexture, ivec2(gl_FragCoord.xy), 0).r; }
 #else
 float getLight() { return 1.0; }
 #endif

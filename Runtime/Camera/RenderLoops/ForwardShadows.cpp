@@ -1,9 +1,12 @@
 #include "Runtime/Camera/RenderLoops/ForwardShadows.h"
 
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderLoopContext.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Shadows/ScreenSpaceShadows.h"
 #include "Runtime/Lighting/Shadows/ShadowKeywords.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -73,58 +76,79 @@ void ForwardShadows::Prepare(const CullResults& cull)
     }
 }
 
+void ForwardShadows::RenderMap(ShadowedLight& shadowed, const LightShaderContext& context)
+{
+    GlobalShaderProperties& properties = context.properties;
+    const LightState& light = *shadowed.light->lightData;
+    SetShadowKeywords(light, kShadowsFromLight, m_AllowsSoft, properties.keywords);
+    RenderTexture* const texture = shadowed.prepared->Render(properties);
+    if (!texture)
+        return;
+    CachedShadowMap map = shadowed.prepared->GetSamplingData(texture);
+    if (light.m_Type == kLightDirectional && GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps)
+    {
+        Camera& camera = m_Context.m_Camera;
+        camera.SetupRender(properties, 0);
+        SetSamplingConstants(light, map, context);
+        SetupForwardLight(*shadowed.light->lightData, 1, context);
+        map.shadowTexture = CollectShadows(camera, light, map, context);
+        RenderBufferManager::Get()->ReleaseTempBuffer(texture);
+    }
+    if (map.shadowTexture)
+        shadowed.map = &m_Context.m_ShadowMapCache->Insert(light.ownerID, map);
+}
+
 void ForwardShadows::Render(uint32_t setupFlags)
 {
-    GlobalShaderProperties& properties = GetGlobalShaderProperties();
-    const bool hasMaps = std::ranges::any_of(m_Lights, [](const ShadowedLight& each) { return bool(each.prepared); });
-    if (!hasMaps)
+    if (std::ranges::none_of(m_Lights, [](const ShadowedLight& each) { return bool(each.prepared); }))
         return;
+    const LightShaderContext context = {GetGfxDevice()->GetBuiltinParams(), GetGlobalShaderProperties(),
+                                        m_Context.m_WorldToCamera};
     for (ShadowedLight& each : m_Lights)
-    {
-        if (!each.prepared)
-            continue;
-        SetShadowKeywords(*each.light->lightData, kShadowsFromLight, m_AllowsSoft, properties.keywords);
-        if (RenderTexture* const texture = each.prepared->Render(properties))
-            each.map = &m_Context.m_ShadowMapCache->Insert(each.light->lightData->ownerID,
-                                                           each.prepared->GetSamplingData(texture));
-        each.prepared = {};
-    }
-    DisableShadowKeywords(properties.keywords);
-    m_Context.m_Camera.SetupRender(properties, setupFlags | kRenderFlagSetRenderTarget);
+        if (each.prepared)
+        {
+            RenderMap(each, context);
+            each.prepared = {};
+        }
+    DisableShadowKeywords(context.properties.keywords);
+    m_Context.m_Camera.SetupRender(context.properties, setupFlags | kRenderFlagSetRenderTarget);
 }
 
 // For shaders
 
-void ForwardShadows::Apply(const ActiveLight* light, const LightShaderContext& context) const
+void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
+                                          const LightShaderContext& context) const
 {
-    const auto place = std::ranges::find(m_Lights, light, &ShadowedLight::light);
-    if (!light || place == m_Lights.end() || !place->map)
-        return DisableShadowKeywords(context.properties.keywords);
-
-    const CachedShadowMap& map = *place->map;
-    const LightState& state = *light->lightData;
     BuiltinShaderParams& constants = context.constants;
     constants.SetMatrix(kShaderMatWorldToShadow0, map.worldToShadow[0]);
     context.properties.sheet.SetTexture(s_ShadowMapTexture, map.shadowTexture);
-    if (light->type == kLightPoint)
+    if (light.m_Type == kLightPoint)
     {
-        constants.SetVector(kShaderVecLightPositionRange, Vector4f(state.GetPosition(), 1 / state.GetRange()));
-        constants.SetVector(kShaderVecLightProjectionParams, GetPointLightProjectionParams(state));
+        constants.SetVector(kShaderVecLightPositionRange, Vector4f(light.GetPosition(), 1 / light.GetRange()));
+        constants.SetVector(kShaderVecLightProjectionParams, GetPointLightProjectionParams(light));
     }
     const ShadowCullData& view = m_Context.m_ShadowCullData;
-    const Vector4f fade = CalculateShadowFadeParameters(view.farPlane, state.m_Shadows.m_Strength, view.shadowDistance,
+    const Vector4f fade = CalculateShadowFadeParameters(view.farPlane, light.m_Shadows.m_Strength, view.shadowDistance,
                                                         GetShadowCullingRadius(view));
     constants.SetVector(kShaderVecLightShadowData, fade);
     constants.SetVector(kShaderVecLightmapFade, fade);
     const Sphere& sphere = view.shadowCullingSphere;
     constants.SetVector(kShaderVecShadowFadeCenterAndType,
                         view.usesShadowCullingSphere ? Vector4f(sphere.center, 1) : Vector4f(0, 0, 0, 0));
-    const float x = 0.5F / float(map.shadowTexture->GetDataWidth()),
-                y = 0.5F / float(map.shadowTexture->GetDataHeight());
+    const float x = 0.5F / float(map.shadowTexture->GetDataWidth());
+    const float y = 0.5F / float(map.shadowTexture->GetDataHeight());
     constants.SetVector(kShaderVecShadowOffsets0, Vector4f(-x, -y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets1, Vector4f(x, -y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets2, Vector4f(-x, y, 0, 0));
     constants.SetVector(kShaderVecShadowOffsets3, Vector4f(x, y, 0, 0));
-    SetShadowKeywords(state, light->type == kLightDirectional ? kShadowsFromScreen : kShadowsFromLight, m_AllowsSoft,
-                      context.properties.keywords);
+}
+
+void ForwardShadows::Apply(const ActiveLight* light, const LightShaderContext& context) const
+{
+    const auto place = std::ranges::find(m_Lights, light, &ShadowedLight::light);
+    if (!light || place == m_Lights.end() || !place->map)
+        return DisableShadowKeywords(context.properties.keywords);
+    SetSamplingConstants(*light->lightData, *place->map, context);
+    SetShadowKeywords(*light->lightData, light->type == kLightDirectional ? kShadowsFromScreen : kShadowsFromLight,
+                      m_AllowsSoft, context.properties.keywords);
 }

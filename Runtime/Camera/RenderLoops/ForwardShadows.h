@@ -38,6 +38,9 @@ private:
         const CachedShadowMap* map = nullptr;
     };
 
+    void RenderMap(ShadowedLight& shadowed, const LightShaderContext& context);
+    void SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
+                              const LightShaderContext& context) const;
     void AddReceiver(const ActiveLight& light, const MinMaxAABB& bounds);
 
     const RenderLoopContext& m_Context;

@@ -11,8 +11,6 @@
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
 #include <bit>
@@ -136,31 +134,6 @@ ShadowMap::~ShadowMap()
     SyncFence(m_Prepared);
 }
 
-void ShadowMap::CollectCasters()
-{
-    m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), 0xFF);
-    for (uint32_t i = 0; i < m_Nodes.GetNodeCount(); ++i)
-    {
-        const RenderNode& node = m_Nodes.GetNode(i);
-        for (uint32_t index = 0; index < node.materialCount; ++index)
-        {
-            const SharedMaterialData* const material = node.materials[index].data;
-            if (!material || !material->shader)
-                continue;
-            const int32_t subShader = GetReplacementSubShaderIndex(*material->shader, m_Replacement, *material);
-            if (subShader == -1)
-                continue;
-            ShadowCasterPass pass = {.material = material, .node = i};
-            pass.shader = m_Replacement.shader ? const_cast<Shader*>(m_Replacement.shader) : material->shader;
-            pass.pass = pass.shader->GetShadowCasterPass(subShader, pass.passIndex, pass.subShader);
-            const uint32_t subMeshCount = node.staticBatchSubMeshCount;
-            pass.subMesh = node.staticBatchFirstSubMesh + (subMeshCount ? std::min(index, subMeshCount - 1) : index);
-            if (pass.pass)
-                m_Passes.push_back(pass);
-        }
-    }
-}
-
 /// From clip space to a texture's, with the depth as a texture holds it.
 static Matrix4x4f GetClipToTexture(const RectInt& viewport, float width, float height)
 {
@@ -179,7 +152,9 @@ static Matrix4x4f GetClipToTexture(const RectInt& viewport, float width, float h
 void ShadowMap::FindParts()
 {
     const ProfilerMarker::AutoSample sample(s_PrepareJob);
-    CollectCasters();
+    AddNodePasses(m_Nodes, m_Replacement, kPassesForShadows, m_Passes);
+    SortNodePasses(m_Nodes, m_View.cameraWorldToClip, m_Passes);
+    m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), 0xFF);
     dynamic_array<AABB> casters(kMemTempAlloc);
     for (uint32_t i = 0; i < m_Nodes.GetNodeCount(); ++i)
         casters.push_back(m_Nodes.GetNode(i).worldBounds);

@@ -1,18 +1,13 @@
 #pragma once
 
-#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Camera/Batches/NodePasses.h"
 #include "Runtime/Camera/TemporaryTargetMap.h"
 #include "Runtime/Graphics/GraphicsFormat.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Shadows/ShadowCascades.h"
-#include "Runtime/Shaders/ReplacementShader.h"
 
-class Shader;
-class ShaderPass;
-struct BuiltinShaderParams;
 struct CullResults;
-struct GlobalShaderProperties;
 
 /// How many texels a side of a light's shadow map has. The extent is that of the light on the screen, from 0 to 1.
 int32_t CalculateShadowMapSize(const ShadowCullData& view, const LightState& light, const Vector2f& screenExtent);
@@ -21,18 +16,6 @@ GraphicsFormat GetShadowMapDepthFormat();
 
 /// The depth range of a point light's map, its bias, and a factor against rounding, as shaders compare distances.
 Vector4f GetPointLightProjectionParams(const LightState& light);
-
-/// One material of something that throws a shadow.
-struct ShadowCasterPass
-{
-    const SharedMaterialData* material;
-    Shader* shader;
-    ShaderPass* pass;
-    int32_t subShader;
-    int32_t passIndex;
-    uint32_t node;
-    uint32_t subMesh;
-};
 
 /// What a light sees: where it doesn't shine lies in shadow. Made for one camera in one frame, in two steps, with jobs
 /// in between that find out what throws shadows into which part of the map:
@@ -68,7 +51,6 @@ private:
 
     // On a job
     void FindParts();
-    void CollectCasters();
     void FitDirectionalLight(dynamic_array<AABB>& casters);
     void FitPointLight(dynamic_array<AABB>& casters);
     void FitSpotLight();
@@ -90,7 +72,7 @@ private:
     JobFence m_Prepared;
 
     // After the fence
-    dynamic_array<ShadowCasterPass> m_Passes{kMemTempJobAlloc};
+    dynamic_array<NodePass> m_Passes{kMemTempJobAlloc};
     dynamic_array<uint8_t> m_PartsOfNodes{
         kMemTempJobAlloc}; ///< a bit for each part into which the node throws a shadow
     int m_PartCount = 1;

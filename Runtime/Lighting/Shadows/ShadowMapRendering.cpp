@@ -1,56 +1,19 @@
-#include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Billboards/BillboardCamera.h"
-#include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Shadows/ShadowKeywords.h"
 #include "Runtime/Lighting/Shadows/ShadowMap.h"
-#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
-#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 
 static ProfilerMarker s_RenderShadowMap("Shadows.RenderShadowMap", kProfilerRender);
 static ProfilerMarker s_RenderJob("Shadows.RenderJob", kProfilerRender);
-
-// Casters
-
-namespace
-{
-/// A caster's place in the order of drawing. Those with equal states follow each other.
-struct CasterOrder
-{
-    bool operator<(const CasterOrder& other) const { return key < other.key; }
-
-    static constexpr int kStateShift = 32;
-    uint64_t key;
-    uint32_t pass;
-};
-
-bool IsCrossFading(const RenderNode& node)
-{
-    return node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
-}
-
-CasterOrder GetOrder(const ShadowCasterPass& pass, uint32_t index, const RenderNode& node,
-                     const Matrix4x4f& worldToClip)
-{
-    const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
-    const uint32_t depth = uint32_t(std::clamp(place.z / place.w, 0.0F, 1.0F) * 65535);
-    const uint32_t material = uint32_t(reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0xFFFFFFF;
-    const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
-    const bool isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
-    const uint32_t state =
-        uint32_t(isTwoSided) << 31 | uint32_t(IsCrossFading(node)) << 30 | uint32_t(isMirrored) << 29 | material;
-    return {uint64_t(state) << CasterOrder::kStateShift | depth << 16 | (node.meshID & 0xFFFF), index};
-}
-} // namespace
 
 /// Draws some of the casters into one part of the map.
 struct ShadowCasterJob final : SharedObject
@@ -75,58 +38,33 @@ struct ShadowCasterJob final : SharedObject
 
     void Draw(GfxDevice& device, const ShadowMap& map)
     {
-        dynamic_array<CasterOrder> order(kMemTempAlloc);
-        for (uint32_t i = firstPass; i < endPass; ++i)
-        {
-            const ShadowCasterPass& pass = map.m_Passes[i];
-            if (map.m_PartsOfNodes[pass.node] >> part & 1)
-                order.push_back(GetOrder(pass, i, map.m_Nodes.GetNode(pass.node), map.m_View.cameraWorldToClip));
-        }
-        if (order.empty())
-            return;
-        std::sort(order.begin(), order.end());
-        device.AddShadowCasterStat(uint32_t(order.size()));
-
         // Lines and trails are flat: they have no normals along which they could shrink.
         BuiltinShaderParams& constants = device.GetBuiltinParams();
         const Vector4f fullBias = constants.vectors[kShaderVecLightShadowBias];
         const Vector4f flatBias(fullBias.x, fullBias.y, 0, fullBias.w);
         device.SetGlobalDepthBias(1, 1);
+        uint32_t count = 0;
         {
-            BatchRenderer batches(device, map.m_Nodes, GetBuildSettings().enableDynamicBatching);
-            ObjectConstants objects(batches, properties);
-            uint64_t lastState = ~0ULL;
-            const ShaderPass* lastPass = nullptr;
-            bool wasFlat = false;
-            for (const CasterOrder& entry : order)
+            NodePassDrawer drawer(device, map.m_Nodes, properties);
+            for (uint32_t i = firstPass; i < endPass; ++i)
             {
-                const ShadowCasterPass& pass = map.m_Passes[entry.pass];
+                const NodePass& pass = map.m_Passes[i];
+                if ((map.m_PartsOfNodes[pass.node] >> part & 1) == 0)
+                    continue;
+                ++count;
                 const RenderNode& node = map.m_Nodes.GetNode(pass.node);
                 const RendererType type = node.renderer ? node.renderer->GetRendererType() : kRendererMesh;
                 const bool isFlat = type == kRendererTrail || type == kRendererLine || type == kRendererParticleSystem;
-                const uint64_t state = (entry.key >> CasterOrder::kStateShift) ^ uint64_t(node.propertiesKey) << 32;
-                objects.SetLODFade(node);
-                if (state != lastState || pass.pass != lastPass || isFlat != wasFlat)
-                {
-                    batches.Flush();
-                    objects.SetPassState(node);
-                    constants.SetVector(kShaderVecLightShadowBias, isFlat ? flatBias : fullBias);
-                    device.SetForceCullMode(node.flags.shadowCastingMode == kShadowCastingTwoSided ? kCullOff
-                                                                                                   : kCullUnknown);
-                    MaterialPass materialPass = {};
-                    materialPass.material = pass.material;
-                    materialPass.shader = pass.shader;
-                    materialPass.pass = pass.pass;
-                    materialPass.subShader = pass.subShader;
-                    materialPass.passIndex = pass.passIndex;
-                    batches.ApplyPass(materialPass, properties);
-                    lastState = state;
-                    lastPass = pass.pass;
-                    wasFlat = isFlat;
-                }
-                batches.Add({pass.node, pass.subMesh});
+                const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
+                drawer.Draw(pass, uint32_t(isFlat),
+                            [&]
+                            {
+                                constants.SetVector(kShaderVecLightShadowBias, isFlat ? flatBias : fullBias);
+                                device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown);
+                            });
             }
         }
+        device.AddShadowCasterStat(count);
         constants.SetVector(kShaderVecLightShadowBias, fullBias);
         device.SetForceCullMode(kCullUnknown);
         device.SetGlobalDepthBias(0, 0);

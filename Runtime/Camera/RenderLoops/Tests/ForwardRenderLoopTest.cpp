@@ -1,5 +1,6 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -12,6 +13,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -78,6 +80,7 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
         m_Cube.AwakeFromLoad(kAwakeFromFile);
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
+        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
 
         m_Camera.SetFov(40);
         m_Camera.SetClearFlags(kCameraClearSolidColor);
@@ -186,5 +189,20 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
     RenderFrame();
     EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+}
+
+TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(60);
+    GetQualitySettings().SetShadowCascades(4);
+
+    AddCube({0, -50.5F, 20}, {1, 1, 1, 1}, -1, 100);
+    for (const float z : {-1.5F, 2.0F, 8.0F, 18.0F, 32.0F})
+        AddCube({-0.3F - z / 4, 2 + z / 12, z}, {1, 0.5F, 0.4F, 1});
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Cascades"));
 }
 } // namespace

@@ -1,0 +1,54 @@
+// Collects the shadows of a directional light for the whole image.
+#pragma shader Hidden/Internal-ScreenSpaceShadows
+#pragma property _ShadowMapTexture texture white
+#pragma state zWrite 0 zTest 8 culling 0
+#pragma pass
+#pragma keywords _ SHADOWS_SPLIT_SPHERES
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+in vec2 in_TEXCOORD0;
+out vec2 texCoord;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    texCoord = in_TEXCOORD0;
+}
+#pragma fragment
+uniform sampler2D _CameraDepthTexture;
+uniform sampler2DShadow _ShadowMapTexture;
+uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld;
+uniform mat4 quarn_WorldToShadow0, quarn_WorldToShadow1, quarn_WorldToShadow2, quarn_WorldToShadow3;
+uniform vec4 _LightSplitsNear, _LightSplitsFar, _LightShadowData, quarn_ShadowFadeCenterAndType;
+uniform vec4 quarn_ShadowSplitSpheres0, quarn_ShadowSplitSpheres1, quarn_ShadowSplitSpheres2;
+uniform vec4 quarn_ShadowSplitSpheres3, quarn_ShadowSplitSqRadii;
+in vec2 texCoord;
+out vec4 color;
+
+/// 1 for the cascade that has the place.
+vec4 findCascade(vec3 place, float depth)
+{
+#ifdef SHADOWS_SPLIT_SPHERES
+    vec3 to0 = place - quarn_ShadowSplitSpheres0.xyz, to1 = place - quarn_ShadowSplitSpheres1.xyz;
+    vec3 to2 = place - quarn_ShadowSplitSpheres2.xyz, to3 = place - quarn_ShadowSplitSpheres3.xyz;
+    vec4 distances = vec4(dot(to0, to0), dot(to1, to1), dot(to2, to2), dot(to3, to3));
+    vec4 isWithin = vec4(lessThan(distances, quarn_ShadowSplitSqRadii));
+    isWithin.yzw = clamp(isWithin.yzw - isWithin.xyz, 0.0, 1.0);
+    return isWithin;
+#else
+    return vec4(greaterThanEqual(vec4(depth), _LightSplitsNear)) * vec4(lessThan(vec4(depth), _LightSplitsFar));
+#endif
+}
+
+void main()
+{
+    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, texture(_CameraDepthTexture, texCoord).r) * 2.0 - 1.0, 1);
+    inView /= inView.w;
+    vec4 place = quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1);
+    vec4 isWithin = findCascade(place.xyz, -inView.z);
+    vec4 coord = (quarn_WorldToShadow0 * place) * isWithin.x + (quarn_WorldToShadow1 * place) * isWithin.y +
+                 (quarn_WorldToShadow2 * place) * isWithin.z + (quarn_WorldToShadow3 * place) * isWithin.w;
+    float light = dot(isWithin, vec4(1)) > 0.0 ? texture(_ShadowMapTexture, coord.xyz) : 1.0;
+    float fade = distance(place.xyz, quarn_ShadowFadeCenterAndType.xyz) * _LightShadowData.z + _LightShadowData.w;
+    color = vec4(min(mix(_LightShadowData.x, 1.0, light) + clamp(fade, 0.0, 1.0), 1.0));
+}
