@@ -1,28 +1,43 @@
+#include "Modules/ScreenCapture/CaptureScreen.h"
+#include "Modules/ScreenCapture/ScreenshotFiles.h"
+#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 
 namespace
 {
-// Provisional: no image of the screen can be read back yet, nor written to a file.
-
-void CaptureScreenshot(const char* path, int32_t superSize, int32_t stereoCaptureMode)
+Texture2D* CaptureScreenshotAsTexture(int32_t superSize, int32_t stereoMode)
 {
-    LogError("Failed to capture the screen for '%s'", path);
+    const std::unique_ptr<Image> image = CaptureScreen(superSize, stereoMode);
+    if (!image)
+    {
+        LogError("CaptureScreenshotAsTexture() failed to generate texture! Was method called before the 'end of frame' "
+                 "state was reached?");
+        return nullptr;
+    }
+    Texture2D* texture = Texture2D::Create();
+    ImageReference pixels;
+    if (texture->InitTexture(image->GetWidth(), image->GetHeight(), kTextureFormatRGBA32,
+                             {.flags = kTextureCreateUninitialized}) &&
+        texture->GetWritableImageReference(pixels, 0, 0))
+    {
+        pixels.SetImage(*image);
+        texture->Apply(false);
+    }
+    return texture;
 }
 
-Texture* CaptureScreenshotAsTexture(int32_t superSize, int32_t stereoCaptureMode)
+void CaptureScreenshotIntoRenderTexture(RenderTexture* texture)
 {
-    LogError("CaptureScreenshotAsTexture() failed to generate texture! Was method called before the 'end of frame' "
-             "state was reached?");
-    return nullptr;
-}
-
-void CaptureScreenshotIntoRenderTexture(Texture* renderTexture)
-{
-    if (!renderTexture)
+    if (texture)
+        texture->GrabPixels(0, 0, GetScreenManager().GetWidth(), GetScreenManager().GetHeight());
+    else
         LogError("CaptureScreenshotIntoRenderTexture() The RenderTexture passed in argument is null. Please allocate "
                  "it prior to calling this function.");
 }
@@ -31,13 +46,31 @@ void BindCalls()
 {
     BindInternalCall<&CaptureScreenshotIntoRenderTexture>(
         "QuarnEngine.ScreenCapture::CaptureScreenshotIntoRenderTexture");
-    BindInternalCall<&CaptureScreenshot>("QuarnEngine.ScreenCapture::CaptureScreenshot");
+    BindInternalCall("QuarnEngine.ScreenCapture::CaptureScreenshot",
+                     [](const core::string& path, int32_t superSize, int32_t stereoMode)
+                     { ScreenshotFiles::Get().Request(path, superSize, stereoMode); });
     BindInternalCall<&CaptureScreenshotAsTexture>("QuarnEngine.ScreenCapture::CaptureScreenshotAsTexture");
+}
+
+void Initialize()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateCaptureScreenshot,
+                      []
+                      {
+                          if (WillCurrentFrameRender())
+                              ScreenshotFiles::Get().Update();
+                      });
+}
+
+void Cleanup()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateCaptureScreenshot, nullptr);
+    ScreenshotFiles::Get().Wait();
 }
 } // namespace
 
 void RegisterModule_ScreenCapture()
 {
-    static Module module{.registerInternalCalls = &BindCalls};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -72,18 +72,6 @@ void RenderDisplayOverlays(GfxDevice& device, int32_t display)
     device.SetSRGBWrite(isSRGBWrite);
 }
 
-void RenderDisplay(GfxDevice& device, int32_t display)
-{
-    device.SetActiveDisplay(display);
-    GetRenderManager().RenderCameras(display);
-    if (!IsUIOverlayRenderedByScripts())
-    {
-        g_PlayerLoopHooks.renderCanvasOverlays(display);
-        g_PlayerLoopHooks.renderUIToolkitOverlays();
-    }
-    RenderDisplayOverlays(device, display);
-}
-
 void FinishDeviceFrame(GfxDevice& device)
 {
     device.PutAllGeometryJobFences();
@@ -106,6 +94,19 @@ void PresentFrame(GfxDevice& device)
 }
 } // namespace
 
+void RenderDisplay(int32_t display)
+{
+    GfxDevice& device = *GetGfxDevice();
+    device.SetActiveDisplay(display);
+    GetRenderManager().RenderCameras(display);
+    if (!IsUIOverlayRenderedByScripts())
+    {
+        g_PlayerLoopHooks.renderCanvasOverlays(display);
+        g_PlayerLoopHooks.renderUIToolkitOverlays();
+    }
+    RenderDisplayOverlays(device, display);
+}
+
 void PlayerRenderFrame()
 {
     GfxDevice& device = *GetGfxDevice();
@@ -123,10 +124,10 @@ void PlayerRenderFrame()
     if (!device.IsInsideFrame())
         device.BeginFrame();
 
-    RenderDisplay(device, GetMainDisplayIndex());
+    RenderDisplay(GetMainDisplayIndex());
     for (int32_t display = GetMainDisplayIndex() + 1; display < GetDisplayCount(); ++display)
         if (IsFurtherDisplayInUse(display))
-            RenderDisplay(device, display);
+            RenderDisplay(display);
 
     EndGraphicsJobs(kGraphicsJobsSyncEndOfFrame);
     SetBackBufferActive();

@@ -1,0 +1,169 @@
+#include "Modules/ScreenCapture/CaptureScreen.h"
+
+#include "Platform/macOS/DisplayList.h"
+#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Modules/XRCaptureInterface.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+bool ReadScreen(Image& image)
+{
+    return image.GetPixels() && GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image);
+}
+
+/// While it lives, textures are as sharp as a larger screen needs them.
+class SharperTextures
+{
+public:
+    explicit SharperTextures(int superSize)
+    {
+        GLTextureSettings::GetAnisoLimits(m_MinAniso, m_MaxAniso);
+        GLTextureSettings::SetAnisoLimits(kMostAniso, kMostAniso);
+        dynamic_array<Object*> textures(kMemTempAlloc);
+        Object::FindObjectsOfType(Texture::GetClassType(), textures, false);
+        const float sharper = -1 - std::log2(float(superSize));
+        for (Object* object : textures)
+        {
+            auto& texture = static_cast<Texture&>(*object);
+            const float bias = texture.GetSettings().m_MipBias;
+            m_Textures.push_back({texture.GetInstanceID(), bias});
+            Apply(texture, texture.HasMipMap() && texture.GetDimension() == kTexDim2D ? bias + sharper : bias);
+        }
+    }
+    ~SharperTextures()
+    {
+        GLTextureSettings::SetAnisoLimits(m_MinAniso, m_MaxAniso);
+        for (const SavedTexture& saved : m_Textures)
+            if (Texture* texture = PPtr<Texture>(saved.instanceID))
+                Apply(*texture, saved.mipBias);
+    }
+
+private:
+    static constexpr int32_t kMostAniso = 16;
+
+    struct SavedTexture
+    {
+        int32_t instanceID;
+        float mipBias;
+    };
+
+    static void Apply(Texture& texture, float mipBias)
+    {
+        texture.SetMipMapBias(mipBias);
+        texture.ApplySettings();
+    }
+
+    int32_t m_MinAniso, m_MaxAniso;
+    dynamic_array<SavedTexture> m_Textures{kMemTempAlloc};
+};
+
+/// Moves the picture of all cameras by parts of a pixel. They get their own projection back when it goes.
+class ShiftedCameras
+{
+public:
+    ShiftedCameras()
+    {
+        for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
+            if (Camera* camera = PPtr<Camera>(instanceID))
+                camera->SaveMatrixState(m_Cameras.emplace_back(SavedCamera{instanceID, {}}).state);
+    }
+    ~ShiftedCameras()
+    {
+        for (const SavedCamera& saved : m_Cameras)
+            if (Camera* camera = PPtr<Camera>(saved.instanceID))
+                camera->RestoreMatrixState(saved.state);
+    }
+
+    void Shift(float x, float y)
+    {
+        for (const SavedCamera& saved : m_Cameras)
+        {
+            Camera* camera = PPtr<Camera>(saved.instanceID);
+            if (!camera)
+                continue;
+            camera->RestoreMatrixState(saved.state);
+            const Rectf pixels = camera->GetPixelRect(false);
+            const float shiftX = x / (pixels.width * 0.5F), shiftY = y / (pixels.height * 0.5F);
+            Matrix4x4f projection = camera->GetProjectionMatrix();
+            if (camera->m_Orthographic)
+            {
+                projection.Get(0, 3) -= shiftX;
+                projection.Get(1, 3) -= shiftY;
+            }
+            else
+            {
+                projection.Get(0, 2) += shiftX;
+                projection.Get(1, 2) += shiftY;
+            }
+            camera->SetProjectionMatrix(projection);
+        }
+    }
+
+private:
+    struct SavedCamera
+    {
+        int32_t instanceID;
+        CameraMatrixState state;
+    };
+    dynamic_array<SavedCamera> m_Cameras{kMemTempAlloc};
+};
+
+/// Its pixels are every so many of the large image.
+void Scatter(const Image& image, int superSize, int x, int y, const Image& large)
+{
+    for (int row = 0; row < image.GetHeight(); ++row)
+    {
+        const auto* from = reinterpret_cast<const uint32_t*>(image.GetRowPtr(row));
+        auto* to = reinterpret_cast<uint32_t*>(large.GetRowPtr(row * superSize + y)) + x;
+        for (int column = 0; column < image.GetWidth(); ++column)
+            to[column * superSize] = from[column];
+    }
+}
+
+std::unique_ptr<Image> CaptureSuperSized(int width, int height, int superSize)
+{
+    auto large = std::make_unique<Image>(width * superSize, height * superSize, kFormatRGBA8_UNorm);
+    Image image(width, height, kFormatRGBA8_UNorm);
+    if (!large->GetPixels())
+        return nullptr;
+    const SharperTextures textures(superSize);
+    ShiftedCameras cameras;
+    for (int y = 0; y < superSize; ++y)
+        for (int x = 0; x < superSize; ++x)
+        {
+            cameras.Shift(float(x) / float(superSize) - 0.5F, float(y) / float(superSize) - 0.5F);
+            RenderDisplay(GetMainDisplayIndex());
+            if (!ReadScreen(image))
+                return nullptr;
+            Scatter(image, superSize, x, y, *large);
+        }
+    return large;
+}
+} // namespace
+
+std::unique_ptr<Image> CaptureScreen(int32_t superSize, int32_t stereoMode)
+{
+    constexpr int kLargestSuperSize = 16;
+    const int width = GetScreenManager().GetWidth(), height = GetScreenManager().GetHeight();
+    if (XRCaptureInterface* xrDevice = GetXRCaptureInterface(); xrDevice && xrDevice->IsActive())
+    {
+        xrDevice->SetCaptureParameters(width, height, stereoMode);
+        if (std::unique_ptr<Image> image = xrDevice->Capture())
+            return image;
+    }
+    superSize = std::min(superSize, kLargestSuperSize);
+    if (superSize > 1)
+        return CaptureSuperSized(width, height, superSize);
+    auto image = std::make_unique<Image>(width, height, kFormatRGBA8_UNorm);
+    return ReadScreen(*image) ? std::move(image) : nullptr;
+}

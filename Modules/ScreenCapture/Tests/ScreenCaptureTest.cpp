@@ -1,0 +1,110 @@
+#include "Modules/ImageConversion/ImageDecoder.h"
+#include "Modules/ScreenCapture/CaptureScreen.h"
+#include "Modules/ScreenCapture/ScreenshotFiles.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace
+{
+constexpr int kWidth = 4, kHeight = 3;
+
+struct ScreenCaptureTest : testing::Test, RenderingSystem, TestScripts
+{
+    ScreenCaptureTest() : RenderingSystem(kWidth, kHeight)
+    {
+        s_Test = this;
+        s_Camera = CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+        s_Texture = Texture2D::Create();
+        s_Texture->InitTexture(2, 2, kTextureFormatRGBA32, {.flags = kTextureCreateMipChain});
+        // Each time the screen is drawn it has another colour.
+        g_PlayerLoopHooks.renderImmediateGUI = [](uint32_t)
+        {
+            s_Renders.push_back({s_Camera->GetProjectionMatrix().Get(0, 2), s_Camera->GetProjectionMatrix().Get(1, 2),
+                                 s_Texture->GetSettings().m_MipBias});
+            s_Test->window.device.Clear(kGfxClearColor, ColorRGBAf(float(s_Renders.size()) / 255, 0, 0, 1), 1, 0);
+        };
+        RenderDisplay(0); // with the first and last frame of the splash screen
+        s_Renders.clear();
+    }
+    ~ScreenCaptureTest() override { g_PlayerLoopHooks.renderImmediateGUI = nullptr; }
+
+    core::string GetPath(const char* name) const { return (folder / name).c_str(); }
+    static uint8_t GetRed(const Image& image, int x, int y) { return image.GetRowPtr(y)[4 * x]; }
+
+    struct Render
+    {
+        float shiftX, shiftY, mipBias;
+    };
+    static inline ScreenCaptureTest* s_Test;
+    static inline Camera* s_Camera;
+    static inline Texture2D* s_Texture;
+    static inline std::vector<Render> s_Renders;
+};
+} // namespace
+
+TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
+{
+    const float aspectBefore = s_Camera->GetProjectionMatrix().Get(0, 0);
+    const std::unique_ptr<Image> image = CaptureScreen(2, 1);
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->GetWidth(), 2 * kWidth);
+    EXPECT_EQ(image->GetHeight(), 2 * kHeight);
+    EXPECT_THAT((std::vector{GetRed(*image, 0, 0), GetRed(*image, 1, 0), GetRed(*image, 0, 1), GetRed(*image, 7, 5)}),
+                ElementsAre(1, 2, 3, 4));
+    ASSERT_EQ(s_Renders.size(), 4U);
+    EXPECT_FLOAT_EQ(s_Renders[0].shiftX, -0.5F / (kWidth * 0.5F));
+    EXPECT_FLOAT_EQ(s_Renders[1].shiftX, 0);
+    EXPECT_FLOAT_EQ(s_Renders[1].shiftY, -0.5F / (kHeight * 0.5F));
+    EXPECT_EQ(s_Renders[0].mipBias, -2);
+
+    EXPECT_EQ(s_Texture->GetSettings().m_MipBias, 0);
+    EXPECT_EQ(s_Camera->GetProjectionMatrix().Get(0, 2), 0);
+    EXPECT_EQ(s_Camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
+}
+
+TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
+{
+    window.device.Clear(kGfxClearColor, ColorRGBAf(1, 0.2F, 0, 0), 1, 0);
+    ScreenshotFiles& files = ScreenshotFiles::Get();
+    files.Request(GetPath("first.png"), 1, 1);
+    files.Request(GetPath("second.jpg"), -3, 1);
+    files.Update();
+    files.Wait();
+    EXPECT_FALSE(IsFileCreated(GetPath("first.png")));
+    std::string png(GetFileLength(GetPath("second.jpg")), 0);
+    ASSERT_TRUE(ReadFileRange(GetPath("second.jpg"), png.data(), 0, png.size()));
+    EXPECT_EQ(png.substr(24, 2), "\x08\x02") << "8 bits, without alpha, whatever the name says";
+    const std::unique_ptr<ImageDecoder> decoder =
+        ImageDecoder::Open({reinterpret_cast<const uint8_t*>(png.data()), png.size()});
+    ASSERT_TRUE(decoder);
+    Image image(kWidth, kHeight, kFormatRGBA8_UNorm);
+    ASSERT_TRUE(decoder->GetWidth() == kWidth && decoder->GetHeight() == kHeight && decoder->Decode(image));
+    EXPECT_THAT(std::vector(image.GetPixels(), image.GetPixels() + 4), ElementsAre(255, 51, 0, 255));
+
+    files.Request(GetPath("missing/third.png"), 1, 1);
+    files.Update();
+    files.Wait();
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Failed to store screen shot ("));
+    files.Update();
+    EXPECT_EQ(log.GetText(), "") << "nobody has asked";
+}
+
+TEST_F(ScreenCaptureTest, ScriptsTakePictures)
+{
+    RunScript("Game.ScreenCaptureCalls", "CheckCaptures");
+    EXPECT_THAT(log.GetText(), testing::HasSubstr("The RenderTexture passed in argument is null."));
+    ScreenshotFiles::Get().Update();
+    ScreenshotFiles::Get().Wait();
+    EXPECT_TRUE(IsFileCreated("screen.jpg"));
+}
