@@ -185,11 +185,10 @@ void ForwardRenderLoop::SortPasses()
     }
     std::sort(order.begin(), order.end(), [](const Entry& a, const Entry& b) { return a.key < b.key; });
 
-    dynamic_array<ForwardPass> sorted(kMemTempJobAlloc);
-    sorted.reserve(m_Passes.size());
-    for (const Entry& entry : order)
-        sorted.push_back(m_Passes[entry.pass]);
-    m_Passes = std::move(sorted);
+    // The array itself stays: the main thread divides the passes meanwhile, by their count.
+    const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
+    for (size_t i = 0; i < order.size(); ++i)
+        m_Passes[i] = unsorted[order[i].pass];
 }
 
 // Drawing
