@@ -109,6 +109,15 @@ void AudioModule::SetCustomFilterBypass(MonoBehaviour& script, bool isBypassed)
         listener->ApplyFilters();
 }
 
+void RegisterAudioCalls()
+{
+    BindAudioSourceCalls();
+    BindAudioClipCalls();
+    BindAudioFilterCalls();
+    BindAudioSettingsCalls();
+    BindAudioRecordingCalls();
+}
+
 void Initialize()
 {
     static AudioModule module;

@@ -57,6 +57,14 @@ uint32_t AudioRenderer::GetSampleCountForCaptureFrame() const
     return block * uint32_t(GetSamplesDue() / block);
 }
 
+bool AudioRenderer::AddMixerGroupSink(AudioMixerGroup&, float*, uint32_t, bool)
+{
+    if (!m_IsRecording)
+        LogError("Error: AudioRender.AddMixerGroupSink() called while system was not recording. This function must be "
+                 "called every frame for the mixer groups that should be recorded.");
+    return false; // Provisional: there are no mixers
+}
+
 bool AudioRenderer::Render(float* buffer, uint32_t length)
 {
     if (!m_IsRecording)

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 class AudioManager;
+class AudioMixerGroup;
 
 /// Captures the mix for films that are made frame by frame: while it runs, nothing reaches the device, and time in the
 /// mix passes only as far as it is asked for.
@@ -26,6 +27,9 @@ public:
     uint32_t GetSampleCountForCaptureFrame() const;
     /// Mixes whole blocks into the buffer, whose length is in floats, as long as there is room for one.
     bool Render(float* buffer, uint32_t length);
+
+    /// For the next Render: what the group plays goes there, too, and with `isExcluded` not into the mix.
+    bool AddMixerGroupSink(AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
 
 private:
     double GetSamplesDue() const;

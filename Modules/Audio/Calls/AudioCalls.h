@@ -1,4 +1,9 @@
 #pragma once
 
-/// What scripts call of the sound.
-void RegisterAudioCalls();
+// What scripts call of the sound, by subject.
+
+void BindAudioSourceCalls();
+void BindAudioClipCalls();
+void BindAudioFilterCalls();
+void BindAudioSettingsCalls(); ///< the listener's, too
+void BindAudioRecordingCalls();

@@ -72,6 +72,7 @@ public:
     void Pause() { SetPaused(true); }
     void UnPause() { SetPaused(false); }
     bool IsPlaying() const; ///< also while it waits for its time
+    bool IsVirtual() const; ///< it plays, but others are so much more important that nothing of it is mixed
 
     // For what has been played, and not begun or ended yet
     void SetScheduledStartTime(double time) { SetScheduledTime(SoundChannelInstance::kDSPClockStart, time); }

@@ -208,6 +208,18 @@ bool AudioSource::IsPlaying() const
     return !m_MainChannel->m_IsPaused && (m_MainChannel->IsPlaying() || m_MainChannel->IsWaitingForSound());
 }
 
+bool AudioSource::IsVirtual() const
+{
+    size_t count = 0, heard = 0;
+    ForEachOwnChannel(
+        [&](const SoundChannelInstance& channel)
+        {
+            ++count;
+            heard += !channel.IsVirtual();
+        });
+    return count > 0 && heard == 0;
+}
+
 void AudioSource::CollectOneShotClips(dynamic_array<int32_t>& instanceIDs) const
 {
     for (const OneShot& oneShot : m_OneShots)

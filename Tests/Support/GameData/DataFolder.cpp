@@ -14,6 +14,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.PhysicsModule.dll", 2},
                  {"QuarnEngine.SpriteMaskModule.dll", 2},
                  {"QuarnEngine.Physics2DModule.dll", 2},
+                 {"QuarnEngine.AudioModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),     DefaultInputManager(),
                DefaultTagManager(),         DefaultAudioManager(),
