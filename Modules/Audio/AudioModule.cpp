@@ -1,3 +1,5 @@
+#include "Modules/Audio/AudioModule.h"
+
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Calls/AudioCalls.h"
 #include "Modules/Audio/Clip/AudioClip.h"
@@ -118,7 +120,9 @@ void RegisterAudioCalls()
     BindAudioRecordingCalls();
 }
 
-void Initialize()
+} // namespace
+
+void InitializeAudioModule()
 {
     static AudioModule module;
     SetAudioModuleInterface(&module);
@@ -131,16 +135,17 @@ void Initialize()
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAudio, [] { GetAudioModuleInterface()->Update(); });
 }
 
-void Cleanup()
+void CleanupAudioModule()
 {
     SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_AudioFixedUpdate, nullptr);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAudio, nullptr);
     SetAudioModuleInterface(nullptr);
 }
-} // namespace
 
 void RegisterModule_Audio()
 {
-    static Module module{.registerInternalCalls = &RegisterAudioCalls, .initialize = &Initialize, .cleanup = &Cleanup};
+    static Module module{.registerInternalCalls = &RegisterAudioCalls,
+                         .initialize = &InitializeAudioModule,
+                         .cleanup = &CleanupAudioModule};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -3,21 +3,36 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
-#define IMPLEMENT_AUDIO_FILTER(Class, version)                                                                         \
+#define IMPLEMENT_AUDIO_FILTER(Class)                                                                                  \
     template <class TransferFunction>                                                                                  \
     void Class::Transfer(TransferFunction& transfer)                                                                   \
     {                                                                                                                  \
         Super::Transfer(transfer);                                                                                     \
-        transfer.SetVersion(version);                                                                                  \
         TransferFields(*this, transfer);                                                                               \
     }                                                                                                                  \
     IMPLEMENT_OBJECT_TRANSFER(Class)                                                                                   \
     REGISTER_NATIVE_CLASS(Class, "Audio")
 
-IMPLEMENT_AUDIO_FILTER(AudioHighPassFilter, 1)
-IMPLEMENT_AUDIO_FILTER(AudioChorusFilter, 1)
-IMPLEMENT_AUDIO_FILTER(AudioDistortionFilter, 1)
-IMPLEMENT_AUDIO_FILTER(AudioEchoFilter, 2)
+IMPLEMENT_AUDIO_FILTER(AudioHighPassFilter)
+IMPLEMENT_AUDIO_FILTER(AudioChorusFilter)
+IMPLEMENT_AUDIO_FILTER(AudioDistortionFilter)
+
+REGISTER_NATIVE_CLASS(AudioEchoFilter, "Audio")
+
+template <class TransferFunction>
+void AudioEchoFilter::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.SetVersion(2);
+    TransferFields(*this, transfer);
+    if (transfer.IsVersionSmallerOrEqual(1))
+    {
+        uint32_t delay = 0;
+        transfer.Transfer(delay, "m_Delay");
+        m_Delay = float(delay);
+    }
+}
+IMPLEMENT_OBJECT_TRANSFER(AudioEchoFilter)
 
 const AudioFilterField<AudioHighPassFilter> AudioHighPassFilter::kFields[] = {
     {"m_CutoffFrequency", &AudioHighPassFilter::m_CutoffFrequency, 0, 5000, 10, 22000},

@@ -221,7 +221,7 @@ dynamic_array<AudioPluginEffectEntry*>& AudioManager::RefreshPluginEffects()
     {
         void** definitions = nullptr;
         const int32_t count = CallPluginAudioEffectDefinitions(plugin, &definitions);
-        for (int32_t i = 0; i < count; ++i)
+        for (int32_t i = 0; definitions && i < count; ++i)
         {
             const auto& definition = *static_cast<const AudioEffectDefinition*>(definitions[i]);
             const auto isSame = [&](const AudioPluginEffectEntry* entry)

@@ -77,10 +77,8 @@ const char* SoundHandle::Instance::GetOwnerName() const
 void SoundHandle::Instance::QueueForDisposal()
 {
     SoundManager* manager = GetSoundManager();
-    if (!manager || m_IsDisposed)
-        return;
-    manager->m_Disposed.PushBack(m_ManagerNode);
-    m_IsDisposed = true;
+    if (manager && !m_IsDisposed)
+        manager->Dispose(*this);
 }
 
 void SoundHandle::Instance::Dispose()

@@ -50,8 +50,14 @@ SoundManager::~SoundManager()
         m_System.Update();
     }
     while (Instance* instance = m_Ready.GetFirst())
-        instance->QueueForDisposal();
+        Dispose(*instance);
     WaitForDisposal();
+}
+
+void SoundManager::Dispose(Instance& instance)
+{
+    instance.m_IsDisposed = true;
+    m_Disposed.PushBack(instance.m_ManagerNode);
 }
 
 void SoundManager::WaitForDisposal()

@@ -51,6 +51,7 @@ private:
     void UpdateLoadingSounds();
     void StartPendingChannels(Instance& instance);
     void DestroyDisposedSounds();
+    void Dispose(Instance& instance);
     void WaitForDisposal();
     SoundKit::Result PlayChannel(Instance& instance, SoundChannelInstance& channel);
     static void ReloadClips();

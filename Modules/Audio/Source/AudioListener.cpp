@@ -8,9 +8,17 @@
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
 REGISTER_NATIVE_CLASS(AudioListener, "Audio", {.initialize = &AudioListener::InitializeClass})
+
+template <class TransferFunction>
+void AudioListener::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+}
+IMPLEMENT_OBJECT_TRANSFER(AudioListener)
 
 void AudioListener::InitializeClass()
 {

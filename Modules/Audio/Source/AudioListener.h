@@ -10,6 +10,7 @@
 class AudioListener final : public AudioBehaviour
 {
     DECLARE_NATIVE_CLASS(AudioListener, AudioBehaviour, 81)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
     AudioListener(MemLabelId label, ObjectCreationMode mode) : Super(label, mode) {}

@@ -215,12 +215,16 @@ void AudioSource::Cleanup()
     m_IsChainDirty = true;
 }
 
+/// Whatever is left: at the player's end, nobody switches off what is destroyed.
 void AudioSource::MainThreadCleanup()
 {
+    const auto stop = [](SoundChannelInstance& channel) { channel.Stop(); };
+    ForEachOwnChannel(stop);
     for (const SoundChannel& channel : m_ProviderChannels)
         if (channel)
-            channel->Stop();
-    m_ProviderChannels.clear();
+            stop(*channel.Get());
+    ReleaseSpatializer();
+    ReleaseGroups();
 }
 
 // --- Settings ---

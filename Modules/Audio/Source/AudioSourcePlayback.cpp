@@ -191,7 +191,7 @@ void AudioSource::StopIfIdle()
     m_FilterDSPs.clear(); // the next change puts all of them in their place
     if (m_MainChannel || !m_OneShots.empty() || !m_PlayableChannels.empty() || !m_ProviderChannels.empty())
         return;
-    if (GetAudioManager().VirtualizesEffects())
+    if (m_WetGroup && GetAudioManager().VirtualizesEffects())
         SetEffectsAsleep(true);
     m_ScheduledNode.Unlink();
     m_PlayingNode.Unlink();

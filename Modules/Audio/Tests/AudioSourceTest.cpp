@@ -1,15 +1,30 @@
 #include "Modules/Audio/Source/AudioSource.h"
 
+#include "Host/Sound/System.h"
+#include "Modules/Audio/Clip/AudioClip.h"
+#include "Modules/Audio/Effects/AudioFilter.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
-#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/FakeModules.h"
+#include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Scene.h"
 
+#include <algorithm>
 #include <numbers>
+#include <random>
 
 namespace
 {
+constexpr float kCentre = 0.5f * std::numbers::sqrt2_v<float> / 2; // a tone of half the level, in each loudspeaker
+
 struct AudioSourceTest : testing::Test, AudioSystem
 {
+    /// When the first sound comes, in sample frames; -1: never.
+    static int FindStart(const std::vector<float>& samples)
+    {
+        const auto first = std::ranges::find_if(samples, [](float sample) { return sample != 0; });
+        return first == samples.end() ? -1 : int(first - samples.begin()) / 2;
+    }
 };
 } // namespace
 
@@ -21,16 +36,303 @@ TEST_F(AudioSourceTest, PlaysStoredClipOfScene)
     const GameData::ObjectRef clip =
         scene.Add(GameData::AudioClip("Tone", {.source = "level0.resource", .size = tone.size(), .offset = 15}));
     GameData::AddBehaviour(scene, GameData::AddGameObject(scene, "Box"), GameData::AudioSource(clip));
-    GameData::AddBehaviour(scene, GameData::AddGameObject(scene, "Ears"), GameData::AudioListener());
     folder.Write("level0", scene.Bytes());
     ASSERT_TRUE(LoadScene("level0"));
 
+    const AudioSource& source = *FindGameObject("Box").GetComponent<AudioSource>();
+    EXPECT_TRUE(source.IsPlaying());
     const std::vector<float> mix = PlayFrames(110);
     const auto [left, right] = MeasureStereo(mix, 440);
-    constexpr float kHeard =
-        0.5f * std::numbers::sqrt2_v<float> / 2 * 100 / 110; // one loudspeaker of two, and then silence
-    EXPECT_NEAR(left, kHeard, 0.001f);
-    EXPECT_NEAR(right, kHeard, 0.001f);
-    EXPECT_FALSE(FindGameObject("Box").GetComponent<AudioSource>()->IsPlaying());
+    EXPECT_NEAR(left, kCentre * 100 / 110, 0.001f);
+    EXPECT_NEAR(right, kCentre * 100 / 110, 0.001f);
+    EXPECT_FALSE(source.IsPlaying());
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AudioSourceTest, ReadsOldData)
+{
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::AudioSource());
+    stored.version = 1;
+    std::erase_if(stored.fields, [](const GameData::Field& field) { return field.name.ends_with("Curve"); });
+    for (const auto& [name, value] : {std::pair("m_RolloffFactor", 1), {"m_MinVolume", 0}, {"m_MaxVolume", 1}})
+        stored.fields.push_back(GameData::Float(name, float(value)));
+    AudioSource& source = *MakeObject<AudioSource>();
+    ReadStoredWithTypeTree(source, stored);
+    EXPECT_EQ(source.GetRolloffMode(), AudioSource::kCustomRolloff);
+    const auto& keys = source.GetCustomCurve(AudioSource::kRolloffCurve).GetKeys();
+    ASSERT_EQ(keys.size(), 15);
+    EXPECT_NEAR(keys[6].time, 3.2f, 0.001f);
+    EXPECT_NEAR(keys[6].value, 1 / 3.2f, 0.001f);
+    EXPECT_NEAR(keys[6].inSlope, -0.1f, 0.02f);
+
+    stored = GameData::AsBehaviour(GameData::AudioSource());
+    stored.version = 2;
+    stored["MaxDistance"] = 50.0f;
+    stored["rolloffCustomCurve"] = GameData::AnimationCurve("rolloffCustomCurve", {{0, 1}, {25, 0}});
+    stored["panLevelCustomCurve"] = GameData::AnimationCurve("panLevelCustomCurve", {{0, 1}});
+    stored["m_audioClip"].children.clear();
+    ReadStoredWithTypeTree(source, stored);
+    source.SetClip(&MakeClip(440));
+    source.CheckConsistency();
+    EXPECT_EQ(source.GetCustomCurve(AudioSource::kRolloffCurve).GetKey(1).time, 0.5f);
+    EXPECT_EQ(source.GetSpatialBlend(), 0) << "clips used to say whether they have a place";
+    EXPECT_EQ(source.GetReverbZoneMix(), 0);
+}
+
+TEST_F(AudioSourceTest, SettersLimitAndRefuse)
+{
+    AudioSource& source = AddSource();
+    source.SetSpread(720);
+    EXPECT_EQ(source.GetSpread(), 360);
+    source.SetReverbZoneMix(2);
+    EXPECT_EQ(source.GetReverbZoneMix(), 1.1f);
+    source.SetMinDistance(600);
+    EXPECT_EQ(source.GetMinDistance(), 500);
+    source.SetMaxDistance(0.5f);
+    EXPECT_EQ(source.GetMaxDistance(), 500);
+
+    const Keyframe keys[] = {Keyframe(0, 1), Keyframe(10, 0)};
+    AnimationCurve curve;
+    curve.AssignKeys(std::begin(keys), std::end(keys));
+    source.SetCustomCurve(AudioSource::kRolloffCurve, curve);
+    EXPECT_EQ(source.GetCustomCurve(AudioSource::kRolloffCurve).GetKey(1).time, 1);
+
+    EXPECT_EQ(log.TakeText(), "");
+    GameData::StoredObject compressed = GameData::AudioClip("Song", {.loadType = kStreaming});
+    compressed["m_CompressionFormat"] = 1;
+    AudioClip& clip = *MakeObject<AudioClip>();
+    ReadStored(clip, compressed);
+    source.SetClip(&clip);
+    for (const float pitch : {NAN, INFINITY, -1.0f})
+    {
+        source.SetPitch(pitch);
+        EXPECT_EQ(source.GetPitch(), 1);
+        EXPECT_NE(log.TakeText(), "");
+    }
+    source.SetEnabled(false);
+    source.Play();
+    EXPECT_EQ(log.TakeText(), "Can not play a disabled audio source\n");
+}
+
+TEST_F(AudioSourceTest, IsHeardFromWhereItIs)
+{
+    const struct
+    {
+        Vector3f position;
+        int32_t rolloffMode;
+        float left, right;
+    } cases[] = {{Vector3f(0, 0, 2), AudioSource::kLogarithmicRolloff, kCentre / 2, kCentre / 2},
+                 {Vector3f(-2, 0, 0), AudioSource::kLogarithmicRolloff, 0.25f, 0},
+                 {Vector3f(2, 0, 0), AudioSource::kLogarithmicRolloff, 0, 0.25f},
+                 {Vector3f(5.5f, 0, 0), AudioSource::kLinearRolloff, 0, 0.25f},
+                 {Vector3f(10, 0, 0), AudioSource::kLinearRolloff, 0, 0},
+                 {Vector3f(2.5f, 0, 0), AudioSource::kCustomRolloff, 0, 0.421875f}};
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.SetSpatialBlend(1);
+    source.SetDopplerLevel(0);
+    source.SetMaxDistance(10);
+    source.Play();
+    for (const auto& c : cases)
+    {
+        SCOPED_TRACE(c.position.x);
+        source.GetGameObject().GetTransform()->SetPosition(c.position);
+        source.SetRolloffMode(c.rolloffMode);
+        PlayFrames(2);
+        const auto [left, right] = MeasureStereo(PlayFrames(10), 1000);
+        EXPECT_NEAR(left, c.left, 0.002f);
+        EXPECT_NEAR(right, c.right, 0.002f);
+    }
+}
+
+TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.SetSpatialBlend(1);
+    source.SetRolloffMode(-1); // always as loud
+    source.Play();
+    std::vector<float> mix;
+    for (int frame = 0; frame < 30; ++frame)
+    {
+        GetTimeManager().Update(frame * 0.01);
+        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame)));
+        const std::vector<float> heard = PlayFrames(1);
+        if (frame >= 10)
+            mix.insert(mix.end(), heard.begin(), heard.end());
+    }
+    EXPECT_NEAR(MeasureStereo(mix, 900).first, kCentre, 0.01f); // 34 m/s of 340
+}
+
+/// What a rigid body moves stands still between fixed steps.
+TEST_F(AudioSourceTest, FollowsRigidbodiesInFixedSteps)
+{
+    struct Physics : FakePhysics
+    {
+        bool GetRigidbodyVelocity(const GameObject& gameObject, Vector3f& velocity) const override
+        {
+            return gameObject.GetName() == std::string("car");
+        }
+    } physics;
+    GameObject& car = *CreateActiveGameObjectWithComponents("car", {"Transform"});
+    AudioSource& source = AddSource();
+    source.GetGameObject().GetTransform()->SetParent(car.GetTransform());
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.SetSpatialBlend(1);
+    source.Play();
+    PlayFrames(2);
+    source.SetVolume(0);
+    EXPECT_GT(MeasureStereo(PlayFrames(10), 1000).first, 0.1f);
+    manager.FixedUpdate();
+    PlayFrames(1);
+    EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
+    EXPECT_EQ(source.GetVelocityUpdateMode(), AudioSource::kFixedUpdate);
+}
+
+TEST_F(AudioSourceTest, PlaysInTime)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000, 9600));
+    const auto now = [&] { return manager.GetDSPTime(); };
+
+    source.Play(now() + 0.05); // an exact time
+    EXPECT_TRUE(source.IsPlaying());
+    EXPECT_NEAR(FindStart(PlayFrames(30)), 2400, 1);
+    EXPECT_FALSE(source.IsPlaying());
+
+    source.Play(); // begins once only, with the last of several times
+    source.Play(-0.1);
+    EXPECT_NEAR(FindStart(PlayFrames(30)), 4800, 1);
+
+    // A pause moves all that is still to come.
+    source.Play(now() + 0.05);
+    source.SetScheduledEndTime(now() + 0.15);
+    PlayFrames(2);
+    source.Pause();
+    EXPECT_FALSE(source.IsPlaying());
+    EXPECT_EQ(FindStart(PlayFrames(50)), -1);
+    source.UnPause();
+    manager.SetApplicationPause(true);
+    const double before = now();
+    EXPECT_EQ(FindStart(PlayFrames(50)), -1);
+    EXPECT_EQ(now(), before);
+    manager.SetApplicationPause(false);
+    const std::vector<float> mix = PlayFrames(30);
+    EXPECT_NEAR(FindStart(mix), 1440, 1);
+    EXPECT_NEAR(FindStart({mix.rbegin(), mix.rend()}), 30 * 480 - 1440 - 4800, 1);
+}
+
+TEST_F(AudioSourceTest, OneShotsPlayBesideTheClip)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    AudioClip& shout = MakeClip(3000);
+    source.Play(-0.5);
+    source.PlayOneShot(shout, 0.5f);
+    std::vector<float> mix = PlayFrames(10);
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kCentre / 2, 0.001f);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0, 0.001f) << "its time has not come";
+
+    dynamic_array<int32_t> kept;
+    source.CollectOneShotClips(kept);
+    EXPECT_EQ(kept, dynamic_array<int32_t>({shout.GetInstanceID()}));
+    source.Stop(false);
+    EXPECT_TRUE(source.IsPlaying());
+    source.Stop();
+    EXPECT_FALSE(source.IsPlaying());
+    EXPECT_EQ(FindStart(PlayFrames(3)), -1);
+}
+
+TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetTime(0.5f);
+    source.Play();
+    PlayFrames(10);
+    EXPECT_NEAR(source.GetTime(), 0.6f, 0.001f);
+    source.Pause();
+    PlayFrames(10);
+    source.Play();
+    PlayFrames(10);
+    EXPECT_NEAR(source.GetTime(), 0.7f, 0.001f);
+    source.SetPitch(-1);
+    PlayFrames(10);
+    EXPECT_NEAR(source.GetTime(), 0.6f, 0.001f);
+    source.Play(); // anew
+    PlayFrames(1);
+    EXPECT_NEAR(source.GetTime(), 0.49f, 0.002f);
+}
+
+/// Random calls on a few sources; the kit's objects return to what they were.
+TEST_F(AudioSourceTest, LeavesNothingBehind)
+{
+    const int32_t before = manager.GetFMODSystem()->GetNumObjects();
+    dynamic_array<AudioClip*> clips;
+    for (int32_t type : {kDecompressOnLoad, kCompressedInMemory, kStreaming})
+        clips.push_back(&MakeClip(float(200 + type), 4800, type));
+    dynamic_array<AudioSource*> sources;
+    for (int i = 0; i < 5; ++i)
+    {
+        sources.push_back(&AddSource({"Transform", "AudioSource", "AudioEchoFilter", "AudioLowPassFilter"}));
+        sources.back()->SetClip(clips[0]);
+    }
+    std::minstd_rand random(7);
+    for (int i = 0; i < 1000; ++i)
+    {
+        AudioSource& source = *sources[random() % 5];
+        AudioClip& clip = *clips[random() % 3];
+        switch (random() % 12)
+        {
+        case 0:
+            source.SetClip(&clip);
+            break;
+        case 1:
+            if (source.GetEnabled())
+                source.Play(int(random() % 3) * 0.01 - 0.01);
+            break;
+        case 2:
+            if (source.GetEnabled())
+                source.PlayOneShot(clip, 1);
+            break;
+        case 3:
+            source.Stop(random() % 2);
+            break;
+        case 4:
+            source.Pause();
+            break;
+        case 5:
+            source.SetEnabled(!source.GetEnabled());
+            break;
+        case 6:
+            clip.UnloadAudioData();
+            break;
+        case 7:
+            source.SetBypassEffects(random() % 2);
+            break;
+        case 8:
+            if (random() % 8 == 0)
+            {
+                manager.ResetSoundSystem();
+                manager.GetRenderer().Start();
+            }
+            break;
+        default:
+            PlayFrames(1);
+        }
+    }
+    for (AudioSource* source : sources)
+        DeleteObjectInternal(source);
+    for (AudioClip* clip : clips)
+        DeleteObjectInternal(clip);
+    listener.SetEnabled(false);
+    PlayFrames(2);
+    dynamic_array<Object*> filters;
+    Object::FindObjectsOfType(AudioFilter::GetClassType(), filters, false);
+    for (Object* filter : filters)
+        DeleteObjectInternal(filter);
+    EXPECT_EQ(manager.GetFMODSystem()->GetNumObjects(), before);
 }

@@ -1,11 +1,14 @@
 #include "Modules/Audio/Tests/AudioSystem.h"
 
 #include "Host/Sound/System.h"
+#include "Modules/Audio/AudioModule.h"
 #include "Modules/Audio/Clip/AudioClip.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 
 static AudioManager& MakeManager(const GameData::StoredObject& settings)
 {
     setenv("SDL_AUDIODRIVER", "dummy", false);
+    InitializeAudioModule();
     AudioManager& manager = *MakeObject<AudioManager>();
     SetManagerPtrInContext(kAudioManager, &manager);
     ReadStored(manager, settings);
@@ -13,7 +16,10 @@ static AudioManager& MakeManager(const GameData::StoredObject& settings)
     return manager;
 }
 
-AudioSystem::AudioSystem(GameData::StoredObject settings) : manager(MakeManager(settings))
+AudioSystem::AudioSystem(GameData::StoredObject settings)
+    : manager(MakeManager(settings))
+    , listener(
+          *CreateActiveGameObjectWithComponents("ears", {"Transform", "AudioListener"})->GetComponent<AudioListener>())
 {
     if (manager.GetFMODSystem())
         manager.GetRenderer().Start();
@@ -22,6 +28,7 @@ AudioSystem::AudioSystem(GameData::StoredObject settings) : manager(MakeManager(
 AudioSystem::~AudioSystem()
 {
     DestroyAllObjects();
+    CleanupAudioModule();
 }
 
 GameData::StoredObject AudioSystem::MakeSettings()
@@ -32,13 +39,19 @@ GameData::StoredObject AudioSystem::MakeSettings()
     return settings;
 }
 
+AudioSource& AudioSystem::AddSource(ComponentNames components)
+{
+    AudioSource& source = *CreateActiveGameObjectWithComponents("box", components)->GetComponent<AudioSource>();
+    source.Stop();
+    return source;
+}
+
 std::vector<float> AudioSystem::PlayFrames(int count)
 {
     std::vector<float> samples(size_t(count) * kBlock * 2);
     for (int frame = 0; frame < count; ++frame)
     {
-        manager.Update();
-        manager.GetSoundManager()->Update();
+        GetAudioModuleInterface()->Update();
         manager.GetRenderer().Render(samples.data() + size_t(frame) * kBlock * 2, kBlock * 2);
     }
     return samples;

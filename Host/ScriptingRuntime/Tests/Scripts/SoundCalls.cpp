@@ -1,0 +1,126 @@
+#include "Host/ScriptingRuntime/Audio.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+#include <atomic>
+#include <cmath>
+#include <numbers>
+
+using namespace QuarnEngine;
+
+namespace
+{
+/// Makes every second sample silent, and tells how often it was called.
+struct Comb : MonoBehaviour
+{
+    void OnAudioFilterRead(Array<float>* samples, int32_t channels)
+    {
+        ++s_Calls;
+        if (throws)
+            throw New<System::ArgumentException>("no");
+        for (size_t i = 0; i < samples->Length(); ++i)
+            (*samples)[i] = i / size_t(channels) % 2 ? 0 : (*samples)[i] + offset;
+    }
+
+    bool throws = false;
+    float offset = 0;
+    static inline std::atomic<int32_t> s_Calls = 0;
+};
+const auto s_Comb = Class<Comb, MonoBehaviour>("Game.Comb")
+                        .Field("throws", &Comb::throws)
+                        .Field("offset", &Comb::offset)
+                        .Method("OnAudioFilterRead", &Comb::OnAudioFilterRead);
+
+void CheckClips()
+{
+    AudioClip* clip = AudioClip::Create("Ramp", 100, 2, 500);
+    Expect(clip->GetSamples() == 100 && clip->GetChannels() == 2 && clip->GetFrequency() == 1000);
+    Expect(clip->GetName() == "Ramp" && clip->GetLoadState() == 2 && std::abs(clip->GetLength() - 0.1F) < 0.001F);
+    Array<float>* samples = Array<float>::New(20);
+    for (int32_t i = 0; i < 20; ++i)
+        (*samples)[i] = float(i) / 20;
+    Expect(clip->SetData(samples, 95)); // half of it is too much
+
+    Array<float>* read = Array<float>::New(10);
+    const auto getData = [&](int32_t frames)
+    { return CallEngine<"QuarnEngine.AudioClip::GetData", bool>(clip, read, frames, 95); };
+    Expect(getData(1000) && (*read)[9] == 9.0F / 20);
+    Expect(!getData(-1));
+}
+
+void CheckSources()
+{
+    AudioSource* source = New<GameObject>("radio")->AddComponent<AudioSource>();
+    source->SetPitch(std::nanf(""));
+    Expect(source->GetPitch() == 1);
+    source->SetVolume(2);
+    Expect(source->GetVolume() == 1);
+    ExpectThrows<System::NullReferenceException>([=] { source->PlayOneShot(nullptr); });
+    ExpectThrows<System::ArgumentNullException>(
+        [] {
+            CallEngine<"QuarnEngine.AudioSource::PlayOneShotHelper">((AudioSource*)nullptr, (AudioClip*)nullptr, 1.0F);
+        });
+
+    Array<float>* levels = Array<float>::New(64);
+    source->GetSpectrumData(levels, 1);
+    ExpectThrows<System::ArgumentException>([=] { source->GetSpectrumData(levels, 2); });
+    source->GetSpectrumData(Array<float>::New(100), 0); // is logged
+    source->GetOutputData(Array<float>::New(16385), 0); // so is this
+
+    AudioSource* none = nullptr;
+    ExpectThrows<System::NullReferenceException>([=] { none->Stop(); });
+    ExpectThrows<System::ArgumentException>([] { AudioSettings::Reset({.speakerMode = 0}); });
+}
+
+AudioSource* s_Player;
+
+/// The samples come from the script while it plays.
+void PlayMadeTone()
+{
+    static int32_t s_Frame;
+    AudioClip* clip = AudioClip::Create(
+        "Tone", 480000, 1, 48000, true,
+        [](Array<float>* samples)
+        {
+            for (size_t i = 0; i < samples->Length(); ++i)
+                (*samples)[i] = 0.5F * std::sin(float(s_Frame++ % 48) / 48 * 2 * std::numbers::pi_v<float>);
+        },
+        [](int32_t frame) { s_Frame = frame; });
+    s_Player = New<GameObject>("organ")->AddComponent<AudioSource>();
+    s_Player->SetClip(clip);
+    s_Player->Play();
+}
+
+/// Without a clip, the filter is what plays.
+void PlayFilter()
+{
+    GameObject* object = New<GameObject>("comb");
+    object->AddComponent<Comb>()->offset = 0.25F;
+    s_Player = object->AddComponent<AudioSource>();
+    s_Player->Play();
+}
+
+int32_t s_Restarts = 0;
+
+void ListenToSettings()
+{
+    AudioSettings::onAudioConfigurationChanged = [](bool deviceWasChanged)
+    {
+        ++s_Restarts;
+        AudioSettings::Reset(AudioSettings::GetConfiguration()); // which calls again
+    };
+}
+
+const auto s_SoundCalls = Class<void>("Game.SoundCalls")
+                              .StaticMethod("CheckClips", &CheckClips)
+                              .StaticMethod("CheckSources", &CheckSources)
+                              .StaticMethod("PlayMadeTone", &PlayMadeTone)
+                              .StaticMethod("PlayFilter", &PlayFilter)
+                              .StaticMethod("ListenToSettings", &ListenToSettings)
+                              .StaticMethod("CountRestarts",
+                                            []
+                                            {
+                                                AudioSettings::onAudioConfigurationChanged = {};
+                                                return s_Restarts;
+                                            });
+} // namespace

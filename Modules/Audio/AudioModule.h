@@ -1,0 +1,5 @@
+#pragma once
+
+/// From here on the rest of the engine reaches the sound through AudioModuleInterface, and the player loop updates it.
+void InitializeAudioModule();
+void CleanupAudioModule();

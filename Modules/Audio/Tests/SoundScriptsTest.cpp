@@ -1,0 +1,80 @@
+#include "Modules/Audio/Clip/AudioClip.h"
+#include "Modules/Audio/Tests/AudioSystem.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/Scripting.h"
+
+#include <thread>
+
+namespace
+{
+struct SoundScriptsTest : testing::Test, AudioSystem
+{
+    /// Streams are made ahead, while time passes.
+    std::vector<float> PlayWhenReady()
+    {
+        for (int i = 0; i < 10; ++i)
+        {
+            PlayFrames(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return PlayFrames(10);
+    }
+};
+} // namespace
+
+TEST_F(SoundScriptsTest, ClipsAndSourcesSayWhatIsWrong)
+{
+    RunScript("Game.SoundCalls", "CheckClips");
+    EXPECT_EQ(log.TakeText(), "Cannot create an AudioClip with a sample frequency less than 1000 Hz (input: 500); "
+                              "frequency capped to 1000 Hz\n");
+    RunScript("Game.SoundCalls", "CheckSources");
+    EXPECT_EQ(
+        log.TakeText(),
+        "Attempt to set pitch to NaN value from script ignored!\n"
+        "AudioSource.GetSpectrumData failed; Length of sample buffer must be a power of two between 64 and 8192.\n"
+        "AudioSource.GetOutputData failed; Length of sample buffer must be smaller than or equal to 16384.\n");
+}
+
+TEST_F(SoundScriptsTest, ScriptsMakeSamples)
+{
+    RunScript("Game.SoundCalls", "PlayMadeTone");
+    EXPECT_NEAR(MeasureStereo(PlayWhenReady(), 1000).first, 0.3535f, 0.002f);
+    DestroyObjectHighLevel(FindGameObject("organ").GetComponent<AudioSource>()->GetClip()); // while it plays
+    PlayFrames(50); // as far as it had been made
+
+    RunScript("Game.SoundCalls", "PlayFilter");
+    const std::vector<float> mix = PlayFrames(5);
+    EXPECT_NEAR(mix[960], 0.25f, 0.001f);
+    EXPECT_EQ(mix[962], 0);
+}
+
+TEST_F(SoundScriptsTest, ScriptsFilterWhatIsPlayed)
+{
+    AudioSource& source = AddSource();
+    source.GetGameObject().AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass("Game.Comb"));
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.Play();
+    const auto measure = [&] { return MeasureStereo(PlayFrames(10), 1000).first; };
+    EXPECT_NEAR(measure(), 0.3535f / 2, 0.001f);
+
+    auto& script = *source.GetGameObject().GetComponent<MonoBehaviour>();
+    script.SetEnabled(false);
+    EXPECT_NEAR(measure(), 0.3535f, 0.001f);
+    script.SetEnabled(true);
+    EXPECT_NEAR(measure(), 0.3535f / 2, 0.001f);
+    DestroyObjectHighLevel(&script);
+    EXPECT_NEAR(measure(), 0.3535f, 0.001f);
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(SoundScriptsTest, AHandlerMayConfigureTheSoundAnew)
+{
+    RunScript("Game.SoundCalls", "ListenToSettings");
+    manager.GetRenderer().Stop();
+    manager.ResetSoundSystem();
+    ScriptingObjectPtr count = RunScript("Game.SoundCalls", "CountRestarts");
+    EXPECT_EQ(GetScriptingObjectData<int32_t>(count), 2);
+    EXPECT_TRUE(log.TakeText().starts_with("It appears that OnAudioConfigurationChanged is being called recursively"));
+}
