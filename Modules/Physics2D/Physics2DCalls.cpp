@@ -123,4 +123,5 @@ void RegisterPhysics2DCalls()
     BindCollider2DCalls();
     BindShape2DCalls();
     BindQuery2DCalls();
+    BindJoint2DCalls();
 }

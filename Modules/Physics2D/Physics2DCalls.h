@@ -9,6 +9,7 @@ void BindRigidbody2DCalls();
 void BindCollider2DCalls();
 void BindShape2DCalls();
 void BindQuery2DCalls();
+void BindJoint2DCalls();
 
 /// As scripts pass it.
 struct PhysicsScene2DHandle

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Colliders/Collider2D.h"
 #include "Modules/Physics2D/Contacts/LayerCollisionFilter2D.h"
+#include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -77,6 +78,19 @@ const dynamic_array<MovementState2D*>& PhysicsSceneWorld::GetMovementStates()
             });
     }
     return m_MovementStates;
+}
+
+// --- Joints ---
+
+void PhysicsSceneWorld::BreakJoints(float step)
+{
+    IntrusiveList<Joint2D> joints;
+    joints.Append(m_BreakableJoints);
+    while (Joint2D* joint = joints.GetFirst())
+    {
+        m_BreakableJoints.PushBack(joints.GetFirstNode());
+        joint->BreakIfOverloaded(step);
+    }
 }
 
 // --- Ignored pairs ---

@@ -8,6 +8,7 @@
 #include <memory>
 
 class Collider2D;
+class Joint2D;
 class LayerCollisionFilter2D;
 class Rigidbody2D;
 struct MovementState2D;
@@ -51,6 +52,13 @@ public:
     /// Of all bodies that are not static, in that order. They stay where they are until a body comes, goes or changes.
     const dynamic_array<MovementState2D*>& GetMovementStates();
 
+    // --- Joints that can break ---
+
+    /// The last one to be asked, also when it was there already.
+    void AddBreakableJoint(ListNode<Joint2D>& joint) { m_BreakableJoints.PushBack(joint); }
+    /// Each that was there before is asked once, whatever scripts do when one breaks.
+    void BreakJoints(float step);
+
     // --- Pairs of colliders that never touch, whatever their layers ---
 
     void SetIgnoreCollision(Collider2D& colliderA, Collider2D& colliderB, bool ignore);
@@ -70,6 +78,7 @@ private:
     std::unique_ptr<PhysicsWorld2D> m_World;
     PhysicsBody2D* m_GroundBody = nullptr;
     IntrusiveList<Rigidbody2D> m_Bodies[kDepthCount];
+    IntrusiveList<Joint2D> m_BreakableJoints;
     dynamic_array<MovementState2D*> m_MovementStates{kMemPhysics2D};
     bool m_AreMovementStatesStale = false;
     core::hash_set<ColliderPairID, HashColliderPairID> m_IgnoredPairs{kMemPhysics2D};

@@ -1,6 +1,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 
 #include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
@@ -227,6 +228,8 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
             collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
                                                                    : Collider2D::kDestroyDeactivated);
     }
+    for (Joint2D* joint : GetJoints())
+        joint->DestroyJoint(operation != kNormalDeactivate);
     m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene->GetWorld()->DestroyBody(m_Body);
     m_Body = nullptr;
@@ -299,6 +302,20 @@ dynamic_array<Collider2D*> Rigidbody2D::GetAttachedColliders() const
               [](const Collider2D* a, const Collider2D* b) { return a->GetInstanceID() < b->GetInstanceID(); });
     colliders.erase(std::unique(colliders.begin(), colliders.end()), colliders.end());
     return colliders;
+}
+
+dynamic_array<Joint2D*> Rigidbody2D::GetJoints() const
+{
+    dynamic_array<Joint2D*> joints(kMemTempAlloc);
+    for (const JointEdge2D* edge = m_Body ? m_Body->joints : nullptr; edge; edge = edge->next)
+        joints.push_back(edge->joint->joint);
+    return joints;
+}
+
+void Rigidbody2D::RebuildJoints()
+{
+    for (Joint2D* joint : GetJoints())
+        joint->Rebuild();
 }
 
 void Rigidbody2D::RecalculateContacts()

@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/Component.h"
 
 class Collider2D;
+class Joint2D;
 class PhysicsMaterial2D;
 class PhysicsSceneWorld;
 struct RootMotionData;
@@ -190,7 +191,7 @@ public:
     // --- For the Physics2DManager ---
 
     /// The transform has been moved, turned, scaled or animated since the last step.
-    void FollowTransform(bool hasMoved, bool hasTurned, bool isAnimated);
+    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated);
     /// After a step: brings the transform to where the body is, and ends its moves.
     void WriteBackPose(uint64_t excludedSystems);
     void HandleRootMotion(RootMotionData* motion);
@@ -212,6 +213,8 @@ private:
     void FinishMoveRotation();
     void ResetPoses();
     void ResetInvalidPose();
+    dynamic_array<Joint2D*> GetJoints() const;
+    void RebuildJoints();
     bool CanFeelForce() const;
     bool CanMove(const char* operation) const;
 

@@ -1,4 +1,5 @@
 #include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
@@ -202,7 +203,7 @@ void Rigidbody2D::FinishMoveRotation()
 
 // --- From and to the transform ---
 
-void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool isAnimated)
+void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated)
 {
     if (!m_Body)
         return;
@@ -219,6 +220,11 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool isAnimated
                                     std::abs(pose.position.y - state.shown.position.y) > kSmallestMove);
         state.shown = pose;
     }
+    dynamic_array<Joint2D*> joints(kMemTempAlloc);
+    if (!isAnimated && (hasMoved || hasTurned || hasScaled))
+        joints = GetJoints();
+    for (Joint2D* joint : joints)
+        joint->DestroyJoint(false); // while it can tell its angle
     if (hasMoved || hasTurned)
     {
         const Vector2f position = hasMoved ? ToVector2(state.shown.position) : m_Body->transform.position;
@@ -246,6 +252,8 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool isAnimated
                 FinishMoveRotation();
         }
     }
+    for (Joint2D* joint : joints)
+        joint->Rebuild();
 }
 
 void Rigidbody2D::ResetInvalidPose()
@@ -253,6 +261,7 @@ void Rigidbody2D::ResetInvalidPose()
     m_Body->SetTransform(Vector2f::kZero, 0);
     m_Body->linearVelocity = Vector2f::kZero;
     m_Body->angularVelocity = 0;
+    RebuildJoints();
 }
 
 void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)

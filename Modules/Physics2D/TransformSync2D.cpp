@@ -87,6 +87,7 @@ void Physics2DManager::SyncBodies()
         if (auto* body = GetGameObject({change.hierarchy, change.index}).GetComponent<Rigidbody2D>())
             body->FollowTransform(change.changedSystems & Bit(m_Systems.bodyPosition),
                                   change.changedSystems & Bit(m_Systems.bodyRotation),
+                                  change.changedSystems & Bit(m_Systems.bodyScale),
                                   change.changedSystems & Bit(m_Systems.bodyAnimation));
 }
 

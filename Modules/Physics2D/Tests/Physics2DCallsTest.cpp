@@ -13,5 +13,5 @@ TEST_P(Physics2DCallsTest, ScriptsUseThePhysics)
 
 INSTANTIATE_TEST_SUITE_P(, Physics2DCallsTest,
                          testing::Values("CheckBodies", "CheckCollisions", "CheckCoins", "CheckMaterials",
-                                         "CheckShapes", "CheckQueries"),
+                                         "CheckShapes", "CheckQueries", "CheckBridge", "CheckJoints"),
                          [](const auto& info) { return std::string(info.param); });

@@ -1,7 +1,10 @@
+#include "Host/ScriptingRuntime/Joints2D.h"
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Physics2D.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+#include <vector>
 
 // Bodies, colliders, joints and queries in two dimensions, as games use them.
 
@@ -208,12 +211,85 @@ void CheckQueries()
     ExpectThrows<System::ArgumentNullException>([&] { Physics2D::GetContacts(crate, {}, nullptr); });
 }
 
+/// When one plank of its bridge breaks off, the others are let go.
+struct Bridge2D : MonoBehaviour
+{
+    void OnJointBreak2D(Joint2D* joint)
+    {
+        ++s_BreakCount;
+        for (HingeJoint2D* each : s_Joints)
+            if (each != joint)
+                each->SetEnabled(false);
+    }
+
+    static inline int s_BreakCount = 0;
+    static inline std::vector<HingeJoint2D*> s_Joints;
+};
+const auto s_Bridge2D =
+    Class<Bridge2D, MonoBehaviour>("Game.Bridge2D").Method("OnJointBreak2D", &Bridge2D::OnJointBreak2D);
+
+void CheckBridge()
+{
+    Rigidbody2D* previous = nullptr;
+    for (int i = 0; i < 8; ++i)
+    {
+        auto* plank = Make<Rigidbody2D>("plank", {float(i), 0});
+        plank->GetGameObject()->AddComponent<Bridge2D>();
+        auto* joint = plank->GetGameObject()->AddComponent<HingeJoint2D>();
+        joint->SetAnchor({-0.5F, 0});
+        joint->SetConnectedBody(previous);
+        joint->SetBreakForce(1000);
+        Bridge2D::s_Joints.push_back(joint);
+        previous = plank;
+    }
+    Simulate(50);
+    Expect(Bridge2D::s_BreakCount == 0 && Bridge2D::s_Joints[0]->GetReactionForce().y < -10);
+    for (HingeJoint2D* joint : Bridge2D::s_Joints)
+        joint->SetBreakForce(1);
+    Simulate(50);
+    Expect(Bridge2D::s_BreakCount == 1 && previous->GetPosition().y < -10);
+    Bridge2D::s_Joints.clear();
+}
+
+void CheckJoints()
+{
+    auto* wheel = Make<Rigidbody2D>("wheel", {0, 0});
+    auto* axle = wheel->GetGameObject()->AddComponent<HingeJoint2D>();
+    Make<CircleCollider2D>("tyre", {})->GetTransform()->SetParent(wheel->GetTransform());
+    axle->SetMotor({.speed = -90});
+    Simulate(50);
+    Expect(std::abs(axle->GetJointSpeed() + 90) < 1 && std::abs(axle->GetJointAngle() + 90) < 3);
+    const float angle = axle->GetJointAngle();
+    axle->SetEnabled(false);
+    Expect(axle->GetJointAngle() == 0);
+    axle->SetEnabled(true);
+    Expect(axle->GetJointAngle() == angle);
+
+    auto* dragged = Make<Rigidbody2D>("dragged", {5, 5});
+    dragged->GetGameObject()->AddComponent<TargetJoint2D>()->SetTarget({7, 8});
+    auto* hanging = Make<Rigidbody2D>("hanging", {10, 0});
+    auto* rope = hanging->GetGameObject()->AddComponent<DistanceJoint2D>();
+    rope->SetConnectedAnchor({10, 3});
+    rope->SetMaxDistanceOnly(true);
+    rope->SetDistance(4);
+    auto* follower = Make<Rigidbody2D>("follower", {0, 5});
+    dragged->SetConstraints(kFreezeRotation2D);
+    auto* leash = follower->GetGameObject()->AddComponent<RelativeJoint2D>();
+    leash->SetConnectedBody(dragged);
+    Simulate(200);
+    Expect(std::abs(dragged->GetPosition().x - 7) < 0.05F && std::abs(dragged->GetPosition().y - 8) < 0.5F);
+    Expect(std::abs(hanging->GetPosition().y + 1) < 0.05F);
+    Expect(std::abs(dragged->GetPosition().x - follower->GetPosition().x - 5) < 0.05F);
+}
+
 const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckBodies", &CheckBodies)
                                   .StaticMethod("CheckCollisions", &CheckCollisions)
                                   .StaticMethod("CheckCoins", &CheckCoins)
                                   .StaticMethod("CheckMaterials", &CheckMaterials)
                                   .StaticMethod("CheckShapes", &CheckShapes)
-                                  .StaticMethod("CheckQueries", &CheckQueries);
+                                  .StaticMethod("CheckQueries", &CheckQueries)
+                                  .StaticMethod("CheckBridge", &CheckBridge)
+                                  .StaticMethod("CheckJoints", &CheckJoints);
 
 } // namespace

@@ -1,0 +1,171 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/PhysicsBody2D.h"
+#include "Modules/Physics2D/Solver/PhysicsJoint2D.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/GameCode/Behaviour.h"
+
+class PhysicsSceneWorld;
+class Rigidbody2D;
+
+/// What happens when a joint breaks. Known to data and scripts by number.
+enum JointBreakAction2D : int32_t
+{
+    kJointNeverBreaks2D = 0,
+    kJointTellsOfBreak2D = 1, ///< scripts hear of it: `void OnJointBreak2D(Joint2D* joint)`
+    kJointIsDisabled2D = 2,   ///< and then it is switched off
+    kJointIsDestroyed2D = 3   ///< or gone
+};
+
+/// The two bodies of a joint: the one that has it, and the other one, or the ground.
+struct JointBodies2D
+{
+    PhysicsBody2D& own;
+    PhysicsBody2D& connected;
+};
+
+/// Ties the Rigidbody2D on its game object to another one, or to the world.
+///
+/// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
+/// that, with the settings of now. Some changes reach it; for others it is built anew. What a joint can find out by
+/// itself, as its length, it finds out each time. Main thread only, not while a scene is stepped.
+class Joint2D : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(Joint2D, Behaviour, 230)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Joint2D(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
+    static void InitializeClass();
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void Deactivate(DeactivateOperation operation) override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    Rigidbody2D* GetAttachedRigidbody() const;
+    PPtr<Rigidbody2D> GetConnectedBody() const { return m_ConnectedRigidBody; }
+    void SetConnectedBody(PPtr<Rigidbody2D> body);
+    bool GetEnableCollision() const { return m_EnableCollision; } ///< whether its bodies may touch
+    void SetEnableCollision(bool enable);
+
+    // --- Breaking. The limits are forces in the joint; infinite ones hold everything. ---
+
+    float GetBreakForce() const { return m_BreakForce; }
+    void SetBreakForce(float force);
+    float GetBreakTorque() const { return m_BreakTorque; }
+    void SetBreakTorque(float torque);
+    JointBreakAction2D GetBreakAction() const { return m_BreakAction; }
+    void SetBreakAction(JointBreakAction2D action);
+    /// After a step.
+    void BreakIfOverloaded(float step);
+
+    // What it needed to hold the bodies during the last step, if that took so long.
+    Vector2f GetReactionForce(float step) const;
+    float GetReactionTorque(float step) const;
+
+    // --- For bodies ---
+
+    /// The bodies have been moved by somebody else.
+    void Rebuild(bool haveBodiesChanged = false);
+    /// A body is about to go, and the solver's joint with it.
+    virtual void DestroyJoint(bool haveBodiesChanged);
+
+protected:
+    /// Builds the solver's joint, through Create. Both bodies are there.
+    virtual void Build(const JointBodies2D& bodies) = 0;
+    /// Tells the solver's joint the settings of now.
+    virtual void ApplySettings() = 0;
+    /// Else it ties its body to the world, and always lets them touch.
+    virtual bool HasConnectedBody() const { return true; }
+
+    void Create(JointDef2D& definition, const JointBodies2D& bodies);
+
+    /// The solver's joint, or null. T is its type.
+    template <class T = PhysicsJoint2D>
+    T* GetJoint() const
+    {
+        return static_cast<T*>(m_Joint);
+    }
+    /// That of the connected body; 1 for the world.
+    Vector2f GetConnectedScale() const;
+    Vector2f GetOwnScale() const;
+
+    PPtr<Rigidbody2D> m_ConnectedRigidBody;
+    bool m_EnableCollision = false;
+
+private:
+    PhysicsBody2D* FindConnectedBody() const;
+    void TryToBuild();
+    void UpdateBreakList();
+
+    float m_BreakForce = __builtin_inff();
+    float m_BreakTorque = __builtin_inff();
+    JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
+
+    PhysicsJoint2D* m_Joint = nullptr;
+    PhysicsSceneWorld* m_PhysicsScene = nullptr;
+    PPtr<Rigidbody2D> m_LastConnectedRigidBody;
+    ListNode<Joint2D> m_BreakNode{this}; // in its scene, while it can break
+};
+
+/// A joint that has its settings in a struct, with their defaults; `Limit` brings each of them into its range.
+template <class Base, class SettingsStruct>
+class JointWithSettings2D : public Base
+{
+public:
+    using Settings = SettingsStruct;
+    using Base::Base;
+
+    const Settings& GetSettings() const { return m_Settings; }
+    void SetSettings(const Settings& settings)
+    {
+        const Settings old = m_Settings;
+        m_Settings = settings;
+        if constexpr (!requires { Settings::kMayExceedLimits; })
+            m_Settings.Limit();
+        ReportObjectChanged(this);
+        if (!this->GetJoint())
+            return;
+        if (MustRebuild(old))
+            this->Rebuild(AreBodiesToMeasure(old));
+        else
+            this->ApplySettings();
+    }
+
+    void CheckConsistency() override
+    {
+        Base::CheckConsistency();
+        m_Settings.Limit();
+    }
+    void Reset() override
+    {
+        Base::Reset();
+        m_Settings = {};
+    }
+
+protected:
+    /// Whether the solver's joint cannot just be told of a change.
+    virtual bool MustRebuild(const Settings& old) const { return false; }
+    /// Then, whether the bodies' angle counts from where they are now.
+    virtual bool AreBodiesToMeasure(const Settings& old) const { return false; }
+
+    Settings m_Settings;
+};
+
+// In data, no value of a joint is larger.
+constexpr float kLargestJointValue = 1000000;
+/// Shorter steps tell nothing about forces.
+constexpr float kShortestJointStep2D = 0.0001F;
+constexpr float kDegreesToRadians2D = 0.017453292F;
+constexpr float kRadiansToDegrees2D = 57.29578F;
+
+template <class T>
+void LimitJointValue(T& value, float lowest, float highest = kLargestJointValue)
+{
+    value = value > lowest ? value < highest ? value : highest : lowest; // no number at all is the lowest one, too
+}

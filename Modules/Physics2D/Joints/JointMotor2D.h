@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Modules/Physics2D/Joints/Joint2D.h"
+
+/// How a motor drives a joint, and how hard it may push. Scripts have the same struct.
+struct JointMotor2D
+{
+    static const char* GetTypeString() { return "JointMotor2D"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(m_MotorSpeed, "m_MotorSpeed");
+        transfer.Transfer(m_MaximumMotorForce, "m_MaximumMotorForce");
+    }
+    void Limit()
+    {
+        LimitJointValue(m_MotorSpeed, -kLargestJointValue);
+        LimitJointValue(m_MaximumMotorForce, 0);
+    }
+
+    float m_MotorSpeed = 0; ///< in degrees per second, or units when it slides
+    float m_MaximumMotorForce = 10000;
+};

@@ -1,0 +1,81 @@
+#include "Modules/Physics2D/Joints/SliderJoint2D.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+
+#include <algorithm>
+#include <cmath>
+
+REGISTER_NATIVE_CLASS(SliderJoint2D, "Physics2D")
+
+template <class TransferFunction>
+void SliderJoint2D::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_Settings.autoConfigureAngle, "m_AutoConfigureAngle");
+    transfer.Align();
+    transfer.Transfer(m_Settings.angle, "m_Angle");
+    transfer.Transfer(m_Settings.useMotor, "m_UseMotor");
+    transfer.Align();
+    transfer.Transfer(m_Settings.motor, "m_Motor");
+    transfer.Transfer(m_Settings.useLimits, "m_UseLimits");
+    transfer.Align();
+    transfer.Transfer(m_Settings.limits, "m_TranslationLimits");
+}
+IMPLEMENT_OBJECT_TRANSFER(SliderJoint2D)
+
+void SliderSettings2D::Limit()
+{
+    LimitJointValue(angle, -kLargestJointValue);
+    motor.Limit();
+    LimitJointValue(limits.m_LowerTranslation, -kLargestJointValue);
+    LimitJointValue(limits.m_UpperTranslation, limits.m_LowerTranslation);
+}
+
+void SliderJoint2D::Reset()
+{
+    JointWithSettings2D::Reset();
+    m_AutoConfigureConnectedAnchor = false;
+}
+
+void SliderJoint2D::Build(const JointBodies2D& bodies)
+{
+    const Anchors anchors = FindAnchors(bodies);
+    if (m_Settings.autoConfigureAngle)
+    {
+        const Vector2f way =
+            bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own);
+        m_Settings.angle = std::atan2(way.y, way.x) * kRadiansToDegrees2D;
+    }
+    SliderJointDef2D definition;
+    definition.localAnchorA = anchors.own;
+    definition.localAnchorB = anchors.connected;
+    definition.localAxisA = Rotation2D(m_Settings.angle * kDegreesToRadians2D).Apply(Vector2f::kXAxis);
+    definition.referenceAngle = m_ReferenceAngle.Find(bodies);
+    definition.enableLimit = m_Settings.useLimits;
+    definition.lowerTranslation = m_Settings.limits.m_LowerTranslation;
+    definition.upperTranslation = m_Settings.limits.m_UpperTranslation;
+    definition.enableMotor = m_Settings.useMotor;
+    definition.maxMotorForce = m_Settings.motor.m_MaximumMotorForce;
+    definition.motorSpeed = m_Settings.motor.m_MotorSpeed;
+    Create(definition, bodies);
+}
+
+void SliderJoint2D::ApplySettings()
+{
+    auto& joint = *GetJoint<PhysicsSliderJoint2D>();
+    joint.SetUseMotor(m_Settings.useMotor);
+    joint.SetMotorSpeed(m_Settings.motor.m_MotorSpeed);
+    joint.SetMaxMotorForce(m_Settings.motor.m_MaximumMotorForce);
+    joint.SetUseLimits(m_Settings.useLimits);
+    joint.SetLimits(m_Settings.limits.m_LowerTranslation, m_Settings.limits.m_UpperTranslation);
+}
+
+void SliderJoint2D::DestroyJoint(bool haveBodiesChanged)
+{
+    if (haveBodiesChanged)
+        m_ReferenceAngle.Forget();
+    else if (const PhysicsSliderJoint2D* joint = GetSlider())
+        m_ReferenceAngle.Keep(*joint, joint->GetReferenceAngle());
+    Super::DestroyJoint(haveBodiesChanged);
+}

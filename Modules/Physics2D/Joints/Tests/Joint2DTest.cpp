@@ -1,0 +1,100 @@
+#include "Modules/Physics2D/Joints/DistanceJoint2D.h"
+#include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/SliderJoint2D.h"
+#include "Modules/Physics2D/Joints/TargetJoint2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/Physics2DSystem.h"
+
+#include <gtest/gtest.h>
+
+struct Joint2DTest : testing::Test, Physics2DSystem
+{
+    static Rigidbody2D& MakeBody(const Vector3f& position)
+    {
+        return Add<Rigidbody2D>(MakeGameObject("Body", position));
+    }
+    template <class T>
+    static T& Join(Rigidbody2D& body, Rigidbody2D* other = nullptr)
+    {
+        T& joint = Add<T>(body.GetGameObject());
+        if (other)
+            joint.SetConnectedBody(other);
+        return joint;
+    }
+};
+
+/// However often it is built anew, and however far the bodies have turned meanwhile.
+TEST_F(Joint2DTest, HingesKeepTheirAngle)
+{
+    Rigidbody2D& body = MakeBody({});
+    body.SetGravityScale(0);
+    auto& hinge = Join<HingeJoint2D>(body);
+    const auto getAngle = [&] { return hinge.GetHinge()->GetJointAngle() * kRadiansToDegrees2D; };
+    body.SetAngularVelocity(100);
+    Step(340);
+    const float angle = getAngle();
+    EXPECT_LT(angle, -360);
+    hinge.SetAnchor({0, 0});
+    EXPECT_FLOAT_EQ(getAngle(), angle);
+
+    // As a script sets it, a rotation has no full turns.
+    body.GetGameObject().GetTransform()->SetRotation(WithAngle2D(Quaternionf::kIdentity, 0.1F));
+    body.SetAngularVelocity(0);
+    Step();
+    EXPECT_NEAR(std::remainder(getAngle() + 0.1F * kRadiansToDegrees2D, 360.0F), 0, 0.01F);
+    EXPECT_NEAR(getAngle(), angle, 180);
+    hinge.SetConnectedBody(&MakeBody({3, 0, 0}));
+    EXPECT_FLOAT_EQ(getAngle(), 0);
+}
+
+TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
+{
+    Rigidbody2D& other = MakeBody({3, 4, 0});
+    other.GetGameObject().GetTransform()->SetLocalScale({2, 0, 1});
+    auto& distance = Join<DistanceJoint2D>(MakeBody({}), &other);
+    EXPECT_FLOAT_EQ(distance.GetSettings().distance, 5);
+    auto settings = distance.GetSettings();
+    settings.distance = 0;
+    distance.SetSettings(settings);
+    EXPECT_FLOAT_EQ(distance.GetSettings().distance, 0.005F);
+
+    distance.SetConnectedAnchor({0, 7});
+    distance.SetAutoConfigureConnectedAnchor(true);
+    EXPECT_EQ(distance.GetConnectedAnchor(), Vector2f(-1.5F, 7));
+
+    auto& slider = Join<SliderJoint2D>(MakeBody({}), &MakeBody({0, 2, 0}));
+    EXPECT_FLOAT_EQ(slider.GetSettings().angle, 90);
+}
+
+TEST_F(Joint2DTest, JointsLastAsLongAsBothBodies)
+{
+    CapturedLog log;
+    Rigidbody2D& body = MakeBody({});
+    Rigidbody2D& other = MakeBody({3, 0, 0});
+    auto& hinge = Join<HingeJoint2D>(body, &other);
+    EXPECT_TRUE(hinge.GetHinge());
+    other.GetGameObject().SetActive(false);
+    EXPECT_FALSE(hinge.GetHinge());
+    other.GetGameObject().SetActive(true);
+    hinge.SetAnchor({});
+    hinge.SetEnabled(false);
+    hinge.SetEnabled(true);
+    EXPECT_TRUE(hinge.GetHinge());
+    DestroyObjectImmediate(&other.GetGameObject());
+    EXPECT_FALSE(hinge.GetHinge());
+    hinge.SetEnabled(false);
+    hinge.SetEnabled(true);
+    EXPECT_TRUE(hinge.GetHinge()); // to the world
+    Step();
+    EXPECT_EQ(log.GetText(), "");
+
+    hinge.SetConnectedBody(&body);
+    EXPECT_FALSE(hinge.GetHinge());
+    Join<TargetJoint2D>(body).SetConnectedBody(&body);
+    EXPECT_NE(log.GetText().find("connects to itself"), std::string::npos);
+    EXPECT_NE(log.GetText().find("'TargetJoint2D' type cannot be set"), std::string::npos);
+}
