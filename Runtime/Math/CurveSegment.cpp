@@ -56,8 +56,8 @@ bool IsPart(double s)
 }
 } // namespace
 
-// x(s) = u for the Bezier curve x with the points 0, a1, a2 and 1, by the closed formulas. In double: where the curve is
-// nearly quadratic, the cubic's terms are huge and all but cancel.
+// x(s) = u for the Bezier curve x with the points 0, a1, a2 and 1, by the closed formulas. In double: where the curve
+// is nearly quadratic, the cubic's terms are huge and all but cancel.
 float SolveBezierParameter(float u, float a1, float a2)
 {
     constexpr double kEpsilon = 0.001;

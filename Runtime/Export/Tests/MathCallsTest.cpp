@@ -22,7 +22,7 @@ TEST_F(MathCallsTest, ScriptsHaveThingsComputed)
 {
     CapturedLog log;
     for (const char* check :
-         {"CheckRotations", "CheckMatrices", "CheckBoxes", "CheckLight", "CheckNumbers", "CheckHashes"})
+         {"CheckRotations", "CheckMatrices", "CheckBoxes", "CheckLight", "CheckNumbers", "CheckHashes", "CheckLines"})
         RunScript("Game.MathCalls", check);
     EXPECT_EQ(log.GetText(), "Look rotation viewing vector is zero\n");
 }

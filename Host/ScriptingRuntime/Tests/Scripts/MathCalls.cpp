@@ -241,6 +241,21 @@ void CheckHashes()
     Expect(name.id == 0x352441C2);
 }
 
+void CheckLines()
+{
+    auto* points = New<List<Vector2>>();
+    for (const Vector2 point : {Vector2{0, 0}, {1, 0}, {2, 0}, {2, 3}})
+        points->Add(point);
+    auto* indices = New<List<int32_t>>();
+    CallEngine<"QuarnEngine.LineUtility::GeneratePointsToKeep2D">(points, 0.1F, indices);
+    Expect(indices->Count() == 3 && (*indices)[1] == 2);
+    CallEngine<"QuarnEngine.LineUtility::GenerateSimplifiedPoints2D">(points, 0.1F, points);
+    Expect(points->Count() == 3 && (*points)[1].x == 2 && (*points)[2].y == 3);
+    List<Vector3>* const nothing = nullptr;
+    ExpectThrows<System::ArgumentNullException>(
+        [=] { CallEngine<"QuarnEngine.LineUtility::GenerateSimplifiedPoints3D">(nothing, 0.1F, nothing); });
+}
+
 const auto s_MathCalls = Class<void>("Game.MathCalls")
                              .StaticMethod("CheckCurves", &CheckCurves)
                              .StaticMethod("CheckGradients", &CheckGradients)
@@ -250,6 +265,7 @@ const auto s_MathCalls = Class<void>("Game.MathCalls")
                              .StaticMethod("CheckBoxes", &CheckBoxes)
                              .StaticMethod("CheckLight", &CheckLight)
                              .StaticMethod("CheckNumbers", &CheckNumbers)
-                             .StaticMethod("CheckHashes", &CheckHashes);
+                             .StaticMethod("CheckHashes", &CheckHashes)
+                             .StaticMethod("CheckLines", &CheckLines);
 
 } // namespace
