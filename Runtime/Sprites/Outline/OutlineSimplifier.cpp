@@ -1,5 +1,7 @@
 #include "Runtime/Sprites/Outline/OutlineSimplifier.h"
 
+#include "Runtime/Math/Float4.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -26,14 +28,21 @@ uint32_t OutlineSimplifier::Wrap(int64_t index) const
     return uint32_t(index < 0 ? index + count : index >= count ? index - count : index);
 }
 
+void OutlineSimplifier::CloseRing()
+{
+    for (size_t i = 0; i < kAfterRing; ++i)
+        m_Positions[m_Vertices.size() + i] = m_Positions[0];
+}
+
 void OutlineSimplifier::Update(uint32_t index)
 {
     Vertex& vertex = m_Vertices[index];
-    const Vector2f& before = m_Vertices[Wrap(int64_t(index) - 1)].position;
-    const Vector2f& after = m_Vertices[Wrap(int64_t(index) + 1)].position;
-    vertex.normal = ComputeOutlineNormal(before, vertex.position, after);
+    const Vector2f& position = m_Positions[index];
+    const Vector2f& before = m_Positions[Wrap(int64_t(index) - 1)];
+    const Vector2f& after = m_Positions[Wrap(int64_t(index) + 1)];
+    vertex.normal = ComputeOutlineNormal(before, position, after);
     const Vector2f chord = after - before;
-    const float area = Cross(chord, vertex.position - before);
+    const float area = Cross(chord, position - before);
     vertex.isNotch = area > 0 || (area == 0 && (chord.y > 0 || (chord.y == 0 && chord.x < 0)));
     vertex.cost = area;
     vertex.push = 0;
@@ -47,12 +56,12 @@ static bool AreNearlyEqual(float a, float b)
 /// For all that are no notches.
 void OutlineSimplifier::ComputeConvexCost(uint32_t index)
 {
-    const auto get = [&](int offset) -> const Vertex& { return m_Vertices[Wrap(int64_t(index) + offset)]; };
+    const auto getPosition = [&](int offset) { return m_Positions[Wrap(int64_t(index) + offset)]; };
+    const auto getNormal = [&](int offset) { return m_Vertices[Wrap(int64_t(index) + offset)].normal; };
     Vertex& vertex = m_Vertices[index];
     vertex.cost = -1;
-    const Vector2f& v = vertex.position;
-    const Vector2f &p = get(-1).position, &q = get(1).position;
-    const Vector2f &pNormal = get(-1).normal, &qNormal = get(1).normal;
+    const Vector2f v = m_Positions[index], p = getPosition(-1), q = getPosition(1);
+    const Vector2f pNormal = getNormal(-1), qNormal = getNormal(1);
     const float turn = Dot(pNormal, qNormal);
     if (!(turn > 0) || AreNearlyEqual(turn, 0) || AreNearlyEqual(turn, 1))
         return;
@@ -79,41 +88,55 @@ void OutlineSimplifier::ComputeConvexCost(uint32_t index)
     if (!(t >= 0))
         return;
     const Vector2f pMoved = p + pNormal * t, qMoved = q + qNormal * t;
-    const Vector2f &beforeP = get(-2).position, &afterQ = get(2).position;
+    const Vector2f beforeP = getPosition(-2), afterQ = getPosition(2);
     vertex.cost = -(Cross(p - beforeP, pMoved - beforeP) + Cross(v - p, pMoved - p) + Cross(q - v, qMoved - v) +
                     Cross(afterQ - q, qMoved - q));
     vertex.push = t;
 }
 
+/// Whether the segment meets any edge that doesn't begin or end where it does.
 bool OutlineSimplifier::Crosses(const Vector2f& from, const Vector2f& to) const
 {
     constexpr float kParallel = 1e-5F;
-    const Vector2f segment = to - from;
-    const Vector2f* start = &m_Vertices.back().position;
-    for (const Vertex& vertex : m_Vertices)
+    struct Points
     {
-        const Vector2f &a = *start, &b = vertex.position;
-        start = &vertex.position;
-        const Vector2f edge = b - a, offset = from - a;
-        const float parallel = Cross(segment, edge);
-        const float onSegment = Cross(edge, offset), onEdge = Cross(segment, offset);
-        const float length = std::abs(parallel);
-        const auto isWithin = [=](float place) { return place * parallel >= 0 && std::abs(place) <= length; };
-        if (length >= kParallel && isWithin(onSegment) && isWithin(onEdge) && a != from && a != to && b != from &&
-            b != to)
-            return true;
+        explicit Points(const Vector2f& point) : x(Splat(point.x)), y(Splat(point.y)) {}
+        explicit Points(const Vector2f* points)
+        {
+            const Float4 first = LoadFloat4(&points[0].x), second = LoadFloat4(&points[2].x);
+            x = Shuffle<0, 2, 4, 6>(first, second);
+            y = Shuffle<1, 3, 5, 7>(first, second);
+        }
+        Points(Float4 inX, Float4 inY) : x(inX), y(inY) {}
+        Points operator-(const Points& b) const { return {x - b.x, y - b.y}; }
+        Int4 operator==(const Points& b) const { return (x == b.x) & (y == b.y); }
+        Float4 x, y;
+    };
+    const auto cross = [](const Points& a, const Points& b) { return a.x * b.y - a.y * b.x; };
+
+    const Points start(from), end(to), segment = end - start;
+    Int4 crossed = {};
+    for (size_t i = 0; i < m_Vertices.size(); i += 4)
+    {
+        const Points a(m_Positions.data() + i), b(m_Positions.data() + i + 1);
+        const Points edge = b - a, offset = start - a;
+        const Float4 parallel = cross(segment, edge), length = Abs(parallel);
+        const Float4 onSegment = cross(edge, offset), onEdge = cross(segment, offset);
+        crossed |= (length >= kParallel) & (onSegment * parallel >= 0) & (Abs(onSegment) <= length) &
+                   (onEdge * parallel >= 0) & (Abs(onEdge) <= length) &
+                   ~((a == start) | (a == end) | (b == start) | (b == end));
     }
-    return false;
+    return (crossed[0] | crossed[1] | crossed[2] | crossed[3]) != 0;
 }
 
 bool OutlineSimplifier::FillsBoundsWithout(uint32_t index, const Vector2f& min, const Vector2f& max) const
 {
     Vector2f least = Vector2f::kInfinity, greatest = -Vector2f::kInfinity;
-    for (const Vertex& vertex : m_Vertices)
-        if (&vertex != &m_Vertices[index])
+    for (size_t i = 0; i < m_Vertices.size(); ++i)
+        if (i != index)
         {
-            least = Min(least, vertex.position);
-            greatest = Max(greatest, vertex.position);
+            least = Min(least, m_Positions[i]);
+            greatest = Max(greatest, m_Positions[i]);
         }
     return least.x <= min.x && least.y <= min.y && greatest.x >= max.x && greatest.y >= max.y;
 }
@@ -133,24 +156,25 @@ bool OutlineSimplifier::RemoveCheapestVertex(const Vector2f& min, const Vector2f
         if (cheapest < 0)
             return false;
         Vertex& vertex = m_Vertices[cheapest];
-        Vertex& before = m_Vertices[Wrap(cheapest - 1)];
-        Vertex& after = m_Vertices[Wrap(cheapest + 1)];
-        const Vector2f from = before.position + before.normal * vertex.push;
-        const Vector2f to = after.position + after.normal * vertex.push;
-        if (Crosses(from, to) || (!vertex.isNotch && (Crosses(m_Vertices[Wrap(cheapest - 2)].position, from) ||
-                                                      Crosses(to, m_Vertices[Wrap(cheapest + 2)].position))))
+        const uint32_t before = Wrap(cheapest - 1), after = Wrap(cheapest + 1);
+        const Vector2f from = m_Positions[before] + m_Vertices[before].normal * vertex.push;
+        const Vector2f to = m_Positions[after] + m_Vertices[after].normal * vertex.push;
+        if (Crosses(from, to) || (!vertex.isNotch && (Crosses(m_Positions[Wrap(cheapest - 2)], from) ||
+                                                      Crosses(to, m_Positions[Wrap(cheapest + 2)]))))
         {
             vertex.cost = -1;
             continue;
         }
         const bool movesNeighbors = !vertex.isNotch;
-        before.position = from;
-        after.position = to;
-        before.inheritedCost += vertex.cost;
-        after.inheritedCost += vertex.cost;
+        m_Positions[before] = from;
+        m_Positions[after] = to;
+        m_Vertices[before].inheritedCost += vertex.cost;
+        m_Vertices[after].inheritedCost += vertex.cost;
         if (!FillsBoundsWithout(uint32_t(cheapest), min, max))
             return false;
         m_Vertices.erase(m_Vertices.begin() + cheapest);
+        m_Positions.erase(m_Positions.begin() + cheapest);
+        CloseRing();
         m_Changed.clear();
         const int reach = movesNeighbors ? 2 : 1;
         for (int offset = -reach; offset < reach; ++offset)
@@ -163,12 +187,13 @@ bool OutlineSimplifier::RemoveCheapestVertex(const Vector2f& min, const Vector2f
 void OutlineSimplifier::Simplify(Path2D& path, size_t leastCount, const Vector2f& min, const Vector2f& max)
 {
     m_Vertices.clear();
+    m_Vertices.resize(path.size());
+    m_Positions.assign(path.begin(), path.end());
+    m_Positions.resize_uninitialized(path.size() + kAfterRing);
+    CloseRing();
     m_Changed.clear();
-    for (const Vector2f& position : path)
-    {
-        m_Changed.push_back(uint32_t(m_Vertices.size()));
-        m_Vertices.push_back({position});
-    }
+    for (uint32_t i = 0; i < path.size(); ++i)
+        m_Changed.push_back(i);
     size_t count;
     do
     {
@@ -180,7 +205,5 @@ void OutlineSimplifier::Simplify(Path2D& path, size_t leastCount, const Vector2f
                 ComputeConvexCost(index);
     } while (RemoveCheapestVertex(min, max) && count > leastCount);
 
-    path.resize_uninitialized(m_Vertices.size());
-    std::transform(m_Vertices.begin(), m_Vertices.end(), path.begin(),
-                   [](const Vertex& vertex) { return vertex.position; });
+    path.assign(m_Positions.data(), m_Positions.data() + m_Vertices.size());
 }

@@ -18,7 +18,6 @@ public:
 private:
     struct Vertex
     {
-        Vector2f position;
         Vector2f normal = Vector2f::kZero;
         bool isNotch = false;
         float inheritedCost = 0; ///< of neighbours that are gone
@@ -26,7 +25,10 @@ private:
         float push = 0;          ///< how far the neighbours move
     };
 
+    static constexpr size_t kAfterRing = 4;
+
     uint32_t Wrap(int64_t index) const;
+    void CloseRing();
     void Update(uint32_t index);
     void ComputeConvexCost(uint32_t index);
     bool Crosses(const Vector2f& from, const Vector2f& to) const;
@@ -34,6 +36,7 @@ private:
     bool RemoveCheapestVertex(const Vector2f& min, const Vector2f& max);
 
     dynamic_array<Vertex> m_Vertices{kMemTempAlloc};
+    dynamic_array<Vector2f> m_Positions{kMemTempAlloc}; // of the vertices, then the first one again and again
     dynamic_array<uint32_t> m_Changed{kMemTempAlloc};
 };
 

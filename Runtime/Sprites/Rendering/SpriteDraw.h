@@ -13,8 +13,9 @@ class Texture2D;
 /// made for the draw, so that sprites need nothing else in common than their texture to be drawn together.
 struct SpriteDraw : DrawMeshData
 {
-    /// In the memory of a node queue. Null when there is nothing to draw.
-    static SpriteDraw* Create(const SpriteRenderData& data, PageAllocatorBlock& memory);
+    /// In the memory of a node queue. Null when there is nothing to draw. Takes no references if those of another draw
+    /// in the queue, which may be null, do for both.
+    static SpriteDraw* Create(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other);
     void AttachTo(RenderNode& node);
 
     const void* deformedVertices = nullptr;                 ///< in place of the first stream; lies in the node's queue
@@ -23,6 +24,7 @@ struct SpriteDraw : DrawMeshData
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
     bool flipX = false;
     bool flipY = false;
+    bool sharesReferences = false; ///< to the triangles
 };
 
 /// "_MainTex" and its size.

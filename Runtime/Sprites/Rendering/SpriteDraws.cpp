@@ -191,6 +191,8 @@ void DrawSpriteBatch(GfxDevice& device, const RenderNodeQueue& queue, const Rend
         const VertexData& vertices = draw.geometry->vertices;
         return draw.deformedVertices ? size_t(vertices.GetVertexCount()) * vertices.GetStream(0).stride : 0;
     };
+    const auto isFirstWithGeometry = [&](uint32_t i)
+    { return i == 0 || GetDraw(queue, items[i]).geometry != GetDraw(queue, items[i - 1]).geometry; };
     size_t deformedSize = 0;
     for (uint32_t i = 0; i < count; ++i)
         deformedSize += getDeformedSize(GetDraw(queue, items[i]));
@@ -213,7 +215,8 @@ void DrawSpriteBatch(GfxDevice& device, const RenderNodeQueue& queue, const Rend
     {
         const RenderNode& node = queue.GetNode(items[i].node);
         const SpriteDraw& draw = GetDraw(queue, items[i]);
-        draw.geometry->AddRef();
+        if (isFirstWithGeometry(i))
+            draw.geometry->AddRef();
         SpriteBatch::Item& item = batch->items[i];
         item = {draw, node.worldMatrix, ToActiveColorSpaceRGBA32(draw.color), nullptr};
         if (const size_t size = getDeformedSize(draw))
@@ -252,7 +255,8 @@ void DrawSpriteBatch(GfxDevice& device, const RenderNodeQueue& queue, const Rend
     device.DrawVertexStreams(indices, sizeof(uint16_t), vertices, layout.stride, &range, 1, layout.declaration,
                              layout.usesDefaultStream ? 0 : -1);
     for (uint32_t i = 0; i < count; ++i)
-        device.ReleaseSharedMeshData(GetDraw(queue, items[i]).geometry);
+        if (isFirstWithGeometry(i))
+            device.ReleaseSharedMeshData(GetDraw(queue, items[i]).geometry);
 }
 
 // --- For RenderNode::draw and the functions beside it ---
@@ -338,19 +342,22 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
 void ReleaseSpriteNode(RenderNode& node)
 {
     const auto& draw = *static_cast<const SpriteDraw*>(node.drawData);
-    draw.ReleaseSharedMeshData();
+    if (!draw.sharesReferences)
+        draw.ReleaseSharedMeshData();
     if (draw.secondaryTextures)
         draw.secondaryTextures->Release();
 }
 } // namespace
 
-SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, PageAllocatorBlock& memory)
+SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other)
 {
     void* const block = data.HasCompleteMesh() ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
     if (!block)
         return nullptr;
     auto* const draw = new (block) SpriteDraw{data.GetDrawData()};
-    draw->AddRef();
+    draw->sharesReferences = other && other->geometry == draw->geometry && other->renderingData == draw->renderingData;
+    if (!draw->sharesReferences)
+        draw->AddRef();
     return draw;
 }
 

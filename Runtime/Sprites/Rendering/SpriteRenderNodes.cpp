@@ -42,12 +42,13 @@ void SpriteRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, con
 }
 
 /// Null when there is nothing to draw.
-SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory) const
+SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory,
+                                     const SpriteDraw* other) const
 {
     const SharedMeshData& mesh = data.GetMeshData();
     if (mesh.subMeshes.size() != 1 || mesh.indices.empty())
         LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
-    SpriteDraw* const draw = SpriteDraw::Create(data, memory);
+    SpriteDraw* const draw = SpriteDraw::Create(data, memory, other);
     if (!draw)
         return nullptr;
     draw->color = m_Color;
@@ -115,7 +116,7 @@ int32_t SpriteRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderN
         return kNoNode;
     }
     ResolveSprite();
-    SpriteDraw* const draw = m_CachedSprite ? MakeDraw(PrepareGeometry(), args.memory) : nullptr;
+    SpriteDraw* const draw = m_CachedSprite ? MakeDraw(PrepareGeometry(), args.memory, nullptr) : nullptr;
     if (!draw)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
@@ -127,21 +128,28 @@ template <bool kOnJob>
 void SpriteRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
     const ProfilerMarker::AutoSample sample(s_PrepareNode);
+    // Neighbours often look the same. Their nodes share references, for whose counts the jobs would compete.
+    const SpriteRenderer* last = nullptr;
+    const RenderNode* lastNode = nullptr;
     context.ForEachInRun(
         [&](const SceneNode& sceneNode)
         {
             auto& renderer = static_cast<SpriteRenderer&>(*sceneNode.renderer);
             if (!renderer.m_CachedSprite)
                 return;
-            if (kOnJob && (!renderer.IsGeometryReady() || !CheckAllMaterials(renderer)))
+            const bool hasLastMaterials = last && renderer.GetMaterialArray() == last->GetMaterialArray();
+            if (kOnJob && (!renderer.IsGeometryReady() || !(hasLastMaterials || CheckAllMaterials(renderer))))
                 return context.Defer();
             SpriteDraw* const draw =
-                renderer.MakeDraw(kOnJob ? renderer.GetDrawnRenderData() : renderer.PrepareGeometry(), context.memory);
+                renderer.MakeDraw(kOnJob ? renderer.GetDrawnRenderData() : renderer.PrepareGeometry(), context.memory,
+                                  lastNode ? static_cast<SpriteDraw*>(lastNode->drawData) : nullptr);
             if (!draw)
                 return;
             RenderNode& node = context.AddNode();
             renderer.FillRenderNode(node, context.GetLODFade(sceneNode), sceneNode.lodMask, context.memory,
-                                    context.GetLightProbes(), kOnJob);
+                                    context.GetLightProbes(), kOnJob, hasLastMaterials ? lastNode : nullptr);
             renderer.FinishNode(node, *draw);
+            last = &renderer;
+            lastNode = &node;
         });
 }

@@ -64,6 +64,7 @@ void SpriteRendererGroupRenderer::SetTexture(const Texture2D* texture)
 template <bool kOnJob>
 void SpriteRendererGroupRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
+    const SpriteDraw* last = nullptr;
     context.ForEachInRun(
         [&](const SceneNode& sceneNode)
         {
@@ -75,7 +76,7 @@ void SpriteRendererGroupRenderer::BuildNodes(RenderNodeQueuePrepareContext& cont
                 return context.Defer();
             if (!kOnJob)
                 sprite->RefreshRenderData(false);
-            SpriteDraw* const draw = SpriteDraw::Create(sprite->GetRenderData(), context.memory);
+            SpriteDraw* const draw = SpriteDraw::Create(sprite->GetRenderData(), context.memory, last);
             if (!draw)
                 return;
             draw->color = renderer.m_Color;
@@ -88,6 +89,7 @@ void SpriteRendererGroupRenderer::BuildNodes(RenderNodeQueuePrepareContext& cont
             else
                 node.SetupMaterials(renderer, context.memory);
             draw->AttachTo(node);
+            last = draw;
         });
 }
 
