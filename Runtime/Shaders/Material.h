@@ -140,6 +140,8 @@ public:
     GfxBufferID GetBuffer(FastPropertyName name) const;
     GfxBufferID GetConstantBuffer(FastPropertyName name) const;
 
+    /// Everything that it is drawn with. Holds until something changes.
+    const ShaderPropertySheet& GetProperties() const;
     bool HasProperty(FastPropertyName name) const;
     bool HasProperty(FastPropertyName name, ShaderPropertyType type) const;
     dynamic_array<core::string> GetPropertyNames(ShaderPropertyType type) const;
@@ -150,6 +152,8 @@ public:
 
     /// All values and settings. The shader stays.
     void CopyPropertiesFromMaterial(Material& source);
+    /// Its numbers and colours become what lies between those of the others. They are not saved.
+    void Lerp(const Material& start, const Material& end, float t);
     /// Those that both have.
     void CopyMatchingPropertiesFromMaterial(Material& source);
 

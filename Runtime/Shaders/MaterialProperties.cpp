@@ -294,6 +294,20 @@ GfxBufferID Material::GetConstantBuffer(FastPropertyName name) const
 
 // --- What there is ---
 
+const ShaderPropertySheet& Material::GetProperties() const
+{
+    EnsureBuilt();
+    return *m_SharedData->properties;
+}
+
+void Material::Lerp(const Material& start, const Material& end, float t)
+{
+    EnsureBuilt();
+    const ShaderPropertySheet &from = start.GetProperties(), &to = end.GetProperties();
+    GetWritableSharedData().properties->LerpProperties(from, to, t > 0 ? std::min(t, 1.0F) : 0);
+    MarkForUpdate();
+}
+
 bool Material::HasProperty(FastPropertyName name) const
 {
     EnsureBuilt();

@@ -1,0 +1,49 @@
+#include "Host/ScriptingRuntime/Materials.h"
+#include "Host/ScriptingRuntime/Renderers.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+using namespace QuarnEngine;
+
+namespace
+{
+void CheckMaterials()
+{
+    auto* stored = New<Material>(Shader::Find("Sprites/Default"));
+    const int32_t color = Shader::PropertyToID("_Color"), nothing = Shader::PropertyToID("_Nothing");
+    auto* material = New<Material>(stored->GetShader());
+    material->SetColor(color, {1, 0.5F, 0, 1});
+    Expect(material->GetColor(color).g == 0.5F && stored->GetColor(color).g == 1);
+    Expect(material->HasProperty(color) && !material->HasProperty(nothing) && material->GetFloat(nothing) == 0);
+    auto* copy = New<Material>(material);
+    copy->SetColor(color, {0, 0, 1, 1});
+    CallEngine<"QuarnEngine.Material::Lerp">(stored, material, copy, 0.5F);
+    Expect(material->GetColor(color).r == 1 && stored->GetColor(color).g == 0.25F);
+    ExpectThrows<System::NullReferenceException>(
+        [&] { CallEngine<"QuarnEngine.Material::Lerp">(stored, material, static_cast<Material*>(nullptr), 0.5F); });
+    ExpectThrows<System::ArgumentNullException>([] { New<Material>(static_cast<Shader*>(nullptr)); });
+
+    using Colors = Array<Color>;
+    const int32_t list = Shader::PropertyToID("_Colors");
+    Colors* colors = Colors::New(3);
+    (*colors)[2].b = 7;
+    CallEngine<"QuarnEngine.Material::SetColorArrayImpl">(material, list, colors, 3);
+    Expect((*CallEngine<"QuarnEngine.Material::GetColorArrayImpl", Colors*>(material, list))[2].b == 7);
+    Expect(CallEngine<"QuarnEngine.Material::GetVectorArrayCountImpl", int32_t>(material, list) == 3);
+
+    material->EnableKeyword("PIXELSNAP_ON");
+    Expect(material->IsKeywordEnabled("PIXELSNAP_ON") && !copy->IsKeywordEnabled("PIXELSNAP_ON"));
+    material->SetRenderQueue(2000);
+    Expect(material->GetRenderQueue() == 2000);
+    material->SetRenderQueue(-1);
+    Expect(material->GetRenderQueue() == 3000 && !material->SetPass(99));
+
+    auto* block = New<MaterialPropertyBlock>();
+    Expect(block->IsEmpty());
+    block->SetFloat(color, 3);
+    Expect(block->GetFloat(color) == 3 && block->GetFloat(nothing) == 0);
+    block->Clear();
+    Expect(block->IsEmpty());
+}
+const auto s_MaterialCalls = Class<void>("Game.MaterialCalls").StaticMethod("CheckMaterials", &CheckMaterials);
+} // namespace
