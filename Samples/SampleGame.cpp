@@ -3,6 +3,7 @@
 #include "Samples/Scenery.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
@@ -63,6 +64,27 @@ static void AddSplashScreen(DataFolder& data)
     settings["m_SplashScreenLogos"].Append();
     settings["m_SplashScreenBackgroundLandscape"] = ObjectRef{1, data.managerAssets.Add(MakeEveningPicture()).pathID};
     settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25f;
+}
+
+/// A block of stone, and a coin above it that somebody holds.
+static void AddSquare(DataFolder& data)
+{
+    const ObjectRef coinScript = data.AddScript("Coin", "Lanterns");
+    Scene& square = data.AddScene("Assets/Square.quarn");
+    const ObjectRef stone = {2, square.sharedAssets.Add(Mesh(CubeMesh())).pathID};
+    const GameObjectRef fountain = AddGameObject(square.objects, "a fountain");
+    AddComponent(square.objects, fountain, MeshFilter(stone));
+    AddComponent(square.objects, fountain, MeshRenderer());
+    AddComponent(square.objects, fountain, MeshCollider(stone));
+
+    const GameObjectRef coin = AddGameObject(square.objects, "a coin", {.position = {0, 1.9f, 0}});
+    StoredObject collider = SphereCollider();
+    collider["m_Radius"] = 0.1f;
+    AddComponent(square.objects, coin, std::move(collider));
+    StoredObject body = Rigidbody();
+    body["m_IsKinematic"] = true;
+    AddComponent(square.objects, coin, std::move(body));
+    AddScriptComponent(square.objects, coin, coinScript, {});
 }
 
 /// Houses at dusk, and a lamp over each lantern.
@@ -163,10 +185,7 @@ DataFolder MakeSampleGame()
                        {{1, "Pole", "Lanterns", "Game", {Int("length", 8), ManagedReference("hook", 2)}},
                         {2, "Hook", "Lanterns", "Game", {}}});
 
-    Scene& square = data.AddScene("Assets/Square.quarn");
-    const GameObjectRef fountain = AddGameObject(square.objects, "a fountain");
-    AddComponent(square.objects, fountain, MeshFilter({2, square.sharedAssets.Add(Mesh(CubeMesh())).pathID}));
-    AddComponent(square.objects, fountain, MeshRenderer());
+    AddSquare(data);
     AddHome(data, litShader);
     AddFair(data);
     return data;

@@ -168,8 +168,21 @@ IEnumerator* Lamplighter::VisitTheSquare()
     stone->RecalculateBounds();
     Tell("Its stone has %d sides. A mason makes it %g feet high.", int(stone->GetTriangles()->Length()) / 6,
          fountain->GetComponent<MeshRenderer>()->GetBounds().extents.y * 2);
+    fountain->GetComponent<MeshCollider>()->SetSharedMesh(stone);
+    co_yield TossCoin();
     co_yield SceneManager::UnloadSceneAsync(square);
     Tell("The square lies behind her: %d scene.", SceneManager::GetSceneCount());
+}
+
+IEnumerator* Lamplighter::TossCoin()
+{
+    Coin* coin = (*Object::FindObjectsOfType<Coin>())[0];
+    RaycastHit below;
+    Physics::Raycast({coin->GetTransform()->GetPosition(), {0, -1, 0}}, &below);
+    coin->GetComponent<Rigidbody>()->SetKinematic(false);
+    while (!coin->fallenOn)
+        co_yield New<WaitForFixedUpdate>();
+    Tell("A coin falls %.1f feet, on %s.", below.distance, coin->fallenOn->GetName().c_str());
 }
 
 IEnumerator* Lamplighter::VisitTheFair()
@@ -259,6 +272,9 @@ static const auto s_Almanac = Class<Almanac, ScriptableObject>("Lanterns.Almanac
 static const auto s_PriceList = Class<PriceList, ScriptableObject>("Lanterns.PriceList")
                                     .Field("goods", &PriceList::goods)
                                     .Field("pennies", &PriceList::pennies);
+static const auto s_Coin = Class<Coin, MonoBehaviour>("Lanterns.Coin")
+                               .Method("OnCollisionEnter", &Coin::OnCollisionEnter)
+                               .Field("fallenOn", &Coin::fallenOn, kNotSerialized);
 static const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Lanterns.Lamplighter")
                                       .Field("called", &Lamplighter::called)
                                       .Field("route", &Lamplighter::route)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/Physics.h"
 #include "Samples/Scripts/Lantern.h"
 
 namespace Lanterns
@@ -40,6 +41,14 @@ struct PriceList : ScriptableObject
     List<int32_t>* pennies = nullptr;
 };
 
+/// Falls once somebody lets it go.
+struct Coin : MonoBehaviour
+{
+    void OnCollisionEnter(Collision* collision) { fallenOn = collision->GetGameObject(); }
+
+    GameObject* fallenOn = nullptr;
+};
+
 /// Goes through the evening, chapter by chapter.
 struct Lamplighter : MonoBehaviour
 {
@@ -63,6 +72,7 @@ private:
     IEnumerator* HumASong();
     IEnumerator* ChaseMoths();
     IEnumerator* VisitTheSquare();
+    IEnumerator* TossCoin();
     IEnumerator* VisitTheFair();
     IEnumerator* GoHome();
     IEnumerator* Stumble();

@@ -218,6 +218,8 @@ JobFence ScheduleBatchQueries(const ScriptJobParameters& parameters, Command* co
 {
     if (commandCount < 1 || maxHits < 1)
         return parameters.dependsOn;
+    for (PhysicsSceneRecord* scene : GetPhysicsScenes())
+        scene->GetPxScene()->flushQueryUpdates(); // or all jobs would wait for the first one to do it
     const JobFence fence = ScheduleBatchQueryJob(parameters, commands, commandCount, results, uint64_t(maxHits),
                                                  minimumCommandsPerJob, &RunBatch<Command>, exception);
     if (!fence.IsEmpty())

@@ -1,8 +1,9 @@
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <gtest/gtest.h>
 
-struct PhysicsCallsTest : testing::TestWithParam<const char*>, PhysicsSystem
+struct PhysicsCallsTest : testing::TestWithParam<const char*>, JobThreads, PhysicsSystem
 {
 };
 

@@ -62,6 +62,7 @@ struct SceneQueryTest : testing::Test, JobThreads, PhysicsSystem
             AddCollider(i);
         SyncTransforms();
     }
+    ~SceneQueryTest() override { JobReflectionData::ReleaseAll(); }
 
     float Number(float limit) { return std::uniform_real_distribution<float>(-limit, limit)(m_Random); }
     Vector3f Point(float limit) { return {Number(limit), Number(limit), Number(limit)}; }

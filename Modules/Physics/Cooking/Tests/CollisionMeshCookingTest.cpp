@@ -1,0 +1,110 @@
+#include "Modules/Physics/Cooking/CollisionMeshCooking.h"
+
+#include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/PhysX.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+#include <limits>
+
+struct CollisionMeshCookingTest : testing::Test, PhysicsSystem
+{
+    static Mesh& Load(GameData::StoredObject stored)
+    {
+        Mesh& mesh = *MakeObject<Mesh>();
+        ReadStored(mesh, stored);
+        mesh.AwakeFromLoadThreaded();
+        mesh.AwakeFromLoad(kAwakeFromFile);
+        return mesh;
+    }
+    static Mesh& MakeTriangles(const std::vector<Vector3f>& vertices, const std::vector<uint16_t>& indices)
+    {
+        Mesh& mesh = *Mesh::Create();
+        mesh.SetVertices(vertices.data(), vertices.size());
+        mesh.SetIndicesWithOptions(indices.data(), indices.size(), 0, kPrimitiveTriangles,
+                                   kSetIndices16Bit | kSetIndicesUnchecked);
+        return mesh;
+    }
+    static MeshCollider& Collide(Mesh& mesh, bool isConvex, const Vector3f& scale = Vector3f::kOne)
+    {
+        GameObject& gameObject = MakeGameObject("Stone", Vector3f::kZero);
+        gameObject.GetTransform()->SetLocalScale(scale);
+        auto& collider = Add<MeshCollider>(gameObject);
+        collider.SetConvex(isConvex);
+        collider.SetSharedMesh(&mesh);
+        return collider;
+    }
+    static const void* GetPxMesh(const MeshCollider& collider)
+    {
+        PxConvexMeshGeometry convex;
+        PxTriangleMeshGeometry triangles;
+        if (collider.GetShape()->getConvexMeshGeometry(convex))
+            return convex.convexMesh;
+        return collider.GetShape()->getTriangleMeshGeometry(triangles) ? triangles.triangleMesh : nullptr;
+    }
+};
+
+TEST_F(CollisionMeshCookingTest, CollidersShareWhatTheyCan)
+{
+    Mesh& cube = Load(GameData::Mesh(GameData::CubeMesh()));
+    for (const bool isConvex : {false, true})
+    {
+        const void* shared = GetPxMesh(Collide(cube, isConvex));
+        EXPECT_EQ(GetPxMesh(Collide(cube, isConvex, {1, 2, 3})), shared);
+        EXPECT_EQ(GetPxMesh(Collide(cube, isConvex, {1, -2, 3})) == shared, !isConvex);
+        MeshCollider& other = Collide(cube, isConvex);
+        other.SetCookingOptions(kCookForFasterSimulation);
+        EXPECT_NE(GetPxMesh(other), shared);
+    }
+    PxConvexMeshGeometry hull;
+    Collide(cube, true).GetShape()->getConvexMeshGeometry(hull);
+    EXPECT_EQ(hull.convexMesh->getNbVertices(), 8u); // of 24
+}
+
+/// The mesh has forgotten its vertices by then, and what was stored is no longer looked at.
+TEST_F(CollisionMeshCookingTest, StoredMeshesAreReadyForTheirColliders)
+{
+    GameData::MeshDescription description = GameData::CubeMesh();
+    description.isReadable = false;
+    GameData::StoredObject stored = GameData::Mesh(description);
+    stored["m_BakedTriangleCollisionMesh"] = "damaged";
+    Mesh& cube = Load(std::move(stored));
+    EXPECT_TRUE(Collide(cube, false, {2, 1, 1}).GetShape());
+}
+
+TEST_F(CollisionMeshCookingTest, BrokenMeshesDoNoHarm)
+{
+    constexpr float kNaN = std::numeric_limits<float>::quiet_NaN(), kInfinity = std::numeric_limits<float>::infinity();
+    const std::vector<uint16_t> tetrahedron = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
+    const struct
+    {
+        std::vector<Vector3f> vertices;
+        std::vector<uint16_t> indices;
+        bool makesTriangles, makesHull;
+    } cases[] = {{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {0, 1, 2, 0, 7, 60000, 1, 2, 3}, true, true},
+                 {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {9, 9, 9}, false, true},
+                 {{{0, 0, 0}, {1, 0, 0}, {0, 0, 0}, {0, 0, 0}}, tetrahedron, false, false},
+                 {{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}, {3, 0, 0}}, tetrahedron, false, true},
+                 {{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, kNaN}}, tetrahedron, true, true},
+                 {{{0, 0, 0}, {1, 0, 0}, {0, kInfinity, 0}, {0, 0, 1}}, tetrahedron, true, true}};
+    int number = 0;
+    for (const auto& [vertices, indices, makesTriangles, makesHull] : cases)
+    {
+        Mesh& mesh = MakeTriangles(vertices, indices);
+        mesh.SetName(std::to_string(number++).c_str());
+        for (const bool isConvex : {false, true})
+        {
+            CapturedLog log;
+            const bool hasShape = Collide(mesh, isConvex).GetShape();
+            EXPECT_EQ(hasShape, isConvex ? makesHull : makesTriangles) << "case " << mesh.GetName() << isConvex;
+            EXPECT_TRUE(hasShape || !log.GetText().empty());
+        }
+        Step();
+    }
+}
