@@ -37,7 +37,7 @@ struct Sprite : Object
 {
     Sprite() {}
 
-    /// The rectangle is in pixels, the pivot a fraction of it.
+    /// The rectangle is in pixels, the pivot a fraction of it. Null without a texture.
     static Sprite* Create(Texture2D* texture, const Rect& rect, const Vector2& pivot, float pixelsPerUnit = 100,
                           uint32_t extrude = 0, SpriteMeshType meshType = SpriteMeshType::kTight,
                           const Vector4& border = {}, bool generatesPhysicsShape = false,

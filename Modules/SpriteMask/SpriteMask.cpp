@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Material.h"
@@ -292,8 +293,11 @@ struct MaskDraw : DrawMeshData
     StencilOp stencilOperation;
 };
 
+ProfilerMarker s_Render("SpriteMask.Render", kProfilerRender);
+
 void DrawMaskNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
 {
+    const ProfilerMarker::AutoSample sample(s_Render);
     GfxDevice& device = *GetGfxDevice();
     const RenderNode& node = queue.GetNode(item.node);
     const auto& draw = *static_cast<const MaskDraw*>(node.drawData);

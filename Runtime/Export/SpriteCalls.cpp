@@ -20,6 +20,8 @@ Sprite* CreateSprite(PPtr<Texture2D> texture, const Rectf& rect, const Vector2f&
                      uint32_t extrude, int32_t meshType, const Vector4f& border, bool generatesPhysicsShape,
                      std::span<const SecondaryTextureData> secondaryTextures, ScriptingExceptionPtr* exception)
 {
+    if (!static_cast<Texture2D*>(texture))
+        return nullptr;
     dynamic_array<SecondarySpriteTexture> secondary(kMemTempAlloc);
     for (const SecondaryTextureData& data : secondaryTextures)
     {

@@ -23,6 +23,7 @@ void CheckSprites()
                               maps);
     };
     ExpectThrows<System::ArgumentException>(create); // the second map has no name
+    Expect(!Sprite::Create(nullptr, {0, 0, 8, 8}, {}));
     (*maps)[1].name = System::String::New("_MaskMap");
     Sprite* sprite = create();
     Expect(sprite->GetTexture() == texture && sprite->GetRect() == Rect{0, 0, 64, 32});
