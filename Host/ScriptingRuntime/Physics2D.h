@@ -56,6 +56,8 @@ struct Collider2D : Behaviour
         CallEngine<"QuarnEngine.Collider2D::set_sharedMaterial">(this, material);
     }
 
+    /// The effector on its game object acts on what touches it.
+    void SetUsedByEffector(bool used) { CallEngine<"QuarnEngine.Collider2D::set_usedByEffector">(this, used); }
     /// Merged with others of its body. Boxes and polygons can be.
     void SetUsedByComposite(bool used) { CallEngine<"QuarnEngine.Collider2D::set_usedByComposite">(this, used); }
     CompositeCollider2D* GetComposite()

@@ -124,4 +124,5 @@ void RegisterPhysics2DCalls()
     BindShape2DCalls();
     BindQuery2DCalls();
     BindJoint2DCalls();
+    BindEffector2DCalls();
 }

@@ -10,6 +10,7 @@ void BindCollider2DCalls();
 void BindShape2DCalls();
 void BindQuery2DCalls();
 void BindJoint2DCalls();
+void BindEffector2DCalls();
 
 /// As scripts pass it.
 struct PhysicsScene2DHandle

@@ -207,6 +207,7 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
                settings ? settings->GetPositionIterations() : 3);
     const uint64_t ownSystems = GetSystemMask();
     scene.ForEachBody([&](Rigidbody2D& body) { body.WriteBackPose(ownSystems); });
+    scene.UpdateEffectors(step);
     scene.BreakJoints(step);
     scene.GetContacts().SendCallbacks();
     scene.isSimulating = false;

@@ -104,21 +104,20 @@ void Physics2DSettings::AwakeFromLoad(AwakeFromLoadMode mode)
 /// For the solver, which counts in radians.
 void Physics2DSettings::Publish() const
 {
-    constexpr float kToRadians = 0.017453292F;
     SolverSettings2D& solver = g_SolverSettings2D;
     solver.contactOffset = m_Tuning.defaultContactOffset;
     solver.velocityThreshold = m_Tuning.velocityThreshold;
     solver.maxLinearCorrection = m_Tuning.maxLinearCorrection;
-    solver.maxAngularCorrection = m_Tuning.maxAngularCorrection * kToRadians;
+    solver.maxAngularCorrection = m_Tuning.maxAngularCorrection * kDegreesToRadians2D;
     solver.maxTranslationSpeed = m_Tuning.maxTranslationSpeed;
     solver.maxTranslationSpeedSquared = solver.maxTranslationSpeed * solver.maxTranslationSpeed;
-    solver.maxRotationSpeed = m_Tuning.maxRotationSpeed * kToRadians;
+    solver.maxRotationSpeed = m_Tuning.maxRotationSpeed * kDegreesToRadians2D;
     solver.maxRotationSpeedSquared = solver.maxRotationSpeed * solver.maxRotationSpeed;
     solver.baumgarteScale = m_Tuning.baumgarteScale;
     solver.baumgarteTimeOfImpactScale = m_Tuning.baumgarteTimeOfImpactScale;
     solver.timeToSleep = m_Tuning.timeToSleep;
     solver.linearSleepTolerance = m_Tuning.linearSleepTolerance;
-    solver.angularSleepTolerance = m_Tuning.angularSleepTolerance * kToRadians;
+    solver.angularSleepTolerance = m_Tuning.angularSleepTolerance * kDegreesToRadians2D;
     solver.jobOptions = m_JobOptions;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Colliders/Collider2D.h"
 #include "Modules/Physics2D/Contacts/LayerCollisionFilter2D.h"
+#include "Modules/Physics2D/Effectors/Effector2D.h"
 #include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -91,6 +92,12 @@ void PhysicsSceneWorld::BreakJoints(float step)
         m_BreakableJoints.PushBack(joints.GetFirstNode());
         joint->BreakIfOverloaded(step);
     }
+}
+
+void PhysicsSceneWorld::UpdateEffectors(float step)
+{
+    for (Effector2D& effector : m_Effectors)
+        effector.Update(step);
 }
 
 // --- Ignored pairs ---

@@ -8,6 +8,7 @@
 #include <memory>
 
 class Collider2D;
+class Effector2D;
 class Joint2D;
 class LayerCollisionFilter2D;
 class Rigidbody2D;
@@ -59,6 +60,11 @@ public:
     /// Each that was there before is asked once, whatever scripts do when one breaks.
     void BreakJoints(float step);
 
+    // --- Effectors ---
+
+    void AddEffector(ListNode<Effector2D>& effector) { m_Effectors.PushBack(effector); }
+    void UpdateEffectors(float step);
+
     // --- Pairs of colliders that never touch, whatever their layers ---
 
     void SetIgnoreCollision(Collider2D& colliderA, Collider2D& colliderB, bool ignore);
@@ -79,6 +85,7 @@ private:
     PhysicsBody2D* m_GroundBody = nullptr;
     IntrusiveList<Rigidbody2D> m_Bodies[kDepthCount];
     IntrusiveList<Joint2D> m_BreakableJoints;
+    IntrusiveList<Effector2D> m_Effectors;
     dynamic_array<MovementState2D*> m_MovementStates{kMemPhysics2D};
     bool m_AreMovementStatesStale = false;
     core::hash_set<ColliderPairID, HashColliderPairID> m_IgnoredPairs{kMemPhysics2D};

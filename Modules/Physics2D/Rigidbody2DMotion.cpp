@@ -16,8 +16,6 @@
 
 // A body has two poses: where it is in the solver, and where its transform is.
 
-static constexpr float kToRadians = 0.017453292F;
-static constexpr float kToDegrees = 57.29578F;
 static constexpr float kFarthest = 1000000;
 
 float GetAngle2D(const Quaternionf& rotation)
@@ -62,7 +60,8 @@ Vector2f Rigidbody2D::GetPosition() const
 float Rigidbody2D::GetRotation() const
 {
     SyncIfAutomatic();
-    return kToDegrees * (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
+    return kRadiansToDegrees2D *
+           (m_Body ? m_Body->GetAngle() : GetAngle2D(GetGameObject().GetTransform()->GetRotation()));
 }
 
 /// The body has jumped: nothing is to be shown between there and here.
@@ -103,7 +102,7 @@ void Rigidbody2D::SetRotation(float degrees)
 {
     if (!m_Body || !std::isfinite(degrees))
         return;
-    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kToRadians;
+    const float angle = std::clamp(degrees, -kFarthest, kFarthest) * kDegreesToRadians2D;
     TurnTo(angle, WithAngle2D(GetGameObject().GetTransform()->GetRotation(), angle));
 }
 
@@ -161,7 +160,7 @@ void Rigidbody2D::MoveToAngle(float angle)
 
 void Rigidbody2D::MoveRotation(float degrees)
 {
-    MoveToAngle(degrees * kToRadians);
+    MoveToAngle(degrees * kDegreesToRadians2D);
 }
 
 void Rigidbody2D::MoveRotationFromQuaternion(const Quaternionf& rotation)
@@ -359,7 +358,7 @@ void Rigidbody2D::SetVelocity(const Vector2f& velocity)
 
 float Rigidbody2D::GetAngularVelocity() const
 {
-    return m_Body && !IsStatic() ? m_Body->angularVelocity * kToDegrees : 0;
+    return m_Body && !IsStatic() ? m_Body->angularVelocity * kRadiansToDegrees2D : 0;
 }
 
 void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
@@ -370,7 +369,7 @@ void Rigidbody2D::SetAngularVelocity(float degreesPerSecond)
         return;
     if (degreesPerSecond != 0)
         m_Body->WakeUp();
-    m_Body->angularVelocity = degreesPerSecond * kToRadians;
+    m_Body->angularVelocity = degreesPerSecond * kDegreesToRadians2D;
 }
 
 Vector2f Rigidbody2D::GetPointVelocity(const Vector2f& worldPoint) const

@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
 #include "Modules/Physics2D/Colliders/ShapeHash2D.h"
 #include "Modules/Physics2D/Contacts/ContactCallbackTracker2D.h"
+#include "Modules/Physics2D/Effectors/Effector2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
@@ -452,8 +453,16 @@ void Collider2D::RecalculateContacts()
     PhysicsBody2D& body = *GetShapeBody();
     body.WakeUp();
     for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
+    {
         edge->contact->MixMaterials();
+        Effector2D::AdjustMaterials(*edge->contact);
+    }
     world.RequestNewContacts();
+}
+
+Effector2D* Collider2D::FindEffector() const
+{
+    return GetGameObjectPtr() ? GetGameObject().GetComponent<Effector2D>() : nullptr;
 }
 
 void Collider2D::WakeTouchingBodies()

@@ -11,6 +11,7 @@
 #include "Runtime/Math/Vector2f.h"
 
 class CompositeCollider2D;
+class Effector2D;
 class PhysicsMaterial2D;
 class PhysicsSceneWorld;
 class PreparedShapes2D;
@@ -93,6 +94,8 @@ public:
     /// Has the contacts judged anew, with the layers and materials of now.
     void RecalculateContacts();
     void WakeTouchingBodies();
+    /// The one on its game object, or null.
+    Effector2D* FindEffector() const;
     /// Its contacts are going to end and begin again, which scripts shall not hear.
     void FlagContactsForRecreation();
 

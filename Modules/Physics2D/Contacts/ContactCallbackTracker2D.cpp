@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Colliders/Collider2D.h"
 #include "Modules/Physics2D/Contacts/CollisionMessages2D.h"
+#include "Modules/Physics2D/Effectors/Effector2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -91,6 +92,7 @@ void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
 
 void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
 {
+    Effector2D::BeginContact(contact);
     const PhysicsFixture2D& a = *contact.fixtureA;
     const PhysicsFixture2D& b = *contact.fixtureB;
     if (contact.HasFlags(PhysicsContact2D::kHeldDisabled))
@@ -140,6 +142,7 @@ void ContactCallbackTracker2D::RemoveEntry(CollisionPair2D& pair, int32_t index)
 
 void ContactCallbackTracker2D::EndContact(PhysicsContact2D& contact)
 {
+    Effector2D::EndContact(contact);
     auto* pair = static_cast<CollisionPair2D*>(contact.reportOwner);
     if (!pair)
         return;

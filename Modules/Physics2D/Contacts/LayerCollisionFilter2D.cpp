@@ -1,10 +1,13 @@
 #include "Modules/Physics2D/Contacts/LayerCollisionFilter2D.h"
 
 #include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Effectors/Effector2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
+
+#include <algorithm>
 
 namespace
 {
@@ -27,6 +30,29 @@ struct Opinion
 };
 } // namespace
 
+namespace
+{
+enum class Verdict
+{
+    kNone,
+    kMayTouch,
+    kNever
+};
+} // namespace
+
+/// What the collider's effector says.
+static Verdict AskEffector(const Collider2D& collider, const Collider2D& other)
+{
+    if (!collider.GetUsedByEffector())
+        return Verdict::kNone;
+    const Effector2D* effector = collider.FindEffector();
+    if (!effector)
+        return Verdict::kNever;
+    if (!effector->GetUseColliderMask())
+        return Verdict::kNone;
+    return effector->GetColliderMask() >> other.GetGameObject().GetLayer() & 1 ? Verdict::kMayTouch : Verdict::kNever;
+}
+
 static bool WantsFullContacts(const PhysicsBody2D& body)
 {
     return body.type == PhysicsBodyType2D::kKinematic && body.rigidbody &&
@@ -46,6 +72,9 @@ bool LayerCollisionFilter2D::ShouldCollide(const PhysicsFixture2D& fixtureA, con
         return false;
     if (m_Scene.GetIgnoreCollision(&colliderA, &colliderB))
         return false;
+    const Verdict verdict = std::max(AskEffector(colliderA, colliderB), AskEffector(colliderB, colliderA));
+    if (verdict != Verdict::kNone)
+        return verdict == Verdict::kMayTouch;
 
     const Opinion a(colliderA, bodyA.rigidbody, colliderB);
     const Opinion b(colliderB, bodyB.rigidbody, colliderA);

@@ -4,8 +4,8 @@
 
 class PhysicsSceneWorld;
 
-/// Decides which colliders of a scene touch: by their layers, by what colliders and bodies say about layers themselves,
-/// and by the pairs that scripts have the scene ignore.
+/// Decides which colliders of a scene touch: by the pairs that scripts have the scene ignore, by the masks of
+/// effectors, by their layers, and by what colliders and bodies say about layers themselves.
 class LayerCollisionFilter2D final : public CollisionFilter2D
 {
 public:

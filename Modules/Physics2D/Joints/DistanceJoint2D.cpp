@@ -11,7 +11,7 @@ REGISTER_NATIVE_CLASS(SpringJoint2D, "Physics2D")
 static void LimitDistance(float& distance)
 {
     constexpr float kShortest = 0.005F;
-    LimitJointValue(distance, kShortest);
+    LimitSetting2D(distance, kShortest);
 }
 
 // --- Rods and ropes ---
@@ -87,8 +87,8 @@ IMPLEMENT_OBJECT_TRANSFER(SpringJoint2D)
 void SpringSettings2D::Limit()
 {
     LimitDistance(distance);
-    LimitJointValue(dampingRatio, 0, 1);
-    LimitJointValue(frequency, 0);
+    LimitSetting2D(dampingRatio, 0, 1);
+    LimitSetting2D(frequency, 0);
 }
 
 void SpringJoint2D::Reset()

@@ -18,8 +18,8 @@ IMPLEMENT_OBJECT_TRANSFER(FixedJoint2D)
 
 void FixedSettings2D::Limit()
 {
-    LimitJointValue(dampingRatio, 0, 1);
-    LimitJointValue(frequency, 0);
+    LimitSetting2D(dampingRatio, 0, 1);
+    LimitSetting2D(frequency, 0);
 }
 
 void FixedJoint2D::Build(const JointBodies2D& bodies)
@@ -69,8 +69,8 @@ IMPLEMENT_OBJECT_TRANSFER(FrictionJoint2D)
 
 void FrictionSettings2D::Limit()
 {
-    LimitJointValue(maxForce, 0);
-    LimitJointValue(maxTorque, 0);
+    LimitSetting2D(maxForce, 0);
+    LimitSetting2D(maxTorque, 0);
 }
 
 void FrictionJoint2D::Build(const JointBodies2D& bodies)

@@ -23,8 +23,8 @@ IMPLEMENT_OBJECT_TRANSFER(HingeJoint2D)
 void HingeSettings2D::Limit()
 {
     motor.Limit();
-    LimitJointValue(limits.m_LowerAngle, -kLargestJointValue);
-    LimitJointValue(limits.m_UpperAngle, -kLargestJointValue);
+    LimitSetting2D(limits.m_LowerAngle, -kLargestSetting2D);
+    LimitSetting2D(limits.m_UpperAngle, -kLargestSetting2D);
 }
 
 void HingeJoint2D::Build(const JointBodies2D& bodies)

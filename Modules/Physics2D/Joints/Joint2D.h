@@ -2,7 +2,7 @@
 
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 #include "Modules/Physics2D/Solver/PhysicsJoint2D.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Modules/Physics2D/WithSettings2D.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
@@ -113,40 +113,13 @@ private:
     ListNode<Joint2D> m_BreakNode{this}; // in its scene, while it can break
 };
 
-/// A joint that has its settings in a struct, with their defaults; `Limit` brings each of them into its range.
+/// A joint with settings. They reach the solver's joint, or it is built anew.
 template <class Base, class SettingsStruct>
-class JointWithSettings2D : public Base
+class JointWithSettings2D : public WithSettings2D<Base, SettingsStruct>
 {
 public:
-    using Settings = SettingsStruct;
-    using Base::Base;
-
-    const Settings& GetSettings() const { return m_Settings; }
-    void SetSettings(const Settings& settings)
-    {
-        const Settings old = m_Settings;
-        m_Settings = settings;
-        if constexpr (!requires { Settings::kMayExceedLimits; })
-            m_Settings.Limit();
-        ReportObjectChanged(this);
-        if (!this->GetJoint())
-            return;
-        if (MustRebuild(old))
-            this->Rebuild(AreBodiesToMeasure(old));
-        else
-            this->ApplySettings();
-    }
-
-    void CheckConsistency() override
-    {
-        Base::CheckConsistency();
-        m_Settings.Limit();
-    }
-    void Reset() override
-    {
-        Base::Reset();
-        m_Settings = {};
-    }
+    using typename WithSettings2D<Base, SettingsStruct>::Settings;
+    using WithSettings2D<Base, SettingsStruct>::WithSettings2D;
 
 protected:
     /// Whether the solver's joint cannot just be told of a change.
@@ -154,18 +127,17 @@ protected:
     /// Then, whether the bodies' angle counts from where they are now.
     virtual bool AreBodiesToMeasure(const Settings& old) const { return false; }
 
-    Settings m_Settings;
+private:
+    void SettingsChanged(const Settings& old) override
+    {
+        if (!this->GetJoint())
+            return;
+        if (MustRebuild(old))
+            this->Rebuild(AreBodiesToMeasure(old));
+        else
+            this->ApplySettings();
+    }
 };
 
-// In data, no value of a joint is larger.
-constexpr float kLargestJointValue = 1000000;
 /// Shorter steps tell nothing about forces.
 constexpr float kShortestJointStep2D = 0.0001F;
-constexpr float kDegreesToRadians2D = 0.017453292F;
-constexpr float kRadiansToDegrees2D = 57.29578F;
-
-template <class T>
-void LimitJointValue(T& value, float lowest, float highest = kLargestJointValue)
-{
-    value = value > lowest ? value < highest ? value : highest : lowest; // no number at all is the lowest one, too
-}

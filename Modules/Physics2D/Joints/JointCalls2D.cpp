@@ -7,7 +7,7 @@
 #include "Modules/Physics2D/Joints/WheelJoint2D.h"
 #include "Modules/Physics2D/Physics2DCalls.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
-#include "Runtime/Export/InternalCalls.h"
+#include "Modules/Physics2D/SettingCalls2D.h"
 #include "Runtime/Player/TimeManager.h"
 
 #define JOINT "QuarnEngine.Joint2D"
@@ -15,40 +15,6 @@
 
 namespace
 {
-template <class Joint, auto kField>
-auto GetSetting(Joint& self)
-{
-    return self.GetSettings().*kField;
-}
-
-/// A field of the joint's settings.
-template <class Joint, auto kField>
-void Bind(const char* className, const char* name)
-{
-    using Value = std::remove_cvref_t<decltype(std::declval<typename Joint::Settings>().*kField)>;
-    using Argument = std::conditional_t<std::is_class_v<Value>, const Value&, Value>;
-    BindProperty<&GetSetting<Joint, kField>, [](Joint& self, Argument value)
-                 {
-                     auto settings = self.GetSettings();
-                     settings.*kField = value;
-                     self.SetSettings(settings);
-                 }>(className, name);
-}
-
-/// Setting it switches it on, too.
-template <class Joint, auto kField, bool Joint::Settings::*kUse>
-void BindWithSwitch(const char* className, const char* name)
-{
-    using Value = std::remove_cvref_t<decltype(std::declval<typename Joint::Settings>().*kField)>;
-    BindProperty<&GetSetting<Joint, kField>, [](Joint& self, const Value& value)
-                 {
-                     auto settings = self.GetSettings();
-                     settings.*kField = value;
-                     settings.*kUse = true;
-                     self.SetSettings(settings);
-                 }>(className, name);
-}
-
 /// Something of the solver's joint; 0 while there is none.
 template <class Joint, auto kFindJoint, auto kGet, bool kIsAngle = false>
 void BindMeasure(const char* className, const char* name)
@@ -114,10 +80,10 @@ void BindHinge()
     using S = HingeSettings2D;
     using P = PhysicsHingeJoint2D;
     constexpr auto kFind = &J::GetHinge;
-    Bind<J, &S::useMotor>(kClass, "useMotor");
-    Bind<J, &S::useLimits>(kClass, "useLimits");
-    BindWithSwitch<J, &S::motor, &S::useMotor>(kClass, "motor");
-    BindWithSwitch<J, &S::limits, &S::useLimits>(kClass, "limits");
+    BindSetting2D<J, &S::useMotor>(kClass, "useMotor");
+    BindSetting2D<J, &S::useLimits>(kClass, "useLimits");
+    BindSetting2D<J, &S::motor, &S::useMotor>(kClass, "motor");
+    BindSetting2D<J, &S::limits, &S::useLimits>(kClass, "limits");
     BindLimitState<J, kFind>(kClass);
     BindMeasure<J, kFind, &P::GetReferenceAngle, true>(kClass, "referenceAngle");
     BindMeasure<J, kFind, &P::GetJointAngle, true>(kClass, "jointAngle");
@@ -132,12 +98,12 @@ void BindSlider()
     using S = SliderSettings2D;
     using P = PhysicsSliderJoint2D;
     constexpr auto kFind = &J::GetSlider;
-    Bind<J, &S::autoConfigureAngle>(kClass, "autoConfigureAngle");
-    Bind<J, &S::angle>(kClass, "angle");
-    Bind<J, &S::useMotor>(kClass, "useMotor");
-    Bind<J, &S::useLimits>(kClass, "useLimits");
-    BindWithSwitch<J, &S::motor, &S::useMotor>(kClass, "motor");
-    BindWithSwitch<J, &S::limits, &S::useLimits>(kClass, "limits");
+    BindSetting2D<J, &S::autoConfigureAngle>(kClass, "autoConfigureAngle");
+    BindSetting2D<J, &S::angle>(kClass, "angle");
+    BindSetting2D<J, &S::useMotor>(kClass, "useMotor");
+    BindSetting2D<J, &S::useLimits>(kClass, "useLimits");
+    BindSetting2D<J, &S::motor, &S::useMotor>(kClass, "motor");
+    BindSetting2D<J, &S::limits, &S::useLimits>(kClass, "limits");
     BindLimitState<J, kFind>(kClass);
     BindMeasure<J, kFind, &P::GetReferenceAngle, true>(kClass, "referenceAngle");
     BindMeasure<J, kFind, &P::GetJointTranslation>(kClass, "jointTranslation");
@@ -152,9 +118,9 @@ void BindWheel()
     using S = WheelSettings2D;
     using P = PhysicsWheelJoint2D;
     constexpr auto kFind = &J::GetWheel;
-    Bind<J, &S::suspension>(kClass, "suspension");
-    Bind<J, &S::useMotor>(kClass, "useMotor");
-    BindWithSwitch<J, &S::motor, &S::useMotor>(kClass, "motor");
+    BindSetting2D<J, &S::suspension>(kClass, "suspension");
+    BindSetting2D<J, &S::useMotor>(kClass, "useMotor");
+    BindSetting2D<J, &S::motor, &S::useMotor>(kClass, "motor");
     BindMeasure<J, kFind, &P::GetJointTranslation>(kClass, "jointTranslation");
     BindMeasure<J, kFind, &P::GetJointLinearSpeed>(kClass, "jointLinearSpeed");
     BindMeasure<J, kFind, &P::GetJointSpeed, true>(kClass, "jointSpeed");
@@ -165,27 +131,27 @@ void BindWheel()
 void BindDistances()
 {
     constexpr const char* kDistance = "QuarnEngine.DistanceJoint2D";
-    Bind<DistanceJoint2D, &DistanceSettings2D::autoConfigureDistance>(kDistance, "autoConfigureDistance");
-    Bind<DistanceJoint2D, &DistanceSettings2D::distance>(kDistance, "distance");
-    Bind<DistanceJoint2D, &DistanceSettings2D::maxDistanceOnly>(kDistance, "maxDistanceOnly");
+    BindSetting2D<DistanceJoint2D, &DistanceSettings2D::autoConfigureDistance>(kDistance, "autoConfigureDistance");
+    BindSetting2D<DistanceJoint2D, &DistanceSettings2D::distance>(kDistance, "distance");
+    BindSetting2D<DistanceJoint2D, &DistanceSettings2D::maxDistanceOnly>(kDistance, "maxDistanceOnly");
 
     constexpr const char* kSpring = "QuarnEngine.SpringJoint2D";
-    Bind<SpringJoint2D, &SpringSettings2D::autoConfigureDistance>(kSpring, "autoConfigureDistance");
-    Bind<SpringJoint2D, &SpringSettings2D::distance>(kSpring, "distance");
-    Bind<SpringJoint2D, &SpringSettings2D::dampingRatio>(kSpring, "dampingRatio");
-    Bind<SpringJoint2D, &SpringSettings2D::frequency>(kSpring, "frequency");
+    BindSetting2D<SpringJoint2D, &SpringSettings2D::autoConfigureDistance>(kSpring, "autoConfigureDistance");
+    BindSetting2D<SpringJoint2D, &SpringSettings2D::distance>(kSpring, "distance");
+    BindSetting2D<SpringJoint2D, &SpringSettings2D::dampingRatio>(kSpring, "dampingRatio");
+    BindSetting2D<SpringJoint2D, &SpringSettings2D::frequency>(kSpring, "frequency");
 }
 
 void BindFixed()
 {
     constexpr const char* kFixed = "QuarnEngine.FixedJoint2D";
-    Bind<FixedJoint2D, &FixedSettings2D::dampingRatio>(kFixed, "dampingRatio");
-    Bind<FixedJoint2D, &FixedSettings2D::frequency>(kFixed, "frequency");
+    BindSetting2D<FixedJoint2D, &FixedSettings2D::dampingRatio>(kFixed, "dampingRatio");
+    BindSetting2D<FixedJoint2D, &FixedSettings2D::frequency>(kFixed, "frequency");
     BindProperty<&FixedJoint2D::GetReferenceAngle>(kFixed, "referenceAngle");
 
     constexpr const char* kFriction = "QuarnEngine.FrictionJoint2D";
-    Bind<FrictionJoint2D, &FrictionSettings2D::maxForce>(kFriction, "maxForce");
-    Bind<FrictionJoint2D, &FrictionSettings2D::maxTorque>(kFriction, "maxTorque");
+    BindSetting2D<FrictionJoint2D, &FrictionSettings2D::maxForce>(kFriction, "maxForce");
+    BindSetting2D<FrictionJoint2D, &FrictionSettings2D::maxTorque>(kFriction, "maxTorque");
 }
 
 void BindRelative()
@@ -193,12 +159,12 @@ void BindRelative()
     constexpr const char* kClass = "QuarnEngine.RelativeJoint2D";
     using J = RelativeJoint2D;
     using S = RelativeSettings2D;
-    Bind<J, &S::maxForce>(kClass, "maxForce");
-    Bind<J, &S::maxTorque>(kClass, "maxTorque");
-    Bind<J, &S::correctionScale>(kClass, "correctionScale");
-    Bind<J, &S::autoConfigureOffset>(kClass, "autoConfigureOffset");
-    Bind<J, &S::linearOffset>(kClass, "linearOffset");
-    Bind<J, &S::angularOffset>(kClass, "angularOffset");
+    BindSetting2D<J, &S::maxForce>(kClass, "maxForce");
+    BindSetting2D<J, &S::maxTorque>(kClass, "maxTorque");
+    BindSetting2D<J, &S::correctionScale>(kClass, "correctionScale");
+    BindSetting2D<J, &S::autoConfigureOffset>(kClass, "autoConfigureOffset");
+    BindSetting2D<J, &S::linearOffset>(kClass, "linearOffset");
+    BindSetting2D<J, &S::angularOffset>(kClass, "angularOffset");
     BindProperty<&J::GetTarget>(kClass, "target");
 }
 
@@ -207,12 +173,12 @@ void BindTarget()
     constexpr const char* kClass = "QuarnEngine.TargetJoint2D";
     using J = TargetJoint2D;
     using S = TargetSettings2D;
-    Bind<J, &S::anchor>(kClass, "anchor");
-    Bind<J, &S::target>(kClass, "target");
-    Bind<J, &S::autoConfigureTarget>(kClass, "autoConfigureTarget");
-    Bind<J, &S::maxForce>(kClass, "maxForce");
-    Bind<J, &S::dampingRatio>(kClass, "dampingRatio");
-    Bind<J, &S::frequency>(kClass, "frequency");
+    BindSetting2D<J, &S::anchor>(kClass, "anchor");
+    BindSetting2D<J, &S::target>(kClass, "target");
+    BindSetting2D<J, &S::autoConfigureTarget>(kClass, "autoConfigureTarget");
+    BindSetting2D<J, &S::maxForce>(kClass, "maxForce");
+    BindSetting2D<J, &S::dampingRatio>(kClass, "dampingRatio");
+    BindSetting2D<J, &S::frequency>(kClass, "frequency");
 }
 } // namespace
 

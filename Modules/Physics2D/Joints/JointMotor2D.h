@@ -14,8 +14,8 @@ struct JointMotor2D
     }
     void Limit()
     {
-        LimitJointValue(m_MotorSpeed, -kLargestJointValue);
-        LimitJointValue(m_MaximumMotorForce, 0);
+        LimitSetting2D(m_MotorSpeed, -kLargestSetting2D);
+        LimitSetting2D(m_MaximumMotorForce, 0);
     }
 
     float m_MotorSpeed = 0; ///< in degrees per second, or units when it slides

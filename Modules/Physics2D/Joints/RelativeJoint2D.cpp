@@ -23,9 +23,9 @@ IMPLEMENT_OBJECT_TRANSFER(RelativeJoint2D)
 
 void RelativeSettings2D::Limit()
 {
-    LimitJointValue(maxForce, 0);
-    LimitJointValue(maxTorque, 0);
-    LimitJointValue(correctionScale, 0, 1);
+    LimitSetting2D(maxForce, 0);
+    LimitSetting2D(maxTorque, 0);
+    LimitSetting2D(correctionScale, 0, 1);
 }
 
 void RelativeJoint2D::CheckConsistency()

@@ -26,10 +26,10 @@ IMPLEMENT_OBJECT_TRANSFER(SliderJoint2D)
 
 void SliderSettings2D::Limit()
 {
-    LimitJointValue(angle, -kLargestJointValue);
+    LimitSetting2D(angle, -kLargestSetting2D);
     motor.Limit();
-    LimitJointValue(limits.m_LowerTranslation, -kLargestJointValue);
-    LimitJointValue(limits.m_UpperTranslation, limits.m_LowerTranslation);
+    LimitSetting2D(limits.m_LowerTranslation, -kLargestSetting2D);
+    LimitSetting2D(limits.m_UpperTranslation, limits.m_LowerTranslation);
 }
 
 void SliderJoint2D::Reset()

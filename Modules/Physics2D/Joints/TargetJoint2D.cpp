@@ -24,9 +24,9 @@ IMPLEMENT_OBJECT_TRANSFER(TargetJoint2D)
 
 void TargetSettings2D::Limit()
 {
-    LimitJointValue(maxForce, 0);
-    LimitJointValue(dampingRatio, 0, 1);
-    LimitJointValue(frequency, 0);
+    LimitSetting2D(maxForce, 0);
+    LimitSetting2D(dampingRatio, 0, 1);
+    LimitSetting2D(frequency, 0);
 }
 
 void TargetJoint2D::CheckConsistency()

@@ -18,9 +18,9 @@ IMPLEMENT_OBJECT_TRANSFER(WheelJoint2D)
 
 void WheelSettings2D::Limit()
 {
-    LimitJointValue(suspension.m_DampingRatio, 0, 1);
-    LimitJointValue(suspension.m_Frequency, 0);
-    LimitJointValue(suspension.m_Angle, -kLargestJointValue);
+    LimitSetting2D(suspension.m_DampingRatio, 0, 1);
+    LimitSetting2D(suspension.m_Frequency, 0);
+    LimitSetting2D(suspension.m_Angle, -kLargestSetting2D);
     motor.Limit();
 }
 

@@ -58,8 +58,7 @@ void ContactFilter2D::CheckConsistency()
 
 bool ContactFilter2D::RejectsNormal(const Vector2f& normal) const
 {
-    constexpr float kToDegrees = 57.29578F;
-    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kToDegrees);
+    return filterNormalAngle && RejectsNormalAngle(std::atan2(normal.y, normal.x) * kRadiansToDegrees2D);
 }
 
 bool ContactFilter2D::RejectsNormalAngle(float angle) const

@@ -47,7 +47,6 @@ using SecondCollider = Required<Collider2D, "collider2">;
 
 constexpr size_t kAll = SceneQuery2D::kAll;
 constexpr float kSmallest = 0.0001F;
-constexpr float kToRadians = 0.017453292F;
 
 SceneQuery2D Ask(Scene scene, Filter filter)
 {
@@ -142,7 +141,8 @@ Hits BoxCast(Scene scene, Vector origin, Vector size, float angle, Vector direct
         return Hits();
     PolygonShape2D box;
     box.SetAsBox(0.5F * size.x, 0.5F * size.y);
-    return Ask(scene, filter).ShapeCast(box, {origin, Rotation2D(angle * kToRadians)}, direction, distance, capacity);
+    return Ask(scene, filter)
+        .ShapeCast(box, {origin, Rotation2D(angle * kDegreesToRadians2D)}, direction, distance, capacity);
 }
 
 Hits CapsuleCast(Scene scene, Vector origin, Vector size, CapsuleDirection2D capsuleDirection, float angle,
@@ -152,7 +152,7 @@ Hits CapsuleCast(Scene scene, Vector origin, Vector size, CapsuleDirection2D cap
         return Hits();
     CapsuleShape2D capsule = MakeCapsule(size, capsuleDirection);
     return Ask(scene, filter)
-        .ShapeCast(capsule, {origin, Rotation2D(angle * kToRadians)}, direction, distance, capacity);
+        .ShapeCast(capsule, {origin, Rotation2D(angle * kDegreesToRadians2D)}, direction, distance, capacity);
 }
 
 Hits RayIntersection(Scene scene, Vector3 origin, Vector3 direction, float distance, int32_t layers, size_t)
@@ -192,14 +192,15 @@ Colliders OverlapBox(Scene scene, Vector center, Vector size, float angle, Filte
 {
     PolygonShape2D box;
     box.SetAsBox(std::max(0.5F * size.x, kSmallest), std::max(0.5F * size.y, kSmallest));
-    return Ask(scene, filter).OverlapShape(box, {center, Rotation2D(angle * kToRadians)});
+    return Ask(scene, filter).OverlapShape(box, {center, Rotation2D(angle * kDegreesToRadians2D)});
 }
 
 Colliders OverlapCapsule(Scene scene, Vector center, Vector size, CapsuleDirection2D direction, float angle,
                          Filter filter)
 {
     const Vector2f limited(std::max(size.x, kSmallest), std::max(size.y, kSmallest));
-    return Ask(scene, filter).OverlapShape(MakeCapsule(limited, direction), {center, Rotation2D(angle * kToRadians)});
+    return Ask(scene, filter)
+        .OverlapShape(MakeCapsule(limited, direction), {center, Rotation2D(angle * kDegreesToRadians2D)});
 }
 
 Colliders OverlapCollider(const Collider2D& collider, Filter filter)

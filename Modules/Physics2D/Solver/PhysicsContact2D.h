@@ -54,6 +54,7 @@ struct PhysicsContact2D
         kTimeOfImpact = 0x20, ///< `toi` holds
         kHeldDisabled = 0x40, ///< updates leave it disabled
         kContinuous = 0x80,   ///< in the list of those that watch for bullets
+        kHasEffector = 0x100, ///< an effector knows it
 
         // What an update has to tell, until somebody does.
         kTellDestroy = 0x10000,

@@ -13,6 +13,10 @@ constexpr float kSolverEpsilon = 1.1920929e-07F;
 constexpr float kLinearSlop = 0.005F;
 constexpr float kAngularSlop = 0.0349065885F;
 
+// For what scripts and data have in degrees.
+constexpr float kDegreesToRadians2D = 0.017453292F;
+constexpr float kRadiansToDegrees2D = 57.29578F;
+
 constexpr float Cross(const Vector2f& a, const Vector2f& b)
 {
     return a.x * b.y - a.y * b.x;
@@ -93,6 +97,7 @@ struct AABB2D
     {
         return {lowerBound - Vector2f(margin, margin), upperBound + Vector2f(margin, margin)};
     }
+    constexpr Vector2f GetCenter() const { return 0.5F * (lowerBound + upperBound); }
     constexpr float GetPerimeter() const { return 2 * (upperBound.x - lowerBound.x + upperBound.y - lowerBound.y); }
 
     Vector2f lowerBound;

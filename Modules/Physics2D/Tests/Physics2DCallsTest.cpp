@@ -13,5 +13,6 @@ TEST_P(Physics2DCallsTest, ScriptsUseThePhysics)
 
 INSTANTIATE_TEST_SUITE_P(, Physics2DCallsTest,
                          testing::Values("CheckBodies", "CheckCollisions", "CheckCoins", "CheckMaterials",
-                                         "CheckShapes", "CheckQueries", "CheckBridge", "CheckJoints"),
+                                         "CheckShapes", "CheckQueries", "CheckBridge", "CheckJoints", "CheckPlatform",
+                                         "CheckWater", "CheckForces", "CheckBelt"),
                          [](const auto& info) { return std::string(info.param); });

@@ -1,3 +1,4 @@
+#include "Host/ScriptingRuntime/Effectors2D.h"
 #include "Host/ScriptingRuntime/Joints2D.h"
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Physics2D.h"
@@ -282,6 +283,75 @@ void CheckJoints()
     Expect(std::abs(dragged->GetPosition().x - follower->GetPosition().x - 5) < 0.05F);
 }
 
+/// A box that has an effector.
+template <class T>
+T* MakeEffector(const char* name, const Vector2& position, const Vector2& size, bool isTrigger)
+{
+    auto* box = Make<BoxCollider2D>(name, position);
+    box->SetSize(size);
+    box->SetTrigger(isTrigger);
+    box->SetUsedByEffector(true);
+    return box->GetGameObject()->AddComponent<T>();
+}
+
+Rigidbody2D* MakeBall(const char* name, const Vector2& position)
+{
+    auto* body = Make<Rigidbody2D>(name, position);
+    body->GetGameObject()->AddComponent<CircleCollider2D>();
+    return body;
+}
+
+void CheckPlatform()
+{
+    auto* platform = MakeEffector<PlatformEffector2D>("platform", {}, {4, 0.5F}, false);
+    Rigidbody2D* jumper = MakeBall("jumper", {0, -1});
+    jumper->SetVelocity({0, 8});
+    Simulate(150);
+    Expect(IsNear(jumper->GetPosition(), {0, 0.75F}));
+    platform->SetRotationalOffset(180);
+    Simulate(50);
+    Expect(jumper->GetPosition().y < -2);
+}
+
+void CheckWater()
+{
+    auto* lake = MakeEffector<BuoyancyEffector2D>("lake", {0, -5}, {20, 10}, true);
+    lake->SetSurfaceLevel(5);
+    Rigidbody2D* ball = MakeBall("ball", {0, 1});
+    ball->SetMass(0.7854F);
+    Simulate(1000);
+    Expect(IsNear(ball->GetPosition(), {0, 0})); // half as dense as the water
+    lake->SetFlowMagnitude(1);
+    Simulate(100);
+    Expect(ball->GetPosition().x > 0.1F && std::abs(ball->GetPosition().y) < 0.01F);
+}
+
+void CheckForces()
+{
+    auto* wind = MakeEffector<AreaEffector2D>("wind", {}, {4, 4}, true);
+    wind->SetForceAngle(90);
+    wind->SetForceMagnitude(9.81F);
+    wind->SetDrag(1);
+    Rigidbody2D* leaf = MakeBall("leaf", {});
+    Simulate(50);
+    Expect(IsNear(leaf->GetPosition(), {0, -0.125F}));
+
+    MakeEffector<PointEffector2D>("magnet", {50, 0}, {20, 20}, true);
+    Rigidbody2D* needle = MakeBall("needle", {53, 4});
+    needle->SetGravityScale(0);
+    Simulate(11);
+    Expect(IsNear(needle->GetVelocity(), {-1.2F, -1.6F}));
+}
+
+void CheckBelt()
+{
+    MakeEffector<SurfaceEffector2D>("belt", {}, {20, 1}, false)->SetSpeed(3);
+    Rigidbody2D* parcel = MakeBall("parcel", {-5, 1});
+    parcel->SetConstraints(kFreezeRotation2D);
+    Simulate(100);
+    Expect(parcel->GetVelocity().x > 2); // friction brakes it
+}
+
 const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckBodies", &CheckBodies)
                                   .StaticMethod("CheckCollisions", &CheckCollisions)
@@ -290,6 +360,10 @@ const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckShapes", &CheckShapes)
                                   .StaticMethod("CheckQueries", &CheckQueries)
                                   .StaticMethod("CheckBridge", &CheckBridge)
-                                  .StaticMethod("CheckJoints", &CheckJoints);
+                                  .StaticMethod("CheckJoints", &CheckJoints)
+                                  .StaticMethod("CheckPlatform", &CheckPlatform)
+                                  .StaticMethod("CheckWater", &CheckWater)
+                                  .StaticMethod("CheckForces", &CheckForces)
+                                  .StaticMethod("CheckBelt", &CheckBelt);
 
 } // namespace

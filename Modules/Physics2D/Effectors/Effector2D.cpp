@@ -1,0 +1,211 @@
+#include "Modules/Physics2D/Effectors/Effector2D.h"
+
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/PhysicsSceneWorld.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+
+#include <algorithm>
+#include <tuple>
+
+REGISTER_ABSTRACT_CLASS(Effector2D, "Physics2D")
+
+template <class TransferFunction>
+void Effector2D::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_UseColliderMask, "m_UseColliderMask");
+    transfer.Align();
+    transfer.Transfer(m_ColliderMask, "m_ColliderMask");
+}
+IMPLEMENT_OBJECT_TRANSFER(Effector2D)
+
+void Effector2D::Reset()
+{
+    Super::Reset();
+    m_UseColliderMask = true;
+    m_ColliderMask = {UINT32_MAX};
+}
+
+void Effector2D::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    Super::AwakeFromLoad(mode);
+    if (mode == kAwakeDefault || mode & (kAwakeInstantiated | kAwakeAnimated))
+        RefreshColliders();
+}
+
+void Effector2D::AddToManager()
+{
+    const Physics2DManager* manager = GetPhysics2DManager();
+    if (PhysicsSceneWorld* scene = manager ? manager->GetPhysicsSceneForGameObject(GetGameObject()) : nullptr)
+        scene->AddEffector(m_SceneNode);
+}
+
+void Effector2D::RemoveFromManager()
+{
+    m_SceneNode.Unlink();
+}
+
+void Effector2D::SetUseColliderMask(bool use)
+{
+    m_UseColliderMask = use;
+    ReportObjectChanged(this);
+    RefreshColliders();
+}
+
+void Effector2D::SetColliderMask(uint32_t layers)
+{
+    m_ColliderMask.m_Bits = layers;
+    ReportObjectChanged(this);
+    RefreshColliders();
+}
+
+void Effector2D::RefreshColliders()
+{
+    if (!GetEnabled() || !GetGameObjectPtr())
+        return;
+    const GameObject& gameObject = GetGameObject();
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    {
+        auto* collider = dynamic_object_cast<Collider2D>(&gameObject.GetComponentPtrAtIndex(i));
+        if (collider && collider->GetUsedByEffector() && collider->GetEnabled())
+            collider->RecalculateContacts();
+    }
+    WakeContactBodies();
+}
+
+void Effector2D::WakeContactBodies() const
+{
+    for (const EffectorContact2D& contact : m_Contacts)
+        contact.GetOtherBody().WakeUp();
+}
+
+// --- Contacts ---
+
+void Effector2D::BeginContact(PhysicsContact2D& contact)
+{
+    for (const bool isFirst : {true, false})
+    {
+        const EffectorContact2D side = {&contact, isFirst};
+        const Collider2D& collider = *side.GetOwn().collider;
+        Effector2D* effector = collider.GetUsedByEffector() ? collider.FindEffector() : nullptr;
+        if (!effector)
+            continue;
+        contact.flags |= PhysicsContact2D::kHasEffector;
+        effector->m_Contacts.push_back(side);
+        if (!effector->GetEnabled())
+            continue;
+        effector->AdjustMaterials(side);
+        effector->ContactBegins(side);
+    }
+}
+
+void Effector2D::EndContact(PhysicsContact2D& contact)
+{
+    if (!contact.HasFlags(PhysicsContact2D::kHasEffector))
+        return;
+    contact.flags &= ~PhysicsContact2D::kHasEffector;
+    for (const PhysicsFixture2D* fixture : {contact.fixtureA, contact.fixtureB})
+    {
+        Effector2D* effector = fixture->collider->FindEffector();
+        if (!effector)
+            continue;
+        dynamic_array<EffectorContact2D>& contacts = effector->m_Contacts;
+        const auto found = std::find_if(contacts.begin(), contacts.end(),
+                                        [&](const EffectorContact2D& each) { return each.contact == &contact; });
+        if (found != contacts.end())
+            contacts.erase_swap_back(found);
+    }
+}
+
+void Effector2D::AdjustMaterials(PhysicsContact2D& contact)
+{
+    if (!contact.HasFlags(PhysicsContact2D::kHasEffector))
+        return;
+    for (const bool isFirst : {true, false})
+    {
+        const EffectorContact2D side = {&contact, isFirst};
+        Effector2D* effector = side.GetOwn().collider->FindEffector();
+        if (effector && effector->GetEnabled())
+            effector->AdjustMaterials(side);
+    }
+}
+
+void Effector2D::SortContactsByBody()
+{
+    const auto getKey = [](const EffectorContact2D& contact)
+    {
+        const PhysicsFixture2D& other = contact.GetOther();
+        const Rigidbody2D* body = other.body->rigidbody;
+        return std::tuple(body ? body->GetInstanceID() : 0, other.collider->GetInstanceID());
+    };
+    std::stable_sort(m_Contacts.begin(), m_Contacts.end(),
+                     [&](const EffectorContact2D& a, const EffectorContact2D& b) { return getKey(a) < getKey(b); });
+}
+
+WorldManifold2D EffectorContact2D::GetPoints() const
+{
+    const Manifold2D& manifold = contact->manifold;
+    WorldManifold2D points;
+    points.Initialize(manifold, contact->GetBodyA().transform, manifold.radiusA, contact->GetBodyB().transform,
+                      manifold.radiusB);
+    if (!isOwnFirst)
+        points.normal = -points.normal;
+    return points;
+}
+
+static AABB2D GetBox(const PhysicsFixture2D& fixture, int32_t child)
+{
+    return fixture.shape->ComputeAABB(fixture.body->transform, child, true);
+}
+
+AABB2D EffectorContact2D::GetOtherBox() const
+{
+    return GetBox(GetOther(), isOwnFirst ? contact->childIndexB : contact->childIndexA);
+}
+
+Vector2f EffectorContact2D::GetOwnMiddle() const
+{
+    return GetBox(GetOwn(), isOwnFirst ? contact->childIndexA : contact->childIndexB).GetCenter();
+}
+
+// --- What effectors do ---
+
+float EffectorRandom2D::Next()
+{
+    auto& [x, y, z, w] = m_State;
+    const uint32_t t = x ^ x << 11;
+    x = y;
+    y = z;
+    z = w;
+    w = w ^ w >> 19 ^ t ^ t >> 8;
+    constexpr uint32_t kMantissa = 0x7FFFFF;
+    return float(w & kMantissa) / float(kMantissa);
+}
+
+void PushBody2D(PhysicsBody2D& body, const Vector2f& force, const Vector2f& point)
+{
+    if (!body.IsAwake())
+        body.WakeUp();
+    body.force += force;
+    body.torque += Cross(point - body.GetWorldCenter(), force);
+}
+
+void BrakeBody2D(PhysicsBody2D& body, float drag, float angularDrag, float step)
+{
+    if (drag > 0)
+    {
+        body.linearVelocity = body.linearVelocity * (1 / (drag * step + 1));
+        if (SqrMagnitude(body.linearVelocity) > 0)
+            body.WakeUp();
+    }
+    if (angularDrag > 0 && !(body.flags & PhysicsBody2D::kFixedRotation))
+    {
+        body.angularVelocity *= 1 / (angularDrag * step + 1);
+        if (body.angularVelocity != 0)
+            body.WakeUp();
+    }
+}

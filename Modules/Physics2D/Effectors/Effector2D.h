@@ -1,0 +1,124 @@
+#pragma once
+
+#include "Modules/Physics2D/Solver/PhysicsBody2D.h"
+#include "Modules/Physics2D/Solver/PhysicsContact2D.h"
+#include "Modules/Physics2D/WithSettings2D.h"
+#include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/GameCode/Behaviour.h"
+
+/// A contact of an effector's collider, which is one side of it.
+struct EffectorContact2D
+{
+    PhysicsFixture2D& GetOwn() const { return isOwnFirst ? *contact->fixtureA : *contact->fixtureB; }
+    PhysicsFixture2D& GetOther() const { return isOwnFirst ? *contact->fixtureB : *contact->fixtureA; }
+    PhysicsBody2D& GetOtherBody() const { return *GetOther().body; }
+    /// In the world; the normal points away from the effector.
+    WorldManifold2D GetPoints() const;
+    // The middle of the box around one side.
+    Vector2f GetOwnMiddle() const;
+    Vector2f GetOtherMiddle() const { return GetOtherBox().GetCenter(); }
+    AABB2D GetOtherBox() const;
+
+    PhysicsContact2D* contact;
+    bool isOwnFirst;
+};
+
+/// Varies a force or a speed. Each effector begins with the same numbers.
+class EffectorRandom2D
+{
+public:
+    /// From the base, up to the variation away.
+    float Vary(float base, float variation) { return base + Next() * variation; }
+
+private:
+    float Next(); ///< from 0 to 1, both included
+
+    uint32_t m_State[4] = {0, 1, 0x6C078966, 0x714ACB3F};
+};
+
+/// Changes how things fare that touch the colliders beside it, those that have "used by effector": it drives them, or
+/// decides whether they collide at all.
+///
+/// It knows its contacts while they last. After each step, it may work on them; forces count in the next one. Main
+/// thread only, but for its mask, which contact filters read.
+class Effector2D : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(Effector2D, Behaviour, 248)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Effector2D(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true), m_Contacts(label) {}
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    bool GetUseColliderMask() const { return m_UseColliderMask; }
+    void SetUseColliderMask(bool use);
+    uint32_t GetColliderMask() const { return m_ColliderMask.m_Bits; } ///< layers that may touch its colliders
+    void SetColliderMask(uint32_t layers);
+    virtual bool IsForTriggers() const = 0; ///< else for colliders that stop what they meet
+
+    // --- For scenes ---
+
+    // The contact's two fixtures begin or cease to touch. Tells all effectors that are concerned.
+    static void BeginContact(PhysicsContact2D& contact);
+    static void EndContact(PhysicsContact2D& contact);
+    /// The contact's friction and bounciness are those of its colliders again.
+    static void AdjustMaterials(PhysicsContact2D& contact);
+
+    /// After a step.
+    void Update(float step)
+    {
+        if (!m_Contacts.empty())
+            Apply(step);
+    }
+
+protected:
+    virtual void Apply(float step) = 0;
+    virtual void ContactBegins(const EffectorContact2D& contact) {}
+    virtual void AdjustMaterials(const EffectorContact2D& contact) {}
+    /// What its colliders touch is judged anew.
+    virtual void RefreshColliders();
+
+    const dynamic_array<EffectorContact2D>& GetContacts() const { return m_Contacts; }
+    void WakeContactBodies() const;
+    /// Calls `function(first, end)` for the contacts of each dynamic body that touches it.
+    template <class Function>
+    void ForEachBody(const Function& function);
+
+private:
+    void SortContactsByBody();
+
+    bool m_UseColliderMask = true;
+    BitField m_ColliderMask{UINT32_MAX};
+    dynamic_array<EffectorContact2D> m_Contacts;
+    ListNode<Effector2D> m_SceneNode{this}; // while it is enabled
+};
+
+template <class Function>
+void Effector2D::ForEachBody(const Function& function)
+{
+    SortContactsByBody();
+    const EffectorContact2D* const end = m_Contacts.end();
+    for (const EffectorContact2D* first = m_Contacts.begin(); first < end;)
+    {
+        const EffectorContact2D* next = first + 1;
+        while (next < end && &next->GetOtherBody() == &first->GetOtherBody())
+            ++next;
+        if (first->GetOtherBody().IsDynamic())
+            function(first, next);
+        first = next;
+    }
+}
+
+/// In data, angles fall short of a full turn.
+constexpr float kLargestAngle2D = 359.9999F;
+
+/// Wakes the body. The force acts at a point in the world.
+void PushBody2D(PhysicsBody2D& body, const Vector2f& force, const Vector2f& point);
+/// Slows the body down, as a thick medium does.
+void BrakeBody2D(PhysicsBody2D& body, float drag, float angularDrag, float step);

@@ -1,0 +1,137 @@
+#include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
+
+#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Solver/PhysicsWorld2D.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Serialize/AllowNameConversion.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+REGISTER_NATIVE_CLASS(PlatformEffector2D, "Physics2D", {.initialize = &PlatformEffector2D::InitializeClass})
+
+void PlatformEffector2D::InitializeClass()
+{
+    RegisterAllowNameConversion("PlatformEffector2D", "m_OneWay", "m_UseOneWay");
+    RegisterAllowNameConversion("PlatformEffector2D", "m_SideFriction", "m_UseSideFriction");
+    RegisterAllowNameConversion("PlatformEffector2D", "m_SideBounce", "m_UseSideBounce");
+    RegisterAllowNameConversion("PlatformEffector2D", "m_SideAngleVariance", "m_SideArc");
+}
+
+template <class TransferFunction>
+void PlatformEffector2D::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_Settings.rotationalOffset, "m_RotationalOffset");
+    transfer.Transfer(m_Settings.useOneWay, "m_UseOneWay");
+    transfer.Transfer(m_Settings.useOneWayGrouping, "m_UseOneWayGrouping");
+    transfer.Align();
+    transfer.Transfer(m_Settings.surfaceArc, "m_SurfaceArc");
+    transfer.Transfer(m_Settings.useSideFriction, "m_UseSideFriction");
+    transfer.Transfer(m_Settings.useSideBounce, "m_UseSideBounce");
+    transfer.Align();
+    transfer.Transfer(m_Settings.sideArc, "m_SideArc");
+}
+IMPLEMENT_OBJECT_TRANSFER(PlatformEffector2D)
+
+void PlatformSettings2D::Limit()
+{
+    for (float* angle : {&rotationalOffset, &surfaceArc, &sideArc})
+        if (!std::isfinite(*angle))
+            *angle = 0;
+    LimitSetting2D(rotationalOffset, -kLargestAngle2D, kLargestAngle2D);
+    LimitSetting2D(surfaceArc, 0, 360);
+    LimitSetting2D(sideArc, 0, 180);
+}
+
+/// False when its game object is too flat to have an upper side.
+bool PlatformEffector2D::FindUp(Vector2f& up) const
+{
+    const Vector2f local = Rotation2D(m_Settings.rotationalOffset * kDegreesToRadians2D).Apply(Vector2f::kYAxis);
+    const Vector3f world = GetGameObject().GetTransform()->TransformVector(Vector3f(local.x, local.y, 0));
+    up = ToDirection(Vector2f(world.x, world.y));
+    return SqrMagnitude(up) > 0.5F;
+}
+
+/// Another collider of the body is on its way through.
+bool PlatformEffector2D::IsGroupPassing(const EffectorContact2D& contact) const
+{
+    for (const ContactEdge2D* edge = contact.GetOtherBody().contacts; edge; edge = edge->next)
+    {
+        if (!edge->contact->HasFlags(PhysicsContact2D::kHeldDisabled))
+            continue;
+        for (const PhysicsFixture2D* fixture : {edge->contact->fixtureA, edge->contact->fixtureB})
+            if (fixture->collider->GetUsedByEffector() && fixture->collider->FindEffector() == this)
+                return true;
+    }
+    return false;
+}
+
+bool PlatformEffector2D::PassesThrough(const EffectorContact2D& contact) const
+{
+    constexpr float kTolerance = 1e-6F;
+    if (m_Settings.useOneWayGrouping && IsGroupPassing(contact))
+        return true;
+    if (m_Settings.surfaceArc < kSolverEpsilon)
+        return true;
+    Vector2f up;
+    return FindUp(up) && Dot(up, contact.GetPoints().normal) <
+                             std::cos(0.5F * m_Settings.surfaceArc * kDegreesToRadians2D) - kTolerance;
+}
+
+void PlatformEffector2D::ContactBegins(const EffectorContact2D& contact)
+{
+    if (contact.contact->HasSensor() || contact.contact->HasFlags(PhysicsContact2D::kHeldDisabled))
+        return;
+    if (m_Settings.useOneWay && PassesThrough(contact))
+        contact.contact->flags =
+            (contact.contact->flags | PhysicsContact2D::kHeldDisabled) & ~PhysicsContact2D::kEnabled;
+    else
+        AdjustSide(contact);
+}
+
+/// Walls hold nobody who jumps against them.
+void PlatformEffector2D::AdjustSide(const EffectorContact2D& contact) const
+{
+    PhysicsContact2D& touched = *contact.contact;
+    Vector2f up;
+    if ((m_Settings.useSideFriction && m_Settings.useSideBounce) || touched.HasSensor() ||
+        touched.HasFlags(PhysicsContact2D::kHeldDisabled) || !FindUp(up))
+        return;
+    touched.MixMaterials();
+    const float sideways = std::abs(Cross(up, contact.GetPoints().normal));
+    if (sideways <= std::cos(0.5F * m_Settings.sideArc * kDegreesToRadians2D))
+        return;
+    if (!m_Settings.useSideFriction)
+        touched.friction = 0;
+    if (!m_Settings.useSideBounce)
+        touched.restitution = 0;
+}
+
+void PlatformEffector2D::Apply(float)
+{
+    for (const EffectorContact2D& contact : GetContacts())
+        AdjustSide(contact);
+}
+
+void PlatformEffector2D::RefreshColliders()
+{
+    if (!GetGameObjectPtr() || !GetGameObject().IsActive())
+        return;
+    WakeContactBodies();
+    dynamic_array<EffectorContact2D> contacts(GetContacts(), kMemTempAlloc);
+    for (const EffectorContact2D& contact : contacts)
+    {
+        ContactManager2D& manager = contact.GetOtherBody().world.GetContactManager();
+        manager.TouchProxies(contact.GetOwn()); // so that what still overlaps is found again
+        const bool isThere =
+            std::any_of(GetContacts().begin(), GetContacts().end(),
+                        [&](const EffectorContact2D& each) { return each.contact == contact.contact; });
+        if (isThere) // the same contact may have been there for both sides
+            manager.Destroy(contact.contact);
+    }
+    Super::RefreshColliders();
+}

@@ -1,0 +1,127 @@
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Effectors/AreaEffector2D.h"
+#include "Modules/Physics2D/Effectors/BuoyancyEffector2D.h"
+#include "Modules/Physics2D/Effectors/ConstantForce2D.h"
+#include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Tests/Support/Physics2DSystem.h"
+
+#include <gtest/gtest.h>
+
+struct Effector2DTest : testing::Test, Physics2DSystem
+{
+    template <class T>
+    static T& MakeEffector(const Vector2f& size)
+    {
+        GameObject& gameObject = MakeGameObject("Effector", {});
+        T& effector = Add<T>(gameObject);
+        AddBox(gameObject, size).SetUsedByEffector(true);
+        return effector;
+    }
+    static BoxCollider2D& AddBox(GameObject& gameObject, const Vector2f& size)
+    {
+        auto& box = Add<BoxCollider2D>(gameObject);
+        box.SetSize(size);
+        return box;
+    }
+    static Rigidbody2D& MakeBall(const Vector3f& position)
+    {
+        auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", position));
+        Add<CircleCollider2D>(body.GetGameObject());
+        return body;
+    }
+};
+
+TEST_F(Effector2DTest, MasksDecideWhatTouches)
+{
+    auto& floor = MakeEffector<PlatformEffector2D>({10, 1});
+    Rigidbody2D& body = MakeBall({0, 1.01F, 0});
+    Step(50);
+    EXPECT_NEAR(body.GetPosition().y, 1, 0.01F);
+    floor.SetColliderMask(2);
+    Step(50);
+    EXPECT_LT(body.GetPosition().y, -2);
+
+    body.SetPosition({0, 1.01F});
+    body.SetVelocity({});
+    floor.SetUseColliderMask(false);
+    Step(50);
+    EXPECT_NEAR(body.GetPosition().y, 1, 0.01F);
+    DestroyObjectImmediate(&floor); // who needs an effector, and has none, touches nothing
+    Rigidbody2D& next = MakeBall({2, 1.01F, 0});
+    Step(50);
+    EXPECT_LT(next.GetPosition().y, -2);
+}
+
+/// A body of two colliders, one of which is on its way through the platform.
+TEST_F(Effector2DTest, BodiesPassAsAWhole)
+{
+    auto& platform = MakeEffector<PlatformEffector2D>({1, 0.5F});
+    auto settings = platform.GetSettings();
+    for (const bool isWhole : {false, true})
+    {
+        settings.useOneWayGrouping = isWhole;
+        platform.SetSettings(settings);
+        Rigidbody2D& frame = Add<Rigidbody2D>(MakeGameObject("Frame", {0, -0.6F, 0}));
+        frame.SetConstraints(kFreezeRotation2D);
+        AddBox(frame.GetGameObject(), {2, 0.2F}).SetOffset({0, 0.5F});
+        AddBox(frame.GetGameObject(), {2, 0.2F}).SetOffset({0, 1});
+        Step(100);
+        EXPECT_EQ(frame.GetPosition().y < -2, isWhole);
+        DestroyObjectImmediate(&frame.GetGameObject());
+    }
+}
+
+TEST_F(Effector2DTest, ForcesActOnEachBodyOnce)
+{
+    auto& wind = MakeEffector<AreaEffector2D>({20, 20});
+    wind.GetGameObject().GetComponent<BoxCollider2D>()->SetIsTrigger(true);
+    Rigidbody2D& one = MakeBall({0, 0, 0});
+    Rigidbody2D& other = MakeBall({0, 5, 0});
+    Add<CircleCollider2D>(other.GetGameObject());
+    for (Rigidbody2D* body : {&one, &other})
+        body->SetGravityScale(0);
+    Step(51);
+    EXPECT_NEAR(one.GetVelocity().x, 10, 0.01F);
+    EXPECT_FLOAT_EQ(other.GetVelocity().x, one.GetVelocity().x);
+    wind.SetEnabled(false);
+    Step(10);
+    EXPECT_NEAR(one.GetVelocity().x, 10.2F, 0.01F); // the force of the step before
+}
+
+TEST_F(Effector2DTest, WaterBearsWhatIsUnderIt)
+{
+    Rigidbody2D& body = Add<Rigidbody2D>(MakeGameObject("Raft", {3, 2, 0}));
+    AddBox(body.GetGameObject(), {4, 2});
+    const PhysicsFixture2D& box = *body.GetBody()->fixtures;
+    const SubmergedPart2D half(box, 2), none(box, 1), all(box, 3.5F);
+    EXPECT_FLOAT_EQ(half.area, 4);
+    EXPECT_NEAR(Magnitude(half.center - Vector2f(3, 1.5F)), 0, 1e-5F);
+    EXPECT_EQ(none.area, 0);
+    EXPECT_FLOAT_EQ(all.area, 8);
+
+    const PhysicsFixture2D& ball = *MakeBall({0, 0, 0}).GetBody()->fixtures;
+    const SubmergedPart2D lower(ball, 0), most(ball, 0.4999F);
+    EXPECT_NEAR(lower.area, 0.3927F, 1e-4F);
+    EXPECT_NEAR(lower.center.y, -0.2122F, 1e-4F); // 4 r / 3 pi
+    EXPECT_NEAR(most.area, 0.7854F, 1e-4F);
+}
+
+TEST_F(Effector2DTest, ConstantForcesPushInEachFixedUpdate)
+{
+    Rigidbody2D& rocket = Add<Rigidbody2D>(MakeGameObject("Rocket", {}));
+    rocket.SetGravityScale(0);
+    rocket.SetRotation(90);
+    auto& engine = Add<ConstantForce2D>(rocket.GetGameObject());
+    engine.SetSettings({.force = {1, 0}, .relativeForce = {2, 0}});
+    for (int i = 0; i < 50; ++i)
+    {
+        GetFixedBehaviourManager().Update();
+        Step();
+    }
+    EXPECT_NEAR(rocket.GetVelocity().x, 1, 1e-3F);
+    EXPECT_NEAR(rocket.GetVelocity().y, 2, 1e-3F);
+}
