@@ -5,8 +5,6 @@
 namespace QuarnEngine
 {
 
-struct Material;
-
 struct RenderTextureDescriptor
 {
     int32_t width = 256;
@@ -84,36 +82,6 @@ struct RenderTexture : Texture
     RenderBuffer GetDepthBuffer()
     {
         return CallEngine<"QuarnEngine.RenderTexture::GetDepthBuffer_Injected", RenderBuffer>(this);
-    }
-};
-
-/// Draws at once, and copies what was drawn.
-struct Graphics
-{
-    /// Null is the screen.
-    static void Blit(Texture* source, RenderTexture* destination)
-    {
-        CallEngine<"QuarnEngine.Graphics::Blit2">(source, destination);
-    }
-    /// Through a shader, which finds the source as "_MainTex".
-    static void Blit(Texture* source, RenderTexture* destination, Material* material, int32_t pass = -1)
-    {
-        CallEngine<"QuarnEngine.Graphics::Internal_BlitMaterial5">(source, destination, material, pass, true);
-    }
-    /// Textures of one size, as they are. False when they are too different.
-    static bool CopyTexture(Texture* source, Texture* destination)
-    {
-        return CallEngine<"QuarnEngine.Graphics::CopyTexture_Full", bool>(source, destination);
-    }
-
-    static void SetRenderTarget(const RenderBuffer& color, const RenderBuffer& depth)
-    {
-        constexpr int32_t kMipLevel = 0, kNoFace = -1, kSlice = 0;
-        CallEngine<"QuarnEngine.Graphics::Internal_SetRTSimple_Injected">(color, depth, kMipLevel, kNoFace, kSlice);
-    }
-    static RenderBuffer GetActiveColorBuffer()
-    {
-        return CallEngine<"QuarnEngine.Graphics::GetActiveColorBuffer_Injected", RenderBuffer>();
     }
 };
 

@@ -202,7 +202,6 @@ InstancedMeshIntermediateRenderer* InstancedMeshIntermediateRenderer::Create(con
                                                                              const InstanceColumns& instances,
                                                                              uint32_t count)
 {
-    constexpr uint32_t kMostInstances = 1048575; // that an array of a sheet can hold
     if (count == 0)
         return nullptr;
     if (count > kMostInstances)

@@ -82,6 +82,8 @@ private:
 class InstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
+    static constexpr uint32_t kMostInstances = 1048575; ///< that an array of a sheet can hold
+
     /// Null without instances.
     static InstancedMeshIntermediateRenderer* Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,
                                                      const InstanceColumns& instances, uint32_t count);

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
+#include "Runtime/Graphics/ProceduralDraws.h"
 
 /// Draws vertices that exist only in a shader, for a frame. The bounds of the parameters are all that culling knows of
 /// them.

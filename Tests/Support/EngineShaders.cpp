@@ -10,8 +10,12 @@
 
 Shader& AddEngineShader(const char* file)
 {
-    const GameData::ShaderDescription description =
-        GameData::ReadShaderFile(std::string(TEST_SOURCE_FOLDER "/Resources/Shaders/") + file + ".shader");
+    return AddShader(
+        GameData::ReadShaderFile(std::string(TEST_SOURCE_FOLDER "/Resources/Shaders/") + file + ".shader"));
+}
+
+Shader& AddShader(const GameData::ShaderDescription& description)
+{
     Shader& shader = *MakeObject<Shader>();
     ReadStored(shader, GameData::Shader(description));
     shader.AwakeFromLoadThreaded();

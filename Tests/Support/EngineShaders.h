@@ -1,6 +1,12 @@
 #pragma once
 
 class Shader;
+namespace GameData
+{
+struct ShaderDescription;
+}
 
 /// Brings one of the engine's own shaders, as "BlitCopy", to the ShaderNameRegistry.
 Shader& AddEngineShader(const char* file);
+/// Or one of the test's.
+Shader& AddShader(const GameData::ShaderDescription& description);

@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/RenderTextures.h"
+#include "Host/ScriptingRuntime/Drawing.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 

@@ -39,6 +39,7 @@ struct IntermediateRenderersTest : testing::Test, ObjectSystem
     {
         GetGraphicsCaps() = GraphicsCaps();
         GetGraphicsCaps().m_HasIndirectArgumentsBuffer = true;
+        GetGraphicsCaps().m_ShaderCaps |= kShaderCapsInstancing;
         SetGfxDevice(&device);
     }
     ~IntermediateRenderersTest() override { SetGfxDevice(nullptr); }

@@ -1,0 +1,68 @@
+#include "Host/ScriptingRuntime/Drawing.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+using namespace QuarnEngine;
+
+namespace
+{
+Material* MakeMaterial(const char* shader, const Color& color)
+{
+    auto* material = New<Material>(Shader::Find(shader));
+    material->SetColor(Shader::PropertyToID("_Color"), color);
+    return material;
+}
+
+/// A square, one unit wide.
+Mesh* MakeSquare()
+{
+    const Vector3 corners[] = {{-0.5F, -0.5F, 0}, {-0.5F, 0.5F, 0}, {0.5F, 0.5F, 0}, {0.5F, -0.5F, 0}};
+    const int32_t triangles[] = {0, 1, 2, 0, 2, 3};
+    auto* square = New<Mesh>("Square");
+    square->SetVertices(corners);
+    square->SetTriangles(triangles);
+    return square;
+}
+
+Matrix4x4 At(float x, float y)
+{
+    Matrix4x4 matrix;
+    matrix.m[12] = x;
+    matrix.m[13] = y;
+    return matrix;
+}
+
+/// A red square on the left, and what the shader makes of four vertices.
+void DrawWithFrame()
+{
+    Graphics::RenderMesh({.material = MakeMaterial("Sprites/Default", {1, 0, 0, 1})}, MakeSquare(), At(-1, 1));
+    Graphics::RenderPrimitives(
+        {.worldBounds = {{0, 0, 0}, {1, 1, 1}}, .material = MakeMaterial("Corners", {0, 1, 0, 1})},
+        MeshTopology::kQuads, 4);
+    Mesh* const nothing = nullptr;
+    ExpectThrows<System::NullReferenceException>([&] { Graphics::RenderMesh({}, nothing, At(0, 0)); });
+}
+
+/// On top of the frame.
+void DrawAtOnce()
+{
+    Graphics::DrawProceduralNow(MeshTopology::kTriangles, 3); // refused: there is no pass
+    MakeMaterial("Sprites/Default", {0, 0, 1, 1})->SetPass(0);
+    Graphics::DrawMeshNow(MakeSquare(), At(1, 1));
+
+    MakeMaterial("Sprites/Default", {1, 1, 1, 1})->SetPass(0);
+    GL::PushMatrix();
+    GL::LoadOrtho();
+    GL::Begin(GL::kQuads);
+    GL::Color({1, 1, 0, 1});
+    for (const Vector3& corner : {Vector3{0, 0, 0}, {0, 0.25F, 0}, {1, 0.25F, 0}, {1, 0, 0}})
+        GL::Vertex(corner);
+    GL::End();
+    GL::PopMatrix();
+    GL::PopMatrix(); // refused: there is no other
+    ExpectThrows<System::ArgumentException>([] { GL::Begin(GL::Mode(6)); });
+}
+
+const auto s_DrawCalls =
+    Class<void>("Game.DrawCalls").StaticMethod("DrawWithFrame", &DrawWithFrame).StaticMethod("DrawAtOnce", &DrawAtOnce);
+} // namespace

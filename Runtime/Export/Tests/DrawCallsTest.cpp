@@ -1,0 +1,40 @@
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+namespace
+{
+/// Makes a small square of the numbers of its corners.
+constexpr char kCorners[] = R"(#pragma shader Corners
+#pragma property _Color color 1 1 1 1
+#pragma pass
+#pragma vertex
+void main() { gl_Position = vec4(gl_VertexID / 2 * 0.5, (gl_VertexID + 1) / 2 % 2 * 0.5, 0, 1); }
+#pragma fragment
+uniform vec4 _Color;
+out vec4 color;
+void main() { color = _Color; }
+)";
+
+struct DrawCallsTest : testing::Test, RenderingSystem, TestScripts
+{
+};
+} // namespace
+
+TEST_F(DrawCallsTest, ScriptsDrawWithTheFrameAndAtOnce)
+{
+    AddEngineShader("SpritesDefault");
+    AddShader(GameData::ReadShaderSource(kCorners));
+    GameData::SerializedFile scene;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::Camera());
+    LoadScene(scene);
+
+    RunScript("Game.DrawCalls", "DrawWithFrame");
+    RenderFrame();
+    RunScript("Game.DrawCalls", "DrawAtOnce");
+    EXPECT_EQ(log.TakeText(), "DrawProceduralNow requires material.SetPass before!\nMatrix stack empty\n");
+    EXPECT_TRUE(window.Shows("Draws"));
+}
