@@ -64,6 +64,20 @@ public:
         if (isRoot)
             PopBlock();
     }
+    /// So many structures, one behind the other.
+    template <class T>
+    void TransferOffsetArray(T* elements, size_t count)
+    {
+        AlignBlock(8);
+        const OffsetInfo info = WriteOffset(count != 0, alignof(T));
+        if (count == 0)
+            return;
+        AllocateBlock(count * sizeof(T), alignof(T));
+        for (size_t i = 0; i < count; ++i)
+            Transfer(elements[i], "data");
+        PopBlock();
+        Deduplicate(info, alignof(T));
+    }
     void Align() { AlignBlock(4); }
 
     // The steps, for routines that place several structures behind one pointer. Fields go to the block allocated last.

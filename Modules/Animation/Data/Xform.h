@@ -1,0 +1,195 @@
+#pragma once
+
+#include "Modules/Animation/Data/OffsetPtr.h"
+#include "Runtime/Serialize/TransferFlags.h"
+#include "Runtime/Transform/LocalTransform.h"
+
+// The mathematics that all of animation shares. Vectors and quaternions lie in four lanes; the fourth one of a vector
+// is 0 and means nothing. Estimates of the processor are refined to nearly a float's precision: results differ in the
+// last bits from machine to machine.
+
+// How the lanes are stored. Records hold them as Float4, and name one of these in their transfer.
+
+struct float3
+{
+    static const char* GetTypeString() { return "float3"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        auto* values = reinterpret_cast<float*>(&lanes);
+        transfer.AddMetaFlags(kMetaVector);
+        transfer.Transfer(values[0], "x");
+        transfer.Transfer(values[1], "y");
+        transfer.Transfer(values[2], "z");
+    }
+
+    float3() = default;
+    float3(Float4 vector) : lanes(vector) {}
+    operator Float4() const { return lanes; }
+
+    Float4 lanes{};
+};
+
+struct float4
+{
+    static const char* GetTypeString() { return "float4"; }
+    static constexpr bool kHoldsOnlyWords = true; // of 4 bytes, as they are stored
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        auto* values = reinterpret_cast<float*>(&lanes);
+        transfer.AddMetaFlags(kMetaVector);
+        transfer.Transfer(values[0], "x");
+        transfer.Transfer(values[1], "y");
+        transfer.Transfer(values[2], "z");
+        transfer.Transfer(values[3], "w");
+    }
+
+    float4() = default;
+    float4(Float4 vector) : lanes(vector) {}
+    operator Float4() const { return lanes; }
+
+    Float4 lanes{};
+};
+
+template <class TransferFunction>
+void TransferFloat3(TransferFunction& transfer, Float4& vector, const char* name)
+{
+    transfer.Transfer(reinterpret_cast<float3&>(vector), name);
+}
+template <class TransferFunction>
+void TransferFloat4(TransferFunction& transfer, Float4& vector, const char* name)
+{
+    transfer.Transfer(reinterpret_cast<float4&>(vector), name);
+}
+
+inline constexpr Float4 kIdentityRotation = {0, 0, 0, 1};
+inline constexpr Float4 kUnitScale = {1, 1, 1, 0};
+
+/// Where something lies, as seen from something else: `parent * child` is the child as the parent's parent sees it.
+struct xform
+{
+    static const char* GetTypeString() { return "xform"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        TransferFloat3(transfer, t, "t");
+        TransferFloat4(transfer, q, "q");
+        TransferFloat3(transfer, s, "s");
+    }
+
+    Float4 t{};                   ///< translation
+    Float4 q = kIdentityRotation; ///< rotation, a quaternion of length 1
+    Float4 s = kUnitScale;        ///< scale
+};
+static_assert(sizeof(xform) == sizeof(LocalTransform)); // poses are copied into transform hierarchies
+
+/// The sum of the products, in all lanes.
+inline Float4 DotLanes(Float4 a, Float4 b)
+{
+    Float4 sum = a * b;
+    sum += Swizzle<1, 0, 3, 2>(sum);
+    return sum + Swizzle<2, 3, 0, 1>(sum);
+}
+/// The same without the fourth lanes.
+inline Float4 DotLanes3(Float4 a, Float4 b)
+{
+    const Float4 product = a * b;
+    return Swizzle<0, 0, 0, 0>(product) + Swizzle<1, 1, 1, 1>(product) + Swizzle<2, 2, 2, 2>(product);
+}
+inline float Length3(Float4 v)
+{
+    return __builtin_sqrtf(DotLanes3(v, v)[0]);
+}
+
+inline Float4 QuatMul(Float4 a, Float4 b)
+{
+    return TransformMath::MultiplyQuaternions(a, b);
+}
+inline Float4 QuatConjugate(Float4 q)
+{
+    return TransformMath::Conjugate(q);
+}
+inline Float4 QuatRotate(Float4 q, Float4 v)
+{
+    return TransformMath::Rotate(q, v);
+}
+
+/// Zero stays zero.
+inline Float4 QuatNormalizeFast(Float4 q)
+{
+    const Float4 squaredLength = DotLanes(q, q);
+    return q * ReciprocalSquareRoot(squaredLength > 1e-37F ? squaredLength : Splat(1e-37F));
+}
+/// The identity when there is no length.
+inline Float4 QuatNormalizeSafe(Float4 q)
+{
+    return TransformMath::NormalizeRotation(q);
+}
+/// A part of the rotation, from none of it at 0 to all of it at 1.
+inline Float4 QuatWeight(Float4 q, float weight)
+{
+    return QuatNormalizeFast(q * Float4{weight, weight, weight, 1});
+}
+/// Of the two quaternions that mean the same rotation, the one on the reference's side: only those can be added.
+inline Float4 QuatAlign(Float4 reference, Float4 q)
+{
+    return Float4(Int4(q) ^ SignBits(DotLanes(reference, q)));
+}
+inline Float4 QuatLerp(Float4 from, Float4 to, float t)
+{
+    return QuatNormalizeFast(from + (QuatAlign(from, to) - from) * t);
+}
+
+inline xform operator*(const xform& parent, const xform& child)
+{
+    return {QuatRotate(parent.q, parent.s * child.t) + parent.t, QuatMul(parent.q, child.q), parent.s * child.s};
+}
+/// The way back: what `x` is as seen from the parent. Where a scale has crushed everything, 0.
+inline xform RelativeTo(const xform& parent, const xform& x)
+{
+    const Float4 inverseRotation = QuatConjugate(parent.q);
+    const Float4 inverseScale = TransformMath::InvertScale(parent.s);
+    return {QuatRotate(inverseRotation, x.t - parent.t) * inverseScale, QuatMul(inverseRotation, x.q),
+            inverseScale * x.s};
+}
+
+namespace AnimationMath
+{
+/// The nearest whole numbers, the even one of two.
+inline Float4 Round(Float4 v)
+{
+    const Float4 magic = Splat(0x1.8p23F);
+    return Abs(v) < Splat(0x1p22F) ? (v + magic) - magic : v;
+}
+/// The sine of so many turns, for a quarter turn at most in both directions.
+inline Float4 SineOfTurns(Float4 turns)
+{
+    const Float4 s2 = turns * turns;
+    const Float4 s4 = s2 * s2;
+    return turns * (6.283185F - 41.34166F * s2 + (81.60182F - 76.56862F * s2) * s4 + 39.657032F * (s4 * s4));
+}
+} // namespace AnimationMath
+
+// Quick, and good to some 2e-6. In radians.
+
+inline Float4 FastCosine(Float4 angle)
+{
+    const Float4 turns = angle * 0.15915494F;
+    return AnimationMath::SineOfTurns(0.25F - Abs(turns - AnimationMath::Round(turns)));
+}
+inline Float4 FastSine(Float4 angle)
+{
+    const Float4 turns = angle * 0.15915494F - 0.25F;
+    return AnimationMath::SineOfTurns(0.25F - Abs(turns - AnimationMath::Round(turns)));
+}
+
+/// The shortest rotation that turns one direction into the other. Between opposite ones, half a turn about some axis
+/// across; without a direction, none.
+Float4 ShortestArc(Float4 from, Float4 to);
+
+/// From the axes of a rotation matrix.
+Float4 QuatFromAxes(Float4 x, Float4 y, Float4 z);
+
+/// From Euler angles in radians. The order is a RotationOrder; an unknown one gives the identity.
+Float4 QuatFromEuler(Float4 angles, uint32_t order);
