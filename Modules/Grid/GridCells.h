@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Runtime/Math/AABB.h"
+#include "Runtime/Math/int3_storage.h"
+
+#include <span>
+
+/// What a cell looks like, and how cells lie beside each other. Known to data and scripts by number.
+enum GridCellLayout : int32_t
+{
+    kRectangleCells = 0,
+    kHexagonCells = 1,       ///< with a corner at the top; each second row is shifted by half a cell
+    kIsometricCells = 2,     ///< diamonds: x runs to the upper right, y to the upper left
+    kIsometricZAsYCells = 3, ///< the same, and z raises a cell along y
+    kGridCellLayoutCount = 4 ///< who reads other numbers takes them for rectangles
+};
+
+/// Which axes of the local space a grid's x, y and z run along. Known to data and scripts by number; any other leaves
+/// them as they are.
+enum GridCellSwizzle : int32_t
+{
+    kSwizzleXYZ = 0,
+    kSwizzleXZY = 1,
+    kSwizzleYXZ = 2,
+    kSwizzleYZX = 3,
+    kSwizzleZXY = 4,
+    kSwizzleZYX = 5,
+    kGridCellSwizzleCount = 6
+};
+
+Vector3f SwizzleGridVector(GridCellSwizzle swizzle, const Vector3f& v);
+Vector3f InverseSwizzleGridVector(GridCellSwizzle swizzle, const Vector3f& v);
+
+constexpr Vector3f ToVector3f(const int3_storage& cell)
+{
+    return Vector3f(float(cell.x), float(cell.y), float(cell.z));
+}
+
+/// An endless arrangement of cells, and where they lie in the local space.
+///
+///     const Vector3f corner = grid.GetCells().CellToLocal({2, 3, 0});
+///
+/// "Interpolated" cells have fractions: the place between one cell and the next. Plain values; any thread may ask.
+struct GridCells
+{
+    Vector3f CellToLocal(const Vector3f& interpolatedCell) const;
+    Vector3f CellToLocal(const int3_storage& cell) const { return CellToLocal(ToVector3f(cell)); }
+    /// 0 along axes on which cells have no size.
+    Vector3f LocalToCellInterpolated(const Vector3f& local) const;
+    int3_storage LocalToCell(const Vector3f& local) const;
+
+    /// As large as a cell without the gap, around the point where CellToLocal puts it.
+    AABB GetBoundsLocal(const int3_storage& cell) const;
+    /// Of a block of cells.
+    AABB GetBoundsLocal(const Vector3f& origin, const Vector3f& size) const;
+
+    /// The corners of a cell, clockwise, around the point where CellToLocal puts it, in cells: neither size nor gap nor
+    /// swizzle count.
+    std::span<const Vector3f> GetCellShape() const;
+    Vector3f GetCellCenter() const; ///< the same
+
+    Vector3f cellSize = Vector3f::kOne;
+    Vector3f cellGap = Vector3f::kZero;
+    GridCellLayout layout = kRectangleCells;
+    GridCellSwizzle swizzle = kSwizzleXYZ;
+
+private:
+    Vector3f GetPlace(const Vector3f& interpolatedCell) const; ///< before the axes are swizzled
+    Vector3f GetBlockSize(const Vector3f& size) const;
+    Vector3f GetBlockMin(const Vector3f& origin, const Vector3f& size) const;
+};
