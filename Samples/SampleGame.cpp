@@ -1,6 +1,7 @@
 #include "Samples/SampleGame.h"
 
 #include "Samples/Scenery.h"
+#include "Samples/Theatre.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
@@ -141,10 +142,12 @@ DataFolder MakeSampleGame()
         level["shadowDistance"] = 40.0f;
         level["shadowCascades"] = 4;
     }
-    for (const char* shader : {"BlitCopy", "GUITexture", "SpritesDefault"})
-        data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
-    data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] =
-        data.AddShader(ReadShaderFile(SHADER_FOLDER "/ScreenSpaceShadows.shader"));
+    const auto addShader = [&](const char* name)
+    { return data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + name + ".shader")); };
+    addShader("BlitCopy");
+    addShader("GUITexture");
+    const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
+    data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
     const std::string ownShaders = SAMPLE_SHADER_FOLDER;
     const ObjectRef litShader = data.AddShader(ReadShaderFile(ownShaders + "/Lit.shader"));
     const ObjectRef duskShader = data.AddShader(ReadShaderFile(ownShaders + "/Dusk.shader"));
@@ -188,5 +191,6 @@ DataFolder MakeSampleGame()
     AddSquare(data);
     AddHome(data, litShader);
     AddFair(data);
+    AddTheatre(data, spriteShader, maskShader);
     return data;
 }

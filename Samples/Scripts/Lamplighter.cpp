@@ -4,6 +4,7 @@
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
+#include "Samples/Scripts/PuppetTheatre.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -75,6 +76,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield ChaseMoths();
     co_yield VisitTheSquare();
     co_yield VisitTheFair();
+    co_yield VisitTheTheatre();
     co_yield GoHome();
 }
 
@@ -203,6 +205,14 @@ IEnumerator* Lamplighter::VisitTheFair()
     opening->GetAssetBundle()->Unload(false);
     Tell("The gate closes, but %s stays.", Object::Exists(tent) ? tent->GetName().c_str() : "nothing");
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Fairground"));
+}
+
+IEnumerator* Lamplighter::VisitTheTheatre()
+{
+    PuppetTheatre::BringSkies();
+    co_yield SceneManager::LoadSceneAsync("Theatre", true);
+    co_yield (*Object::FindObjectsOfType<PuppetTheatre>())[0]->Play();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Theatre"));
 }
 
 IEnumerator* Lamplighter::GoHome()

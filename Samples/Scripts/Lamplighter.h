@@ -74,6 +74,7 @@ private:
     IEnumerator* VisitTheSquare();
     IEnumerator* TossCoin();
     IEnumerator* VisitTheFair();
+    IEnumerator* VisitTheTheatre();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

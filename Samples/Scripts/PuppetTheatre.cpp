@@ -1,0 +1,66 @@
+#include "Samples/Scripts/PuppetTheatre.h"
+
+#include "Host/ScriptingRuntime/AssetBundle.h"
+
+namespace Lanterns
+{
+void PuppetTheatre::BringSkies()
+{
+    SpriteAtlasManager::atlasRequested = [](const std::string& tag)
+    {
+        Tell("The puppet theatre has no %s yet.", tag.c_str());
+        AssetBundle* bundle = AssetBundle::LoadFromFile(Application::GetStreamingAssetsPath() + "/" + tag);
+        SpriteAtlasManager::Register(bundle->LoadAsset<SpriteAtlas>(tag));
+        bundle->Unload(false);
+    };
+}
+
+IEnumerator* PuppetTheatre::Play()
+{
+    while (!moon->GetSprite()->GetTexture())
+        co_yield nullptr;
+    Tell("The moon rises.");
+    ReleaseMoths();
+    for (const char* act : {"the first act", "the second act"})
+    {
+        TellWhoIsInFront();
+        for (int frame = 0; frame < 3; ++frame) // it is drawn first
+            co_yield nullptr;
+        Tell("A picture: %s.", act);
+        co_yield New<WaitForSeconds>(0.1f);
+        Transform* const places[] = {(*puppets)[0]->GetTransform(), (*puppets)[1]->GetTransform()};
+        const Vector3 place = places[0]->GetLocalPosition();
+        places[0]->SetLocalPosition(places[1]->GetLocalPosition());
+        places[1]->SetLocalPosition(place);
+        for (SortingGroup* puppet : *puppets)
+            puppet->SetSortingOrder(1 - puppet->GetSortingOrder());
+    }
+}
+
+void PuppetTheatre::TellWhoIsInFront()
+{
+    const int front = (*puppets)[0]->GetSortingOrder() > (*puppets)[1]->GetSortingOrder() ? 0 : 1;
+    Tell("Now %s stands before %s.", (*puppets)[front]->GetName().c_str(), (*puppets)[1 - front]->GetName().c_str());
+}
+
+/// In a spiral around the moon.
+void PuppetTheatre::ReleaseMoths()
+{
+    const Vector3 center = moon->GetTransform()->GetLocalPosition();
+    for (int i = 0; i < 500; ++i)
+    {
+        SpriteRenderer* other = Object::Instantiate(moth);
+        const float angle = float(i) * 2.4f, distance = 0.6f + float(i) * 0.0007f;
+        other->GetTransform()->SetParent(moon->GetTransform()->GetParent(), false);
+        other->GetTransform()->SetLocalPosition(
+            {center.x + std::cos(angle) * distance, center.y + std::sin(angle) * distance, 0});
+        other->SetFlipY(i % 2 != 0);
+        other->SetColor({1, float(i % 10) / 10, 0.5f, 0.8f});
+    }
+}
+
+static const auto s_PuppetTheatre = Class<PuppetTheatre, MonoBehaviour>("Lanterns.PuppetTheatre")
+                                        .Field("moon", &PuppetTheatre::moon)
+                                        .Field("moth", &PuppetTheatre::moth)
+                                        .Field("puppets", &PuppetTheatre::puppets);
+} // namespace Lanterns

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/Sprites.h"
+#include "Samples/Scripts/Story.h"
+
+namespace Lanterns
+{
+/// Two puppets under a moon that has to be brought first.
+struct PuppetTheatre : MonoBehaviour
+{
+    // Set in the scene.
+    SpriteRenderer* moon = nullptr;
+    SpriteRenderer* moth = nullptr;
+    Array<SortingGroup*>* puppets = nullptr;
+
+    /// From now on, whoever misses a sky gets it out of its bundle.
+    static void BringSkies();
+    IEnumerator* Play();
+
+private:
+    void ReleaseMoths();
+    void TellWhoIsInFront();
+};
+} // namespace Lanterns
