@@ -95,12 +95,16 @@ static void AddStreetScenery(Scene& street, const GameObjectRef& root, ObjectRef
     scenery.Settings()["m_SkyboxMaterial"] = scenery.AddMaterial("dusk", duskShader, {});
     scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.2f, 0.2f, 0.3f, 1});
     scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.Settings()["m_HaloStrength"] = 0.05f;
     scenery.AddSun({12, 125, 0}, {1, 0.5f, 0.3f}, 0.6f);
     scenery.AddBox("pavement", root, {2.5f, -0.1f, 4}, {40, 0.2f, 20}, {0.45f, 0.43f, 0.42f});
     const GameObjectRef house = scenery.AddBox("house", root, {-3, 2.5f, 9}, {5, 5, 4}, {0.6f, 0.35f, 0.3f});
     scenery.AddBox("roof", house, {0, 0.6f, 0}, {0.8f, 0.8f, 0.8f}, {0.3f, 0.2f, 0.2f}, {0, 0, 45});
     scenery.AddBox("shop", root, {3, 2, 9}, {5, 4, 4}, {0.7f, 0.65f, 0.5f});
     scenery.AddBox("tower", root, {9, 4, 10}, {4, 8, 4}, {0.5f, 0.52f, 0.6f});
+    // What passes in the street, seen from the tower
+    scenery.AddBox("shop window", root, {3, 1.9f, 6.99f}, {3.6f, 2.4f, 0.1f},
+                   scenery.AddView({8, 6, 2}, {28, -80, 0}, 360, 240));
     for (const float x : {0.0f, 5.0f})
     {
         scenery.AddBox("post", root, {x, 1.25f, 2}, {0.12f, 2.5f, 0.12f}, {0.2f, 0.25f, 0.2f});
@@ -148,6 +152,7 @@ DataFolder MakeSampleGame()
     addShader("GUITexture");
     const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
     data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
+    data.Manager("GraphicsSettings")["m_LightHalo"]["m_Shader"] = addShader("Halo");
     const std::string ownShaders = SAMPLE_SHADER_FOLDER;
     const ObjectRef litShader = data.AddShader(ReadShaderFile(ownShaders + "/Lit.shader"));
     const ObjectRef duskShader = data.AddShader(ReadShaderFile(ownShaders + "/Dusk.shader"));

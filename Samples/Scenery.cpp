@@ -2,6 +2,7 @@
 
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Texture.h"
 
 #include <cmath>
 #include <numbers>
@@ -81,8 +82,10 @@ static StoredObject MakeLight(int32_t type, const Rgb& color, float intensity)
 void Scenery::AddLamp(const GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity)
 {
     constexpr int32_t kPoint = 2;
+    StoredObject light = MakeLight(kPoint, color, intensity);
+    light["m_DrawHalo"] = true;
     AddBehaviour(m_Scene.objects, AddGameObject(m_Scene.objects, "light", {.parent = parent, .position = position}),
-                 MakeLight(kPoint, color, intensity));
+                 std::move(light));
 }
 
 void Scenery::AddSun(const Float3& angles, const Rgb& color, float intensity)
@@ -97,4 +100,11 @@ StoredObject& Scenery::AddCamera(const Float3& position, const Float3& angles)
     const GameObjectRef eye =
         AddGameObject(m_Scene.objects, "eye", {.position = position, .rotation = ToQuaternion(angles)});
     return m_Scene.objects[AddBehaviour(m_Scene.objects, eye, Camera())];
+}
+
+ObjectRef Scenery::AddView(const Float3& position, const Float3& angles, int32_t width, int32_t height)
+{
+    const ObjectRef picture = FromScene(m_Scene.sharedAssets.Add(RenderTexture("view", width, height)));
+    AddCamera(position, angles)["m_TargetTexture"] = picture;
+    return AddMaterial("view", m_LitShader, {1, 1, 1}, {0, picture.pathID});
 }

@@ -26,12 +26,14 @@ public:
     GameData::GameObjectRef AddBox(const char* name, const GameData::GameObjectRef& parent, const Float3& position,
                                    const Float3& size, GameData::ObjectRef material, const Float3& angles = {});
 
-    /// Shines into all directions, and throws shadows.
+    /// Shines into all directions, and throws shadows. The air glows around it.
     void AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity);
     void AddSun(const Float3& angles, const Rgb& color, float intensity);
     /// For changes: the latest settings hold for the whole scene.
     GameData::StoredObject& Settings() { return m_Scene.objects[m_Settings]; }
     GameData::StoredObject& AddCamera(const Float3& position, const Float3& angles);
+    /// A material with the picture that another camera sees.
+    GameData::ObjectRef AddView(const Float3& position, const Float3& angles, int32_t width, int32_t height);
 
     /// A material of the scene, as its objects refer to it.
     GameData::ObjectRef AddMaterial(const char* name, GameData::ObjectRef shader, const Rgb& color,

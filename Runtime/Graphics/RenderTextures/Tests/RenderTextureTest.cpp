@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/TextureRecorder.h"
@@ -9,8 +10,6 @@
 
 namespace
 {
-using namespace GameData;
-
 struct RenderTextureTest : testing::Test, ObjectSystem
 {
     RenderTextureTest() { GetGraphicsCaps().m_MaxRenderTextureSize = 4096; }
@@ -19,44 +18,12 @@ struct RenderTextureTest : testing::Test, ObjectSystem
     TextureRecorder device;
     CapturedLog log;
 };
-
-StoredObject StoredRenderTexture()
-{
-    Field settings = Struct("m_TextureSettings", "GLTextureSettings",
-                            {Int("m_FilterMode", 1), Int("m_Aniso", 1), Float("m_MipBias", 0), Int("m_WrapU", 1),
-                             Int("m_WrapV", 1), Int("m_WrapW", 1)})
-                         .Version(2);
-    return {.classID = 84,
-            .className = "RenderTexture",
-            .fields = {String("m_Name", "Mirror", 0x80001),
-                       Int("m_ForcedFallbackFormat", 4),
-                       Bool("m_DownscaleFallback", false),
-                       Bool("m_IsAlphaChannelOptional", false).Align(),
-                       Int("m_Width", 64),
-                       Int("m_Height", 32),
-                       Int("m_AntiAliasing", 1),
-                       Int("m_MipCount", -1),
-                       Int("m_DepthStencilFormat", kFormatD24_UNorm_S8_UInt),
-                       Int("m_ColorFormat", kFormatRGBA8_UNorm),
-                       Bool("m_MipMap", false),
-                       Bool("m_GenerateMips", true),
-                       Bool("m_SRGB", false),
-                       Bool("m_UseDynamicScale", false),
-                       Bool("m_BindMS", false),
-                       Bool("m_EnableCompatibleFormat", true),
-                       Bool("m_EnableRandomWrite", false).Align(),
-                       std::move(settings),
-                       Int("m_Dimension", 2),
-                       Int("m_VolumeDepth", 1),
-                       Int("m_ShadowSamplingMode", 2)},
-            .version = 5};
-}
 } // namespace
 
 TEST_F(RenderTextureTest, IsStoredAsAlways)
 {
     RenderTexture& texture = *MakeObject<RenderTexture>();
-    StoredObject stored = StoredRenderTexture();
+    GameData::StoredObject stored = GameData::RenderTexture("Mirror", 64, 32);
     FillWithDistinctValues(stored);
     stored["m_ColorFormat"] = int32_t(kFormatRGBA8_UNorm);
     ReadStored(texture, stored);
@@ -77,15 +44,15 @@ TEST_F(RenderTextureTest, ReadsOldData)
                  {3, kFormatRGBA8_UNorm, 0, kFormatRGBA8_UNorm, kFormatNone}};
     for (const auto& old : cases)
     {
-        StoredObject stored = StoredRenderTexture();
+        GameData::StoredObject stored = GameData::RenderTexture("Mirror", 64, 32);
         stored.version = old.version;
         stored["m_ColorFormat"] = old.color;
-        for (Field& field : stored.fields)
+        for (GameData::Field& field : stored.fields)
             if (field.name == "m_DepthStencilFormat")
-                field = Int("m_DepthFormat", old.depth);
+                field = GameData::Int("m_DepthFormat", old.depth);
         stored.fields.pop_back();
         RenderTexture& texture = *MakeObject<RenderTexture>();
-        ReadStoredWithTypeTree(texture, stored, ByteOrder::Big);
+        ReadStoredWithTypeTree(texture, stored, GameData::ByteOrder::Big);
         const RenderTextureDesc& desc = texture.GetDescriptor();
         EXPECT_EQ(desc.colorFormat, old.newColor) << old.version;
         EXPECT_EQ(desc.depthStencilFormat, old.newDepth) << old.version;
