@@ -582,6 +582,7 @@ void Detector::DetectBuffers()
     gl.hasMapBuffer = isDesktop || HasUnclamped(kGL_OES_mapbuffer, kGL_ARB_vertex_buffer_object);
     gl.hasMapBufferRange = IsAtLeastES3() || HasUnclamped(kGL_EXT_map_buffer_range, kGL_ARB_map_buffer_range);
     gl.hasFlushMappedRange = gl.hasMapBufferRange;
+    caps.m_HasAppendBuffers = gl.hasMapBufferRange;
     gl.hasES2Compatibility = isES || IsCore(kGfxLevelCore41) || HasUnclamped(kGL_ARB_ES2_compatibility);
     gl.hasES3Compatibility = isDesktop && Has(kGL_ARB_ES3_compatibility);
     gl.hasES31Compatibility = isDesktop && Has(kGL_ARB_ES3_1_compatibility);
