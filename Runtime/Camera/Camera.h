@@ -391,11 +391,6 @@ public:
     /// world's axes.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
 
-    /// Whether it is being culled or rendered. Scripts that are called meanwhile may not destroy it at once.
-    bool IsInUse() const;
-    /// Whether a camera on the game object or below it is.
-    static bool IsAnyInUse(const GameObject& gameObject);
-
     // The eyes, for render pipelines that draw them by themselves:
     //
     //     camera.SetupStereoEye(GetGlobalShaderProperties(), kRenderFlagSetRenderTarget, eye);
@@ -464,21 +459,6 @@ private:
     void SetTargetBuffersImpl(RenderTexture* texture, uint32_t count, const RenderSurfaceHandle* colors,
                               RenderSurfaceHandle depth, const PPtr<RenderTexture>* textures);
     void ReenterManager();
-
-    /// For as long as somebody needs the camera who calls scripts.
-    class InUseScope
-    {
-    public:
-        explicit InUseScope(Camera& camera) : m_Camera(camera), m_Outer(s_Innermost) { s_Innermost = this; }
-        InUseScope(const InUseScope&) = delete;
-        ~InUseScope() { s_Innermost = m_Outer; }
-
-    private:
-        friend Camera;
-        static InUseScope* s_Innermost;
-        const Camera& m_Camera;
-        InUseScope* const m_Outer;
-    };
 
     bool FireOnPreCull(const CameraCullingRequest& request);
     void PrepareSceneCullingParameters(const CameraCullingRequest& request, CullResults& cull);

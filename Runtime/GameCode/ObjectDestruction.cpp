@@ -1,11 +1,11 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 
 #include "Runtime/BaseClasses/ComponentRelations.h"
-#include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/BatchDelete.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -34,7 +34,7 @@ static constexpr char kDestroyedTwice[] =
 /// Null: nothing speaks against it.
 static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
 {
-    if ((GetExecutionRestrictions() & kNoDestruction) || Camera::IsAnyInUse(gameObject))
+    if ((GetExecutionRestrictions() & kNoDestruction) || ComponentInUse::IsAnyInUse(gameObject))
         return "Destroying GameObjects immediately is not permitted during physics trigger/contact, animation event "
                "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
     if (gameObject.IsDestroying())
@@ -50,8 +50,7 @@ static const char* FindReasonAgainstDestroying(const GameObject& gameObject)
 
 static const char* FindReasonAgainstDestroying(Component& component)
 {
-    const Camera* camera = dynamic_object_cast<Camera>(&component);
-    if ((GetExecutionRestrictions() & kNoDestruction) || (camera && camera->IsInUse()))
+    if ((GetExecutionRestrictions() & kNoDestruction) || ComponentInUse::IsInUse(component))
         return "Destroying components immediately is not permitted during physics trigger/contact, animation event "
                "callbacks, rendering callbacks or OnValidate. You must use Destroy instead.";
     if (component.GetGameObject().IsDestroying())

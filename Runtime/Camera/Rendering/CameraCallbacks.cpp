@@ -2,11 +2,9 @@
 
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
-#include "Runtime/Transform/Transform.h"
 
 static ScriptingMethodPtr GetCameraEvent(const MessageIdentifier& message)
 {
@@ -24,26 +22,4 @@ void SendCameraCallback(Camera& camera, const MessageIdentifier& message)
         return;
     invocation.AddObject(GetOrCreateScriptingWrapper(&camera));
     invocation.Invoke();
-}
-
-// --- Cameras that may not be destroyed ---
-
-Camera::InUseScope* Camera::InUseScope::s_Innermost = nullptr;
-
-bool Camera::IsInUse() const
-{
-    for (const InUseScope* scope = InUseScope::s_Innermost; scope; scope = scope->m_Outer)
-        if (&scope->m_Camera == this)
-            return true;
-    return false;
-}
-
-bool Camera::IsAnyInUse(const GameObject& gameObject)
-{
-    for (const InUseScope* scope = InUseScope::s_Innermost; scope; scope = scope->m_Outer)
-        for (const Transform* transform = scope->m_Camera.GetGameObject().GetTransform(); transform;
-             transform = transform->GetParent())
-            if (transform->GetGameObjectPtr() == &gameObject)
-                return true;
-    return false;
 }

@@ -7,6 +7,7 @@
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -179,7 +180,7 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
     const DeviceFrameScope frame(device);
     if (!frame.IsDeviceReady())
         return false;
-    const InUseScope inUse(*this);
+    const ComponentInUse inUse(*this);
     UpdateAllRenderers();
 
     auto* cubeTexture = dynamic_object_cast<RenderTexture>(target);

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/Rendering/CameraCallbacks.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/LODGroupManager.h"
@@ -92,7 +93,7 @@ void Camera::Cull(const CameraCullingRequest& request, CullResults& cull, bool s
     }
     if (!IsValidToRender())
         return;
-    const InUseScope inUse(*this);
+    const ComponentInUse inUse(*this);
     if (sendsOnPreCull && !FireOnPreCull(request))
         return;
 

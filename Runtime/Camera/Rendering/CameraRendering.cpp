@@ -9,6 +9,7 @@
 #include "Runtime/Camera/Rendering/CameraCallbacks.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -51,7 +52,7 @@ void Camera::Render(CullResults& cull, GlobalShaderProperties& shaderContext, ui
                          GetName());
         return;
     }
-    const InUseScope inUse(*this);
+    const ComponentInUse inUse(*this);
     GfxDevice& device = *GetGfxDevice();
     if (!device.IsInsideFrame())
         device.BeginFrame();

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/XRRenderInterface.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -103,7 +104,7 @@ void Camera::RenderStereo(uint32_t flags)
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     if (!vrDevice || !vrDevice->RendersStereo() || IsOrthographicOnXRDisplay())
         return;
-    const InUseScope inUse(*this);
+    const ComponentInUse inUse(*this);
     m_IsSettingUpStereoEye = true;
     MonoState mono;
     SaveMonoState(mono);

@@ -8,6 +8,7 @@
 #include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -30,7 +31,7 @@ void Camera::StandaloneRender(uint32_t flags, Shader* replacementShader, core::s
         return;
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_CustomRender);
-    const InUseScope inUse(*this);
+    const ComponentInUse inUse(*this);
     m_IsStandaloneRendering = true;
     UpdateAllRenderers();
     if (m_CameraType != kCameraPreview)

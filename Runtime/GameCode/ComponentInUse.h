@@ -1,0 +1,28 @@
+#pragma once
+
+class Component;
+class GameObject;
+
+/// For as long as somebody who calls scripts needs a component afterwards: they may not destroy it at once, nor its
+/// game object, nor one above that. Main thread only.
+///
+///     const ComponentInUse inUse(*this);
+class ComponentInUse
+{
+public:
+    explicit ComponentInUse(const Component& component) : m_Component(component), m_Outer(s_Innermost)
+    {
+        s_Innermost = this;
+    }
+    ComponentInUse(const ComponentInUse&) = delete;
+    ~ComponentInUse() { s_Innermost = m_Outer; }
+
+    static bool IsInUse(const Component& component);
+    /// Whether a component on the game object or below it is.
+    static bool IsAnyInUse(const GameObject& gameObject);
+
+private:
+    static ComponentInUse* s_Innermost;
+    const Component& m_Component;
+    ComponentInUse* const m_Outer;
+};
