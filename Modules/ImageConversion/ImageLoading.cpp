@@ -26,8 +26,10 @@ bool PrepareTexture(Texture2D& texture, int width, int height, GraphicsFormat fo
 bool DecodeCompressed(Texture2D& texture, ImageDecoder& decoder)
 {
     constexpr GraphicsFormat kFormat = kFormatBC3_UNorm;
+    if (!PrepareTexture(texture, decoder.GetWidth(), decoder.GetHeight(), kFormat))
+        return false;
     Image level(decoder.GetWidth(), decoder.GetHeight(), kFormatRGBA8_UNorm);
-    if (!PrepareTexture(texture, decoder.GetWidth(), decoder.GetHeight(), kFormat) || !decoder.Decode(level))
+    if (!decoder.Decode(level))
         return false;
     texture.UnshareTextureData();
     SharedTextureData* data = texture.AcquireSharedTextureData();
@@ -87,4 +89,29 @@ bool LoadImageIntoTexture(Texture2D& texture, std::span<const uint8_t> file, boo
     else
         ShowQuestionMark(texture);
     return isDecoded;
+}
+
+std::unique_ptr<Image> DecodeImageFile(std::span<const uint8_t> file)
+{
+    constexpr int kLargestSize = 16384;
+    const std::unique_ptr<ImageDecoder> decoder = ImageDecoder::Open(file);
+    if (!decoder || decoder->GetWidth() > kLargestSize || decoder->GetHeight() > kLargestSize)
+        return nullptr;
+    auto image = std::make_unique<Image>(decoder->GetWidth(), decoder->GetHeight(), decoder->GetNaturalFormat());
+    return image->GetPixels() && decoder->Decode(*image) ? std::move(image) : nullptr;
+}
+
+Texture2D* CreateTextureFromImage(const Image& image, const TextureFromImageOptions& options)
+{
+    const uint32_t flags = kTextureCreateUninitialized | (options.hasMipMaps ? kTextureCreateMipChain : 0U);
+    Texture2D* texture = Texture2D::Create();
+    ImageReference pixels;
+    if (texture->InitTexture(image.GetWidth(), image.GetHeight(), image.GetFormat(), options.isSRGB, kTexturePlain,
+                             {.flags = flags}) &&
+        texture->GetWritableImageReference(pixels, 0, 0))
+    {
+        pixels.SetImage(image);
+        texture->Apply(true, options.markNonReadable);
+    }
+    return texture;
 }

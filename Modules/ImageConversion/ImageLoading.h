@@ -1,11 +1,26 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 
+class Image;
 class Texture2D;
 
 /// Gives the texture the picture of a PNG or JPG file that lies in memory, with its size, also on the device. The
 /// format becomes ARGB32 for PNG and RGB24 for JPG, or DXT5 if the texture was compressed and the device knows that.
 /// False for other files and damaged ones: then a question mark of 8 x 8 pixels waits to be applied.
 bool LoadImageIntoTexture(Texture2D& texture, std::span<const uint8_t> file, bool markNonReadable);
+
+// The same in two steps, for files that come in on another thread.
+
+/// On any thread. Null for damaged files, and for pictures that are too large for a texture.
+std::unique_ptr<Image> DecodeImageFile(std::span<const uint8_t> file);
+struct TextureFromImageOptions
+{
+    bool isSRGB = true; ///< else the numbers are taken as they are, also in linear projects
+    bool hasMipMaps = false;
+    bool markNonReadable = false;
+};
+/// On the main thread.
+Texture2D* CreateTextureFromImage(const Image& image, const TextureFromImageOptions& options);

@@ -1,3 +1,4 @@
+#include "Modules/ImageConversion/ImageLoading.h"
 #include "Modules/ScreenCapture/CaptureScreen.h"
 #include "Modules/ScreenCapture/ScreenshotFiles.h"
 #include "Platform/macOS/ScreenManager.h"
@@ -21,16 +22,7 @@ Texture2D* CaptureScreenshotAsTexture(int32_t superSize, int32_t stereoMode)
                  "state was reached?");
         return nullptr;
     }
-    Texture2D* texture = Texture2D::Create();
-    ImageReference pixels;
-    if (texture->InitTexture(image->GetWidth(), image->GetHeight(), kTextureFormatRGBA32,
-                             {.flags = kTextureCreateUninitialized}) &&
-        texture->GetWritableImageReference(pixels, 0, 0))
-    {
-        pixels.SetImage(*image);
-        texture->Apply(false);
-    }
-    return texture;
+    return CreateTextureFromImage(*image, {.isSRGB = false});
 }
 
 void CaptureScreenshotIntoRenderTexture(RenderTexture* texture)

@@ -124,6 +124,17 @@ TEST_F(ImageLoadingTest, MipLevelsAndCompressionStay)
     EXPECT_FALSE(texture->GetSharedTextureData());
 }
 
+TEST_F(ImageLoadingTest, PicturesBecomeTexturesOfTheirOwn)
+{
+    const std::unique_ptr<Image> image = DecodeImageFile(MakeJPG(16, 8));
+    ASSERT_TRUE(image);
+    texture = CreateTextureFromImage(*image, {.hasMipMaps = true});
+    EXPECT_EQ(GetKind(), "16 x 8 RGB8 UNorm, 5 levels");
+    EXPECT_NEAR(GetPixels().back(), 50, 3);
+    EXPECT_EQ(texture->GetStoredColorSpace(), 1);
+    EXPECT_FALSE(DecodeImageFile(Bytes{0x89, 2, 3}));
+}
+
 TEST_F(ImageLoadingTest, OtherFilesBecomeAQuestionMark)
 {
     CapturedLog log;

@@ -240,9 +240,10 @@ bool CrunchDecoder::DecodeLevel(int level, uint8_t* const* faces, size_t roomPer
     return true;
 }
 
-inline uint16_t CrunchDecoder::Advance(uint16_t index, const HuffmanModel& deltas, size_t count)
+/// The next index is told by how far it is from the last.
+static uint16_t Advance(uint16_t index, const HuffmanModel& deltas, CrunchBitReader& reader, size_t count)
 {
-    const size_t next = index + deltas.Decode(m_Reader);
+    const size_t next = index + deltas.Decode(reader);
     return uint16_t(next >= count ? next - count : next);
 }
 
@@ -257,6 +258,7 @@ void CrunchDecoder::DecodeDXT(uint8_t* const* faces, LevelSize size)
         kEndsOfTheLast // others: of the one above
     };
     const uint32_t width = (size.blocksAcross + 1) & ~1U, height = (size.blocksDown + 1) & ~1U;
+    CrunchBitReader reader = m_Reader; // in registers
     m_Columns.clear();
     m_Columns.resize(width);
     uint16_t color = 0, alpha = 0, secondAlpha = 0;
@@ -271,40 +273,36 @@ void CrunchDecoder::DecodeDXT(uint8_t* const* faces, LevelSize size)
                 uint32_t reference = column.reference;
                 if (y % 2 == 0)
                 {
-                    references = x % 2 == 0 ? m_References.Decode(m_Reader) : references >> 4;
+                    references = x % 2 == 0 ? m_References.Decode(reader) : references >> 4;
                     reference = references & 3;
                     column.reference = references >> 2 & 3;
                 }
-                if (reference > kEndsOfTheLast)
+                // No jumps but one: nobody can guess the references.
+                const bool isOfTheOneAbove = reference > kEndsOfTheLast;
+                color = isOfTheOneAbove ? column.color : color;
+                alpha = isOfTheOneAbove ? column.alpha : alpha;
+                secondAlpha = isOfTheOneAbove ? column.secondAlpha : secondAlpha;
+                if (reference == kNewEnds)
                 {
-                    color = column.color;
-                    alpha = column.alpha;
-                    secondAlpha = column.secondAlpha;
+                    if constexpr (hasColor)
+                        color = Advance(color, m_ColorEndDeltas, reader, m_ColorEnds.size());
+                    if constexpr (alphaCount > 0)
+                        alpha = Advance(alpha, m_AlphaEndDeltas, reader, m_AlphaEnds.size());
+                    if constexpr (alphaCount > 1)
+                        secondAlpha = Advance(secondAlpha, m_AlphaEndDeltas, reader, m_AlphaEnds.size());
                 }
-                else
-                {
-                    if (reference == kNewEnds)
-                    {
-                        if constexpr (hasColor)
-                            color = Advance(color, m_ColorEndDeltas, m_ColorEnds.size());
-                        if constexpr (alphaCount > 0)
-                            alpha = Advance(alpha, m_AlphaEndDeltas, m_AlphaEnds.size());
-                        if constexpr (alphaCount > 1)
-                            secondAlpha = Advance(secondAlpha, m_AlphaEndDeltas, m_AlphaEnds.size());
-                    }
-                    column.color = color;
-                    column.alpha = alpha;
-                    column.secondAlpha = secondAlpha;
-                }
+                column.color = color;
+                column.alpha = alpha;
+                column.secondAlpha = secondAlpha;
 
                 uint64_t block[hasColor + alphaCount];
                 if constexpr (hasColor)
                     block[alphaCount] =
-                        m_ColorEnds[color] | uint64_t(m_ColorSelectors[m_ColorSelectorSymbols.Decode(m_Reader)]) << 32;
+                        m_ColorEnds[color] | uint64_t(m_ColorSelectors[m_ColorSelectorSymbols.Decode(reader)]) << 32;
                 if constexpr (alphaCount > 0)
-                    block[0] = m_AlphaEnds[alpha] | m_AlphaSelectors[m_AlphaSelectorSymbols.Decode(m_Reader)];
+                    block[0] = m_AlphaEnds[alpha] | m_AlphaSelectors[m_AlphaSelectorSymbols.Decode(reader)];
                 if constexpr (alphaCount > 1)
-                    block[1] = m_AlphaEnds[secondAlpha] | m_AlphaSelectors[m_AlphaSelectorSymbols.Decode(m_Reader)];
+                    block[1] = m_AlphaEnds[secondAlpha] | m_AlphaSelectors[m_AlphaSelectorSymbols.Decode(reader)];
                 if (x < size.blocksAcross && y < size.blocksDown)
                     memcpy(out, block, sizeof(block));
             }
@@ -344,6 +342,7 @@ void CrunchDecoder::DecodeETC(uint8_t* const* faces, LevelSize size)
         uint16_t color, alpha;
     };
     const uint32_t width = (size.blocksAcross + 1) & ~1U, height = (size.blocksDown + 1) & ~1U;
+    CrunchBitReader reader = m_Reader; // in registers
     m_Columns.clear();
     m_Columns.resize(width * 2); // for the first and the second half of each block
     Ends ends = {}, diagonal = {};
@@ -357,7 +356,7 @@ void CrunchDecoder::DecodeETC(uint8_t* const* faces, LevelSize size)
                 uint32_t reference = column.reference, tileKind = column.tileKind;
                 if (y % 2 == 0)
                 {
-                    const uint32_t references = m_References.Decode(m_Reader);
+                    const uint32_t references = m_References.Decode(reader);
                     reference = references & 3;
                     column.reference = references >> 2 & 3;
                     tileKind = references >> 4 & 3;
@@ -365,9 +364,9 @@ void CrunchDecoder::DecodeETC(uint8_t* const* faces, LevelSize size)
                 }
                 if (reference == kNewEnds)
                 {
-                    ends.color = Advance(ends.color, m_ColorEndDeltas, m_ColorEnds.size());
+                    ends.color = Advance(ends.color, m_ColorEndDeltas, reader, m_ColorEnds.size());
                     if constexpr (hasAlpha)
-                        ends.alpha = Advance(ends.alpha, m_AlphaEndDeltas, m_AlphaEnds.size());
+                        ends.alpha = Advance(ends.alpha, m_AlphaEndDeltas, reader, m_AlphaEnds.size());
                 }
                 else if (reference == kEndsOfTheOneAbove)
                     ends = {column.color, column.alpha};
@@ -377,10 +376,10 @@ void CrunchDecoder::DecodeETC(uint8_t* const* faces, LevelSize size)
                 column.alpha = ends.alpha;
 
                 const uint32_t first = m_ColorEnds[ends.color];
-                const uint32_t selector = m_ColorSelectorSymbols.Decode(m_Reader);
-                const uint32_t alphaSelector = hasAlpha ? m_AlphaSelectorSymbols.Decode(m_Reader) : 0;
+                const uint32_t selector = m_ColorSelectorSymbols.Decode(reader);
+                const uint32_t alphaSelector = hasAlpha ? m_AlphaSelectorSymbols.Decode(reader) : 0;
                 if (tileKind != 0)
-                    ends.color = Advance(ends.color, m_ColorEndDeltas, m_ColorEnds.size());
+                    ends.color = Advance(ends.color, m_ColorEndDeltas, reader, m_ColorEnds.size());
                 diagonal = {secondHalf.color, secondHalf.alpha};
                 secondHalf.color = ends.color;
                 secondHalf.alpha = ends.alpha;

@@ -73,8 +73,6 @@ private:
     template <bool hasAlpha>
     void DecodeETC(uint8_t* const* faces, LevelSize size);
 
-    uint16_t Advance(uint16_t index, const HuffmanModel& deltas, size_t count);
-
     const uint8_t* m_Data = nullptr;
     uint32_t m_Size = 0;
     CrunchBitReader m_Reader;
