@@ -1,18 +1,148 @@
 #include "Runtime/Lighting/Environment/SkyboxCapture.h"
 
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Environment/SkyboxRendering.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <cmath>
 #include <cstring>
 #include <numbers>
 
-// Provisional: skies are not drawn into textures.
+// Drawing
+
+SkyboxCaptureContext::SkyboxCaptureContext(GfxDevice& device, Material& material)
+    : m_Device(device)
+    , m_Material(material)
+    , m_Frame(device)
+    , m_SavedState(device)
+    , m_WasMirrored(device.GetUserBackfaceMode())
+{
+    constexpr uint64_t kAllScenes = 0xE000000000000000;
+    if (!IsReady())
+    {
+        LogWarning("Failed to begin a new frame, ProcessSkybox will not render the skybox.");
+        return;
+    }
+    device.SetSRGBWrite(true);
+    device.SetUserBackfaceMode(true); // a cube's faces show the world mirrored, as cameras don't
+    Matrix4x4f projection;
+    projection.SetPerspective(90, 1, 0.1F, 10);
+    device.SetProjectionMatrix(projection);
+    device.SetWorldMatrix(Matrix4x4f::identity);
+
+    const Light* const sun = GetRenderSettings().FindSun(kAllScenes);
+    const Vector3f toSun =
+        sun ? sun->GetGameObject().GetTransform()->TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
+    BuiltinShaderParams& constants = device.GetBuiltinParams();
+    constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(toSun, 0));
+    constants.SetVector(kShaderVecLightColor0, Vector4f(0, 0, 0, 0));
+}
+
+void SkyboxCaptureContext::DrawFace(CubeFace face)
+{
+    constexpr uint32_t kPasses[kCubeFaceCount] = {2, 3, 4, 5, 0, 1}; // of skies with a picture for each side
+    const CubeFaceAxes& axes = kCubeFaceAxes[face];
+    Matrix4x4f view;
+    view.SetBasisTransposed(axes.columns, axes.rows, axes.back);
+    m_Device.SetViewMatrix(view);
+    m_Device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 0), 1, 0);
+    if (IsSixSidedSkybox(m_Material))
+        DrawSkyboxFace(m_Device, m_Material, kPasses[face]);
+    else
+        DrawSkyboxMesh(m_Device, m_Material);
+}
+
+namespace
+{
+/// A square to draw a sky into. Holds whatever it held before.
+class BorrowedTarget
+{
+public:
+    BorrowedTarget(int size, GraphicsFormat format)
+        : m_Texture(RenderBufferManager::Get()->GetTempBuffer(size, size, kFormatD16_UNorm, format))
+    {
+    }
+    BorrowedTarget(const BorrowedTarget&) = delete;
+    ~BorrowedTarget() { RenderBufferManager::Get()->ReleaseTempBuffer(m_Texture); }
+
+    /// False when the device can't make it.
+    bool Create() { return m_Texture && m_Texture->Create(); }
+    void Activate() { RenderTexture::SetActive(m_Texture, 0, -1, 0, 0); }
+    bool IsGamma() const { return m_Texture->GetSRGB() || GetActiveColorSpace() == kGammaColorSpace; }
+
+private:
+    RenderTexture* const m_Texture;
+};
+
+bool CanDrawFloats()
+{
+    return GetGraphicsCaps().IsFormatSupported(kFormatRGBA16_SFloat, kUsageRender);
+}
+
+GraphicsFormat ChooseColorFormat()
+{
+    if (CanDrawFloats())
+        return kFormatRGBA16_SFloat;
+    return GetActiveColorSpace() == kLinearColorSpace ? kFormatRGBA8_SRGB : kFormatRGBA8_UNorm;
+}
+} // namespace
+
+bool ProcessSkybox(Material* material, SkyboxCubeTarget& target)
+{
+    GfxDevice* const device = GetUncheckedGfxDevice();
+    const int size = target.cubemap.GetDataWidth();
+    if (!material || !device)
+        return false;
+    BorrowedTarget picture(size, ChooseColorFormat()); // given back when the device has another target again
+    SkyboxCaptureContext capture(*device, *material);
+    if (!capture.IsReady() || !picture.Create())
+        return false;
+    for (int face = 0; face < kCubeFaceCount; ++face)
+    {
+        picture.Activate();
+        capture.DrawFace(CubeFace(face));
+        target.cubemap.ReadPixels(face, 0, 0, size, size, 0, 0, !GetGraphicsCaps().m_UVStartsAtBottom, false);
+    }
+    target.isGamma = picture.IsGamma();
+    return true;
+}
+
 bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe)
 {
+    constexpr int kSize = 64;
     probe.SetZero();
-    return false;
+    GfxDevice* const device = GetUncheckedGfxDevice();
+    if (!material || !device || !CanDrawFloats())
+        return false;
+    BorrowedTarget picture(kSize, kFormatRGBA16_SFloat);
+    SkyboxCaptureContext capture(*device, *material);
+    if (!capture.IsReady() || !picture.Create())
+        return false;
+    Image image(kSize, kSize, kFormatRGBA32_SFloat, kMemTempAlloc);
+    image.ClearImage(ColorRGBAf(0, 0, 0, 0)); // devices that draw nothing read nothing back either
+    for (int face = 0; face < kCubeFaceCount; ++face)
+    {
+        picture.Activate();
+        capture.DrawFace(CubeFace(face));
+        device->ReadbackImage(0, 0, kSize, kSize, image);
+        if (!GetGraphicsCaps().m_UVStartsAtBottom)
+            image.FlipImageY();
+        AddCubeFace(image, CubeFace(face), picture.IsGamma(), probe);
+    }
+    return true;
 }
+
+// Light
 
 static ColorRGBAf ReadColor(const uint8_t* pixel, GraphicsFormat format)
 {

@@ -1,10 +1,51 @@
 #pragma once
 
+#include "Runtime/Camera/Rendering/DeviceFrameScope.h"
+#include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
 #include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/Image.h"
 
+class Cubemap;
 class Material;
 struct SphericalHarmonicsL2;
+
+/// Draws a sky without a camera, as it is seen from the middle:
+///
+///     SkyboxCaptureContext capture(*GetGfxDevice(), material);
+///     RenderTexture::SetActive(texture, 0, -1, 0, 0);
+///     if (capture.IsReady())
+///         capture.DrawFace(kCubeFacePositiveX);
+///
+/// The sky's shader knows where the sun is, but gets no colour for it: else its light would count twice. Afterwards the
+/// device is as it was. Main thread only.
+class SkyboxCaptureContext
+{
+public:
+    SkyboxCaptureContext(GfxDevice& device, Material& material);
+    SkyboxCaptureContext(const SkyboxCaptureContext&) = delete;
+    ~SkyboxCaptureContext() { m_Device.SetUserBackfaceMode(m_WasMirrored); }
+
+    /// False, with a warning in the log, when the device was lost.
+    bool IsReady() const { return m_Frame.IsDeviceReady(); }
+    /// Clears the target, and draws what lies on that side.
+    void DrawFace(CubeFace face);
+
+private:
+    GfxDevice& m_Device;
+    Material& m_Material;
+    const DeviceFrameScope m_Frame;
+    const SavedCameraRenderState m_SavedState;
+    const bool m_WasMirrored;
+};
+
+/// Where the sky goes for those who reflect it.
+struct SkyboxCubeTarget
+{
+    Cubemap& cubemap; ///< readable
+    bool isGamma = false;
+};
+/// Draws the sky into the cube, without its smaller levels. False, and nothing has changed, when it cannot be drawn.
+bool ProcessSkybox(Material* material, SkyboxCubeTarget& target);
 
 /// What a sky lights things with. False, and an empty probe, when it cannot be drawn. Main thread only.
 bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe);

@@ -4,8 +4,11 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Environment/SkyboxCapture.h"
 #include "Runtime/Lighting/Environment/SkyboxGeometry.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -79,6 +82,7 @@ struct SkyboxTest : testing::Test, JobThreads, GameObjectSystem
     SkyboxTest()
     {
         InitializeBuiltinTextures();
+        RenderBufferManager::Initialize();
         SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
         auto* const quality = MakeObject<QualitySettings>();
         quality->Reset();
@@ -96,6 +100,7 @@ struct SkyboxTest : testing::Test, JobThreads, GameObjectSystem
         ClearStaticVertexFormats();
         Shader::ReleaseErrorRuntimeShader();
         ResetBuiltinTextures();
+        RenderBufferManager::Shutdown();
     }
 
     static Material* MakeMaterial(const GameData::StoredObject& stored)
@@ -138,4 +143,41 @@ TEST_F(SkyboxTest, LiesBehindEverythingThatACameraSees)
     object.GetTransform()->SetRotation(EulerToQuaternion({-0.4F, 0.6F, 0}));
     draw();
     EXPECT_TRUE(offscreen.Shows("SkyOfSixSides"));
+}
+
+TEST_F(SkyboxTest, LightsFromWhereItIsBright)
+{
+    const Vector3f directions[] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
+    Material* const box = MakeMaterial(MakeBox());
+    SphericalHarmonicsL2 probe;
+    ASSERT_TRUE(ComputeSkyboxAmbientProbe(box, probe));
+    Vector4f seen[6];
+    probe.Evaluate(directions, 6, seen);
+    // Right green, left magenta, above blue, below yellow, in front red, behind cyan.
+    constexpr int kChannels[6][3] = {{0, 1, 0}, {1, 0, 1}, {0, 0, 1}, {1, 1, 0}, {1, 0, 0}, {0, 1, 1}};
+    for (int i = 0; i < 6; ++i)
+        for (int channel = 0; channel < 3; ++channel)
+        {
+            const int opposite = i ^ 1;
+            EXPECT_EQ((&seen[i].x)[channel] > (&seen[opposite].x)[channel], kChannels[i][channel] == 1)
+                << "side " << i << ", channel " << channel;
+        }
+
+    // Blue lies above wherever one looks, and the sides of a cube fit together.
+    Cubemap& cubemap = *MakeObject<Cubemap>();
+    cubemap.InitTexture(16, 16, kFormatRGBA32_SFloat);
+    SkyboxCubeTarget target = {cubemap};
+    ASSERT_TRUE(ProcessSkybox(MakeMaterial(MakeSky()), target));
+    SphericalHarmonicsL2 fromCube, direct;
+    for (int face = 0; face < kCubeFaceCount; ++face)
+    {
+        ImageReference image;
+        ASSERT_TRUE(cubemap.GetWritableImageReference(image, face, 0));
+        AddCubeFace(image, CubeFace(face), target.isGamma, fromCube);
+    }
+    ASSERT_TRUE(ComputeSkyboxAmbientProbe(MakeMaterial(MakeSky()), direct));
+    for (int i = 0; i < 27; ++i)
+        EXPECT_NEAR(fromCube.sh[i], direct.sh[i], 0.03F) << i;
+    direct.Evaluate(directions, 6, seen);
+    EXPECT_GT(seen[2].z, 3 * seen[3].z);
 }
