@@ -1,24 +1,80 @@
 #pragma once
 
-#include "Runtime/Math/SphericalHarmonicsL2.h"
-#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Camera/LightProbeSample.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 
-/// The light that scenes have stored for things that move.
-// Provisional: there are no light probes: what comes from everywhere is the same everywhere, and nothing is in shadow.
+#include <span>
+
+struct RenderNode;
+
+/// Where an object's light comes from that was baked.
+enum LightProbeMode : uint32_t
+{
+    kLightProbesLightmapped, ///< the object has a lightmap instead
+    kLightProbesAmbient,     ///< there are no probes
+    kLightProbesBaked,
+    kLightProbesRealtime, ///< what real-time global illumination adds, alone
+    kLightProbesAll,
+    kLightProbesOwn ///< the object's properties have the light
+};
+
+/// The light that scenes have stored for things that move, as it was when the context was made:
+///
+///     LightProbeContext probes;
+///     probes.Init();                                            // on the main thread; then any thread may ask
+///     LightProbeSample sample;
+///     probes.FindTetrahedron(position, lastCell, sample);       // remember sample.index for the next time
+///     const SphericalHarmonicsL2 light = probes.GetInterpolatedProbeOrAmbient(sample, kLightProbesAll);
 class LightProbeContext
 {
 public:
-    /// With the light of the active scene. Main thread only; then any thread may ask.
+    /// With the light of the active scene.
     void Init();
 
+    bool HasProbes() const { return bool(m_Probes); }
+    bool HasCells() const { return m_Probes && m_Probes->data.HasCells(); }
+    bool HasOcclusion() const { return m_Probes && !m_Probes->occlusion.empty(); }
+    /// All but the finest levels of detail are lit by probes, even where they have lightmaps.
+    bool LightsCoarseLODs() const { return m_LightsCoarseLODs; }
     /// What there is without probes.
     const SphericalHarmonicsL2& GetAmbientProbe() const { return m_AmbientProbe; }
-    void GetInterpolatedProbe(const Vector3f& position, SphericalHarmonicsL2& probe, Vector4f& occlusion) const
+
+    /// Which probes are around the position. False when there are none, or only too far away. `hint` is the index from
+    /// the last time, or -1.
+    bool FindTetrahedron(const Vector3f& position, int32_t hint, LightProbeSample& sample) const;
+
+    /// Modes without probes give none.
+    SphericalHarmonicsL2 GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const;
+    SphericalHarmonicsL2 GetInterpolatedProbeOrAmbient(const LightProbeSample& sample, LightProbeMode mode) const
     {
-        probe = m_AmbientProbe;
-        occlusion = Vector4f(1, 1, 1, 1);
+        return HasCells() ? GetInterpolatedProbe(sample, mode) : m_AmbientProbe;
     }
+    /// How much arrives of the baked lights: one for each channel of shadow masks.
+    Vector4f GetInterpolatedProbeOcclusion(const LightProbeSample& sample) const;
+    /// The same for one light, by the number that baking gave it.
+    float GetOcclusionForLight(const LightProbeSample& sample, int32_t lightIndex) const;
+
+    /// For scripts, all at once: each place has its last cell, its light and its occlusion.
+    void CalculateInterpolatedLightAndOcclusionProbe(const Vector3f& position, int32_t& cell,
+                                                     SphericalHarmonicsL2& light, Vector4f& occlusion) const;
 
 private:
+    /// The probes of a sample, each with its weight.
+    struct WeightedProbes
+    {
+        int32_t indices[4];
+        float weights[4];
+        int count = 0;
+    };
+    WeightedProbes GetProbes(const LightProbeSample& sample) const;
+
     SphericalHarmonicsL2 m_AmbientProbe;
+    float m_IndirectScale = 1;
+    bool m_LightsCoarseLODs = false;
+    bool m_EndsAtOutermostProbes = false;                                        ///< places beyond have none
+    SharedObjectRef<const SharedLightProbeData> m_Probes;                        // none: there are no probes
+    const dynamic_array<SphericalHarmonicsL2>* m_RealtimeCoefficients = nullptr; // may be null
 };
+
+LightProbeMode EvaluateLightProbeMode(const LightProbeContext& probes, const RenderNode& node);

@@ -80,16 +80,24 @@ void RenderNode::SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const
 
 // --- Light ---
 
-void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t volume, const LightProbeContext&)
+void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t volume,
+                                   const LightProbeContext& lightProbes)
 {
     const auto* anchor = probeAnchor != 0 ? static_cast<const Transform*>(Object::FindLoaded(probeAnchor)) : nullptr;
     probeAnchorBounds = ReflectionProbeAnchorManager::GetSamplingBounds(anchor, worldBounds).bounds;
     proxyVolume = volume;
     if (flags.lightProbeUsage == kLightProbesProxyVolume && volume == kNoProbe)
         flags.lightProbeUsage = kLightProbesBlend;
-    // Provisional: there are neither reflection probes nor light probes to choose from.
+
     lightProbe = {};
     lightProbe.index = hint;
+    const LightProbeMode mode = EvaluateLightProbeMode(lightProbes, *this);
+    const bool usesCells =
+        flags.lightProbeUsage == kLightProbesBlend || flags.lightProbeUsage == kLightProbesProxyVolume;
+    if (mode == kLightProbesLightmapped || mode == kLightProbesAmbient || mode == kLightProbesOwn || !usesCells)
+        return;
+    lightProbes.FindTetrahedron(anchor ? anchor->GetPosition() : worldBounds.m_Center, hint, lightProbe);
+    hint = lightProbe.index;
 }
 
 void RenderNode::ClearLightingData()

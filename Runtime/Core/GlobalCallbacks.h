@@ -58,6 +58,8 @@ struct GlobalCallbacks
     /// Lights that are no components: the cull, where to add them, and the LightType that is asked for.
     CallbackArray<CullResults&, dynamic_array<ActiveLight>&, int32_t> addCustomActiveLights;
 
+    CallbackArray<> lightProbesChanged;
+
     CallbackArray<> audioSystemStartedUp;
     CallbackArray<> audioSystemShuttingDown;       ///< all that plays is still there
     CallbackArray<bool> audioConfigurationChanged; ///< true: since there is another device

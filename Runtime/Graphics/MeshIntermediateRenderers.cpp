@@ -175,13 +175,15 @@ AABB CalculateBounds(const AABB& mesh, const dynamic_array<Matrix4x4f>& places)
 void AddLightProbes(ShaderPropertySheet& sheet, const dynamic_array<Matrix4x4f>& places)
 {
     constexpr uint32_t kVectorCount = SphericalHarmonicsL2::kShaderVectorCount + 1; // and the occlusion
-    const LightProbeContext context;
+    LightProbeContext context;
+    context.Init();
+    int32_t cell = -1;
     dynamic_array<Vector4f> vectors[kVectorCount];
     for (const Matrix4x4f& place : places)
     {
         SphericalHarmonicsL2 probe;
         Vector4f light[SphericalHarmonicsL2::kShaderVectorCount], occlusion;
-        context.GetInterpolatedProbe(place.GetPosition(), probe, occlusion);
+        context.CalculateInterpolatedLightAndOcclusionProbe(place.GetPosition(), cell, probe, occlusion);
         probe.GetShaderConstants(light);
         for (uint32_t i = 0; i < kVectorCount; ++i)
             vectors[i].push_back(i < std::size(light) ? light[i] : occlusion);

@@ -1,46 +1,113 @@
 #pragma once
 
 #include "Runtime/BaseClasses/GameManager.h"
-#include "Runtime/BaseClasses/NamedObject.h"
-#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Lighting/Lightmaps/EnlightenSceneMapping.h"
+#include "Runtime/Lighting/Lightmaps/LightingSettings.h"
+#include "Runtime/Lighting/Lightmaps/LightmapSettingsData.h"
+#include "Runtime/Mono/ScriptingException.h"
 
-/// What of a scene takes part in real-time global illumination.
-// Provisional: nothing does.
-struct EnlightenSceneMapping
+class LightProbes;
+class Texture2D;
+
+/// Light that was worked out beforehand, and lies on surfaces like paint.
+struct LightmapData
 {
+    static const char* GetTypeString() { return "LightmapData"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    PPtr<Texture2D> m_Lightmap;
+    PPtr<Texture2D> m_DirLightmap; ///< where it comes from
+    PPtr<Texture2D> m_ShadowMask;
 };
 
-/// How the lighting of scenes was baked. Several may share it.
-// Provisional: has no data, and is not registered: references to such an object lead nowhere.
-class LightingSettings : public NamedObject
-{
-    DECLARE_NATIVE_CLASS(LightingSettings, NamedObject, 850595691)
-
-public:
-    using NamedObject::NamedObject;
-
-    bool GetRealtimeGI() const { return false; }
-    bool GetUsingShadowmask() const { return false; }
-};
-/// Those of the active scene; null without any.
-inline const LightingSettings* GetLightingSettings()
-{
-    return nullptr;
-}
-
-/// The baked lighting of a scene.
-// Provisional: has no data, and is not registered: no scene has one.
+/// The baked light of a scene. Those of the active scene hold the lightmaps of all scenes that are loaded; the numbers
+/// of renderers lead there:
+///
+///     const SharedObjectRef<const LightmapSettingsData> data = GetLightmapSettingsData();      // for a frame
+///     data->GetLightmap(renderer.lightmapIndex[kStaticLightmap]).color
+///
+/// SceneLightingRegistry brings them together. Main thread only.
 class LightmapSettings : public LevelGameManager
 {
     DECLARE_NATIVE_CLASS(LightmapSettings, LevelGameManager, 157)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
-    using LevelGameManager::LevelGameManager;
+    static constexpr int32_t kMostLightmaps = 65533; ///< the numbers behind have a meaning of their own
 
+    LightmapSettings(MemLabelId label, ObjectCreationMode mode);
+
+    void Reset() override; ///< what has to do with global illumination alone
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    SharedObjectRef<const LightmapSettingsData> GetSharedData() const
+    {
+        return SharedObjectRef<const LightmapSettingsData>(m_Data);
+    }
+
+    const dynamic_array<LightmapData>& GetLightmaps() const { return m_Lightmaps; }
+    void SetLightmaps(const dynamic_array<LightmapData>& lightmaps);
+    int32_t GetLightmapsMode() const { return m_Data->mode; }
+    void SetLightmapsMode(int32_t mode);
+    void SetLightmapsModeChecked(int32_t mode, ScriptingExceptionPtr* exception);
+    /// Real-time global illumination has made new ones.
+    void SetRealtimeLightmapTextures(const dynamic_array<LightmapTextureIDs>& lightmaps);
+
+    // The lightmaps of several scenes
+
+    /// All that there is belongs to the scene.
+    void AssignAllToScene(int32_t sceneHandle);
+    /// False, with an error in the log, when there would be too many.
+    bool AppendLightmaps(int32_t sceneHandle, const dynamic_array<LightmapData>& lightmaps);
+    /// The first part that belongs to the scene. False when none does. `shift` is for the numbers of all renderers.
+    bool RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndexShift& shift);
+    /// From now on the first scene's lightmaps, and the rest, are the second's.
+    void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
+    /// Takes over what all scenes have. Modes, probes and settings stay our own.
+    void CopyFrom(const LightmapSettings& other);
+
+    EnlightenSceneMapping& GetEnlightenSceneMapping() { return m_EnlightenSceneMapping; }
     const EnlightenSceneMapping& GetEnlightenSceneMapping() const { return m_EnlightenSceneMapping; }
+
+    LightProbes* GetLightProbes() const; ///< may be null
+    void SetLightProbes(LightProbes* probes);
+
     const PPtr<LightingSettings>& GetLightingSettings() const { return m_LightingSettings; }
+    LightingSettings* GetLightingSettingsOrDefault() const; ///< null before graphics start
+
+    /// To be changed.
+    GISettings& GetGISettingsForWrite() { return GetWritableData().gi; }
+
+protected:
+    ~LightmapSettings() override { m_Data->Release(); }
 
 private:
+    LightmapSettingsData& GetWritableData();
+    void UpdateLightmapData();
+
+    LightmapSettingsData* m_Data; // a reference; never null
+    PPtr<LightProbes> m_LightProbes;
+    dynamic_array<LightmapData> m_Lightmaps;
+    dynamic_array<SceneDataRange> m_SceneRanges; // of m_Lightmaps
     EnlightenSceneMapping m_EnlightenSceneMapping;
     PPtr<LightingSettings> m_LightingSettings;
 };
+
+/// Those of the active scene.
+inline LightmapSettings* GetLightmapSettingsIfExists()
+{
+    return static_cast<LightmapSettings*>(GetManagerFromContext(kLightmapSettings));
+}
+inline LightmapSettings& GetLightmapSettings()
+{
+    return *GetLightmapSettingsIfExists();
+}
+/// Its lightmaps, for those who draw. Never null: without a scene there are none.
+SharedObjectRef<const LightmapSettingsData> GetLightmapSettingsData();
+/// Those of the active scene, or the usual ones. Null before graphics start.
+const LightingSettings* GetLightingSettings();
+
+/// How shaders read lightmaps that are made while the game runs.
+Vector4f GetRealtimeLightmapDecodeValues();

@@ -96,16 +96,26 @@ void LightState::Recompute()
     FillRenderRecord(*this, renderRecord);
 }
 
-LightRuntimeRole GetLightRuntimeRole(const LightState& light)
+static int32_t GetBakeType(const LightState& light)
 {
-    const LightBakingOutput& baking = light.m_BakingOutput;
-    int32_t type = baking.isBaked ? baking.lightmapBakeType : int32_t(kLightRealtime);
     const bool isRealtimeAllowed =
         light.m_Type != kLightRectangle ||
         (HasManagerInContext(kGraphicsSettings) && GetGraphicsSettings().m_RealtimeDirectRectangularAreaLights);
     if (light.m_Type == kLightDisc || !isRealtimeAllowed)
-        type = kLightBaked;
+        return kLightBaked;
+    return light.m_BakingOutput.isBaked ? light.m_BakingOutput.lightmapBakeType : int32_t(kLightRealtime);
+}
+
+LightRuntimeRole GetLightRuntimeRole(const LightState& light)
+{
+    const int32_t type = GetBakeType(light);
     if (type == kLightBaked)
         return kLightRoleBaked;
-    return type == kLightMixed && baking.mixedLightingMode == 1 ? kLightRoleBakedIndirect : kLightRoleRealtime;
+    return type == kLightMixed && light.m_BakingOutput.mixedLightingMode == 1 ? kLightRoleBakedIndirect
+                                                                              : kLightRoleRealtime;
+}
+
+bool HasShadowMask(const LightState& light)
+{
+    return GetBakeType(light) == kLightMixed && light.m_BakingOutput.mixedLightingMode == 2;
 }

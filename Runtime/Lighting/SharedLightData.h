@@ -167,3 +167,5 @@ public:
 
 /// From its baking.
 LightRuntimeRole GetLightRuntimeRole(const LightState& light);
+/// Whether the shadows of what stands still were baked, apart from the light.
+bool HasShadowMask(const LightState& light);

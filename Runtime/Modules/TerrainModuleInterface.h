@@ -4,8 +4,10 @@
 #include "Runtime/Modules/ModuleInterfaces.h"
 
 class CustomCullingOutput;
+class Object;
 class TerrainCulling;
 struct IndexList;
+struct LightmapIndexShift;
 struct SceneCullingParameters;
 struct SceneNodeList;
 struct ShadowCullData;
@@ -26,6 +28,12 @@ public:
     /// When all other objects are culled. `visible` is that of the first list; `shadows` is null without lighting.
     virtual void Cull(TerrainCulling& culling, const ShadowCullData* shadows, IndexList& visible,
                       dynamic_array<CustomCullingOutput*>& outputs) = 0;
+
+    /// Of these terrains, as of all renderers: scenes have come or gone.
+    virtual void ShiftLightmapIndices(const dynamic_array<Object*>& terrains, const LightmapIndexShift& baked,
+                                      const LightmapIndexShift& realtime)
+    {
+    }
 
 protected:
     ~TerrainModuleInterface() = default;

@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Modules/VFXModuleInterface.h"
@@ -72,7 +73,6 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
 {
     if (!m_SharedRendererScene)
     {
-        // Provisional: the present light probes, ambient light, lightmaps and sorting groups are missing.
         const ProfilerMarker::AutoSample sample(s_CreateSharedRendererScene);
         m_SharedRendererScene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
         ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,
@@ -80,6 +80,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
         SharedRendererScene& scene = *m_SharedRendererScene;
         scene.sortingGroups = GetSortingGroupManager().GetRecords();
         scene.lightProbes.Init();
+        scene.lightmaps = GetLightmapSettingsData();
         SyncFence(lightsFinishedFence);
         scene.activeLights = activeLights;
         SyncFence(reflectionProbesFinishedFence);

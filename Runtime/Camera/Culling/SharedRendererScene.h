@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
+#include "Runtime/Lighting/Lightmaps/LightmapSettingsData.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 
 #include <span>
@@ -52,6 +53,7 @@ public:
     PerObjectList<PerObjectLight> lightsOfNodes; ///< the most important first
     PerObjectList<uint32_t> reflectionProbesOfNodes;
     LightProbeContext lightProbes;
+    SharedObjectRef<const LightmapSettingsData> lightmaps;
 
 private:
     ~SharedRendererScene() override

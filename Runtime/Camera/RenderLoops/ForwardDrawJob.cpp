@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Culling/LightScissor.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -56,6 +57,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     const RenderNodeQueue& nodes = loop.m_Context->m_RenderNodes;
     GfxDevice& device = *GetGfxDevice();
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera};
+    const LightmapState& lightmaps = *loop.m_Context->m_Scene->lightmaps;
     BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically);
     ObjectConstants constants(batches, job.properties);
 
@@ -100,6 +102,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
                 batches.Flush();
                 scissor.Set(*each.light);
                 SetupForwardLight(*each.light->lightData, each.occlusion * fade, lights);
+                SetupLightShadowMask(each.light->lightData.Get(), loop.m_HasPlainShadowMasks, lightmaps,
+                                     node.lightmapIndex, lights);
                 loop.m_Shadows.Apply(state.receivesShadows ? each.light : nullptr, lights);
                 if (batches.ApplyPass(materialPass, job.properties))
                     batches.Add(item);
@@ -118,13 +122,18 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
             lastLighting = &lighting;
             constants.SetPassState(node);
             if (mode == kLightModeForwardBase)
+            {
                 SetupForwardBaseLights(lighting, loop.m_Lights, lights);
+                SetupLightShadowMask(lighting.mainLight ? lighting.mainLight->lightData.Get() : nullptr,
+                                     loop.m_HasPlainShadowMasks, lightmaps, node.lightmapIndex, lights);
+            }
             else if (mode == kLightModeVertex || mode == kLightModeVertexLM)
                 SetupVertexLights(lighting, loop.m_Lights, lights);
             else
                 SetupNoLight(lights);
             loop.m_Shadows.Apply(mode == kLightModeForwardBase && state.receivesShadows ? lighting.mainLight : nullptr,
                                  lights);
+            SetupLightmaps(lightmaps, node.lightmapIndex, lights);
             if (mode == kLightModeVertexLM)
                 constants.SetLightmapMatrix(node);
             batches.ApplyPass(materialPass, job.properties);

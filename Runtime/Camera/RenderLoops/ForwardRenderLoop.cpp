@@ -6,6 +6,8 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -21,16 +23,20 @@ namespace
 ProfilerMarker s_RenderOpaque("RenderForwardOpaque.Render", kProfilerRender);
 ProfilerMarker s_RenderAlpha("RenderForwardAlpha.Render", kProfilerRender);
 
-/// Where a node's light comes from that was baked.
-LightProbeMode GetLightProbeMode(const RenderNode& node)
+/// Where shadows are no longer drawn, baked ones take over: how many of them count as drawn.
+float GetMissingOcclusion(const RenderNode& node, const RenderLoopContext& context, bool hasDistantShadowMask)
 {
-    if (node.HasLightmap(kDynamicLightmap))
-        return kLightProbesLightmapped;
-    if (node.flags.lightProbeUsage == kLightProbesCustom)
-        return kLightProbesOwn;
-    if (node.HasLightmap(kStaticLightmap))
-        return kLightProbesLightmapped;
-    return kLightProbesAmbient; // Provisional: there are no probes.
+    if (node.proxyVolume != RenderNode::kNoProbe)
+        return 1; // shaders find the shadows in the volume
+    if (!hasDistantShadowMask)
+        return 0;
+    constexpr float kFading = 0.2F; // of the distance
+    const ShadowCullData& view = context.m_ShadowCullData;
+    const float end = GetShadowCullingRadius(view), fading = kFading * view.shadowDistance;
+    if (!(end > 0))
+        return 0;
+    const float distance = Magnitude(node.worldBounds.m_Center - context.m_CameraPosition);
+    return std::clamp((end - distance) / fading, 0.0F, 1.0F);
 }
 } // namespace
 
@@ -60,6 +66,10 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     SharedRendererScene& scene = *m_Context->m_Scene;
     SyncFence(scene.lightsOfNodes.fence);
     const QualitySetting& quality = GetQualitySettings().GetCurrent();
+    const LightingSettings* const lighting = GetLightingSettings();
+    constexpr int32_t kPlainShadowMask = 0; // the other ones begin where shadows are no longer drawn
+    m_HasPlainShadowMasks = quality.shadowmaskMode == kPlainShadowMask;
+    const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
     m_Lighting.resize(m_Objects.size());
     m_ReceivesShadows.resize(m_Objects.size(), false);
@@ -75,14 +85,16 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
 
         const SubShader& subShader = object.shader->GetRuntimeShader()->GetSubShader(object.subShaderIndex);
         ForwardLightSettings settings;
-        settings.probeMode = GetLightProbeMode(node);
+        settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
         settings.isLightmapped = isLightmapped;
         settings.isVertexLit = isVertexLit;
         settings.hasLightPasses = subShader.HasForwardAdd();
         settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
         settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
-        m_Lighting[i] = BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex),
-                                             scene.activeLights, scene.lightProbes, m_Lights);
+        settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
+        m_Lighting[i] =
+            BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex), scene.activeLights,
+                                 scene.lightProbes, node.GetProperties(object.subMeshIndex), m_Lights);
         if (m_Options.cull && !isVertexLit)
             m_ReceivesShadows[i] =
                 m_Shadows.AddReceivers(m_Lighting[i], m_Lights, node, subShader.HasForwardAddShadows());
@@ -200,6 +212,7 @@ void ForwardRenderLoop::Render()
     GfxDevice& device = *GetGfxDevice();
     device.BeginProfileEvent(&marker, 0);
     m_Shadows.Render(m_Options.setupFlags);
+    SetLightmapDecodeValues(*m_Context->m_Scene->lightmaps, GetGlobalShaderProperties().sheet);
     device.SetViewMatrix(m_Context->m_WorldToCamera);
     if (m_Options.clearsTarget)
         m_Context->m_Camera.Clear();

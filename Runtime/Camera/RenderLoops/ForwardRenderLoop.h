@@ -70,4 +70,5 @@ private:
     JobFence m_SortFence;
     GrabPassRecordMap m_GrabTextures{kMemTempJobAlloc};
     bool m_HasGrabPasses = false;
+    bool m_HasPlainShadowMasks = true; ///< static objects throw no other shadows than the baked ones
 };

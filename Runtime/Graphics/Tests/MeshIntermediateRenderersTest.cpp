@@ -1,7 +1,9 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -57,6 +59,8 @@ struct MeshIntermediateRenderersTest : testing::Test, ObjectSystem
     {
         GetGraphicsCaps() = GraphicsCaps();
         SetGfxDevice(&device);
+        SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
+        SetManagerPtrInContext(kRenderSettings, MakeObject<RenderSettings>());
     }
     ~MeshIntermediateRenderersTest() override { SetGfxDevice(nullptr); }
 

@@ -168,6 +168,35 @@ private:
 };
 } // namespace
 
+/// The baked shadows that probes know of, for each light.
+static void SetOcclusion(const ForwardLightSettings& settings, const RenderNode& node,
+                         const LightProbeContext& lightProbes, const ShaderPropertySheet* ownProperties,
+                         ForwardObjectLighting& lighting, dynamic_array<ForwardLight>& lights)
+{
+    constexpr FastPropertyName kOcclusion(FastPropertyName::kVectorKind | kShaderVecProbesOcclusion);
+    uint32_t count = 0;
+    const auto* const own =
+        settings.probeMode == kLightProbesOwn && ownProperties
+            ? static_cast<const Vector4f*>(ownProperties->Find(kOcclusion, kShaderPropVector, count))
+            : nullptr;
+    if (!own && (settings.probeMode < kLightProbesBaked || !lightProbes.HasOcclusion()))
+        return;
+    const auto getOcclusion = [&](const ActiveLight& light)
+    {
+        const LightBakingOutput& baking = light.bakingOutput;
+        float occlusion = 1;
+        if (!own)
+            occlusion = lightProbes.GetOcclusionForLight(node.lightProbe, baking.probeOcclusionLightIndex);
+        else if (baking.occlusionMaskChannel >= 0 && baking.occlusionMaskChannel < 4)
+            occlusion = (*own)[baking.occlusionMaskChannel];
+        return std::clamp(occlusion + settings.missingOcclusion, 0.0F, 1.0F);
+    };
+    if (lighting.mainLight)
+        lighting.mainLightOcclusion = getOcclusion(*lighting.mainLight);
+    for (size_t i = lighting.firstLight; i < lights.size(); ++i)
+        lights[i].occlusion = getOcclusion(*lights[i].light);
+}
+
 bool ForwardObjectLighting::IsSame(const ForwardObjectLighting& other, const dynamic_array<ForwardLight>& lights) const
 {
     constexpr float kUnseen = 1e-6F;
@@ -186,7 +215,9 @@ bool ForwardObjectLighting::IsSame(const ForwardObjectLighting& other, const dyn
 
 ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings, const RenderNode& node,
                                            std::span<const PerObjectLight> candidates, const ActiveLights& activeLights,
-                                           const LightProbeContext& lightProbes, dynamic_array<ForwardLight>& lights)
+                                           const LightProbeContext& lightProbes,
+                                           const ShaderPropertySheet* ownProperties,
+                                           dynamic_array<ForwardLight>& lights)
 {
     ForwardObjectLighting lighting;
     lighting.probeMode = settings.probeMode;
@@ -220,14 +251,11 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
     }
 
     if (settings.probeMode >= kLightProbesBaked && settings.probeMode <= kLightProbesAll)
-    {
-        // Provisional: the light's own share of the shadows in the probes does not count.
-        SphericalHarmonicsL2 sampled;
-        Vector4f occlusion;
-        lightProbes.GetInterpolatedProbe(node.worldBounds.m_Center, sampled, occlusion);
-        probe.Add(sampled);
-    }
+        probe.Add(lightProbes.GetInterpolatedProbe(node.lightProbe, settings.probeMode));
     probe.GetShaderConstants(lighting.probe);
+    if (settings.probeMode == kLightProbesOwn)
+        GetSHConstantsFromPropertySheet(ownProperties, lighting.probe);
+    SetOcclusion(settings, node, lightProbes, ownProperties, lighting, lights);
     return lighting;
 }
 

@@ -3,21 +3,12 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 
+class ShaderPropertySheet;
 struct BuiltinShaderParams;
 struct GlobalShaderProperties;
 
 // Forward rendering lights each object on its own: a main directional light in the base pass, the next few lights with
 // a pass each, some more at the vertices, and all others as if their light came from everywhere.
-
-enum LightProbeMode : uint32_t
-{
-    kLightProbesLightmapped, ///< the object has a lightmap instead
-    kLightProbesAmbient,     ///< there are no probes
-    kLightProbesBaked,
-    kLightProbesRealtime,
-    kLightProbesAll,
-    kLightProbesOwn ///< the object's properties have the light
-};
 
 /// One of the lights of an object.
 struct ForwardLight
@@ -50,13 +41,17 @@ struct ForwardLightSettings
     bool isVertexLit = false;      ///< the first eight lights, at the vertices
     bool hasLightPasses = true;    ///< else all but the main light are left to the vertices
     bool hasMainLightOnly = false; ///< and what comes from everywhere
+    float missingOcclusion = 0;    ///< how much of the baked shadows is drawn instead, from 0 to 1
     uint32_t maximumPixelLights = 0;
 };
 
 /// Chooses among the lights that reach the object, which come with the most important first, and appends them.
+/// `ownProperties` are the renderer's, and may be null.
 ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings, const RenderNode& node,
                                            std::span<const PerObjectLight> candidates, const ActiveLights& activeLights,
-                                           const LightProbeContext& lightProbes, dynamic_array<ForwardLight>& lights);
+                                           const LightProbeContext& lightProbes,
+                                           const ShaderPropertySheet* ownProperties,
+                                           dynamic_array<ForwardLight>& lights);
 
 /// Where shaders find the lights of the next pass: the device's constants, and the properties and keywords of who
 /// draws.

@@ -65,11 +65,6 @@ void CalculateSpotLightPlanes(const LightState& light, const Vector3f& origin, P
     CalculateLightPlanes(light, projection, origin, planes);
 }
 
-static bool HasShadowMask(const ActiveLight& light)
-{
-    return light.bakingOutput.lightmapBakeType == kLightMixed && light.bakingOutput.mixedLightingMode == 2;
-}
-
 static float GetImportance(const LightState& light)
 {
     const ColorRGBAf& color = light.m_Color;
@@ -222,7 +217,7 @@ static void AddDirectionalLights(const dynamic_array<const SharedLightData*>& ca
             FillDirectionalActiveLight(active.lights.emplace_back(), *light);
     }
     for (const ActiveLight& light : active.lights)
-        active.hasDirectionalShadowMaskLight |= HasShadowMask(light);
+        active.hasDirectionalShadowMaskLight |= HasShadowMask(*light.lightData);
     active.directionalLightCount = active.lights.size();
 }
 
@@ -357,7 +352,7 @@ static void AddActiveLocalLights(LocalLightCulling& culling)
         custom += customCount;
     }
     for (size_t i = active.directionalLightCount; i < active.lights.size(); ++i)
-        active.hasLocalShadowMaskLight |= HasShadowMask(active.lights[i]);
+        active.hasLocalShadowMaskLight |= HasShadowMask(*active.lights[i].lightData);
 
     size_t* const fadingCounts[] = {&active.fadingSpotLightCount, &active.fadingPointLightCount,
                                     &active.fadingAreaLightCount};

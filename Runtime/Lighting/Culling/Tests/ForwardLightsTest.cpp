@@ -42,7 +42,7 @@ struct ForwardLightsTest : testing::Test, ObjectSystem
         dynamic_array<ForwardLight> chosen;
         const ForwardObjectLighting lighting =
             BuildForwardLighting({.maximumPixelLights = maximumPixelLights}, node,
-                                 {candidates.data(), candidates.size()}, active, LightProbeContext(), chosen);
+                                 {candidates.data(), candidates.size()}, active, LightProbeContext(), nullptr, chosen);
         std::string text;
         const auto add = [&](const ActiveLight* light) { text += char('0' + (light - active.lights.data())); };
         if (lighting.mainLight)

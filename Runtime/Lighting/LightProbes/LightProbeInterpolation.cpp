@@ -1,0 +1,142 @@
+#include "Runtime/Lighting/LightProbes/LightProbeInterpolation.h"
+
+#include "Runtime/Core/Format.h"
+#include "Runtime/Logging/LogStringOnce.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+Vector3f CalculateTriangleBarycentric(const Vector3f& a, const Vector3f& b, const Vector3f& c, const Vector3f& point)
+{
+    const Vector3f normal = Cross(b - a, c - a);
+    const Vector3f size(std::abs(normal.x), std::abs(normal.y), std::abs(normal.z));
+    const int dropped = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;
+    const int u = (dropped + 1) % 3, v = (dropped + 2) % 3;
+    const auto area = [&](const Vector3f& p, const Vector3f& q, const Vector3f& r)
+    { return (q[u] - p[u]) * (r[v] - p[v]) - (r[u] - p[u]) * (q[v] - p[v]); };
+    const float whole = 1 / normal[dropped];
+    const float first = area(point, b, c) * whole, second = area(point, c, a) * whole;
+    return {first, second, 1 - first - second};
+}
+
+// How far a triangle has to be carried: the smallest root that isn't negative, or else the largest
+
+/// Of t³ + at² + bt + c.
+static float SolveCubic(double a, double b, double c, const Vector3f& position)
+{
+    const double third = a / 3;
+    const double q = b / 3 - third * third;
+    const double r = third * (b / 2) - c / 2 - third * third * third;
+    const double discriminant = q * q * q + r * r;
+    if (discriminant > 0)
+    {
+        const double s = std::cbrt(std::sqrt(discriminant) + r);
+        return float(s - q / s - third);
+    }
+    constexpr double kTurn = 2 * std::numbers::pi;
+    const double radius = std::sqrt(-q * q * q);
+    const double angle = std::acos(std::clamp(r / radius, -1.0, 1.0));
+    const double m = std::cbrt(radius), scale = m - q / m;
+    double roots[3];
+    for (int i = 0; i < 3; ++i)
+        roots[i] = radius > 0 ? scale * std::cos((angle + i * kTurn) / 3) - third : -third;
+
+    double best = *std::max_element(roots, roots + 3);
+    constexpr double kBehind = -0.0001F;
+    if (best < kBehind)
+        LogStringOnce(core::Format("Light Probe tetrahedron is malformed. This could cause rendering artifacts when "
+                                   "interpolating Light Probes at (%.2f, %.2f, %.2f).",
+                                   position.x, position.y, position.z),
+                      kWarning | kNoStackTrace);
+    for (const double root : roots)
+        if (root >= 0 && root < best)
+            best = root;
+    return float(best);
+}
+
+/// Of at² + bt + c.
+static float SolveQuadratic(float a, float b, float c)
+{
+    constexpr float kTiny = 0.00001F;
+    if (std::abs(a) < kTiny)
+        return std::abs(b) > kTiny ? -c / b : 0;
+    const float discriminant = b * b - 4 * a * c;
+    return discriminant < 0 ? 0 : (std::sqrt(discriminant) - b) * (0.5F / a);
+}
+
+void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
+                               float (&weights)[4])
+{
+    Vector3f corners[3];
+    for (int i = 0; i < 3; ++i)
+        corners[i] = data.m_Positions[cell.indices[i]];
+    const Vector3f outwards = Cross(corners[2] - corners[0], corners[1] - corners[0]);
+    if (Dot(position - corners[0], outwards) < 0)
+    {
+        weights[0] = weights[1] = weights[2] = 0;
+        weights[3] = -1;
+        return;
+    }
+    const Vector3f polynomial = cell.matrix.MultiplyPoint3(position);
+    const float distance = cell.indices[3] == Tetrahedron::kOuterCubic
+                               ? SolveCubic(polynomial.x, polynomial.y, polynomial.z, position)
+                               : SolveQuadratic(polynomial.x, polynomial.y, polynomial.z);
+    for (int i = 0; i < 3; ++i)
+        if (uint32_t(cell.indices[i]) < data.m_Tetrahedralization.m_HullRays.size())
+            corners[i] += data.m_Tetrahedralization.m_HullRays[cell.indices[i]] * distance;
+    const Vector3f inTriangle = CalculateTriangleBarycentric(corners[0], corners[1], corners[2], position);
+    for (int i = 0; i < 3; ++i)
+        weights[i] = inTriangle[i];
+    weights[3] = 0;
+}
+
+// The search
+
+/// The probe that counts least. Those that are no numbers never win.
+static int FindSmallestWeight(const float (&w)[4])
+{
+    if (w[0] < w[1] && w[0] < w[2] && w[0] < w[3])
+        return 0;
+    if (w[1] < w[2] && w[1] < w[3])
+        return 1;
+    return w[2] < w[3] ? 2 : 3;
+}
+
+bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3f& position, int32_t& cell,
+                                       float (&weights)[4])
+{
+    const dynamic_array<Tetrahedron>& cells = data.m_Tetrahedralization.m_Tetrahedra;
+    const size_t probeCount = data.m_Positions.size();
+    if (uint32_t(cell) >= cells.size())
+        cell = 0; // in the middle of them all
+    int32_t beforeLast = -1, last = -1;
+    for (size_t stepsLeft = cells.size(); stepsLeft > 0; --stepsLeft)
+    {
+        const Tetrahedron& current = cells[cell];
+        for (int i = 0; i < current.GetProbeCount(); ++i)
+            if (uint32_t(current.indices[i]) >= probeCount)
+                return false;
+        if (current.IsOuter())
+        {
+            CalculateOuterCellWeights(data, current, position, weights);
+        }
+        else
+        {
+            const Vector3f w = current.matrix.MultiplyVector3(position - data.m_Positions[current.indices[3]]);
+            weights[0] = w.x;
+            weights[1] = w.y;
+            weights[2] = w.z;
+            weights[3] = 1 - w.x - w.y - w.z;
+        }
+        if (weights[0] >= 0 && weights[1] >= 0 && weights[2] >= 0 && weights[3] >= 0)
+            return true;
+        const int32_t next = current.neighbors[FindSmallestWeight(weights)];
+        if (cell == beforeLast || next < 0 || stepsLeft == 1) // it swings between two cells, or has nowhere to go
+            return true;
+        beforeLast = last;
+        last = cell;
+        cell = next;
+    }
+    return true;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Runtime/Lighting/LightProbes/LightProbeData.h"
+
+/// Finds the cell around a place, and what each of its probes counts there. The search walks from cell to cell, and
+/// begins where the one before ended: keep the number for every object.
+///
+///     int32_t cell = m_LastCell;
+///     float weights[4];
+///     if (GetLightProbeInterpolationWeights(data, position, cell, weights))
+///
+/// False for damaged data. The sum of the weights is 1; but a search that has to give up gives those of the last cell,
+/// and some may be below 0. Any thread.
+bool GetLightProbeInterpolationWeights(const LightProbeData& data, const Vector3f& position, int32_t& cell,
+                                       float (&weights)[4]);
+
+/// Beyond the outermost probes, a triangle of them is carried outwards along its corners' rays until it reaches the
+/// place. What counts is where in the triangle that is. The last weight is 0; places on the inner side have only that,
+/// and it is -1.
+void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& cell, const Vector3f& position,
+                               float (&weights)[4]);
+
+/// What each corner counts at the point. Off the triangle's plane, the point is moved onto it along an axis.
+Vector3f CalculateTriangleBarycentric(const Vector3f& a, const Vector3f& b, const Vector3f& c, const Vector3f& point);

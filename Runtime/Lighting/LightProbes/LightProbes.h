@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Lighting/LightProbes/LightProbeData.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
+
+/// The light that was baked for things that move: what comes from all sides, at many places of a scene. Renderers don't
+/// read the asset but what the LightProbesManager has made of those of all scenes.
+class LightProbes : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(LightProbes, NamedObject, 258)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using NamedObject::NamedObject;
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    const LightProbeData& GetData() const { return m_Data; }
+    const dynamic_array<Vector3f>& GetPositions() const { return m_Data.m_Positions; }
+    /// For each probe; but scripts may store any number.
+    const dynamic_array<SphericalHarmonicsL2>& GetBakedCoefficients() const { return m_BakedCoefficients; }
+    void SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients);
+    const dynamic_array<LightProbeOcclusion>& GetBakedLightOcclusion() const { return m_BakedLightOcclusion; }
+
+    /// Of a set without cells: its first probe, and their number. -1 and 0 when there is none.
+    std::pair<int32_t, int32_t> FindNonTetrahedralizedProbeSet(const Hash128& hash) const;
+
+private:
+    LightProbeData m_Data;
+    dynamic_array<SphericalHarmonicsL2> m_BakedCoefficients;
+    dynamic_array<LightProbeOcclusion> m_BakedLightOcclusion;
+};
+
+/// What the asset is by: two with the same probes are one and the same.
+Hash128 ComputeLightProbesHash(const LightProbes& probes);
+
+/// All sets in the order of their hashes, each hash once.
+void BuildProbeSetHashLookup(const dynamic_array<ProbeSetIndex>& probeSets,
+                             dynamic_array<std::pair<Hash128, ProbeSetIndex>>& lookup);
+
+/// Those of the active scene. May be null.
+LightProbes* GetLightmapSettingsLightProbes();
+
+/// Tells everyone, also scripts, that the light of probes is another one.
+void NotifyLightProbesChanged();

@@ -1,0 +1,99 @@
+#pragma once
+
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Lighting/LightProbes/LightProbeData.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
+
+class LightProbes;
+
+/// Light probes with their light.
+struct LightProbeState
+{
+    dynamic_array<SphericalHarmonicsL2> coefficients; ///< one for each probe, unless scripts have stored others
+    dynamic_array<LightProbeOcclusion> occlusion;
+    LightProbeData data;
+};
+
+/// Probes as frames see them: they hold a reference, and keep what was when they began.
+class SharedLightProbeData final : public SharedObject, public LightProbeState
+{
+public:
+    explicit SharedLightProbeData(MemLabelId label) : SharedObject(label) {}
+    SharedLightProbeData(const LightProbeState& state, MemLabelId label) : SharedObject(label), LightProbeState(state)
+    {
+    }
+};
+
+/// The light probes by which renderers are lit: those of all scenes. A single asset is used as it is. With a second
+/// one, scripts hear that there is more, and the first goes on alone until one of them asks for cells between all
+/// probes:
+///
+///     GetCurrentLightProbes().AddLightProbes(*asset);
+///     TetrahedralizeCurrentLightProbes(false);
+///     SharedObjectRef<const SharedLightProbeData> probes(&GetCurrentLightProbes().GetSharedData());   // for a frame
+///
+/// Assets count by what they hold: see ComputeLightProbesHash. Main thread only, save for the shared data.
+class LightProbesManager
+{
+public:
+    LightProbesManager();
+    LightProbesManager(const LightProbesManager&) = delete;
+    ~LightProbesManager();
+
+    const SharedLightProbeData& GetSharedData() const { return *m_Shared; }
+
+    /// One that is there already is counted once more.
+    void AddLightProbes(const LightProbes& probes);
+    /// Once for each time that it was added. Its probes stay until cells are made anew.
+    void RemoveLightProbes(const Hash128& hash);
+    void Clear();
+
+    /// The same probes, in another light. With a warning in the log when the number is not theirs.
+    void SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients);
+
+    /// What real-time global illumination adds to each probe: its own array, or null. One that doesn't fit the probes
+    /// is ignored. Waits until nobody draws with the last one, unless the caller has done so.
+    void SetRealtimeCoefficients(const dynamic_array<SphericalHarmonicsL2>* coefficients, bool skipsWait);
+    /// It stops, and takes its array along.
+    void ForgetRealtimeCoefficients();
+    const dynamic_array<SphericalHarmonicsL2>* GetRealtimeCoefficients() const { return m_RealtimeCoefficients; }
+
+private:
+    friend void TetrahedralizeCurrentLightProbes(bool async);
+
+    /// What the manager knows of an asset, which may change or go.
+    struct Asset
+    {
+        Hash128 hash;
+        int32_t refCount;
+        SharedObjectRef<const SharedLightProbeData> probes; ///< none: it has nothing to add
+    };
+    /// Makes one set of probes out of many.
+    struct BuildJob
+    {
+        void Merge();
+        void Append(const LightProbeState& added);
+
+        uint32_t number; ///< among all that the manager was told
+        dynamic_array<SharedObjectRef<const SharedLightProbeData>> assets;
+        LightProbeState result;
+    };
+
+    SharedLightProbeData& GetWritableData();
+    BuildJob* CreateBuildJob();
+    void Apply(BuildJob& job);
+    void FinishTetrahedralization(BuildJob& job);
+    void Install(LightProbeState&& state);
+
+    SharedLightProbeData* m_Shared; // a reference
+    dynamic_array<Asset> m_Assets{kMemGI};
+    const dynamic_array<SphericalHarmonicsL2>* m_RealtimeCoefficients = nullptr;
+    uint32_t m_LastNumber = 0;  // of builds and clears, as they are asked for
+    uint32_t m_ShownNumber = 0; // the one that the present data come from
+};
+
+LightProbesManager& GetCurrentLightProbes();
+
+/// Makes cells between the probes of all assets: at once, or on another thread, with the new probes in one of the next
+/// frames. Then scripts hear of it.
+void TetrahedralizeCurrentLightProbes(bool async);

@@ -1,0 +1,79 @@
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+
+static bool HasLightmap(const LightmapIndices& indices, LightmapKind kind)
+{
+    return indices[kind] < LightmapIndexShift::kFirstSpecial;
+}
+
+void SetLightmapKeywords(const LightmapState& lightmaps, const LightmapIndices& indices, GlobalKeywordState& keywords)
+{
+    const bool isBaked = HasLightmap(indices, kStaticLightmap), isRealtime = HasLightmap(indices, kDynamicLightmap);
+    keywords.Set(kBuiltinKeywordLightmapOn, isBaked);
+    keywords.Set(kBuiltinKeywordDynamicLightmapOn, isRealtime);
+    keywords.Set(kBuiltinKeywordDirLightmapCombined,
+                 (isBaked || isRealtime) && lightmaps.mode == kLightmapsDirectional);
+}
+
+static void SetTexture(BuiltinShaderTexEnv slot, TextureID texture, BuiltinShaderParams& constants)
+{
+    constants.texEnvs[slot].textureID = texture;
+    constants.texEnvs[slot].dimension = kTexDim2D;
+    constants.changed = true;
+}
+
+void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indices, const LightShaderContext& context)
+{
+    SetLightmapKeywords(lightmaps, indices, context.properties.keywords);
+    if (HasLightmap(indices, kStaticLightmap))
+    {
+        const LightmapTextureIDs lightmap = lightmaps.GetLightmap(indices[kStaticLightmap]);
+        SetTexture(kShaderTexEnvLightmap, lightmap.color, context.constants);
+        SetTexture(kShaderTexEnvLightmapInd, lightmap.directional, context.constants);
+    }
+    if (HasLightmap(indices, kDynamicLightmap))
+    {
+        const LightmapTextureIDs lightmap = lightmaps.GetRealtimeLightmap(indices[kDynamicLightmap]);
+        SetTexture(kShaderTexEnvDynamicLightmap, lightmap.color, context.constants);
+        if (lightmaps.mode != kLightmapsNonDirectional)
+            SetTexture(kShaderTexEnvDynamicDirectionality, lightmap.directional, context.constants);
+    }
+}
+
+void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
+                          const LightmapIndices& indices, const LightShaderContext& context)
+{
+    GlobalKeywordState& keywords = context.properties.keywords;
+    if (!light)
+    {
+        keywords.Disable(kBuiltinKeywordShadowsShadowmask);
+        return;
+    }
+    Vector4f selector(0, 0, 0, 0);
+    const int32_t channel = light->m_BakingOutput.occlusionMaskChannel;
+    selector[channel >= 0 && channel < 4 ? channel : 0] = 1;
+    context.constants.SetVector(kShaderVecOcclusionMaskSelector, selector);
+
+    const bool hasMask = HasShadowMask(*light);
+    keywords.Set(kBuiltinKeywordLightmapShadowMixing,
+                 hasMask ? isPlain : GetLightRuntimeRole(*light) != kLightRoleRealtime);
+    const bool isMasked = hasMask && HasLightmap(indices, kStaticLightmap);
+    keywords.Set(kBuiltinKeywordShadowsShadowmask, isMasked);
+    TextureID mask = isMasked ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask : kNoTextureID;
+    if (const Texture2D* const white = GetBuiltinWhiteTexture(); mask == kNoTextureID && white)
+        mask = white->GetTextureID();
+    SetTexture(kShaderTexEnvShadowMask, mask, context.constants);
+}
+
+void SetLightmapDecodeValues(const LightmapState& lightmaps, ShaderPropertySheet& properties)
+{
+    static const FastPropertyName s_Baked("quarn_Lightmap_HDR"), s_Realtime("quarn_DynamicLightmap_HDR");
+    properties.SetVector(s_Baked, lightmaps.decodeValues);
+    properties.SetVector(s_Realtime, GetRealtimeLightmapDecodeValues());
+}

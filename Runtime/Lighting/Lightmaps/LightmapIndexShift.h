@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+
+// Every scene counts its lightmaps from 0. Scenes that are loaded together have one list of them, so that the numbers
+// of their renderers move when a scene comes or goes.
+
+/// A scene's part of a list that all scenes share.
+struct SceneDataRange
+{
+    int32_t sceneHandle;
+    int32_t first;
+    int32_t count;
+};
+
+/// Moves the lightmap numbers of renderers: all from `first` on.
+struct LightmapIndexShift
+{
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+    static constexpr uint16_t kFirstSpecial = 0xFFFE; ///< from here on, numbers say that there is no lightmap
+
+    void Apply(uint16_t& index) const
+    {
+        if (index >= first && index < kFirstSpecial)
+            index = uint16_t(index + delta);
+    }
+
+    uint32_t first = kNone;
+    int32_t delta = 0;
+};
