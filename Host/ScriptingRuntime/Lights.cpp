@@ -1,11 +1,36 @@
 #include "Host/ScriptingRuntime/Lights.h"
 
+#include "Host/ScriptingRuntime/Textures.h"
+
 namespace QuarnEngine
 {
 
-static const auto s_Light =
-    Class<Light, Behaviour>("QuarnEngine.Light", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
+static constexpr char kAssembly[] = "QuarnEngine.CoreModule.dll";
+
+template <LightProbes::Listener* kListener>
+static void Fire()
+{
+    if (*kListener)
+        (*kListener)();
+}
+
+static const auto s_Light = Class<Light, Behaviour>("QuarnEngine.Light", kAssembly).ConstructedAtBirth();
 static const auto s_RenderSettings =
-    Class<RenderSettings, Object>("QuarnEngine.RenderSettings", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
+    Class<RenderSettings, Object>("QuarnEngine.RenderSettings", kAssembly).ConstructedAtBirth();
+static const auto s_LightingSettings =
+    Class<LightingSettings, Object>("QuarnEngine.LightingSettings", kAssembly).ConstructedAtBirth();
+static const auto s_LightProbes =
+    Class<LightProbes, Object>("QuarnEngine.LightProbes", kAssembly)
+        .ConstructedAtBirth()
+        .StaticMethod("Internal_CallLightProbesUpdatedFunction", &Fire<&LightProbes::lightProbesUpdated>)
+        .StaticMethod("Internal_CallNeedsRetetrahedralizationFunction", &Fire<&LightProbes::needsRetetrahedralization>)
+        .StaticMethod("Internal_CallTetrahedralizationCompletedFunction",
+                      &Fire<&LightProbes::tetrahedralizationCompleted>);
+static const auto s_LightmapData = Class<LightmapData>("QuarnEngine.LightmapData", kAssembly)
+                                       .Field("m_Light", &LightmapData::lightmapColor)
+                                       .Field("m_Dir", &LightmapData::lightmapDir)
+                                       .Field("m_ShadowMask", &LightmapData::shadowMask);
+static const auto s_LightmapSettings =
+    Class<LightmapSettings, Object>("QuarnEngine.LightmapSettings", kAssembly).ConstructedAtBirth();
 
 } // namespace QuarnEngine

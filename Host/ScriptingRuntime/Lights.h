@@ -7,6 +7,8 @@ namespace QuarnEngine
 {
 
 struct Material;
+struct Renderer;
+struct Texture2D;
 
 enum class LightType : int32_t
 {
@@ -89,6 +91,89 @@ struct RenderSettings : Object
     /// The chosen one, or the brightest directional light. May be null.
     static Light* GetSun() { return CallEngine<"QuarnEngine.RenderSettings::get_sun", Light*>(); }
     static void SetSun(Light* sun) { CallEngine<"QuarnEngine.RenderSettings::set_sun">(sun); }
+};
+
+/// How the light of scenes is baked, and what of it is worked out while the game runs.
+struct LightingSettings : Object
+{
+    LightingSettings() {}
+    explicit LightingSettings(std::string_view name)
+    {
+        CallEngine<"QuarnEngine.LightingSettings::Internal_Create">(this);
+        SetName(name);
+    }
+
+    bool GetRealtimeGI() { return CallEngine<"QuarnEngine.LightingSettings::get_realtimeGI", bool>(this); }
+    void SetRealtimeGI(bool isOn) { CallEngine<"QuarnEngine.LightingSettings::set_realtimeGI">(this, isOn); }
+};
+
+/// The light that was baked for things that move. Those of the active scene stand for those of all scenes:
+///
+///     LightProbes::needsRetetrahedralization = [] { LightProbes::TetrahedralizeAsync(); };
+struct LightProbes : Object
+{
+    LightProbes() {}
+
+    using Listener = void (*)();
+    static inline Listener lightProbesUpdated = nullptr;
+    /// Scenes have come or gone: their probes don't light anything together yet.
+    static inline Listener needsRetetrahedralization = nullptr;
+    static inline Listener tetrahedralizationCompleted = nullptr;
+
+    static void Tetrahedralize() { CallEngine<"QuarnEngine.LightProbes::Tetrahedralize">(); }
+    static void TetrahedralizeAsync() { CallEngine<"QuarnEngine.LightProbes::TetrahedralizeAsync">(); }
+    /// What comes from everywhere at a place. With a renderer that is near, it is found sooner.
+    static SphericalHarmonicsL2 GetInterpolatedProbe(const Vector3& position, Renderer* renderer = nullptr)
+    {
+        return CallEngine<"QuarnEngine.LightProbes::GetInterpolatedProbe_Injected", SphericalHarmonicsL2>(position,
+                                                                                                          renderer);
+    }
+
+    int32_t GetCount() { return CallEngine<"QuarnEngine.LightProbes::get_count", int32_t>(this); }
+    int32_t GetCellCount() { return CallEngine<"QuarnEngine.LightProbes::get_cellCount", int32_t>(this); }
+    Array<Vector3>* GetPositions()
+    {
+        return CallEngine<"QuarnEngine.LightProbes::get_positions", Array<Vector3>*>(this);
+    }
+    Array<SphericalHarmonicsL2>* GetBakedProbes()
+    {
+        return CallEngine<"QuarnEngine.LightProbes::get_bakedProbes", Array<SphericalHarmonicsL2>*>(this);
+    }
+    void SetBakedProbes(Array<SphericalHarmonicsL2>* probes)
+    {
+        CallEngine<"QuarnEngine.LightProbes::set_bakedProbes">(this, probes);
+    }
+};
+
+/// Light that was baked onto what stands still.
+struct LightmapData : System::Object
+{
+    Texture2D* lightmapColor = nullptr;
+    Texture2D* lightmapDir = nullptr; ///< where it comes from
+    Texture2D* shadowMask = nullptr;
+};
+
+/// The baked light of all scenes that are loaded. Renderers have the numbers of their lightmaps.
+struct LightmapSettings : Object
+{
+    LightmapSettings() {}
+
+    static Array<LightmapData*>* GetLightmaps()
+    {
+        return CallEngine<"QuarnEngine.LightmapSettings::get_lightmaps", Array<LightmapData*>*>();
+    }
+    static void SetLightmaps(Array<LightmapData*>* lightmaps)
+    {
+        CallEngine<"QuarnEngine.LightmapSettings::set_lightmaps">(lightmaps);
+    }
+    static LightProbes* GetLightProbes()
+    {
+        return CallEngine<"QuarnEngine.LightmapSettings::get_lightProbes", LightProbes*>();
+    }
+    static void SetLightProbes(LightProbes* probes)
+    {
+        CallEngine<"QuarnEngine.LightmapSettings::set_lightProbes">(probes);
+    }
 };
 
 } // namespace QuarnEngine

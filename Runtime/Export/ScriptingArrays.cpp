@@ -4,6 +4,7 @@
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Math/Vector4f.h"
@@ -66,6 +67,7 @@ ENGINE_SCRIPTING_CLASS_OF(Matrix4x4f, GetCoreScriptingClasses().Matrix4x4)
 ENGINE_SCRIPTING_CLASS_OF(Rectf, GetCoreScriptingClasses().Rect)
 ENGINE_SCRIPTING_CLASS_OF(ColorRGBAf, GetCoreScriptingClasses().Color)
 ENGINE_SCRIPTING_CLASS_OF(ColorRGBA32, GetCoreScriptingClasses().Color32)
+ENGINE_SCRIPTING_CLASS_OF(SphericalHarmonicsL2, GetCoreScriptingClasses().SphericalHarmonicsL2)
 #undef ENGINE_SCRIPTING_CLASS_OF
 
 ScriptingArrayPtr ResizeScriptingList(ScriptingObjectPtr list, uint32_t count)

@@ -1,4 +1,10 @@
 #include "Runtime/Camera/Tests/CameraSystem.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/LightProbes/LightProbes.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/StoredObjects.h"
 
 struct LightCallsTest : testing::Test, CameraSystem
 {
@@ -13,4 +19,18 @@ TEST_F(LightCallsTest, ScriptsSwitchLightsOnAndOff)
 TEST_F(LightCallsTest, ScriptsDecideAboutTheWeather)
 {
     RunScript("Game.LightCalls", "CheckRenderSettings");
+}
+
+TEST_F(LightCallsTest, ScriptsChangeBakedLight)
+{
+    GetSceneManager().CreateStartupScene();
+    GameData::StoredObject stored = GameData::LightProbes({{1, 2, 3}});
+    stored["m_Data"]["m_ProbeSets"].Append()["m_Size"] = 1;
+    stored["m_BakedCoefficients"].Append();
+    LightProbes& probes = *MakeObject<LightProbes>();
+    ReadStored(probes, stored);
+    GetLightmapSettings().SetLightProbes(&probes);
+    GetLightmapSettings().SetLightmaps({{.m_DirLightmap = MakeObject<Texture2D>()}});
+    RunScript("Game.LightCalls", "CheckBakedLight");
+    EXPECT_EQ(log.GetText(), "Trying to set 3 coefficients, but number of probes is 1.\n");
 }

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Mesh/VertexNormals.h"
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Double3.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,39 +26,6 @@ void CalculateVertexNormals(StrideIterator<const Vector3f> positions, const uint
 
 namespace
 {
-/// Sums of many triangles lose too much as floats.
-struct Double3
-{
-    double x = 0, y = 0, z = 0;
-
-    Double3() = default;
-    Double3(double x, double y, double z) : x(x), y(y), z(z) {}
-    Double3(const Vector3f& v) : x(v.x), y(v.y), z(v.z) {}
-};
-Double3 operator+(const Double3& a, const Double3& b)
-{
-    return {a.x + b.x, a.y + b.y, a.z + b.z};
-}
-Double3 operator-(const Double3& a, const Double3& b)
-{
-    return {a.x - b.x, a.y - b.y, a.z - b.z};
-}
-Double3 operator*(const Double3& v, double s)
-{
-    return {v.x * s, v.y * s, v.z * s};
-}
-double Dot(const Double3& a, const Double3& b)
-{
-    return a.x * b.x + a.y * b.y + a.z * b.z;
-}
-Double3 Cross(const Double3& a, const Double3& b)
-{
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-double Magnitude(const Double3& v)
-{
-    return std::sqrt(Dot(v, v));
-}
 Double3 NormalizeOrZero(const Double3& v, double least = 1e-10)
 {
     const double length = Magnitude(v);

@@ -3,42 +3,16 @@
 #include "Runtime/Lighting/LightProbes/DelaunayCells.h"
 #include "Runtime/Lighting/LightProbes/LightProbeInterpolation.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Double3.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace
 {
-/// Matrices of flat cells are large: a float's precision would turn some of them inside out.
-struct Vector3d
-{
-    Vector3d(double inX, double inY, double inZ) : x(inX), y(inY), z(inZ) {}
-    Vector3d(const Vector3f& v) : x(v.x), y(v.y), z(v.z) {}
+// Matrices of flat cells are large: a float's precision would turn some of them inside out.
 
-    double x, y, z;
-};
-Vector3d operator+(const Vector3d& a, const Vector3d& b)
-{
-    return {a.x + b.x, a.y + b.y, a.z + b.z};
-}
-Vector3d operator-(const Vector3d& a, const Vector3d& b)
-{
-    return {a.x - b.x, a.y - b.y, a.z - b.z};
-}
-Vector3d operator*(const Vector3d& v, double s)
-{
-    return {v.x * s, v.y * s, v.z * s};
-}
-double Dot(const Vector3d& a, const Vector3d& b)
-{
-    return a.x * b.x + a.y * b.y + a.z * b.z;
-}
-Vector3d Cross(const Vector3d& a, const Vector3d& b)
-{
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-
-void SetRow(Matrix3x4f& matrix, int row, const Vector3d& linear, double constant)
+void SetRow(Matrix3x4f& matrix, int row, const Double3& linear, double constant)
 {
     matrix.columns[0][row] = float(linear.x);
     matrix.columns[1][row] = float(linear.y);
@@ -71,9 +45,9 @@ private:
         Tetrahedron cell;
         std::copy_n(source.corners, 4, cell.indices);
         std::copy_n(source.neighbors, 4, cell.neighbors);
-        const Vector3d last = GetPoint(cell.indices[3]);
-        const Vector3d edges[] = {GetPoint(cell.indices[0]) - last, GetPoint(cell.indices[1]) - last,
-                                  GetPoint(cell.indices[2]) - last};
+        const Double3 last = GetPoint(cell.indices[3]);
+        const Double3 edges[] = {GetPoint(cell.indices[0]) - last, GetPoint(cell.indices[1]) - last,
+                                 GetPoint(cell.indices[2]) - last};
         const double volume = Dot(edges[0], Cross(edges[1], edges[2]));
         for (int i = 0; i < 3; ++i)
             SetRow(cell.matrix, i, Cross(edges[(i + 1) % 3], edges[(i + 2) % 3]) * (1 / volume), 0);
@@ -108,10 +82,10 @@ private:
         return cell;
     }
 
-    Vector3d GetPoint(int32_t probe) const { return m_Points[probe]; }
-    Vector3d GetNormal(const Tetrahedron& cell) const
+    Double3 GetPoint(int32_t probe) const { return m_Points[probe]; }
+    Double3 GetNormal(const Tetrahedron& cell) const
     {
-        const Vector3d first = GetPoint(cell.indices[0]);
+        const Double3 first = GetPoint(cell.indices[0]);
         return Cross(GetPoint(cell.indices[2]) - first, GetPoint(cell.indices[1]) - first);
     }
 
@@ -124,16 +98,15 @@ private:
         {
             if (!cell.IsOuter())
                 continue;
-            const Vector3d normal = GetNormal(cell);
-            const double length = std::sqrt(Dot(normal, normal));
+            const Double3 normal = GetNormal(cell);
+            const double length = Magnitude(normal);
             for (int i = 0; i < 3; ++i)
             {
-                const Vector3d corner = GetPoint(cell.indices[i]);
-                const Vector3d a = GetPoint(cell.indices[(i + 1) % 3]) - corner;
-                const Vector3d b = GetPoint(cell.indices[(i + 2) % 3]) - corner;
+                const Double3 corner = GetPoint(cell.indices[i]);
+                const Double3 a = GetPoint(cell.indices[(i + 1) % 3]) - corner;
+                const Double3 b = GetPoint(cell.indices[(i + 2) % 3]) - corner;
                 const double angle = std::atan2(length, Dot(a, b)); // the normal is as long as a x b
-                const Vector3d share = normal * (angle / length);
-                m_HullRays[cell.indices[i]] += Vector3f(float(share.x), float(share.y), float(share.z));
+                m_HullRays[cell.indices[i]] += (normal * (angle / length)).ToFloats();
             }
         }
         for (Vector3f& ray : m_HullRays)
@@ -147,15 +120,15 @@ private:
     void CalculateOuterMatrix(Tetrahedron& cell) const
     {
         constexpr double kTiny = 0.00001F;
-        const Vector3d p0 = GetPoint(cell.indices[0]), n0 = m_HullRays[cell.indices[0]];
-        const Vector3d a = GetPoint(cell.indices[1]) - p0, aStep = Vector3d(m_HullRays[cell.indices[1]]) - n0;
-        const Vector3d b = GetPoint(cell.indices[2]) - p0, bStep = Vector3d(m_HullRays[cell.indices[2]]) - n0;
-        const Vector3d normal = Cross(a, b), normalStep = Cross(a, bStep) + Cross(aStep, b),
-                       normalStep2 = Cross(aStep, bStep);
+        const Double3 p0 = GetPoint(cell.indices[0]), n0 = m_HullRays[cell.indices[0]];
+        const Double3 a = GetPoint(cell.indices[1]) - p0, aStep = Double3(m_HullRays[cell.indices[1]]) - n0;
+        const Double3 b = GetPoint(cell.indices[2]) - p0, bStep = Double3(m_HullRays[cell.indices[2]]) - n0;
+        const Double3 normal = Cross(a, b), normalStep = Cross(a, bStep) + Cross(aStep, b),
+                      normalStep2 = Cross(aStep, bStep);
         const double cubed = -Dot(normalStep2, n0);
         const double scale = std::abs(cubed) > kTiny ? 1 / cubed : 1;
         cell.indices[3] = std::abs(cubed) > kTiny ? Tetrahedron::kOuterCubic : Tetrahedron::kOuterQuadratic;
-        const Vector3d corner = p0 + m_Origin;
+        const Double3 corner = p0 + m_Origin;
         SetRow(cell.matrix, 0, normalStep2 * scale, -(Dot(normalStep2, corner) + Dot(normalStep, n0)) * scale);
         SetRow(cell.matrix, 1, normalStep * scale, -(Dot(normalStep, corner) + Dot(normal, n0)) * scale);
         SetRow(cell.matrix, 2, normal * scale, -Dot(normal, corner) * scale);
@@ -164,7 +137,7 @@ private:
     dynamic_array<Tetrahedron>& m_Cells;
     dynamic_array<Vector3f>& m_HullRays;
     const dynamic_array<Vector3f>& m_Points; // relative to the origin
-    const Vector3d m_Origin;
+    const Double3 m_Origin;
 };
 
 /// Searches that know nothing begin at the first cell.

@@ -1,6 +1,7 @@
 #include "Host/ScriptingRuntime/Lights.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "Host/ScriptingRuntime/Textures.h"
 
 #include <cmath>
 
@@ -60,7 +61,61 @@ void CheckRenderSettings()
     Expect(!RenderSettings::GetFog());
 }
 
+int32_t s_UpdateCount, s_RequestCount, s_CompletionCount;
+
+void CheckBakedLight()
+{
+    LightProbes::lightProbesUpdated = [] { ++s_UpdateCount; };
+    LightProbes::needsRetetrahedralization = [] { ++s_RequestCount; };
+    LightProbes::tetrahedralizationCompleted = [] { ++s_CompletionCount; };
+
+    // Without probes, things are lit by what is everywhere.
+    RenderSettings::SetAmbientLight({1, 0, 0, 1});
+    const float ambient = LightProbes::GetInterpolatedProbe({1, 2, 3}).coefficients[0];
+    Expect(ambient > 0.9F);
+    Array<Vector3>* positions = Array<Vector3>::New(2);
+    Array<SphericalHarmonicsL2>* light = Array<SphericalHarmonicsL2>::New(2);
+    Array<Vector4>* occlusion = Array<Vector4>::New(2);
+    constexpr char kCalculate[] = "QuarnEngine.LightProbes::CalculateInterpolatedLightAndOcclusionProbes_Internal";
+    CallEngine<kCalculate>(positions, 2, light, occlusion);
+    Expect((*light)[1].coefficients[0] == ambient && (*occlusion)[1].w == 1);
+    CallEngine<kCalculate>(positions, 9, light, (Array<Vector4>*)nullptr);
+
+    // The scene's probes make up a cube, those that a script puts in their place are a single one.
+    LightProbes* probes = LightmapSettings::GetLightProbes();
+    Expect(probes->GetCount() == 0 && s_UpdateCount == 0);
+    LightmapSettings::SetLightProbes(probes);
+    LightProbes::Tetrahedralize();
+    Expect(s_CompletionCount == 1 && s_RequestCount == 0);
+    Expect(probes->GetCount() == 1 && probes->GetCellCount() == 0 && probes->GetPositions()->Length() == 1);
+    Array<SphericalHarmonicsL2>* brighter = Array<SphericalHarmonicsL2>::New(3);
+    (*brighter)[0].coefficients[9] = 5;
+    probes->SetBakedProbes(brighter);
+    Expect(s_UpdateCount == 1 && (*probes->GetBakedProbes())[0].coefficients[9] == 5);
+    Expect(probes->GetBakedProbes()->Length() == 1);
+    LightmapSettings::SetLightProbes(nullptr);
+    Expect(!LightmapSettings::GetLightProbes() && probes->GetBakedProbes()->Length() == 3);
+
+    LightmapData* lightmap = (*LightmapSettings::GetLightmaps())[0];
+    Expect(lightmap->lightmapDir && !lightmap->lightmapColor);
+    Array<LightmapData*>* lightmaps = Array<LightmapData*>::New(2);
+    (*lightmaps)[1] = lightmap;
+    ExpectThrows<System::NullReferenceException>([&] { LightmapSettings::SetLightmaps(lightmaps); });
+    Expect(LightmapSettings::GetLightmaps()->Length() == 1);
+    (*lightmaps)[0] = New<LightmapData>();
+    LightmapSettings::SetLightmaps(lightmaps);
+    Expect((*LightmapSettings::GetLightmaps())[1]->lightmapDir == lightmap->lightmapDir);
+    LightmapSettings::SetLightmaps(nullptr);
+    Expect(LightmapSettings::GetLightmaps()->Length() == 0);
+
+    LightingSettings* settings = New<LightingSettings>("lighting");
+    Expect(!settings->GetRealtimeGI());
+    settings->SetRealtimeGI(true);
+    Expect(settings->GetRealtimeGI());
+}
+
 const auto s_LightCalls = Class<void>("Game.LightCalls")
+                              .StaticMethod("CheckBakedLight", &CheckBakedLight)
                               .StaticMethod("CheckLights", &CheckLights)
                               .StaticMethod("CheckRenderSettings", &CheckRenderSettings);
 } // namespace
