@@ -10,18 +10,26 @@ uniform vec4 _WorldSpaceLightPos0;
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
+#pragma keywords _ LIGHTMAP_ON
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
-uniform vec4 _MainTex_ST;
+uniform vec4 _MainTex_ST, quarn_LightmapST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
 out vec3 place, normal;
 out vec2 texCoord;
+#ifdef LIGHTMAP_ON
+in vec2 in_TEXCOORD1;
+out vec2 lightmapCoord;
+#endif
 void main()
 {
     place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(quarn_WorldToObject);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+#ifdef LIGHTMAP_ON
+    lightmapCoord = in_TEXCOORD1 * quarn_LightmapST.xy + quarn_LightmapST.zw;
+#endif
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
@@ -36,13 +44,23 @@ float getLight() { return texelFetch(_ShadowMapTexture, ivec2(gl_FragCoord.xy), 
 #else
 float getLight() { return 1.0; }
 #endif
+#ifdef LIGHTMAP_ON
+uniform sampler2D quarn_Lightmap;
+uniform vec4 quarn_Lightmap_HDR;
+in vec2 lightmapCoord;
+vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb * quarn_Lightmap_HDR.x; }
+#else
+vec3 getSurroundings(vec4 n)
+{
+    vec3 light = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
+    return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
+}
+#endif
 void main()
 {
     vec4 n = vec4(normalize(normal), 1);
-    vec3 around = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
-    around = max(1.055 * pow(around, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
     vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
-    color = texture(_MainTex, texCoord) * _Color * vec4(around + sun, 1);
+    color = texture(_MainTex, texCoord) * _Color * vec4(getSurroundings(n) + sun, 1);
 }
 
 // A lamp

@@ -75,7 +75,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
     {
         const ProfilerMarker::AutoSample sample(s_CreateSharedRendererScene);
         m_SharedRendererScene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
-        ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractCustomWithLightProbes,
+        ExtractRenderNodesFromCullResults(*this, kExtractProjectors | kExtractWithLightProbes,
                                           m_SharedRendererScene->renderNodes);
         SharedRendererScene& scene = *m_SharedRendererScene;
         scene.sortingGroups = GetSortingGroupManager().GetRecords();

@@ -161,6 +161,8 @@ RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue,
 
     auto* extraction = NewWithLabel<RenderQueueExtractionContext>(kMemTempJobAlloc, queue, source, flags);
     extraction->baseNodeCount = queue.GetNodeCount();
+    if (flags & kExtractWithLightProbes)
+        extraction->lightProbes.Init();
     if (visibleCount > 0)
         extraction->jobCount = uint32_t(SplitIntoJobBlocks(extraction->blocks, visibleCount, 128));
     RenderNode* nodes = RenderNodeExtraction::Reserve(queue, visibleCount + otherCount);
@@ -234,7 +236,7 @@ bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatch
         for (CustomCullingOutput* output : *source.customOutputs)
             count = output->AddRenderNodes(
                 queue, count, source.lodData,
-                extraction->flags & kExtractCustomWithLightProbes ? &extraction->lightProbes : nullptr, memory);
+                extraction->flags & kExtractWithLightProbes ? &extraction->lightProbes : nullptr, memory);
     if (source.batchRendererGroups)
         count += AddBatchRendererGroupRenderNodes(queue, count, *source.batchRendererGroups);
     RenderNodeExtraction::SetCounts(queue, count, 0);

@@ -1,7 +1,11 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Mono/ScriptingException.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -173,4 +177,45 @@ TEST_F(LightmapSettingsTest, DamagedIndicesLeadNowhere)
     EXPECT_FALSE(read.GetRendererOfSystem(0));
     EXPECT_FALSE(read.GetAtlasOfSystem(read.FindSystem({})));
     EXPECT_TRUE(read.m_TerrainChunks.empty());
+}
+
+TEST_F(LightmapSettingsTest, ShadersGetTheLightmapsOfAnObject)
+{
+    LightmapState lightmaps;
+    lightmaps.lightmaps = {{TextureID(1), TextureID(2), TextureID(3)}};
+    lightmaps.realtimeLightmaps = {{}, {TextureID(5), TextureID(6)}};
+    BuiltinShaderParams constants;
+    GlobalShaderProperties properties(kMemTempAlloc);
+    const LightShaderContext context = {constants, properties, Matrix4x4f::identity};
+    const auto getKeywords = [&]
+    {
+        std::string on;
+        for (uint32_t keyword = kBuiltinKeywordLightmapOn; keyword <= kBuiltinKeywordShadowsShadowmask; ++keyword)
+            on += properties.keywords.IsEnabled(keyword) ? '1' : '0';
+        return on; // a lightmap, direction, a real-time lightmap, mixed shadows, a shadow mask
+    };
+    SetupLightmaps(lightmaps, {0, 1}, context);
+    EXPECT_EQ(getKeywords(), "11100");
+    EXPECT_EQ(constants.texEnvs[kShaderTexEnvLightmapInd].textureID, 2);
+    EXPECT_EQ(constants.texEnvs[kShaderTexEnvDynamicLightmap].textureID, 5);
+    SetupLightmaps(lightmaps, {7, 0xFFFF}, context);
+    EXPECT_EQ(getKeywords(), "11000");
+    EXPECT_EQ(constants.texEnvs[kShaderTexEnvLightmap].textureID, 0);
+    SetupLightmaps(lightmaps, {0xFFFE, 0xFFFF}, context);
+    EXPECT_EQ(getKeywords(), "00000");
+
+    LightState light;
+    light.m_BakingOutput = {.occlusionMaskChannel = 2, .lightmapBakeType = kLightMixed, .isBaked = true};
+    SetupLightShadowMask(&light, true, lightmaps, {0, 0xFFFF}, context);
+    EXPECT_EQ(getKeywords(), "00011");
+    EXPECT_EQ(constants.texEnvs[kShaderTexEnvShadowMask].textureID, 3);
+    EXPECT_EQ(constants.vectors[kShaderVecOcclusionMaskSelector], Vector4f(0, 0, 1, 0));
+    SetupLightShadowMask(&light, false, lightmaps, {0xFFFF, 0xFFFF}, context);
+    EXPECT_EQ(getKeywords(), "00000");
+    light.m_BakingOutput = {
+        .occlusionMaskChannel = 7, .lightmapBakeType = kLightMixed, .mixedLightingMode = 1, .isBaked = true};
+    SetupLightShadowMask(&light, false, lightmaps, {0, 0xFFFF}, context);
+    EXPECT_EQ(getKeywords(), "00010");
+    EXPECT_EQ(constants.vectors[kShaderVecOcclusionMaskSelector], Vector4f(1, 0, 0, 0));
+    SetupLightShadowMask(nullptr, false, lightmaps, {0, 0xFFFF}, context);
 }

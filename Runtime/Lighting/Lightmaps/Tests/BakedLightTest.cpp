@@ -1,0 +1,108 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/LightProbes/LightProbes.h"
+#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <cmath>
+
+namespace
+{
+struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
+{
+    BakedLightTest() : RenderingSystem(160, 120)
+    {
+        SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
+        ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
+        m_Cube.AwakeFromLoad(kAwakeFromFile);
+        GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
+
+        GameObject& eye = MakeGameObject("eye", {0, 3, -7});
+        eye.GetTransform()->SetRotation(EulerToQuaternion({0.4F, 0, 0}));
+        Camera& camera = Add<Camera>(eye);
+        camera.SetFov(45);
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor({0.2F, 0.2F, 0.2F, 1});
+    }
+
+    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size)
+    {
+        GameObject& object = MakeGameObject("box", position);
+        object.GetTransform()->SetLocalScale(size);
+        MeshRenderer& renderer = Add<MeshRenderer>(object);
+        Add<MeshFilter>(object).SetSharedMesh(&m_Cube);
+        renderer.SetMaterial(Material::CreateMaterial(m_Shader, 0)->GetInstanceID(), 0);
+        return renderer;
+    }
+
+    /// From red on the left to blue on the right, in a ring of light.
+    static Texture2D* MakeLightmap()
+    {
+        constexpr int kSize = 64;
+        std::string pixels;
+        for (int y = 0; y < kSize; ++y)
+            for (int x = 0; x < kSize; ++x)
+            {
+                const float distance = std::hypot(float(x) - 31.5F, float(y) - 31.5F);
+                const float light = distance > 12 && distance < 26 ? 255 : 90;
+                pixels += char(light * float(kSize - y) / kSize);
+                pixels += char(light * 0.2F);
+                pixels += char(light * float(y) / kSize);
+                pixels += char(255);
+            }
+        Texture2D& texture = *MakeObject<Texture2D>();
+        ReadStored(texture, GameData::Texture2D({.name = "light", .width = kSize, .height = kSize, .pixels = pixels}));
+        texture.AwakeFromLoad(kAwakeFromFile);
+        return &texture;
+    }
+
+    /// A wall of them, all in one colour.
+    static LightProbes& MakeProbes(float x, const char* color)
+    {
+        GameData::StoredObject stored = GameData::LightProbes({{x, -1, -4}, {x, 4, -4}, {x, -1, 4}, {x, 4, 4}});
+        GameData::Field& set = stored["m_Data"]["m_ProbeSets"].Append();
+        set["m_Hash"]["bytes[0]"] = int(x) & 0xFF;
+        set["m_Size"] = 4;
+        for (int i = 0; i < 4; ++i)
+            stored["m_BakedCoefficients"].Append()[color] = 0.8F;
+        LightProbes& probes = *MakeObject<LightProbes>();
+        ReadStored(probes, stored);
+        return probes;
+    }
+
+    Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
+    Mesh& m_Cube = *MakeObject<Mesh>();
+};
+} // namespace
+
+TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
+{
+    GetLightmapSettings().SetLightmaps({LightmapData(), {.m_Lightmap = MakeLightmap()}});
+    MeshRenderer& ground = AddBox({0, -0.5F, 0}, {8, 1, 8});
+    ground.SetLightmapIndex(1, kStaticLightmap);
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(-4, "sh[ 0]"));
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
+    TetrahedralizeCurrentLightProbes(false);
+    for (const float x : {-2.5F, 0.0F, 2.5F})
+        AddBox({x, 1, 0}, Vector3f::kOne);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("RedAndBlue"));
+}
