@@ -23,8 +23,9 @@ TestScripts::TestScripts()
     SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "QuarnEngine.AssetBundleModule.dll",
                             "QuarnEngine.GameCenterModule.dll", "QuarnEngine.InputLegacyModule.dll",
                             "QuarnEngine.PhysicsModule.dll", "QuarnEngine.Physics2DModule.dll",
-                            "QuarnEngine.SpriteMaskModule.dll", "QuarnEngine.AudioModule.dll", "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+                            "QuarnEngine.SpriteMaskModule.dll", "QuarnEngine.AudioModule.dll",
+                            "QuarnEngine.GridModule.dll", "QuarnEngine.TilemapModule.dll", "Game.dll"},
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

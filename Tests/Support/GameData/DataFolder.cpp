@@ -15,6 +15,8 @@ DataFolder::DataFolder()
                  {"QuarnEngine.SpriteMaskModule.dll", 2},
                  {"QuarnEngine.Physics2DModule.dll", 2},
                  {"QuarnEngine.AudioModule.dll", 2},
+                 {"QuarnEngine.GridModule.dll", 2},
+                 {"QuarnEngine.TilemapModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),     DefaultInputManager(),
                DefaultTagManager(),         DefaultAudioManager(),

@@ -1,0 +1,218 @@
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "Host/ScriptingRuntime/Tilemaps.h"
+
+// Maps of tiles, as games use them.
+
+using namespace QuarnEngine;
+
+namespace
+{
+Tilemap* MakeMap(CellLayout layout = CellLayout::kRectangle)
+{
+    auto* grid = New<GameObject>("grid")->AddComponent<Grid>();
+    grid->SetCellLayout(layout);
+    auto* map = New<GameObject>("map");
+    map->GetTransform()->SetParent(grid->GetTransform());
+    return map->AddComponent<Tilemap>();
+}
+
+/// Its colour tells how many of the four cells around it are fences, too.
+struct Fence : TileBase
+{
+    void RefreshTile(const Vector3Int& cell, ITilemap* map) override
+    {
+        for (const Vector3Int& each : GetCross(cell))
+            if (map->GetTile(each) || (each.x == cell.x && each.y == cell.y))
+                map->RefreshTile(each);
+    }
+    void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
+    {
+        if (cell.x == s_BrokenColumn)
+            Throw<System::InvalidOperationException>("The fence is broken.");
+        float neighbors = -1;
+        for (const Vector3Int& each : GetCross(cell))
+            neighbors += map->GetTile(each) == this;
+        data.color = {neighbors, 0, 0, 1};
+        data.flags = kTileLockColor;
+    }
+
+    static inline int32_t s_BrokenColumn = -1;
+
+private:
+    static std::array<Vector3Int, 5> GetCross(const Vector3Int& c)
+    {
+        return {{{c.x, c.y, 0}, {c.x - 1, c.y, 0}, {c.x + 1, c.y, 0}, {c.x, c.y - 1, 0}, {c.x, c.y + 1, 0}}};
+    }
+};
+const auto s_Fence = Class<Fence, TileBase>("Game.Fence")
+                         .Method("RefreshTile", &Fence::RefreshTile)
+                         .Method("GetTileData", &Fence::GetTileData);
+
+int32_t CountNeighbors(Tilemap* map, const Vector3Int& cell)
+{
+    return int32_t(map->GetColor(cell).r);
+}
+
+void CheckFences()
+{
+    Tilemap* map = MakeMap();
+    auto* fence = ScriptableObject::CreateInstance<Fence>();
+    map->SetTile({0, 0}, fence);
+    Expect(map->GetTile({0, 0}) == fence && CountNeighbors(map, {0, 0}) == 0);
+    map->SetTile({1, 0}, fence);
+    Expect(CountNeighbors(map, {0, 0}) == 1 && CountNeighbors(map, {1, 0}) == 1);
+    map->SetColor({0, 0}, {9, 0, 0, 1}); // it is locked
+    Expect(CountNeighbors(map, {0, 0}) == 1);
+
+    map->BoxFill({0, 1}, fence, 0, 1, 9, 9); // all at once
+    Expect(CountNeighbors(map, {0, 0}) == 2 && CountNeighbors(map, {4, 4}) == 4 && CountNeighbors(map, {9, 9}) == 2);
+    map->SetTile({4, 4}, nullptr);
+    Expect(!map->GetTile({4, 4}) && CountNeighbors(map, {4, 5}) == 3);
+
+    Fence::s_BrokenColumn = 3;
+    map->ClearAllTiles();
+    map->BoxFill({0, 0}, fence, 0, 0, 4, 4);
+    Fence::s_BrokenColumn = -1;
+    Expect(map->GetTile({3, 2}) == fence && CountNeighbors(map, {3, 2}) == 1); // white
+    Expect(CountNeighbors(map, {2, 2}) == 4);                                  // the others are whole
+}
+
+/// Lights a lamp in another map for each of its own, and asks its own map afterwards.
+struct Lamp : TileBase
+{
+    void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
+    {
+        if (s_Other)
+            std::exchange(s_Other, nullptr)->SetTile(cell, this);
+        data.colliderType = map->GetTile(cell) == this ? TileColliderType::kGrid : TileColliderType::kNone;
+        data.gameObject = s_Light->GetInstanceID();
+    }
+    bool StartUp(const Vector3Int& cell, ITilemap*, GameObject* instance) override
+    {
+        s_Started += instance ? instance->GetName() + ' ' : "nothing ";
+        return true;
+    }
+
+    static inline Tilemap* s_Other;
+    static inline GameObject* s_Light;
+    static inline std::string s_Started;
+};
+const auto s_Lamp =
+    Class<Lamp, TileBase>("Game.Lamp").Method("GetTileData", &Lamp::GetTileData).Method("StartUp", &Lamp::StartUp);
+
+void CheckObjects()
+{
+    Tilemap* map = MakeMap();
+    Tilemap* other = MakeMap(CellLayout::kHexagon);
+    Lamp::s_Other = other;
+    Lamp::s_Light = New<GameObject>("light");
+    map->SetTile({2, 3}, ScriptableObject::CreateInstance<Lamp>());
+    Expect(Lamp::s_Started == "light(Clone) light(Clone) ");
+    for (Tilemap* each : {map, other})
+        Expect(CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetColliderType_Injected", int32_t>(each, Vector3Int{2, 3}) ==
+               2);
+
+    GameObject* light = map->GetInstantiatedObject({2, 3});
+    Expect(light->GetTransform()->GetParent() == map->GetTransform());
+    Expect(light->GetTransform()->GetPosition() == Vector3{2.5F, 3.5F, 0});
+    map->SetTile({2, 3}, nullptr);
+    Expect(!Object::Exists(light) && Object::Exists(other->GetInstantiatedObject({2, 3})));
+}
+
+/// Goes through its sprites.
+struct Waterfall : Tile
+{
+    bool GetTileAnimationData(const Vector3Int&, ITilemap*, TileAnimationData& data) override
+    {
+        data = {.sprites = sprites, .speed = 1, .flags = 2};
+        return true;
+    }
+
+    Array<Sprite*>* sprites = Array<Sprite*>::New(4);
+};
+const auto s_Waterfall =
+    Class<Waterfall, Tile>("Game.Waterfall").Method("GetTileAnimationData", &Waterfall::GetTileAnimationData);
+
+void CheckAnimations()
+{
+    Tilemap* map = MakeMap();
+    auto* waterfall = ScriptableObject::CreateInstance<Waterfall>();
+    for (Sprite*& sprite : *waterfall->sprites)
+        sprite = Sprite::Create({0, 0, 8, 8}, {}, 8);
+    waterfall->sprite = (*waterfall->sprites)[0];
+    map->SetTile({}, waterfall);
+    Expect(map->GetSprite({}) == waterfall->sprite);
+    const auto getFrame = [&]
+    { return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetAnimationFrame_Injected", int32_t>(map, Vector3Int()); };
+    Expect(getFrame() == -1);
+    for (const auto& [asked, frame] : {std::pair(5, 1), {-1, 3}, {2, 2}})
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetAnimationFrame_Injected">(map, Vector3Int(), asked);
+        Expect(getFrame() == frame && map->GetSprite({}) == (*waterfall->sprites)[frame]);
+    }
+    CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetAnimationTime_Injected">(map, Vector3Int(), -0.5F);
+    Expect(getFrame() == 3);
+}
+
+void CheckFollowers()
+{
+    Tilemap* map = MakeMap();
+    auto* fence = ScriptableObject::CreateInstance<Fence>();
+    std::string heard;
+    Tilemap::s_TilesChanged = [&](Tilemap* changed, Array<Tilemap::SyncTile>* tiles)
+    {
+        Expect(changed == map);
+        for (const Tilemap::SyncTile& tile : *tiles)
+            heard += std::to_string(tile.cell.x) + (tile.tile == fence ? "+ " : "- ");
+        heard += "; ";
+    };
+    map->SetTile({1, 0}, fence);
+    map->BoxFill({2, 0}, fence, 2, 0, 7, 0);
+    map->SetTile({1, 0}, nullptr);
+    Tilemap::s_TilesChanged = nullptr;
+    Expect(heard == "1+ ; 1+ 2+ 3+ 4+ 5+ 6+ 7+ ; 1- 2+ ; ");
+}
+
+/// For a test of the engine: the first tile finds fault with some cells, the second changes its neighbours.
+struct Troublemaker : Tile
+{
+    void GetTileData(const Vector3Int& cell, ITilemap* map, TileData& data) override
+    {
+        if (isHostile && (cell.x + cell.y) % 3 == 0)
+            Throw<System::InvalidOperationException>("Not here.");
+        Tile::GetTileData(cell, map, data);
+        data.color.r = float(cell.x & 3);
+        data.flags = 0;
+        if (!isHostile && !s_IsBusy && (cell.x + cell.y) % 5 == 0)
+        {
+            s_IsBusy = true;
+            GameObject::Find("map")->GetComponent<Tilemap>()->SetTile({cell.x + 1, cell.y, 0}, this);
+            s_IsBusy = false;
+        }
+    }
+
+    bool isHostile = false;
+    static inline bool s_IsBusy;
+};
+const auto s_Troublemaker =
+    Class<Troublemaker, Tile>("Game.Troublemaker").Method("GetTileData", &Troublemaker::GetTileData);
+
+void MakeTrouble()
+{
+    MakeMap();
+    for (int i = 0; i < 6; ++i)
+    {
+        auto* tile = ScriptableObject::CreateInstance<Troublemaker>();
+        tile->isHostile = i < 2;
+        tile->sprite = Sprite::Create({0, 0, 8, 8}, {}, 8);
+    }
+}
+
+const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
+                                .StaticMethod("CheckFences", &CheckFences)
+                                .StaticMethod("CheckObjects", &CheckObjects)
+                                .StaticMethod("CheckAnimations", &CheckAnimations)
+                                .StaticMethod("CheckFollowers", &CheckFollowers)
+                                .StaticMethod("MakeTrouble", &MakeTrouble);
+} // namespace

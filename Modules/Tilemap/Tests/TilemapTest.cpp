@@ -1,0 +1,191 @@
+#include "Modules/Tilemap/Tilemap.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Tilemaps.h"
+#include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+struct TilemapTest : testing::Test, ScriptingSystem
+{
+};
+
+TEST_F(TilemapTest, ScriptsFillMaps)
+{
+    for (const char* check : {"CheckFences", "CheckObjects", "CheckAnimations", "CheckFollowers"})
+        RunScript("Game.TilemapCalls", check);
+}
+
+/// Tiles that use each value, counted anew.
+template <class T, class Index>
+static void ExpectRightCounts(const TileStorage& tiles, const SharedTileValues<T, Index>& values, Index Tile::*index)
+{
+    dynamic_array<uint32_t> counts(values.entries.size(), 0u);
+    for (const auto& [cell, tile] : tiles.tiles)
+        if (tile.*index != values.kNone)
+            ++counts[tile.*index];
+    for (size_t i = 0; i < counts.size(); ++i)
+        EXPECT_EQ(values.entries[i].m_RefCount, counts[i]);
+}
+
+/// Whatever happens to a map while its tiles' scripts throw, and change it themselves.
+TEST_F(TilemapTest, CountsOfSharedValuesFit)
+{
+    CapturedLog log;
+    RunScript("Game.TilemapCalls", "MakeTrouble");
+    dynamic_array<Object*> found;
+    Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
+    Tilemap& map = static_cast<Tilemap&>(*found[0]);
+    found.clear();
+    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+    std::mt19937 random(3);
+    const auto pick = [&](int count) { return int(random() % count); };
+    const auto pickCell = [&] { return int3_storage{pick(12), pick(12), pick(2)}; };
+    const auto pickAsset = [&] { return PPtr<Object>(pick(4) == 0 ? nullptr : found[pick(int(found.size()))]); };
+    for (int i = 0; i < 2000; ++i)
+    {
+        const int3_storage cell = pickCell();
+        switch (pick(12))
+        {
+        case 0:
+            map.BoxFill(cell, pickAsset(), 0, 0, 11, 11);
+            break;
+        case 1:
+            map.SwapTileAsset(found[pick(int(found.size()))], pickAsset());
+            break;
+        case 2:
+            map.InsertCells(cell, {pick(3) - 1, pick(3) - 1, 0});
+            break;
+        case 3:
+            map.DeleteCells(cell, {pick(5) - 2, pick(5) - 2, 0});
+            break;
+        case 4:
+            map.CompressBounds();
+            break;
+        case 5:
+            map.SetTileColor(cell, {float(pick(3)), 0, 0, 1});
+            break;
+        case 6:
+        {
+            const TileChangeData change = {cell, pickAsset(), {1, float(pick(3)), 0, 1}, Matrix4x4f::identity};
+            map.SetTiles({&change, 1}, pick(2));
+            break;
+        }
+        case 7:
+            map.SetSize({pick(12), pick(12), 2});
+            map.ResizeBounds();
+            break;
+        case 8:
+            map.RefreshAllTiles();
+            break;
+        default:
+            map.SetTileAsset(cell, pickAsset());
+        }
+        const TileStorage& tiles = map.GetTiles();
+        ExpectRightCounts(tiles, tiles.assets, &Tile::asset);
+        ExpectRightCounts(tiles, tiles.sprites, &Tile::sprite);
+        ExpectRightCounts(tiles, tiles.matrices, &Tile::matrix);
+        ExpectRightCounts(tiles, tiles.colors, &Tile::color);
+        if (HasFailure())
+            break;
+    }
+}
+
+TEST_F(TilemapTest, MapsAreStored)
+{
+    const auto expectStoredAs = [](Object& object, GameData::StoredObject stored)
+    {
+        object.Reset();
+        EXPECT_EQ(DescribeLayout(object), DescribeLayout(stored));
+        EXPECT_EQ(WriteStored(object), StoredBytes(stored));
+    };
+    expectStoredAs(*MakeObject<Grid>(), GameData::AsBehaviour(GameData::Grid()));
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Tilemap());
+    Tilemap& map = *MakeObject<Tilemap>();
+    expectStoredAs(map, stored);
+
+    GameData::Field& entry = stored["m_Tiles"].Append();
+    entry["first"]["y"] = 5;
+    entry["second"]["m_TileColorIndex"] = 3;
+    entry["second"]["m_AllTileFlags"] = 0xBFFFFFFF;
+    stored["m_TileColorArray"].Append()["m_RefCount"] = 1;
+    ReadStored(map, stored);
+    entry["second"]["m_AllTileFlags"] = 0x8FFFFFFF; // nothing moves yet
+    EXPECT_EQ(WriteStored(map), StoredBytes(stored));
+    EXPECT_EQ(map.GetTileData({0, 5, 0}).color, ColorRGBAf(1, 1, 1, 1)); // there is no colour 3
+}
+
+TEST_F(TilemapTest, OldMapsKeepTheirFlags)
+{
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Tilemap());
+    GameData::Field& tile = stored["m_Tiles"].Append()["second"];
+    GameData::Field& layout = stored["m_Tiles"].children[0].children[0]["second"];
+    for (GameData::Field* each : {&tile, &layout})
+    {
+        each->version = 1;
+        (*each)["m_AllTileFlags"] = GameData::Int("m_TileFlags", 0x3FFF1234);
+        each->children.push_back(GameData::Int("m_ColliderType", 2));
+    }
+    Tilemap& map = *MakeObject<Tilemap>();
+    ReadStoredWithTypeTree(map, stored);
+    EXPECT_EQ(map.GetTileData({}).flags, 0x0FFF1234u);
+    EXPECT_EQ(map.GetTileData({}).colliderType, kTileCellCollides);
+}
+
+struct TilemapShiftTest : TilemapTest
+{
+    TilemapShiftTest()
+    {
+        RunScript("Game.TilemapCalls", "MakeTrouble");
+        dynamic_array<Object*> found;
+        Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
+        map = static_cast<Tilemap*>(found[0]);
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+        for (int i = 0; i < 4; ++i)
+            map->SetTileAsset({i, 0, 0}, tiles[i] = found[found.size() - 1 - i]);
+    }
+    /// "0123" for the tiles of the row as they were placed.
+    std::string GetRow() const
+    {
+        std::string row;
+        for (int x = map->GetOrigin().x; x < map->GetOrigin().x + map->GetSize().x; ++x)
+        {
+            const PPtr<Object> asset = map->GetTiles().GetAsset(map->GetTiles().Find({x, 0, 0}));
+            const auto* tile = std::find(std::begin(tiles), std::end(tiles), asset);
+            row += tile == std::end(tiles) ? '.' : char('0' + (tile - tiles));
+        }
+        return row + " from " + std::to_string(map->GetOrigin().x);
+    }
+
+    Tilemap* map;
+    PPtr<Object> tiles[4];
+};
+
+TEST_F(TilemapShiftTest, CellsComeAndGo)
+{
+    struct Case
+    {
+        int inserted;
+        int x;
+        int count;
+        const char* row;
+    };
+    for (const Case& each :
+         {Case{true, 1, 2, "0..123 from 0"}, Case{false, 1, 2, "0123 from 0"}, Case{true, 1, -1, "0.123 from -1"},
+          Case{false, 1, -1, "0123 from 0"}, Case{false, 3, 5, "012 from 0"}, Case{false, 1, -7, "12 from 1"},
+          Case{true, 9, 1, "12 from 1"}})
+    {
+        if (each.inserted)
+            map->InsertCells({each.x, 0, 0}, {each.count, 0, 0});
+        else
+            map->DeleteCells({each.x, 0, 0}, {each.count, 0, 0});
+        EXPECT_EQ(GetRow(), each.row);
+    }
+}

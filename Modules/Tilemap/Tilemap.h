@@ -1,0 +1,185 @@
+#pragma once
+
+#include "Modules/Grid/GridLayout.h"
+#include "Modules/Tilemap/TileStorage.h"
+#include "Modules/Tilemap/TilemapScripting.h"
+#include "Runtime/Math/Quaternionf.h"
+
+#include <span>
+
+struct TilemapSettings
+{
+    float animationFrameRate = 1;
+    ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
+    Vector3f tileAnchor = Vector3f(0.5F, 0.5F, 0); ///< the place of a tile in its cell
+    int32_t orientation = 0;                       ///< one of six, or kCustomOrientation
+    Matrix4x4f customOrientation = Matrix4x4f::identity;
+};
+
+/// Cells that somebody sees, both corners included.
+struct TilemapRegion
+{
+    int32_t minX, minY, maxX, maxY;
+};
+
+/// Has a tile in each cell of the grid above it, or none.
+///
+///     tilemap.SetTileAsset({3, 4, 0}, stone);
+///
+/// A tile is an asset with a script. The map holds what the script says a cell shows, and asks again when the script
+/// wants to: at once, or when a batch of changes ends. The renderer and the collider beside the map hear of each change
+/// (TilemapMessages.h).
+///
+/// Its bounds are a box of cells. They grow around new tiles, and shrink when they are told to. Main thread only.
+class Tilemap final : public GridLayout
+{
+    DECLARE_NATIVE_CLASS(Tilemap, GridLayout, 1839735485)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    Tilemap(MemLabelId label, ObjectCreationMode mode) : GridLayout(label, mode, true) {}
+    static void InitializeClass();
+    static void CleanupClass();
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+    void Update() override;
+
+    const Grid* GetGrid() const override { return m_Grid; }
+    void FindGrid();
+
+    // --- The whole map ---
+
+    const TilemapSettings& GetSettings() const { return m_Settings; }
+    void SetAnimationFrameRate(float rate);
+    void SetColor(const ColorRGBAf& color);
+    void SetTileAnchor(const Vector3f& anchor);
+    void SetOrientation(int32_t orientation);
+    void SetCustomOrientation(const Matrix4x4f& matrix);
+    static constexpr int32_t kCustomOrientation = 6;
+    const Matrix4x4f& GetOrientationMatrix() const; ///< of its tiles
+    /// In the local space, from the corner of a cell to its tile.
+    Vector3f GetLocalTileAnchor() const { return GetCells().CellToLocal(m_Settings.tileAnchor); }
+
+    const int3_storage& GetOrigin() const { return m_Origin; }
+    const int3_storage& GetSize() const { return m_Size; }
+    void SetOrigin(const int3_storage& origin) { SetBounds(origin, m_Size); }
+    void SetSize(const int3_storage& size) { SetBounds(m_Origin, size); }
+    AABB GetLocalBounds() const { return GetCells().GetBoundsLocal(ToVector3f(m_Origin), ToVector3f(m_Size)); }
+    void ResizeBounds();   ///< removes what lies outside
+    void CompressBounds(); ///< down to the tiles
+
+    // --- Cells ---
+
+    const TileStorage& GetTiles() const { return m_Tiles; }
+    TileDataNative GetTileData(const int3_storage& cell) const;
+    PPtr<GameObject> GetInstantiatedObject(const int3_storage& cell) const;
+    /// Of a block of cells: the layers of a cell follow one another, then x grows, then y. Empty when the block is no
+    /// box, or too large.
+    dynamic_array<PPtr<Object>> GetTileAssetsBlock(const int3_storage& position, const int3_storage& size) const;
+
+    /// Null takes the tile away.
+    void SetTileAsset(const int3_storage& cell, PPtr<Object> asset);
+    void SetTileAssets(std::span<const int3_storage> cells, std::span<const PPtr<Object>> assets);
+    /// In the order of GetTileAssetsBlock. A negative size goes the other way.
+    void SetTileAssetsBlock(const int3_storage& position, const int3_storage& size,
+                            std::span<const PPtr<Object>> assets);
+    void SetTiles(std::span<const TileChangeData> changes, bool ignoresLocks);
+
+    // Without a tile, nothing happens. Tiles may lock their colour and matrix.
+    void SetTileColor(const int3_storage& cell, const ColorRGBAf& color);
+    void SetTileMatrix(const int3_storage& cell, const Matrix4x4f& matrix);
+    void SetTileFlags(const int3_storage& cell, uint32_t flags);
+    void AddTileFlags(const int3_storage& cell, uint32_t flags);
+    void RemoveTileFlags(const int3_storage& cell, uint32_t flags);
+    void SetTileColliderType(const int3_storage& cell, TileColliderType type);
+
+    // --- Many cells ---
+
+    void ClearAllTiles();
+    void SwapTileAsset(PPtr<Object> oldAsset, PPtr<Object> newAsset);
+    /// From the cell on, all that have the same tile and touch each other at a side, within the corners.
+    void BoxFill(const int3_storage& cell, PPtr<Object> asset, int32_t minX, int32_t minY, int32_t maxX, int32_t maxY);
+    void FloodFill(const int3_storage& cell, PPtr<Object> asset);
+    /// Moves all from the cell on apart, or together. With a negative count, all before it.
+    void InsertCells(const int3_storage& cell, const int3_storage& counts);
+    void DeleteCells(const int3_storage& cell, const int3_storage& counts);
+
+    // --- What tiles say of their cells ---
+
+    /// Asks again. During a batch, when it ends.
+    void RefreshTile(const int3_storage& cell);
+    void RefreshTiles(std::span<const int3_storage> cells);
+    void RefreshAllTiles();
+    /// Scripts that follow changes hear now of those they wanted to hear of later.
+    void SendAndClearSyncTileBuffer();
+
+    // --- Animations ---
+
+    const TileAnimationData* FindAnimation(const int3_storage& cell) const { return m_AnimatedTiles.Find(cell); }
+    void SetAnimationFlags(const int3_storage& cell, uint32_t flags);
+    void SetAnimationFrame(const int3_storage& cell, int32_t frame);
+    void SetAnimationTime(const int3_storage& cell, float time);
+    float GetAnimationTime(const int3_storage& cell) const;
+    /// Animations run only where somebody looks, which has to be said in each frame.
+    void AnimateRegion(const TilemapRegion& region);
+
+private:
+    class Batch;
+    class SyncBatch;
+    class TileEdit;
+
+    void SendTileMessage(const MessageIdentifier& message, const int3_storage& cell, uint32_t changes);
+    void SendChange(uint32_t changes);
+    void GridChanged();
+    bool IsWithinBounds(const int3_storage& cell) const;
+    void SetBounds(const int3_storage& origin, const int3_storage& size);
+    void GrowBounds(const int3_storage& cell);
+
+    bool ReplaceAsset(const int3_storage& cell, PPtr<Object> asset);
+    void ReleaseTileData(const int3_storage& cell);
+    void EraseTile(const int3_storage& cell);
+    void ReplaceTileFlags(const int3_storage& cell, uint32_t flags, uint32_t changes);
+    struct CellRange
+    {
+        bool Contains(int32_t place) const { return place >= first && place < end; }
+        int32_t first = 0;
+        int32_t end = 0;
+    };
+    void ShiftTiles(int axis, const CellRange& removed, const CellRange& moved, int32_t distance);
+
+    void Flush();
+    void FindCellsToRefresh(std::span<const TileAssetChange> changes);
+    void RefreshNow(const CellSet& cells);
+    void ApplyTileData(const int3_storage& cell, const TileDataNative& data);
+    void ReportChangedCells();
+    void SyncCell(const int3_storage& cell);
+    void InstantiateObject(const int3_storage& cell);
+    void RemoveInstantiatedObject(const int3_storage& cell);
+
+    void SetAnimation(const int3_storage& cell, const TileAnimationData& animation);
+    void AdvanceAnimation(const int3_storage& cell, TileAnimationData& animation, double now);
+    void ShowFrameAtTime(const int3_storage& cell, TileAnimationData& animation);
+    void ShowFrame(const int3_storage& cell, TileAnimationData& animation, int32_t frame);
+
+    // Stored
+    TileStorage m_Tiles;
+    CellMap<TileAnimationData> m_AnimatedTiles{kMemTilemap};
+    TilemapSettings m_Settings;
+    int3_storage m_Origin;
+    int3_storage m_Size = {0, 0, 1};
+
+    const Grid* m_Grid = nullptr;
+    BehaviourListNode m_UpdateNode{this};
+    CellMap<PPtr<GameObject>> m_InstantiatedObjects{kMemTilemap};
+    dynamic_array<TilemapRegion> m_AnimatedRegions{kMemTilemap}; // of this frame
+
+    int32_t m_BatchDepth = 0;                                   // tiles are asked when it ends
+    dynamic_array<TileAssetChange> m_AssetChanges{kMemTilemap}; // of the batch
+    CellSet m_CellsToRefresh{kMemTilemap};                      // the same
+    int32_t m_SyncBatchDepth = 0;                               // scripts hear of changes when it ends
+    CellSet m_ChangedCells{kMemTilemap};                        // of which they have not heard
+    CellSet m_SyncTileBuffer{kMemTilemap};                      // of which they want to hear later
+};

@@ -1,0 +1,232 @@
+#include "Modules/Tilemap/TilemapCalls.h"
+
+#include "Modules/Tilemap/Tilemap.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Sprites/Sprite.h"
+
+#define TILEMAP "QuarnEngine.Tilemaps.Tilemap"
+
+namespace
+{
+using T = Tilemap;
+using Cell = int3_storage;
+using Assets = dynamic_array<PPtr<Object>>;
+
+/// As scripts have it.
+struct ManagedTileChange
+{
+    int3_storage position;
+    alignas(8) ScriptingObjectPtr tile;
+    ColorRGBAf color;
+    Matrix4x4f transform;
+};
+static_assert(sizeof(ManagedTileChange) == 104);
+
+TileChangeData ToNative(const ManagedTileChange& change)
+{
+    return {change.position, PPtr<Object>(GetInstanceIDFromScriptingWrapper(change.tile)), change.color,
+            change.transform};
+}
+
+Assets ToNative(std::span<const ScriptingObjectPtr> wrappers)
+{
+    Assets assets(kMemTempAlloc);
+    for (const ScriptingObjectPtr wrapper : wrappers)
+        assets.emplace_back(GetInstanceIDFromScriptingWrapper(wrapper));
+    return assets;
+}
+
+/// Tiles in the order of their cells, between two that belong to it. Backwards when the second doesn't lie behind the
+/// first.
+struct TileRange
+{
+    TileRange(const Tilemap& tilemap, const Cell& start, const Cell& end)
+    {
+        const bool isForward = IsCellBefore(start, end);
+        const Cell& first = isForward ? start : end;
+        const Cell& last = isForward ? end : start;
+        const TileStorage& storage = tilemap.GetTiles();
+        for (auto tile = storage.tiles.GetLowerBound(first);
+             tile != storage.tiles.end() && !IsCellBefore(last, tile->cell); ++tile)
+        {
+            cells.push_back(tile->cell);
+            tiles.push_back(storage.GetAsset(&tile->value));
+        }
+        if (!isForward)
+        {
+            std::reverse(cells.begin(), cells.end());
+            std::reverse(tiles.begin(), tiles.end());
+        }
+    }
+
+    dynamic_array<Cell> cells{kMemTempAlloc};
+    Assets tiles{kMemTempAlloc};
+};
+
+/// Those that tiles have, and that are still there.
+template <class Asset>
+dynamic_array<PPtr<Asset>> GetUsed(const dynamic_array<TilemapRefCountedData<PPtr<Asset>>>& entries)
+{
+    dynamic_array<PPtr<Asset>> used(kMemTempAlloc);
+    for (const auto& entry : entries)
+        if (entry.m_RefCount > 0 && static_cast<Asset*>(entry.m_Data))
+            used.push_back(entry.m_Data);
+    return used;
+}
+
+void BindSettings()
+{
+    BindProperty<&T::GetGrid>(TILEMAP, "layoutGrid");
+    BindProperty<&T::GetLocalBounds>(TILEMAP, "localBounds");
+    BindProperty<&T::GetLocalBounds>(TILEMAP, "localFrameBounds");
+    BindProperty<[](T& self) { return self.GetSettings().animationFrameRate; }, &T::SetAnimationFrameRate>(
+        TILEMAP, "animationFrameRate");
+    BindProperty<[](T& self) { return self.GetSettings().color; }, &T::SetColor>(TILEMAP, "color");
+    BindProperty<&T::GetOrigin, &T::SetOrigin>(TILEMAP, "origin");
+    BindProperty<&T::GetSize, &T::SetSize>(TILEMAP, "size");
+    BindProperty<[](T& self) { return self.GetSettings().tileAnchor; }, &T::SetTileAnchor>(TILEMAP, "tileAnchor");
+    BindProperty<[](T& self) { return self.GetSettings().orientation; }, &T::SetOrientation>(TILEMAP, "orientation");
+    BindProperty<&T::GetOrientationMatrix, &T::SetCustomOrientation>(TILEMAP, "orientationMatrix");
+}
+
+void BindReading()
+{
+    BindInternalCall(TILEMAP "::GetTileAsset_Injected",
+                     [](T& self, const Cell& cell) { return self.GetTiles().GetAsset(self.GetTiles().Find(cell)); });
+    BindInternalCall<&T::GetTileAssetsBlock>(TILEMAP "::GetTileAssetsBlock_Injected");
+    BindInternalCall(TILEMAP "::GetTileAssetsBlockNonAlloc_Injected",
+                     [](T& self, const Cell& position, const Cell& size, Results<Object, "tiles"> tiles)
+                     { return tiles.Fill(self.GetTileAssetsBlock(position, size)); });
+    BindInternalCall(TILEMAP "::GetTilesRangeCount_Injected", [](T& self, const Cell& start, const Cell& end)
+                     { return int32_t(TileRange(self, start, end).cells.size()); });
+    BindInternalCall(
+        TILEMAP "::GetTileAssetsRangeNonAlloc_Injected",
+        [](T& self, const Cell& start, const Cell& end, std::span<Cell> positions, Results<Object, "tiles"> tiles)
+        {
+            TileRange range(self, start, end);
+            range.tiles.resize(std::min(range.tiles.size(), positions.size()));
+            const int32_t count = tiles.Fill(range.tiles);
+            std::copy_n(range.cells.begin(), count, positions.begin());
+            return count;
+        });
+    BindInternalCall(TILEMAP "::ContainsTileAsset",
+                     [](T& self, Object* asset) { return asset && self.GetTiles().assets.Find(asset) != Tile::kNone; });
+    BindInternalCall(TILEMAP "::GetUsedTilesCount",
+                     [](T& self) { return int32_t(GetUsed(self.GetTiles().assets.entries).size()); });
+    BindInternalCall(TILEMAP "::GetUsedSpritesCount",
+                     [](T& self) { return int32_t(GetUsed(self.GetTiles().sprites.entries).size()); });
+    BindInternalCall(TILEMAP "::Internal_GetUsedTilesNonAlloc", [](T& self, Results<Object, "usedTiles"> tiles)
+                     { return tiles.Fill(GetUsed(self.GetTiles().assets.entries)); });
+    BindInternalCall(TILEMAP "::Internal_GetUsedSpritesNonAlloc", [](T& self, Results<Sprite, "usedSprites"> sprites)
+                     { return sprites.Fill(GetUsed(self.GetTiles().sprites.entries)); });
+    BindInternalCall(TILEMAP "::GetSprite_Injected",
+                     [](T& self, const Cell& cell) { return self.GetTileData(cell).sprite; });
+    BindInternalCall(TILEMAP "::GetTransformMatrix_Injected",
+                     [](T& self, const Cell& cell) { return self.GetTileData(cell).transform; });
+    BindInternalCall(TILEMAP "::GetColor_Injected",
+                     [](T& self, const Cell& cell) { return self.GetTileData(cell).color; });
+    BindInternalCall(TILEMAP "::GetTileFlags_Injected",
+                     [](T& self, const Cell& cell) { return int32_t(self.GetTileData(cell).flags); });
+    BindInternalCall(TILEMAP "::GetColliderType_Injected",
+                     [](T& self, const Cell& cell) { return int32_t(self.GetTileData(cell).colliderType); });
+    BindInternalCall(TILEMAP "::GetObjectToInstantiate_Injected",
+                     [](T& self, const Cell& cell) { return self.GetTileData(cell).gameObject; });
+    BindInternalCall<&T::GetInstantiatedObject>(TILEMAP "::GetInstantiatedObject_Injected");
+}
+
+void BindChanging()
+{
+    BindInternalCall<&T::SetTileAsset>(TILEMAP "::SetTileAsset_Injected");
+    BindInternalCall(TILEMAP "::SetTileAssets",
+                     [](T& self, std::span<const Cell> positions, std::span<const ScriptingObjectPtr> tiles)
+                     { self.SetTileAssets(positions, ToNative(tiles)); });
+    BindInternalCall(TILEMAP "::INTERNAL_CALL_SetTileAssetsBlock_Injected",
+                     [](T& self, const Cell& position, const Cell& size, std::span<const ScriptingObjectPtr> tiles)
+                     { self.SetTileAssetsBlock(position, size, ToNative(tiles)); });
+    BindInternalCall(TILEMAP "::SetTile_Injected",
+                     [](T& self, const ManagedTileChange& change, bool ignoresLocks)
+                     {
+                         const TileChangeData native = ToNative(change);
+                         self.SetTiles({&native, 1}, ignoresLocks);
+                     });
+    BindInternalCall(TILEMAP "::SetTiles",
+                     [](T& self, std::span<const ManagedTileChange> changes, bool ignoresLocks)
+                     {
+                         dynamic_array<TileChangeData> native(kMemTempAlloc);
+                         for (const ManagedTileChange& change : changes)
+                             native.push_back(ToNative(change));
+                         self.SetTiles(native, ignoresLocks);
+                     });
+    BindInternalCall<&T::SetTileColor>(TILEMAP "::SetColor_Injected");
+    BindInternalCall<&T::SetTileMatrix>(TILEMAP "::SetTransformMatrix_Injected");
+    BindInternalCall<&T::SetTileFlags>(TILEMAP "::SetTileFlags_Injected");
+    BindInternalCall<&T::AddTileFlags>(TILEMAP "::AddTileFlags_Injected");
+    BindInternalCall<&T::RemoveTileFlags>(TILEMAP "::RemoveTileFlags_Injected");
+    BindInternalCall<&T::SetTileColliderType>(TILEMAP "::SetColliderType_Injected");
+
+    BindInternalCall<&T::SwapTileAsset>(TILEMAP "::SwapTileAsset");
+    BindInternalCall<&T::FloodFill>(TILEMAP "::FloodFillTileAsset_Injected");
+    BindInternalCall<&T::BoxFill>(TILEMAP "::BoxFillTileAsset_Injected");
+    BindInternalCall(TILEMAP "::InsertCells_Injected",
+                     [](T& self, const Cell& cell, int32_t columns, int32_t rows, int32_t layers) {
+                         self.InsertCells(cell, {columns, rows, layers});
+                     });
+    BindInternalCall(TILEMAP "::DeleteCells_Injected",
+                     [](T& self, const Cell& cell, int32_t columns, int32_t rows, int32_t layers) {
+                         self.DeleteCells(cell, {columns, rows, layers});
+                     });
+    BindInternalCall<&T::ClearAllTiles>(TILEMAP "::ClearAllTiles");
+    BindInternalCall<&T::ResizeBounds>(TILEMAP "::ResizeBounds");
+    BindInternalCall<&T::CompressBounds>(TILEMAP "::CompressBounds");
+
+    BindInternalCall<&T::RefreshTile>(TILEMAP "::RefreshTile_Injected");
+    BindInternalCall(TILEMAP "::RefreshTilesNative",
+                     [](T& self, const Cell* cells, int32_t count)
+                     {
+                         if (cells && count > 0)
+                             self.RefreshTiles({cells, size_t(count)});
+                     });
+    BindInternalCall<&T::RefreshAllTiles>(TILEMAP "::RefreshAllTiles");
+    BindInternalCall<&T::SendAndClearSyncTileBuffer>(TILEMAP "::SendAndClearSyncTileBuffer");
+}
+
+uint32_t GetAnimationFlags(const Tilemap& self, const Cell& cell)
+{
+    const TileAnimationData* animation = self.FindAnimation(cell);
+    return animation ? animation->flags : 0;
+}
+
+void BindAnimations()
+{
+    BindInternalCall(TILEMAP "::GetAnimationFrameCount_Injected",
+                     [](T& self, const Cell& cell)
+                     {
+                         const TileAnimationData* animation = self.FindAnimation(cell);
+                         return animation ? int32_t(animation->sprites.size()) : 0;
+                     });
+    BindInternalCall(TILEMAP "::GetAnimationFrame_Injected",
+                     [](T& self, const Cell& cell)
+                     {
+                         const TileAnimationData* animation = self.FindAnimation(cell);
+                         return animation ? animation->frame : -1;
+                     });
+    BindInternalCall<&T::SetAnimationFrame>(TILEMAP "::SetAnimationFrame_Injected");
+    BindInternalCall<&T::GetAnimationTime>(TILEMAP "::GetAnimationTime_Injected");
+    BindInternalCall<&T::SetAnimationTime>(TILEMAP "::SetAnimationTime_Injected");
+    BindInternalCall<&GetAnimationFlags>(TILEMAP "::GetTileAnimationFlags_Injected");
+    BindInternalCall<&T::SetAnimationFlags>(TILEMAP "::SetTileAnimationFlags_Injected");
+    BindInternalCall(TILEMAP "::AddTileAnimationFlags_Injected", [](T& self, const Cell& cell, uint32_t flags)
+                     { self.SetAnimationFlags(cell, GetAnimationFlags(self, cell) | flags); });
+    BindInternalCall(TILEMAP "::RemoveTileAnimationFlags_Injected", [](T& self, const Cell& cell, uint32_t flags)
+                     { self.SetAnimationFlags(cell, GetAnimationFlags(self, cell) & ~flags); });
+}
+} // namespace
+
+void BindTilemapCalls()
+{
+    BindSettings();
+    BindReading();
+    BindChanging();
+    BindAnimations();
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+// What scripts can call of the module.
+
+void BindTilemapCalls();

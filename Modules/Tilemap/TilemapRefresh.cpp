@@ -1,0 +1,186 @@
+#include "Modules/Tilemap/TilemapBatch.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Transform/Transform.h"
+
+// With fewer cells, one call for all of them doesn't pay.
+static constexpr size_t kFewestCellsAtOnce = 5;
+
+// --- Which cells to refresh ---
+
+/// Tells the tiles that have come or gone. They name the cells that this concerns, and those are refreshed.
+void Tilemap::Flush()
+{
+    while (!m_AssetChanges.empty() || !m_CellsToRefresh.empty()) // scripts may add more
+    {
+        const dynamic_array<TileAssetChange> changes(
+            std::exchange(m_AssetChanges, dynamic_array<TileAssetChange>(kMemTilemap)));
+        ++m_BatchDepth;
+        FindCellsToRefresh(changes);
+        --m_BatchDepth;
+        RefreshNow(std::exchange(m_CellsToRefresh, CellSet(kMemTilemap)));
+    }
+}
+
+void Tilemap::FindCellsToRefresh(std::span<const TileAssetChange> changes)
+{
+    if (changes.size() >= kFewestCellsAtOnce && TilemapScripting::FindAllRefreshPositions(*this, changes))
+        return;
+    for (const TileAssetChange& change : changes)
+    {
+        TilemapScripting::RefreshTile(*this, change.cell, change.oldAsset);
+        TilemapScripting::RefreshTile(*this, change.cell, change.newAsset);
+    }
+}
+
+void Tilemap::RefreshTile(const int3_storage& cell)
+{
+    RefreshTiles({&cell, 1});
+}
+
+void Tilemap::RefreshTiles(std::span<const int3_storage> cells)
+{
+    CellSet unique(kMemTempAlloc);
+    CellSet& added = m_BatchDepth > 0 ? m_CellsToRefresh : unique;
+    for (const int3_storage& cell : cells)
+        added[cell];
+    if (m_BatchDepth == 0)
+        RefreshNow(unique);
+}
+
+void Tilemap::RefreshAllTiles()
+{
+    CellSet cells(kMemTempAlloc);
+    for (const auto& [cell, tile] : m_Tiles.tiles)
+        cells[cell];
+    RefreshNow(cells);
+}
+
+// --- What they show ---
+
+void Tilemap::RefreshNow(const CellSet& cells)
+{
+    const ComponentInUse inUse(*this);
+    dynamic_array<int3_storage> positions(kMemTempAlloc);
+    dynamic_array<PPtr<Object>> assets(kMemTempAlloc);
+    for (const auto& [cell, nothing] : cells)
+    {
+        if (m_SyncBatchDepth > 0)
+            m_ChangedCells[cell];
+        positions.push_back(cell);
+        assets.push_back(m_Tiles.GetAsset(m_Tiles.Find(cell)));
+    }
+    dynamic_array<TileDataNative> data(kMemTempAlloc);
+    const bool hasAll =
+        positions.size() >= kFewestCellsAtOnce && TilemapScripting::GetAllTileData(*this, positions, assets, data);
+    for (size_t i = 0; i < positions.size(); ++i)
+    {
+        // Each call may have changed the map.
+        const PPtr<Object> asset = m_Tiles.GetAsset(m_Tiles.Find(positions[i]));
+        TileDataNative own;
+        if (hasAll && asset == assets[i] && static_cast<Object*>(asset))
+            ApplyTileData(positions[i], data[i]);
+        else if (TilemapScripting::GetTileData(*this, positions[i], asset, own))
+            ApplyTileData(positions[i], own);
+        else
+            ReleaseTileData(positions[i]);
+        TileAnimationData animation;
+        if (TilemapScripting::GetTileAnimationData(*this, positions[i], asset, animation))
+            SetAnimation(positions[i], animation);
+        else
+            m_AnimatedTiles.Erase(positions[i]);
+    }
+}
+
+void Tilemap::ApplyTileData(const int3_storage& cell, const TileDataNative& data)
+{
+    RemoveInstantiatedObject(cell); // whose scripts may change the map
+    Tile* tile = m_Tiles.tiles.Find(cell);
+    if (!tile)
+        return;
+    {
+        const TileEdit edit(*this, cell, kTileDataChanged);
+        const bool wasFilled =
+            tile->sprite != Tile::kNone && tile->matrix != Tile::kNone16 && tile->color != Tile::kNone16;
+        m_Tiles.SetSprite(*tile, data.sprite);
+        m_Tiles.SetFrameSprite(*tile, {});
+        if (!wasFilled || data.flags & kTileLockTransform)
+            m_Tiles.SetMatrix(*tile, data.transform);
+        if (!wasFilled || data.flags & kTileLockColor)
+            m_Tiles.SetColor(*tile, data.color);
+        m_Tiles.SetObjectToInstantiate(*tile, data.gameObject);
+        tile->flags = uint32_t(data.colliderType) << Tile::kColliderTypeShift | (data.flags & kAllTileFlags);
+    }
+    InstantiateObject(cell);
+}
+
+// --- Game objects of tiles ---
+
+PPtr<GameObject> Tilemap::GetInstantiatedObject(const int3_storage& cell) const
+{
+    const PPtr<GameObject>* object = m_InstantiatedObjects.Find(cell);
+    return object ? *object : PPtr<GameObject>();
+}
+
+void Tilemap::RemoveInstantiatedObject(const int3_storage& cell)
+{
+    GameObject* object = GetInstantiatedObject(cell);
+    m_InstantiatedObjects.Erase(cell);
+    const Tile* tile = m_Tiles.Find(cell);
+    if (!object || (tile && tile->flags & kTileKeepObject))
+        return;
+    if (GetExecutionRestrictions() & kNoDestruction)
+        DestroyObjectDelayed(object, 0);
+    else
+        DestroyObjectImmediate(object);
+}
+
+void Tilemap::InstantiateObject(const int3_storage& cell)
+{
+    RemoveInstantiatedObject(cell);
+    const Tile* tile = m_Tiles.Find(cell);
+    const PPtr<Object> asset = m_Tiles.GetAsset(tile);
+    GameObject* source = m_Tiles.GetObjectToInstantiate(tile);
+    const bool isAsset = IsPersistent() && !IsAddedToManager();
+    GameObject* instance = nullptr;
+    if (source && !isAsset && (source->GetHideFlags() & kHiddenAndNeverSaved) != kHiddenAndNeverSaved)
+        instance = dynamic_object_cast<GameObject>(CloneObject(*source));
+    if (instance)
+    {
+        m_InstantiatedObjects[cell] = instance;
+        Transform& transform = *instance->GetTransform();
+        transform.SetParent(GetGameObject().GetTransform());
+        transform.SetLocalPosition(GetCells().CellToLocal(cell) + GetLocalTileAnchor());
+        transform.SetLocalRotation(GetOrientationMatrix().GetRotation());
+    }
+    TilemapScripting::StartUp(*this, cell, asset, instance);
+}
+
+// --- Scripts that follow the map ---
+
+void Tilemap::SyncCell(const int3_storage& cell)
+{
+    m_ChangedCells[cell];
+    if (m_SyncBatchDepth == 0)
+        ReportChangedCells();
+}
+
+void Tilemap::ReportChangedCells()
+{
+    if (m_ChangedCells.empty())
+        return;
+    const ComponentInUse inUse(*this);
+    const CellSet cells = std::exchange(m_ChangedCells, CellSet(kMemTilemap));
+    if (!TilemapScripting::SendSyncTiles(*this, cells, false))
+        for (const auto& [cell, nothing] : cells)
+            m_SyncTileBuffer[cell];
+}
+
+void Tilemap::SendAndClearSyncTileBuffer()
+{
+    const ComponentInUse inUse(*this);
+    TilemapScripting::SendSyncTiles(*this, std::exchange(m_SyncTileBuffer, CellSet(kMemTilemap)), true);
+}

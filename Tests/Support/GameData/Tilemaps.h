@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+// Grids and tilemaps as the engine stores them, with the values of new objects. For AddBehaviour().
+
+namespace GameData
+{
+
+StoredObject Grid();
+StoredObject Tilemap();
+
+} // namespace GameData
