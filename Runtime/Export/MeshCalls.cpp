@@ -1,6 +1,6 @@
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Export/ScriptingGraphicsBuffer.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Graphics/Mesh/VertexAttributes.h"
@@ -25,16 +25,6 @@ ScriptingClassPtr GetScriptingClassOf<BoneWeights4>()
 
 namespace
 {
-/// The script object of a buffer, which it destroys.
-ScriptingObjectPtr ToScript(GraphicsBuffer* buffer)
-{
-    if (!buffer)
-        return nullptr;
-    const ScriptingObjectPtr holder = scripting_object_new(GetCoreScriptingClasses().GraphicsBuffer);
-    GetScriptingObjectData<GraphicsBuffer*>(holder) = buffer;
-    return holder;
-}
-
 /// As much as fits.
 template <class To, class From>
 void CopyTo(std::span<To> to, const From* from, size_t count)
@@ -354,10 +344,11 @@ void BindBufferCalls()
                          return buffers.indexBuffer ? GetGfxDevice()->GetNativeBufferPointer(buffers.indexBuffer)
                                                     : nullptr;
                      });
-    BindInternalCall(MESH "::GetVertexBufferImpl", [](Mesh& self, int32_t stream, ScriptingExceptionPtr* exception)
-                     { return ToScript(self.GetGraphicsBuffer(stream < 0 ? INT32_MAX : stream, exception)); });
+    BindInternalCall(
+        MESH "::GetVertexBufferImpl", [](Mesh& self, int32_t stream, ScriptingExceptionPtr* exception)
+        { return CreateScriptingGraphicsBuffer(self.GetGraphicsBuffer(stream < 0 ? INT32_MAX : stream, exception)); });
     BindInternalCall(MESH "::GetIndexBufferImpl", [](Mesh& self, ScriptingExceptionPtr* exception)
-                     { return ToScript(self.GetGraphicsBuffer(-1, exception)); });
+                     { return CreateScriptingGraphicsBuffer(self.GetGraphicsBuffer(-1, exception)); });
 }
 
 // --- The whole mesh ---
@@ -488,7 +479,7 @@ void BindBlendShapeCalls()
             return BlendShapeRange{shape.firstVertex, shape.vertexCount, shape.hasNormals, shape.hasTangents};
         });
     BindInternalCall(MESH "::GetBlendShapeBufferImpl", [](Mesh& self, int32_t layout, ScriptingExceptionPtr* exception)
-                     { return ToScript(self.GetBlendShapeBuffer(layout, exception)); });
+                     { return CreateScriptingGraphicsBuffer(self.GetBlendShapeBuffer(layout, exception)); });
 }
 
 // --- Bones ---
@@ -522,7 +513,7 @@ void BindBoneCalls()
     BindInternalCall<&Mesh::GetBoneWeightBufferLayout>(MESH "::GetBoneWeightBufferLayoutInternal");
     BindInternalCall(MESH "::GetBoneWeightBufferImpl",
                      [](Mesh& self, int32_t bonesPerVertex, ScriptingExceptionPtr* exception)
-                     { return ToScript(self.GetBoneWeightBuffer(bonesPerVertex, exception)); });
+                     { return CreateScriptingGraphicsBuffer(self.GetBoneWeightBuffer(bonesPerVertex, exception)); });
 
     BindProperty<[](Mesh& self) { return int32_t(self.GetSharedMeshData().bindPoses.size()); }>(MESH, "bindposeCount");
     BindProperty<[](Mesh& self) { return dynamic_array<Matrix4x4f>(self.GetSharedMeshData().bindPoses); },

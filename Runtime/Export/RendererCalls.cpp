@@ -157,7 +157,7 @@ const CoreInternalCalls s_Calls(
     []
     {
         BindProperty<&Renderer::GetWorldAABB, &Renderer::SetWorldBounds>(RENDERER, "bounds");
-        BindProperty<&Renderer::GetLocalAABB, &Renderer::SetLocalBounds>(RENDERER, "localBounds");
+        BindProperty<&Renderer::GetLocalBounds, &Renderer::SetLocalBounds>(RENDERER, "localBounds");
         BindInternalCall<&Renderer::ResetBounds>(RENDERER "::ResetBounds");
         BindInternalCall<&Renderer::ResetLocalBounds>(RENDERER "::ResetLocalBounds");
         BindProperty<&Renderer::GetWorldToLocalMatrix>(RENDERER, "worldToLocalMatrix");

@@ -75,6 +75,7 @@ public:
     const Matrix4x4f& GetWorldMatrix();
     const AABB& GetWorldAABB();
     const AABB& GetLocalAABB();
+    virtual const AABB& GetLocalBounds() { return GetLocalAABB(); } ///< as scripts set them
 
     // Bounds that are set stay until they are reset.
     virtual void SetLocalBounds(const AABB& bounds);

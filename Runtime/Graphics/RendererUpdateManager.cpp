@@ -163,9 +163,16 @@ void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& sc
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
                              const RendererUpdateRecord& record)
 {
+    UpdateRendererPlace(renderer, localToWorld, transformType,
+                        TransformAABB(renderer.GetRendererData().localBounds, localToWorld), record);
+}
+
+void UpdateRendererPlace(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
+                         const AABB& worldBounds, const RendererUpdateRecord& record)
+{
     RendererData& data = renderer.GetRendererDataForUpdate();
     if (!data.flags.hasOwnWorldBounds)
-        data.worldBounds = TransformAABB(data.localBounds, localToWorld);
+        data.worldBounds = worldBounds;
     if (record.sceneBounds && renderer.IsInScene())
         record.sceneBounds[renderer.GetSceneHandle()] = data.worldBounds;
     data.transformType = transformType;

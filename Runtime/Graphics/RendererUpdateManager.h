@@ -88,3 +88,6 @@ RendererUpdateManager& GetRendererUpdateManager();
 /// along.
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
                              const RendererUpdateRecord& record);
+/// The same for those that know their bounds in the world.
+void UpdateRendererPlace(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
+                         const AABB& worldBounds, const RendererUpdateRecord& record);

@@ -1,10 +1,165 @@
 #pragma once
 
-#include <cstdint>
+#include "Runtime/GameCode/NotificationLinks.h"
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Graphics/Mesh/Skinning/BoneTransforms.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/SharedMeshRenderingData.h"
+#include "Runtime/Math/MinMaxAABB.h"
 
-/// How many meshes with bones the cameras see.
-// Provisional: there are no such renderers.
-inline uint32_t GetVisibleSkinnedMeshRendererCount()
+class GraphicsBuffer;
+class Mesh;
+struct RendererUpdateRecord;
+struct SkinMeshInfo;
+struct TransformChangeRecord;
+
+/// Draws a mesh that its bones and blend shapes move. The bones are transforms, one for each bind pose of the mesh:
+///
+///     renderer.SetMesh(mesh);
+///     renderer.SetBones(transforms);
+///     renderer.SetRootBone(&hips);                   // by which it is placed and bounded
+///     renderer.SetBlendShapeWeight(smile, 80);
+///
+/// Once a frame the vertices of all that are seen, or want it, are written anew by jobs: see
+/// SkinnedMeshRendererManager.
+///
+/// Main thread only, but for what jobs read: see BaseRenderer.
+class SkinnedMeshRenderer : public Renderer
 {
-    return 0;
-}
+    DECLARE_NATIVE_CLASS(SkinnedMeshRenderer, Renderer, 137)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    SkinnedMeshRenderer(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+    void BecameVisible() override;
+    void SetLocalBounds(const AABB& bounds) override;
+    const AABB& GetLocalBounds() override;
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
+
+    // --- What moves it ---
+
+    PPtr<Mesh> GetMesh() const { return m_Mesh; }
+    void SetMesh(PPtr<Mesh> mesh);
+    const dynamic_array<PPtr<Transform>>& GetBones() const { return m_Bones; }
+    void SetBones(const dynamic_array<PPtr<Transform>>& bones);
+    PPtr<Transform> GetRootBone() const { return m_RootBone; }
+    void SetRootBone(PPtr<Transform> root);
+    /// Its own transform when there is no other. Jobs that ask hold the object registry.
+    Transform& GetActualRootBone() const;
+
+    /// 0 for shapes that the mesh doesn't have.
+    float GetBlendShapeWeight(uint32_t shape) const;
+    void SetBlendShapeWeight(uint32_t shape, float weight);
+
+    // --- Settings ---
+
+    /// How many bones may move a vertex: 1, 2, 4. 0: as many as there are.
+    int32_t GetQuality() const { return m_Quality; }
+    void SetQuality(int32_t quality);
+    /// Also by what the game's quality settings allow.
+    uint32_t GetBonesPerVertex() const;
+    /// Then its bounds follow the bones.
+    bool GetUpdateWhenOffscreen() const { return m_UpdateWhenOffscreen; }
+    void SetUpdateWhenOffscreen(bool update);
+    /// Keeps the vertices of the last frame.
+    bool GetSkinnedMotionVectors() const { return m_SkinnedMotionVectors; }
+    void SetSkinnedMotionVectors(bool enable);
+    bool GetForceMatrixRecalculationPerRender() const { return m_ForceMatrixRecalculationPerRender; }
+    void SetForceMatrixRecalculationPerRender(bool force) { m_ForceMatrixRecalculationPerRender = force; }
+
+    // --- The moved vertices ---
+
+    /// Writes the mesh as it stands, in the space of the renderer's transform: with `useScale` also its scale is taken
+    /// out.
+    void BakeMesh(Mesh& target, bool useScale);
+    /// For jobs: all that it takes to deform the mesh. Null when nothing moves. The caller releases it.
+    SkinMeshInfo* PrepareSkin();
+    // Null when there are none. The caller owns the new object.
+    GraphicsBuffer* GetVertexBuffer() const;
+    GraphicsBuffer* GetPreviousVertexBuffer() const; ///< or the present one
+    // GfxBufferTarget bits beside the usual ones.
+    int32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
+    void SetVertexBufferTarget(int32_t target);
+
+    /// The slot of the cloth that moves the vertices; -1: none.
+    int32_t GetClothSlot() const { return m_ClothSlot; }
+    void SetClothSlot(int32_t slot) { m_ClothSlot = slot; }
+
+    // --- For the manager ---
+
+    /// Whether its place must be found anew in each frame, though its own transform rests.
+    bool FollowsOthers() const { return m_Data.flags.isVisible || m_UpdateWhenOffscreen || m_RootBone.GetInstanceID(); }
+    bool NeedsSkinningEachFrame() const
+    {
+        return (m_Data.flags.isVisible || m_UpdateWhenOffscreen) && m_ClothSlot == kNoCloth;
+    }
+    /// Writes the vertices of them all.
+    static void SkinAll(SkinnedMeshRenderer* const* renderers, size_t count);
+
+    static void InitializeClass();
+    static void CleanupClass();
+
+protected:
+    ~SkinnedMeshRenderer() override;
+    void RegisterProbeAnchor() override;
+    void UnregisterProbeAnchor() override;
+
+private:
+    static constexpr int32_t kNoCloth = -1;
+
+    void ResolveMesh();
+    void OnDidModifyMesh();
+    void OnDidModifyMeshDelete();
+    void TakeOverMeshRenderer();
+
+    // Its place (SkinnedMeshPlace.cpp)
+    static RendererUpdateRecord* CreateUpdateRecord(Renderer* renderer);
+    static void UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count);
+    static void FinalizeUpdate(RendererUpdateRecord* record, JobFence& fence);
+    bool CanUpdateOnJob(const TransformHierarchy& hierarchy) const;
+    void UpdatePlace(const RendererUpdateRecord& record);
+    bool IsMovedByBones() const;
+    void UpdateBoneTransforms();
+    /// False when there are too few.
+    bool GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
+    /// Empty when nobody knows what the bones move.
+    MinMaxAABB CalculateBoneBounds(const Matrix4x4f& worldToSpace);
+
+    // Its vertices (SkinnedMeshUpdate.cpp)
+    uint32_t CountBlendShapesInUse() const;
+    SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
+    void UpdateVertexBuffer();
+    void ReleaseVertexBuffers();
+    void WaitForVertices();
+    bool SkinNow();
+
+    PPtr<Mesh> m_Mesh;
+    Mesh* m_CachedMesh = nullptr; // null when there is none, or when it is gone
+    NotificationLinkNode m_MeshLink{*this};
+    dynamic_array<PPtr<Transform>> m_Bones;
+    PPtr<Transform> m_RootBone;
+    dynamic_array<float> m_BlendShapeWeights; // may be fewer than there are shapes
+    AABB m_AABB = AABB::kZero;                // in the root's space
+    int32_t m_Quality = 0;
+    bool m_UpdateWhenOffscreen = false;
+    bool m_SkinnedMotionVectors = true;
+    bool m_DirtyAABB = true; // m_AABB is to be found
+    bool m_ForceMatrixRecalculationPerRender = false;
+    bool m_NeedsSkinning = true; // before the next draw
+    int32_t m_VertexBufferTarget = 1;
+    int32_t m_ClothSlot = kNoCloth;
+
+    BoneTransforms m_BoneTransforms;
+    GeometryJobFence m_VerticesFence;
+    // Draws may hold references.
+    SharedObjectRef<SharedMeshRenderingData> m_Vertices;
+    SharedObjectRef<SharedMeshRenderingData> m_PreviousVertices;
+};
+
+/// How many of them the cameras see.
+uint32_t GetVisibleSkinnedMeshRendererCount();

@@ -117,7 +117,10 @@ void TransformHierarchy::UnlinkRange(TransformRange range)
 void TransformHierarchy::FreeRange(TransformRange range)
 {
     for (uint32_t slot = range.first; slot != kNoIndex; slot = nextIndex[slot])
+    {
         changedMask[slot] = 0; // collections look at free slots, too
+        transformPointers[slot] = nullptr;
+    }
     nextIndex[range.last] = firstFree;
     if (firstFree != kNoIndex)
         prevIndex[firstFree] = range.last;

@@ -1,9 +1,13 @@
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
+#include "Runtime/Graphics/Mesh/Skinning/SkinVertices.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 namespace
 {
@@ -33,4 +37,47 @@ void ReleaseSkinMeshInfo(SkinMeshInfo* info)
         info->sharedMeshData->Release();
     info->~SkinMeshInfo();
     FreeWithLabel(info, kMemTempJobAlloc);
+}
+
+/// With no more than a root that turns and scales.
+static void CopyVertices(const SkinMeshInfo& info, size_t size)
+{
+    memcpy(info.outputVertices, info.sourceVertices, size);
+    if (!info.skinMatrices)
+        return;
+    for (size_t offset = 0; offset < size; offset += uint32_t(info.stride))
+    {
+        Vector3f& position = *reinterpret_cast<Vector3f*>(info.outputVertices + offset);
+        position = info.skinMatrices->MultiplyVector3(position);
+    }
+}
+
+void DeformSkinnedMesh(SkinMeshInfo& info)
+{
+    SyncFence(info.matricesFence);
+    if (!info.outputVertices)
+        return;
+    const size_t size = size_t(uint32_t(info.stride)) * uint32_t(info.vertexCount);
+    if (info.blendShapeWeightCount == 0)
+        return info.boneCount == 0 ? CopyVertices(info, size) : SkinVertices(info);
+    if (info.boneCount == 0)
+        return ApplyBlendShapes(info, info.outputVertices);
+
+    constexpr size_t kReadBehindLast = 16;
+    dynamic_array<uint8_t> moved(kMemTempAlloc);
+    moved.resize_uninitialized(size + kReadBehindLast);
+    ApplyBlendShapes(info, moved.data());
+    const uint8_t* source = std::exchange(info.sourceVertices, moved.data());
+    SkinVertices(info);
+    info.sourceVertices = source;
+}
+
+void DeformSkinnedMeshJob(void* userData)
+{
+    SkinMeshInfo& info = *static_cast<SkinMeshInfo*>(userData);
+    if (info.vertices)
+        info.outputVertices = static_cast<uint8_t*>(info.vertices);
+    DeformSkinnedMesh(info);
+    if (info.releaseAfterDeform)
+        ReleaseSkinMeshInfo(&info);
 }

@@ -51,7 +51,6 @@ struct SkinMeshInfo : GeometryJobOutput
 SkinMeshInfo* AllocateSkinMeshInfo(int32_t boneCount, int32_t blendShapeCount);
 /// Null is ignored.
 void ReleaseSkinMeshInfo(SkinMeshInfo* info);
-// Provisional: these two are not there yet.
 /// On this thread.
 void DeformSkinnedMesh(SkinMeshInfo& info);
 /// For GfxDevice::ScheduleGeometryJobs.

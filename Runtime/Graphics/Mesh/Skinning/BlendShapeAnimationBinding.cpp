@@ -1,0 +1,85 @@
+#include "Runtime/Graphics/Mesh/Skinning/BlendShapeAnimationBinding.h"
+
+#include "Runtime/BaseClasses/ValueTypes.h"
+#include "Runtime/Core/CRC32.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/Core/ParseNumber.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
+
+namespace
+{
+constexpr core::string_ref kAttributePrefix = "blendShape.";
+constexpr core::string_ref kPathPrefix = "m_BlendShapeWeights.Array.data[";
+
+bool StartsWith(core::string_ref text, core::string_ref prefix)
+{
+    return text.substr(0, prefix.size()) == prefix;
+}
+
+const BlendShapeData* FindBlendShapes(Object& target)
+{
+    const auto* renderer = target.Is<SkinnedMeshRenderer>() ? static_cast<SkinnedMeshRenderer*>(&target) : nullptr;
+    const Mesh* mesh = renderer ? renderer->GetMesh() : nullptr;
+    return mesh ? &mesh->GetSharedMeshData().blendShapes : nullptr;
+}
+
+/// "blendShape.Smile": the weight of a blend shape.
+class BlendShapeAnimationBinding final : public AnimationBindingInterface
+{
+public:
+    float GetFloatValue(const BoundCurve& curve) const override
+    {
+        return static_cast<SkinnedMeshRenderer&>(*curve.target).GetBlendShapeWeight(curve.propertyIndex);
+    }
+    void SetFloatValue(const BoundCurve& curve, float value) const override
+    {
+        static_cast<SkinnedMeshRenderer&>(*curve.target).SetBlendShapeWeight(curve.propertyIndex, value);
+    }
+    void SetPPtrValue(const BoundCurve&, int32_t) const override {}
+    int32_t GetPPtrValue(const BoundCurve&) const override { return 0; }
+
+    bool GenerateBinding(core::string_ref attribute, bool isPPtrCurve, GenericBinding& binding) const override
+    {
+        if (isPPtrCurve || !StartsWith(attribute, kAttributePrefix))
+            return false;
+        const core::string_ref name = attribute.substr(kAttributePrefix.size());
+        binding.attribute = CRC32End(CRC32Update(CRC32Begin(), name.data(), name.size()));
+        return true;
+    }
+    const NativeTypeRecord* BindValue(Object& target, const GenericBinding& binding,
+                                      uint32_t& propertyIndex) const override
+    {
+        const BlendShapeData* shapes = FindBlendShapes(target);
+        const int32_t shape = shapes ? shapes->FindChannelByNameHash(binding.attribute) : -1;
+        if (shape < 0)
+            return nullptr;
+        propertyIndex = uint32_t(shape);
+        return &GetValueType(kFloatType);
+    }
+
+    core::string PropertyPathToAttribute(Object& target, core::string_ref propertyPath) const override
+    {
+        const BlendShapeData* shapes = FindBlendShapes(target);
+        if (!shapes || !StartsWith(propertyPath, kPathPrefix))
+            return {};
+        const int32_t shape = core::StringToInt(propertyPath.substr(kPathPrefix.size()));
+        if (uint32_t(shape) >= shapes->channels.size())
+            return {};
+        return core::string(kAttributePrefix) + shapes->GetChannelName(shape);
+    }
+    core::string AttributeToPropertyPath(const BoundCurve& curve) const override
+    {
+        return core::string(kPathPrefix) + core::IntToString(int32_t(curve.propertyIndex)) + "]";
+    }
+};
+} // namespace
+
+void RegisterBlendShapeAnimationBinding()
+{
+    constexpr uint32_t kBlendShapeBinding = 20; // as stored clips know it
+    static const BlendShapeAnimationBinding s_Binding;
+    if (AnimationModuleInterface* animation = GetAnimationModuleInterface())
+        animation->RegisterCustomBinding(SkinnedMeshRenderer::GetClassType(), kBlendShapeBinding, s_Binding);
+}

@@ -1,0 +1,74 @@
+#include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <algorithm>
+#include <limits>
+
+SkinnedMeshRendererManager* SkinnedMeshRendererManager::s_Instance;
+
+void SkinnedMeshRendererManager::Initialize(RendererUpdateManager::TypeCallbacks callbacks)
+{
+    s_Instance = NewWithLabel<SkinnedMeshRendererManager>(kMemRenderer);
+    GetRendererUpdateManager().RegisterType(kRendererSkinnedMesh, callbacks);
+    GetRendererUpdateManager().SetPerFrameCallback(kRendererSkinnedMesh, &OncePerFrameUpdate);
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes,
+                      []
+                      {
+                          if (WillCurrentFrameRender() && GetGfxDevice()->IsReadyToRender())
+                              Get().UpdateSkinnedMeshes();
+                      });
+}
+
+void SkinnedMeshRendererManager::Cleanup()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes, nullptr);
+    DeleteWithLabel(s_Instance, kMemRenderer);
+    s_Instance = nullptr;
+}
+
+void SkinnedMeshRendererManager::Remove(SkinnedMeshRenderer& renderer)
+{
+    const auto found = std::find(m_Renderers.begin(), m_Renderers.end(), &renderer);
+    if (found == m_Renderers.end())
+        return;
+    *found = m_Renderers.back();
+    m_Renderers.pop_back();
+}
+
+uint32_t SkinnedMeshRendererManager::GetVisibleCount() const
+{
+    return uint32_t(std::count_if(m_Renderers.begin(), m_Renderers.end(),
+                                  [](const auto* renderer) { return renderer->IsVisibleInScene(); }));
+}
+
+uint32_t GetVisibleSkinnedMeshRendererCount()
+{
+    return SkinnedMeshRendererManager::Get().GetVisibleCount();
+}
+
+void SkinnedMeshRendererManager::OncePerFrameUpdate(RendererScene&, uint32_t)
+{
+    for (SkinnedMeshRenderer* renderer : Get().m_Renderers)
+        if (renderer->FollowsOthers())
+            GetRendererUpdateManager().DirtyRenderer(*renderer);
+}
+
+void SkinnedMeshRendererManager::UpdateSkinnedMeshes()
+{
+    constexpr float kUnlimited = std::numeric_limits<float>::infinity();
+    const bool isClamped = GetPlayerSettings().legacyClampBlendShapeWeights;
+    m_MinBlendShapeWeight = isClamped ? 0 : -kUnlimited;
+    m_MaxBlendShapeWeight = isClamped ? 1 : kUnlimited;
+
+    dynamic_array<SkinnedMeshRenderer*> renderers(kMemTempAlloc);
+    for (SkinnedMeshRenderer* renderer : m_Renderers)
+        if (renderer->NeedsSkinningEachFrame())
+            renderers.push_back(renderer);
+    SkinnedMeshRenderer::SkinAll(renderers.data(), renderers.size());
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+
+class SkinnedMeshRenderer;
+
+/// All skinned renderers in the scene. Their bones and roots move while their own transforms rest, so that the
+/// RendererUpdateManager has to be told of them in each frame. Main thread only.
+class SkinnedMeshRendererManager
+{
+public:
+    /// As long as the class SkinnedMeshRenderer is set up.
+    static void Initialize(RendererUpdateManager::TypeCallbacks callbacks);
+    static void Cleanup();
+    static SkinnedMeshRendererManager& Get() { return *s_Instance; }
+
+    void Add(SkinnedMeshRenderer& renderer) { m_Renderers.push_back(&renderer); }
+    void Remove(SkinnedMeshRenderer& renderer);
+    uint32_t GetVisibleCount() const;
+
+    /// Moves the vertices of those that are seen, once a frame.
+    void UpdateSkinnedMeshes();
+
+    // To which the weights of blend shapes are held.
+    float GetMinBlendShapeWeight() const { return m_MinBlendShapeWeight; }
+    float GetMaxBlendShapeWeight() const { return m_MaxBlendShapeWeight; }
+
+private:
+    static void OncePerFrameUpdate(RendererScene& scene, uint32_t frameCount);
+
+    static SkinnedMeshRendererManager* s_Instance;
+
+    dynamic_array<SkinnedMeshRenderer*> m_Renderers{kMemRenderer};
+    float m_MinBlendShapeWeight = 0;
+    float m_MaxBlendShapeWeight = 1;
+};

@@ -1,0 +1,228 @@
+#include "Runtime/Allocator/PageAllocator.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/ClothModuleInterface.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+// How the vertices of skinned meshes are moved: jobs write them straight into buffers of the graphics device.
+
+// --- What moves them ---
+
+/// Up to the last shape that shows.
+uint32_t SkinnedMeshRenderer::CountBlendShapesInUse() const
+{
+    constexpr float kLeastWeight = 1e-4F;
+    const BlendShapeData& data = m_CachedMesh->GetSharedMeshData().blendShapes;
+    const size_t count = std::min(m_BlendShapeWeights.size(), data.channels.size());
+    const auto isNegative = [](float weight) { return weight < 0; };
+    if (std::any_of(data.fullWeights.begin(), data.fullWeights.end(), isNegative))
+        return uint32_t(count); // a weight of 0 shows something, too
+    size_t used = count;
+    while (used > 0 && !(std::abs(m_BlendShapeWeights[used - 1]) > kLeastWeight))
+        --used;
+    return uint32_t(used);
+}
+
+SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin()
+{
+    const Transform& root = GetActualRootBone();
+    Matrix4x4f worldToRoot;
+    worldToRoot.SetTRInverse(root.GetPosition(), root.GetRotation());
+    return PrepareSkin(worldToRoot);
+}
+
+SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
+{
+    if (!m_CachedMesh || m_CachedMesh->GetSubMeshCount() == 0)
+        return nullptr;
+    const SharedMeshData& mesh = m_CachedMesh->GetSharedMeshData();
+    const VertexData& vertices = mesh.vertices;
+    if (!vertices.GetData() || vertices.GetVertexCount() == 0)
+        return nullptr;
+    const auto bindPoseCount = uint32_t(mesh.bindPoses.size());
+    const uint32_t boneCount = mesh.HasBoneWeights() ? bindPoseCount : 0;
+    if (boneCount > 0 && !m_CachedMesh->BoneIndicesWithinRange(boneCount))
+    {
+        LogErrorObject(GetInstanceID(), "Bone weights do not match bones.");
+        return nullptr;
+    }
+
+    const uint32_t shapeCount = CountBlendShapesInUse();
+    SkinMeshInfo* info = AllocateSkinMeshInfo(int32_t(boneCount), int32_t(shapeCount));
+    info->boneCount = int32_t(boneCount);
+    info->vertexCount = int32_t(vertices.GetVertexCount());
+    if (boneCount > 0)
+    {
+        UpdateBoneTransforms();
+        if (!GetBoneMatrices(worldToSpace, info->skinMatrices, boneCount))
+        {
+            ReleaseSkinMeshInfo(info);
+            return nullptr;
+        }
+        for (uint32_t i = 0; i < boneCount; ++i)
+            MultiplyMatrices3x4(info->skinMatrices[i], mesh.bindPoses[i], info->skinMatrices[i]);
+        size_t size;
+        info->bonesPerVertex = int32_t(GetBonesPerVertex());
+        info->boneInfluences = mesh.GetBoneWeights(uint32_t(info->bonesPerVertex), size);
+    }
+    else if (m_ClothSlot != kNoCloth)
+        info->skinMatrices[0] = GetActualRootBone().GetTransformAccess().GetRotationAndScale();
+    else
+        info->skinMatrices = nullptr;
+
+    if (shapeCount > 0)
+    {
+        const SkinnedMeshRendererManager& manager = SkinnedMeshRendererManager::Get();
+        std::copy_n(m_BlendShapeWeights.data(), shapeCount, info->blendShapeWeights);
+        info->blendShapeWeightCount = shapeCount;
+        info->blendShapeData = &mesh.blendShapes;
+        info->minBlendShapeWeight = manager.GetMinBlendShapeWeight();
+        info->maxBlendShapeWeight = manager.GetMaxBlendShapeWeight();
+    }
+
+    const auto isInFirstStream = [&](uint32_t channel, uint32_t dimension)
+    {
+        const ChannelInfo& place = vertices.GetChannel(channel);
+        return place.stream == 0 && place.format == kVertexFloat && place.dimension == dimension;
+    };
+    info->sourceVertices = vertices.GetData() + vertices.GetStream(0).offset;
+    info->stride = int32_t(vertices.GetStream(0).stride);
+    info->hasNormals = isInFirstStream(kChannelNormal, 3);
+    info->hasTangents = info->hasNormals && isInFirstStream(kChannelTangent, 4);
+    info->sharedMeshData = m_CachedMesh->AcquireSharedMeshData();
+    return info;
+}
+
+// --- Where they go ---
+
+void SkinnedMeshRenderer::WaitForVertices()
+{
+    if (m_VerticesFence.record)
+        GetGfxDevice()->PutGeometryJobFence(m_VerticesFence);
+    m_VerticesFence = {};
+}
+
+void SkinnedMeshRenderer::ReleaseVertexBuffers()
+{
+    WaitForVertices();
+    m_Vertices = {};
+    m_PreviousVertices = {};
+}
+
+/// Like the mesh's own first stream.
+void SkinnedMeshRenderer::UpdateVertexBuffer()
+{
+    WaitForVertices();
+    const VertexData& vertices = m_CachedMesh->GetSharedMeshData().vertices;
+    MeshBufferSource source;
+    source.desc.stride = vertices.GetStream(0).stride;
+    source.desc.size = size_t(vertices.GetVertexCount()) * source.desc.stride;
+    source.desc.target = uint32_t(m_VertexBufferTarget);
+    source.desc.mode = kGfxBufferModeDiscard;
+    if (m_Vertices)
+    {
+        source.desc.id = m_Vertices->vertexBuffers[0]->GetDesc().id;
+        if (m_Vertices->CanReuseVertexBuffer(source.desc, 0))
+            return;
+        source.desc.id = kNoGfxBufferID;
+    }
+    auto* buffers = NewWithLabel<SharedMeshRenderingData>(kMemRenderer, kMemRenderer);
+    buffers->UpdateVertexBuffer(*GetGfxDevice(), 0, source, GetName());
+    m_Vertices = SharedObjectRef<SharedMeshRenderingData>(buffers);
+    buffers->Release();
+}
+
+void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t count)
+{
+    dynamic_array<GeometryJobEntry> jobs(kMemTempAlloc);
+    for (SkinnedMeshRenderer* renderer : std::span(renderers, count))
+    {
+        SkinMeshInfo* info = renderer->PrepareSkin();
+        if (!info)
+            continue;
+        renderer->UpdateVertexBuffer();
+        renderer->m_VerticesFence = CreateGeometryJobFence();
+        renderer->m_NeedsSkinning = false;
+        GfxBuffer* buffer = renderer->m_Vertices->vertexBuffers[0];
+        jobs.push_back({renderer->m_VerticesFence, info, {buffer, 0, buffer->GetDesc().size}, {}});
+    }
+    if (!jobs.empty())
+        GetGfxDevice()->ScheduleGeometryJobs(&DeformSkinnedMeshJob, jobs.data(), uint32_t(jobs.size()));
+}
+
+/// For a renderer that is drawn before its turn. False when there is nothing to draw.
+bool SkinnedMeshRenderer::SkinNow()
+{
+    SkinnedMeshRenderer* const self = this;
+    m_NeedsSkinning = true;
+    SkinAll(&self, 1);
+    if (m_NeedsSkinning)
+        return false;
+    ClothModuleInterface* cloths = GetClothModuleInterface();
+    if (m_ClothSlot != kNoCloth && cloths)
+        cloths->UploadSkinData(m_ClothSlot);
+    return true;
+}
+
+// --- Drawing ---
+
+/// The positions of the frame before come as one more texture coordinate, for motion vectors.
+static const VertexFormat* GetPreviousPositionFormat()
+{
+    VertexChannelLayout layout;
+    layout.channels[kChannelTexCoord0 + 4] = {0, 0, kVertexFloat, 3};
+    return GetMeshVertexFormatManager().GetVertexFormat(layout);
+}
+
+int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
+{
+    if (!m_CachedMesh)
+        return kNoNode;
+    DrawMeshData found;
+    if (!m_CachedMesh->GetDrawData(found) || found.streamCount == 0)
+        return kNoNode;
+    if ((m_NeedsSkinning || !m_Vertices || m_ForceMatrixRecalculationPerRender) && !SkinNow())
+        return kNoNode;
+    WaitForVertices();
+
+    GfxBuffer* moved = m_Vertices->vertexBuffers[0];
+    const GfxBufferDesc &resting = found.streams[0]->GetDesc(), &desc = moved->GetDesc();
+    if (resting.size != desc.size || resting.stride != desc.stride)
+    {
+        LogError("SkinnedMeshRenderer: Rendering stopped because the data for mesh '%s' on Game Object '%s' does not "
+                 "match the expected mesh data size and vertex stride.",
+                 m_CachedMesh->GetName(), GetName());
+        return kNoNode;
+    }
+    void* block = args.memory.Allocate(sizeof(DrawMeshData));
+    if (!block)
+        return kNoNode;
+    found.streams[0] = moved;
+    found.additional[0].renderingData = m_Vertices.Get();
+    if (m_PreviousVertices && found.streamCount < DrawMeshData::kMaxStreams)
+    {
+        found.streams[found.streamCount++] = m_PreviousVertices->vertexBuffers[0];
+        found.additional[1] = {GetPreviousPositionFormat(), m_PreviousVertices.Get()};
+    }
+    auto* data = new (block) DrawMeshData(found);
+    data->AddRef();
+
+    const int32_t index = Super::AddAsRenderNode(queue, args);
+    RenderNode& node = queue.GetNode(uint32_t(index));
+    node.meshID = m_CachedMesh->GetMeshID();
+    node.drawData = data;
+    node.draw = &DrawMeshNode;
+    node.cleanup = &ReleaseMeshNode;
+    return index;
+}

@@ -1,0 +1,156 @@
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
+#include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/RenderingSystem.h"
+
+#include <cmath>
+#include <vector>
+
+namespace
+{
+/// A ribbon, 4 units high, with a bone at its foot and one in its middle. "Wide" spreads its upper end.
+Mesh& MakeRibbon()
+{
+    constexpr uint32_t kRows = 9;
+    std::vector<Vector3f> positions, wide;
+    std::vector<BoneWeights4> weights;
+    std::vector<uint16_t> triangles;
+    for (uint32_t row = 0; row < kRows; ++row)
+        for (const float side : {-0.4F, 0.4F})
+        {
+            const float y = float(row) * 0.5F, upper = std::clamp(y - 1.5F, 0.0F, 1.0F);
+            positions.emplace_back(side, y, 0.0F);
+            wide.emplace_back(row == kRows - 1 ? side * 2 : 0, 0.0F, 0.0F);
+            weights.push_back({{1 - upper, upper, 0, 0}, {0, 1, 0, 0}});
+        }
+    for (uint16_t i = 0; i + 3 < uint16_t(positions.size()); i += 2)
+        for (const int corner : {0, 2, 1, 1, 2, 3})
+            triangles.push_back(uint16_t(i + corner));
+
+    Mesh& mesh = *Mesh::Create();
+    Matrix4x4f bindPoses[2] = {Matrix4x4f::identity};
+    bindPoses[1].SetTranslate({0, -2, 0});
+    ScriptingExceptionPtr exception = nullptr;
+    mesh.SetVertices(positions.data(), positions.size());
+    mesh.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
+    mesh.SetBoneWeights4(weights.data(), weights.size());
+    mesh.SetBindposes(bindPoses, 2);
+    mesh.AddBlendShapeFrame("Wide", 100, wide, {}, {}, &exception);
+    return mesh;
+}
+
+struct SkinnedMeshTest : testing::Test, RenderingSystem
+{
+    SkinnedMeshTest()
+    {
+        GameData::SerializedFile scene;
+        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 2, -6}}), GameData::Camera());
+        LoadScene(scene);
+        material = Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+    }
+
+    SkinnedMeshRenderer& AddRibbon(Mesh& mesh, float x, float scale)
+    {
+        dynamic_array<PPtr<Transform>> bones;
+        GameObject& foot = MakeGameObject("Foot", {x, 0, 0});
+        GameObject& middle = MakeGameObject("Middle", {x, 2, 0});
+        middle.GetTransform()->SetParent(foot.GetTransform());
+        foot.GetTransform()->SetLocalScale({scale, scale, scale});
+        bones.push_back(PPtr<Transform>(foot.GetTransform()));
+        bones.push_back(PPtr<Transform>(middle.GetTransform()));
+        auto& renderer = Add<SkinnedMeshRenderer>(foot);
+        renderer.SetMesh(PPtr<Mesh>(&mesh));
+        renderer.SetBones(bones);
+        renderer.SetMaterialCount(1);
+        renderer.SetMaterial(material->GetInstanceID(), 0);
+        return renderer;
+    }
+
+    static void Bend(SkinnedMeshRenderer& renderer, float angle)
+    {
+        static_cast<Transform*>(renderer.GetBones()[1])->SetLocalRotation(EulerToQuaternion({0, 0, angle}));
+    }
+
+    static void UpdateAndRender()
+    {
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+        RenderFrame();
+    }
+
+    Material* material;
+};
+} // namespace
+
+TEST_F(SkinnedMeshTest, BonesAndBlendShapesMoveMeshes)
+{
+    Mesh& mesh = MakeRibbon();
+    SkinnedMeshRenderer& bent = AddRibbon(mesh, -1.5F, 1);
+    SkinnedMeshRenderer& wide = AddRibbon(mesh, 1.5F, 0.5F);
+    wide.SetBlendShapeWeight(0, 100);
+    UpdateAndRender();
+    Bend(bent, 1);
+    Bend(wide, -0.5F);
+    UpdateAndRender();
+    EXPECT_TRUE(window.Shows("Ribbons"));
+    EXPECT_EQ(GetVisibleSkinnedMeshRendererCount(), 2);
+
+    log.TakeText();
+    bent.SetBlendShapeWeight(1, 5);
+    EXPECT_EQ(bent.GetBlendShapeWeight(1), 0);
+    EXPECT_EQ(log.TakeText(), "Array index (1) is out of bounds (size=1)\n");
+}
+
+TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
+{
+    SkinnedMeshRenderer& ribbon = AddRibbon(MakeRibbon(), 0, 2);
+    ribbon.SetUpdateWhenOffscreen(true);
+    UpdateAndRender();
+    EXPECT_NEAR(ribbon.GetWorldAABB().GetMax().y, 8, 1e-4F);
+    Bend(ribbon, 1.57079633F); // the upper half lies to the left
+    UpdateAndRender();
+    EXPECT_LT(ribbon.GetWorldAABB().GetMax().y, 6.5F); // as wide as the shape can make it
+    EXPECT_LT(ribbon.GetWorldAABB().GetMin().x, -3.9F);
+
+    Mesh& baked = *Mesh::Create();
+    ribbon.BakeMesh(baked, true);
+    ASSERT_EQ(baked.GetVertexCount(), 18);
+    const auto positions = baked.GetSharedMeshData().vertices.GetChannelData<Vector3f>(kChannelPosition);
+    EXPECT_NEAR(positions[17].x, -2, 1e-5F);
+    EXPECT_NEAR(positions[17].y, 2.4F, 1e-5F);
+    EXPECT_FALSE(baked.GetSharedMeshData().HasBoneWeights());
+}
+
+TEST(BlendShapesTest, WeightsLeadFromFrameToFrame)
+{
+    BlendShapeData data(kMemTempAlloc);
+    data.fullWeights.push_back(50);
+    data.fullWeights.push_back(100);
+    data.channels.emplace_back();
+    data.channels[0].frameCount = 2;
+    const auto collect = [&](float weight, float min, float max)
+    {
+        dynamic_array<BlendShapeFrameWeight> frames(kMemTempAlloc);
+        CollectActiveBlendShapeFrames(frames, data, 1, &weight, min, max);
+        std::string text;
+        for (const BlendShapeFrameWeight& frame : frames)
+            text += std::to_string(frame.shapeIndex) + ":" + std::to_string(int(std::lround(frame.weight * 100))) + " ";
+        return text;
+    };
+    EXPECT_EQ(collect(0, 0, 1), "");
+    EXPECT_EQ(collect(-20, 0, 1), "");
+    EXPECT_EQ(collect(25, 0, 1), "0:50 ");
+    EXPECT_EQ(collect(50, 0, 1), "0:100 ");
+    EXPECT_EQ(collect(75, 0, 1), "0:50 1:50 ");
+    EXPECT_EQ(collect(100, 0, 1), "1:100 ");
+    EXPECT_EQ(collect(125, 0, 1), "1:100 ");
+    EXPECT_EQ(collect(-25, -INFINITY, INFINITY), "0:-50 ");
+}
