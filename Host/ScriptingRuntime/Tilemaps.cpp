@@ -55,6 +55,8 @@ const auto s_Tilemap = Class<Tilemap, GridLayout>("QuarnEngine.Tilemaps.Tilemap"
                            .Method("GetSyncTileCallbackSettings", &Tilemap::GetSyncTileCallbackSettings)
                            .Method("DoSyncTileCallback", &Tilemap::DoSyncTileCallback)
                            .ConstructedAtBirth();
+const auto s_TilemapCollider2D =
+    Class<TilemapCollider2D, Collider2D>("QuarnEngine.Tilemaps.TilemapCollider2D", kAssembly).ConstructedAtBirth();
 
 TileBase* FindTile(int32_t instanceID)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/Physics2D.h"
 #include "Host/ScriptingRuntime/Sprites.h"
 
 #include <functional>
@@ -210,6 +211,14 @@ struct Tilemap : GridLayout
         settings.hasSyncTileCallback = bool(s_TilesChanged);
     }
     void DoSyncTileCallback(Array<SyncTile>* tiles) { s_TilesChanged(this, tiles); }
+};
+
+/// What collides of the Tilemap beside it. Changes of the map count at the end of the frame.
+struct TilemapCollider2D : Collider2D
+{
+    TilemapCollider2D() {}
+
+    void ProcessTilemapChanges() { CallEngine<"QuarnEngine.Tilemaps.TilemapCollider2D::ProcessTilemapChanges">(this); }
 };
 
 } // namespace QuarnEngine

@@ -24,10 +24,7 @@ Vector3f SwizzleGridVector(GridCellSwizzle swizzle, const Vector3f& v)
 Vector3f InverseSwizzleGridVector(GridCellSwizzle swizzle, const Vector3f& v)
 {
     // Only these two are not their own inverse.
-    return SwizzleGridVector(swizzle == kSwizzleYZX   ? kSwizzleZXY
-                             : swizzle == kSwizzleZXY ? kSwizzleYZX
-                                                      : swizzle,
-                             v);
+    return SwizzleGridVector(swizzle == kSwizzleYZX ? kSwizzleZXY : swizzle == kSwizzleZXY ? kSwizzleYZX : swizzle, v);
 }
 
 namespace
@@ -107,6 +104,11 @@ Vector3f GridCells::CellToLocal(const Vector3f& interpolatedCell) const
     return SwizzleGridVector(swizzle, GetPlace(interpolatedCell));
 }
 
+Vector3f GridCells::GetPlaceInCell(const Vector3f& fraction) const
+{
+    return CellToLocal(DivideStep(Scale(fraction, cellSize), cellSize + cellGap));
+}
+
 Vector3f GridCells::LocalToCellInterpolated(const Vector3f& local) const
 {
     const Vector3f step = cellSize + cellGap, place = InverseSwizzleGridVector(swizzle, local);
@@ -115,8 +117,7 @@ Vector3f GridCells::LocalToCellInterpolated(const Vector3f& local) const
     case kHexagonCells:
     {
         const float row = DivideStep(place.y, kHexagonRowHeight * cellSize.y + cellGap.y);
-        return Vector3f(DivideStep(place.x - GetParity(row) * 0.5F * step.x, step.x), row,
-                        DivideStep(place.z, step.z));
+        return Vector3f(DivideStep(place.x - GetParity(row) * 0.5F * step.x, step.x), row, DivideStep(place.z, step.z));
     }
     case kIsometricCells:
     case kIsometricZAsYCells:

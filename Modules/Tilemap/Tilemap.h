@@ -61,7 +61,7 @@ public:
     static constexpr int32_t kCustomOrientation = 6;
     const Matrix4x4f& GetOrientationMatrix() const; ///< of its tiles
     /// In the local space, from the corner of a cell to its tile.
-    Vector3f GetLocalTileAnchor() const { return GetCells().CellToLocal(m_Settings.tileAnchor); }
+    Vector3f GetLocalTileAnchor() const { return GetCells().GetPlaceInCell(m_Settings.tileAnchor); }
 
     const int3_storage& GetOrigin() const { return m_Origin; }
     const int3_storage& GetSize() const { return m_Size; }

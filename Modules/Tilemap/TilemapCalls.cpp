@@ -1,5 +1,6 @@
 #include "Modules/Tilemap/TilemapCalls.h"
 
+#include "Modules/Tilemap/Collider/TilemapCollider2D.h"
 #include "Modules/Tilemap/Tilemap.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -221,6 +222,17 @@ void BindAnimations()
     BindInternalCall(TILEMAP "::RemoveTileAnimationFlags_Injected", [](T& self, const Cell& cell, uint32_t flags)
                      { self.SetAnimationFlags(cell, GetAnimationFlags(self, cell) & ~flags); });
 }
+
+void BindCollider()
+{
+    constexpr const char* kClass = "QuarnEngine.Tilemaps.TilemapCollider2D";
+    using C = TilemapCollider2D;
+    BindProperty<&C::GetUseDelaunayMesh, &C::SetUseDelaunayMesh>(kClass, "useDelaunayMesh");
+    BindProperty<&C::GetMaximumTileChangeCount, &C::SetMaximumTileChangeCount>(kClass, "maximumTileChangeCount");
+    BindProperty<&C::GetExtrusionFactor, &C::SetExtrusionFactor>(kClass, "extrusionFactor");
+    BindProperty<&C::HasTilemapChanges>(kClass, "hasTilemapChanges");
+    BindInternalCall<&C::ProcessTilemapChanges>("QuarnEngine.Tilemaps.TilemapCollider2D::ProcessTilemapChanges");
+}
 } // namespace
 
 void BindTilemapCalls()
@@ -229,4 +241,5 @@ void BindTilemapCalls()
     BindReading();
     BindChanging();
     BindAnimations();
+    BindCollider();
 }

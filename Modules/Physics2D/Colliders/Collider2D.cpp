@@ -430,6 +430,20 @@ void Collider2D::RemoveShapes(size_t first, size_t count)
     body.WakeUp();
 }
 
+void Collider2D::ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added)
+{
+    PhysicsBody2D& body = m_Shapes.empty() ? *FindPlace(nullptr).body : *GetShapeBody();
+    FlagContactsForRecreation();
+    for (const size_t index : removed)
+    {
+        m_ShapeHash = HashShape(*m_Shapes[index]->shape, m_ShapeHash);
+        body.DestroyFixture(std::exchange(m_Shapes[index], nullptr), false);
+    }
+    m_Shapes.erase(std::remove(m_Shapes.begin(), m_Shapes.end(), nullptr), m_Shapes.end());
+    AttachShapes(added, 0, body);
+    body.WakeUp();
+}
+
 // --- Contacts ---
 
 void Collider2D::ApplyLayers(PhysicsFixture2D& shape) const

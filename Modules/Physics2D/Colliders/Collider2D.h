@@ -10,6 +10,8 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector2f.h"
 
+#include <span>
+
 class CompositeCollider2D;
 class Effector2D;
 class PhysicsMaterial2D;
@@ -156,6 +158,8 @@ protected:
     /// their contacts.
     void UpdateShapes();
     void RemoveShapes(size_t first, size_t count);
+    /// Some go, by their indices, which ascend, and others come behind the rest.
+    void ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added);
 
     bool IsActiveAndEnabled() const;
     // Whether a value differs enough to be stored. Who follows changes is told.

@@ -127,6 +127,20 @@ IntPathList2D UniteIntPaths(std::span<const IntPathList2D* const> lists, PathFil
     }
 }
 
+void GrowIntPaths(IntPathList2D& paths, float distance)
+{
+    try
+    {
+        ClipperLib::Paths grown = Copy(paths);
+        Offset(grown, double(distance) * kIntsPerUnit);
+        paths = Copy(grown);
+    }
+    catch (const ClipperLib::clipperException&)
+    {
+        paths.clear();
+    }
+}
+
 void SimplifyIntPaths(IntPathList2D& paths, float offsetDistance, float vertexDistance)
 {
     constexpr float kShortest = 1e-6F;

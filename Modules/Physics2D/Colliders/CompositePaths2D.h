@@ -49,6 +49,9 @@ IntPathList2D UniteIntPaths(std::span<const IntPathList2D* const> lists, PathFil
 /// `vertexDistance`. Both are in units. An offset of 0 leaves everything as it is.
 void SimplifyIntPaths(IntPathList2D& paths, float offsetDistance, float vertexDistance);
 
+/// Moves the outlines outwards, with square corners. The distance is in units.
+void GrowIntPaths(IntPathList2D& paths, float distance);
+
 // What new composites simplify with.
 constexpr float kCompositeOffsetDistance = 0.00005F;
 constexpr float kCompositeVertexDistance = 0.0005F;

@@ -209,10 +209,30 @@ void MakeTrouble()
     }
 }
 
+/// For another one: of these, grass doesn't collide.
+void MakeBricks()
+{
+    MakeMap();
+    const auto make = [](const char* name, TileColliderType type)
+    {
+        auto* tile = ScriptableObject::CreateInstance<Tile>();
+        tile->SetName(name);
+        tile->colliderType = type;
+        return tile;
+    };
+    make("brick", TileColliderType::kGrid);
+    make("grass", TileColliderType::kNone);
+    Sprite* slope = Sprite::Create({0, 0, 8, 8}, {0.5F, 0.5F}, 8);
+    slope->SetPhysicsShapeCount(1);
+    slope->SetPhysicsShape(0, Array<Vector2>::New({{0, 0}, {8, 0}, {8, 8}}));
+    make("slope", TileColliderType::kSprite)->sprite = slope;
+}
+
 const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckFences", &CheckFences)
                                 .StaticMethod("CheckObjects", &CheckObjects)
                                 .StaticMethod("CheckAnimations", &CheckAnimations)
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
-                                .StaticMethod("MakeTrouble", &MakeTrouble);
+                                .StaticMethod("MakeTrouble", &MakeTrouble)
+                                .StaticMethod("MakeBricks", &MakeBricks);
 } // namespace

@@ -1,0 +1,115 @@
+#include "Modules/Tilemap/Collider/TilemapCollider2D.h"
+#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Tests/Support/Physics2DSystem.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+struct TilemapCollider2DTest : testing::Test, Physics2DSystem
+{
+    TilemapCollider2DTest()
+    {
+        RunScript("Game.TilemapCalls", "MakeBricks");
+        dynamic_array<Object*> found;
+        Object::FindObjectsOfType(Tilemap::GetClassType(), found, true);
+        map = static_cast<Tilemap*>(found[0]);
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+        for (Object* tile : found)
+            tiles[tile->GetName()] = tile;
+        collider = &Add<TilemapCollider2D>(map->GetGameObject());
+    }
+
+    void SetTile(int x, int y, const char* tile) { map->SetTileAsset({x, y, 0}, tiles[tile]); }
+    /// Where the shapes are, in any order.
+    std::multiset<std::array<float, 4>> GetShapes() const
+    {
+        std::multiset<std::array<float, 4>> shapes;
+        for (const PhysicsFixture2D* shape : collider->GetShapes())
+        {
+            const AABB2D box = shape->shape->ComputeAABB(shape->body->transform, 0, true);
+            shapes.insert({box.lowerBound.x, box.lowerBound.y, box.upperBound.x, box.upperBound.y});
+        }
+        return shapes;
+    }
+
+    Tilemap* map;
+    TilemapCollider2D* collider;
+    std::map<std::string, PPtr<Object>> tiles;
+};
+
+TEST_F(TilemapCollider2DTest, TilesAreDugAway)
+{
+    for (int x = -3; x < 3; ++x)
+        SetTile(x, 0, "brick");
+    collider->ProcessTilemapChanges();
+    EXPECT_EQ(collider->GetShapes().size(), 6u);
+    auto& ball = Add<Rigidbody2D>(MakeGameObject("Ball", {0.5F, 2, 0}));
+    Add<CircleCollider2D>(ball.GetGameObject());
+    Step(100);
+    EXPECT_NEAR(ball.GetPosition().y, 1.5F, 0.01F);
+    EXPECT_TRUE(ball.IsSleeping());
+
+    SetTile(2, 0, "slope");
+    SetTile(2, 0, "brick");
+    EXPECT_FALSE(collider->HasTilemapChanges());
+    for (int x = -1; x < 2; ++x)
+        SetTile(x, 0, "");
+    collider->ProcessTilemapChanges();
+    Step(50);
+    EXPECT_LT(ball.GetPosition().y, -1);
+}
+
+/// Whatever has changed, and in whatever portions, the shapes are those of a map that is built at once.
+TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
+{
+    std::mt19937 random(5);
+    constexpr const char* kTiles[] = {"brick", "slope", "grass", ""};
+    Add<Rigidbody2D>(map->GetGameObject()).SetBodyType(kStaticRigidbody);
+    auto& composite = Add<CompositeCollider2D>(map->GetGameObject());
+    composite.SetGeometryType(kCompositePolygons);
+    const auto getArea = [&]
+    {
+        float area = 0;
+        for (const PhysicsFixture2D* shape : composite.GetShapes())
+            area += shape->shape->ComputeMass(1).area;
+        return area;
+    };
+    for (int round = 0; round < 60; ++round)
+    {
+        collider->SetUsedByComposite(round % 20 >= 10);
+        for (int i = int(random() % 30); i > 0; --i)
+            SetTile(int(random() % 40) - 20, int(random() % 40) - 20, kTiles[random() % 4]);
+        collider->ProcessTilemapChanges();
+        const auto shapes = GetShapes();
+        const float area = getArea();
+        map->SetTileAnchor({0.5F, 0.5F, float(round + 1)}); // concerns the whole map
+        collider->ProcessTilemapChanges();
+        EXPECT_EQ(GetShapes(), shapes);
+        EXPECT_EQ(shapes.empty(), collider->GetUsedByComposite());
+        EXPECT_NEAR(getArea(), area, 1e-3F);
+        EXPECT_EQ(area > 0, collider->GetUsedByComposite()) << round;
+    }
+}
+
+TEST_F(TilemapCollider2DTest, ShapesFollowTheGrid)
+{
+    SetTile(0, 0, "brick");
+    SetTile(0, 1, "slope");
+    const_cast<Grid*>(map->GetGrid())->SetCellSize({2, 3, 1});
+    const_cast<Grid*>(map->GetGrid())->SetCellGap({1, 0, 0});
+    collider->SetExtrusionFactor(0.25F);
+    collider->ProcessTilemapChanges();
+    const std::multiset<std::array<float, 4>> expected = {{-0.25F, -0.25F, 2.25F, 3.25F}, {0.25F, 3.75F, 1.75F, 5.25F}};
+    const auto shapes = GetShapes();
+    ASSERT_EQ(shapes.size(), expected.size());
+    for (auto each = expected.begin(), shape = shapes.begin(); each != expected.end(); ++each, ++shape)
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR((*shape)[i], (*each)[i], 0.06F);
+}
