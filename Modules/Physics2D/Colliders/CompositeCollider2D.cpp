@@ -26,7 +26,6 @@ void CompositeCollider2D::SubCollider::Transfer(TransferFunction& transfer)
 {
     transfer.Transfer(collider, "m_Collider");
     transfer.Transfer(paths, "m_ColliderPaths");
-    transfer.Align();
 }
 
 template <class TransferFunction>
@@ -37,9 +36,7 @@ void CompositeCollider2D::Transfer(TransferFunction& transfer)
     TransferEnum(transfer, m_GenerationType, "m_GenerationType", kMetaReference);
     transfer.Transfer(m_EdgeRadius, "m_EdgeRadius", kMetaReference);
     transfer.Transfer(m_SubColliders, "m_ColliderPaths", kMetaReference);
-    transfer.Align();
     transfer.Transfer(m_CompositePaths, "m_CompositePaths", kMetaReference);
-    transfer.Align();
     transfer.Transfer(m_VertexDistance, "m_VertexDistance", kMetaReference);
     transfer.Transfer(m_OffsetDistance, "m_OffsetDistance", kMetaReference);
     transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);

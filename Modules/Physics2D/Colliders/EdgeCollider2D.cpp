@@ -31,7 +31,6 @@ void EdgeCollider2D::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_EdgeRadius, "m_EdgeRadius");
     transfer.Transfer(m_Points, "m_Points");
-    transfer.Align();
     transfer.Transfer(m_AdjacentStart.point, "m_AdjacentStartPoint");
     transfer.Transfer(m_AdjacentEnd.point, "m_AdjacentEndPoint");
     transfer.Transfer(m_AdjacentStart.isUsed, "m_UseAdjacentStartPoint");

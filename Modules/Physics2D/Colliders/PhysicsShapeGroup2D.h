@@ -83,9 +83,7 @@ public:
     void Transfer(TransferFunction& transfer)
     {
         transfer.Transfer(m_Shapes, "m_Shapes");
-        transfer.Align();
         transfer.Transfer(m_Vertices, "m_Vertices");
-        transfer.Align();
     }
 
     dynamic_array<PhysicsShape> m_Shapes;

@@ -33,8 +33,7 @@ void PolygonCollider2D::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     m_Tiling.Transfer(transfer);
     transfer.Transfer(m_Polygon, "m_Points");
-    transfer.Align();
-    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh");
+    transfer.Transfer(m_UseDelaunayMesh, "m_UseDelaunayMesh", kMetaReference);
     transfer.Align();
 }
 IMPLEMENT_OBJECT_TRANSFER(PolygonCollider2D)

@@ -18,7 +18,6 @@ struct PhysicsJobOptions2D
         transfer.Transfer(useConsistencySorting, "useConsistencySorting");
         transfer.Align();
         ForEachCount([&](int32_t& count, const char* name) { transfer.Transfer(count, name); });
-        transfer.Align();
     }
 
     void CheckConsistency()

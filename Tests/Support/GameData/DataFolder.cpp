@@ -1,5 +1,6 @@
 #include "Tests/Support/GameData/DataFolder.h"
 
+#include "Tests/Support/GameData/Physics2DComponents.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 
 #include <fstream>
@@ -18,13 +19,11 @@ DataFolder::DataFolder()
                  {"QuarnEngine.GridModule.dll", 2},
                  {"QuarnEngine.TilemapModule.dll", 2},
                  {"Game.dll"}}
-    , managers{DefaultPlayerSettings(),     DefaultInputManager(),
-               DefaultTagManager(),         DefaultAudioManager(),
-               DefaultMonoManager(),        DefaultGraphicsSettings(),
-               DefaultTimeManager(),        DefaultDelayedCallManager(),
-               DefaultShaderNameRegistry(), DefaultBuildSettings(),
-               DefaultQualitySettings(),    DefaultPhysicsManager(),
-               DefaultResourceManager(),    DefaultRuntimeInitializeOnLoadManager()}
+    , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
+               DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),
+               DefaultTimeManager(),       DefaultDelayedCallManager(), DefaultShaderNameRegistry(),
+               DefaultBuildSettings(),     DefaultQualitySettings(),    DefaultPhysicsManager(),
+               DefaultPhysics2DSettings(), DefaultResourceManager(),    DefaultRuntimeInitializeOnLoadManager()}
 {
     managerAssets.Reserve(); // for the PreloadData
 }
