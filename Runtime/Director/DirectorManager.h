@@ -1,15 +1,141 @@
 #pragma once
 
-/// Plays timelines: animations, sounds and scripts that belong together. Main thread only.
-// Provisional: there are none.
+#include "Runtime/Director/DirectorTime.h"
+#include "Runtime/Director/PlayableCallbacks.h"
+#include "Runtime/Director/PlayableGraph.h"
+
+/// When in a frame a process function runs, and graphs are prepared. Each phase is a step of the player's loop.
+enum DirectorPhase : uint32_t
+{
+    kDirectorFixedUpdate = 0,
+    kDirectorFixedUpdatePostPhysics = 1,
+    kDirectorUpdate = 2, ///< unless a graph asks for another one
+    kDirectorAnimationBegin = 3,
+    kDirectorAnimationEnd = 4,
+    kDirectorLateUpdate = 5,
+    kDirectorRenderImage = 6, ///< only in frames that are drawn
+    kDirectorPhaseCount = 7
+};
+
+enum DirectorCommandKind : uint32_t
+{
+    kDirectorPlay = 0,
+    kDirectorStop = 1,
+    kDirectorDestroy = 2,
+    kDirectorRecheckJobSafety = 3,
+    kDirectorLeaveJobs = 4,
+    kDirectorDestroyPending = 5,
+    kDirectorEvaluate = 6
+};
+
+/// Runs all playable graphs, in the steps that it has in the player's loop.
+///
+/// What is done to a graph as a whole (see DirectorCommandKind) waits as a command until a step begins or ends, and
+/// longer while any graph is evaluated. Graphs without scripts are prepared side by side in jobs.
+///
+/// Main thread only, save for PostCommand and the pools.
 class DirectorManager
 {
 public:
-    void SetPaused(bool isPaused) {}
+    DirectorManager();
+    DirectorManager(const DirectorManager&) = delete;
+    ~DirectorManager();
+
+    void SetPaused(bool isPaused); ///< with the player
+    bool IsPaused() const { return m_IsPaused; }
+
+    void SampleTime();
+    void FixedSampleTime();
+    void RunPhase(DirectorPhase phase);
+    void DeferredEvaluate();
+
+    /// Nothing happens from within a command, and while a graph is evaluated.
+    void ProcessCommands();
+    /// Any thread. The command is dropped when the graph is gone by then.
+    void PostCommand(const PlayableGraphHandle& graph, DirectorCommandKind kind);
+
+    /// In the present frame, without moving the time on; now, if nothing stands against it.
+    void QueueEvaluation(const PlayableGraphHandle& graph);
+    void EvaluateNow(PlayableGraph& graph, double deltaTime);
+
+    /// The next frame takes no time, for who has kept the game waiting.
+    void ResetFrameTiming();
+
+    // --- For graphs and playables ---
+
+    PlayableConnectionsPool& GetConnectionsPool() { return m_ConnectionsPool; }
+    PlayableCallbackCache& GetCallbackCache() { return m_CallbackCache; }
+
+    // Handles are made by who owns the object, when somebody first asks.
+    template <class Handle, class T>
+    Handle MakeHandle(T& object, HandleNode*& node)
+    {
+        if (!node)
+            node = TakeHandleNode();
+        node->object.store(&object, std::memory_order_relaxed);
+        return {{node, node->version.load(std::memory_order_relaxed)}};
+    }
+    /// All handles become invalid. The object keeps the node.
+    static void InvalidateHandles(HandleNode* node);
+    void ReleaseHandleNode(HandleNode*& node);
+
+    // --- For the engine's events ---
+
+    void RestartDspTime();     ///< the sound's clock has stood still, or is another one
+    void FlushCallbackCache(); ///< script classes change, or go
+    void DestroyAllGraphs();
+
+    void MarkProcessListsDirty() { m_AreProcessListsDirty = true; }
+
+private:
+    friend class PlayableGraph;
+
+    struct Command;
+    struct Process
+    {
+        ProcessFunction function;
+        dynamic_array<PlayableOutput*> outputs;
+    };
+    using GraphList = dynamic_array<PlayableGraph*>;
+
+    HandleNode* TakeHandleNode();
+
+    void CountFrames(DirectorPhase first, DirectorPhase last);
+    void PrepareFrame(DirectorPhase phase);
+    void ProcessFrame(DirectorPhase phase);
+    void RebuildPhaseLists();
+    void RebuildProcessLists(PlayableGraph& graph);
+
+    void CollectCommands();
+    void RunCommand(PlayableGraph& graph, DirectorCommandKind kind);
+    void MarkListsDirty() { m_ArePhaseListsDirty = m_AreProcessListsDirty = true; }
+    void DestroyGraph(PlayableGraph& graph);
+
+    DirectorTimeBlock m_Time;
+    DirectorTimeBlock m_FixedTime;
+
+    IntrusiveList<PlayableGraph> m_ActiveGraphs; // those that play
+    IntrusiveList<PlayableGraph> m_InactiveGraphs;
+    // By phase, made from the active graphs
+    GraphList m_JobGraphs[kDirectorPhaseCount];
+    GraphList m_MainThreadGraphs[kDirectorPhaseCount];
+    dynamic_array<Process> m_Processes[kDirectorPhaseCount];
+
+    dynamic_array<PlayableGraphHandle> m_GraphsWithNotifications{kMemDirector};
+    dynamic_array<PlayableGraphHandle> m_GraphsToEvaluate{kMemDirector};
+    dynamic_array<Command*> m_Commands{kMemDirector}; // taken from the queue, in their order
+
+    bool m_IsPaused = false;
+    bool m_IsProcessingCommands = false;
+    bool m_IsInStep = false;
+    bool m_IsTimeResetRequested = false;
+    bool m_ArePhaseListsDirty = false;
+    bool m_AreProcessListsDirty = false;
+
+    PlayableCallbackCache m_CallbackCache;
+    PlayableConnectionsPool m_ConnectionsPool;
+    AtomicStack m_CommandQueue; // the last on top
+    AtomicStack m_FreeHandleNodes;
 };
 
-inline DirectorManager& GetDirectorManager()
-{
-    static DirectorManager s_Manager;
-    return s_Manager;
-}
+DirectorManager& GetDirectorManager();

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/String.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 
 #include <cstdint>
 
@@ -52,6 +53,14 @@ protected:
     ~AnimationBindingInterface() = default;
 };
 
+/// Fields of a script object (any object: see ResolveScriptFieldPath) that follow the curves of a clip.
+class ClipPropertyCurveSet
+{
+public:
+    virtual ~ClipPropertyCurveSet() = default;
+    virtual void Evaluate(ScriptingObjectPtr target, float time) const = 0;
+};
+
 /// What others ask of the animation module.
 class AnimationModuleInterface
 {
@@ -59,6 +68,10 @@ public:
     /// For a class and those derived from it. Stored clips know the binding by its index.
     virtual void RegisterCustomBinding(const NativeTypeRecord& type, uint32_t index,
                                        const AnimationBindingInterface& binding) = 0;
+
+    /// Binds a clip's curves to fields of the target. Null when the first is no clip.
+    virtual ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object&, ScriptingObjectPtr) const { return nullptr; }
+    virtual void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*&) const {} ///< null stays null
 
 protected:
     ~AnimationModuleInterface() = default;
