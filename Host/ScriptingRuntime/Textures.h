@@ -5,15 +5,85 @@
 namespace QuarnEngine
 {
 
+/// How pixels lie in memory. The numbers are the engine's own; these are the names that games need most.
+enum class GraphicsFormat : int32_t
+{
+    kNone = 0,
+    kRGBA8_SRGB = 4,
+    kRGBA8_UNorm = 8,
+    kRGBA16_SFloat = 48,
+    kRGBA32_SFloat = 52,
+};
+
 /// What is painted on surfaces: pictures, or whatever shaders read place by place.
 struct Texture : Object
 {
     Texture() {}
+
+    int32_t GetWidth() { return CallEngine<"QuarnEngine.Texture::GetDataWidth", int32_t>(this); }
+    int32_t GetHeight() { return CallEngine<"QuarnEngine.Texture::GetDataHeight", int32_t>(this); }
+    int32_t GetMipmapCount() { return CallEngine<"QuarnEngine.Texture::get_mipmapCount", int32_t>(this); }
+    bool IsReadable() { return CallEngine<"QuarnEngine.Texture::get_isReadable", bool>(this); }
+
+    enum WrapMode : int32_t
+    {
+        kRepeat,
+        kClamp,
+        kMirror,
+        kMirrorOnce
+    };
+    void SetWrapMode(WrapMode mode) { CallEngine<"QuarnEngine.Texture::set_wrapMode">(this, mode); }
+    enum FilterMode : int32_t
+    {
+        kPoint,
+        kBilinear,
+        kTrilinear
+    };
+    void SetFilterMode(FilterMode mode) { CallEngine<"QuarnEngine.Texture::set_filterMode">(this, mode); }
 };
 
+/// A picture. Its lowest row comes first:
+///
+///     auto* board = New<Texture2D>(8, 8);
+///     board->SetPixels32(squares);               // an Array<Color32> with 64 colours
+///     board->Apply();                            // from now on it is seen
 struct Texture2D : Texture
 {
     Texture2D() {}
+    Texture2D(int32_t width, int32_t height, GraphicsFormat format = GraphicsFormat::kRGBA8_SRGB, bool hasMipMap = true)
+    {
+        constexpr int32_t kAllMips = -1;
+        constexpr void* kNoNativeTexture = nullptr;
+        const int32_t colorSpace = format == GraphicsFormat::kRGBA8_SRGB;
+        CallEngine<"QuarnEngine.Texture2D::Internal_CreateImpl", bool>(this, width, height, kAllMips, format,
+                                                                       colorSpace, int32_t(hasMipMap), kNoNativeTexture,
+                                                                       std::string_view());
+    }
+
+    void SetPixels32(Array<Color32>* colors, int32_t mip = 0)
+    {
+        CallEngine<"QuarnEngine.Texture2D::SetAllPixels32">(this, colors, mip);
+    }
+    Array<Color32>* GetPixels32(int32_t mip = 0)
+    {
+        return CallEngine<"QuarnEngine.Texture2D::GetPixels32", Array<Color32>*>(this, mip);
+    }
+    void SetPixel(int32_t x, int32_t y, const Color& color)
+    {
+        constexpr int32_t kImage = 0, kMip = 0;
+        CallEngine<"QuarnEngine.Texture2D::SetPixelImpl_Injected">(this, kImage, kMip, x, y, color);
+    }
+    Color GetPixel(int32_t x, int32_t y)
+    {
+        constexpr int32_t kImage = 0, kMip = 0;
+        return CallEngine<"QuarnEngine.Texture2D::GetPixelImpl_Injected", Color>(this, kImage, kMip, x, y);
+    }
+    /// To the graphics device, with the smaller levels made anew. After the last time, scripts may give the pixels up.
+    void Apply(bool makeNoLongerReadable = false)
+    {
+        constexpr bool kUpdateMipMaps = true;
+        CallEngine<"QuarnEngine.Texture2D::ApplyImpl">(this, kUpdateMipMaps, makeNoLongerReadable);
+    }
 };
 
 /// The six sides of what surrounds a place.
@@ -27,14 +97,16 @@ struct CubemapArray : Texture
     CubemapArray() {}
 };
 
-/// How pixels lie in memory. The numbers are the engine's own; these are the names that games need most.
-enum class GraphicsFormat : int32_t
+/// Pictures of one size, one behind the other: shaders see them as a volume.
+struct Texture3D : Texture
 {
-    kNone = 0,
-    kRGBA8_SRGB = 4,
-    kRGBA8_UNorm = 8,
-    kRGBA16_SFloat = 48,
-    kRGBA32_SFloat = 52,
+    Texture3D() {}
+};
+
+/// The same, but each for itself.
+struct Texture2DArray : Texture
+{
+    Texture2DArray() {}
 };
 
 /// What there is to know of a format. The engine answers further questions by the same rule: see CallEngine.

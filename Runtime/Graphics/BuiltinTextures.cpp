@@ -6,6 +6,8 @@
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/CubemapArray.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
+#include "Runtime/Graphics/Volumes/Texture2DArray.h"
+#include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Lighting/LightFalloff.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
@@ -240,6 +242,18 @@ void MakeDitherMasks()
     s_Textures.ditherMask2D =
         MakeDitherMask("QuarnDitherMask2D", 64,
                        [](int index) { return uint8_t(kDitherLevels[index / 16] >> index % 16 & 1 ? 0xFF : 0); });
+    if (!GetGraphicsCaps().m_Has3DTextures)
+        return;
+    // The same levels, one behind the other
+    constexpr int kSize = 4, kLevels = 16;
+    Texture3D* volume = MakeTexture<Texture3D>("QuarnDitherMask3D", kNeverUnloaded);
+    volume->InitTexture(kSize, kSize, kLevels, kFormatAlpha8_UNorm, 0);
+    volume->SetFilterMode(kTexFilterPoint);
+    uint8_t* pixels = volume->GetElementData(0, true).data;
+    for (int i = 0; pixels && i < kSize * kSize * kLevels; ++i)
+        pixels[i] = kDitherLevels[i / 16] >> i % 16 & 1 ? 0xFF : 0;
+    volume->Apply(false);
+    s_Textures.ditherMask3D = volume;
 }
 
 // --- By dimension ---
@@ -265,20 +279,42 @@ CubemapArray* MakeCubeArray(const char* name, const ColorRGBA32& color)
     CubemapArray* array = MakeTexture<CubemapArray>(name, kNeverUnloaded);
     array->InitTexture(1, 1, 1, GetColorFormat(), {});
     for (int face = 0; face < Cubemap::kFaceCount; ++face)
-        array->SetPixels32(&color, 1, face, 0, 0);
+        array->SetPixels(&color, 1, face, 0, 0);
     array->Apply(false);
     return array;
 }
 
-// Provisional: there are no volume textures and no arrays of flat ones, so that nothing stands in for them, and no
-// "QuarnDitherMask3D".
+Texture3D* MakeVolume(const char* name, const ColorRGBA32& color)
+{
+    if (!GetGraphicsCaps().m_Has3DTextures)
+        return nullptr;
+    Texture3D* volume = MakeTexture<Texture3D>(name, kNeverUnloaded);
+    volume->InitTexture(1, 1, 1, GetColorFormat(), 0);
+    volume->SetPixels(&color, 1, 0);
+    volume->Apply(false);
+    return volume;
+}
+
+Texture2DArray* MakeArray(const char* name, const ColorRGBA32& color)
+{
+    if (!GetGraphicsCaps().HasShaderCapabilities(kShaderCaps2DArray))
+        return nullptr;
+    Texture2DArray* array = MakeTexture<Texture2DArray>(name, kNeverUnloaded);
+    array->InitTexture(1, 1, 1, GetColorFormat(), 0);
+    array->SetPixels(&color, 1, 0, 0);
+    array->Apply(false);
+    return array;
+}
+
 void MakeDefaults()
 {
     constexpr ColorRGBA32 kGrey(128, 128, 128, 128);
-    Texture2D* flat = MakeFlat("QuarnDefault2D", 16, 16, GetColorFormat(), Fill(kGrey));
-    s_Textures.defaults[kTexDimAny] = s_Textures.defaults[kTexDim2D] = flat;
-    s_Textures.defaults[kTexDimCubeArray] = MakeCubeArray("QuarnDefaultCubeArray", kGrey);
-    s_Textures.defaults[kTexDimCube] = MakeCube("QuarnDefaultCube", kGrey);
+    Texture** defaults = s_Textures.defaults;
+    defaults[kTexDimAny] = defaults[kTexDim2D] = MakeFlat("QuarnDefault2D", 16, 16, GetColorFormat(), Fill(kGrey));
+    defaults[kTexDim3D] = MakeVolume("QuarnDefault3D", kGrey);
+    defaults[kTexDim2DArray] = MakeArray("QuarnDefault2DArray", kGrey);
+    defaults[kTexDimCubeArray] = MakeCubeArray("QuarnDefaultCubeArray", kGrey);
+    defaults[kTexDimCube] = MakeCube("QuarnDefaultCube", kGrey);
 }
 
 TextureID GetID(const Texture* texture)

@@ -34,6 +34,7 @@ enum TextureCreationFlags : uint32_t
     kTextureCreateWithoutData = 1 << 4,       ///< no pixels in memory
     kTextureCreateUploadOption = 1 << 5,      ///< handed to the device with the pixels
     kTextureCreateNative = 1 << 8,            ///< stands for a texture that others made
+    kTextureCreateUnlimited = 1 << 9,         ///< of any size, whatever the device can do
     kTextureCreateWithoutUpload = 1 << 10,    ///< the device makes it, but gets no pixels
     kTextureCreateIgnoreMipmapLimit = 1 << 11,
     kTextureCreateUnderOwnLabel = 1u << 31 ///< the pixels lie under the memory label of the texture

@@ -115,6 +115,7 @@ public:
     bool RequestStreamedMipLevel(int level);
     int32_t GetStreamingIndex() const { return m_StreamingIndex; }
     void SetStreamingIndex(int32_t index) { m_StreamingIndex = index; }
+    bool IsPreProcessed() const { return m_IsPreProcessed; } ///< for the device, when the game was built
     bool GetStreamingMipmaps() const { return m_StreamingMipmaps; }
     int32_t GetStreamingMipmapsPriority() const { return m_StreamingMipmapsPriority; }
     const StreamingInfo& GetStreamData() const { return m_StreamData; }

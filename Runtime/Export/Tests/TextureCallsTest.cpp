@@ -14,3 +14,8 @@ TEST_F(TextureCallsTest, ScriptsAskForFormats)
     ASSERT_TRUE(Texture2D::Create()->InitTexture(1, 1, kTextureFormatRGBA32));
     RunScript("Game.TextureCalls", "CheckFormat");
 }
+
+TEST_F(TextureCallsTest, ScriptsPaintTextures)
+{
+    RunScript("Game.TextureCalls", "CheckPixels");
+}

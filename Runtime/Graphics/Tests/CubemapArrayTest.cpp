@@ -51,13 +51,13 @@ TEST_F(CubemapArrayTest, KeepsFacesApart)
                  {4, 5, 1, 0, kTextureAccessOK},
                  {1, 4, 1, 1, kTextureAccessOK}};
     for (const auto& test : cases)
-        EXPECT_EQ(array.SetPixels32(colors, test.count, test.face, test.cube, test.mip), test.result);
+        EXPECT_EQ(array.SetPixels(colors, test.count, test.face, test.cube, test.mip), test.result);
     ColorRGBA32 read[4];
-    EXPECT_EQ(array.GetPixels32(read, 4, 5, 1, 0), kTextureAccessOK);
+    EXPECT_EQ(array.GetPixels(read, 4, 5, 1, 0), kTextureAccessOK);
     EXPECT_EQ(read[3], colors[3]);
-    EXPECT_EQ(array.GetPixels32(read, 4, 4, 1, 1), kTextureAccessOK);
+    EXPECT_EQ(array.GetPixels(read, 4, 4, 1, 1), kTextureAccessOK);
     EXPECT_EQ(read[0], colors[0]);
-    EXPECT_EQ(array.GetPixels32(read, 4, 4, 1, 0), kTextureAccessOK);
+    EXPECT_EQ(array.GetPixels(read, 4, 4, 1, 0), kTextureAccessOK);
     EXPECT_EQ(read[3], ColorRGBA32(255, 255, 255, 255)) << "what nobody has written";
     EXPECT_EQ(array.SetPixelData(colors, 0, 5, 1, 4, 5, 2), kTextureAccessSourceTooSmall);
     EXPECT_EQ(array.SetPixelData(colors, 0, 5, 1, 4, 5, 1), kTextureAccessOK);
@@ -85,12 +85,12 @@ TEST_F(CubemapArrayTest, IsStoredWithItsPixels)
     EXPECT_EQ(WriteStored(array), StoredBytes(stored));
     EXPECT_EQ(DescribeLayout(array), DescribeLayout(stored));
     ColorRGBA32 read;
-    EXPECT_EQ(array.GetPixels32(&read, 1, 5, 0, 0), kTextureAccessOK);
+    EXPECT_EQ(array.GetPixels(&read, 1, 5, 0, 0), kTextureAccessOK);
     EXPECT_EQ(read, ColorRGBA32('u', 'v', 'w', 'x'));
 
     stored["m_CubemapCount"] = 2;
     ReadStored(array, stored);
-    EXPECT_EQ(array.GetPixels32(&read, 1, 0, 0, 0), kTextureAccessNoData);
+    EXPECT_EQ(array.GetPixels(&read, 1, 0, 0, 0), kTextureAccessNoData);
     EXPECT_EQ(log.TakeText(), "Texture 'Sky' has less data than its size, format and mip levels ask for.\n"
                               "Texture 'Sky' has no data\n");
 }

@@ -20,5 +20,34 @@ void CheckFormat()
     Object::DestroyImmediate(texture);
     ExpectThrows<System::NullReferenceException>([=] { GraphicsFormatUtility::GetFormat(texture); });
 }
-const auto s_TextureCalls = Class<void>("Game.TextureCalls").StaticMethod("CheckFormat", &CheckFormat);
+
+void CheckPixels()
+{
+    auto* board = New<Texture2D>(2, 2);
+    Expect(board->GetWidth() == 2 && board->GetMipmapCount() == 2 && board->IsReadable());
+    const Color32 black{0, 0, 0}, white{255, 255, 255};
+    board->SetPixels32(Array<Color32>::New({black, white, white, black}));
+    board->SetPixel(0, 1, {1, 0, 0, 1});
+    Expect(board->GetPixel(0, 1).g == 0 && board->GetPixel(1, 0).g == 1);
+    board->Apply();
+    Expect((*board->GetPixels32(1))[0].r > 0); // the mean
+    ExpectThrows<System::ArgumentException>([&] { board->SetPixels32(Array<Color32>::New({black})); });
+    ExpectThrows<System::ArgumentException>([&] { board->GetPixels32(2); });
+    board->Apply(true);
+    ExpectThrows<System::ArgumentException>([&] { board->GetPixels32(); });
+    ExpectThrows<System::NullReferenceException>([] { New<Texture2D>(16385, 1)->GetWidth(); });
+
+    constexpr void* kNoNativeTexture = nullptr;
+    auto* fog = New<Texture3D>();
+    Expect(CallEngine<"QuarnEngine.Texture3D::Internal_CreateImpl", bool>(fog, 2, 2, 2, 1, GraphicsFormat::kRGBA8_UNorm,
+                                                                          0, 0, kNoNativeTexture));
+    auto* colors = Array<Color32>::New(8);
+    (*colors)[7] = white;
+    CallEngine<"QuarnEngine.Texture3D::SetPixels32">(fog, colors, 0);
+    Expect((*CallEngine<"QuarnEngine.Texture3D::GetPixels", Array<Color>*>(fog, 0))[7].b == 1);
+    ExpectThrows<System::ArgumentException>([&] { CallEngine<"QuarnEngine.Texture3D::SetPixels32">(fog, colors, 1); });
+}
+const auto s_TextureCalls = Class<void>("Game.TextureCalls")
+                                .StaticMethod("CheckFormat", &CheckFormat)
+                                .StaticMethod("CheckPixels", &CheckPixels);
 } // namespace
