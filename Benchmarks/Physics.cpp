@@ -49,7 +49,8 @@ std::vector<Vector3f> PlaceBoxes(int64_t world)
 constexpr int kStepsToSettle = 100;
 const Vector3f kFloorSize(1000, 1, 1000);
 
-struct EngineWorld : JobThreads, PhysicsSystem
+/// Alone, PhysX runs on the main thread.
+struct EngineWorld : PhysicsSystem
 {
     explicit EngineWorld(int64_t world)
     {
@@ -115,6 +116,13 @@ static void StepBoxes(benchmark::State& state)
 }
 BENCHMARK(StepBoxes)->Arg(kPyramid)->Arg(kHeap)->Arg(kApart)->Unit(benchmark::kMillisecond)->UseRealTime();
 
+static void StepBoxesInJobs(benchmark::State& state)
+{
+    const JobThreads threads;
+    StepBoxes(state);
+}
+BENCHMARK(StepBoxesInJobs)->Arg(kPyramid)->Arg(kHeap)->Arg(kApart)->Unit(benchmark::kMillisecond)->UseRealTime();
+
 static void StepBoxes_Bullet(benchmark::State& state)
 {
     BulletWorld world(state.range());
@@ -155,6 +163,7 @@ BENCHMARK(CastRays)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 static void CastRaysInJobs(benchmark::State& state)
 {
+    const JobThreads threads;
     EngineWorld world(kHeap);
     std::vector<RaycastCommand> commands;
     for (const Ray& ray : MakeRays())

@@ -4,6 +4,7 @@
 #include "Modules/Physics/Contacts/ContactBuffers.h"
 #include "Modules/Physics/Contacts/TriggerPairs.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Math/AABB.h"
 
 #include <functional>
@@ -63,6 +64,9 @@ public:
             for (Rigidbody* body : bodies)
                 std::invoke(function, *body);
     }
+
+    /// Their colliders have changed. Each counts once, however many there are: see Rigidbody::NotifyShapesChanged.
+    IntrusiveList<Rigidbody> bodiesToWeigh;
 
     /// Of bodies that are shown between two steps. The entry's place is the body's to keep.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }

@@ -118,6 +118,8 @@ void SimulatePhysics(uint32_t handle, float step)
     scene->lastSimulationTime = time.GetCurTime(); // of the fixed clock within a fixed step
     scene->lastSimulationDelta = step;
     scene->contacts.Clear();
+    while (!scene->bodiesToWeigh.IsEmpty())
+        scene->bodiesToWeigh.GetFirst()->UpdateMassProperties();
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
     scene->Simulate(step);

@@ -282,6 +282,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
             RecreateIfActive(colliders, this);
     }
     RemoveInterpolationEntry();
+    m_WeighingNode.Unlink();
     if (m_PhysicsScene)
         m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene = nullptr;

@@ -99,7 +99,9 @@ public:
 
     /// A mesh collider that is not convex: it must be made again whenever the body turns kinematic, or not.
     void AddNonConvexCollider(ListNode<MeshCollider>& node);
-    /// After its colliders have changed.
+    /// Its colliders have other shapes than before. What that means for the mass is found out before somebody looks,
+    /// at the next step at the latest.
+    void NotifyShapesChanged();
     void UpdateMassProperties();
     void NotifyVehicleShapesChanged();
 
@@ -241,6 +243,8 @@ private:
         Vector3f angularVelocityChange = Vector3f::kZero;
     };
 
+    /// The actor, with its mass where it belongs. Null without one.
+    physx::PxRigidDynamic* GetWeighedActor() const;
     bool CanBeWoken() const { return m_Actor && m_InScene && !m_IsKinematic; }
     bool CanFeelForce(const Vector3f& force, const Vector3f& position = Vector3f::kZero) const;
     PendingForces& GetPendingForces();
@@ -269,6 +273,7 @@ private:
     int32_t m_InterpolationIndex = -1; // in the scene
     Rigidbody* m_ParentBody = nullptr;
     IntrusiveList<MeshCollider> m_NonConvexColliders;
+    ListNode<Rigidbody> m_WeighingNode{this};
     PendingForces m_PendingForces;
 
     // Stored

@@ -63,7 +63,8 @@ void Rigidbody::SetAngularVelocity(const Vector3f& velocity)
     PxVec3 free = ToPx(velocity);
     if (m_Constraints & kFreezeRotation)
     {
-        const PxQuat frame = ToPx(GetGameObject().GetTransform()->GetRotation()) * m_Actor->getCMassLocalPose().q;
+        const PxQuat frame =
+            ToPx(GetGameObject().GetTransform()->GetRotation()) * GetWeighedActor()->getCMassLocalPose().q;
         free = frame.rotateInv(free);
         for (uint32_t axis = 0; axis < 3; ++axis)
             if (m_Constraints & kFreezeRotationX << axis)
@@ -75,7 +76,8 @@ void Rigidbody::SetAngularVelocity(const Vector3f& velocity)
 
 Vector3f Rigidbody::GetPointVelocity(const Vector3f& worldPoint) const
 {
-    return m_Actor ? FromPx(PxRigidBodyExt::getVelocityAtPos(*m_Actor, ToPx(worldPoint))) : Vector3f::kZero;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? FromPx(PxRigidBodyExt::getVelocityAtPos(*actor, ToPx(worldPoint))) : Vector3f::kZero;
 }
 
 Vector3f Rigidbody::GetRelativePointVelocity(const Vector3f& offset) const
@@ -130,7 +132,7 @@ void Rigidbody::AddForce(const Vector3f& force, ForceMode mode)
     // By the mass that is stored: the actor's may be another one.
     const Vector3f scaled = mode == kVelocityChange || mode == kAcceleration ? force * m_Mass : force;
     const bool isImpulse = mode == kImpulse || mode == kVelocityChange;
-    m_Actor->addForce(ToPx(scaled), isImpulse ? PxForceMode::eIMPULSE : PxForceMode::eFORCE);
+    GetWeighedActor()->addForce(ToPx(scaled), isImpulse ? PxForceMode::eIMPULSE : PxForceMode::eFORCE);
     (isImpulse ? GetPendingForces().impulse : GetPendingForces().force) += scaled;
 }
 
@@ -156,7 +158,7 @@ void Rigidbody::AddTorque(const Vector3f& torque, ForceMode mode)
                       : mode == kVelocityChange ? Kind{PxForceMode::eVELOCITY_CHANGE, pending.angularVelocityChange}
                       : mode == kAcceleration   ? Kind{PxForceMode::eACCELERATION, pending.angularAcceleration}
                                                 : Kind{PxForceMode::eFORCE, pending.torque};
-    m_Actor->addTorque(ToPx(torque), kind.mode);
+    GetWeighedActor()->addTorque(ToPx(torque), kind.mode); // PhysX divides at once
     kind.sum += torque;
 }
 
@@ -222,7 +224,7 @@ Vector3f Rigidbody::GetAccumulatedTorque(float step) const
     if (!pending)
         return Vector3f::kZero;
     // What counts whatever the inertia, as the torque that it would take.
-    const PxQuat frame = m_Actor->getGlobalPose().q * m_Actor->getCMassLocalPose().q;
+    const PxQuat frame = GetWeighedActor()->getGlobalPose().q * m_Actor->getCMassLocalPose().q;
     const PxVec3 acceleration = ToPx(pending->angularAcceleration + pending->angularVelocityChange / step);
     const PxVec3 torque = frame.rotate(m_Actor->getMassSpaceInertiaTensor().multiply(frame.rotateInv(acceleration)));
     return pending->torque + pending->angularImpulse / step + FromPx(torque);

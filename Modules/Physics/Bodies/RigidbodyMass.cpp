@@ -54,8 +54,22 @@ void Rigidbody::NotifyVehicleShapesChanged()
         vehicles->MarkVehicleDirty(m_PhysicsScene->GetHandle(), uint32_t(m_VehicleIndex));
 }
 
+void Rigidbody::NotifyShapesChanged()
+{
+    if (m_PhysicsScene && m_Actor)
+        m_PhysicsScene->bodiesToWeigh.PushBack(m_WeighingNode);
+}
+
+PxRigidDynamic* Rigidbody::GetWeighedActor() const
+{
+    if (m_WeighingNode.IsInList())
+        const_cast<Rigidbody*>(this)->UpdateMassProperties();
+    return m_Actor;
+}
+
 void Rigidbody::UpdateMassProperties()
 {
+    m_WeighingNode.Unlink();
     if (!m_Actor)
         return;
     if (m_IsKinematic)
@@ -166,7 +180,8 @@ bool IsRefused(const Rigidbody& body, bool isFinite)
 
 float Rigidbody::GetMass() const
 {
-    return m_Actor ? m_Actor->getMass() : m_Mass;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? actor->getMass() : m_Mass;
 }
 
 void Rigidbody::SetMass(float mass)
@@ -187,8 +202,8 @@ void Rigidbody::SetMass(float mass)
 void Rigidbody::SetDensity(float density)
 {
     SyncBatchQueries();
-    if (m_Actor)
-        PxRigidBodyExt::updateMassAndInertia(*m_Actor, density);
+    if (PxRigidDynamic* actor = GetWeighedActor())
+        PxRigidBodyExt::updateMassAndInertia(*actor, density);
 }
 
 void Rigidbody::SetAutomaticCenterOfMass(bool automatic)
@@ -200,7 +215,8 @@ void Rigidbody::SetAutomaticCenterOfMass(bool automatic)
 
 Vector3f Rigidbody::GetCenterOfMass() const
 {
-    return m_Actor ? FromPx(m_Actor->getCMassLocalPose().p) : m_CenterOfMass;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? FromPx(actor->getCMassLocalPose().p) : m_CenterOfMass;
 }
 
 void Rigidbody::SetCenterOfMass(const Vector3f& center)
@@ -218,8 +234,8 @@ void Rigidbody::SetCenterOfMass(const Vector3f& center)
 
 Vector3f Rigidbody::GetWorldCenterOfMass() const
 {
-    if (m_Actor)
-        return FromPx(m_Actor->getGlobalPose().transform(m_Actor->getCMassLocalPose().p));
+    if (const PxRigidDynamic* actor = GetWeighedActor())
+        return FromPx(actor->getGlobalPose().transform(actor->getCMassLocalPose().p));
     return GetGameObject().GetTransform()->GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
 }
 
@@ -232,7 +248,8 @@ void Rigidbody::SetAutomaticInertiaTensor(bool automatic)
 
 Vector3f Rigidbody::GetInertiaTensor() const
 {
-    return m_Actor ? FromPx(m_Actor->getMassSpaceInertiaTensor()) : m_InertiaTensor;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? FromPx(actor->getMassSpaceInertiaTensor()) : m_InertiaTensor;
 }
 
 void Rigidbody::SetInertiaTensor(const Vector3f& tensor)
@@ -253,7 +270,8 @@ void Rigidbody::SetInertiaTensor(const Vector3f& tensor)
 
 Quaternionf Rigidbody::GetInertiaTensorRotation() const
 {
-    return m_Actor ? FromPx(m_Actor->getCMassLocalPose().q) : m_InertiaRotation;
+    const PxRigidDynamic* actor = GetWeighedActor();
+    return actor ? FromPx(actor->getCMassLocalPose().q) : m_InertiaRotation;
 }
 
 void Rigidbody::SetInertiaTensorRotation(const Quaternionf& rotation)

@@ -215,7 +215,7 @@ ArticulationBody* Collider::GetArticulationBody() const
 void Collider::UpdateBodyMassProperties()
 {
     if (Rigidbody* body = GetRigidbody())
-        body->UpdateMassProperties();
+        body->NotifyShapesChanged();
     else if (ArticulationBody* articulation = GetArticulationBody())
         articulation->UpdateMassAndInertia();
 }
@@ -412,7 +412,7 @@ void Collider::Cleanup()
         actor.release(); // with the shape
     m_Shape = nullptr;
     if (body)
-        body->UpdateMassProperties();
+        body->NotifyShapesChanged();
     if (articulation)
         articulation->UpdateMassAndInertia();
 }

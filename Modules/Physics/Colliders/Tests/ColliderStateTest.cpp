@@ -96,7 +96,7 @@ void Describe(Description& text, const Rigidbody& body)
     if (!body.IsInScene())
         return;
     text.Add(actor.getGlobalPose());
-    text.Add(actor.getMass());
+    text.Add(body.GetMass()); // and all that belongs to it is up to date
     if (body.GetIsKinematic())
         return;
     text.Add(actor.getCMassLocalPose().p);
