@@ -4,11 +4,11 @@
 #include "Runtime/Camera/LightProbeSample.h"
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
+class InstancingLayout;
 class LightProbeContext;
 class RenderNodeQueue;
 class Renderer;
 class SharedMaterialData;
-struct InstancingLayout;
 
 /// A node's part that the render loop draws next.
 struct RenderItem
@@ -23,7 +23,11 @@ struct RenderBatch
     const RenderItem* items;
     uint32_t count;
     bool allowsDynamicBatching;
-    const InstancingLayout* instancing = nullptr; ///< of passes that draw many instances with one call
+
+    // Of passes that draw many instances with one call
+    const InstancingLayout* instancing = nullptr;
+    const Vector4f* instanceVectors = nullptr;                  ///< for each item those that the layout asks for
+    uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< see InstanceList
 };
 
 /// Where a renderer is to write its node.
@@ -69,8 +73,10 @@ struct RenderNode : RendererData
 
     enum Capabilities : uint32_t
     {
-        kCanBeInstanced = 1,
-        kCanBeBatchedDynamically = 2
+        kCanBeBatched = 1,               ///< with others, as one draw of many meshes
+        kCanBeInstanced = 2,             ///< with others that have the same mesh
+        kCanBeInstancedProcedurally = 4, ///< the shader alone knows where the instances are
+        kIsAlwaysInstanced = 8           ///< also when it is drawn by itself
     };
 
     // --- Filling, for renderers. See Renderer::AddAsRenderNode for the whole. ---
@@ -101,12 +107,13 @@ struct RenderNode : RendererData
     void ShareMaterials(const RenderNode& other);
 
     /// The renderer's own properties for a material; null when there are none.
-    const ShaderPropertySheet* GetProperties(uint32_t subMesh) const
+    const ShaderPropertySheet* GetProperties(uint32_t subMesh) const { return GetPropertiesWithHashes(subMesh).sheet; }
+    RenderNodeProperties GetPropertiesWithHashes(uint32_t subMesh) const
     {
         if (!HasPropertiesPerMaterial())
-            return properties;
+            return {properties, propertiesKey, propertiesLayoutHash};
         const uint32_t index = subMesh - staticBatchFirstSubMesh;
-        return index < materialCount ? materialProperties[index].sheet : nullptr;
+        return index < materialCount ? materialProperties[index] : RenderNodeProperties();
     }
     bool HasPropertiesPerMaterial() const { return (propertiesKey & 1) != 0; }
 

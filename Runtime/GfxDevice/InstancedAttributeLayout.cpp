@@ -100,28 +100,38 @@ const InstancedAttributeLayout::Entry* InstancedAttributeLayout::Add(FastPropert
     return m_Entries.insert(place, entry);
 }
 
+void InstancedAttributeLayout::Clear()
+{
+    m_Entries.clear();
+    m_GroupMask = 0;
+}
+
+uint32_t InstancedAttributeLayout::GetGroupSize(uint32_t first) const
+{
+    const Entry& leader = m_Entries[first];
+    const uint32_t size = leader.builtinIndex == kNotBuiltin ? 0 : s_BuiltinProperties[leader.builtinIndex].groupCount;
+    if (size == 0 || first + size > m_Entries.size())
+        return 1;
+    uint32_t offset = leader.offset;
+    for (uint32_t i = 0; i < size; ++i)
+    {
+        const Entry& entry = m_Entries[first + i];
+        const uint32_t builtin = leader.builtinIndex + i;
+        const uint32_t dimension = s_BuiltinProperties[builtin].kind & 0xFF;
+        if (entry.builtinIndex != builtin || entry.dimension != dimension || entry.stream != leader.stream ||
+            entry.format != leader.format || entry.size != leader.size || entry.offset != offset)
+            return 1;
+        offset += GetElementSize(entry.format) * dimension;
+    }
+    return size;
+}
+
 void InstancedAttributeLayout::MarkContiguousGroups()
 {
     m_GroupMask = 0;
-    const auto follows = [](const Entry& entry, const Entry& previous)
-    {
-        return entry.builtinIndex == previous.builtinIndex + 1 && entry.stream == previous.stream &&
-               entry.format == previous.format &&
-               entry.offset == previous.offset + GetElementSize(previous.format) * previous.dimension;
-    };
-    for (uint32_t i = 0; i < m_Entries.size();)
-    {
-        const uint8_t builtin = m_Entries[i].builtinIndex;
-        const uint32_t groupCount = builtin == kNotBuiltin ? 0 : s_BuiltinProperties[builtin].groupCount;
-        uint32_t found = 1;
-        while (found < groupCount && i + found < m_Entries.size() &&
-               follows(m_Entries[i + found], m_Entries[i + found - 1]))
-            ++found;
-        const bool isGroup = groupCount > 0 && found == groupCount;
-        if (isGroup)
-            m_GroupMask |= 1U << builtin;
-        i += isGroup ? groupCount : 1;
-    }
+    for (uint32_t i = 0, size; i < m_Entries.size(); i += size)
+        if ((size = GetGroupSize(i)) > 1)
+            m_GroupMask |= 1U << m_Entries[i].builtinIndex;
 }
 
 void InstancedAttributeLayout::ExtractStream(const InstancedAttributeLayout& source, uint8_t stream)

@@ -12,7 +12,26 @@ struct BuiltinInstancedProperty
     uint16_t groupCount;        ///< how many of the next ones go together, when a group begins here
     const char* type;
 };
-constexpr uint32_t kBuiltinInstancedPropertyCount = 20;
+enum BuiltinInstancedPropertyIndex : uint32_t
+{
+    kInstancedRenderingLayer,
+    kInstancedLODFade,
+    kInstancedSpriteFlip,
+    kInstancedSpriteColor,
+    kInstancedSHAr, ///< the first of the seven vectors of a light probe
+    kInstancedSHBr = 7,
+    kInstancedSHC = 10,
+    kInstancedProbesOcclusion,
+    kInstancedLightmapST,
+    kInstancedDynamicLightmapST,
+    kInstancedObjectToWorld,
+    kInstancedWorldToObject,
+    kInstancedRendererBoundsMin,
+    kInstancedRendererBoundsMax,
+    kInstancedPrevObjectToWorld,
+    kInstancedPrevWorldToObject,
+    kBuiltinInstancedPropertyCount
+};
 const BuiltinInstancedProperty& GetBuiltinInstancedProperty(uint32_t index);
 
 /// Where the properties of each instance lie, when many instances of a mesh are drawn at once: in which stream, and
@@ -37,13 +56,16 @@ public:
 
     struct Entry
     {
+        Format GetFormat() const { return Format(format & kFormatMask); }
+        uint32_t GetPropertyType() const { return format >> 4; } ///< the ShaderPropertyType that holds its values
+
         FastPropertyName name;
         uint8_t stream;
         uint8_t builtinIndex; ///< or kNotBuiltin
         uint8_t format;       ///< what the elements are, and their shape
         uint8_t dimension;    ///< how many there are
         uint16_t offset;
-        uint16_t size; ///< in bytes
+        uint16_t size; ///< in bytes, from one instance's value to the next one's
     };
     static_assert(sizeof(Entry) == 12);
 
@@ -51,9 +73,12 @@ public:
     const Entry* Add(FastPropertyName name, uint8_t stream, uint32_t componentType, uint8_t rows, uint8_t columns,
                      uint16_t size, uint16_t offset);
 
+    void Clear();
     /// Finds the groups that lie together, and so can be written at once.
     void MarkContiguousGroups();
     uint32_t GetGroupMask() const { return m_GroupMask; } ///< by the built-in properties that begin them
+    /// How many entries the group has that begins with this one. 1 when none does.
+    uint32_t GetGroupSize(uint32_t first) const;
 
     /// Appends the source's entries of one stream, as those of stream 0.
     void ExtractStream(const InstancedAttributeLayout& source, uint8_t stream);

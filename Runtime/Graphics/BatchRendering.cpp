@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/BatchRendering.h"
 
 #include "Runtime/Allocator/BatchAllocator.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Camera/XRRenderInterface.h"
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -378,7 +379,9 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
 {
     GfxDevice& device = *GetGfxDevice();
     if (batch.instancing)
-        return DrawInstancedRenderNodes(device, *batch.instancing, queue, batch, channels, &PrepareSubMeshDraw);
+        return DrawInstancedRenderNodes(device, queue, batch, channels);
+    // All have the same, or they would not be one batch.
+    ApplyRenderNodeProperties(device, queue.GetNode(batch.items[0].node), batch.items[0].subMesh);
     channels = FillTexCoords(channels);
     dynamic_array<Part> parts(kMemTempAlloc);
     for (uint32_t i = 0; i < batch.count; i += uint32_t(parts.size()))

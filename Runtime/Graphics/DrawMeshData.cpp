@@ -3,8 +3,6 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/VertexFormat.h"
 
-#include <algorithm>
-
 void DrawMeshData::AddRef() const
 {
     geometry->AddRef();

@@ -3,6 +3,8 @@
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Graphics/SharedMeshRenderingData.h"
 
+#include <algorithm>
+
 class GfxDevice;
 class VertexDeclaration;
 class VertexFormat;
@@ -23,6 +25,14 @@ struct DrawMeshData
     // Whoever draws later holds references: the meshes may change, or go.
     void AddRef() const;
     void ReleaseSharedMeshData() const;
+
+    /// False while the mesh is empty.
+    bool CanBeDrawn() const { return !geometry->subMeshes.empty() && streamCount > 0; }
+    bool HasSameBuffers(const DrawMeshData& other) const
+    {
+        return geometry == other.geometry && indexBuffer == other.indexBuffer && streamCount == other.streamCount &&
+               std::equal(streams, streams + streamCount, other.streams);
+    }
 
     SharedMeshData* geometry = nullptr;
     GfxBuffer* indexBuffer = nullptr;

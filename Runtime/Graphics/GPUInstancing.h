@@ -1,4 +1,35 @@
 #pragma once
 
-/// Whether the device draws many copies of a mesh with one call.
+#include <cstdint>
+
+class GlobalKeywordState;
+
+// Drawing many copies of a mesh with one call: the values that differ from copy to copy, its instances, lie in arrays
+// in constant buffers. See InstancingLayout and InstancedDraws.h.
+
+/// Whether the device can do it.
 bool IsGPUInstancingEnabled();
+
+/// How devices want the arrays.
+struct InstancingCapabilities
+{
+    static constexpr uint32_t kSizeStep = 2048; ///< of buffers, in bytes
+    static constexpr uint32_t kCountStep = 32;
+
+    bool hasVariableSize = false; ///< arrays that a shader declares with two elements get as many as there is room for
+    bool isAllocatedInSteps = false; ///< programs are made anew for each length: there should be few
+    bool hasExactSizes = false;      ///< else buffers have sizes in steps
+    uint32_t maxBufferSize = 0;
+    uint32_t maxInstanceCount = 0xFFFFFFFF;
+};
+InstancingCapabilities GetInstancingCapabilities();
+
+/// The variants of a shader that take the place of many objects from somewhere else than the object.
+enum InstancingMode : uint8_t
+{
+    kInstancingOff,
+    kInstancingOn,         ///< out of arrays
+    kInstancingProcedural, ///< as the shader likes
+    kInstancingWeld        ///< out of the buffers of a BatchRendererGroup
+};
+void SetInstancingKeywords(GlobalKeywordState& keywords, InstancingMode mode);

@@ -1,21 +1,44 @@
 #pragma once
 
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
-#include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/Instancing/InstanceBuffers.h"
 
-/// Where the shaders of a pass look for the properties of each instance.
-// Provisional: no pass has one.
-struct InstancingLayout
-{
-};
+class InstanceProbeRecord;
+struct DrawMeshData;
 
-/// What a node's part is drawn with.
-using PrepareInstancedDraw = DrawBuffersRange (*)(GfxDevice& device, const DrawMeshData& mesh, uint32_t subMesh);
+// Draws of many instances, with as few calls as their layout allows. The pass is set. `channels` are the ShaderChannel
+// bits that it reads.
 
-/// Draws renderers that share a mesh and a material with as few calls as the layout allows.
-void DrawInstancedRenderNodes(GfxDevice& device, const InstancingLayout& layout, const RenderNodeQueue& queue,
-                              const RenderBatch& batch, uint32_t channels, PrepareInstancedDraw prepare);
+/// Renderers that share a pass: the draw data of their nodes is a DrawMeshData. Those that follow each other with the
+/// same mesh are one draw.
+void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& batch,
+                              uint32_t channels);
 
-/// Draws a mesh once for each matrix in the "quarn_ObjectToWorldArray" of the node's properties.
-void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const RenderNode& node, const DrawMeshData& mesh,
+/// Draws a mesh once for each matrix in the "quarn_ObjectToWorldArray" of the instances' sheet.
+void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayout& layout,
+                                         const InstanceProbeRecord& instances, const DrawMeshData& mesh,
                                          uint32_t subMesh, uint32_t channels);
+
+/// For draws that only make the device ready: there is room for so many instances, which have nothing of their own.
+void PrepareSinglePassInstanceBuffers(InstanceBuffers& buffers, const InstancingLayout& layout, uint32_t instanceCount);
+
+/// For whoever has instances of another kind:
+///
+///     DrawInstancedChunks(device, layout, total,
+///                         [&](uint32_t first, uint32_t count, uint8_t* const* blocks) { ...; return JobFence(); },
+///                         [&](uint32_t first, uint32_t count) { ... });
+///
+/// `fill` writes the properties of a chunk, or returns the fence of a job that does. `draw` draws it. See
+/// InstanceBuffers for the excluded buffers.
+template <class Fill, class Draw>
+void DrawInstancedChunks(GfxDevice& device, const InstancingLayout& layout, uint32_t instanceCount, const Fill& fill,
+                         const Draw& draw, uint32_t excludedBuffers = 0)
+{
+    InstanceBuffers buffers(device, layout, excludedBuffers);
+    for (uint32_t first = 0; first < instanceCount; first += buffers.GetInstanceCount())
+    {
+        buffers.BeginChunk(instanceCount - first);
+        buffers.EndChunk(fill(first, buffers.GetInstanceCount(), buffers.GetBlocks()));
+        draw(first, buffers.GetInstanceCount());
+    }
+}

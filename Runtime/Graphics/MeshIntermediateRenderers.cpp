@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/BatchRendering.h"
+#include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -118,7 +119,7 @@ void MeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
 {
     node.draw = &DrawMeshNode;
     node.drawBatch = &DrawBatchedRenderNodes;
-    node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kCanBeBatchedDynamically;
+    node.capabilities = RenderNode::kCanBeBatched | RenderNode::kCanBeInstanced;
 }
 
 namespace
@@ -224,14 +225,17 @@ InstancedMeshIntermediateRenderer* InstancedMeshIntermediateRenderer::Create(con
     if (instances.renderingLayer >= 0)
         sheet->SetArray(s_RenderingLayer, kShaderPropFloat,
                         GatherColumn<float>(instances, instances.renderingLayer, count).data(), count);
+    RenderParams rest = params;
+    rest.properties = nullptr;
     if (instances.samplesLightProbes && params.lightProbeUsage == kLightProbesBlend)
+    {
         AddLightProbes(*sheet, places);
+        rest.lightProbeUsage = kLightProbesCustom;
+    }
 
     const bool hasBounds = params.worldBounds != AABB::kZero;
     const AABB bounds = hasBounds ? params.worldBounds : CalculateBounds(mesh.GetLocalBounds(), places);
-    RenderParams withoutSheet = params;
-    withoutSheet.properties = nullptr;
-    auto* renderer = new InstancedMeshIntermediateRenderer(withoutSheet, bounds, mesh, subMesh);
+    auto* renderer = new InstancedMeshIntermediateRenderer(rest, bounds, mesh, subMesh);
     renderer->SetSharedProperties(sheet);
     sheet->Release();
     return renderer;
@@ -239,14 +243,26 @@ InstancedMeshIntermediateRenderer* InstancedMeshIntermediateRenderer::Create(con
 
 void InstancedMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
 {
-    node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // always a batch, even alone
+    node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kIsAlwaysInstanced;
+    node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // nothing without instancing
     node.drawBatch = [](const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
     {
+        if (!batch.instancing)
+            return;
+        const InstancingLayout& layout = *batch.instancing;
+        const InstancingLayout::VectorsPerInstance places = layout.GetVectorsPerInstance();
         for (uint32_t i = 0; i < batch.count; ++i)
         {
             const RenderNode& drawn = queue.GetNode(batch.items[i].node);
             const auto& draw = *static_cast<const DrawData*>(drawn.drawData);
-            DrawMeshInstancedFromPropertyArrays(*GetGfxDevice(), drawn, draw.mesh, draw.subMesh, channels);
+            const Vector4f* const vectors = batch.instanceVectors + size_t(i) * places.count;
+            const bool isLitAsOne = drawn.flags.lightProbeUsage != kLightProbesCustom; // else the sheet has the light
+            const Vector4f* const light = isLitAsOne && layout.HasLightProbes() ? vectors + places.lightProbe : nullptr;
+            const bool hasOcclusion = isLitAsOne && layout.HasBuiltin(kInstancedProbesOcclusion);
+            const InstanceProbeRecord instances(
+                *drawn.GetProperties(batch.items[i].subMesh), light, light ? light + 3 : nullptr,
+                hasOcclusion ? vectors + places.probesOcclusion : nullptr, -1, drawn.renderingLayerMask);
+            DrawMeshInstancedFromPropertyArrays(*GetGfxDevice(), layout, instances, draw.mesh, draw.subMesh, channels);
         }
     };
 }
@@ -274,6 +290,7 @@ void IndirectMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData& data
     data.argumentsOffset = m_ArgumentsOffset;
     data.firstCommand = m_FirstCommand;
     data.commandCount = m_CommandCount;
+    node.capabilities = RenderNode::kCanBeInstancedProcedurally | RenderNode::kIsAlwaysInstanced;
     node.draw = [](const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
     {
         if (!GetGraphicsCaps().m_HasIndirectArgumentsBuffer)
@@ -313,6 +330,7 @@ InstancedProceduralMeshIntermediateRenderer::Create(const RenderParams& params, 
 void InstancedProceduralMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData& data) const
 {
     data.instanceCount = m_InstanceCount;
+    node.capabilities = RenderNode::kCanBeInstancedProcedurally | RenderNode::kIsAlwaysInstanced;
     node.draw = [](const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
     {
         GfxDevice& device = *GetGfxDevice();

@@ -13,7 +13,8 @@
 
 uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalShaderProperties& globalProperties,
                                      Shader& shader, ShaderPass& pass, int32_t subShader, int32_t passIndex,
-                                     const RenderStateOverride* stateOverride, GrabPassRecordMap* grabRecords)
+                                     const RenderStateOverride* stateOverride, GrabPassRecordMap* grabRecords,
+                                     ShaderVariants* outVariants)
 {
     const LocalKeywordSpace& space = shader.GetKeywordSpace();
     ShaderKeywordSet keywords(space, kMemTempAlloc);
@@ -40,7 +41,8 @@ uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalS
                            .subShaderIndex = subShader,
                            .passIndex = passIndex,
                            .stateOverride = stateOverride,
-                           .grabRecords = grabRecords});
+                           .grabRecords = grabRecords,
+                           .outVariants = outVariants});
 }
 
 uint32_t Material::SetPass(int32_t pass)

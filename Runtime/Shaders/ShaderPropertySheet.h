@@ -130,6 +130,13 @@ public:
         count = m_Descriptors[index].count;
         return GetValue(index, type);
     }
+    /// Of a value in another sheet with the same layout hash, the one that this sheet has in its place.
+    const void* GetCounterpart(const ShaderPropertySheet& other, const void* value) const
+    {
+        const auto offset =
+            static_cast<const uint8_t*>(value) - reinterpret_cast<const uint8_t*>(other.m_Values.data());
+        return reinterpret_cast<const uint8_t*>(m_Values.data()) + offset;
+    }
     ShaderProperty FindProperty(FastPropertyName name, ShaderPropertyType type) const;
     /// Of any kind.
     bool HasProperty(FastPropertyName name) const;

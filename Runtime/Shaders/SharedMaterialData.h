@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -9,6 +10,7 @@
 class Shader;
 class GrabPassRecordMap;
 class ShaderPass;
+class ShaderSubProgram;
 struct GlobalShaderProperties;
 struct RenderStateOverride;
 
@@ -55,4 +57,5 @@ private:
 uint32_t ApplyShaderPassWithKeywords(const SharedMaterialData& material, GlobalShaderProperties& globalProperties,
                                      Shader& shader, ShaderPass& pass, int32_t subShader, int32_t passIndex,
                                      const RenderStateOverride* stateOverride = nullptr,
-                                     GrabPassRecordMap* grabRecords = nullptr);
+                                     GrabPassRecordMap* grabRecords = nullptr,
+                                     ShaderSubProgram* (*outVariants)[kShaderTypeCount] = nullptr);

@@ -5,28 +5,53 @@
 #pragma tag RENDERTYPE Opaque
 
 uniform vec4 _WorldSpaceLightPos0;
+#ifdef INSTANCING_ON
+#ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
+#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
+#endif
+struct Instance
+{
+    mat4 quarn_ObjectToWorldArray, quarn_WorldToObjectArray;
+    vec4 _Color;
+};
+layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
+uniform int quarn_BaseInstanceID;
+#define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
+#define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
+#define TO_OBJECT INSTANCE.quarn_WorldToObjectArray
+#define COLOR INSTANCE._Color
+#else
+uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject;
+uniform vec4 _Color;
+#define TO_WORLD quarn_ObjectToWorld
+#define TO_OBJECT quarn_WorldToObject
+#define COLOR _Color
+#endif
 
 // The sun, and the surroundings
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
 #pragma keywords _ LIGHTMAP_ON
+#pragma keywords _ INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST, quarn_LightmapST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
 out vec3 place, normal;
 out vec2 texCoord;
+out vec4 tint;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
 #endif
 void main()
 {
-    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
-    normal = in_NORMAL0 * mat3(quarn_WorldToObject);
+    place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
+    normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+    tint = COLOR;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * quarn_LightmapST.xy + quarn_LightmapST.zw;
 #endif
@@ -34,9 +59,10 @@ void main()
 }
 #pragma fragment
 uniform sampler2D _MainTex;
-uniform vec4 _Color, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform vec4 _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 in vec3 place, normal;
 in vec2 texCoord;
+in vec4 tint;
 out vec4 color;
 #ifdef SHADOWS_SCREEN
 uniform sampler2D _ShadowMapTexture; // of the whole image
@@ -60,7 +86,7 @@ void main()
 {
     vec4 n = vec4(normalize(normal), 1);
     vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
-    color = texture(_MainTex, texCoord) * _Color * vec4(getSurroundings(n) + sun, 1);
+    color = texture(_MainTex, texCoord) * tint * vec4(getSurroundings(n) + sun, 1);
 }
 
 // A lamp
@@ -70,7 +96,7 @@ void main()
 #pragma keywords POINT SPOT DIRECTIONAL
 #pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
@@ -78,14 +104,14 @@ out vec3 place, normal;
 out vec2 texCoord;
 void main()
 {
-    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
-    normal = in_NORMAL0 * mat3(quarn_WorldToObject);
+    place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
+    normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
 uniform sampler2D _MainTex, _LightTexture0, _LightTextureB0;
-uniform vec4 _Color, _LightColor0, _LightShadowData;
+uniform vec4 _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
 in vec3 place, normal;
 in vec2 texCoord;
@@ -129,15 +155,16 @@ void main()
 // Its shadow
 #pragma pass
 #pragma tag LIGHTMODE ShadowCaster
+#pragma keywords _ INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject, quarn_MatrixVP;
+uniform mat4 quarn_MatrixVP;
 uniform vec4 quarn_LightShadowBias;
 in vec3 in_POSITION0, in_NORMAL0;
 void main()
 {
     // Surfaces shrink a little, where the light only grazes them: else they would throw shadows on themselves.
-    vec3 place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
-    vec3 normal = normalize(in_NORMAL0 * mat3(quarn_WorldToObject));
+    vec3 place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
+    vec3 normal = normalize(in_NORMAL0 * mat3(TO_OBJECT));
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
     float cosine = dot(normal, toLight);
     place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));

@@ -2,15 +2,20 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
-BatchRenderer::BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching)
+BatchRenderer::BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching,
+                             uint32_t previousMatrixFrame)
     : m_Device(device)
     , m_Constants(device.GetBuiltinParams())
     , m_Changed(kMemTempAlloc)
     , m_Nodes(nodes)
     , m_AllowsDynamicBatching(allowsDynamicBatching)
+    , m_AllowsInstancing(IsGPUInstancingEnabled())
+    , m_PreviousMatrixFrame(previousMatrixFrame)
 {
     constexpr size_t kUsualBatch = 128;
     m_Pending.reserve(kUsualBatch);
@@ -20,8 +25,21 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
 {
     Flush();
     m_Changed.Clear();
+    const RenderNode& node = m_Nodes.GetNode(pass.item.node);
+    m_Properties = node.GetPropertiesWithHashes(pass.item.subMesh);
+    m_GeometryFlags = node.geometryFlags;
+    const bool canBeInstanced =
+        m_AllowsInstancing && (!pass.isForOneItem || (node.capabilities & RenderNode::kIsAlwaysInstanced) != 0);
+    m_HasInstancingVariant = canBeInstanced && pass.material->usesInstancing && pass.pass->HasInstancingVariant();
+    m_HasProceduralVariant = canBeInstanced && pass.pass->HasProceduralInstancingVariant();
+    m_InstancingMode = GetInstancingMode(node.capabilities);
+
+    ShaderVariants variants = {};
+    SetInstancingKeywords(shaderContext.keywords, m_InstancingMode);
     m_Channels = ApplyShaderPassWithKeywords(*pass.material, shaderContext, *pass.shader, *pass.pass, pass.subShader,
-                                             pass.passIndex, pass.stateOverride, pass.grabRecords);
+                                             pass.passIndex, pass.stateOverride, pass.grabRecords, &variants);
+    SetInstancingKeywords(shaderContext.keywords, kInstancingOff);
+    SetupInstancing(pass, variants);
     m_DisableBatching = pass.shader->GetRuntimeShader()->GetDisableBatching();
     m_MayMoveVertices = m_AllowsDynamicBatching && !pass.isOneOfSeveral;
     return m_Channels != ShaderPass::kCannotBeApplied;
@@ -38,14 +56,19 @@ void BatchRenderer::Add(const RenderItem& item)
     }
 
     const RenderNode& node = m_Nodes.GetNode(item.node);
-    const BatchKey key = {node.draw, node.drawBatch, node.capabilities, node.geometryFlags};
-    const bool canBeBatched =
-        node.drawBatch && (m_Channels & 1U << kChannelPosition) != 0 &&
+    const bool isInstanced = m_Instancing.IsInstanced();
+    const uint32_t ignored = isInstanced ? 0U : uint32_t(RenderNode::kCanBeInstanced);
+    const BatchKey key = {node.draw, node.drawBatch, node.capabilities & ~ignored, node.geometryFlags};
+    const bool mayBeBatched =
+        (m_Channels & 1U << kChannelPosition) != 0 &&
         (m_DisableBatching == RuntimeShader::kBatchingAllowed ||
          (m_DisableBatching == RuntimeShader::kBatchingDisabledWhileFading && node.lodFadeMode == kLODFadeNone));
+    const bool canBeBatched = node.drawBatch && (isInstanced || mayBeBatched);
     if (!canBeBatched || !(key == m_Key))
         Flush();
     m_Key = key;
+    if (isInstanced)
+        AddInstance(item);
     m_Pending.push_back(item);
     if (!canBeBatched)
         Flush();
@@ -56,23 +79,96 @@ void BatchRenderer::Flush()
     if (m_Pending.empty())
         return;
     const RenderNode& node = m_Nodes.GetNode(m_Pending[0].node);
-    if (m_Pending.size() == 1 || !m_Key.drawBatch)
+    const bool isInstanced = m_Instancing.IsInstanced();
+    if ((m_Pending.size() == 1 && !isInstanced) || !m_Key.drawBatch)
     {
         m_Device.SetWorldMatrixAndType(node.worldMatrix, node.transformType, &node);
         node.draw(m_Nodes, m_Pending[0], m_Channels);
     }
     else
     {
-        m_Key.drawBatch(m_Nodes, {m_Pending.data(), uint32_t(m_Pending.size()), m_MayMoveVertices}, m_Channels);
+        RenderBatch batch = {m_Pending.data(), uint32_t(m_Pending.size()), m_MayMoveVertices};
+        batch.instancing = isInstanced ? &m_Instancing : nullptr;
+        batch.instanceVectors = m_InstanceVectors.data();
+        batch.previousMatrixFrame = m_PreviousMatrixFrame;
+        m_Key.drawBatch(m_Nodes, batch, m_Channels);
     }
     m_Pending.clear();
+    m_InstanceVectors.clear();
 }
+
+// Instances
+
+InstancingMode BatchRenderer::GetInstancingMode(uint32_t capabilities) const
+{
+    if (m_HasInstancingVariant && (capabilities & RenderNode::kCanBeInstanced))
+        return kInstancingOn;
+    if (m_HasProceduralVariant && (capabilities & RenderNode::kCanBeInstancedProcedurally))
+        return kInstancingProcedural;
+    return kInstancingOff;
+}
+
+void BatchRenderer::SetupInstancing(const MaterialPass& pass, const ShaderVariants& variants)
+{
+    const GpuProgramParameters* programs[kShaderTypeCount] = {};
+    if (m_InstancingMode == kInstancingOn && m_Channels != ShaderPass::kCannotBeApplied)
+        for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
+            if (variants[stage] && variants[stage]->GetGpuProgram())
+                programs[stage] = variants[stage]->GetGpuProgram()->GetParameters();
+    m_Instancing.Build(programs);
+    m_Instancing.SetMaterial(pass.material);
+    m_SuitableLayout = 0;
+}
+
+bool BatchRenderer::SuitsInstances(const RenderNodeProperties& properties)
+{
+    if (!m_Instancing.IsInstanced())
+        return false;
+    if (!properties.sheet || properties.layoutHash == m_SuitableLayout)
+        return true;
+    if (!m_Instancing.IsPropertySheetCompatible(*properties.sheet))
+        return false;
+    m_SuitableLayout = properties.layoutHash;
+    return true;
+}
+
+bool BatchRenderer::CanFollow(const RenderItem& item)
+{
+    const RenderNode& node = m_Nodes.GetNode(item.node);
+    if (node.geometryFlags != m_GeometryFlags || GetInstancingMode(node.capabilities) != m_InstancingMode)
+        return false;
+    const RenderNodeProperties own = node.GetPropertiesWithHashes(item.subMesh);
+    return (own.valueHash == m_Properties.valueHash && own.layoutHash == m_Properties.layoutHash) ||
+           (SuitsInstances(m_Properties) && SuitsInstances(own));
+}
+
+void BatchRenderer::AddInstance(const RenderItem& item)
+{
+    if (m_Pending.empty() && !SuitsInstances(m_Properties))
+        m_Device.SetShaderPropertiesShared(*m_Properties.sheet); // all that follow have the same
+    const Vector4f* const constants = m_Constants.vectors;
+    if (m_Instancing.HasLightProbes())
+        m_InstanceVectors.insert(m_InstanceVectors.end(), constants + kShaderVecSHAr, constants + kShaderVecSHC + 1);
+    if (m_Instancing.HasBuiltin(kInstancedProbesOcclusion))
+        m_InstanceVectors.push_back(constants[kShaderVecProbesOcclusion]);
+    if (m_Instancing.HasLightmaps())
+    {
+        m_InstanceVectors.push_back(constants[kShaderVecLightmapST]);
+        m_InstanceVectors.push_back(constants[kShaderVecDynamicLightmapST]);
+    }
+}
+
+// Constants
 
 void BatchRenderer::SetConstant(BuiltinShaderVector constant, const Vector4f& value)
 {
-    Flush();
+    const FastPropertyName name(FastPropertyName::kVectorKind | constant);
+    const bool isPerInstance = m_Instancing.HasBuiltin(name);
+    if (!isPerInstance)
+        Flush();
     m_Constants.SetVector(constant, value);
-    m_Changed.SetVector(FastPropertyName(FastPropertyName::kVectorKind | constant), value);
+    if (!isPerInstance)
+        m_Changed.SetVector(name, value);
 }
 
 void BatchRenderer::SetConstant(BuiltinShaderMatrix constant, const Matrix4x4f& value)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Graphics/Instancing/InstancingLayout.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
 /// A pass with the material and the shader that it is drawn for.
@@ -12,6 +13,8 @@ struct MaterialPass
     ShaderPass* pass;
     int32_t subShader;
     int32_t passIndex;
+    RenderItem item;             ///< the first that is drawn with it
+    bool isForOneItem = false;   ///< and the only one
     bool isOneOfSeveral = false; ///< of the same object: then every pass must put the vertices in the same places
     const RenderStateOverride* stateOverride = nullptr;
     GrabPassRecordMap* grabRecords = nullptr;
@@ -26,20 +29,28 @@ struct MaterialPass
 ///             batches.Add(item);
 ///     batches.Flush();
 ///
-/// What differs from object to object is set by SetConstant, between the items. Lives on the stack of one drawing job.
+/// What differs from object to object is set by SetConstant, between the items. Materials that say so are instanced:
+/// their shader reads much of that for each item, so that equal meshes are one draw all the same.
+///
+/// Lives on the stack of one drawing job.
 class BatchRenderer
 {
 public:
-    BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching);
+    /// `previousMatrixFrame`: for who draws motion, see InstanceList.
+    BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching,
+                  uint32_t previousMatrixFrame = RendererData::kNeverUpdated);
     BatchRenderer(const BatchRenderer&) = delete;
     ~BatchRenderer() { Flush(); }
 
     /// What was added before is drawn first. False when there is nothing to draw with: then Add does nothing.
     bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
     void Add(const RenderItem& item);
+    /// Whether the item's renderer has nothing of its own for which the pass must be applied anew.
+    bool CanFollow(const RenderItem& item);
     void Flush();
 
-    // Constants of the items that are added next, also in the middle of a pass. What was added before is drawn first.
+    // Constants of the items that are added next, also in the middle of a pass. What was added before is drawn first,
+    // unless each instance has its own.
 
     void SetConstant(BuiltinShaderVector constant, const Vector4f& value);
     void SetConstant(BuiltinShaderMatrix constant, const Matrix4x4f& value);
@@ -58,15 +69,32 @@ private:
         bool operator==(const BatchKey&) const = default;
     };
 
+    InstancingMode GetInstancingMode(uint32_t capabilities) const;
+    void SetupInstancing(const MaterialPass& pass, const ShaderVariants& variants);
+    bool SuitsInstances(const RenderNodeProperties& properties);
+    void AddInstance(const RenderItem& item);
+
     GfxDevice& m_Device;
     BuiltinShaderParams& m_Constants; ///< the device's, which a pass takes up when it is applied
     ShaderPropertySheet m_Changed;    ///< since the pass was applied
     const RenderNodeQueue& m_Nodes;
     const bool m_AllowsDynamicBatching;
+    const bool m_AllowsInstancing;
+    const uint32_t m_PreviousMatrixFrame;
 
+    // Of the pass
     uint32_t m_Channels = ShaderPass::kCannotBeApplied;
     RuntimeShader::DisableBatching m_DisableBatching = RuntimeShader::kBatchingAllowed;
     bool m_MayMoveVertices = false; ///< to draw several meshes as one
+    bool m_HasInstancingVariant = false;
+    bool m_HasProceduralVariant = false;
+    InstancingMode m_InstancingMode = kInstancingOff;
+    RenderNodeProperties m_Properties = {}; ///< of its first item
+    uint32_t m_GeometryFlags = 0;
+    InstancingLayout m_Instancing;
+    uint32_t m_SuitableLayout = 0; ///< of properties that instances can have of their own: the last one found
+
     dynamic_array<RenderItem> m_Pending{kMemTempAlloc};
-    BatchKey m_Key = {}; ///< of all that are pending
+    dynamic_array<Vector4f> m_InstanceVectors{kMemTempAlloc}; ///< see RenderBatch
+    BatchKey m_Key = {};                                      ///< of all that are pending
 };

@@ -99,11 +99,10 @@ NodePassDrawer::NodePassDrawer(GfxDevice& device, const RenderNodeQueue& nodes, 
 {
 }
 
-bool NodePassDrawer::IsSame(const NodePass& pass, const RenderNode& node, uint32_t state) const
+bool NodePassDrawer::IsSame(const NodePass& pass, const RenderNode& node, uint32_t state)
 {
     return pass.material == m_Material && pass.pass == m_Pass && GetNodeState(node) == m_NodeState &&
-           node.propertiesKey == m_NodeProperties && node.propertiesLayoutHash == m_NodePropertiesLayout &&
-           state == m_State;
+           state == m_State && m_Batches.CanFollow({pass.node, pass.subMesh});
 }
 
 void NodePassDrawer::Apply(const NodePass& pass, const RenderNode& node, uint32_t state)
@@ -111,8 +110,6 @@ void NodePassDrawer::Apply(const NodePass& pass, const RenderNode& node, uint32_
     m_Material = pass.material;
     m_Pass = pass.pass;
     m_NodeState = GetNodeState(node);
-    m_NodeProperties = node.propertiesKey;
-    m_NodePropertiesLayout = node.propertiesLayoutHash;
     m_State = state;
     m_Constants.SetPassState(node);
     MaterialPass materialPass = {};
@@ -121,6 +118,7 @@ void NodePassDrawer::Apply(const NodePass& pass, const RenderNode& node, uint32_
     materialPass.pass = pass.pass;
     materialPass.subShader = pass.subShader;
     materialPass.passIndex = pass.passIndex;
+    materialPass.item = {pass.node, pass.subMesh};
     m_Batches.ApplyPass(materialPass, m_Properties);
 }
 

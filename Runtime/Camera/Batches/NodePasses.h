@@ -62,7 +62,7 @@ public:
     }
 
 private:
-    bool IsSame(const NodePass& pass, const RenderNode& node, uint32_t state) const;
+    bool IsSame(const NodePass& pass, const RenderNode& node, uint32_t state);
     void Apply(const NodePass& pass, const RenderNode& node, uint32_t state);
 
     const RenderNodeQueue& m_Nodes;
@@ -73,8 +73,6 @@ private:
     const SharedMaterialData* m_Material = nullptr;
     const ShaderPass* m_Pass = nullptr;
     uint32_t m_NodeState = 0;
-    uint32_t m_NodeProperties = 0;
-    uint32_t m_NodePropertiesLayout = 0;
     uint32_t m_State = 0;
 };
 

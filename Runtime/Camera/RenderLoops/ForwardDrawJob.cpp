@@ -21,8 +21,6 @@ struct PassState
     const SharedMaterialData* material = nullptr;
     const ShaderPass* pass = nullptr;
     uint32_t lightmaps = 0;
-    uint32_t properties = 0; ///< of the renderer's own
-    uint32_t propertiesLayout = 0;
     uint32_t subShader = 0;
     bool isMirrored = false;
     bool receivesShadows = false;
@@ -35,8 +33,6 @@ PassState GetState(const ForwardPass& pass, const RenderObjectData& object, cons
     state.material = node.materials[object.GetMaterialIndex()].data;
     state.pass = pass.pass;
     state.lightmaps = uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap];
-    state.properties = node.propertiesKey;
-    state.propertiesLayout = node.propertiesLayoutHash;
     state.subShader = object.subShaderIndex;
     state.isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
     state.isCrossFading = node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
@@ -85,6 +81,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         materialPass.pass = pass.pass;
         materialPass.subShader = object.subShaderIndex;
         materialPass.passIndex = pass.index;
+        materialPass.item = item;
+        materialPass.isForOneItem = mode == kLightModeForwardAdd;
         materialPass.isOneOfSeveral = pass.isOneOfSeveral;
         materialPass.grabRecords = &loop.m_GrabTextures;
 
@@ -113,8 +111,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
             continue;
         }
 
-        const bool isSame =
-            state == lastState && (!IsLit(mode) || (lastLighting && lighting.IsSame(*lastLighting, loop.m_Lights)));
+        const bool isSame = state == lastState && batches.CanFollow(item) &&
+                            (!IsLit(mode) || (lastLighting && lighting.IsSame(*lastLighting, loop.m_Lights)));
         if (!isSame)
         {
             batches.Flush();

@@ -16,7 +16,7 @@ void DrawMeshNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t
     GfxDevice& device = *GetGfxDevice();
     const RenderNode& node = queue.GetNode(item.node);
     const auto& mesh = *static_cast<const DrawMeshData*>(node.drawData);
-    if (mesh.geometry->subMeshes.empty() || mesh.streamCount == 0)
+    if (!mesh.CanBeDrawn())
         return;
     const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, item.subMesh);
     ApplyRenderNodeProperties(device, node, item.subMesh);

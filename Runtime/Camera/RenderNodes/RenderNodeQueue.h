@@ -34,8 +34,8 @@ public:
     /// Drops all that the nodes hold. Waits for the jobs that still fill them.
     void Clear(bool keepMemory = false);
 
-    /// Jobs that write data of the nodes while others go on. Who draws waits for them first.
-    void AddPendingFence(const JobFence& fence) { m_PendingFences.push_back(fence); }
+    /// Jobs that read the nodes, or write their data, while others go on. Only from the thread that owns the queue.
+    void AddPendingFence(const JobFence& fence) const { m_PendingFences.push_back(fence); }
     void SyncPendingFences();
 
     /// Called once, when the queue is cleared.
@@ -62,6 +62,6 @@ private:
     PageAllocator m_Pages;
     uint32_t m_RendererNodeCount = 0;
     uint32_t m_ProjectorNodeCount = 0;
-    dynamic_array<JobFence> m_PendingFences;
+    mutable dynamic_array<JobFence> m_PendingFences; // drawing the nodes doesn't change them
     CleanupSlot m_CleanupSlots[kRendererTypeCount][kCleanupSlotsPerType] = {};
 };

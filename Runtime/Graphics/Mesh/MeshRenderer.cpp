@@ -277,9 +277,9 @@ void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
             FinishNode(node, renderer, data);
             if (hasLastMesh)
                 node.cleanup = nullptr;
-            node.capabilities = RenderNode::kCanBeInstanced;
+            node.capabilities = RenderNode::kCanBeBatched;
             if (!isStatic)
-                node.capabilities |= RenderNode::kCanBeBatchedDynamically;
+                node.capabilities |= RenderNode::kCanBeInstanced;
             last = &renderer;
             lastNode = &node;
         });

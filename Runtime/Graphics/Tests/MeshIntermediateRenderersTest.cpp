@@ -145,7 +145,7 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     const RenderItem item = {0, 0};
     queue.GetNode(0).draw(queue, item, 1);
     queue.GetNode(0).drawBatch(queue, {&item, 1, false}, 1);
-    EXPECT_EQ(device.calls.str(), "3 indices, 0 times\n3 indices, 0 times\n"); // one by one, so far
+    EXPECT_EQ(device.calls.str(), ""); // without instancing
     queue.Clear();
     EXPECT_EQ(renderer->GetCustomProperties()->GetRefCount(), 1);
     EXPECT_EQ(own.GetRefCount(), 1);

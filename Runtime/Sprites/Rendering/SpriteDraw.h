@@ -17,6 +17,8 @@ struct SpriteDraw : DrawMeshData
     /// in the queue, which may be null, do for both.
     static SpriteDraw* Create(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other);
     void AttachTo(RenderNode& node);
+    /// Null for a node that is no sprite's.
+    static const SpriteDraw* Find(const RenderNode& node);
 
     const void* deformedVertices = nullptr;                 ///< in place of the first stream; lies in the node's queue
     const ShaderPropertySheet* secondaryTextures = nullptr; ///< may be null

@@ -297,7 +297,7 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
     if (batch.instancing)
     {
         SetMaskInteractionStencilState(device, first.maskInteraction);
-        return DrawInstancedRenderNodes(device, *batch.instancing, queue, batch, channels, &PrepareSubMeshDraw);
+        return DrawInstancedRenderNodes(device, queue, batch, channels);
     }
     SetNeutralProperties(device);
 
@@ -367,7 +367,12 @@ void SpriteDraw::AttachTo(RenderNode& node)
     node.draw = &DrawSpriteNode;
     node.drawBatch = &DrawSpriteNodes;
     node.cleanup = &ReleaseSpriteNode;
-    node.capabilities = RenderNode::kCanBeBatchedDynamically;
+    node.capabilities = RenderNode::kCanBeBatched;
+}
+
+const SpriteDraw* SpriteDraw::Find(const RenderNode& node)
+{
+    return node.draw == &DrawSpriteNode ? static_cast<const SpriteDraw*>(node.drawData) : nullptr;
 }
 
 void SetSpriteTexture(ShaderPropertySheet& properties, const Texture2D* texture)

@@ -295,6 +295,12 @@ StoredObject Shader(const ShaderDescription& shader)
                 stored.keywords.push_back(keywordIndex(keyword));
             std::sort(stored.keywords.begin(), stored.keywords.end());
         }
+        const auto hasVariant = [&](const char* keyword)
+        {
+            return std::any_of(pass.variants.begin(), pass.variants.end(),
+                               [keyword](const ShaderVariant& variant)
+                               { return std::count(variant.keywords.begin(), variant.keywords.end(), keyword) > 0; });
+        };
         return Struct("data", "SerializedPass",
                       {Sequence("m_EditorDataHash", "vector", Hash("data", {}), {}),
                        Bytes("m_Platforms", std::string(1, char(kOpenGLCorePlatform))),
@@ -305,7 +311,8 @@ StoredObject Shader(const ShaderDescription& shader)
                        Int("m_Type", pass.grabTexture ? 2 : 0), PassState(pass), UInt("m_ProgramMask", 1 << 1),
                        Program("progVertex", variants), Program("progFragment", {}), Program("progGeometry", {}),
                        Program("progHull", {}), Program("progDomain", {}), Program("progRayTracing", {}),
-                       Bool("m_HasInstancingVariant", false), Bool("m_HasProceduralInstancingVariant", false).Align(),
+                       Bool("m_HasInstancingVariant", hasVariant("INSTANCING_ON")),
+                       Bool("m_HasProceduralInstancingVariant", hasVariant("PROCEDURAL_INSTANCING_ON")).Align(),
                        String("m_UseName", ""), String("m_Name", ""),
                        String("m_TextureName", pass.grabTexture.value_or("")), TagMap("m_Tags", {})})
             .Version(2);

@@ -1,10 +1,13 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
@@ -19,6 +22,8 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
+
+#include <cmath>
 
 namespace
 {
@@ -95,6 +100,13 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         shader.AwakeFromLoad(kAwakeFromFile);
         return &shader;
     }
+    /// Draws all that there is, and counts the calls.
+    int64_t CountDraws()
+    {
+        const int64_t before = g_GfxDeviceStats.m_Counters.drawCalls;
+        RenderFrame();
+        return g_GfxDeviceStats.m_Counters.drawCalls - before;
+    }
     template <class Component>
     static Component& Add(const Vector3f& position, const Vector3f& angles)
     {
@@ -103,16 +115,21 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
         return *object.GetComponent<Component>();
     }
-    Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1, float size = 1)
+    MeshRenderer& AddCube(const Vector3f& position, float size, const Material& material)
     {
         MeshRenderer& renderer = Add<MeshRenderer>(position, {0, 0.5F, 0});
         renderer.GetGameObject().GetTransform()->SetLocalScale({size, size, size});
         AddComponentByName(renderer.GetGameObject(), "MeshFilter");
         renderer.GetGameObject().GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
+        renderer.SetMaterial(material.GetInstanceID(), 0);
+        return renderer;
+    }
+    Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1, float size = 1)
+    {
         Material& material = *Material::CreateMaterial(*m_Shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         material.SetCustomRenderQueue(queue);
-        renderer.SetMaterial(material.GetInstanceID(), 0);
+        AddCube(position, size, material);
         return material;
     }
     static Light& AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
@@ -204,5 +221,54 @@ TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)
     AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Cascades"));
+}
+
+TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    Material& material = AddCube({0, 1.2F, 2}, {1, 1, 1, 1}, -1, 0.3F);
+    std::vector<MeshRenderer*> crowd;
+    std::vector<Vector4f> colors;
+    for (int i = 0; i < 100; ++i)
+    {
+        const float x = float(i % 10), z = float(i / 10);
+        const Vector3f place(x * 0.4F - 1.8F, 0.1F * std::sin(x + z) - 0.2F, z * 0.4F - 1);
+        crowd.push_back(&AddCube(place, 0.2F, material));
+        colors.push_back(i % 7 == 0 ? Vector4f(1, 1, 1, 1) : Vector4f(x / 9, 0.5F, z / 9, 1));
+        if (i % 7 == 0)
+            continue; // the material's own
+        ShaderPropertySheet properties(kMemRenderer);
+        properties.SetVector(FastPropertyName("_Color"), colors.back());
+        properties.ComputeHashes();
+        crowd.back()->SetPropertyBlock(&properties);
+    }
+    const int64_t drawsAlone = CountDraws();
+    EXPECT_TRUE(window.Shows("Crowd"));
+    material.SetEnableInstancingVariants(true);
+    EXPECT_LT(CountDraws(), drawsAlone / 10);
+    EXPECT_TRUE(window.Shows("Crowd"));
+
+    // Scripts need no renderers for it.
+    std::vector<Matrix4x4f> places;
+    for (MeshRenderer* renderer : crowd)
+    {
+        places.push_back(renderer->GetRendererData().worldMatrix);
+        renderer->SetEnabled(false);
+    }
+    ShaderPropertySheet properties(kMemRenderer);
+    properties.SetArray(FastPropertyName("_Color"), kShaderPropVector, colors.data(), uint32_t(colors.size()));
+    RenderParams params;
+    params.material = material.GetInstanceID();
+    params.properties = &properties;
+    AddIntermediateRenderer(
+        InstancedMeshIntermediateRenderer::Create(params, m_Cube, 0, {.data = places.data()}, uint32_t(places.size())),
+        0);
+    EXPECT_LT(CountDraws(), drawsAlone / 10);
+    EXPECT_TRUE(window.Shows("Crowd"));
 }
 } // namespace

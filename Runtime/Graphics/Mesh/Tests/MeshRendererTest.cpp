@@ -16,8 +16,8 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
-#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/StoredObjects.h"
@@ -167,7 +167,7 @@ TEST_F(MeshRendererTest, DrawsItsPartOfAStaticBatch)
     const RenderNode& part = queue.GetNode(queue.GetNode(0).rendererID == renderer.GetInstanceID() ? 0 : 1);
     EXPECT_EQ(part.worldMatrix.GetPosition(), Vector3f(5, 0, 0));
     EXPECT_EQ(static_cast<const DrawMeshData*>(part.drawData)->streamCount, 1);
-    EXPECT_EQ(part.capabilities, uint32_t(RenderNode::kCanBeInstanced));
+    EXPECT_EQ(part.capabilities, uint32_t(RenderNode::kCanBeBatched));
     renderer.ClearStaticBatchInfo();
     Extract();
     uint32_t streams = 0;
