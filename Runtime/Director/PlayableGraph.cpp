@@ -13,6 +13,8 @@ PlayableGraphHandle PlayableGraph::Create()
     return graph->GetHandle();
 }
 
+PlayableGraph::PlayableGraph() : m_UpdatePhase(kDirectorUpdate) {}
+
 PlayableGraph::~PlayableGraph()
 {
     m_Resolver.ReleaseAndClear();

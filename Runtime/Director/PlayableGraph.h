@@ -173,7 +173,7 @@ private:
         kHasNotifications = 0x200 // then it is in the director's list
     };
 
-    PlayableGraph() = default;
+    PlayableGraph();
     ~PlayableGraph();
 
     void PostCommand(DirectorCommandKind kind);

@@ -1,20 +1,11 @@
-#include "Runtime/Director/DirectorManager.h"
-#include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/GameObjectSystem.h"
+#include "Runtime/Director/Tests/DirectorSystem.h"
 
 #include <gtest/gtest.h>
 #include <random>
 
-namespace
+struct PlayableTest : testing::Test, DirectorSystem
 {
-struct PlayableTest : testing::Test, GameObjectSystem
-{
-    Playable& Make() { return graph.CreatePlayable<Playable>(kPlayableScript); }
-
-    PlayableGraph& graph = *PlayableGraph::Create().Get();
-    CapturedLog log;
 };
-} // namespace
 
 TEST_F(PlayableTest, PortsThatAreTakenOrMissingRefuse)
 {

@@ -33,6 +33,7 @@ public:
 
     const JobStructLayout& GetLayout() const { return m_Layout; }
     const EntryPoint& GetEntryPoint(int index) const { return m_EntryPoints[index]; }
+    ScriptingClassPtr GetUserJobClass() const { return m_UserJobClass; }
     uint64_t GetKey() const { return m_Key; } ///< what compiled functions are asked for by
     uint32_t GetExecutionMode() const { return m_ExecutionMode; }
 

@@ -1,0 +1,193 @@
+#include "Host/ScriptingRuntime/Playables.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+using namespace QuarnEngine;
+
+namespace
+{
+/// Hands everything it hears to the test, which may then do anything that a script may: the test registers the internal
+/// call "Game.PlayableTracer::Call" (receiver, name of the method, the playable, the frame or null, the user data).
+struct PlayableTracer : PlayableBehaviour
+{
+    float brightness = 0;
+    bool isLit = false;
+    static inline float s_Total = 0;
+
+    void Call(const char* method, const PlayableHandle& playable, const FrameData* frame = nullptr,
+              System::Object* userData = nullptr)
+    {
+        static InternalCall<void(PlayableTracer*, const char*, const PlayableHandle*, const FrameData*,
+                                 System::Object*)>
+            s_Call("Game.PlayableTracer::Call");
+        s_Call(this, method, &playable, frame, userData);
+    }
+};
+
+#define ON_GRAPH(name)                                                                                                 \
+    .Method(#name, [](PlayableTracer* self, PlayableHandle playable) { self->Call(#name, playable); })
+#define ON_FRAME(name)                                                                                                 \
+    .Method(#name, [](PlayableTracer* self, PlayableHandle playable, FrameData frame)                                  \
+            { self->Call(#name, playable, &frame); })
+const auto s_PlayableTracer = Class<PlayableTracer, PlayableBehaviour>("Game.PlayableTracer")
+                                  .Field("brightness", &PlayableTracer::brightness)
+                                  .Field("isLit", &PlayableTracer::isLit)
+                                  .StaticField("total", &PlayableTracer::s_Total)
+                              // clang-format off
+        ON_GRAPH(OnPlayableCreate) ON_GRAPH(OnPlayableDestroy) ON_GRAPH(OnGraphStart) ON_GRAPH(OnGraphStop)
+        ON_FRAME(OnBehaviourPlay) ON_FRAME(OnBehaviourPause) ON_FRAME(OnBehaviourDelay)
+        ON_FRAME(PrepareData) ON_FRAME(PrepareFrame)
+                                  // clang-format on
+                                  .Method("ProcessFrame", [](PlayableTracer* self, PlayableHandle playable,
+                                                             FrameData frame, System::Object* userData)
+                                          { self->Call("ProcessFrame", playable, &frame, userData); });
+
+/// Has one method, which it inherits.
+struct QuietTracer : PlayableTracer
+{
+};
+const auto s_QuietTracer = Class<QuietTracer, PlayableTracer>("Game.QuietTracer");
+
+void CheckGraphs()
+{
+    PlayableGraph graph = PlayableGraph::Create("test");
+    Expect(graph.IsValid() && !graph.IsPlaying() && !graph.IsDone());
+    Expect(graph.GetTimeUpdateMode() == DirectorUpdateMode::DSPClock && graph.GetFrameRate().rate == 30);
+    graph.EnableMatchFrameRate({-24});
+    PlayableGraph other = PlayableGraph::Create();
+    other.SynchronizeEvaluation(graph);
+    Expect(other.IsMatchFrameRateEnabled() && other.GetFrameRate().rate == -24);
+
+    System::Object* resolver = String::New("resolver");
+    graph.SetResolver(resolver);
+    Expect(graph.GetResolver() == resolver);
+
+    PlayableHandle mixer = graph.CreatePlayable();
+    mixer.SetInputCount(2);
+    PlayableHandle clip = graph.CreatePlayable();
+    Expect(graph.GetPlayableCount() == 2 && graph.GetRootPlayableCount() == 2);
+    Expect(graph.Connect(clip, 0, mixer, 1) && mixer.GetInput(1) == clip && clip.GetOutput(0) == mixer);
+    Expect(graph.GetRootPlayableCount() == 1 && graph.GetRootPlayable(0) == mixer);
+    Expect(graph.GetRootPlayable(-1).IsNull() && mixer.GetInput(2).IsNull());
+    Expect(!other.Connect(clip, 0, mixer, 0) && graph.Connect({}, 0, mixer, 1) && clip.GetOutput(0).IsNull());
+    ExpectThrows<System::ArgumentNullException>([&] { graph.Connect(clip, 0, {}, 0); });
+
+    other.DestroyPlayable(clip); // is none of its own
+    Expect(clip.IsValid());
+    graph.Connect(clip, 0, mixer, 1);
+    graph.DestroySubgraph(mixer);
+    Expect(!clip.IsValid() && !mixer.IsValid() && graph.GetPlayableCount() == 0);
+    ExpectThrows<System::ArgumentException>([&] { clip.GetTime(); });
+    ExpectThrows<System::ArgumentNullException>([] { PlayableHandle().GetScriptInstance(); });
+
+    graph.Destroy();
+    Expect(!graph.IsValid());
+    ExpectThrows<System::ArgumentException>([&] { graph.Play(); });
+    ExpectThrows<System::NullReferenceException>([] { PlayableGraph().Play(); });
+}
+
+void CheckPlayables()
+{
+    PlayableGraph graph = PlayableGraph::Create();
+    PlayableHandle playable = graph.CreatePlayable();
+    Expect(playable.GetGraph().IsValid() && playable.GetPlayState() == PlayState::Playing);
+    Expect(playable.GetSpeed() == 1 && playable.GetDuration() == std::numeric_limits<double>::max());
+    playable.SetDelay(2);
+    Expect(playable.GetPlayState() == PlayState::Delayed);
+    playable.Pause();
+    Expect(playable.GetPlayState() == PlayState::Paused && playable.GetDelay() == 0);
+    playable.SetTraversalMode(3);
+    Expect(playable.GetTraversalMode() == 1);
+
+    ExpectThrows<System::ArgumentException>([=] { playable.SetInputCount(-1); });
+    ExpectThrows<System::ArgumentException>([=] { playable.SetOutputCount(-1); });
+    PlayableHandle input = graph.CreatePlayable();
+    playable.SetInputCount(1);
+    Expect(playable.GetInputWeight(0) == 0 && playable.GetInputWeight(1) == -1);
+    graph.Connect(input, 0, playable, 0);
+    playable.SetInputWeight(input, 0.5F);
+    playable.SetInputWeight(playable, 0.7F); // feeds nothing
+    Expect(playable.GetInputWeight(0) == 0.5F);
+    Expect(playable.GetPlayableType() != Type::Of<PlayableTracer>());
+    graph.Destroy();
+}
+
+struct Listener : System::Object
+{
+    int32_t heard = 0;
+
+    void OnNotify(PlayableHandle origin, System::Object* notification, System::Object* context)
+    {
+        if (notification == this && origin.IsNull())
+            ++heard;
+    }
+};
+const auto s_Listener = Class<Listener, System::Object>("Game.NotificationListener")
+                            .Implements<INotificationReceiver>()
+                            .Method("OnNotify", &Listener::OnNotify);
+
+void CheckOutputs()
+{
+    PlayableGraph graph = PlayableGraph::Create();
+    PlayableOutputHandle output = graph.CreateScriptOutput("output"), second = graph.CreateScriptOutput("");
+    Expect(output.GetWeight() == 1 && output.GetSourcePlayable().IsNull() && !output.GetReferenceObject());
+    Expect(graph.GetOutputCount() == 2 && graph.GetOutput(-1) == output && graph.GetOutput(1) == second);
+    Expect(graph.GetOutputCountByType(output.GetPlayableOutputType()) == 2);
+    Expect(graph.GetOutputByType(output.GetPlayableOutputType(), 1) == second && graph.GetOutput(2).IsNull());
+
+    PlayableHandle source = graph.CreatePlayable();
+    output.SetSourcePlayable(source, 0);
+    output.SetSourcePlayable(source, 1);
+    Expect(output.GetSourcePlayable() == source && output.GetSourceOutputPort() == 0);
+    second.SetSourcePlayable(source, 0); // is logged
+    Expect(second.GetSourcePlayable().IsNull());
+    output.SetSourcePlayable({});
+    Expect(output.GetSourcePlayable().IsNull());
+    graph.DestroyPlayable(source);
+    ExpectThrows<System::ArgumentException>([=] { output.SetSourcePlayable(source); });
+
+    GameObject* target = New<GameObject>("target");
+    output.SetReferenceObject(target);
+    output.SetUserData(target);
+    Expect(output.GetReferenceObject() == target && output.GetUserData() == target);
+
+    Listener* listener = New<Listener>();
+    output.AddNotificationReceiver(listener);
+    output.AddNotificationReceiver(listener);
+    output.AddNotificationReceiver(target); // hears nothing
+    Expect(output.GetNotificationReceivers()->Length() == 1);
+    output.PushNotification({}, listener);
+    graph.Evaluate();
+    Expect(listener->heard == 1);
+    output.RemoveNotificationReceiver(listener);
+    output.PushNotification({}, listener);
+    graph.Evaluate();
+    output.AddNotificationReceiver(listener);
+    graph.Evaluate();
+    Expect(listener->heard == 1); // nobody was there
+
+    graph.DestroyOutput(output);
+    Expect(!output.IsValid() && graph.GetOutputCount() == 1);
+    ExpectThrows<System::ArgumentException>([=] { output.GetWeight(); });
+    graph.Destroy();
+}
+
+/// Lasts for 5 seconds, and has one playable.
+struct TracerAsset : PlayableAsset
+{
+    TracerAsset() {}
+
+    PlayableHandle CreatePlayable(PlayableGraph graph, GameObject*) override
+    {
+        return graph.CreatePlayable<PlayableTracer>();
+    }
+    double GetDuration() override { return 5; }
+};
+const auto s_TracerAsset = Class<TracerAsset, PlayableAsset>("Game.TracerAsset");
+
+const auto s_PlayableCalls =
+    Class<void>("Game.PlayableCalls")
+        .StaticMethod("CheckGraphs", &CheckGraphs)
+        .StaticMethod("CheckPlayables", &CheckPlayables)
+        .StaticMethod("CheckOutputs", &CheckOutputs)
+        .StaticMethod("MakeAsset", []() -> PlayableAsset* { return ScriptableObject::CreateInstance<TracerAsset>(); });
+} // namespace

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Runtime/Core/StringRef.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+
+#include <cstdint>
+
+/// Where a number or a truth value lies in the objects of a script class, for who animates it.
+///
+///     ScriptFieldBinding binding;
+///     if (ResolveScriptFieldPath("settings.brightness", behaviour, binding))
+///         WriteScriptFieldValue(binding, behaviour, 0.5f);
+struct ScriptFieldBinding
+{
+    int32_t type = 0; ///< the runtime's code
+    int32_t offset = 0;
+};
+
+/// The path leads through structs. False when it ends nowhere, or at something that cannot be animated.
+bool ResolveScriptFieldPath(core::string_ref path, ScriptingObjectPtr object, ScriptFieldBinding& binding);
+
+/// Truth values are true unless the value is 0, give or take 0.001.
+void WriteScriptFieldValue(const ScriptFieldBinding& binding, ScriptingObjectPtr object, float value);
