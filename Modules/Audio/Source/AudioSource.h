@@ -258,6 +258,7 @@ private:
     void RebuildDSPChain();
     void SetEffectsAsleep(bool asleep);
     void CreateSpatializer();
+    void DetachSpatializer();
     void ReleaseSpatializer();
     void SetSpatializerMix(float gain);
     AmbisonicDecoder& PrepareAmbisonicDecoder();

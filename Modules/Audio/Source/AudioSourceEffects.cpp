@@ -94,7 +94,7 @@ void AudioSource::RebuildDSPChain()
     if (m_Spatializer)
     {
         const bool isBehindFilters = m_SpatializePostEffects && !m_BypassEffects;
-        m_Spatializer->Remove();
+        DetachSpatializer();
         CheckCall((isBehindFilters ? m_WetGroup : m_DryGroup)->AddDSP(*m_Spatializer),
                   "group->addDSP(m_spatializerDSP, 0)");
     }
@@ -151,11 +151,21 @@ void AudioSource::CreateSpatializer()
                          "settings and make sure that the selected spatializer is compatible with the target.");
 }
 
+/// The chain closes behind it: what it got more quietly is as loud as before.
+void AudioSource::DetachSpatializer()
+{
+    if (SoundKit::DSPConnection* input = nullptr; m_Spatializer->GetInput(0, &input))
+        input->SetMix(1);
+    m_Spatializer->Remove();
+}
+
 void AudioSource::ReleaseSpatializer()
 {
     m_SpatializerData = nullptr;
-    if (SoundKit::DSP* released = std::exchange(m_Spatializer, nullptr))
-        released->Release();
+    if (!m_Spatializer)
+        return;
+    DetachSpatializer();
+    std::exchange(m_Spatializer, nullptr)->Release();
 }
 
 /// How loud the filters' sound arrives there.

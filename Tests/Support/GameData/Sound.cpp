@@ -9,7 +9,7 @@ StoredObject AudioClip(std::string name, const ClipData& data)
 {
     return {.classID = 83,
             .className = "AudioClip",
-            .fields = {String("m_Name", std::move(name)), Int("m_LoadType", data.loadType),
+            .fields = {String("m_Name", std::move(name), 0x80001), Int("m_LoadType", data.loadType),
                        Int("m_Channels", data.channels), Int("m_Frequency", data.frequency), Int("m_BitsPerSample", 16),
                        Float("m_Length", data.length), Bool("m_IsTrackerFormat", false),
                        Bool("m_Ambisonic", false).Align(), Int("m_SubsoundIndex", 0), Bool("m_PreloadAudioData", true),

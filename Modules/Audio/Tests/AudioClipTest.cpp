@@ -1,0 +1,176 @@
+#include "Modules/Audio/Clip/AudioClip.h"
+
+#include "Host/Sound/System.h"
+#include "Modules/Audio/Tests/AudioSystem.h"
+#include "Modules/WebRequest/IWWWStream.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Serialize/PersistentManager.h"
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <thread>
+
+namespace
+{
+struct AudioClipTest : testing::Test, AudioSystem
+{
+    /// Once it is there, if it is loaded beside the game.
+    float MeasureClip(AudioClip& clip, float hertz)
+    {
+        AudioSource& source = AddSource();
+        source.SetClip(&clip);
+        source.SetLoop(true);
+        source.Play();
+        float level = 0; // the best: streams may be late
+        for (int i = 0; i < 1000 && level < 0.3f; ++i)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            level = std::max(level, MeasureStereo(PlayFrames(2), hertz).first);
+        }
+        for (int i = 0; i < 5; ++i)
+            level = std::max(level, MeasureStereo(PlayFrames(2), hertz).first);
+        source.Stop();
+        return level;
+    }
+};
+
+/// What has arrived of a file.
+struct FakeDownload final : IWWWStream
+{
+    explicit FakeDownload(std::string contents) : file(std::move(contents)) {}
+
+    void AddRef() override { ++references; }
+    void Release() override { --references; }
+    void Lock() override { mutex.lock(); }
+    void Unlock() override { mutex.unlock(); }
+    bool HasFailed() override { return false; }
+    bool IsDone() override { return received == file.size(); }
+    bool HasReceivedHeaders() override { return true; }
+    bool IsTotalSizeKnown() override { return true; }
+    uint32_t GetTotalSize() override { return uint32_t(file.size()); }
+    uint32_t GetBytesReceived() override { return received; }
+    float GetProgress() override { return float(received) / float(file.size()); }
+    const uint8_t* GetData() override { return reinterpret_cast<const uint8_t*>(file.data()); }
+
+    std::string file;
+    std::atomic<uint32_t> received = 0;
+    std::atomic<int> references = 1;
+    std::mutex mutex;
+};
+} // namespace
+
+TEST_F(AudioClipTest, IsStored)
+{
+    GameData::StoredObject stored = GameData::AudioClip("Tone", {.source = "a.resource", .size = 1000});
+    AudioClip& clip = *MakeObject<AudioClip>();
+    EXPECT_EQ(DescribeLayout(clip), DescribeLayout(stored));
+    FillWithDistinctValues(stored);
+    ReadStored(clip, stored);
+    EXPECT_EQ(WriteStored(clip), StoredBytes(stored));
+}
+
+TEST_F(AudioClipTest, PlaysHoweverItIsHeld)
+{
+    const std::pair<const char*, std::string> files[] = {{"wav", WriteWAV(MakeTone(600, kRate))},
+                                                         {"ogg", WriteSoundFile(MakeTone(600, kRate), "ogg")}};
+    for (const auto& [type, file] : files)
+        for (const int32_t loadType : {kDecompressOnLoad, kCompressedInMemory, kStreaming})
+            for (const bool inBackground : {false, true})
+            {
+                SCOPED_TRACE(type + std::to_string(loadType) + (inBackground ? " in background" : ""));
+                folder.Write("tone.resource", file);
+                GameData::StoredObject stored =
+                    GameData::AudioClip("Tone", {.source = "tone.resource", .size = file.size(), .loadType = loadType});
+                stored["m_LoadInBackground"] = inBackground;
+                stored["m_PreloadAudioData"] = inBackground;
+                AudioClip& clip = *MakeObject<AudioClip>();
+                ReadStored(clip, stored);
+                clip.AwakeFromLoad(kAwakeDefault);
+                EXPECT_NEAR(MeasureClip(clip, 600), 0.3535f, 0.01f);
+                EXPECT_EQ(clip.GetSampleCount(), kRate);
+                DeleteObjectInternal(&clip);
+            }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AudioClipTest, ASoundIsLoadedOnce)
+{
+    AudioClip& first = MakeClip(500);
+    const int32_t objects = manager.GetFMODSystem()->GetNumObjects();
+    AudioClip& second = MakeClip(500);
+    EXPECT_TRUE(first.GetSound() == second.GetSound());
+    EXPECT_EQ(manager.GetFMODSystem()->GetNumObjects(), objects);
+    DeleteObjectInternal(&first);
+    PlayFrames(2);
+    EXPECT_NEAR(MeasureClip(second, 500), 0.3535f, 0.001f);
+
+    // Streams play but once at a time: two sources have two.
+    AudioClip& stream = MakeClip(700, kRate, kStreaming);
+    for (int i = 0; i < 2; ++i)
+    {
+        AudioSource& source = AddSource();
+        source.SetClip(&stream);
+        source.Play();
+    }
+    for (int i = 0; i < 10; ++i)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        PlayFrames(1);
+    }
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 700).first, 0.707f, 0.01f);
+}
+
+TEST_F(AudioClipTest, SamplesCanBeReadAndWritten)
+{
+    AudioClip& clip = MakeClip(1000, 480, kDecompressOnLoad, 2);
+    std::vector<float> samples(200, 5.0f);
+    EXPECT_TRUE(clip.GetData(samples.data(), 96, 12));
+    EXPECT_NEAR(samples[0], 0.5f, 0.001f);
+    EXPECT_NEAR(samples[1], 0.5f, 0.001f);
+    EXPECT_EQ(samples[192], 5);
+
+    samples.assign(200, 0.25f);
+    EXPECT_TRUE(clip.SetData(samples.data(), 100, 100));
+    EXPECT_TRUE(clip.GetData(samples.data(), 100, 150));
+    EXPECT_NEAR(samples[99], 0.25f, 0.001f);
+    EXPECT_NEAR(samples[100], 0.433f, 0.001f) << "behind what was written";
+    EXPECT_EQ(log.TakeText(), "");
+
+    samples.assign(1000, 5.0f);
+    EXPECT_TRUE(clip.GetData(samples.data(), 500, 0));
+    EXPECT_EQ(samples[960], 5);
+    EXPECT_EQ(log.TakeText(), "Data longer than the AudioClip: Tone. 480 sample(s) copied\n");
+    EXPECT_FALSE(MakeClip(1000, kRate, kStreaming).GetData(samples.data(), 10, 0));
+    EXPECT_TRUE(log.TakeText().starts_with("Can't get data from streamed samples for audio clip \"Tone\"."));
+}
+
+TEST_F(AudioClipTest, DownloadsPlayWhileTheyArrive)
+{
+    AudioModuleInterface& audio = *GetAudioModuleInterface();
+    FakeDownload download(WriteWAV(MakeTone(800, kRate)));
+    download.received = 40000;
+    EXPECT_EQ(audio.CreateAudioClip(download, "http://music/tone.txt", {}), nullptr);
+    EXPECT_EQ(log.TakeText(),
+              "Unable to determine the audio type from the URL (http://music/tone.txt). Please specify the type.\n");
+    AudioClip* clip = audio.CreateAudioClip(download, "http://music/tone.wav", {.streamsInRealtime = true});
+    ASSERT_TRUE(clip);
+    std::thread network(
+        [&]
+        {
+            while (!download.IsDone())
+            {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                download.received = std::min(download.received + 3000, download.GetTotalSize());
+            }
+        });
+    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.01f);
+    DeleteObjectInternal(clip);
+    PlayFrames(3);
+    EXPECT_EQ(download.references, 1);
+    network.join();
+
+    clip = audio.CreateAudioClip(download, "http://music/tone.wav", {});
+    EXPECT_EQ(download.references, 1) << "all has been read";
+    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.001f);
+}
