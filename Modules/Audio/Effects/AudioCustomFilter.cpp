@@ -19,13 +19,14 @@ SoundKit::DSP* AudioCustomFilter::GetOrCreateDSP(Object& owner)
     SoundKit::System* system = IsAudioDisabled() ? nullptr : GetAudioManager().GetFMODSystem();
     if (!system)
         return nullptr;
-    if (m_DSP)
+    if (SoundKit::DSP* present = GetDSP(owner))
+        return present;
+    if (const Object* other = m_DSP ? Object::FindLoaded(m_OwnerID) : nullptr)
     {
-        if (m_Owner == &owner)
-            return m_DSP;
-        LogSecondOwner(owner);
+        LogSecondOwner(*other, owner);
         return nullptr;
     }
+    ReleaseDSP();
 
     m_ScriptObject.ReleaseAndClear();
     m_ScriptObject.AcquireWeak(GetOrCreateScriptingWrapper(&m_Script));
@@ -36,11 +37,11 @@ SoundKit::DSP* AudioCustomFilter::GetOrCreateDSP(Object& owner)
                         "GetAudioManager().GetFMODSystem()->createDSP(&dspdesc, &dsp)"))
         return nullptr;
     m_DSP->SetBypass(!m_Script.GetEnabled());
-    m_Owner = &owner;
+    m_OwnerID = owner.GetInstanceID();
     return m_DSP;
 }
 
-void AudioCustomFilter::LogSecondOwner(const Object& owner) const
+void AudioCustomFilter::LogSecondOwner(const Object& first, const Object& second) const
 {
     LogErrorObject(
         m_Script.GetInstanceID(),
@@ -50,8 +51,8 @@ void AudioCustomFilter::LogSecondOwner(const Object& owner) const
         "only once in the component, and the source or listener calling it cannot be inferred from the "
         "callback.\nIn this case the OnAudioFilterRead callback of script %s was first attached to a component of type "
         "%s on the game object %s after which %s component of type %s tried to attach it.",
-        m_Script.GetScriptClassName().c_str(), m_Owner->GetType().className, m_Owner->GetName(),
-        &owner.GetType() == &m_Owner->GetType() ? "another" : "a", owner.GetType().className);
+        m_Script.GetScriptClassName().c_str(), first.GetType().className, first.GetName(),
+        &second.GetType() == &first.GetType() ? "another" : "a", second.GetType().className);
 }
 
 void AudioCustomFilter::ReleaseDSP()
@@ -60,7 +61,7 @@ void AudioCustomFilter::ReleaseDSP()
         return;
     std::exchange(m_DSP, nullptr)->Release();
     m_ScriptObject.ReleaseAndClear();
-    if (AudioSource* source = dynamic_object_cast<AudioSource>(std::exchange(m_Owner, nullptr)))
+    if (AudioSource* source = dynamic_object_cast<AudioSource>(Object::FindLoaded(m_OwnerID)))
         source->ForgetPlayedFilter(*this);
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Host/Sound/DSP.h"
+#include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
 class MonoBehaviour;
-class Object;
 
 /// A script's OnAudioFilterRead: changes, or makes, what a source or a listener next to it plays. The mixer thread
 /// calls it for each block.
@@ -20,7 +20,7 @@ public:
 
     /// Null, with the reason in the log, when it serves another one.
     SoundKit::DSP* GetOrCreateDSP(Object& owner);
-    SoundKit::DSP* GetDSP(const Object& owner) const { return m_Owner == &owner ? m_DSP : nullptr; }
+    SoundKit::DSP* GetDSP(const Object& owner) const { return m_OwnerID == owner.GetInstanceID() ? m_DSP : nullptr; }
     SoundKit::DSP* GetAnyDSP() const { return m_DSP; }
     void ReleaseDSP(); ///< waits for the script, if it runs
 
@@ -28,10 +28,10 @@ private:
     static SoundKit::Result Read(SoundKit::DSPState& dsp, float* input, float* output, uint32_t frames,
                                  int32_t inputChannels, int32_t outputChannels);
     void CallScript(float* samples, uint32_t frames, int32_t channels) const;
-    void LogSecondOwner(const Object& owner) const;
+    void LogSecondOwner(const Object& first, const Object& second) const;
 
     MonoBehaviour& m_Script;
-    Object* m_Owner = nullptr; // a source or listener. It releases the unit before it goes
+    int32_t m_OwnerID = 0; // of a source or listener, which may go first
     SoundKit::DSP* m_DSP = nullptr;
 
     // The mixer thread's, while there is a unit
