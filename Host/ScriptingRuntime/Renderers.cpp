@@ -10,6 +10,11 @@ constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 
 const auto s_Renderer = Class<Renderer, Component>("QuarnEngine.Renderer", kAssembly).ConstructedAtBirth();
 const auto s_MeshRenderer = Class<MeshRenderer, Renderer>("QuarnEngine.MeshRenderer", kAssembly).ConstructedAtBirth();
+const auto s_SkinnedMeshRenderer =
+    Class<SkinnedMeshRenderer, Renderer>("QuarnEngine.SkinnedMeshRenderer", kAssembly).ConstructedAtBirth();
+const auto s_LineRenderer = Class<LineRenderer, Renderer>("QuarnEngine.LineRenderer", kAssembly).ConstructedAtBirth();
+const auto s_TrailRenderer =
+    Class<TrailRenderer, Renderer>("QuarnEngine.TrailRenderer", kAssembly).ConstructedAtBirth();
 const auto s_MeshFilter = Class<MeshFilter, Component>("QuarnEngine.MeshFilter", kAssembly).ConstructedAtBirth();
 
 } // namespace

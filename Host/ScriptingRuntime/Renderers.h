@@ -92,4 +92,74 @@ struct MeshFilter : Component
     void SetMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_mesh">(this, mesh); }
 };
 
+/// Draws a mesh that its bones and blend shapes move.
+struct SkinnedMeshRenderer : Renderer
+{
+    SkinnedMeshRenderer() {}
+
+    Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_sharedMesh", Mesh*>(this); }
+    void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_sharedMesh">(this, mesh); }
+    /// One for each bind pose of the mesh.
+    Array<Transform*>* GetBones()
+    {
+        return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_bones", Array<Transform*>*>(this);
+    }
+    void SetBones(Array<Transform*>* bones) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_bones">(this, bones); }
+    void SetRootBone(Transform* root) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_rootBone">(this, root); }
+    float GetBlendShapeWeight(int32_t shape)
+    {
+        return CallEngine<"QuarnEngine.SkinnedMeshRenderer::GetBlendShapeWeight", float>(this, shape);
+    }
+    void SetBlendShapeWeight(int32_t shape, float weight)
+    {
+        CallEngine<"QuarnEngine.SkinnedMeshRenderer::SetBlendShapeWeight">(this, shape, weight);
+    }
+    /// As it stands now.
+    void BakeMesh(Mesh* mesh, bool useScale = false)
+    {
+        CallEngine<"QuarnEngine.SkinnedMeshRenderer::BakeMesh">(this, mesh, useScale);
+    }
+};
+
+/// Draws a line through positions.
+struct LineRenderer : Renderer
+{
+    LineRenderer() {}
+
+    int32_t GetPositionCount() { return CallEngine<"QuarnEngine.LineRenderer::get_positionCount", int32_t>(this); }
+    void SetPositions(Array<Vector3>* positions)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_positionCount">(this, int32_t(positions->Length()));
+        CallEngine<"QuarnEngine.LineRenderer::SetPositions">(this, positions);
+    }
+    Vector3 GetPosition(int32_t index)
+    {
+        return CallEngine<"QuarnEngine.LineRenderer::GetPosition_Injected", Vector3>(this, index);
+    }
+    void SetWidth(float start, float end)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_startWidth">(this, start);
+        CallEngine<"QuarnEngine.LineRenderer::set_endWidth">(this, end);
+    }
+    float GetEndWidth() { return CallEngine<"QuarnEngine.LineRenderer::get_endWidth", float>(this); }
+    void SetColors(const Color& start, const Color& end)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_startColor_Injected">(this, start);
+        CallEngine<"QuarnEngine.LineRenderer::set_endColor_Injected">(this, end);
+    }
+    Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
+};
+
+/// Draws where its game object has been.
+struct TrailRenderer : Renderer
+{
+    TrailRenderer() {}
+
+    float GetTime() { return CallEngine<"QuarnEngine.TrailRenderer::get_time", float>(this); }
+    /// How many seconds each point lasts.
+    void SetTime(float seconds) { CallEngine<"QuarnEngine.TrailRenderer::set_time">(this, seconds); }
+    int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
+    void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
+};
+
 } // namespace QuarnEngine

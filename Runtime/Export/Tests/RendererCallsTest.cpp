@@ -11,6 +11,6 @@ struct RendererCallsTest : testing::Test, ScriptingSystem
 
 TEST_F(RendererCallsTest, ScriptsSetUpRenderers)
 {
-    for (const char* check : {"CheckSettings", "CheckBounds", "CheckWhatIsDrawn"})
+    for (const char* check : {"CheckSettings", "CheckBounds", "CheckWhatIsDrawn", "CheckStrips"})
         RunScript("Game.RendererCalls", check);
 }

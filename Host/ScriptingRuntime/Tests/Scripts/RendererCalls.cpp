@@ -53,7 +53,38 @@ void CheckWhatIsDrawn()
     ExpectThrows<System::NullReferenceException>([] { s_GetCount(nullptr); });
 }
 
+void CheckStrips()
+{
+    auto* rope = New<GameObject>("Rope")->AddComponent<LineRenderer>();
+    Expect(rope->GetPositionCount() == 2 && rope->GetPosition(1) == Vector3{0, 0, 1});
+    rope->SetPositions(Array<Vector3>::New({{0, 0, 0}, {1, 2, 3}, {4, 5, 6}}));
+    Expect(rope->GetPosition(2) == Vector3{4, 5, 6});
+    rope->SetWidth(2, 0.5F);
+    Expect(rope->GetEndWidth() == 0.5F);
+    rope->SetColors({1, 0, 0, 1}, {0, 0, 1, 0});
+    Expect(rope->GetStartColor().r == 1 && rope->GetStartColor().g == 0);
+    auto* curve = CallEngine<"QuarnEngine.LineRenderer::GetWidthCurveCopy", AnimationCurve*>(rope);
+    CallEngine<"QuarnEngine.LineRenderer::SetWidthCurve">(rope, curve);
+    Expect(rope->GetEndWidth() == 0.5F);
+    AnimationCurve* const nothing = nullptr;
+    ExpectThrows<System::ArgumentNullException>(
+        [=] { CallEngine<"QuarnEngine.LineRenderer::SetWidthCurve">(rope, nothing); });
+
+    auto* comet = New<GameObject>("Comet")->AddComponent<TrailRenderer>();
+    Expect(comet->GetTime() == 5);
+    comet->GetTransform()->SetPosition({3, 0, 0});
+    Expect(comet->GetPositionCount() == 1);
+    comet->Clear();
+    Expect(comet->GetPositionCount() == 0);
+
+    auto* puppet = New<GameObject>("Puppet")->AddComponent<SkinnedMeshRenderer>();
+    puppet->SetBones(Array<Transform*>::New({puppet->GetTransform(), nullptr}));
+    Expect(puppet->GetBones()->Length() == 2 && (*puppet->GetBones())[0] == puppet->GetTransform());
+    Expect(puppet->GetBlendShapeWeight(-1) == 0);
+}
+
 const auto s_RendererCalls = Class<void>("Game.RendererCalls")
+                                 .StaticMethod("CheckStrips", &CheckStrips)
                                  .StaticMethod("CheckSettings", &CheckSettings)
                                  .StaticMethod("CheckBounds", &CheckBounds)
                                  .StaticMethod("CheckWhatIsDrawn", &CheckWhatIsDrawn);

@@ -1,0 +1,130 @@
+#include "Runtime/Graphics/Lines/LineParameters.h"
+
+#include <algorithm>
+#include <cmath>
+
+static void SetTwoKeys(AnimationCurveTpl<float>& curve, float start, float end)
+{
+    KeyframeTpl<float> keys[2];
+    keys[0].time = 0;
+    keys[0].value = start;
+    keys[1].time = 1;
+    keys[1].value = end;
+    curve.AssignKeys(keys, keys + 2);
+}
+
+LineParameters::LineParameters(MemLabelId label) : SharedObject(label)
+{
+    KeyframeTpl<float> key;
+    key.time = 0;
+    key.value = 1;
+    widthCurve.AddKey(key);
+}
+
+LineParameters::LineParameters(const LineParameters& other, MemLabelId label)
+    : SharedObject(label)
+    , widthMultiplier(other.widthMultiplier)
+    , widthCurve(other.widthCurve)
+    , colorGradient(other.colorGradient)
+    , numCornerVertices(other.numCornerVertices)
+    , numCapVertices(other.numCapVertices)
+    , alignment(other.alignment)
+    , textureMode(other.textureMode)
+    , textureScale(other.textureScale)
+    , shadowBias(other.shadowBias)
+    , generateLightingData(other.generateLightingData)
+{
+}
+
+void LineParameters::CheckConsistency()
+{
+    const auto keepPositive = [](float& value) { value = value > 0 ? value : 0; }; // also when it is no number
+    keepPositive(widthMultiplier);
+    keepPositive(shadowBias);
+    numCornerVertices = std::clamp(numCornerVertices, 0, kMostExtraVertices);
+    numCapVertices = std::clamp(numCapVertices, 0, kMostExtraVertices);
+}
+
+float LineParameters::GetMaximumWidth() const
+{
+    float widest = 0;
+    for (const auto& key : widthCurve.GetKeys())
+        widest = std::max(widest, key.value);
+    return widest * widthMultiplier;
+}
+
+// --- The ends ---
+
+float LineParameters::GetStartWidth() const
+{
+    return widthCurve.GetKeyCount() > 0 ? widthCurve.GetKeys().front().value * widthMultiplier : 0;
+}
+
+float LineParameters::GetEndWidth() const
+{
+    return widthCurve.GetKeyCount() > 0 ? widthCurve.GetKeys().back().value * widthMultiplier : 0;
+}
+
+/// As far as the multiplier lets it.
+static float GetKeyValue(float width, float multiplier)
+{
+    return multiplier != 0 ? width / multiplier : 0;
+}
+
+void LineParameters::SetStartWidth(float width)
+{
+    if (widthCurve.GetKeyCount() == 0)
+        return SetTwoKeys(widthCurve, GetKeyValue(width, widthMultiplier), GetKeyValue(width, widthMultiplier));
+    widthCurve.GetKeyForChange(0).value = GetKeyValue(width, widthMultiplier);
+    widthCurve.InvalidateCache();
+}
+
+void LineParameters::SetEndWidth(float width)
+{
+    const size_t count = widthCurve.GetKeyCount();
+    if (count < 2)
+    {
+        const float start = count == 0 ? GetKeyValue(width, widthMultiplier) : widthCurve.GetKey(0).value;
+        return SetTwoKeys(widthCurve, start, GetKeyValue(width, widthMultiplier));
+    }
+    widthCurve.GetKeyForChange(count - 1).value = GetKeyValue(width, widthMultiplier);
+    widthCurve.InvalidateCache();
+}
+
+ColorRGBAf LineParameters::GetStartColor() const
+{
+    ColorRGBAf color = colorGradient.GetColorKey(0).color;
+    color.a = colorGradient.GetAlphaKey(0).alpha;
+    return ColorRGBAf(ColorRGBA32(color));
+}
+
+ColorRGBAf LineParameters::GetEndColor() const
+{
+    return ColorRGBAf(ColorRGBA32(colorGradient.Evaluate(1)));
+}
+
+/// Replaces the first or the last key of both lists.
+static void SetGradientEnd(Gradient& gradient, const ColorRGBAf& given, bool isLast)
+{
+    const ColorRGBAf color(ColorRGBA32{given});
+    GradientColorKey colors[Gradient::kMaxKeys];
+    GradientAlphaKey alphas[Gradient::kMaxKeys];
+    const int colorCount = gradient.GetColorKeyCount(), alphaCount = gradient.GetAlphaKeyCount();
+    for (int i = 0; i < colorCount; ++i)
+        colors[i] = gradient.GetColorKey(i);
+    for (int i = 0; i < alphaCount; ++i)
+        alphas[i] = gradient.GetAlphaKey(i);
+    colors[isLast ? colorCount - 1 : 0].color = color;
+    alphas[isLast ? alphaCount - 1 : 0].alpha = color.a;
+    gradient.SetKeys(colors, size_t(colorCount), alphas, size_t(alphaCount));
+}
+
+void LineParameters::SetStartColor(const ColorRGBAf& color)
+{
+    SetGradientEnd(colorGradient, color, false);
+}
+
+void LineParameters::SetEndColor(const ColorRGBAf& color)
+{
+    SetGradientEnd(colorGradient, color, true);
+}

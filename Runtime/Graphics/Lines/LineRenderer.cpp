@@ -1,0 +1,183 @@
+#include "Runtime/Graphics/Lines/LineRenderer.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Lines/LineParametersTransfer.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/LineUtility.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Serialize/AllowNameConversion.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+
+template <class TransferFunction>
+void LineRenderer::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.SetVersion(2);
+    transfer.Transfer(m_Positions, "m_Positions");
+    transfer.Align();
+    transfer.Transfer(TransferFunction::kIsReading ? ChangeParameters() : *m_Parameters, "m_Parameters");
+    TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction", kMetaReference);
+    transfer.Transfer(m_UseWorldSpace, "m_UseWorldSpace");
+    transfer.Transfer(m_Loop, "m_Loop");
+    transfer.Transfer(m_ApplyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaReference);
+    if (transfer.IsVersionSmallerOrEqual(1))
+        m_ApplyActiveColorSpace = false;
+}
+IMPLEMENT_OBJECT_TRANSFER(LineRenderer)
+REGISTER_NATIVE_CLASS(LineRenderer, "Core",
+                      {.initialize = &LineRenderer::InitializeClass, .cleanup = &LineRenderer::CleanupClass})
+
+void LineRenderer::InitializeClass()
+{
+    RegisterAllowNameConversion("LineRenderer", "m_WorldSpace", "m_UseWorldSpace");
+    GetRendererUpdateManager().RegisterType(kRendererLine, {.update = &UpdateJob});
+    RegisterCallbacks(kRendererLine);
+}
+
+void LineRenderer::CleanupClass()
+{
+    UnregisterCallbacks(kRendererLine);
+}
+
+LineRenderer::LineRenderer(MemLabelId label, ObjectCreationMode mode)
+    : StripRenderer(label, mode, kRendererLine), m_Positions(label)
+{
+}
+
+LineRenderer::~LineRenderer() = default;
+
+void LineRenderer::Reset()
+{
+    StripRenderer::Reset();
+    m_UseWorldSpace = true;
+    m_Loop = false;
+    m_Positions.clear();
+    m_Positions.push_back(Vector3f::kZero);
+    m_Positions.push_back(Vector3f(0, 0, 1));
+}
+
+// --- Positions ---
+
+void LineRenderer::PositionsChanged()
+{
+    ReportChange();
+    MarkDirty();
+}
+
+void LineRenderer::SetPositionCount(int32_t count)
+{
+    if (count < 0)
+        LogErrorObject(GetInstanceID(), "LineRenderer.SetPositionsCount: Vertex count can't be set to negative value!");
+    count = std::max(count, 0);
+    if (count == GetPositionCount())
+        return;
+    m_Positions.resize(size_t(count), Vector3f::kZero);
+    PositionsChanged();
+}
+
+void LineRenderer::SetPosition(int32_t index, const Vector3f& position)
+{
+    if (uint32_t(index) < m_Positions.size())
+        m_Positions[index] = position;
+    else
+        LogErrorObject(GetInstanceID(), "LineRenderer.SetPosition index out of bounds!");
+    PositionsChanged();
+}
+
+Vector3f LineRenderer::GetPosition(int32_t index) const
+{
+    if (uint32_t(index) < m_Positions.size())
+        return m_Positions[index];
+    LogErrorObject(GetInstanceID(), "LineRenderer.GetPosition index out of bounds!");
+    return Vector3f::kZero;
+}
+
+void LineRenderer::SetPositions(std::span<const Vector3f> positions)
+{
+    std::copy_n(positions.data(), std::min<size_t>(positions.size(), m_Positions.size()), m_Positions.data());
+    PositionsChanged();
+}
+
+int32_t LineRenderer::GetPositions(std::span<Vector3f> positions) const
+{
+    if (m_Positions.size() > positions.size())
+        LogErrorObject(GetInstanceID(), "LineRenderer.GetPositions array is too small!");
+    const size_t count = std::min<size_t>(positions.size(), m_Positions.size());
+    std::copy_n(m_Positions.data(), count, positions.data());
+    return int32_t(count);
+}
+
+void LineRenderer::Simplify(float tolerance)
+{
+    dynamic_array<int32_t> kept(kMemTempAlloc);
+    LineUtility::GeneratePointsToKeep3D(m_Positions.data(), m_Positions.size(), tolerance, kept);
+    for (size_t i = 0; i < kept.size(); ++i)
+        m_Positions[i] = m_Positions[kept[i]];
+    m_Positions.resize(kept.size());
+    PositionsChanged();
+}
+
+void LineRenderer::SetUseWorldSpace(bool useWorldSpace)
+{
+    if (std::exchange(m_UseWorldSpace, useWorldSpace) != useWorldSpace)
+        PositionsChanged();
+}
+
+void LineRenderer::SetLoop(bool loop)
+{
+    if (std::exchange(m_Loop, loop) != loop)
+        ReportChange();
+}
+
+void LineRenderer::GetPoints(Points& points, bool)
+{
+    points.positions = m_Positions;
+    points.isLoop = m_Loop;
+    points.isLocal = !m_UseWorldSpace;
+}
+
+Vector3f LineRenderer::GetOrigin(const Matrix4x4f& localToWorld)
+{
+    const Vector3f& extent = m_Data.worldBounds.GetExtent();
+    const float reach = std::max({extent.x, extent.y, extent.z}) + 1;
+    return localToWorld.GetPosition() - localToWorld.GetAxis(2) * reach;
+}
+
+// --- Place ---
+
+void LineRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
+        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
+        if (auto* renderer = gameObject.GetComponent<LineRenderer>())
+            renderer->UpdateBounds(transform.GetLocalToWorldMatrix(),
+                                   transform.hierarchy->GetCombinedTransformType(transform.index),
+                                   *static_cast<RendererUpdateRecord*>(userData));
+    }
+}
+
+void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transformType,
+                                const RendererUpdateRecord& record)
+{
+    if (m_Data.flags.hasOwnLocalBounds)
+        return UpdateRendererTransform(*this, localToWorld, transformType, record);
+    MinMaxAABB box;
+    for (const Vector3f& position : m_Positions)
+        box.Encapsulate(position);
+    AABB bounds = box.ToAABB();
+    if (!m_Positions.empty())
+        bounds.m_Extent += Vector3f::kOne * (m_Parameters->widthMultiplier * 0.5F);
+    m_Data.localBounds = bounds;
+    if (!m_UseWorldSpace)
+        return UpdateRendererTransform(*this, localToWorld, transformType, record);
+    Matrix4x4f worldToLocal;
+    Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
+    m_Data.localBounds = TransformAABB(bounds, worldToLocal);
+    UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
+}

@@ -1,0 +1,358 @@
+#include "Runtime/Graphics/Lines/StripRenderer.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Lines/LineStripBuilder.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <algorithm>
+#include <bit>
+
+LineStripBuffers::~LineStripBuffers()
+{
+    RenderBufferManager* manager = RenderBufferManager::Get();
+    for (GfxBuffer* buffer : {vertices, indices})
+        if (buffer && manager)
+            manager->ReleaseTempGraphicsBuffer(buffer);
+        else
+            RenderBufferManager::ReleaseGraphicsBufferDeferred(buffer);
+}
+
+// --- Life ---
+
+StripRenderer::StripRenderer(MemLabelId label, ObjectCreationMode mode, RendererType type)
+    : Renderer(label, mode, type), m_Parameters(NewWithLabel<LineParameters>(label, label))
+{
+    m_Data.flags.motionVectorMode = kMotionVectorsCamera;
+    m_Data.flags.reflectionProbeUsage = kReflectionProbesOff;
+    m_Data.flags.lightProbeUsage = kLightProbesOff;
+}
+
+StripRenderer::~StripRenderer()
+{
+    m_Parameters->Release();
+}
+
+LineParameters& StripRenderer::ChangeParameters()
+{
+    if (!m_Parameters->IsOnlyReference())
+    {
+        LineParameters* copy = NewWithLabel<LineParameters>(GetMemoryLabel(), *m_Parameters, GetMemoryLabel());
+        m_Parameters->Release();
+        m_Parameters = copy;
+    }
+    ReportChange();
+    return *m_Parameters;
+}
+
+void StripRenderer::CheckConsistency()
+{
+    Super::CheckConsistency();
+    ChangeParameters().CheckConsistency();
+}
+
+void StripRenderer::Reset()
+{
+    Super::Reset();
+    m_ApplyActiveColorSpace = true;
+    m_Parameters->Release();
+    m_Parameters = NewWithLabel<LineParameters>(GetMemoryLabel(), GetMemoryLabel());
+}
+
+void StripRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    constexpr int32_t kFromData = 7;
+    Super::AwakeFromLoad(mode);
+    MarkDirty();
+    if (mode == kAwakeDefault || mode & kFromData)
+        UpdateMaskProperty();
+}
+
+void StripRenderer::SetMaskInteraction(SpriteMaskInteraction interaction)
+{
+    m_MaskInteraction = interaction;
+    UpdateMaskProperty();
+    ReportChange();
+}
+
+void StripRenderer::UpdateMaskProperty()
+{
+    static const FastPropertyName s_IsEnabled("_MaskInteractionEnabled");
+    ShaderPropertySheet& sheet = GetWritableCustomProperties();
+    sheet.SetFloat(s_IsEnabled, m_MaskInteraction != kSpriteIgnoresMasks);
+    sheet.ComputeHashes();
+}
+
+// --- Geometry ---
+
+/// From where a strip is seen.
+struct StripRenderer::View
+{
+    explicit View(const CullingViewInfo& info) : toView(info.viewMatrix), isShadowPass(info.isShadowPass)
+    {
+        if (info.isOrthographic)
+        {
+            Matrix4x4f toNearPlane;
+            toNearPlane.SetTranslate({0, 0, info.nearPlane});
+            toView = toNearPlane * info.viewMatrix;
+        }
+        Matrix4x4f::Invert3DAffine(toView, fromView);
+    }
+
+    Matrix4x4f toView;
+    Matrix4x4f fromView;
+    bool isShadowPass;
+};
+
+void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix)
+{
+    strip.parameters = m_Parameters;
+    strip.points = {points.positions.data(), points.positions.size()};
+    strip.widths = points.widths.empty() ? nullptr : points.widths.data();
+    strip.isLoop = points.isLoop;
+    strip.distanceOffset = points.distanceOffset;
+    strip.convertsToLinear = m_ApplyActiveColorSpace && GetActiveColorSpace() == kLinearColorSpace;
+    strip.shadowBias = view.isShadowPass ? m_Parameters->shadowBias : 0;
+    strip.toRibbon = view.toView;
+    strip.fromRibbon = view.fromView;
+    if (m_Parameters->alignment != kLineAlignView)
+    {
+        const Vector3f back = pointMatrix.GetAxis(2) * -1;
+        strip.fromRibbon.SetPositionAndBasis(GetOrigin(pointMatrix), pointMatrix.GetAxis(0), pointMatrix.GetAxis(1),
+                                             back);
+        Matrix4x4f::Invert3DAffine(strip.fromRibbon, strip.toRibbon);
+        strip.shadowBias *= -1;
+    }
+    if (points.isLocal)
+        strip.toRibbon = strip.toRibbon * pointMatrix;
+}
+
+struct StripRenderer::Job
+{
+    using bitwise_movable = Job;
+
+    Job() = default;
+    Job(const Job&) = delete;
+    ~Job()
+    {
+        if (strip.parameters)
+            strip.parameters->Release();
+    }
+
+    Points points;
+    LineStrip strip = {};
+};
+
+/// Of one view. Lasts until all are done.
+struct StripRenderer::Jobs
+{
+    static void Run(void* userData, uint32_t index)
+    {
+        const Jobs& jobs = *static_cast<Jobs*>(userData);
+        const GeometryJobShare& share = jobs.shares[index];
+        if (!share.vertices || !share.indices)
+            return;
+        const LineStrip& strip = jobs.jobs[index].strip;
+        if (share.indexStride == sizeof(uint16_t))
+            BuildLineStrip(strip, share.vertices, static_cast<uint16_t*>(share.indices));
+        else
+            BuildLineStrip(strip, share.vertices, static_cast<uint32_t*>(share.indices));
+    }
+    static void Finish(void* userData) { DeleteWithLabel(static_cast<Jobs*>(userData), kMemTempJobAlloc); }
+
+    dynamic_array<Job> jobs{kMemTempJobAlloc};
+    dynamic_array<GeometryJobShare> shares{kMemTempJobAlloc};
+};
+
+/// So that the next frame's, which are much alike, fit the same buffers.
+static GfxBuffer* BorrowBuffer(uint64_t size, uint32_t target)
+{
+    constexpr uint64_t kLeastSize = 4096;
+    return RenderBufferManager::Get()->GetTempGraphicsBuffer(std::bit_ceil(std::max(size, kLeastSize)), target, 4);
+}
+
+void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info)
+{
+    constexpr uint64_t kMostVertexBytes = 100 << 20;
+    const View view(info);
+    Jobs* jobs = NewWithLabel<Jobs>(kMemTempJobAlloc);
+    SharedObjectRef<LineStripBuffers> buffers;
+    uint64_t vertexEnd = 0, indexEnd = 0;
+    const auto alignUp = [](uint64_t offset, uint32_t stride) { return (offset + stride - 1) / stride * stride; };
+    dynamic_array<StripRenderer*> scheduled(kMemTempAlloc);
+    for (size_t i = 0; i < count; ++i)
+    {
+        auto& renderer = *static_cast<StripRenderer*>(renderers[i]);
+        renderer.m_Buffers = {};
+        Job& job = jobs->jobs.emplace_back();
+        renderer.GetPoints(job.points, true);
+        const size_t pointCount = job.points.positions.size() + (job.points.isLoop ? 1 : 0);
+        const LineStripSize size(*renderer.m_Parameters, std::max<size_t>(pointCount, 2), job.points.isLoop);
+        const uint64_t vertexBytes = size.vertexCount * size.vertexStride;
+        if (job.points.positions.size() < 2 || vertexBytes > kMostVertexBytes)
+        {
+            if (vertexBytes > kMostVertexBytes)
+                LogWarningObject(renderer.GetInstanceID(),
+                                 "Attempting to render too many vertices in a LineRenderer. Reduce position count, or "
+                                 "corner vertex count.");
+            jobs->jobs.pop_back();
+            continue;
+        }
+        renderer.FillStrip(job.strip, job.points, view, renderer.m_Data.worldMatrix);
+        renderer.m_Parameters->AddRef();
+
+        const uint32_t indexSize = size.vertexCount < 65536 ? sizeof(uint16_t) : sizeof(uint32_t);
+        jobs->shares.push_back(
+            {nullptr, nullptr, uint32_t(size.vertexCount), uint32_t(size.indexCount), size.vertexStride, indexSize});
+        const uint64_t vertexBegin = alignUp(vertexEnd, size.vertexStride), indexBegin = alignUp(indexEnd, indexSize);
+        vertexEnd = vertexBegin + vertexBytes;
+        indexEnd = indexBegin + size.indexCount * indexSize;
+        renderer.m_VertexStride = size.vertexStride;
+        renderer.m_IndexSize = indexSize;
+        renderer.m_Range = {.firstIndexByte = uint32_t(indexBegin),
+                            .indexCount = uint32_t(size.indexCount),
+                            .baseVertex = uint32_t(vertexBegin / size.vertexStride),
+                            .vertexCount = uint32_t(size.vertexCount)};
+        scheduled.push_back(&renderer);
+    }
+    if (scheduled.empty())
+        return Jobs::Finish(jobs);
+
+    auto* made = NewWithLabel<LineStripBuffers>(kMemRenderer, kMemRenderer);
+    made->vertices = BorrowBuffer(vertexEnd, kGfxBufferVertex);
+    made->indices = BorrowBuffer(indexEnd, kGfxBufferIndex);
+    made->fence = CreateGeometryJobFence();
+    GetGfxDevice()->ScheduleGeometryJobsWithFence(
+        {made->fence, &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(), uint32_t(jobs->shares.size())},
+        {made->vertices, true}, {made->indices, true});
+    for (StripRenderer* renderer : scheduled)
+        renderer->m_Buffers = SharedObjectRef<LineStripBuffers>(made);
+    made->Release();
+}
+
+void StripRenderer::RegisterCallbacks(RendererType type)
+{
+    GlobalCallbacks::Get().rendererTypeWillRender[type].Register(&ScheduleGeometryJobs);
+}
+
+void StripRenderer::UnregisterCallbacks(RendererType type)
+{
+    GlobalCallbacks::Get().rendererTypeWillRender[type].Unregister(&ScheduleGeometryJobs);
+}
+
+void StripRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)
+{
+    m_Buffers = {};
+    Super::RendererWillRender(view, projection, skip);
+}
+
+// --- Drawing ---
+
+static VertexChannelLayout GetStripLayout(uint32_t vertexStride)
+{
+    constexpr uint32_t kPlain = 1 << kChannelPosition | 1 << kChannelColor | 1 << kChannelTexCoord0;
+    constexpr uint32_t kLit = kPlain | 1 << kChannelNormal | 1 << kChannelTangent;
+    VertexChannelLayout layout;
+    if (BuildSingleStreamChannels(layout, kPlain) == vertexStride)
+        return layout;
+    layout = {};
+    BuildSingleStreamChannels(layout, kLit);
+    return layout;
+}
+
+namespace
+{
+/// The draw data of a node.
+struct StripDraw
+{
+    LineStripBuffers* buffers; // a reference
+    DrawBuffersRange range;
+    uint32_t vertexStride;
+    uint32_t indexSize;
+    SpriteMaskInteraction maskInteraction;
+};
+
+void DrawStripNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
+{
+    GfxDevice& device = *GetGfxDevice();
+    const RenderNode& node = queue.GetNode(item.node);
+    const auto& draw = *static_cast<const StripDraw*>(node.drawData);
+    device.PutGeometryJobFence(draw.buffers->fence);
+    if (draw.maskInteraction != kSpriteIgnoresMasks)
+        SetMaskInteractionStencilState(device, draw.maskInteraction);
+    ApplyRenderNodeProperties(device, node, item.subMesh);
+    bool usesDefaultStream;
+    VertexDeclaration* declaration = GetMeshVertexFormatManager()
+                                         .GetVertexFormat(GetStripLayout(draw.vertexStride))
+                                         ->GetVertexDeclaration(device, channels, usesDefaultStream);
+    GfxBuffer* const defaults = device.GetDefaultVertexBuffer(0);
+    GfxBuffer* const streams[] = {draw.buffers->vertices, defaults};
+    const uint32_t strides[] = {draw.vertexStride, defaults ? defaults->GetDesc().stride : 0};
+    device.DrawBuffersWithArgs(draw.buffers->indices, uint8_t(draw.indexSize), streams, strides,
+                               usesDefaultStream ? 2 : 1, &draw.range, 1, declaration);
+}
+
+void ReleaseStripNode(RenderNode& node)
+{
+    static_cast<const StripDraw*>(node.drawData)->buffers->Release();
+}
+} // namespace
+
+int32_t StripRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
+{
+    void* block = m_Buffers ? args.memory.Allocate(sizeof(StripDraw)) : nullptr;
+    if (!block)
+        return kNoNode;
+    m_Buffers->AddRef();
+    const int32_t index = Super::AddAsRenderNode(queue, args);
+    RenderNode& node = queue.GetNode(uint32_t(index));
+    node.drawData = new (block) StripDraw{m_Buffers.Get(), m_Range, m_VertexStride, m_IndexSize, m_MaskInteraction};
+    node.draw = &DrawStripNode;
+    node.cleanup = &ReleaseStripNode;
+    // The vertices lie in the world.
+    node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;
+    node.transformType = 0;
+    return index;
+}
+
+void StripRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform)
+{
+    mesh.Clear(false);
+    UpdateNow();
+    Points points;
+    GetPoints(points, false);
+    if (points.positions.size() < 2)
+        return;
+    points.distanceOffset = 0;
+    Matrix4x4f pointMatrix = Matrix4x4f::identity;
+    if (useTransform)
+    {
+        pointMatrix = m_Data.worldMatrix;
+        pointMatrix.SetPosition(Vector3f::kZero);
+    }
+    LineStrip strip;
+    FillStrip(strip, points, View(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())), pointMatrix);
+    const LineStripSize size(*m_Parameters, strip.GetPointCount(), strip.isLoop);
+    dynamic_array<uint8_t> vertices(kMemTempAlloc);
+    dynamic_array<uint32_t> indices(kMemTempAlloc);
+    vertices.resize_uninitialized(size.vertexCount * size.vertexStride);
+    indices.resize_uninitialized(size.indexCount);
+    BuildLineStrip(strip, vertices.data(), indices.data());
+
+    const VertexChannelLayout layout = GetStripLayout(size.vertexStride);
+    mesh.ResizeVertices(uint32_t(size.vertexCount), layout.GetChannelMask());
+    mesh.SetIndexFormat(size.vertexCount > 65535 ? kMeshIndices32 : kMeshIndices16);
+    mesh.SetVertexData(vertices.data(), size.vertexStride, size.vertexCount, 0, 0);
+    mesh.SetIndices(indices.data(), indices.size(), 0, kPrimitiveTriangles);
+    mesh.RecalculateBounds();
+    mesh.UploadMeshData(false);
+}

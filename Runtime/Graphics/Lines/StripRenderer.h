@@ -1,0 +1,98 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
+#include "Runtime/Graphics/Lines/LineParameters.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Sprites/SpriteMaskInteraction.h"
+
+class Camera;
+class Mesh;
+struct CullingViewInfo;
+struct LineStrip;
+
+/// The buffers in which jobs write the strips that one view sees. Renderers and nodes have references; with the last
+/// one, others may have the buffers. Main thread only.
+class LineStripBuffers : public SharedObject
+{
+public:
+    explicit LineStripBuffers(MemLabelId label) : SharedObject(label) {}
+
+    GfxBuffer* vertices = nullptr;
+    GfxBuffer* indices = nullptr;
+    GeometryJobFence fence;
+
+protected:
+    ~LineStripBuffers() override;
+};
+
+/// A ribbon, for lines and trails: they say through which points it goes. Each view has triangles of its own, which
+/// jobs make when the view has been culled.
+class StripRenderer : public Renderer
+{
+public:
+    using Super = Renderer;
+
+    void CheckConsistency() override;
+    void Reset() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
+    void RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip) override;
+
+    const LineParameters& GetParameters() const { return *m_Parameters; }
+    /// The same look does nothing.
+    template <class T>
+    void SetParameter(T LineParameters::*member, const T& value)
+    {
+        if (!((*m_Parameters).*member == value))
+            ChangeParameters().*member = value;
+    }
+    /// The renderer's own, to be changed at once.
+    LineParameters& ChangeParameters();
+
+    SpriteMaskInteraction GetMaskInteraction() const { return m_MaskInteraction; }
+    void SetMaskInteraction(SpriteMaskInteraction interaction);
+
+    /// As the camera would see it. `useTransform`: turned and scaled as the renderer is.
+    void BakeMesh(Mesh& mesh, Camera& camera, bool useTransform);
+
+protected:
+    StripRenderer(MemLabelId label, ObjectCreationMode mode, RendererType type);
+    ~StripRenderer() override;
+
+    /// What the strip goes through. Local points follow the transform.
+    struct Points
+    {
+        dynamic_array<Vector3f> positions{kMemTempJobAlloc};
+        dynamic_array<float> widths{kMemTempJobAlloc}; ///< or empty
+        bool isLoop = false;
+        bool isLocal = false;
+        float distanceOffset = 0;
+    };
+    /// `isSeen`: for a frame, and not for a mesh.
+    virtual void GetPoints(Points& points, bool isSeen) = 0;
+    /// Where strips that don't face the camera are looked at from.
+    virtual Vector3f GetOrigin(const Matrix4x4f& localToWorld) = 0;
+
+    static void RegisterCallbacks(RendererType type);
+    static void UnregisterCallbacks(RendererType type);
+
+    bool m_ApplyActiveColorSpace = true;
+    SpriteMaskInteraction m_MaskInteraction = kSpriteIgnoresMasks;
+
+    LineParameters* m_Parameters; // jobs may have references, too
+
+private:
+    struct View;
+    struct Job;
+    struct Jobs;
+
+    static void ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info);
+    void FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix);
+    void UpdateMaskProperty();
+
+    // The last view's
+    SharedObjectRef<LineStripBuffers> m_Buffers;
+    DrawBuffersRange m_Range;
+    uint32_t m_VertexStride = 0;
+    uint32_t m_IndexSize = 0;
+};

@@ -1,0 +1,127 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
+#include "Runtime/Graphics/Lines/LineStripBuilder.h"
+#include "Runtime/Graphics/Lines/TrailRenderer.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/RenderingSystem.h"
+
+#include <vector>
+
+namespace
+{
+struct LinesTest : testing::Test, RenderingSystem
+{
+    LinesTest() : RenderingSystem(128, 128)
+    {
+        GameData::SerializedFile scene;
+        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -10}}), GameData::Camera());
+        LoadScene(scene);
+        material = Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+    }
+
+    template <class T>
+    T& AddStrip()
+    {
+        T& strip = Add<T>(MakeGameObject("Strip", {0, 0, 0}));
+        strip.SetMaterialCount(1);
+        strip.SetMaterial(material->GetInstanceID(), 0);
+        return strip;
+    }
+    void AddLine(const std::vector<Vector3f>& positions, const ColorRGBAf& color, int32_t roundness, bool isLoop)
+    {
+        auto& line = AddStrip<LineRenderer>();
+        line.SetPositionCount(int32_t(positions.size()));
+        line.SetPositions(positions);
+        line.SetLoop(isLoop);
+        LineParameters& look = line.ChangeParameters();
+        look.widthMultiplier = 0.8F;
+        look.numCornerVertices = look.numCapVertices = roundness;
+        look.SetStartColor(color);
+    }
+
+    Material* material;
+};
+} // namespace
+
+TEST_F(LinesTest, LinesTurnCornersAndTrailsFade)
+{
+    AddLine({{-4, 4, 0}, {-1, 4, 0}, {-1, 2, 0}, {-4, 1, 0}}, {1, 0, 0, 1}, 0, false);
+    AddLine({{1, 4, 0}, {4, 4, 0}, {4, 2, 0}, {1, 1, 0}}, {0, 1, 0, 1}, 6, false);
+    AddLine({{-4, -1, 0}, {-1, -1, 0}, {-2.5F, -4, 0}}, {0, 0, 1, 1}, 4, true);
+
+    auto& trail = AddStrip<TrailRenderer>();
+    trail.ChangeParameters().SetEndWidth(0);
+    GetTimeManager().SetCaptureDeltaTime(0.5F);
+    for (int i = 0; i <= 8; ++i)
+    {
+        GetTimeManager().Update(0);
+        trail.GetGameObject().GetTransform()->SetPosition({1 + float(i) * 0.4F, i % 4 < 2 ? -1.5F : -3.0F, 0});
+        EXPECT_GE(trail.GetPositionCount(), i);
+    }
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Lines"));
+
+    // Five seconds later it is gone.
+    for (int i = 0; i <= 10; ++i)
+        GetTimeManager().Update(0);
+    RenderFrame();
+    EXPECT_EQ(trail.GetPositionCount(), 0);
+}
+
+TEST_F(LinesTest, PositionsOutsideAreRefused)
+{
+    auto& line = AddStrip<LineRenderer>();
+    log.TakeText();
+    line.SetPositionCount(-1);
+    line.SetPosition(0, {1, 1, 1});
+    EXPECT_EQ(line.GetPosition(0), Vector3f::kZero);
+    EXPECT_EQ(log.TakeText(), "LineRenderer.SetPositionsCount: Vertex count can't be set to negative value!\n"
+                              "LineRenderer.SetPosition index out of bounds!\n"
+                              "LineRenderer.GetPosition index out of bounds!\n");
+    line.SetPositionCount(5);
+    for (int32_t i = 0; i < 5; ++i)
+        line.SetPosition(i, {float(i), 0, 0});
+    EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 4.5F);
+    line.Simplify(0.1F);
+    EXPECT_EQ(line.GetPositionCount(), 2);
+
+    Mesh& mesh = *Mesh::Create();
+    line.BakeMesh(mesh, *FindGameObject("Eye").GetComponent<Camera>(), false);
+    EXPECT_EQ(mesh.GetVertexCount(), 4);
+    EXPECT_FLOAT_EQ(mesh.GetLocalBounds().GetExtent().x, 2);
+}
+
+TEST(LineStripTest, WritesAsManyVerticesAsItSays)
+{
+    const Vector3f points[] = {{0, 0, -5}, {1, 0, -5}, {1, 0, -5}, {1, 1, -5}, {0, 0, -5}};
+    for (const int32_t corners : {0, 3})
+        for (const int32_t caps : {0, 1, 4})
+            for (const bool isLoop : {false, true})
+                for (const bool isLit : {false, true})
+                {
+                    LineParameters look(kMemTempAlloc);
+                    look.numCornerVertices = corners;
+                    look.numCapVertices = caps;
+                    look.generateLightingData = isLit;
+                    const LineStrip strip = {.parameters = &look,
+                                             .points = points,
+                                             .isLoop = isLoop,
+                                             .toRibbon = Matrix4x4f::identity,
+                                             .fromRibbon = Matrix4x4f::identity};
+                    const LineStripSize size(look, strip.GetPointCount(), isLoop);
+                    constexpr uint8_t kUntouched = 0xCD;
+                    std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride + 1, kUntouched);
+                    std::vector<uint16_t> indices(size.indexCount + 1, 0xCDCD);
+                    BuildLineStrip(strip, vertices.data(), indices.data());
+                    EXPECT_EQ(vertices.back(), kUntouched);
+                    EXPECT_EQ(indices.back(), 0xCDCD);
+                    EXPECT_EQ(*std::max_element(indices.begin(), indices.end() - 1), size.vertexCount - 1);
+                }
+}

@@ -1,0 +1,322 @@
+#include "Runtime/Graphics/Lines/TrailRenderer.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Lines/LineParametersTransfer.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <utility>
+
+/// Hears when trails move, and not when they are updated for other reasons.
+static TransformChangeSystemHandle s_MoveSystem = -1;
+
+template <class TransferFunction>
+void TrailRenderer::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.SetVersion(3);
+    transfer.Transfer(m_Time, "m_Time");
+    transfer.Transfer(TransferFunction::kIsReading ? ChangeParameters() : *m_Parameters, "m_Parameters");
+    transfer.Transfer(m_MinVertexDistance, "m_MinVertexDistance");
+    TransferEnum(transfer, m_MaskInteraction, "m_MaskInteraction", kMetaReference);
+    transfer.Transfer(m_Autodestruct, "m_Autodestruct");
+    transfer.Transfer(m_Emitting, "m_Emitting");
+    transfer.Transfer(m_ApplyActiveColorSpace, "m_ApplyActiveColorSpace", kMetaReference);
+    if (transfer.IsVersionSmallerOrEqual(2))
+        m_ApplyActiveColorSpace = false;
+    if (transfer.IsVersionSmallerOrEqual(1))
+    {
+        LineParameters& parameters = ChangeParameters();
+        TransferOldWidths(transfer, parameters, "m_StartWidth", "m_EndWidth");
+        OldTrailColors colors;
+        transfer.Transfer(colors, "m_Colors");
+        colors.ApplyTo(parameters.colorGradient);
+    }
+    if (TransferFunction::kIsReading && !m_Autodestruct)
+        m_HadPoints = false;
+}
+IMPLEMENT_OBJECT_TRANSFER(TrailRenderer)
+REGISTER_NATIVE_CLASS(TrailRenderer, "Core",
+                      {.initialize = &TrailRenderer::InitializeClass, .cleanup = &TrailRenderer::CleanupClass})
+
+void TrailRenderer::InitializeClass()
+{
+    s_MoveSystem = TransformChangeDispatch::Get().RegisterSystem("gTrailRendererAddPointSystem", kInterestGlobalTRS);
+    GetRendererUpdateManager().RegisterType(kRendererTrail,
+                                            {.update = &UpdateJob, .interestMask = 1ULL << s_MoveSystem});
+    RegisterCallbacks(kRendererTrail);
+}
+
+void TrailRenderer::CleanupClass()
+{
+    UnregisterCallbacks(kRendererTrail);
+    TransformChangeDispatch::Get().UnregisterSystem(s_MoveSystem);
+}
+
+static float GetNow()
+{
+    return float(GetTimeManager().GetCurTime());
+}
+
+// --- Life ---
+
+TrailRenderer::TrailRenderer(MemLabelId label, ObjectCreationMode mode)
+    : StripRenderer(label, mode, kRendererTrail), m_Points(label)
+{
+}
+
+TrailRenderer::~TrailRenderer() = default;
+
+void TrailRenderer::Reset()
+{
+    StripRenderer::Reset();
+    m_Time = 5;
+    m_MinVertexDistance = 0.1F;
+    m_Autodestruct = false;
+    m_Emitting = true;
+    Clear();
+}
+
+void TrailRenderer::RegisterProbeAnchor()
+{
+    StripRenderer::RegisterProbeAnchor();
+    TransformChangeDispatch::Get().SetSystemInterested(GetTransformForRendering().GetTransformAccess(), s_MoveSystem,
+                                                       true);
+}
+
+void TrailRenderer::UnregisterProbeAnchor()
+{
+    StripRenderer::UnregisterProbeAnchor();
+    TransformChangeDispatch::Get().SetSystemInterested(GetTransformForRendering().GetTransformAccess(), s_MoveSystem,
+                                                       false);
+}
+
+// --- Points ---
+
+void TrailRenderer::AddPoint(const Vector3f& position, float time)
+{
+    if (m_HasLastPosition)
+        m_TravelledLength += Magnitude(position - m_LastPosition);
+    m_LastPosition = position;
+    m_HasLastPosition = true;
+    // Half of the places may be gone before the others move up.
+    if (m_Oldest > 0 && m_Oldest >= GetCount())
+    {
+        m_Points.erase(m_Points.begin(), m_Points.begin() + ptrdiff_t(m_Oldest));
+        m_Oldest = 0;
+    }
+    m_Points.push_back({position, time, m_Emitting});
+    m_PointBox.Encapsulate(position);
+}
+
+/// The oldest stays as long as the next one does: the trail shrinks towards that.
+void TrailRenderer::RemoveExpiredPoints(float now)
+{
+    const auto isExpired = [&](size_t index) { return now > GetPoint(index).time + m_Time; };
+    while (GetCount() > 0 && isExpired(GetCount() > 1 ? 1 : 0))
+    {
+        ++m_Oldest;
+        m_IsBoxDirty = true;
+    }
+    if (GetCount() > 0)
+        m_HadPoints = true;
+    else
+        m_TravelledLength = 0;
+}
+
+void TrailRenderer::Move(const Vector3f& position, float now)
+{
+    const bool isFirst = m_Data.previousMatrixFrame == RendererData::kNeverUpdated;
+    if (GetCount() == 0)
+        AddPoint(isFirst ? position : m_Data.worldMatrix.GetPosition(), now);
+    const float least = m_MinVertexDistance * m_MinVertexDistance;
+    if (SqrMagnitude(position - GetPoint(GetCount() - 1).position) > least)
+        AddPoint(position, now);
+    RemoveExpiredPoints(now);
+}
+
+void TrailRenderer::PositionsChanged()
+{
+    m_IsBoxDirty = true;
+    ReportChange();
+    MarkDirty();
+}
+
+void TrailRenderer::Clear()
+{
+    m_Points.clear_dealloc();
+    m_Oldest = 0;
+    m_HasLastPosition = false;
+    m_TravelledLength = 0;
+    m_PointBox = MinMaxAABB();
+    ReportChange();
+}
+
+int32_t TrailRenderer::GetPositionCount()
+{
+    UpdateNow();
+    return int32_t(GetCount());
+}
+
+void TrailRenderer::SetPosition(int32_t index, const Vector3f& position)
+{
+    if (uint32_t(index) < uint32_t(GetPositionCount()))
+        GetPoint(size_t(index)).position = position;
+    else
+        LogErrorObject(GetInstanceID(), "TrailRenderer.SetPosition index out of bounds!");
+    PositionsChanged();
+}
+
+Vector3f TrailRenderer::GetPosition(int32_t index)
+{
+    if (uint32_t(index) < uint32_t(GetPositionCount()))
+        return GetPoint(size_t(index)).position;
+    LogError("TrailRenderer.GetPosition index out of bounds!");
+    return Vector3f::kZero;
+}
+
+void TrailRenderer::SetPositions(std::span<const Vector3f> positions)
+{
+    const size_t count = std::min(positions.size(), size_t(GetPositionCount()));
+    for (size_t i = 0; i < count; ++i)
+        GetPoint(i).position = positions[i];
+    PositionsChanged();
+}
+
+int32_t TrailRenderer::CopyPositions(std::span<Vector3f> positions, bool onlyVisible)
+{
+    const auto count = size_t(GetPositionCount());
+    size_t copied = 0;
+    for (size_t i = 0; i < count; ++i)
+    {
+        if (onlyVisible && !GetPoint(i).isEmitting)
+            continue;
+        if (copied == positions.size())
+        {
+            LogError("TrailRenderer.GetPositions array is too small!");
+            break;
+        }
+        positions[copied++] = GetPoint(i).position;
+    }
+    return int32_t(copied);
+}
+
+void TrailRenderer::AddPositions(std::span<const Vector3f> positions)
+{
+    UpdateNow();
+    const float now = GetNow(), last = m_Points.empty() ? now : m_Points.back().time;
+    for (size_t i = 0; i < positions.size(); ++i)
+        AddPoint(positions[i], float(i + 1) / float(positions.size() + 1) * (now - last) + last);
+    MarkDirty();
+}
+
+// --- Settings ---
+
+void TrailRenderer::SetTime(float seconds)
+{
+    m_Time = seconds;
+    ReportChange();
+}
+
+void TrailRenderer::SetMinVertexDistance(float distance)
+{
+    m_MinVertexDistance = distance;
+    ReportChange();
+}
+
+void TrailRenderer::SetAutodestruct(bool autodestruct)
+{
+    m_Autodestruct = autodestruct;
+    ReportChange();
+}
+
+void TrailRenderer::SetEmitting(bool emitting)
+{
+    m_Emitting = emitting;
+    ReportChange();
+}
+
+// --- The strip ---
+
+/// From where the transform is now, back to the oldest.
+void TrailRenderer::GetPoints(Points& points, bool isSeen)
+{
+    const float now = GetNow();
+    if (isSeen)
+    {
+        RemoveExpiredPoints(now);
+        if (GetCount() == 0 && m_Autodestruct && m_HadPoints && IsPlayingThisFrame())
+            DestroyObjectDelayed(&GetGameObject(), -100);
+    }
+    const size_t count = GetCount();
+    if (count == 0)
+        return;
+    const Vector3f position = m_Data.worldMatrix.GetPosition();
+    points.positions.push_back(position);
+    points.widths.push_back(m_Emitting);
+    for (size_t i = count; i-- > 0;)
+    {
+        points.positions.push_back(GetPoint(i).position);
+        points.widths.push_back(GetPoint(i).isEmitting);
+    }
+    points.distanceOffset = Magnitude(position - GetPoint(count - 1).position) + m_TravelledLength;
+    if (count < 2)
+        return;
+    const float gap = std::max(GetPoint(1).time - GetPoint(0).time, 1e-9F);
+    const float expired = std::clamp((now - m_Time - GetPoint(0).time) / gap, 0.0F, 1.0F);
+    Vector3f& end = points.positions.back();
+    end += (points.positions[count - 1] - end) * expired;
+}
+
+Vector3f TrailRenderer::GetOrigin(const Matrix4x4f& localToWorld)
+{
+    const Vector3f extent = m_PointBox.ToAABB().GetExtent();
+    return localToWorld.GetAxis(2) * (std::max({extent.x, extent.y, extent.z}) + 1);
+}
+
+// --- Place ---
+
+void TrailRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+{
+    const auto& record = *static_cast<RendererUpdateRecord*>(userData);
+    const float now = GetNow();
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
+        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
+        auto* renderer = gameObject.GetComponent<TrailRenderer>();
+        if (!renderer)
+            continue;
+        const Matrix4x4f localToWorld = transform.GetLocalToWorldMatrix();
+        if (changes[i].changedSystems & 1ULL << s_MoveSystem)
+            renderer->Move(localToWorld.GetPosition(), now);
+        renderer->UpdateBounds(localToWorld, transform.hierarchy->GetCombinedTransformType(transform.index), record);
+    }
+}
+
+void TrailRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transformType,
+                                 const RendererUpdateRecord& record)
+{
+    if (std::exchange(m_IsBoxDirty, false))
+    {
+        m_PointBox = MinMaxAABB();
+        for (size_t i = 0; i < GetCount(); ++i)
+            m_PointBox.Encapsulate(GetPoint(i).position);
+    }
+    if (m_Data.flags.hasOwnLocalBounds)
+        return UpdateRendererTransform(*this, localToWorld, transformType, record);
+    MinMaxAABB box = m_PointBox;
+    box.Encapsulate(localToWorld.GetPosition());
+    AABB bounds = box.ToAABB();
+    bounds.m_Extent += Vector3f::kOne * (m_Parameters->widthMultiplier * 0.5F);
+    Matrix4x4f worldToLocal;
+    Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
+    m_Data.localBounds = TransformAABB(bounds, worldToLocal);
+    UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
+}
