@@ -5,28 +5,47 @@
 #include "Runtime/Mono/ScriptingTypes.h"
 
 #include <cstdint>
+#include <memory>
 
+class Animator;
 class Object;
+struct JobFence;
 struct NativeTypeRecord;
+
+class AnimationBindingInterface;
 
 /// What a curve of an animation clip drives, by hashes of names.
 struct GenericBinding
 {
-    uint32_t path;      ///< of the game object, below the animated one
-    uint32_t attribute; ///< CRC-32 of the property's name, unless a custom binding puts something else here
-    int32_t script;     ///< instance ID
-    int32_t typeID;     ///< of the component's class
-    uint8_t customType; ///< the index of the custom binding that made it; 0 without one
-    uint8_t isPPtrCurve;
-    uint8_t isIntCurve;
-    uint8_t isSerializeReferenceCurve;
+    uint32_t path = 0;      ///< of the game object, below the animated one
+    uint32_t attribute = 0; ///< CRC-32 of the property's name, unless a custom binding puts something else here
+    int32_t script = 0;     ///< instance ID
+    int32_t typeID = -1;    ///< of the component's class
+    uint8_t customType = 0; ///< the index of the custom binding that made it; 0 without one
+    uint8_t isPPtrCurve = 0;
+    uint8_t isIntCurve = 0;
+    uint8_t isSerializeReferenceCurve = 0; ///< the value is in an object that a script refers to
 };
 
-/// The same for one animated game object.
+/// The same for one animated game object: a value that can be read and written as long as the target lives.
 struct BoundCurve
 {
-    uint32_t propertyIndex; ///< what the custom binding calls the property
-    Object* target;
+    uint32_t propertyIndex = 0; ///< what the custom binding calls the property
+    Object* target = nullptr;
+
+    // For the animation module.
+    const AnimationBindingInterface* binding = nullptr; ///< null for what the module reads and writes itself
+    uint32_t kind = 0;                                  ///< how it does that: an AnimatedPropertyKind
+    void* value = nullptr;                              ///< where it lies in the target
+    std::shared_ptr<const void> keepAlive; ///< the script object in which it lies, when it isn't the target's own
+};
+
+/// Properties of one object that follow the curves of a clip outside of any animator.
+class ClipPropertyCurveSet
+{
+public:
+    virtual ~ClipPropertyCurveSet() = default;
+    virtual void Evaluate(Object* target, float time) const = 0;
 };
 
 /// Makes properties of a native class animatable that have no stored field of their own, or must not be written
@@ -72,6 +91,12 @@ public:
     /// Binds a clip's curves to fields of the target. Null when the first is no clip.
     virtual ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object&, ScriptingObjectPtr) const { return nullptr; }
     virtual void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*&) const {} ///< null stays null
+
+    /// For skinned meshes whose bones are no transforms any more: the places of the bones in the animator's skeleton.
+    /// False when it has transforms, or, with an error in the log, when it hasn't all of these bones.
+    virtual bool GetSkeletonBoneIndices(Animator&, const uint32_t*, size_t, uint16_t*) const { return false; }
+    /// For jobs that use what the animator writes: they run after this fence, and leave theirs here. Null without one.
+    virtual JobFence* GetAnimatorJobFence(Animator&) const { return nullptr; }
 
 protected:
     ~AnimationModuleInterface() = default;

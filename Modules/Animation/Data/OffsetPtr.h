@@ -179,6 +179,7 @@ struct StoredFixedArray
 {
     T* elements;
     uint32_t size;
+    uint32_t storedSize = size; ///< of the data that was read last
 };
 
 template <class Stored, class T>
@@ -200,7 +201,10 @@ struct SerializeTraits<StoredFixedArray<Stored, T>>
         else
             transfer.TransferArray(elements);
         if constexpr (TransferFunction::kIsReading)
-            std::copy_n(elements.begin(), std::min<size_t>(elements.size(), field.size), field.elements);
+        {
+            field.storedSize = uint32_t(elements.size());
+            std::copy_n(elements.begin(), std::min(field.storedSize, field.size), field.elements);
+        }
     }
 };
 

@@ -97,4 +97,13 @@ void HumanPose::Transfer(TransferFunction& transfer)
     TransferFixedArray(transfer, m_DoFArray, "m_DoFArray");
     StoredFixedArray<float3, Float4> translations{m_TDoFArray, kHumanTDoFCount};
     transfer.Transfer(translations, "m_TDoFArray");
+    if (transfer.IsVersionSmallerOrEqual(1) && translations.storedSize < kHumanTDoFCount)
+    {
+        // There were eight bones, of which the last ones have moved.
+        std::fill(m_TDoFArray + translations.storedSize, m_TDoFArray + kHumanTDoFCount, Float4{});
+        Float4 moved[4];
+        std::copy_n(m_TDoFArray + 4, 4, moved);
+        for (int32_t i = 0; i < 4; ++i)
+            m_TDoFArray[5 + 4 * i] = moved[i];
+    }
 }

@@ -1,0 +1,170 @@
+#include "Host/ScriptingRuntime/Animation.h"
+#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+// Clips that scripts make, and the scripts that play them or hear from them.
+
+using namespace QuarnEngine;
+
+namespace
+{
+
+enum class Gear : int32_t
+{
+    kReverse = -1,
+    kPark,
+    kFirst,
+    kTop = 300,
+};
+
+struct Engine
+{
+    float heat = 0;
+    int32_t strokes = 0;
+};
+
+/// Has a field of every sort that clips can drive, and some that they cannot.
+struct Dial : MonoBehaviour
+{
+    void OnDidApplyAnimationProperties() { ++applied; }
+
+    float angle = 0;
+    bool isLit = false;
+    int32_t count = 0;
+    Gear gear = Gear::kPark;
+    int32_t step = 0;
+    float secret = 0;
+    Engine engine;
+    TextAsset* label = nullptr;
+    Object* anything = nullptr;
+    int32_t applied = 0;
+};
+const auto s_Gear = Class<Gear>("Game.Gear");
+const auto s_Engine =
+    Class<Engine>("Game.Engine").Serializable().Field("heat", &Engine::heat).Field("strokes", &Engine::strokes);
+const auto s_Dial = Class<Dial, MonoBehaviour>("Game.Dial")
+                        .Field("angle", &Dial::angle)
+                        .Field("isLit", &Dial::isLit)
+                        .Field("count", &Dial::count)
+                        .Field("gear", &Dial::gear)
+                        .Field("step", &Dial::step)
+                        .With<DiscreteEvaluationAttribute>()
+                        .Field("secret", &Dial::secret)
+                        .With<NotKeyableAttribute>()
+                        .Field("engine", &Dial::engine)
+                        .Field("label", &Dial::label)
+                        .Field("anything", &Dial::anything)
+                        .Field("applied", &Dial::applied, kPublic | kNotSerialized)
+                        .Method("OnDidApplyAnimationProperties", &Dial::OnDidApplyAnimationProperties);
+
+/// Hears the events of clips. Their number tells what to do: in hundreds, 0 nothing, 1 turn round, 2 stop.
+struct Ear : MonoBehaviour
+{
+    void OnStep(AnimationEvent* event)
+    {
+        heard = heard * 31 + event->intParameter + 1;
+        ++count;
+        AnimationState* state = event->animationState;
+        if (event->intParameter / 100 == 1)
+            state->SetSpeed(-state->GetSpeed());
+        else if (event->intParameter / 100 == 2)
+            state->SetSpeed(0);
+    }
+    void OnNote(std::string note) { notes += note + ' '; }
+    void OnFree() { ++count; }
+
+    int64_t heard = 0; // all numbers, in their order
+    int32_t count = 0;
+    std::string notes;
+};
+const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear")
+                       .Field("heard", &Ear::heard)
+                       .Field("count", &Ear::count)
+                       .Method("OnStep", &Ear::OnStep)
+                       .Method("OnNote", &Ear::OnNote)
+                       .Method("OnFree", &Ear::OnFree);
+
+AnimationClip* MakeClip(const char* name, std::string_view property, float from, float to)
+{
+    auto* clip = New<AnimationClip>(name);
+    clip->SetLegacy(true);
+    clip->SetCurve<Transform>("", property, New<AnimationCurve>(std::initializer_list<Keyframe>{{0, from}, {1, to}}));
+    return clip;
+}
+
+void CheckClip()
+{
+    auto* clip = New<AnimationClip>("swing");
+    Expect(clip->IsEmpty() && clip->GetLength() == 1 && clip->GetFrameRate() == 60);
+    auto* curve = New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 1}, {2, 5}});
+    clip->SetCurve<Transform>("", "m_LocalPosition.x", curve); // an error in the log: it is not legacy
+    Expect(clip->IsEmpty());
+
+    clip->SetLegacy(true);
+    clip->SetCurve<Transform>("", "m_LocalPosition.x", curve);
+    Expect(!clip->IsEmpty() && clip->GetLength() == 2);
+    clip->SetFrameRate(0);
+    clip->SetFrameRate(30);
+    Expect(clip->GetFrameRate() == 30);
+    ExpectThrows<System::ArgumentNullException>([] { New<AnimationClip>("")->SampleAnimation(nullptr, 0); });
+
+    auto* gameObject = New<GameObject>("swing");
+    clip->SampleAnimation(gameObject, 1);
+    Expect(std::abs(gameObject->GetTransform()->GetLocalPosition().x - 3) < 0.001F);
+    clip->ClearCurves();
+    Expect(clip->IsEmpty());
+}
+
+void CheckEvents()
+{
+    auto* clip = New<AnimationClip>("noise");
+    clip->AddEvent(New<AnimationEvent>(0.5F, "Second"));
+    clip->AddEvent(New<AnimationEvent>(0.2F, "First"));
+    Array<AnimationEvent*>* events = clip->GetEvents();
+    Expect(events->Length() == 2 && (*events)[0]->functionName->Utf8() == "First");
+    (*events)[0]->floatParameter = 7;
+    clip->SetEvents(events);
+    Expect((*clip->GetEvents())[0]->floatParameter == 7);
+    auto* withHole = Array<AnimationEvent*>::New(1);
+    ExpectThrows<System::NullReferenceException>([&] { clip->SetEvents(withHole); });
+    Expect(clip->GetEvents()->Length() == 2);
+    clip->SetEvents(nullptr);
+    Expect(clip->GetEvents()->Length() == 0);
+}
+
+void CheckStates()
+{
+    auto* animation = New<GameObject>("door")->AddComponent<Animation>();
+    Expect(!animation->Play() && !animation->IsPlaying());
+    AnimationClip* open = MakeClip("open", "m_LocalPosition.x", 0, 1);
+    animation->AddClip(open, "open");
+    animation->AddClip(open, "half", 0, 30);
+    animation->AddClip(MakeClip("close", "m_LocalPosition.x", 1, 0), "close");
+    Expect(animation->GetClipCount() == 3 && animation->GetStateCount() == 3);
+    Expect(animation->GetState("half")->GetLength() == 0.5F && !animation->GetState("none"));
+    ExpectThrows<System::IndexOutOfRangeException>([&] { animation->GetStateAtIndex(3); });
+
+    AnimationState* state = animation->GetState("open");
+    Expect(state == animation->GetState("open") && state->GetClip() == open);
+    state->SetNormalizedTime(0.25F);
+    Expect(state->GetTime() == 0.25F);
+    Expect(animation->Play("open") && animation->IsPlaying("open") && animation->Play("none"));
+    Expect(animation->PlayQueued("close")->GetName() == "close - Queued Clone" && !animation->IsPlaying("close"));
+    animation->CrossFade("close", 0);
+    Expect(animation->IsPlaying("close") && !state->IsEnabled());
+    animation->Sample();
+    Expect(animation->GetGameObject()->GetTransform()->GetLocalPosition().x == 1);
+
+    animation->RemoveClip("open");
+    ExpectThrows<System::ArgumentNullException>([&] { state->GetTime(); });
+    Expect(animation->GetClipCount() == 2);
+    animation->SetCullingType(3);
+    Expect(animation->GetCullingType() == 1);
+}
+
+const auto s_AnimationCalls = Class<void>("Game.AnimationCalls")
+                                  .StaticMethod("CheckClip", &CheckClip)
+                                  .StaticMethod("CheckEvents", &CheckEvents)
+                                  .StaticMethod("CheckStates", &CheckStates);
+
+} // namespace

@@ -1,0 +1,7 @@
+#include "Modules/Animation/AnimationCalls.h"
+
+void RegisterAnimationCalls()
+{
+    BindAnimationClipCalls();
+    BindLegacyAnimationCalls();
+}

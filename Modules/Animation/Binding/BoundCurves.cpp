@@ -1,0 +1,35 @@
+#include "Modules/Animation/Binding/BoundCurves.h"
+
+#include "Runtime/BaseClasses/Object.h"
+
+#include <algorithm>
+
+void BoundCurves::Watch()
+{
+    for (const BoundCurve& curve : m_Curves)
+        if (curve.target)
+            m_Targets.push_back(curve.target);
+    std::sort(m_Targets.begin(), m_Targets.end());
+    m_Targets.erase(std::unique(m_Targets.begin(), m_Targets.end()), m_Targets.end());
+    for (Object* target : m_Targets)
+        target->AddEvent(&OnTargetEvent, this);
+}
+
+void BoundCurves::Clear()
+{
+    for (Object* target : m_Targets)
+        target->RemoveEvent(&OnTargetEvent, this);
+    m_Targets.clear_dealloc();
+    m_Curves.clear_dealloc();
+    m_IsStale = false;
+}
+
+void BoundCurves::OnTargetEvent(void* userData, Object* target, int32_t event)
+{
+    if (event != kObjectWillBeDestroyed)
+        return;
+    auto& curves = *static_cast<BoundCurves*>(userData);
+    curves.m_IsStale = true;
+    Object** place = std::lower_bound(curves.m_Targets.begin(), curves.m_Targets.end(), target);
+    curves.m_Targets.erase(place);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
+
+/// Curves bound to objects that may go at any time. As soon as the first of them does, nothing here may be used any
+/// more, and all must be bound anew:
+///
+///     if (m_Curves.IsStale())
+///         Rebind();
+///
+/// Main thread only.
+class BoundCurves
+{
+public:
+    BoundCurves() = default;
+    BoundCurves(const BoundCurves&) = delete;
+    BoundCurves& operator=(const BoundCurves&) = delete;
+    ~BoundCurves() { Clear(); }
+
+    void Add(BoundCurve&& curve) { m_Curves.push_back(std::move(curve)); }
+    /// When all are added: from here on the targets are watched.
+    void Watch();
+    void Clear();
+
+    bool IsStale() const { return m_IsStale; }
+    bool IsEmpty() const { return m_Curves.empty(); }
+    size_t GetCount() const { return m_Curves.size(); }
+    const BoundCurve& operator[](size_t index) const { return m_Curves[index]; }
+    const BoundCurve* begin() const { return m_Curves.begin(); }
+    const BoundCurve* end() const { return m_Curves.end(); }
+
+private:
+    static void OnTargetEvent(void* userData, Object* target, int32_t event);
+
+    dynamic_array<BoundCurve> m_Curves{kMemAnimation};
+    dynamic_array<Object*> m_Targets{kMemAnimation}; // each once
+    bool m_IsStale = false;
+};

@@ -1,0 +1,37 @@
+#include "Modules/Animation/Clips/AssetChangeListener.h"
+
+#include <algorithm>
+#include <utility>
+
+void AssetChangeListener::Connect(AssetChangeListenerList& list, Callback callback, void* userData)
+{
+    Disconnect();
+    m_List = &list;
+    m_Callback = callback;
+    m_UserData = userData;
+    list.m_Listeners.push_back(this);
+}
+
+void AssetChangeListener::Disconnect()
+{
+    if (AssetChangeListenerList* list = std::exchange(m_List, nullptr))
+        list->m_Listeners.erase(std::find(list->m_Listeners.begin(), list->m_Listeners.end(), this));
+}
+
+void AssetChangeListenerList::Notify(AssetChange change)
+{
+    const dynamic_array<AssetChangeListener*> listeners = m_Listeners;
+    for (AssetChangeListener* listener : listeners)
+        if (std::find(m_Listeners.begin(), m_Listeners.end(), listener) != m_Listeners.end())
+            listener->m_Callback(listener->m_UserData, change);
+}
+
+void AssetChangeListenerList::Release()
+{
+    while (!m_Listeners.empty())
+    {
+        AssetChangeListener* listener = m_Listeners.front();
+        listener->Disconnect();
+        listener->m_Callback(listener->m_UserData, kAssetCleanedUp);
+    }
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+
+/// What happened to the asset.
+enum AssetChange : int32_t
+{
+    kAssetChanged = 0,
+    kAssetCleanedUp = 2, ///< the listener has left the list
+};
+
+class AssetChangeListenerList;
+
+/// For whoever keeps something that was derived from an asset: leaves the asset by itself when it dies.
+class AssetChangeListener
+{
+public:
+    using Callback = void (*)(void* userData, AssetChange change);
+
+    AssetChangeListener() = default;
+    AssetChangeListener(const AssetChangeListener&) = delete;
+    ~AssetChangeListener() { Disconnect(); }
+
+    void Connect(AssetChangeListenerList& list, Callback callback, void* userData);
+    void Disconnect();
+    bool IsConnected() const { return m_List != nullptr; }
+
+private:
+    friend AssetChangeListenerList;
+
+    AssetChangeListenerList* m_List = nullptr;
+    void* m_UserData = nullptr;
+    Callback m_Callback = nullptr;
+};
+
+/// Belongs to the asset. Listeners may come and go while they are being told.
+class AssetChangeListenerList
+{
+public:
+    ~AssetChangeListenerList() { Release(); }
+
+    void Notify(AssetChange change);
+    /// Tells all that the asset is cleaned up, and lets go of them.
+    void Release();
+
+private:
+    friend AssetChangeListener;
+
+    dynamic_array<AssetChangeListener*> m_Listeners{kMemAnimation};
+};

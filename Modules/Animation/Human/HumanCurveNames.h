@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Runtime/Core/String.h"
+
+// By these names, clips drive humans and root motion: "MotionT.x", "LeftFootQ.w", "Spine Front-Back",
+// "LeftHand.Thumb.1 Stretched", "HeadTDOF.z".
+
+/// Of a HumanCurveIndex.
+const core::string& GetHumanCurveName(int32_t curve);
+/// By the CRC-32 of the name; -1 when there is none.
+int32_t FindHumanCurveByHash(uint32_t hash);

@@ -1,0 +1,36 @@
+#include "Modules/Animation/Legacy/AnimationManager.h"
+
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/TimeManager.h"
+
+AnimationManager* AnimationManager::s_Instance;
+
+AnimationManager::AnimationManager()
+{
+    s_Instance = this;
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_LegacyAnimationUpdate, &Update);
+    SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_LegacyFixedAnimationUpdate, &Update);
+}
+
+AnimationManager::~AnimationManager()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_LegacyAnimationUpdate, nullptr);
+    SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_LegacyFixedAnimationUpdate, nullptr);
+    s_Instance = nullptr;
+}
+
+void AnimationManager::Update()
+{
+    if (!IsPlayingThisFrame())
+        return;
+    const TimeManager& time = GetTimeManager();
+    IntrusiveList<Animation>& list = time.IsInFixedTimeStep() ? s_Instance->m_FixedList : s_Instance->m_FrameList;
+    IntrusiveList<Animation> waiting;
+    waiting.Append(list);
+    while (!waiting.IsEmpty()) // any of them may join or leave meanwhile
+    {
+        ListNode<Animation>& node = waiting.GetFirstNode();
+        list.PushBack(node);
+        node.GetOwner()->UpdateAnimation(time.GetCurTime());
+    }
+}

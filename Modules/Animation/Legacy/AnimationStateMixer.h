@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Modules/Animation/Binding/BoundCurves.h"
+#include "Modules/Animation/Legacy/AnimationState.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Math/Vector4f.h"
+
+#include <memory>
+#include <span>
+
+using AnimationStateList = dynamic_array<std::unique_ptr<AnimationState>>;
+
+/// Animates a tree of game objects by what the states of an Animation component say together. Higher layers take their
+/// share of each value first, up to the whole; within a layer the weights decide:
+///
+///     if (mixer.NeedsBinding())
+///         mixer.Bind(states, root);
+///     mixer.WritePose(states, false);
+///     mixer.WriteProperties();     // may run scripts
+///
+/// The states are in the order of their layers. Main thread only.
+class AnimationStateMixer
+{
+public:
+    /// At first, and when something animated has been destroyed.
+    bool NeedsBinding() const { return !m_Curves || m_Curves->IsStale(); }
+    /// Finds what the states' curves drive below the root.
+    void Bind(const AnimationStateList& states, Transform& root);
+    /// Forgets it. Scripts may ask for it while WriteProperties runs.
+    void Unbind();
+    /// Renderers whose materials looked different show them as they are.
+    void ReleaseMaterialProperties();
+
+    /// Moves the transforms, and computes the properties.
+    void WritePose(const AnimationStateList& states, bool animatesPhysics);
+    void WriteProperties();
+
+private:
+    struct PropertyValue
+    {
+        uint32_t curve; // in m_Curves
+        float value;
+    };
+    /// A transform that only additive states drive must not start from what they made of it.
+    struct AdditiveResult
+    {
+        Vector4f before, after;
+    };
+    using ActiveStates = std::span<AnimationState* const>;
+
+    class Keys;
+
+    template <class T, class Write>
+    void ForEachValue(ActiveStates states, Write write);
+    void BlendPose(ActiveStates states, class TransformWriter& writer);
+    void BlendProperties(ActiveStates states);
+    void AddPose(ActiveStates states, class TransformWriter& writer);
+    template <class Value, class Played, class Convert>
+    void AddChanges(const BoundCurve& target, ActiveStates states, const Played& played, Convert convert,
+                    class TransformWriter& writer);
+
+    template <class T>
+    uint32_t GetFirst() const; // of the curves of this type
+    template <class T>
+    uint32_t GetEnd() const;
+
+    std::unique_ptr<BoundCurves> m_Curves; // rotations, vectors, then numbers
+    uint32_t m_FirstVector = 0;
+    uint32_t m_FirstNumber = 0;
+    bool m_IsWriting = false;
+    bool m_UnbindsAfterWriting = false;
+    dynamic_array<PropertyValue> m_Values{kMemAnimation};
+    core::hash_map<uint64_t, AdditiveResult> m_AdditiveResults; // by transform and kind
+    dynamic_array<int32_t> m_MaterialRenderers{kMemAnimation};
+};

@@ -1,0 +1,215 @@
+#include "Modules/Animation/Legacy/Animation.h"
+#include "Modules/Animation/Clips/AnimationClip.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScriptManager.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/AnimationSystem.h"
+#include "Tests/Support/CapturedLog.h"
+
+#include <bit>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace
+{
+struct AnimationTest : testing::Test, AnimationSystem
+{
+    static AnimationClip& MakeClip(const char* name)
+    {
+        auto* clip = CreateEngineObject<AnimationClip>();
+        clip->SetLegacy(true);
+        clip->SetName(name);
+        return *clip;
+    }
+    static AnimationCurve MakeLine(float from, float to, float length = 1)
+    {
+        const float slope = (to - from) / length;
+        AnimationCurve curve;
+        curve.AddKey({0, from, slope});
+        curve.AddKey({length, to, slope});
+        return curve;
+    }
+    /// Drives one number of a transform from `from` to `to`, within a second.
+    static AnimationClip& MakeClip(const char* name, const char* path, const char* property, float from, float to)
+    {
+        AnimationClip& clip = MakeClip(name);
+        const AnimationCurve curve = MakeLine(from, to);
+        clip.SetCurve(path, &Transform::GetClassType(), {}, property, &curve);
+        return clip;
+    }
+
+    static GameObject& MakeChild(GameObject& parent, const char* name)
+    {
+        GameObject& child = MakeGameObject(name, Vector3f::kZero);
+        child.GetTransform()->SetParent(parent.GetTransform());
+        return child;
+    }
+
+    ScriptingObjectPtr AddScript(GameObject& gameObject, const char* name)
+    {
+        GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass(name));
+        auto* script = static_cast<MonoBehaviour*>(
+            gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass(name)));
+        return script->GetScriptHost().GetInstance();
+    }
+    template <class T>
+    static T& GetField(ScriptingObjectPtr script, const char* name)
+    {
+        const ScriptingFieldPtr field = scripting_class_get_field_from_name(scripting_object_get_class(script), name);
+        return *reinterpret_cast<T*>(reinterpret_cast<char*>(script) + scripting_field_get_offset(field));
+    }
+
+    void Advance(float time) { puppet.UpdateAnimation(now += time); }
+
+    GameObject& root = MakeGameObject("puppet", Vector3f::kZero);
+    Animation& puppet = Add<Animation>(root);
+    double now = 0;
+};
+} // namespace
+
+TEST_F(AnimationTest, MovesTransforms)
+{
+    GameObject& arm = MakeChild(root, "arm");
+    AnimationClip& clip = MakeClip("wave", "arm", "m_LocalPosition.x", 0, 2);
+    const AnimationCurve turn = MakeLine(0, 90), growth = MakeLine(1, 3);
+    clip.SetCurve("arm", &Transform::GetClassType(), {}, "m_LocalEuler.y", &turn);
+    clip.SetCurve("", &Transform::GetClassType(), {}, "m_LocalScale.z", &growth);
+    clip.SetCurve("lost", &Transform::GetClassType(), {}, "m_LocalScale.z", &growth);
+    puppet.AddClip(clip, "wave");
+    puppet.Play("wave", kStopSameLayer);
+
+    Advance(0.5F);
+    EXPECT_EQ(arm.GetTransform()->GetLocalPosition(), Vector3f(1, 0, 0));
+    EXPECT_NEAR(arm.GetTransform()->GetLocalEulerAngles().y, 45, 0.001F);
+    EXPECT_FLOAT_EQ(root.GetTransform()->GetLocalScale().z, 2);
+    Advance(0.6F); // behind its end: stops in the last pose
+    EXPECT_EQ(arm.GetTransform()->GetLocalPosition(), Vector3f(2, 0, 0));
+    EXPECT_FALSE(puppet.IsPlaying());
+}
+
+namespace
+{
+/// A state, and how it takes part.
+struct Part
+{
+    const char* name;
+    float value;
+    int32_t layer;
+    float weight;
+};
+struct Mix
+{
+    std::vector<Part> parts;
+    float expected;
+};
+} // namespace
+
+TEST_F(AnimationTest, BlendsByLayersAndWeights)
+{
+    const Mix mixes[] = {
+        {{{"a", 1, 0, 0.5F}}, 1},
+        {{{"a", 3, 0, 0.5F}, {"b", 6, 0, 0.25F}}, 4},
+        {{{"a", 1, 0, 1}, {"b", 5, 2, 1}}, 5},
+        {{{"a", 1, 0, 1}, {"b", 6, 2, 0.6F}}, 4},
+        {{{"a", 1, 0, 3}, {"b", 5, 0, 1}}, 2},
+    };
+    for (const Mix& mix : mixes)
+    {
+        for (const Part& part : mix.parts)
+        {
+            puppet.AddClip(MakeClip(part.name, "", "m_LocalPosition.y", part.value, part.value), part.name);
+            AnimationState& state = *puppet.GetState(part.name);
+            state.SetEnabled(true);
+            state.SetLayer(part.layer);
+            state.SetWeight(part.weight);
+        }
+        Advance(0.1F);
+        EXPECT_FLOAT_EQ(root.GetTransform()->GetLocalPosition().y, mix.expected);
+        for (const Part& part : mix.parts)
+            puppet.RemoveClip(part.name);
+    }
+
+    // A state without a curve for the value does not come between two layers.
+    AnimationClip& wink = MakeClip("wink", "", "m_LocalScale.x", 1, 1);
+    for (AnimationClip* clip :
+         {&MakeClip("wave", "", "m_LocalPosition.y", 8, 8), &wink, &MakeClip("walk", "", "m_LocalPosition.y", 2, 2)})
+    {
+        puppet.AddClip(*clip, clip->GetName());
+        AnimationState& state = *puppet.GetState(clip->GetName());
+        state.SetEnabled(true);
+        state.SetWeight(1);
+        state.SetLayer(clip->GetName() == core::string("wave") ? 2 : 1);
+    }
+    Advance(0.1F);
+    EXPECT_EQ(root.GetTransform()->GetLocalPosition().y, 8);
+}
+
+TEST_F(AnimationTest, AdditiveStatesComeOnTop)
+{
+    for (const char* name : {"lean", "walk"})
+        puppet.AddClip(MakeClip(name, "", "m_LocalPosition.y", 10, 12), name);
+    AnimationState& lean = *puppet.GetState("lean");
+    lean.SetBlendMode(kAddState);
+    lean.SetEnabled(true);
+    lean.SetWeight(0.5F);
+    lean.SetWrapMode(kWrapClampForever);
+    lean.SetTime(1);
+
+    const Transform& transform = *root.GetTransform();
+    root.GetTransform()->SetLocalPosition(Vector3f(0, 3, 0));
+    for (int frame = 0; frame < 3; ++frame) // and not more and more
+    {
+        Advance(0.1F);
+        EXPECT_FLOAT_EQ(transform.GetLocalPosition().y, 4);
+    }
+    root.GetTransform()->SetLocalPosition(Vector3f(0, 5, 0));
+    Advance(0.1F);
+    EXPECT_FLOAT_EQ(transform.GetLocalPosition().y, 6);
+    puppet.GetState("walk")->SetEnabled(true);
+    puppet.GetState("walk")->SetWeight(1);
+    Advance(0.1F);
+    EXPECT_FLOAT_EQ(transform.GetLocalPosition().y, 10 + 2 * puppet.GetState("walk")->GetWrappedTime() + 1);
+}
+
+TEST_F(AnimationTest, DrivesPropertiesOfScripts)
+{
+    const ScriptingObjectPtr dial = AddScript(root, "Game.Dial");
+    GameObject& lamp = MakeChild(root, "lamp");
+    AnimationClip& clip = MakeClip("turn");
+    const auto set = [&](const char* path, const NativeTypeRecord& type, const char* property, float from, float to)
+    {
+        const AnimationCurve curve = MakeLine(from, to);
+        const PPtr<MonoScript> script(root.GetComponent<MonoBehaviour>()->GetScriptHost().GetScriptID());
+        clip.SetCurve(path, &type, script, property, &curve);
+    };
+    const NativeTypeRecord& script = MonoBehaviour::GetClassType();
+    set("", script, "angle", 0, 10);
+    set("", script, "isLit", 0, 1);
+    set("", script, "count", 0, -3);
+    set("", script, "secret", 1, 1);
+    set("", script, "engine.heat", 5, 7);
+    set("lamp", GameObject::GetClassType(), "m_IsActive", 0, 0);
+    set("", script, "m_Enabled", 1, 1);
+    // The bits of whole numbers go through the curve unchanged, though they are no sensible floats.
+    const float gear = std::bit_cast<float>(-1), step = std::bit_cast<float>(300);
+    set("", script, "gear", gear, gear);
+    set("", script, "step", step, step);
+
+    puppet.AddClip(clip, "turn");
+    puppet.Play("turn", kStopSameLayer);
+    Advance(0.5F);
+    EXPECT_EQ(GetField<float>(dial, "angle"), 5);
+    EXPECT_TRUE(GetField<bool>(dial, "isLit"));
+    EXPECT_EQ(GetField<int32_t>(dial, "count"), -1);
+    EXPECT_EQ(GetField<int32_t>(dial, "gear"), -1);
+    EXPECT_EQ(GetField<int32_t>(dial, "step"), 300);
+    EXPECT_EQ(GetField<float>(dial, "secret"), 0);
+    EXPECT_EQ(GetField<float>(dial, "engine"), 6); // its first field, the heat
+    EXPECT_EQ(GetField<int32_t>(dial, "applied"), 1);
+    EXPECT_FALSE(lamp.IsSelfActive());
+}
