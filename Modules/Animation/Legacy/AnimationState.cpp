@@ -234,7 +234,7 @@ bool AnimationState::FireLoopEvents(Animation& player, double oldTime, float wra
     if (GetLap(time) == GetLap(oldTime))
         return FireEvents(player, lastLap);
     const auto [from, to] = lastLap.isForward ? std::pair(start, stop) : std::pair(stop, start);
-    return FireEvents(player, {lastLap.isForward, to, from, time - (wrappedTime - from)}) &&
+    return FireEvents(player, {lastLap.isForward, to, to, time - (wrappedTime - from)}) &&
            FireEventsFrom(player, from, true, lastLap);
 }
 

@@ -92,6 +92,39 @@ AnimationClip* MakeClip(const char* name, std::string_view property, float from,
     return clip;
 }
 
+/// Pulls the rug from under the clip that calls it.
+struct Saboteur : MonoBehaviour
+{
+    void Do(int32_t deed)
+    {
+        ++count;
+        auto* animation = GetComponent<Animation>();
+        AnimationState* state = animation->GetState("wave");
+        switch (state ? deed : 0)
+        {
+        case 1:
+            return animation->RemoveClip("wave");
+        case 2:
+            return animation->AddClip(MakeClip("wave", "m_LocalPosition.x", 0, 1), "wave");
+        case 3:
+            return animation->Stop();
+        case 4:
+            return GetGameObject()->SetActive(false);
+        case 5:
+            return state->GetClip()->ClearCurves();
+        case 6:
+            return Destroy(state->GetClip());
+        case 7:
+            state->GetClip()->SetEvents(nullptr);
+            return animation->Sample();
+        }
+    }
+
+    int32_t count = 0;
+};
+const auto s_Saboteur =
+    Class<Saboteur, MonoBehaviour>("Game.Saboteur").Field("count", &Saboteur::count).Method("Do", &Saboteur::Do);
+
 void CheckClip()
 {
     auto* clip = New<AnimationClip>("swing");

@@ -10,6 +10,8 @@
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
 
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <gtest/gtest.h>
@@ -212,4 +214,189 @@ TEST_F(AnimationTest, DrivesPropertiesOfScripts)
     EXPECT_EQ(GetField<float>(dial, "engine"), 6); // its first field, the heat
     EXPECT_EQ(GetField<int32_t>(dial, "applied"), 1);
     EXPECT_FALSE(lamp.IsSelfActive());
+}
+
+namespace
+{
+/// A state that plays a clip from 1 to 1 + length, told in the simplest way.
+struct EventModel
+{
+    struct Event
+    {
+        float time;
+        int32_t number; ///< in hundreds what the script does then: see Game.Ear
+    };
+
+    double GetPlace(const Event& event, int lap) const
+    {
+        const double start = 1 + lap * length;
+        const bool isBackwards = wrapMode == kWrapPingPong && lap % 2 != 0;
+        return isBackwards ? start + length - (event.time - 1) : start + (event.time - 1);
+    }
+
+    /// Those passed until the time is `target`, in their order; then the time is there, or at an event that turned the
+    /// state or stopped it.
+    int64_t AdvanceTo(double target)
+    {
+        std::vector<std::pair<double, int32_t>> passed;
+        const int laps = wrapMode == kWrapLoop || wrapMode == kWrapPingPong ? 60 : 0;
+        for (int lap = -laps; lap <= laps; ++lap)
+            for (const Event& event : events)
+                if (const double place = GetPlace(event, lap);
+                    std::abs(place - time) > 1e-4 && (place > time) != (place > target))
+                    passed.emplace_back(place, event.number);
+        std::sort(passed.begin(), passed.end());
+        if (target < time)
+            std::reverse(passed.begin(), passed.end());
+
+        int64_t heard = 0;
+        time = target;
+        for (const auto& [place, number] : passed)
+        {
+            heard = heard * 31 + number + 1;
+            if (number < 100)
+                continue;
+            time = place;
+            speed = number < 200 ? -speed : 0;
+            break;
+        }
+        return heard;
+    }
+    bool IsNearEvent(double place) const
+    {
+        return std::any_of(events.begin(), events.end(),
+                           [&](const Event& event)
+                           {
+                               const double toEvent = std::abs(std::remainder(place - GetPlace(event, 0), length));
+                               const double toOther = std::abs(std::remainder(place - GetPlace(event, 1), length));
+                               return std::min(toEvent, toOther) < 1e-3;
+                           });
+    }
+
+    int32_t wrapMode;
+    double length;
+    std::vector<Event> events;
+    double time;
+    float speed;
+};
+} // namespace
+
+TEST_F(AnimationTest, FiresEachEventOnceWhenItIsPassed)
+{
+    const ScriptingObjectPtr ear = AddScript(root, "Game.Ear");
+    std::mt19937 random(7);
+    const auto pick = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+    for (int run = 0; run < 1000; ++run)
+    {
+        EventModel model = {.wrapMode = std::array{kWrapDefault, kWrapOnce, kWrapLoop, kWrapPingPong}[run % 4],
+                            .length = pick(0.5F, 3)};
+        AnimationClip& clip = MakeClip("noise");
+        AnimationCurve curve;
+        curve.AddKey({1, 0, 0});
+        curve.AddKey({float(1 + model.length), 0, 0});
+        clip.SetCurve("", &Transform::GetClassType(), {}, "m_LocalScale.x", &curve);
+        std::vector<float> times;
+        for (uint32_t i = 0; i < 1 + random() % 4; ++i)
+            times.push_back(pick(1.01F, float(1 + model.length) - 0.01F));
+        std::sort(times.begin(), times.end());
+        for (const float time : times)
+        {
+            const int32_t reaction = random() % 5 == 0 ? 1 + random() % 2 : 0;
+            model.events.push_back({time, reaction * 100 + int32_t(model.events.size())});
+            AnimationEvent event;
+            event.time = time;
+            event.functionName = "OnStep";
+            event.intParameter = model.events.back().number;
+            clip.AddEvent(event);
+        }
+        puppet.AddClip(clip, "noise");
+        AnimationState& state = *puppet.GetState("noise");
+        state.SetWrapMode(model.wrapMode);
+        state.SetSpeed(0);
+        state.SetEnabled(true);
+        Advance(0); // takes up the time
+        state.SetWeight(1);
+        model.speed = pick(0.5F, 1.5F) * (random() % 2 ? 1 : -1);
+        state.SetSpeed(model.speed);
+        state.SetTime(pick(1.01F, float(model.length) + 0.99F));
+        model.time = state.GetTime();
+
+        for (int frame = 0; frame < 12 && state.IsEnabled(); ++frame)
+        {
+            if (model.speed == 0)
+                state.SetSpeed(model.speed = pick(0.5F, 1) * (random() % 2 ? 1 : -1));
+            const float step = pick(0.01F, 0.45F * float(model.length));
+            if (model.IsNearEvent(model.time + step * model.speed))
+                continue; // either would be right
+            GetField<int64_t>(ear, "heard") = 0;
+            const int64_t expected = model.AdvanceTo(model.time + step * model.speed);
+            Advance(step);
+            ASSERT_EQ(GetField<int64_t>(ear, "heard"), expected) << "run " << run << ", frame " << frame;
+            if (!state.IsEnabled())
+                break;
+            ASSERT_NEAR(state.GetTime(), model.time, 0.001) << "run " << run << ", frame " << frame;
+            model.time = state.GetTime();
+        }
+        puppet.RemoveClip("noise");
+        DestroyObjectImmediate(&clip);
+    }
+}
+
+TEST_F(AnimationTest, SurvivesWhatScriptsDoToIt)
+{
+    // Each of these scripts is called by the clip while it plays.
+    GameObject& arm = MakeChild(root, "arm");
+    const ScriptingObjectPtr saboteur = AddScript(root, "Game.Saboteur");
+    for (int32_t deed = 0; deed < 8; ++deed)
+    {
+        AnimationClip& clip = MakeClip("wave", "arm", "m_LocalPosition.x", 0, 2);
+        const AnimationCurve lit = MakeLine(0, 1);
+        clip.SetCurve("arm", &GameObject::GetClassType(), {}, "m_IsActive", &lit);
+        for (const float time : {0.1F, 0.2F})
+        {
+            AnimationEvent event;
+            event.time = time;
+            event.functionName = "Do";
+            event.intParameter = deed;
+            clip.AddEvent(event);
+        }
+        puppet.AddClip(clip, "wave");
+        puppet.Play("wave", kStopSameLayer);
+        puppet.PlayQueued("wave", kQueueUntilOthersEnd, kStopSameLayer, 0.1F);
+        for (int frame = 0; frame < 12; ++frame)
+            Advance(0.15F);
+        root.SetActive(true);
+        puppet.RemoveClip("wave");
+        EXPECT_EQ(puppet.GetStates().size(), 0u) << deed;
+    }
+    EXPECT_GE(GetField<int32_t>(saboteur, "count"), 8);
+    EXPECT_NE(arm.GetTransform()->GetLocalPosition().x, 0);
+}
+
+TEST_F(AnimationTest, TargetsMayGoAtAnyTime)
+{
+    std::vector<GameObject*> limbs;
+    AnimationClip& clip = MakeClip("wave");
+    const AnimationCurve curve = MakeLine(0, 1);
+    for (const char* name : {"arm", "leg", "head", "tail"})
+    {
+        limbs.push_back(&MakeChild(root, name));
+        AddScript(*limbs.back(), "Game.Dial");
+        clip.SetCurve(name, &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
+        clip.SetCurve(name, &MonoBehaviour::GetClassType(),
+                      PPtr<MonoScript>(limbs[0]->GetComponent<MonoBehaviour>()->GetScriptHost().GetScriptID()), "angle",
+                      &curve);
+    }
+    puppet.AddClip(clip, "wave");
+    puppet.Play("wave", kStopSameLayer);
+    Advance(0.1F);
+    DestroyObjectImmediate(limbs[0]->GetComponent<MonoBehaviour>());
+    Advance(0.1F);
+    DestroyObjectImmediate(limbs[1]);
+    DestroyObjectImmediate(limbs[2]);
+    Advance(0.1F);
+    EXPECT_FLOAT_EQ(limbs[3]->GetTransform()->GetLocalPosition().x, 0.3F);
+    DestroyObjectImmediate(&clip);
+    Advance(0.1F);
+    EXPECT_FLOAT_EQ(limbs[3]->GetTransform()->GetLocalPosition().x, 0.3F);
 }
