@@ -40,14 +40,6 @@ struct BoundCurve
     std::shared_ptr<const void> keepAlive; ///< the script object in which it lies, when it isn't the target's own
 };
 
-/// Properties of one object that follow the curves of a clip outside of any animator.
-class ClipPropertyCurveSet
-{
-public:
-    virtual ~ClipPropertyCurveSet() = default;
-    virtual void Evaluate(Object* target, float time) const = 0;
-};
-
 /// Makes properties of a native class animatable that have no stored field of their own, or must not be written
 /// directly. Whoever has the class registers it with the animation module.
 class AnimationBindingInterface
