@@ -58,7 +58,7 @@ const auto s_Dial = Class<Dial, MonoBehaviour>("Game.Dial")
                         .Method("OnDidApplyAnimationProperties", &Dial::OnDidApplyAnimationProperties);
 
 /// Hears the events of clips. Their number tells what to do: in hundreds, 0 nothing, 1 turn round, 2 stop.
-struct Ear : MonoBehaviour
+struct ClipListener : MonoBehaviour
 {
     void OnStep(AnimationEvent* event)
     {
@@ -77,12 +77,12 @@ struct Ear : MonoBehaviour
     int32_t count = 0;
     std::string notes;
 };
-const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear")
-                       .Field("heard", &Ear::heard)
-                       .Field("count", &Ear::count)
-                       .Method("OnStep", &Ear::OnStep)
-                       .Method("OnNote", &Ear::OnNote)
-                       .Method("OnFree", &Ear::OnFree);
+const auto s_ClipListener = Class<ClipListener, MonoBehaviour>("Game.ClipListener")
+                                .Field("heard", &ClipListener::heard)
+                                .Field("count", &ClipListener::count)
+                                .Method("OnStep", &ClipListener::OnStep)
+                                .Method("OnNote", &ClipListener::OnNote)
+                                .Method("OnFree", &ClipListener::OnFree);
 
 AnimationClip* MakeClip(const char* name, std::string_view property, float from, float to)
 {

@@ -224,7 +224,7 @@ struct EventModel
     struct Event
     {
         float time;
-        int32_t number; ///< in hundreds what the script does then: see Game.Ear
+        int32_t number; ///< in hundreds what the script does then: see Game.ClipListener
     };
 
     double GetPlace(const Event& event, int lap) const
@@ -283,7 +283,7 @@ struct EventModel
 
 TEST_F(AnimationTest, FiresEachEventOnceWhenItIsPassed)
 {
-    const ScriptingObjectPtr ear = AddScript(root, "Game.Ear");
+    const ScriptingObjectPtr listener = AddScript(root, "Game.ClipListener");
     std::mt19937 random(7);
     const auto pick = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
     for (int run = 0; run < 1000; ++run)
@@ -328,10 +328,10 @@ TEST_F(AnimationTest, FiresEachEventOnceWhenItIsPassed)
             const float step = pick(0.01F, 0.45F * float(model.length));
             if (model.IsNearEvent(model.time + step * model.speed))
                 continue; // either would be right
-            GetField<int64_t>(ear, "heard") = 0;
+            GetField<int64_t>(listener, "heard") = 0;
             const int64_t expected = model.AdvanceTo(model.time + step * model.speed);
             Advance(step);
-            ASSERT_EQ(GetField<int64_t>(ear, "heard"), expected) << "run " << run << ", frame " << frame;
+            ASSERT_EQ(GetField<int64_t>(listener, "heard"), expected) << "run " << run << ", frame " << frame;
             if (!state.IsEnabled())
                 break;
             ASSERT_NEAR(state.GetTime(), model.time, 0.001) << "run " << run << ", frame " << frame;
