@@ -17,7 +17,7 @@ enum class Gear : int32_t
     kTop = 300,
 };
 
-struct Engine
+struct Motor
 {
     float heat = 0;
     int32_t strokes = 0;
@@ -34,14 +34,14 @@ struct Dial : MonoBehaviour
     Gear gear = Gear::kPark;
     int32_t step = 0;
     float secret = 0;
-    Engine engine;
+    Motor engine;
     TextAsset* label = nullptr;
     Object* anything = nullptr;
     int32_t applied = 0;
 };
 const auto s_Gear = Class<Gear>("Game.Gear");
-const auto s_Engine =
-    Class<Engine>("Game.Engine").Serializable().Field("heat", &Engine::heat).Field("strokes", &Engine::strokes);
+const auto s_Motor =
+    Class<Motor>("Game.Motor").Serializable().Field("heat", &Motor::heat).Field("strokes", &Motor::strokes);
 const auto s_Dial = Class<Dial, MonoBehaviour>("Game.Dial")
                         .Field("angle", &Dial::angle)
                         .Field("isLit", &Dial::isLit)
