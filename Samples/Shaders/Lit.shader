@@ -12,19 +12,23 @@ uniform vec4 _WorldSpaceLightPos0;
 struct Instance
 {
     mat4 quarn_ObjectToWorldArray, quarn_WorldToObjectArray;
-    vec4 _Color;
+    vec4 quarn_SHArArray, quarn_SHAgArray, quarn_SHAbArray, quarn_LightmapSTArray, _Color;
 };
 layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
 uniform int quarn_BaseInstanceID;
 #define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
 #define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
 #define TO_OBJECT INSTANCE.quarn_WorldToObjectArray
+#define SURROUNDINGS vec4[](INSTANCE.quarn_SHArArray, INSTANCE.quarn_SHAgArray, INSTANCE.quarn_SHAbArray)
+#define LIGHTMAP_PLACE INSTANCE.quarn_LightmapSTArray
 #define COLOR INSTANCE._Color
 #else
 uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject;
-uniform vec4 _Color;
+uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, _Color;
 #define TO_WORLD quarn_ObjectToWorld
 #define TO_OBJECT quarn_WorldToObject
+#define SURROUNDINGS vec4[](quarn_SHAr, quarn_SHAg, quarn_SHAb)
+#define LIGHTMAP_PLACE quarn_LightmapST
 #define COLOR _Color
 #endif
 
@@ -36,7 +40,7 @@ uniform vec4 _Color;
 #pragma keywords _ INSTANCING_ON
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
-uniform vec4 _MainTex_ST, quarn_LightmapST;
+uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
 out vec3 place, normal;
@@ -45,6 +49,8 @@ out vec4 tint;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
+#else
+flat out vec4 surroundings[3];
 #endif
 void main()
 {
@@ -53,13 +59,15 @@ void main()
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
     tint = COLOR;
 #ifdef LIGHTMAP_ON
-    lightmapCoord = in_TEXCOORD1 * quarn_LightmapST.xy + quarn_LightmapST.zw;
+    lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
+#else
+    surroundings = SURROUNDINGS;
 #endif
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
 uniform sampler2D _MainTex;
-uniform vec4 _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform vec4 _LightColor0;
 in vec3 place, normal;
 in vec2 texCoord;
 in vec4 tint;
@@ -76,9 +84,10 @@ uniform vec4 quarn_Lightmap_HDR;
 in vec2 lightmapCoord;
 vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb * quarn_Lightmap_HDR.x; }
 #else
+flat in vec4 surroundings[3];
 vec3 getSurroundings(vec4 n)
 {
-    vec3 light = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
+    vec3 light = max(vec3(dot(surroundings[0], n), dot(surroundings[1], n), dot(surroundings[2], n)), vec3(0));
     return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
 }
 #endif

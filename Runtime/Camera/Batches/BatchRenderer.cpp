@@ -111,10 +111,19 @@ InstancingMode BatchRenderer::GetInstancingMode(uint32_t capabilities) const
 void BatchRenderer::SetupInstancing(const MaterialPass& pass, const ShaderVariants& variants)
 {
     const GpuProgramParameters* programs[kShaderTypeCount] = {};
-    if (m_InstancingMode == kInstancingOn && m_Channels != ShaderPass::kCannotBeApplied)
-        for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
-            if (variants[stage] && variants[stage]->GetGpuProgram())
-                programs[stage] = variants[stage]->GetGpuProgram()->GetParameters();
+    m_SharedConstants = {};
+    for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
+    {
+        const GpuProgram* const program = variants[stage] ? variants[stage]->GetGpuProgram() : nullptr;
+        if (!program)
+            continue;
+        const GpuProgramParameters& parameters = *program->GetParameters();
+        programs[stage] = m_InstancingMode == kInstancingOn ? &parameters : nullptr;
+        for (size_t i = 0; i < std::size(m_SharedConstants.vectors); ++i)
+            m_SharedConstants.vectors[i] |= parameters.m_BuiltinVectorMask[i];
+        m_SharedConstants.matrices |= parameters.m_BuiltinMatrixMask;
+        m_SharedConstants.textures |= parameters.m_BuiltinTexEnvMask;
+    }
     m_Instancing.Build(programs);
     m_Instancing.SetMaterial(pass.material);
     m_SuitableLayout = 0;
@@ -162,27 +171,32 @@ void BatchRenderer::AddInstance(const RenderItem& item)
 
 void BatchRenderer::SetConstant(BuiltinShaderVector constant, const Vector4f& value)
 {
-    const FastPropertyName name(FastPropertyName::kVectorKind | constant);
-    const bool isPerInstance = m_Instancing.HasBuiltin(name);
-    if (!isPerInstance)
+    const bool isShared = (m_SharedConstants.vectors[constant / 32] >> constant % 32 & 1) != 0;
+    if (isShared)
         Flush();
     m_Constants.SetVector(constant, value);
-    if (!isPerInstance)
-        m_Changed.SetVector(name, value);
+    if (isShared)
+        m_Changed.SetVector(FastPropertyName(FastPropertyName::kVectorKind | constant), value);
 }
 
 void BatchRenderer::SetConstant(BuiltinShaderMatrix constant, const Matrix4x4f& value)
 {
-    Flush();
+    const bool isShared = (m_SharedConstants.matrices >> constant & 1) != 0;
+    if (isShared)
+        Flush();
     m_Constants.SetMatrix(constant, value);
-    m_Changed.SetMatrix(FastPropertyName(FastPropertyName::kMatrixKind | constant), value);
+    if (isShared)
+        m_Changed.SetMatrix(FastPropertyName(FastPropertyName::kMatrixKind | constant), value);
 }
 
 void BatchRenderer::SetTexture(BuiltinShaderTexEnv texture, const TexturePropertyBinding& value)
 {
-    Flush();
+    const bool isShared = (m_SharedConstants.textures >> texture & 1) != 0;
+    if (isShared)
+        Flush();
     m_Constants.texEnvs[texture] = value;
     m_Constants.changed = true;
-    m_Changed.SetTextureBinding(FastPropertyName(FastPropertyName::kTexEnvKind | texture), value.textureID,
-                                value.dimension);
+    if (isShared)
+        m_Changed.SetTextureBinding(FastPropertyName(FastPropertyName::kTexEnvKind | texture), value.textureID,
+                                    value.dimension);
 }

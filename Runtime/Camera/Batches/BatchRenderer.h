@@ -50,7 +50,7 @@ public:
     void Flush();
 
     // Constants of the items that are added next, also in the middle of a pass. What was added before is drawn first,
-    // unless each instance has its own.
+    // unless the shader doesn't read them, or has its own for each instance.
 
     void SetConstant(BuiltinShaderVector constant, const Vector4f& value);
     void SetConstant(BuiltinShaderMatrix constant, const Matrix4x4f& value);
@@ -67,6 +67,14 @@ private:
         uint32_t geometryFlags;
 
         bool operator==(const BatchKey&) const = default;
+    };
+
+    /// The engine's constants that the shader reads for all items together, a bit for each.
+    struct SharedConstants
+    {
+        uint32_t vectors[4];
+        uint32_t matrices;
+        uint32_t textures;
     };
 
     InstancingMode GetInstancingMode(uint32_t capabilities) const;
@@ -86,6 +94,7 @@ private:
     uint32_t m_Channels = ShaderPass::kCannotBeApplied;
     RuntimeShader::DisableBatching m_DisableBatching = RuntimeShader::kBatchingAllowed;
     bool m_MayMoveVertices = false; ///< to draw several meshes as one
+    SharedConstants m_SharedConstants = {};
     bool m_HasInstancingVariant = false;
     bool m_HasProceduralVariant = false;
     InstancingMode m_InstancingMode = kInstancingOff;

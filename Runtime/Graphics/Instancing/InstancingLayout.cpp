@@ -108,16 +108,6 @@ void InstancingLayout::LimitToBufferSize()
 
 // Asking
 
-bool InstancingLayout::HasBuiltin(FastPropertyName name) const
-{
-    const auto& attributes = m_Attributes.GetEntries();
-    return m_BuiltinMask != 0 && std::any_of(attributes.begin(), attributes.end(),
-                                             [name](const Attribute& attribute) {
-                                                 return attribute.name == name &&
-                                                        attribute.builtinIndex != InstancedAttributeLayout::kNotBuiltin;
-                                             });
-}
-
 bool InstancingLayout::IsShared(FastPropertyName name) const
 {
     const auto hasValue = [name](const Parameters::ValueList& list)

@@ -36,7 +36,6 @@ public:
 
     /// Whether each instance has its own value of one of the engine's properties, by a BuiltinInstancedPropertyIndex.
     bool HasBuiltin(uint32_t property) const { return (m_BuiltinMask >> property & 1) != 0; }
-    bool HasBuiltin(FastPropertyName name) const;
     bool HasMatrices() const
     {
         return HasAnyBuiltin(kInstancedObjectToWorld, kInstancedWorldToObject) ||

@@ -239,9 +239,12 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
         const float x = float(i % 10), z = float(i / 10);
         const Vector3f place(x * 0.4F - 1.8F, 0.1F * std::sin(x + z) - 0.2F, z * 0.4F - 1);
         crowd.push_back(&AddCube(place, 0.2F, material));
-        colors.push_back(i % 7 == 0 ? Vector4f(1, 1, 1, 1) : Vector4f(x / 9, 0.5F, z / 9, 1));
+        // Some have the material's, some all the same.
+        colors.push_back(i % 7 == 0   ? Vector4f(1, 1, 1, 1)
+                         : i % 7 == 1 ? Vector4f(1, 0.1F, 0, 1)
+                                      : Vector4f(x / 9, 0.5F, z / 9, 1));
         if (i % 7 == 0)
-            continue; // the material's own
+            continue;
         ShaderPropertySheet properties(kMemRenderer);
         properties.SetVector(FastPropertyName("_Color"), colors.back());
         properties.ComputeHashes();
@@ -250,8 +253,12 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
     const int64_t drawsAlone = CountDraws();
     EXPECT_TRUE(window.Shows("Crowd"));
     material.SetEnableInstancingVariants(true);
-    EXPECT_LT(CountDraws(), drawsAlone / 10);
-    EXPECT_TRUE(window.Shows("Crowd"));
+    for (const GfxThreadingMode mode : {kGfxThreadingModeDirect, kGfxThreadingModeThreaded}) // then jobs help
+    {
+        g_GfxThreadingMode = mode;
+        EXPECT_LT(CountDraws(), drawsAlone / 10);
+        EXPECT_TRUE(window.Shows("Crowd"));
+    }
 
     // Scripts need no renderers for it.
     std::vector<Matrix4x4f> places;
@@ -270,5 +277,6 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
         0);
     EXPECT_LT(CountDraws(), drawsAlone / 10);
     EXPECT_TRUE(window.Shows("Crowd"));
+    g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 } // namespace

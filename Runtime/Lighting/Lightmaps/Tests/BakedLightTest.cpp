@@ -49,7 +49,7 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
         object.GetTransform()->SetLocalScale(size);
         MeshRenderer& renderer = Add<MeshRenderer>(object);
         Add<MeshFilter>(object).SetSharedMesh(&m_Cube);
-        renderer.SetMaterial(Material::CreateMaterial(m_Shader, 0)->GetInstanceID(), 0);
+        renderer.SetMaterial(m_Material.GetInstanceID(), 0);
         return renderer;
     }
 
@@ -89,6 +89,7 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
     }
 
     Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
+    Material& m_Material = *Material::CreateMaterial(m_Shader, 0);
     Mesh& m_Cube = *MakeObject<Mesh>();
 };
 } // namespace
@@ -103,6 +104,10 @@ TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
     TetrahedralizeCurrentLightProbes(false);
     for (const float x : {-2.5F, 0.0F, 2.5F})
         AddBox({x, 1, 0}, Vector3f::kOne);
-    RenderFrame();
-    EXPECT_TRUE(window.Shows("RedAndBlue"));
+    for (const bool isInstanced : {false, true})
+    {
+        m_Material.SetEnableInstancingVariants(isInstanced);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("RedAndBlue"));
+    }
 }
