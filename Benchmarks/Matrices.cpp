@@ -29,6 +29,45 @@ static void MultiplyMatrices(benchmark::State& state)
 BENCHMARK_TEMPLATE(MultiplyMatrices, Matrix4x4f);
 BENCHMARK_TEMPLATE(MultiplyMatrices, Eigen::Matrix4f);
 
+// What shaders want of each object: its matrix, and the inverse.
+
+static void InvertMatrices(benchmark::State& state)
+{
+    std::vector<Matrix4x4f> matrices(256), out(512);
+    for (size_t i = 0; i < matrices.size(); ++i)
+        matrices[i].SetTRS(Vector3f(float(i), 2, 3), Quaternionf(0.5F, 0.5F, 0.5F, 0.5F), Vector3f(1, 2, 1));
+    for (auto _ : state)
+    {
+        for (size_t i = 0; i < matrices.size(); ++i)
+        {
+            out[2 * i] = matrices[i];
+            Matrix4x4f::Invert3DAffine(matrices[i], out[2 * i + 1]);
+        }
+        benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * matrices.size());
+}
+BENCHMARK(InvertMatrices);
+
+static void InvertMatrices_Eigen(benchmark::State& state)
+{
+    std::vector<Eigen::Affine3f> matrices(256), out(512);
+    for (size_t i = 0; i < matrices.size(); ++i)
+        matrices[i] = Eigen::Translation3f(float(i), 2, 3) * Eigen::Quaternionf(0.5F, 0.5F, 0.5F, 0.5F) *
+                      Eigen::Scaling(1.0F, 2.0F, 1.0F);
+    for (auto _ : state)
+    {
+        for (size_t i = 0; i < matrices.size(); ++i)
+        {
+            out[2 * i] = matrices[i];
+            out[2 * i + 1] = matrices[i].inverse(Eigen::Affine);
+        }
+        benchmark::ClobberMemory();
+    }
+    state.SetItemsProcessed(state.iterations() * matrices.size());
+}
+BENCHMARK(InvertMatrices_Eigen);
+
 // Points in one array, in and out.
 
 static void TransformPoints(benchmark::State& state)

@@ -256,19 +256,34 @@ bool Matrix4x4f::Invert(const Matrix4x4f& source, Matrix4x4f& destination)
     return true;
 }
 
+/// Of the first three lanes.
+static Float4 Cross(Float4 a, Float4 b)
+{
+    return Swizzle<1, 2, 0, 3>(a) * Swizzle<2, 0, 1, 3>(b) - Swizzle<2, 0, 1, 3>(a) * Swizzle<1, 2, 0, 3>(b);
+}
+
 bool Matrix4x4f::Invert3DAffine(const Matrix4x4f& source, Matrix4x4f& destination)
 {
-    const Vector3f x = source.GetAxis(0), y = source.GetAxis(1), z = source.GetAxis(2);
-    const Vector3f yz = Cross(y, z);
-    const float determinant = Dot(x, yz);
+    const Float4 x = LoadFloat4(source.m_Data), y = LoadFloat4(source.m_Data + 4), z = LoadFloat4(source.m_Data + 8);
+    const Vector3f position = source.GetPosition();
+    const Float4 yz = Cross(y, z), parts = x * yz;
+    const float determinant = parts[0] + parts[1] + parts[2];
     if (determinant * determinant < 1e-25F)
     {
         destination = Matrix4x4f(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
         return false;
     }
-    const Vector3f position = source.GetPosition();
-    destination.SetBasisTransposed(yz / determinant, Cross(z, x) / determinant, Cross(x, y) / determinant);
-    destination.SetPosition(-destination.MultiplyVector3(position));
+    // The rows of the inverse, which then are turned into columns.
+    const Float4 row0 = yz / determinant, row1 = Cross(z, x) / determinant, row2 = Cross(x, y) / determinant, zero = {};
+    const Float4 xy01 = Shuffle<0, 4, 1, 5>(row0, row1), xy2 = Shuffle<0, 4, 1, 5>(row2, zero);
+    const Float4 column0 = Shuffle<0, 1, 4, 5>(xy01, xy2), column1 = Shuffle<2, 3, 6, 7>(xy01, xy2);
+    const Float4 column2 = Shuffle<0, 1, 4, 5>(Shuffle<2, 6, 2, 6>(row0, row1), Shuffle<2, 4, 2, 4>(row2, zero));
+    Float4 column3 = -(column0 * position.x + column1 * position.y + column2 * position.z);
+    column3[3] = 1;
+    StoreFloat4(destination.m_Data, column0);
+    StoreFloat4(destination.m_Data + 4, column1);
+    StoreFloat4(destination.m_Data + 8, column2);
+    StoreFloat4(destination.m_Data + 12, column3);
     return true;
 }
 
