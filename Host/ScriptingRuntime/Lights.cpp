@@ -33,4 +33,23 @@ static const auto s_LightmapData = Class<LightmapData>("QuarnEngine.LightmapData
 static const auto s_LightmapSettings =
     Class<LightmapSettings, Object>("QuarnEngine.LightmapSettings", kAssembly).ConstructedAtBirth();
 
+static void TellOfProbe(ReflectionProbe* probe, int32_t event)
+{
+    if (ReflectionProbe::reflectionProbeChanged)
+        ReflectionProbe::reflectionProbeChanged(probe, event == 0);
+}
+static void TellOfDefaultReflection(Texture* texture)
+{
+    if (ReflectionProbe::defaultReflectionTexture)
+        ReflectionProbe::defaultReflectionTexture(texture);
+}
+static const auto s_ReflectionProbe = Class<ReflectionProbe, Behaviour>("QuarnEngine.ReflectionProbe", kAssembly)
+                                          .ConstructedAtBirth()
+                                          .StaticMethod("CallReflectionProbeEvent", &TellOfProbe)
+                                          .StaticMethod("CallSetDefaultReflection", &TellOfDefaultReflection);
+static const auto s_ReflectionProbeBlendInfo =
+    Class<ReflectionProbeBlendInfo>("QuarnEngine.Rendering.ReflectionProbeBlendInfo", kAssembly)
+        .Field("probe", &ReflectionProbeBlendInfo::probe)
+        .Field("weight", &ReflectionProbeBlendInfo::weight);
+
 } // namespace QuarnEngine

@@ -8,6 +8,8 @@ namespace QuarnEngine
 
 struct Material;
 struct Renderer;
+struct RenderTexture;
+struct Texture;
 struct Texture2D;
 
 enum class LightType : int32_t
@@ -174,6 +176,95 @@ struct LightmapSettings : Object
     {
         CallEngine<"QuarnEngine.LightmapSettings::set_lightProbes">(probes);
     }
+};
+
+enum class ReflectionProbeMode : int32_t
+{
+    kBaked,
+    kRealtime,
+    kCustom,
+};
+
+enum class ReflectionProbeRefreshMode : int32_t
+{
+    kOnAwake,
+    kEveryFrame,
+    kViaScripting,
+};
+
+enum class ReflectionProbeTimeSlicingMode : int32_t
+{
+    kAllFacesAtOnce,
+    kIndividualFaces,
+    kNoTimeSlicing,
+};
+
+/// Shows what is around it to those that reflect.
+///
+///     ReflectionProbe* probe = New<GameObject>("mirror")->AddComponent<ReflectionProbe>();
+///     probe->SetMode(ReflectionProbeMode::kRealtime);
+///     probe->SetRefreshMode(ReflectionProbeRefreshMode::kEveryFrame);
+struct ReflectionProbe : Behaviour
+{
+    ReflectionProbe() {}
+
+    /// Hears of each that is enabled, and then true, or disabled.
+    using Listener = void (*)(ReflectionProbe* probe, bool isAdded);
+    static inline Listener reflectionProbeChanged = nullptr;
+    using DefaultListener = void (*)(Texture* texture);
+    static inline DefaultListener defaultReflectionTexture = nullptr;
+
+    ReflectionProbeMode GetMode()
+    {
+        return CallEngine<"QuarnEngine.ReflectionProbe::get_mode", ReflectionProbeMode>(this);
+    }
+    void SetMode(ReflectionProbeMode mode) { CallEngine<"QuarnEngine.ReflectionProbe::set_mode">(this, mode); }
+    void SetRefreshMode(ReflectionProbeRefreshMode mode)
+    {
+        CallEngine<"QuarnEngine.ReflectionProbe::set_refreshMode">(this, mode);
+    }
+    void SetTimeSlicingMode(ReflectionProbeTimeSlicingMode mode)
+    {
+        CallEngine<"QuarnEngine.ReflectionProbe::set_timeSlicingMode">(this, mode);
+    }
+    /// Of the place whose renderers have its reflections.
+    void SetSize(const Vector3& size) { CallEngine<"QuarnEngine.ReflectionProbe::set_size_Injected">(this, size); }
+    Bounds GetBounds() { return CallEngine<"QuarnEngine.ReflectionProbe::get_bounds_Injected", Bounds>(this); }
+    int32_t GetImportance() { return CallEngine<"QuarnEngine.ReflectionProbe::get_importance", int32_t>(this); }
+    void SetImportance(int32_t importance)
+    {
+        CallEngine<"QuarnEngine.ReflectionProbe::set_importance">(this, importance);
+    }
+    /// Of each side, in pixels.
+    void SetResolution(int32_t size) { CallEngine<"QuarnEngine.ReflectionProbe::set_resolution">(this, size); }
+    /// What is reflected stands as far away as the probe's box.
+    void SetBoxProjection(bool isOn) { CallEngine<"QuarnEngine.ReflectionProbe::set_boxProjection">(this, isOn); }
+    void SetIntensity(float intensity) { CallEngine<"QuarnEngine.ReflectionProbe::set_intensity">(this, intensity); }
+
+    /// What it shows now. May be null.
+    Texture* GetTexture() { return CallEngine<"QuarnEngine.ReflectionProbe::get_texture", Texture*>(this); }
+    void SetCustomBakedTexture(Texture* cube)
+    {
+        CallEngine<"QuarnEngine.ReflectionProbe::set_customBakedTexture">(this, cube);
+    }
+
+    /// Once. The number is for IsFinishedRendering.
+    int32_t RenderProbe(RenderTexture* target = nullptr)
+    {
+        return CallEngine<"QuarnEngine.ReflectionProbe::ScheduleRender", int32_t>(
+            this, CallEngine<"QuarnEngine.ReflectionProbe::get_timeSlicingMode", int32_t>(this), target);
+    }
+    bool IsFinishedRendering(int32_t render)
+    {
+        return CallEngine<"QuarnEngine.ReflectionProbe::IsFinishedRendering", bool>(this, render);
+    }
+};
+
+/// How much of a renderer's reflections a probe gives it.
+struct ReflectionProbeBlendInfo
+{
+    ReflectionProbe* probe;
+    float weight;
 };
 
 } // namespace QuarnEngine

@@ -9,6 +9,7 @@ namespace QuarnEngine
 struct Material;
 struct MaterialPropertyBlock;
 struct Mesh;
+struct ReflectionProbeBlendInfo;
 
 enum class ShadowCastingMode : int32_t
 {
@@ -60,6 +61,12 @@ struct Renderer : Component
     }
     bool ReceivesShadows() { return CallEngine<"QuarnEngine.Renderer::get_receiveShadows", bool>(this); }
     void SetReceivesShadows(bool receives) { CallEngine<"QuarnEngine.Renderer::set_receiveShadows">(this, receives); }
+
+    /// What it takes its reflections from, the one that counts most first.
+    void GetClosestReflectionProbes(System::List<ReflectionProbeBlendInfo>* result)
+    {
+        CallEngine<"QuarnEngine.Renderer::GetClosestReflectionProbesInternal">(this, result);
+    }
 
     /// Within its layer, a renderer with a higher order is drawn over the others.
     int32_t GetSortingOrder() { return CallEngine<"QuarnEngine.Renderer::get_sortingOrder", int32_t>(this); }

@@ -71,7 +71,8 @@ enum CameraType : int32_t
     kCameraGame = 1,
     kCameraSceneView = 2,
     kCameraPreview = 4,
-    kCameraVR = 8
+    kCameraVR = 8,
+    kCameraReflection = 16
 };
 
 /// All that Camera::CopyFrom copies: settings, and the matrices that follow from them. Everybody may read it; it is

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -27,7 +28,7 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     propertiesKey = 0;
     propertiesLayoutHash = 0;
     proxyVolume = kNoProbe;
-    reflectionProbes[0] = reflectionProbes[1] = kNoProbe;
+    anchorProbe = kNoProbe;
     probeAnchorBounds = worldBounds;
     lightProbe = {};
     materials = nullptr;
@@ -84,7 +85,9 @@ void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t 
                                    const LightProbeContext& lightProbes)
 {
     const auto* anchor = probeAnchor != 0 ? static_cast<const Transform*>(Object::FindLoaded(probeAnchor)) : nullptr;
-    probeAnchorBounds = ReflectionProbeAnchorManager::GetSamplingBounds(anchor, worldBounds).bounds;
+    const ReflectionProbeSamplingBounds sampling = ReflectionProbeAnchorManager::GetSamplingBounds(anchor, worldBounds);
+    probeAnchorBounds = sampling.bounds;
+    anchorProbe = sampling.probe ? uint16_t(sampling.probe->GetRecordIndex()) : kNoProbe;
     proxyVolume = volume;
     if (flags.lightProbeUsage == kLightProbesProxyVolume && volume == kNoProbe)
         flags.lightProbeUsage = kLightProbesBlend;
@@ -96,7 +99,8 @@ void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t 
         flags.lightProbeUsage == kLightProbesBlend || flags.lightProbeUsage == kLightProbesProxyVolume;
     if (mode == kLightProbesLightmapped || mode == kLightProbesAmbient || mode == kLightProbesOwn || !usesCells)
         return;
-    lightProbes.FindTetrahedron(anchor ? anchor->GetPosition() : worldBounds.m_Center, hint, lightProbe);
+    lightProbes.FindTetrahedron(
+        anchor ? ReflectionProbeAnchorManager::GetAnchorPosition(*anchor) : worldBounds.m_Center, hint, lightProbe);
     hint = lightProbe.index;
 }
 
@@ -105,7 +109,7 @@ void RenderNode::ClearLightingData()
     flags.reflectionProbeUsage = kReflectionProbesOff;
     flags.lightProbeUsage = kLightProbesOff;
     proxyVolume = kNoProbe;
-    reflectionProbes[0] = reflectionProbes[1] = kNoProbe;
+    anchorProbe = kNoProbe;
 }
 
 // --- Materials ---

@@ -132,11 +132,11 @@ struct RenderNode : RendererData
         const RenderNodeProperties* materialProperties;  ///< see HasPropertiesPerMaterial
     };
     uint32_t propertiesKey = 0; ///< nodes with equal keys and layouts have equal properties. 1: one set per material
-    uint32_t propertiesLayoutHash = 0;                   ///< of the names alone
-    uint16_t proxyVolume = kNoProbe;                     ///< of light probes
-    uint16_t reflectionProbes[2] = {kNoProbe, kNoProbe}; ///< the chosen ones
-    bool sharesMaterials = false;                        ///< another node of the queue holds the references
-    AABB probeAnchorBounds = AABB::kZero;                ///< by which they were chosen
+    uint32_t propertiesLayoutHash = 0;    ///< of the names alone
+    uint16_t proxyVolume = kNoProbe;      ///< of light probes
+    uint16_t anchorProbe = kNoProbe;      ///< the reflection probe that alone counts, among all
+    bool sharesMaterials = false;         ///< another node of the queue holds the references
+    AABB probeAnchorBounds = AABB::kZero; ///< by which reflection probes are chosen
     LightProbeSample lightProbe;
     const RenderNodeMaterial* materials = nullptr; ///< one for each of `materialCount`
     void* drawData = nullptr;                      ///< for the functions; of meshes a DrawMeshData

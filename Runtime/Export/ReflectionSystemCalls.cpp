@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Rendering/RuntimeReflectionSystemHook.h"
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 
 static const CoreInternalCalls s_Calls(
     []
@@ -7,7 +8,6 @@ static const CoreInternalCalls s_Calls(
         BindInternalCall<&RuntimeReflectionSystemHook::MarkDirty>(
             "QuarnEngine.Experimental.Rendering.ScriptableRuntimeReflectionSystemSettings::"
             "ScriptingDirtyReflectionSystemInstance");
-        // Provisional: there are no reflection probes to bring up to date.
         BindInternalCall("QuarnEngine.Experimental.Rendering.BuiltinRuntimeReflectionSystem::BuiltinUpdate",
-                         [] { return false; });
+                         [] { return GetReflectionProbes().Update(); });
     });

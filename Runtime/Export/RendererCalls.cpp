@@ -1,6 +1,8 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
@@ -47,6 +49,20 @@ void SetMaterialArray(Renderer& self, Required<ScriptingArrayPtr, "m"> materials
     self.SetMaterialCount(count);
     for (uint32_t i = 0; i < count; ++i)
         self.SetMaterial(GetInstanceIDFromScriptingWrapper(GetScriptingArrayElement(materials, i)), int32_t(i));
+}
+
+// --- Reflections ---
+
+void GetClosestReflectionProbes(Renderer& self, ListResults<ReflectionProbeBlendInfo, "result"> result)
+{
+    const RendererData& data = self.GetRendererData();
+    dynamic_array<ReflectionProbeBlendEntry> closest(kMemTempAlloc);
+    GetReflectionProbes().GetClosestProbes(data.worldBounds, self.GetProbeAnchor(), data.flags.reflectionProbeUsage,
+                                           closest);
+    dynamic_array<ReflectionProbeBlendInfo> infos(kMemTempAlloc);
+    for (const ReflectionProbeBlendEntry& entry : closest)
+        infos.push_back({ScriptingWrapperForInstanceID(entry.probe->GetInstanceID()), entry.weight});
+    result.Fill(infos);
 }
 
 // --- Properties ---
@@ -122,10 +138,7 @@ void BindLighting()
                  { self.SetProbeAnchor(anchor.GetInstanceID()); }>(RENDERER, "probeAnchor");
     BindProperty<&Renderer::GetLightProbeVolumeOverride, &Renderer::SetLightProbeVolumeOverride>(
         RENDERER, "lightProbeProxyVolumeOverride");
-    // Provisional: there are no reflection probes.
-    BindInternalCall(RENDERER "::GetClosestReflectionProbesInternal",
-                     [](Renderer& self, ListResults<ReflectionProbeBlendInfo, "result"> result)
-                     { result.Fill(std::span<const ReflectionProbeBlendInfo>()); });
+    BindInternalCall<&GetClosestReflectionProbes>(RENDERER "::GetClosestReflectionProbesInternal");
 
     BindInternalCall(RENDERER "::GetLightmapIndex", [](const Renderer& self, int32_t lightmap)
                      { return self.GetLightmapIndex(ToLightmapKind(lightmap)); });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/AABB.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
 
 class CustomCullingOutput;
@@ -28,6 +29,9 @@ public:
     /// When all other objects are culled. `visible` is that of the first list; `shadows` is null without lighting.
     virtual void Cull(TerrainCulling& culling, const ShadowCullData* shadows, IndexList& visible,
                       dynamic_array<CustomCullingOutput*>& outputs) = 0;
+
+    /// As seen from the terrain's corner.
+    virtual AABB GetBounds(const Object& terrain) const { return AABB::kZero; }
 
     /// Of these terrains, as of all renderers: scenes have come or gone.
     virtual void ShiftLightmapIndices(const dynamic_array<Object*>& terrains, const LightmapIndexShift& baked,

@@ -1,7 +1,9 @@
-// Matt surfaces with a picture, in the light of the sun, of lamps, and of all that is around. They throw shadows.
+// Surfaces with a picture, in the light of the sun, of lamps, and of all that is around. They throw shadows, and can be
+// mirrors.
 #pragma shader Lanterns/Lit
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
+#pragma property _Mirror float 0
 #pragma tag RENDERTYPE Opaque
 
 uniform vec4 _WorldSpaceLightPos0;
@@ -91,11 +93,36 @@ vec3 getSurroundings(vec4 n)
     return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
 }
 #endif
+uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
+uniform vec4 quarn_SpecCube0_HDR, quarn_SpecCube0_BoxMin, quarn_SpecCube0_BoxMax, quarn_SpecCube0_ProbePosition;
+uniform vec4 quarn_SpecCube1_HDR, quarn_SpecCube1_BoxMin, quarn_SpecCube1_BoxMax, quarn_SpecCube1_ProbePosition;
+uniform vec4 _WorldSpaceCameraPos;
+uniform float _Mirror;
+// What is reflected may stand on the walls of the probe's box.
+vec3 seenFromProbe(vec3 direction, vec4 probe, vec3 boxMin, vec3 boxMax)
+{
+    if (probe.w <= 0.0)
+        return direction;
+    vec3 ways = (mix(boxMin, boxMax, greaterThan(direction, vec3(0))) - place) / direction;
+    return place + direction * min(min(ways.x, ways.y), ways.z) - probe.xyz;
+}
+vec3 getReflection(vec3 n)
+{
+    vec3 direction = reflect(place - _WorldSpaceCameraPos.xyz, n);
+    vec3 first = seenFromProbe(direction, quarn_SpecCube0_ProbePosition, quarn_SpecCube0_BoxMin.xyz,
+                               quarn_SpecCube0_BoxMax.xyz);
+    vec3 second = seenFromProbe(direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
+                                quarn_SpecCube1_BoxMax.xyz);
+    return mix(texture(quarn_SpecCube1, second).rgb * quarn_SpecCube1_HDR.x,
+               texture(quarn_SpecCube0, first).rgb * quarn_SpecCube0_HDR.x, quarn_SpecCube0_BoxMin.w);
+}
 void main()
 {
     vec4 n = vec4(normalize(normal), 1);
     vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
     color = texture(_MainTex, texCoord) * tint * vec4(getSurroundings(n) + sun, 1);
+    if (_Mirror > 0.0)
+        color.rgb = mix(color.rgb, getReflection(n.xyz), _Mirror);
 }
 
 // A lamp

@@ -76,6 +76,28 @@ void ObjectConstants::SetProbeOcclusion(const Vector4f& occlusion)
         m_Batches.SetConstant(kShaderVecProbesOcclusion, m_ProbeOcclusion = occlusion);
 }
 
+void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes)
+{
+    if (probes == m_ReflectionProbes)
+        return;
+    m_ReflectionProbes = probes;
+    const int32_t difference = probes.samples[0].importance - probes.samples[1].importance;
+    const float blends[] = {probes.weight, float((difference > 0) - (difference < 0))};
+    for (uint32_t i = 0; i < std::size(probes.samples); ++i)
+    {
+        constexpr uint32_t kVectorsOfEach = kShaderVecSpecCube1HDR - kShaderVecSpecCube0HDR;
+        const ReflectionProbeSample& probe = probes.samples[i];
+        const auto set = [&](BuiltinShaderVector constant, const Vector4f& value)
+        { m_Batches.SetConstant(BuiltinShaderVector(constant + i * kVectorsOfEach), value); };
+        set(kShaderVecSpecCube0HDR, probe.decodeValues);
+        set(kShaderVecSpecCube0BoxMin, Vector4f(probe.bounds.GetMin(), blends[i]));
+        set(kShaderVecSpecCube0BoxMax, Vector4f(probe.bounds.GetMax(), probe.blendDistance));
+        set(kShaderVecSpecCube0ProbePosition, Vector4f(probe.position, probe.boxProjection));
+        m_Batches.SetTexture(BuiltinShaderTexEnv(kShaderTexEnvSpecCube0 + i),
+                             {.textureID = probe.texture, .dimension = kTexDimCube});
+    }
+}
+
 void ObjectConstants::SetLightmaps(const RenderNode& node)
 {
     // The texture coordinates of static batches lie where they should already.

@@ -1,9 +1,8 @@
 #pragma once
 
 #include "Runtime/Camera/Batches/BatchRenderer.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
-
-struct ReflectionProbeBlendData;
 
 /// What shaders know of the object that they draw, beside its place: light from probes, lightmaps, how far it has
 /// faded. Each function only does something when the value is new, so that objects with the same values are drawn
@@ -28,6 +27,7 @@ public:
     void SetNoLightProbe();
     /// How much of each baked light gets there.
     void SetProbeOcclusion(const Vector4f& occlusion);
+    void SetReflectionProbes(const ReflectionProbeBlendData& probes);
     void SetLightmaps(const RenderNode& node);
     /// For shaders that light vertices alone.
     void SetLightmapMatrix(const RenderNode& node);
@@ -44,6 +44,7 @@ private:
     LightProbeConstants m_LightProbe;
     bool m_HasLightProbe = false;
     Vector4f m_ProbeOcclusion;
+    ReflectionProbeBlendData m_ReflectionProbes;
     Vector4f m_LightmapScaleOffset[kLightmapKindCount];
     Vector4f m_MainLightColor;
     uint32_t m_LODFade = 0;

@@ -10,6 +10,7 @@
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Modules/VFXModuleInterface.h"
@@ -85,6 +86,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
         scene.activeLights = activeLights;
         SyncFence(reflectionProbesFinishedFence);
         scene.reflectionProbes = visibleReflectionProbes;
+        scene.defaultReflection = GetReflectionProbes().defaultReflection;
         if (parameters.cullsPerObject)
         {
             ScheduleCullPerObjectLights(scene, parameters.renderingPath, parameters.position);

@@ -5,6 +5,7 @@
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
 #include "Runtime/Lighting/Lightmaps/LightmapSettingsData.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 
 #include <span>
@@ -50,6 +51,7 @@ public:
     dynamic_array<SortingGroupRecord> sortingGroups{kMemTempJobAlloc}; ///< as the nodes number them
     ActiveLights activeLights;
     dynamic_array<VisibleReflectionProbe> reflectionProbes{kMemTempJobAlloc};
+    ReflectionProbeBlendData defaultReflection;  ///< where no probe reaches
     PerObjectList<PerObjectLight> lightsOfNodes; ///< the most important first
     PerObjectList<uint32_t> reflectionProbesOfNodes;
     LightProbeContext lightProbes;

@@ -53,7 +53,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     const RenderNodeQueue& nodes = loop.m_Context->m_RenderNodes;
     GfxDevice& device = *GetGfxDevice();
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera};
-    const LightmapState& lightmaps = *loop.m_Context->m_Scene->lightmaps;
+    const SharedRendererScene& scene = *loop.m_Context->m_Scene;
+    const LightmapState& lightmaps = *scene.lightmaps;
     BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically);
     ObjectConstants constants(batches, job.properties);
 
@@ -70,6 +71,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
 
         constants.SetLightmaps(node);
         constants.SetLODFade(node);
+        constants.SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
+                                                            scene.reflectionProbesOfNodes.Get(pass.node), node, true));
         if (mode == kLightModeForwardBase)
             constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
         else

@@ -65,6 +65,7 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
 {
     SharedRendererScene& scene = *m_Context->m_Scene;
     SyncFence(scene.lightsOfNodes.fence);
+    SyncFence(scene.reflectionProbesOfNodes.fence);
     const QualitySetting& quality = GetQualitySettings().GetCurrent();
     const LightingSettings* const lighting = GetLightingSettings();
     constexpr int32_t kPlainShadowMask = 0; // the other ones begin where shadows are no longer drawn

@@ -34,3 +34,9 @@ TEST_F(LightCallsTest, ScriptsChangeBakedLight)
     RunScript("Game.LightCalls", "CheckBakedLight");
     EXPECT_EQ(log.GetText(), "Trying to set 3 coefficients, but number of probes is 1.\n");
 }
+
+TEST_F(LightCallsTest, ScriptsAskForReflections)
+{
+    RunScript("Game.LightCalls", "CheckReflectionProbes");
+    EXPECT_EQ(log.GetText(), "Attempting to update a disabled Reflection Probe. Action will be ignored.\n");
+}

@@ -199,11 +199,10 @@ static void CullPerObjectReflectionProbes(void* userData, uint32_t index)
         culling.output.offsets[i] = uint32_t(entries.size());
         if (node.flags.reflectionProbeUsage == kReflectionProbesOff)
             continue;
-        const uint16_t chosen = node.reflectionProbes[0];
-        const auto found = chosen == RenderNode::kNoProbe
+        const auto found = node.anchorProbe == RenderNode::kNoProbe
                                ? probes.end()
                                : std::find_if(probes.begin(), probes.end(),
-                                              [&](const auto& probe) { return probe.probeIndex == chosen; });
+                                              [&](const auto& probe) { return probe.probeIndex == node.anchorProbe; });
         if (found != probes.end())
         {
             entries.push_back(uint32_t(found - probes.begin()));

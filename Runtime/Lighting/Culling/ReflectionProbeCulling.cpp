@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 static ProfilerMarker s_CullAll("CullAllVisibleReflectionProbes", kProfilerRender);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeRecord.h"
 
 struct CullResults;
 

@@ -9,6 +9,7 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Environment/SkyboxGeometry.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeRendering.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
@@ -108,11 +109,11 @@ void SetupSun(GfxDevice& device, const Camera& camera)
         constants.SetVector(BuiltinShaderVector(kShaderVecSHAr + i), probe[i]);
     context.properties.keywords.Disable(kBuiltinKeywordLightProbeSH);
 
-    // Provisional: reflection probes, which see no sun, aren't drawn.
     const Light* const sun = GetRenderSettings().FindSun(camera.GetSceneCullingMask());
     const Vector3f forward = sun ? sun->GetData().localToWorld.GetAxis(2) : Vector3f::kZAxis;
     constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(-forward, 0));
-    constants.SetVector(kShaderVecLightColor0, sun ? sun->GetData().renderRecord.color : Vector4f(0, 0, 0, 0));
+    constants.SetVector(kShaderVecLightColor0,
+                        sun && !IsCapturingReflections() ? sun->GetData().renderRecord.color : Vector4f(0, 0, 0, 0));
 }
 
 SubShader& GetSubShader(const Material& material)

@@ -4,30 +4,38 @@
 
 #include <cstdint>
 
+class ReflectionProbe;
 class Transform;
 
-/// What of a node counts when its reflection probes are chosen.
+/// What of a renderer counts when its reflection probes are chosen.
 struct ReflectionProbeSamplingBounds
 {
     AABB bounds;
-    uint16_t probe = 0xFFFF; ///< the anchor's own, which is taken alone; 0xFFFF: it has none
-    uint16_t importance = 0xFFFF;
+    ReflectionProbe* probe = nullptr; ///< the anchor's own, which is taken alone
 };
 
-/// Knows where the transforms are at which renderers are lit. Renderers name them by instance ID; main thread, but for
-/// the sampling.
-// Provisional: there are no reflection probes, so that anchors don't matter.
+/// Knows where the transforms are at which renderers are lit, so that culling need not walk up their hierarchies.
+/// Renderers name them by instance ID, also before they are loaded:
+///
+///     ReflectionProbeAnchorManager::AddAnchor(transformID);             // and RemoveAnchor in the end
+///     ReflectionProbeAnchorManager::Update();                           // before each cull
+///     ReflectionProbeAnchorManager::GetAnchorPosition(*transform);      // any thread, until the next change
+///
+/// Everything else is for the main thread.
 class ReflectionProbeAnchorManager
 {
 public:
-    static void AddAnchor(int32_t transformID) {}
-    static void RemoveAnchor(int32_t transformID) {}
-    /// Before jobs ask.
-    static void Update() {}
+    static void AddAnchor(int32_t transformID);
+    static void RemoveAnchor(int32_t transformID);
+    /// Takes over, in a job, what has moved.
+    static void Update();
+
+    static Vector3f GetAnchorPosition(const Transform& anchor);
+    static bool IsAnchor(const Transform& transform);
 
     /// Without an anchor these are the renderer's bounds.
-    static ReflectionProbeSamplingBounds GetSamplingBounds(const Transform* anchor, const AABB& rendererBounds)
-    {
-        return {rendererBounds};
-    }
+    static ReflectionProbeSamplingBounds GetSamplingBounds(const Transform* anchor, const AABB& rendererBounds);
+    /// The same where the anchor is now, whatever Update has seen.
+    static ReflectionProbeSamplingBounds GetSamplingBoundsFromTransform(const Transform* anchor,
+                                                                        const AABB& rendererBounds);
 };

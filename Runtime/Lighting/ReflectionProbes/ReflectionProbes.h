@@ -1,46 +1,115 @@
 #pragma once
 
-#include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Graphics/TextureBindingInfo.h"
-#include "Runtime/Math/AABB.h"
-#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeRecord.h"
 #include "Runtime/Threads/Mutex.h"
 
+class Camera;
+class ReflectionProbe;
+class RenderTexture;
 class Texture;
+class Transform;
+struct ReflectionProbeRenderContext;
 
-/// A reflection probe as renderers use it.
-struct ReflectionProbeRecord
+/// How much of a renderer's reflections a probe gives it.
+struct ReflectionProbeBlendEntry
 {
-    AABB bounds; ///< of all that it reflects on; never turned
-    TextureID texture;
-    Vector4f decodeValues; ///< of the texture, with the probe's intensity
-    Vector3f boxOffset;
-    float blendDistance;
-    Matrix4x4f localToWorld; ///< without scale
-    int32_t importance;
-    int32_t textureInstanceID; ///< 0: none
-    bool hasBoxProjection;
-    bool isAnchor; ///< some renderer takes its reflections from the probe's own place
-    int32_t probeInstanceID;
-    uint64_t sceneCullingMask;
-    uint32_t cullingMask;
+    ReflectionProbe* probe;
+    float weight;
 };
 
-/// Knows all reflection probes that are enabled.
-// Provisional: there are none.
+/// Knows all reflection probes that are enabled, renders those that are realtime, and tells the rest of rendering of
+/// them:
+///
+///     GetReflectionProbes().Update();                         // once a frame
+///     const Mutex::AutoLock lock(GetReflectionProbes().mutex);
+///     for (const ReflectionProbeRecord& probe : GetReflectionProbes().records) ...
+///
+/// A render has several steps. Those of time-sliced ones wait in a queue, of which every frame takes one: however many
+/// probes there are, they cost no more than that. Main thread only.
 class ReflectionProbes
 {
 public:
-    /// One for each probe. Hold the mutex: they are made anew while cameras render.
-    dynamic_array<ReflectionProbeRecord> records{kMemManager};
-    Mutex mutex;
+    enum Step
+    {
+        kRenderFaces,
+        kBlur,
+        kBlurAndFinish,
+        kRenderWhole ///< all of that, in the next update, and again for each bounce of the light
+    };
+    static constexpr uint32_t kAllFaces = 0x3F;
 
-    /// For places that no probe covers. May be null.
-    void SetDefaultTexture(Texture* texture, float intensity) {}
+    ReflectionProbes();
+    ReflectionProbes(const ReflectionProbes&) = delete;
+    ~ReflectionProbes();
+
+    // --- What rendering reads ---
+
+    dynamic_array<ReflectionProbeRecord> records{kMemManager}; ///< of all cubes
+    ReflectionProbeBlendData defaultReflection;                ///< where no probe reaches
+    Mutex mutex;                                               ///< held while these are made anew
+
+    /// After probes have moved or changed.
+    void RebuildProbeData();
+    void UpdateProbeData(const ReflectionProbe& probe); ///< nothing before it has a record
+
+    /// Those that reach a renderer, as it is now, the one that counts most first. `anchor` is where it wants to be lit,
+    /// and may be null; `usage` is a ReflectionProbeUsage.
+    void GetClosestProbes(const AABB& rendererBounds, const Transform* anchor, uint32_t usage,
+                          dynamic_array<ReflectionProbeBlendEntry>& closest) const;
+
+    // --- The default ---
+
+    void SetDefaultTexture(Texture* texture, float intensity); ///< a cube, or null
+    /// A black one when there is none.
+    Texture* GetDefaultTexture() const;
+    Vector4f GetDefaultDecodeValues() const;
+    Vector4f GetDecodeValuesWithDefaultIntensity(const Texture* texture) const;
+
+    // --- Rendering ---
+
+    /// Whether a render that was spread over frames is finished now.
+    bool Update();
+    /// Does nothing for a probe that isn't enabled. While probes are rendered, a warning in the log is all.
+    void Schedule(Step step, ReflectionProbe& probe, uint32_t faceMask = kAllFaces);
+
+    // --- For probes ---
+
+    void AddProbe(ReflectionProbe& probe);
+    void RemoveProbe(ReflectionProbe& probe);
+    bool Contains(const ReflectionProbe& probe) const;
+    void ReleaseRenderContext(ReflectionProbe& probe);
+    /// Their textures are kept from render to render, but not from scene to scene.
+    void ReleaseFreeRenderContexts();
+
+private:
+    struct RefreshStep
+    {
+        ReflectionProbe* probe;
+        uint32_t faceMask;
+        Step step;
+    };
+
+    bool ProcessQueues();
+    void ProcessStep(const RefreshStep& step);
+    bool RenderFaces(ReflectionProbe& probe, uint32_t faceMask);
+    void FinishRender(ReflectionProbe& probe);
+    Camera& GetProbeCamera();
+    ReflectionProbeRenderContext& AcquireRenderContext(ReflectionProbe& probe);
+
+    PPtr<Texture> m_DefaultTexture;
+    float m_DefaultIntensity = 1;
+    PPtr<Camera> m_Camera;
+    dynamic_array<ReflectionProbe*> m_Probes{kMemManager};
+    dynamic_array<RefreshStep> m_ImmediateSteps{kMemManager};
+    dynamic_array<RefreshStep> m_TimeSlicedSteps{kMemManager}; // the next one first
+    dynamic_array<ReflectionProbeRenderContext*> m_RenderContexts{kMemManager};
+    ReflectionProbe* m_Rendered = nullptr; // its step runs. Null again once it has been disabled
+    bool m_IsProcessing = false;
 };
 
-inline ReflectionProbes& GetReflectionProbes()
-{
-    static ReflectionProbes s_Probes;
-    return s_Probes;
-}
+ReflectionProbes& GetReflectionProbes();
+
+/// What shaders need to read a reflection; the texture may be null.
+Vector4f GetReflectionDecodeValues(const Texture* texture, float intensity);

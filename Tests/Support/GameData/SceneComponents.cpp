@@ -98,6 +98,36 @@ StoredObject Light()
             .version = 10};
 }
 
+StoredObject ReflectionProbe()
+{
+    return {.classID = 215,
+            .className = "ReflectionProbe",
+            .fields = {Int("m_Type", 0, 0x800000),
+                       Int("m_Mode", 0, 0x800000),
+                       Int("m_RefreshMode", 0, 0x800000),
+                       Int("m_TimeSlicingMode", 0, 0x800000),
+                       Int("m_Resolution", 128),
+                       Int("m_UpdateFrequency", 0, 0x800000),
+                       Vector3("m_BoxSize", {10, 10, 10}),
+                       Vector3("m_BoxOffset", {0, 0, 0}),
+                       Float("m_NearClip", 0.3F),
+                       Float("m_FarClip", 1000),
+                       Float("m_ShadowDistance", 100),
+                       UInt("m_ClearFlags", 1),
+                       Color("m_BackGroundColor", {0, 0, 0, 0}),
+                       CullingMask(),
+                       Float("m_IntensityMultiplier", 1),
+                       Float("m_BlendDistance", 1),
+                       Bool("m_HDR", true),
+                       Bool("m_BoxProjection", false),
+                       Bool("m_RenderDynamicObjects", false),
+                       Bool("m_UseOcclusionCulling", true),
+                       SInt16("m_Importance", 1).Align(),
+                       Reference("m_CustomBakedTexture", "Texture", {}),
+                       Reference("m_BakedTexture", "Texture", {})},
+            .version = 2};
+}
+
 StoredObject MeshFilter(ObjectRef mesh)
 {
     return {.classID = 33, .className = "MeshFilter", .fields = {Reference("m_Mesh", "Mesh", mesh)}};

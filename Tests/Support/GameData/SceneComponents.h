@@ -15,6 +15,7 @@ namespace GameData
 
 StoredObject Camera();
 StoredObject Light();
+StoredObject ReflectionProbe(); ///< baked, and without a texture
 StoredObject SortingGroup();
 
 // Other components

@@ -1,4 +1,5 @@
 #include "Host/ScriptingRuntime/Lights.h"
+#include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 #include "Host/ScriptingRuntime/Textures.h"
@@ -114,8 +115,34 @@ void CheckBakedLight()
     Expect(settings->GetRealtimeGI());
 }
 
+int32_t s_ProbeCount = 0;
+
+void CheckReflectionProbes()
+{
+    ReflectionProbe::reflectionProbeChanged = [](ReflectionProbe*, bool isAdded) { s_ProbeCount += isAdded ? 1 : -1; };
+    ReflectionProbe* probe = New<GameObject>("probe")->AddComponent<ReflectionProbe>();
+    Expect(s_ProbeCount == 1 && !probe->GetTexture());
+    probe->SetSize({-2, 4, 6});
+    Expect(probe->GetBounds().extents.x == 1);
+    probe->SetImportance(70000);
+    Expect(probe->GetImportance() == 4464);
+
+    MeshRenderer* renderer = New<GameObject>("ball")->AddComponent<MeshRenderer>();
+    auto* closest = New<System::List<ReflectionProbeBlendInfo>>();
+    renderer->GetClosestReflectionProbes(closest);
+    Expect(closest->Count() == 1 && (*closest)[0].probe == probe && (*closest)[0].weight == 1);
+
+    probe->SetMode(ReflectionProbeMode::kRealtime);
+    const int32_t render = probe->RenderProbe();
+    Expect(probe->RenderProbe() == render && !probe->IsFinishedRendering(render));
+    probe->SetEnabled(false);
+    Expect(s_ProbeCount == 0 && probe->RenderProbe() == render);
+    ReflectionProbe::reflectionProbeChanged = nullptr;
+}
+
 const auto s_LightCalls = Class<void>("Game.LightCalls")
                               .StaticMethod("CheckBakedLight", &CheckBakedLight)
                               .StaticMethod("CheckLights", &CheckLights)
+                              .StaticMethod("CheckReflectionProbes", &CheckReflectionProbes)
                               .StaticMethod("CheckRenderSettings", &CheckRenderSettings);
 } // namespace

@@ -12,6 +12,7 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Math/ClipSpaceBounds.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Tests/Support/StoredObjects.h"
