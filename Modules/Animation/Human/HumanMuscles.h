@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Modules/Animation/Human/Human.h"
+#include "Modules/Animation/Human/HumanPose.h"
+
+// Between the muscles of a HumanPose and the joints of a human's skeleton.
+
+/// Turns all bones but the hips.
+void HumanMusclesToSkeletonPose(const Human& human, const HumanPose& pose, SkeletonPose& local);
+/// Muscles of bones that the skeleton lacks stay as they are.
+void HumanSkeletonPoseToMuscles(const Human& human, const SkeletonPose& local, HumanPose& pose);
+/// The muscles of optional bones that the skeleton lacks bend the next ones instead.
+void HumanPoseAdjustForMissingBones(const Human& human, HumanPose& pose);
+
+// Of the goals of hands and feet. See HumanGoalIndex.
+
+float HumanGetFootHeight(const Human& human, bool left);
+/// From the goal's frame to that of the joint at the limb's end.
+Float4 HumanGetGoalAxisRotation(int32_t goal);
+/// Where the knee or the elbow points to, in a global pose.
+Float4 HumanGetHintPosition(const Human& human, const SkeletonPose& global, int32_t goal);
+Float4 HumanGetGoalPosition(const Human& human, const SkeletonPose& local, int32_t goal);
+Float4 HumanGetGoalRotation(const Human& human, const SkeletonPose& local, int32_t goal);

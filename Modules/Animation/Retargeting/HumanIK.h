@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Modules/Animation/Human/Human.h"
+#include "Modules/Animation/Human/HumanPose.h"
+
+/// Makes the skeleton look at something, and reach for its goals, as far as their weights in the pose say. The pose is
+/// placed: see HumanPoseToSkeletonPose. `global` has the local pose's global form, but only some of it afterwards.
+void HumanSolveIK(const Human& human, const HumanPose& pose, SkeletonPose& local, SkeletonPose& global);
+
+// Of any limb of three nodes.
+
+struct LimbNodes
+{
+    int32_t top, middle, end;
+};
+
+/// Lengthens a limb that is nearly too short to reach the target, by up to twice `stretch`.
+void LimbStretch(const SkeletonPose& global, const LimbNodes& limb, Float4 target, float stretch, SkeletonPose& local);
+/// Bends the limb so that its end comes to the target.
+void LimbSolveIK(const Skeleton& skeleton, const LimbNodes& limb, Float4 target, float weight, SkeletonPose& local,
+                 SkeletonPose& global);
+/// Swings the limb about the line from its top to its end, so that the middle points towards the hint. A nearly
+/// straight limb, by this part of its length, stays.
+void LimbSolveHint(const Skeleton& skeleton, const LimbNodes& limb, Float4 hint, float weight, float threshold,
+                   SkeletonPose& local, SkeletonPose& global);
