@@ -13,13 +13,35 @@
 #pragma pass
 #pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
 #pragma keywords _ PIXELSNAP_ON
+#pragma keywords _ INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;
 uniform vec4 _ScreenParams;
 uniform vec4 _Color;
+#ifdef INSTANCING_ON
+#ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
+#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
+#endif
+struct Instance
+{
+    mat4 quarn_ObjectToWorldArray;
+    vec4 quarn_SpriteRendererColorArray;
+    vec2 quarn_SpriteFlipArray;
+};
+layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
+uniform int quarn_BaseInstanceID;
+#define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
+#define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
+#define RENDERER_COLOR INSTANCE.quarn_SpriteRendererColorArray
+#define FLIP INSTANCE.quarn_SpriteFlipArray
+#else
+uniform mat4 quarn_ObjectToWorld;
 uniform vec4 _RendererColor;
 uniform vec4 _Flip;
+#define TO_WORLD quarn_ObjectToWorld
+#define RENDERER_COLOR _RendererColor
+#define FLIP _Flip.xy
+#endif
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
 in vec2 in_TEXCOORD0;
@@ -27,13 +49,13 @@ out vec4 vertexColor;
 out vec2 uv;
 void main()
 {
-    vec4 place = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0.xy * _Flip.xy, in_POSITION0.z, 1));
+    vec4 place = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0.xy * FLIP, in_POSITION0.z, 1));
 #ifdef PIXELSNAP_ON
     vec2 pixels = _ScreenParams.xy / 2;
     place.xy = round(place.xy / place.w * pixels) / pixels * place.w;
 #endif
     gl_Position = place;
-    vertexColor = in_COLOR0 * _Color * _RendererColor;
+    vertexColor = in_COLOR0 * _Color * RENDERER_COLOR;
     uv = in_TEXCOORD0;
 }
 #pragma fragment

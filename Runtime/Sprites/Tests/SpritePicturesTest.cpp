@@ -93,9 +93,19 @@ TEST_F(SpritePicturesTest, ManyTakeOneDraw)
                          .color = renderers.back()->GetColor(),
                          .worldMatrix = renderers.back()->GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
                          .localBounds = moth.GetBounds()});
+        if (i % 3 != 0)
+            continue;
+        // Turned over twice it looks as before.
+        Transform& place = *renderers.back()->GetGameObject().GetTransform();
+        place.SetLocalScale(Vector3f(-place.GetLocalScale().x, 1, 1));
+        renderers.back()->SetFlipX(true);
     }
-    EXPECT_EQ(countDraws(), emptyCount + 1);
-    EXPECT_TRUE(window.Shows("Moths"));
+    for (const bool isInstanced : {true, false})
+    {
+        GetGraphicsSettings().m_SpritesDefaultMaterial->SetEnableInstancingVariants(isInstanced);
+        EXPECT_EQ(countDraws(), emptyCount + 1);
+        EXPECT_TRUE(window.Shows("Moths"));
+    }
 
     for (SpriteRenderer* renderer : renderers)
         renderer->SetEnabled(false);
