@@ -45,7 +45,8 @@ ObjectRef Scenery::AddMaterial(const char* name, ObjectRef shader, const Rgb& co
     return FromScene(m_Scene.sharedAssets.Add(Material({.name = name,
                                                         .shader = shader,
                                                         .textures = {{"_MainTex", {texture}}},
-                                                        .colors = {{"_Color", {color[0], color[1], color[2], 1}}}})));
+                                                        .colors = {{"_Color", {color[0], color[1], color[2], 1}}},
+                                                        .isInstanced = true})));
 }
 
 GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
