@@ -15,6 +15,7 @@
 #include <memory>
 
 class AudioListener;
+class AudioPlayableOutput;
 class AudioReverbZone;
 class AudioSource;
 class ScriptSampleBuffers;
@@ -106,6 +107,7 @@ public:
 
     void AddListener(ListNode<AudioListener>& node) { m_Listeners.PushFront(node); }
     AudioListener* GetListener() const { return m_Listeners.GetFirst(); } ///< the one that hears; may be null
+    void AddPlayableOutput(ListNode<AudioPlayableOutput>& node) { m_PlayableOutputs.PushFront(node); }
     void AddReverbZone(ListNode<AudioReverbZone>& node) { m_ReverbZones.PushFront(node); }
     /// Gets a frame's updates.
     void AddPlayingSource(ListNode<AudioSource>& node) { m_PlayingSources.PushFront(node); }
@@ -212,6 +214,7 @@ private:
     IntrusiveList<AudioSource> m_ScheduledSources;
     IntrusiveList<AudioListener> m_Listeners;
     IntrusiveList<AudioReverbZone> m_ReverbZones;
+    IntrusiveList<AudioPlayableOutput> m_PlayableOutputs;
 
     dynamic_array<AudioPluginEffectEntry*> m_PluginEffects;
     core::string m_FoundSpatializer; // names that were looked up and found

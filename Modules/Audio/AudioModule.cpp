@@ -118,6 +118,7 @@ void RegisterAudioCalls()
     BindAudioFilterCalls();
     BindAudioSettingsCalls();
     BindAudioRecordingCalls();
+    BindAudioPlayableCalls();
 }
 
 } // namespace

@@ -7,6 +7,9 @@ struct AudioScriptingClasses
 {
     void Find();
 
+    ScriptingClassPtr AudioClipPlayable;
+    ScriptingClassPtr AudioMixerPlayable;
+    ScriptingClassPtr AudioPlayableOutput;
     ScriptingMethodPtr AudioClip_InvokePCMReaderCallback_Internal;
     ScriptingMethodPtr AudioClip_InvokePCMSetPositionCallback_Internal;
     ScriptingMethodPtr AudioSettings_InvokeOnAudioConfigurationChanged;

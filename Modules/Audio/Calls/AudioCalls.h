@@ -7,3 +7,4 @@ void BindAudioClipCalls();
 void BindAudioFilterCalls();
 void BindAudioSettingsCalls(); ///< the listener's, too
 void BindAudioRecordingCalls();
+void BindAudioPlayableCalls();

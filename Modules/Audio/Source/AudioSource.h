@@ -158,6 +158,8 @@ public:
     void UnregisterSampleProviderChannel(const SoundChannel& channel);
     /// For the next update. The caller does it in each frame.
     void AddPlayableChannel(const SoundChannel& channel);
+    /// For their channels. Null without a sound system.
+    SoundKit::ChannelGroup* GetDryGroup() { return SetupGroups() ? m_DryGroup : nullptr; }
     void SetDrivenByPlayable(bool isDriven) { m_IsDrivenByPlayable = isDriven; }
 
     // --- For the audio manager, and for filters ---

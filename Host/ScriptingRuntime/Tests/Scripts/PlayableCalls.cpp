@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Playables.h"
+#include "Host/ScriptingRuntime/AudioPlayables.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;
@@ -171,6 +171,29 @@ void CheckOutputs()
     graph.Destroy();
 }
 
+void CheckSounds()
+{
+    PlayableGraph graph = PlayableGraph::Create();
+    AudioClip* clip = AudioClip::Create("Ramp", 100, 1, 48000);
+    AudioClipPlayable playable = AudioClipPlayable::Create(graph, clip, true);
+    Expect(playable.GetClip() == clip && playable.GetLooped() && playable.GetVolume() == 1);
+    playable.SetPauseDelay(2);
+    playable.SetClip(nullptr);
+    Expect(playable.GetPauseDelay() == 2 && !playable.GetClip() && !playable.IsChannelPlaying());
+    AudioMixerPlayable mixer = AudioMixerPlayable::Create(graph, 1);
+    Expect(graph.Connect(playable, 0, mixer, 0) && !graph.Connect(mixer, 0, playable, -1));
+    Expect(CallEngine<"QuarnEngine.Audio.AudioClipPlayable::ValidateType", bool>(playable) &&
+           !CallEngine<"QuarnEngine.Audio.AudioClipPlayable::ValidateType", bool>(mixer));
+
+    AudioSource* source = New<GameObject>("radio")->AddComponent<AudioSource>();
+    AudioPlayableOutput output = AudioPlayableOutput::Create(graph, "radio", source);
+    output.SetSourcePlayable(mixer);
+    output.SetEvaluateOnSeek(false);
+    Expect(output.GetTarget() == source && !output.GetEvaluateOnSeek() && output.GetSourcePlayable() == mixer);
+    ExpectThrows<System::ArgumentNullException>([] { AudioClipPlayable().GetVolume(); });
+    graph.Destroy();
+}
+
 /// Lasts for 5 seconds, and has one playable.
 struct TracerAsset : PlayableAsset
 {
@@ -189,5 +212,6 @@ const auto s_PlayableCalls =
         .StaticMethod("CheckGraphs", &CheckGraphs)
         .StaticMethod("CheckPlayables", &CheckPlayables)
         .StaticMethod("CheckOutputs", &CheckOutputs)
+        .StaticMethod("CheckSounds", &CheckSounds)
         .StaticMethod("MakeAsset", []() -> PlayableAsset* { return ScriptableObject::CreateInstance<TracerAsset>(); });
 } // namespace
