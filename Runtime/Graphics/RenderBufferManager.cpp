@@ -44,6 +44,8 @@ void RenderBufferManager::Initialize()
 
 void RenderBufferManager::Shutdown()
 {
+    for (const FreeBuffer& free : s_Instance->m_FreeBuffers)
+        ReleaseGraphicsBufferDeferred(free.buffer);
     DeleteWithLabel(s_Instance, kMemTexture);
     s_Instance = nullptr;
 }
