@@ -44,6 +44,8 @@ void RenderBufferManager::Initialize()
 
 void RenderBufferManager::Shutdown()
 {
+    if (!s_Instance)
+        return;
     for (const FreeBuffer& free : s_Instance->m_FreeBuffers)
         ReleaseGraphicsBufferDeferred(free.buffer);
     DeleteWithLabel(s_Instance, kMemTexture);
