@@ -3,7 +3,7 @@
 #include "Modules/Animation/Data/OffsetPtr.h"
 
 // The curves of an animation as playing needs them: numbers over time, each in one of three stores. Curves are counted
-// through all three: those of the stream first, then the dense and the constant ones. See ClipSampling.h.
+// through all three: those of the stream first, then the dense and the constant ones. See ClipEvaluation.h.
 
 /// Curves with keys of their own: a stream of frames {time, number of keys, keys {curve, 4 coefficients}}, in the order
 /// of time. A key gives its curve from then on, as a polynomial of the time since. The last frame has no keys and lies

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Modules/Animation/Clip/ClipConstant.h"
+
+/// How far one who plays a clip has read its stream, and the segment of each streamed curve there. Going on is quick;
+/// going back begins anew. For one thread.
+///
+///     ClipMemory* memory = CreateClipMemory(clip, allocator);
+///     EvaluateClip(clip, *memory, time, values);    // as many as the clip has curves
+struct ClipMemory
+{
+    float* segments; ///< of all curves the time at which they begin, then their four coefficients, each in a row
+    uint32_t curveCount;
+    uint32_t constantCount; ///< constant curves that are wanted
+    float time;             ///< of the last call
+    uint32_t cursor;        ///< the first frame of the stream that was not read yet
+};
+
+ClipMemory* CreateClipMemory(const Clip& clip, RuntimeAllocator& allocator);
+/// For the first `curveCount` of all curves. The constant ones come last.
+ClipMemory* CreateClipMemoryForCount(const Clip& clip, uint32_t curveCount, RuntimeAllocator& allocator);
+void DestroyClipMemory(ClipMemory* memory, RuntimeAllocator& allocator); ///< null is fine
+
+void EvaluateClip(const Clip& clip, ClipMemory& memory, float time, float* values);

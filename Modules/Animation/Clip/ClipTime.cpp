@@ -1,0 +1,55 @@
+#include "Modules/Animation/Clip/ClipTime.h"
+
+#include <algorithm>
+#include <cmath>
+
+static float Clamp01(float value)
+{
+    return std::min(std::max(value, 0.0F), 1.0F);
+}
+
+ClipTime ComputeClipTime(bool loop, float time, float startTime, float stopTime, float cycleOffset, float speed,
+                         float frameRate)
+{
+    ClipTime result = {.normalizedTime = Clamp01(time), .cycle = 0};
+    if (loop)
+    {
+        result.normalizedTime = std::modf(time + cycleOffset, &result.cycle);
+        if (time + cycleOffset < 0)
+        {
+            result.normalizedTime += 1;
+            result.cycle -= 1;
+        }
+    }
+    if (std::signbit(speed))
+    {
+        result.normalizedTime = 1 - result.normalizedTime;
+        result.cycle = -result.cycle;
+    }
+
+    const float duration = stopTime - startTime;
+    result.time = result.normalizedTime * duration + startTime;
+    if (duration > 0 && frameRate > 0)
+    {
+        result.time = std::round(result.time * frameRate) / frameRate;
+        result.normalizedTime = Clamp01((result.time - startTime) / duration);
+    }
+    return result;
+}
+
+xform CycleTransform(const xform& x, const xform& start, const xform& stop, int32_t cycles)
+{
+    if (cycles == 0)
+        return x;
+    const xform &from = cycles > 0 ? start : stop, &to = cycles > 0 ? stop : start;
+    const Float4 back = QuatConjugate(from.q);
+    xform once = {QuatRotate(to.q, QuatRotate(back, -from.t)) + to.t, QuatMul(to.q, back)};
+    xform all;
+    for (uint32_t left = cycles > 0 ? uint32_t(cycles) : -uint32_t(cycles); left; left >>= 1)
+    {
+        if (left & 1)
+            all = all * once;
+        once = once * once;
+    }
+    return {QuatRotate(all.q, x.t) + all.t, QuatMul(all.q, x.q), x.s};
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Modules/Animation/Data/Xform.h"
+
+/// Where playing has got to in a clip.
+struct ClipTime
+{
+    float time;           ///< in seconds, in the clip
+    float normalizedTime; ///< from 0 at its start to 1 at its stop
+    float cycle;          ///< how many times it has been through: a whole number, and negative backwards
+};
+
+/// From a time that counts 1 for each time through, and goes on from there. A clip that doesn't loop stands still at
+/// its ends. Above 0, a frame rate takes the clip to the nearest frame.
+ClipTime ComputeClipTime(bool loop, float time, float startTime, float stopTime, float cycleOffset, float speed,
+                         float frameRate);
+
+/// Where `x` is after so many more times through: each leads from `start` to `stop`. The scale stays.
+xform CycleTransform(const xform& x, const xform& start, const xform& stop, int32_t cycles);

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Modules/Animation/Data/HumanPoseMask.h"
+#include "Modules/Animation/Data/Xform.h"
+
+/// One foot of a human, in a step.
+struct FootMotion
+{
+    xform x;      ///< as seen from where the human has got to
+    xform deltaX; ///< since the last step, as seen from there
+    float speed = 0;
+    float angularSpeed = 0;
+};
+
+/// How an animated object moves as a whole in one step: what clips say of it, and what mixers and layers make of that.
+struct MotionOutput
+{
+    float deltaTime = 0; ///< what the step lasted, in seconds
+    Float4 deltaPosition{};
+    Float4 deltaRotation = kIdentityRotation;
+    float gravityWeight = 0;
+    float planarWeight = 0; ///< how much of it moves over the ground by its body's curves
+    xform motionX;
+    FootMotion feet[2]; ///< left, right
+
+    xform GetDelta() const { return {deltaPosition, deltaRotation}; }
+    void SetDelta(const xform& delta)
+    {
+        deltaPosition = delta.t;
+        deltaRotation = delta.q;
+    }
+    Float4 GetVelocity() const; ///< 0 when no time has passed, as is the next
+    Float4 GetAngularVelocity() const;
+};
+
+// Mixing. The time of the step is the caller's. Without `humanoid` the feet, and the planar weight, stay out of it;
+// with it, the mask says what is meant: the root, and each foot by its goal.
+//
+//     MotionOutputClearForBlend(sum, true);
+//     MotionOutputAccumulate(sum, walk, true, mask, 0.3F); ...
+//     MotionOutputNormalize(sum, true, mask, 0.3F + ...);
+
+/// All but the two weights.
+void MotionOutputResetMotion(MotionOutput& output);
+void MotionOutputClearForBlend(MotionOutput& output, bool humanoid);
+void MotionOutputAccumulate(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask,
+                            float weight);
+void MotionOutputNormalize(MotionOutput& output, bool humanoid, const HumanPoseMask& mask, float weightSum);
+void MotionOutputCopy(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask);
+/// From the output at 0 to the source at 1.
+void MotionOutputLerp(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask,
+                      float t);

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Modules/Animation/Clip/MotionOutput.h"
+
+/// How a clip is played in one step. Times count 1 for each time through: see ComputeClipTime.
+struct ClipMuscleInput
+{
+    float time = 0;
+    float previousTime = 0;
+    float speed = 1;
+    float cycleOffset = 0;
+    float frameRate = -1;         ///< above 0, only whole frames are shown
+    bool mirror = false;          ///< right becomes left
+    bool accumulateLoops = false; ///< the motion goes on where the last time through has led
+    bool relativeToStart = false; ///< as seen from where the clip starts
+};
+
+/// For clips without curves of their own for the motion: that of a bone.
+struct RootMotionReference
+{
+    xform previousX;
+    xform currentX;
+    xform stopX; ///< where the clip stops
+    xform startX;
+    bool positionActive = false;
+    bool rotationActive = false;
+};
+
+struct RootMotionResult
+{
+    xform motionX; ///< where the object is now
+    xform rootX;   ///< the body as seen from there
+    xform currentX;
+    xform stopX;
+    xform startX;
+    bool positionActive = false; ///< the bone that leads the motion takes it, too
+    bool rotationActive = false;
+};
+
+/// How a clip moves the object that plays it, between two times at which its curves have been evaluated. Motion curves
+/// go first; then the body's, as far as the clip's settings leave their motion to the object; then the reference, which
+/// may be null. `ignoreCurves`: only the reference counts.
+void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscleInput& input,
+                            const float* previousValues, const float* currentValues,
+                            const RootMotionReference* reference, MotionOutput& motion, RootMotionResult& result,
+                            bool humanoid, bool ignoreCurves, bool loop);
+
+/// What remains of a rotation about the vertical when the body stands upright.
+Float4 GetYaw(Float4 rotation);
+/// About the vertical.
+Float4 GetTurn(float degrees);
