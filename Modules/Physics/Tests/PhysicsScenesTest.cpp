@@ -6,8 +6,10 @@
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/RuntimeScene.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
@@ -64,4 +66,24 @@ TEST_F(PhysicsScenesTest, ProjectSettingsReachTheFirstScene)
     EXPECT_EQ(scene.getFrictionType(), PxFrictionType::eONE_DIRECTIONAL);
     EXPECT_TRUE(scene.getFlags() & PxSceneFlag::eENABLE_ENHANCED_DETERMINISM);
     EXPECT_EQ(scene.getGravity().y, -1);
+}
+
+TEST_F(PhysicsScenesTest, TimePassesAsTheProjectSays)
+{
+    auto& body = Add<Rigidbody>(MakeGameObject("Stone", Vector3f::kZero));
+    GetTimeManager().SetCaptureDeltaTime(0.02f);
+    GetTimeManager().Update(0);
+    GetTimeManager().Update(0);
+    const auto falls = [&](PlayerLoopSystem system)
+    {
+        body.SetPosition(Vector3f::kZero);
+        g_PlayerLoopStepTable[size_t(system)]();
+        return body.GetPosition().y < 0;
+    };
+    for (const SimulationMode mode : {kSimulateInFixedUpdate, kSimulateInUpdate, kSimulateByScript})
+    {
+        GetPhysicsManager().SetSimulationMode(mode);
+        EXPECT_EQ(falls(PlayerLoopSystem::FixedUpdate_PhysicsFixedUpdate), mode == kSimulateInFixedUpdate);
+        EXPECT_EQ(falls(PlayerLoopSystem::PreLateUpdate_PhysicsLateUpdate), mode == kSimulateInUpdate);
+    }
 }
