@@ -57,7 +57,7 @@ struct PhysicsScene
     bool IsEmpty() const { return CallEngine<"QuarnEngine.PhysicsScene::IsEmpty_Internal_Injected", bool>(*this); }
     void Simulate(float step) const { CallEngine<"QuarnEngine.Physics::Simulate_Internal_Injected">(*this, step); }
 
-    /// The closest hit.
+    /// The closest hit. Directions have length 1.
     bool Raycast(const Ray& ray, RaycastHit* hit, float maxDistance = kEndless, QueryFilter filter = {}) const;
     bool SphereCast(const Vector3& center, float radius, const Vector3& direction, RaycastHit* hit,
                     float maxDistance = kEndless, QueryFilter filter = {}) const;
