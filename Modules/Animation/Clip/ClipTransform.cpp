@@ -20,7 +20,7 @@ struct TransformCurves
     uint32_t rotationOrder;
 
 private:
-    static int32_t Find(const int16_t* curves, int32_t value) { return value >= 0 ? curves[value] : -1; }
+    static int32_t Find(const dynamic_array<int16_t>& curves, int32_t value) { return value >= 0 ? curves[value] : -1; }
 };
 
 // `get` gives the value of a curve.

@@ -1,20 +1,10 @@
 #pragma once
 
+#include "Modules/Animation/Clip/ClipCurveIndexMap.h"
 #include "Modules/Animation/Clip/RootMotion.h"
 #include "Modules/Animation/Data/ValueArray.h"
 
 // The transform that leads an object which is no human: its bone's curves, in the forms that clip players need.
-
-/// For each value of a layout, the first of the clip's curves that drive it, or -1. A rotation has either four curves
-/// of a quaternion, or three of Euler angles in degrees.
-struct ClipCurveIndexMap
-{
-    const int16_t* positions;
-    const int16_t* quaternions;
-    const int16_t* eulers;
-    const int16_t* rotationOrders; ///< of the Euler angles: a RotationOrder
-    const int16_t* scales;
-};
 
 /// Writes the parts that the clip drives; the others become the defaults, and get the default flag.
 void CopyClipTransformToValueArray(const ValueTQS& tqs, const ValueArray& defaults, const float* clipValues,

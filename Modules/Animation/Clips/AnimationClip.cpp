@@ -215,12 +215,6 @@ void AnimationClip::EnsureMuscleClip()
         GenerateMuscleClip();
 }
 
-// Provisional: clips that are made at run time cannot be played by animators, until there are any.
-void AnimationClip::GenerateMuscleClip()
-{
-    ClearMuscleClip();
-}
-
 void AnimationClip::ClearMuscleClip()
 {
     GetChangeListeners().Notify(kAssetChanged);

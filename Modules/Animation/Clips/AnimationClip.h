@@ -182,6 +182,7 @@ private:
     void RenameRootMotionCurves();
     void ConvertIntegerCurves();
 
+    const NativeTypeRecord* GetCurveType(const PropertyCurve& curve) const;
     void ApplyClipSettings(ClipMuscleConstant& constant, bool isHuman) const;
     template <class T>
     bool SetTransformCurve(dynamic_array<TransformCurve<T>>& curves, const struct TransformCurveKind& kind,

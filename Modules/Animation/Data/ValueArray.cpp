@@ -12,23 +12,23 @@ struct ValueCounts
         for (const ValueConstant& value : constant.m_ValueArray)
             switch (value.m_Type)
             {
-            case kPositionType:
+            case kPositionValue:
                 ++positions;
                 break;
-            case kQuaternionType:
+            case kQuaternionValue:
                 ++quaternions;
                 break;
-            case kScaleType:
+            case kScaleValue:
                 ++scales;
                 break;
-            case kFloatType:
+            case kFloatValue:
                 ++floats;
                 break;
-            case kIntType:
+            case kIntValue:
                 ++ints;
                 break;
-            case kBoolType:
-            case kTriggerType:
+            case kBoolValue:
+            case kTriggerValue:
                 ++bools;
                 break;
             }
@@ -119,23 +119,23 @@ void CopyValue(const ValueConstant& from, const ValueArray& source, const ValueC
         return;
     switch (to.m_Type)
     {
-    case kPositionType:
+    case kPositionValue:
         destination.m_PositionValues[to.m_Index] = source.m_PositionValues[from.m_Index];
         break;
-    case kQuaternionType:
+    case kQuaternionValue:
         destination.m_QuaternionValues[to.m_Index] = source.m_QuaternionValues[from.m_Index];
         break;
-    case kScaleType:
+    case kScaleValue:
         destination.m_ScaleValues[to.m_Index] = source.m_ScaleValues[from.m_Index];
         break;
-    case kFloatType:
+    case kFloatValue:
         destination.m_FloatValues[to.m_Index] = source.m_FloatValues[from.m_Index];
         break;
-    case kIntType:
+    case kIntValue:
         destination.m_IntValues[to.m_Index] = source.m_IntValues[from.m_Index];
         break;
-    case kBoolType:
-    case kTriggerType:
+    case kBoolValue:
+    case kTriggerValue:
         destination.m_BoolValues[to.m_Index] = source.m_BoolValues[from.m_Index];
         break;
     }

@@ -2,16 +2,16 @@
 
 #include "Modules/Animation/Data/Xform.h"
 
-enum ValueType : uint32_t
+enum AnimationValueType : uint32_t
 {
-    kFloatType = 1,
-    kIntType = 3,
-    kBoolType = 4,
-    kPositionType = 6,
-    kQuaternionType = 7,
-    kScaleType = 8,
-    kTriggerType = 9, ///< a bool that the transition it opens sets back
-    kUnsetType = 10
+    kFloatValue = 1,
+    kIntValue = 3,
+    kBoolValue = 4,
+    kPositionValue = 6,
+    kQuaternionValue = 7,
+    kScaleValue = 8,
+    kTriggerValue = 9, ///< a bool that the transition it opens sets back
+    kUnsetValue = 10
 };
 
 /// One value of a layout: who it is, and where it lies.
@@ -28,7 +28,7 @@ struct ValueConstant
     }
 
     uint32_t m_ID = 0; ///< CRC-32 of its name
-    uint32_t m_Type = kUnsetType;
+    uint32_t m_Type = kUnsetValue;
     uint32_t m_Index = 0; ///< among the values of its type. Triggers lie among the bools.
 };
 

@@ -267,8 +267,8 @@ TEST_F(ClipTest, BonesLeadObjectsThatAreNoHumans)
     ClipMuscleConstant& constant = MakeMovingClip(
         kMuscleCurveStart, {MakeLine(3), MakeLine(0), MakeLine(0), MakeLine(0), MakeLine(90), MakeLine(0)});
     ComputeClipStartStopValues(constant, false);
-    const int16_t none = -1, position = 0, euler = 3, order = kRotationOrderDefault;
-    const ClipCurveIndexMap map = {&position, &none, &euler, &order, &none};
+    const ClipCurveIndexMap map = {
+        .positions = {0}, .quaternions = {-1}, .eulers = {3}, .rotationOrders = {kRotationOrderDefault}, .scales = {-1}};
     const ValueTQS tqs = {0, 0, -1};
     const std::vector<float> previous = Sample(constant, 0, false), current = Sample(constant, 0.5F, false);
     const RootMotionReference reference =

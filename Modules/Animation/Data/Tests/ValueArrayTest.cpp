@@ -33,13 +33,13 @@ protected:
 
     ValueArrayTest()
     {
-        layout = CreateValueArrayConstant(kUnsetType, 8, heap);
-        const uint32_t types[] = {kPositionType, kQuaternionType, kScaleType,   kFloatType,
-                                  kFloatType,    kIntType,        kTriggerType, kBoolType};
+        layout = CreateValueArrayConstant(kUnsetValue, 8, heap);
+        const uint32_t types[] = {kPositionValue, kQuaternionValue, kScaleValue,   kFloatValue,
+                                  kFloatValue,    kIntValue,        kTriggerValue, kBoolValue};
         uint32_t counts[10] = {};
         for (uint32_t i = 0; i < std::size(types); ++i)
         {
-            uint32_t& count = counts[types[i] == kTriggerType ? uint32_t(kBoolType) : types[i]];
+            uint32_t& count = counts[types[i] == kTriggerValue ? uint32_t(kBoolValue) : types[i]];
             layout->m_ValueArray[i] = {100 + i, types[i], count++};
         }
         weights = CreateValueArrayWeights(*layout, heap);
@@ -149,10 +149,10 @@ TEST_F(ValueArrayTest, CopiesBetweenLayouts)
 {
     defaults->m_BoolValues[0] = true;
     ValueArrayConstant* other = CopyValueArrayConstant(*layout, 4, heap);
-    other->m_ValueArray[0] = {1, kTriggerType, 0};
-    other->m_ValueArray[1] = {2, kFloatType, 0};
-    other->m_ValueArray[2] = {3, kFloatType, 1};
-    other->m_ValueArray[3] = {4, kFloatType, 2};
+    other->m_ValueArray[0] = {1, kTriggerValue, 0};
+    other->m_ValueArray[1] = {2, kFloatValue, 0};
+    other->m_ValueArray[2] = {3, kFloatValue, 1};
+    other->m_ValueArray[3] = {4, kFloatValue, 2};
     ValueArray* values = CreateValueArray(*other, heap);
     const int32_t map[] = {FindValueIndex(layout, 106), FindValueIndex(layout, 7), FindValueIndex(layout, 104),
                            FindValueIndex(layout, 105)}; // a trigger, nobody, a float, an int

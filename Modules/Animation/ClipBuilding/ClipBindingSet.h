@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Modules/Animation/Clip/ClipCurveIndexMap.h"
+#include "Modules/Animation/Data/ValueArray.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
+
+#include <memory>
+#include <span>
+
+class AnimationClip;
+
+/// What one clip of a set drives.
+struct ClipCurveMap
+{
+    AnimationClip* clip = nullptr;
+    /// The first so many curves must be evaluated: the others are constant in all clips, or drive nothing.
+    uint32_t evaluatedCurveCount = 0;
+    ClipCurveIndexMap curves;                             ///< empty when the clip cannot be played
+    const dynamic_array<PPtr<Object>>* objects = nullptr; ///< what the curves of references mean
+};
+
+/// A transform's property, by the path of the transform.
+struct TransformBinding
+{
+    uint32_t path;
+    uint32_t attribute; ///< a position, rotation or scale: an AnimatedPropertyKind
+};
+
+/// All that several clips animate together, each property once. Poses that they make lie in value arrays of one layout,
+/// and can be mixed:
+///
+///     const auto set = BuildClipBindingSet(clips);
+///     ValueArray* pose = CreateValueArray(*set->values, allocator);
+///
+/// Immutable. The clips and their data must live as long.
+struct ClipBindingSet
+{
+    ClipBindingSet() = default;
+    ClipBindingSet(const ClipBindingSet&) = delete;
+    ~ClipBindingSet() { DestroyValueArrayConstant(values, allocator); }
+
+    // In the order of their values.
+    dynamic_array<GenericBinding> floats;
+    dynamic_array<GenericBinding> ints;
+    dynamic_array<GenericBinding> objects; ///< their values are ints, behind the others
+    dynamic_array<TransformBinding> transforms;
+    /// Those come first that move in any clip. The others have one value, in all clips that drive them.
+    uint32_t animatedTransformCount = 0;
+    dynamic_array<float> constantTransformValues; ///< of the others: three for each, four for rotations
+
+    dynamic_array<ClipCurveMap> clips; ///< in the order in which they were given
+    HeapRuntimeAllocator allocator{kMemAnimation};
+    ValueArrayConstant* values = nullptr; ///< floats, ints, objects, then transforms
+    int32_t gravityWeight = -1;           ///< the place of the float of this name in the layout
+    bool hasRootMotion = false;           ///< any clip
+};
+
+/// Clips may be null.
+std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips);
+std::unique_ptr<ClipBindingSet> BuildClipBindingSetFromIDs(std::span<const int32_t> clipIDs);
