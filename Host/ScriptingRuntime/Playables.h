@@ -178,6 +178,7 @@ struct PlayableGraph
     {
         return CallEngine<CALL "Create_Injected", PlayableGraph>(name);
     }
+    bool operator==(const PlayableGraph&) const = default;
     void Destroy() const { CallEngine<CALL "Destroy_Injected">(*this); }
     bool IsValid() const { return CallEngine<CALL "IsValid_Injected", bool>(*this); }
 

@@ -60,7 +60,6 @@ void ExposedReferenceTable::Transfer(TransferFunction& transfer)
         for (const Reference& reference : m_References)
             stored.pairs.emplace_back(core::IntToString(reference.name), reference.object);
     transfer.Transfer(stored, "m_References");
-    transfer.Align();
     if constexpr (TransferFunction::kIsReading || TransferFunction::kIsRemapping)
     {
         m_References.clear();

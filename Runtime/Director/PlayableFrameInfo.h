@@ -9,7 +9,7 @@ class PlayableOutput;
 
 // Scripts know the numbers.
 
-enum PlayState : uint32_t
+enum PlayState : int32_t
 {
     kPlayStatePaused = 0,
     kPlayStatePlaying = 1,

@@ -6,6 +6,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
 
 #include <algorithm>
 
@@ -114,6 +115,12 @@ void PlayableOutput::SetUserData(ScriptingObjectPtr object)
     m_UserData.ReleaseAndClear();
     if (object)
         m_UserData.AcquireStrong(object);
+}
+
+void ScriptPlayableOutput::BindTarget(Object* target)
+{
+    if (const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(target))
+        SetUserData(wrapper);
 }
 
 // --- Notifications ---

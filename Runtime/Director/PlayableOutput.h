@@ -46,7 +46,8 @@ public:
     /// it. The port of a source that stays the same stays, too.
     virtual bool SetSourcePlayable(Playable* playable, int32_t port);
     virtual Playable* ValidateSource(); ///< forgets the source if it is gone
-    virtual void ForgetTarget(Object* target) {}
+    /// For who plays the graph: an object of the scene that the output is meant for, or null. See FindBoundTarget.
+    virtual void BindTarget(Object* target) {}
     virtual void OnTopologyChanged() = 0; ///< in the source or behind it; the graph has no cycle
     virtual void Cleanup() {}             ///< the output goes; still with its source
     /// Before its source is prepared. `index` is its number in the graph.
@@ -124,6 +125,7 @@ public:
 
     ScriptingClassPtr GetScriptingType() const override;
     void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) override;
+    void BindTarget(Object* target) override; ///< becomes its user data; null changes nothing
     void OnTopologyChanged() override {}
 
 private:

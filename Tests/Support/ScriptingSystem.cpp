@@ -25,8 +25,8 @@ TestScripts::TestScripts()
                             "QuarnEngine.PhysicsModule.dll", "QuarnEngine.Physics2DModule.dll",
                             "QuarnEngine.SpriteMaskModule.dll", "QuarnEngine.AudioModule.dll",
                             "QuarnEngine.GridModule.dll", "QuarnEngine.TilemapModule.dll",
-                            "QuarnEngine.AnimationModule.dll", "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+                            "QuarnEngine.AnimationModule.dll", "QuarnEngine.DirectorModule.dll", "Game.dll"},
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

@@ -3,6 +3,7 @@
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/AudioScriptingClasses.h"
 #include "Modules/Audio/Playables/AudioPlayableWalk.h"
+#include "Runtime/Director/BoundTarget.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -28,6 +29,11 @@ void AudioPlayableOutput::SetTarget(PPtr<AudioSource> target)
     ReleaseTarget();
     m_Target = target;
     m_IsChanged = true;
+}
+
+void AudioPlayableOutput::BindTarget(Object* target)
+{
+    SetTarget(FindBoundTarget<AudioSource>(target));
 }
 
 /// Nothing of ours plays through it any more.

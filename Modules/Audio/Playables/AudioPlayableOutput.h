@@ -15,6 +15,7 @@ public:
     ScriptingClassPtr GetScriptingType() const override;
     void RegisterEvaluation(dynamic_array<ProcessEntry>& entries) override;
     bool SetSourcePlayable(Playable* playable, int32_t port) override;
+    void BindTarget(Object* target) override;
     void OnTopologyChanged() override { m_IsChanged = true; }
     void Cleanup() override;
     void PrepareFrame(const PlayableFrameInfo& frame, int32_t index) override;

@@ -1,4 +1,5 @@
 #include "Host/ScriptingRuntime/AudioPlayables.h"
+#include "Host/ScriptingRuntime/PlayableDirector.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;
@@ -207,11 +208,96 @@ struct TracerAsset : PlayableAsset
 };
 const auto s_TracerAsset = Class<TracerAsset, PlayableAsset>("Game.TracerAsset");
 
+/// Its outputs refer to the asset itself.
+struct BandAsset : PlayableAsset
+{
+    BandAsset() {}
+
+    PlayableHandle CreatePlayable(PlayableGraph graph, GameObject* owner) override
+    {
+        if (s_DestroysOwner)
+            DestroyImmediate(owner);
+        graph.CreateScriptOutput("script").SetReferenceObject(this);
+        AudioPlayableOutput::Create(graph, "sound", nullptr).SetReferenceObject(this);
+        return graph.CreatePlayable();
+    }
+    static inline bool s_DestroysOwner = false;
+};
+const auto s_BandAsset = Class<BandAsset, PlayableAsset>("Game.BandAsset");
+
+/// A component that hears notifications.
+struct Singer : MonoBehaviour
+{
+    void OnNotify(PlayableHandle, System::Object*, System::Object*) {}
+};
+const auto s_Singer = Class<Singer, MonoBehaviour>("Game.Singer")
+                          .Implements<INotificationReceiver>()
+                          .Method("OnNotify", &Singer::OnNotify);
+
+std::string s_Events;
+
+/// On a game object "stage" of its own. TakeEvents tells what scripts have heard of it.
+PlayableDirector* MakeDirector()
+{
+    auto* director = New<GameObject>("stage")->AddComponent<PlayableDirector>();
+    director->played = [] { s_Events += "played "; };
+    director->paused = [] { s_Events += "paused "; };
+    director->stopped = [] { s_Events += "stopped "; };
+    director->SetPlayableAsset(ScriptableObject::CreateInstance<TracerAsset>());
+    return director;
+}
+
+void CheckDirector()
+{
+    PlayableDirector* director = MakeDirector();
+    Expect(director->GetDuration() == 5 && director->GetPlayOnAwake() && director->GetState() == PlayState::Paused);
+    director->SetInitialTime(2);
+    Expect(director->GetTime() == 2);
+    director->Play(FrameRate{0});
+    Expect(director->GetTime() == 0 && director->GetPlayableGraph().IsValid());
+    Expect(director->GetPlayableGraph().GetResolver() == director);
+    director->Stop();
+    Expect(director->GetPlayableGraph() == PlayableGraph());
+
+    GameObject* singer = New<GameObject>("singer");
+    auto* receiver = singer->AddComponent<Singer>();
+    auto* source = singer->AddComponent<AudioSource>();
+    auto* band = ScriptableObject::CreateInstance<BandAsset>();
+    director->Play(band);
+    PlayableOutputHandle script = director->GetPlayableGraph().GetOutput(0);
+    PlayableOutputHandle sound = director->GetPlayableGraph().GetOutput(1);
+    Expect(!script.GetUserData() && !director->HasGenericBinding(band));
+    director->SetGenericBinding(band, singer);
+    Expect(script.GetUserData() == singer && static_cast<AudioPlayableOutput&>(sound).GetTarget() == source);
+    Expect(script.GetNotificationReceivers()->Length() == 1 && (*script.GetNotificationReceivers())[0] == receiver);
+    director->SetGenericBinding(band, nullptr);
+    Expect(script.GetUserData() == singer && !static_cast<AudioPlayableOutput&>(sound).GetTarget());
+    Expect(director->HasGenericBinding(band) && !director->GetGenericBinding(band));
+    Expect(script.GetNotificationReceivers()->Length() == 0);
+    director->ClearGenericBinding(band);
+    Expect(!director->HasGenericBinding(band));
+
+    bool isKnown = false;
+    director->SetReferenceValue({7}, singer);
+    Expect(director->GetReferenceValue({7}, isKnown) == singer && isKnown);
+    director->ClearReferenceValue({7});
+    Expect(!director->GetReferenceValue({7}, isKnown) && !isKnown);
+
+    director->Stop();
+    BandAsset::s_DestroysOwner = true;
+    director->Play();
+    BandAsset::s_DestroysOwner = false;
+    ExpectThrows<System::NullReferenceException>([=] { director->Play(); });
+}
+
 const auto s_PlayableCalls =
     Class<void>("Game.PlayableCalls")
         .StaticMethod("CheckGraphs", &CheckGraphs)
         .StaticMethod("CheckPlayables", &CheckPlayables)
         .StaticMethod("CheckOutputs", &CheckOutputs)
         .StaticMethod("CheckSounds", &CheckSounds)
+        .StaticMethod("CheckDirector", &CheckDirector)
+        .StaticMethod("MakeDirector", &MakeDirector)
+        .StaticMethod("TakeEvents", [] { return std::exchange(s_Events, ""); })
         .StaticMethod("MakeAsset", []() -> PlayableAsset* { return ScriptableObject::CreateInstance<TracerAsset>(); });
 } // namespace

@@ -1,0 +1,185 @@
+#include "Modules/Director/PlayableDirector.h"
+
+#include "Modules/Audio/AudioManager.h"
+#include "Runtime/Director/Tests/DirectorSystem.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+GameData::StoredObject DescribeDirector()
+{
+    using namespace GameData;
+    const auto reference = [](const char* name) { return Reference(name, "Object", {}); };
+    const std::vector<int> none;
+    return {320,
+            "PlayableDirector",
+            {reference("m_PlayableAsset"), Int("m_InitialState", 1), Int("m_WrapMode", 2),
+             Int("m_DirectorUpdateMode", 1), Double("m_InitialTime", 0),
+             Vector("m_SceneBindings", none,
+                    [&](int) {
+                        return Struct("data", "DirectorGenericBinding", {reference("key"), reference("value")});
+                    }),
+             Struct("m_ExposedReferences", "ExposedReferenceTable",
+                    {Map(
+                        "m_References", std::map<std::string, int>(),
+                        [](const std::string& name) { return String("first", name); },
+                        [&](int) { return reference("second"); })})
+                 .Align()},
+            3};
+}
+
+struct PlayableDirectorTest : testing::Test, DirectorSystem
+{
+    PlayableDirectorTest()
+    {
+        scripting_add_internal_call(
+            "Game.PlayableTracer::Call", +[] {});
+        TakeEvents();
+    }
+
+    /// Its asset lasts for 5 seconds.
+    static PlayableDirector& MakeDirector()
+    {
+        return static_cast<PlayableDirector&>(
+            *GetCachedPtrFromScriptingWrapper(RunScript("Game.PlayableCalls", "MakeDirector")));
+    }
+    static std::string TakeEvents()
+    {
+        const ScriptingObjectPtr events = RunScript("Game.PlayableCalls", "TakeEvents");
+        return ScriptingStringToCppString(reinterpret_cast<ScriptingStringPtr>(events)).c_str();
+    }
+    static void RunFrames(int count)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            RunFrame();
+            GetLateBehaviourManager().Update();
+        }
+    }
+
+    ScriptingExceptionPtr exception = nullptr;
+};
+} // namespace
+
+TEST_F(PlayableDirectorTest, PlaysToTheEnd)
+{
+    PlayableDirector& director = MakeDirector();
+    director.SetInitialTime(4.55);
+    director.Play(&exception);
+    director.Play(&exception);
+    EXPECT_EQ(TakeEvents(), "played ");
+    RunFrames(3);
+    EXPECT_NEAR(director.GetTime(), 4.75, 0.001); // the first frame shows the time that was set
+    director.Pause();
+    RunFrames(3);
+    EXPECT_FALSE(director.IsPlaying());
+    director.Resume();
+    EXPECT_EQ(TakeEvents(), "paused played ");
+    RunFrames(2);
+    EXPECT_NEAR(director.GetTime(), 4.95, 0.001);
+    RunFrames(1);
+    EXPECT_EQ(TakeEvents(), "stopped ");
+    EXPECT_EQ(director.GetTime(), 4.55);
+    EXPECT_FALSE(director.GetGraphHandle().IsValid());
+
+    director.SetWrapMode(kTimeWrapHold);
+    director.Play(&exception);
+    RunFrames(20);
+    EXPECT_TRUE(director.IsPlaying());
+    EXPECT_EQ(director.GetTime(), 5);
+}
+
+TEST_F(PlayableDirectorTest, GoesOnWhereItWasSwitchedOff)
+{
+    PlayableDirector& director = MakeDirector();
+    director.Play(&exception);
+    RunFrames(3);
+    director.SetEnabled(false);
+    EXPECT_TRUE(director.GetGraphHandle().IsValid());
+    RunFrames(3);
+    director.SetEnabled(true);
+    RunFrames(1);
+    EXPECT_NEAR(director.GetTime(), 0.3, 0.001);
+    EXPECT_EQ(TakeEvents(), "played played ");
+    director.GetGameObject().SetActive(false);
+    EXPECT_FALSE(director.GetGraphHandle().IsValid());
+    RunFrames(3);
+    director.GetGameObject().SetActive(true);
+    RunFrames(1);
+    EXPECT_NEAR(director.GetTime(), 0.3, 0.001);
+    EXPECT_EQ(TakeEvents(), "played ");
+    director.RebuildGraph(&exception);
+    EXPECT_TRUE(director.IsPlaying());
+    EXPECT_EQ(TakeEvents(), "");
+}
+
+TEST_F(PlayableDirectorTest, EvaluatesWithoutPlaying)
+{
+    PlayableDirector& director = MakeDirector();
+    director.SetTimeUpdateMode(kManual);
+    director.SetTime(2);
+    director.Evaluate(&exception);
+    ASSERT_TRUE(director.GetGraphHandle().IsValid());
+    EXPECT_EQ(director.GetGraphHandle().Get()->GetRootPlayableCount(), 1);
+    EXPECT_EQ(director.GetGraphHandle().Get()->GetOutputCount(), 1); // made for an asset without any
+    EXPECT_EQ(director.GetTime(), 2);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(PlayableDirectorTest, AnswersScripts)
+{
+    SetManagerPtrInContext(kAudioManager, MakeObject<AudioManager>()); // which is silent
+    RunScript("Game.PlayableCalls", "CheckDirector");
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(PlayableDirectorTest, IsStoredAsGamesExpectIt)
+{
+    GameData::StoredObject stored = GameData::AsBehaviour(DescribeDirector());
+    PlayableDirector& director = *MakeObject<PlayableDirector>();
+    EXPECT_EQ(DescribeLayout(director), DescribeLayout(stored));
+    EXPECT_EQ(WriteStored(director), StoredBytes(stored));
+
+    GameObject &track = MakeGameObject("track", {}), &hero = MakeGameObject("hero", {});
+    GameData::Field& binding = stored["m_SceneBindings"].Append();
+    binding["key"] = GameData::ObjectRef{track.GetInstanceID()};
+    binding["value"] = GameData::ObjectRef{hero.GetInstanceID()};
+    for (const int name : {3, -5, 12})
+    {
+        GameData::Field& reference = stored["m_ExposedReferences"]["m_References"].Append();
+        reference["first"] = std::to_string(name);
+        reference["second"] = GameData::ObjectRef{name == 3 ? hero.GetInstanceID() : 0};
+    }
+    ReadStored(director, stored);
+    EXPECT_EQ(director.GetGenericBinding(&track), &hero);
+    bool isKnown = false;
+    EXPECT_EQ(director.GetExposedReferences().Get({3}, isKnown), &hero);
+    director.GetExposedReferences().Get({-5}, isKnown);
+    EXPECT_TRUE(isKnown);
+
+    stored = GameData::AsBehaviour(DescribeDirector());
+    stored.version = 1;
+    stored["m_WrapMode"].name = "m_ExtrapolationMode";
+    stored["m_ExtrapolationMode"] = 1;
+    stored["m_SceneBindings"] = GameData::Vector(
+        "m_SceneReferences", std::vector<int>{0, 1},
+        [&](int index)
+        {
+            return GameData::Struct(
+                "data", "DirectorSceneReferences",
+                {GameData::Reference("asset", "Object", {(index ? track : hero).GetInstanceID()}),
+                 GameData::References("sceneReferences", "GameObject",
+                                      std::vector<GameData::ObjectRef>(index, {hero.GetInstanceID()}))});
+        });
+    PlayableDirector& old = *MakeObject<PlayableDirector>();
+    ReadStoredWithTypeTree(old, stored);
+    EXPECT_EQ(old.GetWrapMode(), kTimeWrapLoop);
+    EXPECT_EQ(old.GetGenericBinding(&track), &hero);
+    EXPECT_FALSE(old.HasGenericBinding(&hero));
+}
