@@ -51,5 +51,7 @@ static const auto s_ReflectionProbeBlendInfo =
     Class<ReflectionProbeBlendInfo>("QuarnEngine.Rendering.ReflectionProbeBlendInfo", kAssembly)
         .Field("probe", &ReflectionProbeBlendInfo::probe)
         .Field("weight", &ReflectionProbeBlendInfo::weight);
+static const auto s_LightProbeProxyVolume =
+    Class<LightProbeProxyVolume, Behaviour>("QuarnEngine.LightProbeProxyVolume", kAssembly).ConstructedAtBirth();
 
 } // namespace QuarnEngine

@@ -267,4 +267,28 @@ struct ReflectionProbeBlendInfo
     float weight;
 };
 
+/// A box in which large objects are lit by many light probes. Renderers of its game object use it if they ask for a
+/// volume:
+///
+///     volume->SetGridResolution(8, 2, 8);
+struct LightProbeProxyVolume : Behaviour
+{
+    LightProbeProxyVolume() {}
+
+    /// In the world. It follows its renderers once a frame.
+    Bounds GetBounds()
+    {
+        return CallEngine<"QuarnEngine.LightProbeProxyVolume::get_boundsGlobal_Injected", Bounds>(this);
+    }
+    void SetGridResolution(int32_t x, int32_t y, int32_t z)
+    {
+        CallEngine<"QuarnEngine.LightProbeProxyVolume::set_resolutionMode">(this, 1);
+        CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionX">(this, x);
+        CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionY">(this, y);
+        CallEngine<"QuarnEngine.LightProbeProxyVolume::set_gridResolutionZ">(this, z);
+    }
+    /// Finds the light anew.
+    void Refresh() { CallEngine<"QuarnEngine.LightProbeProxyVolume::SetDirtyFlag">(this, true); }
+};
+
 } // namespace QuarnEngine

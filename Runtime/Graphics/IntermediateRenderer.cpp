@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
@@ -19,6 +20,7 @@ IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Mat
     , m_Material(params.material)
     , m_Layer(params.layer < 32 ? params.layer : 0)
     , m_ProbeAnchor(params.probeAnchor)
+    , m_LightProbeProxyVolume(params.lightProbeProxyVolume)
 {
     const bool movesByItself = params.motionVectorMode == kMotionVectorsObject;
     m_Data.flags.shadowCastingMode = params.shadowCastingMode;
@@ -69,7 +71,9 @@ int32_t IntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddR
     node.SetCustomProperties(m_CustomProperties);
     int32_t hint = -1;
     if (node.flags.lightProbeUsage != kLightProbesOff || node.flags.reflectionProbeUsage != kReflectionProbesOff)
-        node.SetupLightingData(m_ProbeAnchor, hint, RenderNode::kNoProbe, args.lightProbes);
+        node.SetupLightingData(m_ProbeAnchor, hint,
+                               GetLightProbeProxyVolumeList().GetContext().GetVolumeIndex(m_LightProbeProxyVolume),
+                               args.lightProbes);
     node.SetupMaterials(*this, args.memory);
     return int32_t(args.nodeIndex);
 }

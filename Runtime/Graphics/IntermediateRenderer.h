@@ -48,4 +48,5 @@ private:
     const int32_t m_Material;
     const uint32_t m_Layer;
     const int32_t m_ProbeAnchor;
+    const int32_t m_LightProbeProxyVolume;
 };

@@ -15,6 +15,8 @@ public:
     /// What it remembers of the camera. When the camera goes.
     void RemoveCameraLODData(int32_t cameraID) {}
 
+    bool HasGroups() const { return false; }
+
     float lodBias = 1;
     int32_t maximumLODLevel = 0;
 };

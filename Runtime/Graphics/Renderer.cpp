@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
@@ -503,8 +504,9 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
         GatherMaterialProperties(node, memory);
     else
         node.SetCustomProperties(m_CustomProperties);
-    // Provisional: there are no proxy volumes, whose index would be searched here.
-    node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, RenderNode::kNoProbe, lightProbes);
+    const ProbeVolumeContext& volumes = GetLightProbeProxyVolumeList().GetContext();
+    node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, volumes.GetRendererVolumeIndex(*this),
+                           lightProbes);
     if (sameMaterials)
         node.ShareMaterials(*sameMaterials);
     else if (onJobThread)

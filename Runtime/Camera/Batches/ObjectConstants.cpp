@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Lighting/DefaultLightProbe.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -12,8 +13,6 @@
 namespace
 {
 const Vector4f kNoOffset(1, 1, 0, 0); // the scale, then the offset
-const Vector4f kNoLight[SphericalHarmonicsL2::kShaderVectorCount] = {
-    {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}};
 
 bool IsCrossFade(uint8_t mode)
 {
@@ -43,15 +42,17 @@ ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties&
     , m_MainLightColor(0, 0, 0, 0)
     , m_RendererBounds(Vector3f::kInfinity, Vector3f::kZero)
 {
-    std::copy(std::begin(kNoLight), std::end(kNoLight), m_LightProbe);
+    std::copy_n(kDefaultLightProbe, std::size(m_LightProbe), m_LightProbe);
     BuiltinShaderParams& constants = batches.GetDevice().GetBuiltinParams();
-    std::copy(std::begin(kNoLight), std::end(kNoLight), constants.vectors + kShaderVecSHAr);
+    std::copy_n(kDefaultLightProbe, std::size(m_LightProbe), constants.vectors + kShaderVecSHAr);
     constants.SetVector(kShaderVecProbesOcclusion, m_ProbeOcclusion);
     constants.SetVector(kShaderVecLightmapST, kNoOffset);
     constants.SetVector(kShaderVecDynamicLightmapST, kNoOffset);
     constants.SetVector(kShaderVecLODFade, Vector4f(0, 0, 0, 0));
     constants.SetVector(kShaderVecRenderingLayer, Vector4f(0, 0, 0, 0));
     shaderContext.keywords.Disable(kBuiltinKeywordLightProbeSH);
+    const ProbeVolumeSample noVolume;
+    SetProbeVolume(noVolume, false, noVolume.light);
 }
 
 void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasProbe)
@@ -66,7 +67,9 @@ void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasPr
 
 void ObjectConstants::SetNoLightProbe()
 {
-    SetLightProbe(kNoLight, false);
+    LightProbeConstants dark;
+    std::copy_n(kDefaultLightProbe, std::size(dark), dark);
+    SetLightProbe(dark, false);
 }
 
 void ObjectConstants::SetProbeOcclusion(const Vector4f& occlusion)
@@ -96,6 +99,33 @@ void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes
         m_Batches.SetTexture(BuiltinShaderTexEnv(kShaderTexEnvSpecCube0 + i),
                              {.textureID = probe.texture, .dimension = kTexDimCube});
     }
+}
+
+void ObjectConstants::SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode)
+{
+    const bool isOn = volume != RenderNode::kNoProbe;
+    const bool isRealtime = isOn && probeMode == kLightProbesRealtime;
+    if (volume == m_ProbeVolume && isRealtime == m_ShowsRealtimeVolume)
+        return;
+    m_ProbeVolume = volume;
+    m_ShowsRealtimeVolume = isRealtime;
+    const ProbeVolumeSample sample = isOn ? volumes.samples[volume] : ProbeVolumeSample();
+    SetProbeVolume(sample, isOn, isRealtime ? sample.realtimeLight : sample.light);
+}
+
+void ObjectConstants::SetProbeVolume(const ProbeVolumeSample& volume, bool isOn, TextureID light)
+{
+    constexpr float kFlat = 1e-5F; // everywhere along the axis the light is the same
+    Vector4f inverseSize(1, 1, 1, 0);
+    for (int axis = 0; axis < 3 && isOn; ++axis)
+        if (volume.bounds.m_Extent[axis] > kFlat)
+            inverseSize[axis] = 0.5F / volume.bounds.m_Extent[axis];
+    m_Batches.SetConstant(kShaderVecProbeVolumeMin, Vector4f(volume.bounds.GetMin(), 0));
+    m_Batches.SetConstant(kShaderVecProbeVolumeSizeInv, inverseSize);
+    m_Batches.SetConstant(kShaderVecProbeVolumeParams,
+                          Vector4f(isOn ? 1.0F : 0.0F, volume.isLocal ? 1.0F : 0.0F, volume.texelSize, 0));
+    m_Batches.SetConstant(kShaderMatProbeVolumeWorldToObject, volume.worldToVolume);
+    m_Batches.SetTexture(kShaderTexEnvProbeVolumeSH, {.textureID = light, .dimension = kTexDim3D});
 }
 
 void ObjectConstants::SetLightmaps(const RenderNode& node)

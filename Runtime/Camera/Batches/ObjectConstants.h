@@ -1,6 +1,9 @@
 #pragma once
 
 #include "Runtime/Camera/Batches/BatchRenderer.h"
+#include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Camera/ProbeVolumeContext.h"
+#include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 
@@ -28,6 +31,8 @@ public:
     /// How much of each baked light gets there.
     void SetProbeOcclusion(const Vector4f& occlusion);
     void SetReflectionProbes(const ReflectionProbeBlendData& probes);
+    /// `volume` numbers one of them; RenderNode::kNoProbe is none.
+    void SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode);
     void SetLightmaps(const RenderNode& node);
     /// For shaders that light vertices alone.
     void SetLightmapMatrix(const RenderNode& node);
@@ -39,12 +44,16 @@ public:
     void SetRendererBounds(const AABB& bounds);
 
 private:
+    void SetProbeVolume(const ProbeVolumeSample& volume, bool isOn, TextureID light);
+
     BatchRenderer& m_Batches;
     GlobalShaderProperties& m_ShaderContext;
     LightProbeConstants m_LightProbe;
     bool m_HasLightProbe = false;
     Vector4f m_ProbeOcclusion;
     ReflectionProbeBlendData m_ReflectionProbes;
+    uint16_t m_ProbeVolume = RenderNode::kNoProbe;
+    bool m_ShowsRealtimeVolume = false;
     Vector4f m_LightmapScaleOffset[kLightmapKindCount];
     Vector4f m_MainLightColor;
     uint32_t m_LODFade = 0;

@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -81,6 +82,7 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
         SharedRendererScene& scene = *m_SharedRendererScene;
         scene.sortingGroups = GetSortingGroupManager().GetRecords();
         scene.lightProbes.Init();
+        scene.probeVolumes = GetLightProbeProxyVolumeList().GetContext();
         scene.lightmaps = GetLightmapSettingsData();
         SyncFence(lightsFinishedFence);
         scene.activeLights = activeLights;

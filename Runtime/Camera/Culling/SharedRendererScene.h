@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Camera/ProbeVolumeContext.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/VisibleReflectionProbe.h"
@@ -55,6 +56,7 @@ public:
     PerObjectList<PerObjectLight> lightsOfNodes; ///< the most important first
     PerObjectList<uint32_t> reflectionProbesOfNodes;
     LightProbeContext lightProbes;
+    ProbeVolumeContext probeVolumes;
     SharedObjectRef<const LightmapSettingsData> lightmaps;
 
 private:

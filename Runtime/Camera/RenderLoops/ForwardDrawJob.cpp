@@ -78,6 +78,9 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         else
             constants.SetNoLightProbe();
 
+        if (mode != kLightModeForwardAdd)
+            constants.SetProbeVolume(scene.probeVolumes, node.proxyVolume, lighting.probeMode);
+
         MaterialPass materialPass = {};
         materialPass.material = node.materials[object.GetMaterialIndex()].data;
         materialPass.shader = const_cast<Shader*>(object.shader);
@@ -102,6 +105,9 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
                 const float fade = light == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
                 batches.Flush();
                 scissor.Set(*each.light);
+                const bool hasShadows = each.light->lightData->m_Shadows.m_Type != kShadowNone;
+                constants.SetProbeVolume(scene.probeVolumes, hasShadows ? node.proxyVolume : RenderNode::kNoProbe,
+                                         lighting.probeMode);
                 SetupForwardLight(*each.light->lightData, each.occlusion * fade, lights);
                 SetupLightShadowMask(each.light->lightData.Get(), loop.m_HasPlainShadowMasks, lightmaps,
                                      node.lightmapIndex, lights);

@@ -88,6 +88,8 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         ForwardLightSettings settings;
         settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
         settings.isLightmapped = isLightmapped;
+        settings.isLitByVolume =
+            node.proxyVolume != RenderNode::kNoProbe && !scene.probeVolumes.samples[node.proxyVolume].needsOwnProbe;
         settings.isVertexLit = isVertexLit;
         settings.hasLightPasses = subShader.HasForwardAdd();
         settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();

@@ -250,7 +250,7 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
             LightChooser(settings, node, activeLights, lighting, lights, probe).Choose(candidates);
     }
 
-    if (settings.probeMode >= kLightProbesBaked && settings.probeMode <= kLightProbesAll)
+    if (settings.probeMode >= kLightProbesBaked && settings.probeMode <= kLightProbesAll && !settings.isLitByVolume)
         probe.Add(lightProbes.GetInterpolatedProbe(node.lightProbe, settings.probeMode));
     probe.GetShaderConstants(lighting.probe);
     if (settings.probeMode == kLightProbesOwn)

@@ -38,6 +38,7 @@ struct ForwardLightSettings
 {
     LightProbeMode probeMode = kLightProbesAmbient;
     bool isLightmapped = false;
+    bool isLitByVolume = false;    ///< shaders find all light of probes there
     bool isVertexLit = false;      ///< the first eight lights, at the vertices
     bool hasLightPasses = true;    ///< else all but the main light are left to the vertices
     bool hasMainLightOnly = false; ///< and what comes from everywhere

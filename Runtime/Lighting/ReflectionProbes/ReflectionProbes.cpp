@@ -10,6 +10,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
@@ -215,7 +216,7 @@ void ReflectionProbes::SetDefaultTexture(Texture* texture, float intensity)
 Texture* ReflectionProbes::GetDefaultTexture() const
 {
     Texture* const texture = m_DefaultTexture;
-    return texture ? texture : Texture::FindTextureByID(GetBuiltinBlackCubeTextureID());
+    return texture ? texture : GetBuiltinBlackCubeTexture();
 }
 
 Vector4f ReflectionProbes::GetDefaultDecodeValues() const

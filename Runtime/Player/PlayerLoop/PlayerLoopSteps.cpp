@@ -15,7 +15,7 @@
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
-#include "Runtime/Lighting/LightProbeProxyVolume.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Modules/ClusterRendererInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <limits>
 
 namespace GameData
 {
@@ -126,6 +127,19 @@ StoredObject ReflectionProbe()
                        Reference("m_CustomBakedTexture", "Texture", {}),
                        Reference("m_BakedTexture", "Texture", {})},
             .version = 2};
+}
+
+StoredObject LightProbeProxyVolume()
+{
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    return {.classID = 259,
+            .className = "LightProbeProxyVolume",
+            .fields = {Int("m_BoundingBoxMode", 0, 0x800000), UInt("m_ResolutionX", 2), UInt("m_ResolutionY", 2),
+                       UInt("m_ResolutionZ", 2), Float("m_ResolutionProbesPerUnit", 0.25F),
+                       Vector3("m_BoundingBoxSize", {kInfinity, kInfinity, kInfinity}),
+                       Vector3("m_BoundingBoxOrigin", {0, 0, 0}), Int("m_ResolutionMode", 0, 0x800000),
+                       Int("m_ProbePositionMode", 0, 0x800000), Int("m_RefreshMode", 0, 0x800000),
+                       Int("m_QualityMode", 1, 0x800000), Int("m_DataFormat", 1, 0x800000)}};
 }
 
 StoredObject MeshFilter(ObjectRef mesh)

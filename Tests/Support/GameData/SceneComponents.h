@@ -16,6 +16,7 @@ namespace GameData
 StoredObject Camera();
 StoredObject Light();
 StoredObject ReflectionProbe(); ///< baked, and without a texture
+StoredObject LightProbeProxyVolume();
 StoredObject SortingGroup();
 
 // Other components

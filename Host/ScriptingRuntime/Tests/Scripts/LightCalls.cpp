@@ -113,6 +113,12 @@ void CheckBakedLight()
     Expect(!settings->GetRealtimeGI());
     settings->SetRealtimeGI(true);
     Expect(settings->GetRealtimeGI());
+
+    LightProbeProxyVolume* volume = New<GameObject>("volume")->AddComponent<LightProbeProxyVolume>();
+    volume->SetGridResolution(-1, 2, 3);
+    Expect(CallEngine<"QuarnEngine.LightProbeProxyVolume::get_gridResolutionX", int32_t>(volume) == -1);
+    volume->Refresh();
+    Expect(volume->GetBounds().extents.x == 0); // nobody has looked yet
 }
 
 int32_t s_ProbeCount = 0;

@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -6,6 +7,8 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/LightProbeProxyVolume.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
@@ -43,13 +46,14 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
         camera.SetBackgroundColor({0.2F, 0.2F, 0.2F, 1});
     }
 
-    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size)
+    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size) { return AddBox(position, size, m_Material); }
+    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size, Material& material)
     {
         GameObject& object = MakeGameObject("box", position);
         object.GetTransform()->SetLocalScale(size);
         MeshRenderer& renderer = Add<MeshRenderer>(object);
         Add<MeshFilter>(object).SetSharedMesh(&m_Cube);
-        renderer.SetMaterial(m_Material.GetInstanceID(), 0);
+        renderer.SetMaterial(material.GetInstanceID(), 0);
         return renderer;
     }
 
@@ -92,6 +96,40 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
     Material& m_Material = *Material::CreateMaterial(m_Shader, 0);
     Mesh& m_Cube = *MakeObject<Mesh>();
 };
+
+/// Shows the light in a volume.
+constexpr char kVolumeShader[] = R"(
+#pragma shader Test/Volume
+#pragma pass
+#pragma tag LIGHTMODE ForwardBase
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0, in_NORMAL0;
+out vec3 place, normal;
+void main()
+{
+    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
+    normal = in_NORMAL0;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+}
+#pragma fragment
+uniform sampler3D quarn_ProbeVolumeSH;
+uniform vec4 quarn_ProbeVolumeMin, quarn_ProbeVolumeSizeInv, quarn_ProbeVolumeParams;
+uniform mat4 quarn_ProbeVolumeWorldToObject;
+in vec3 place, normal;
+out vec4 color;
+void main()
+{
+    vec3 inVolume = quarn_ProbeVolumeParams.y == 1.0 ? (quarn_ProbeVolumeWorldToObject * vec4(place, 1)).xyz : place;
+    vec3 coord = (inVolume - quarn_ProbeVolumeMin.xyz) * quarn_ProbeVolumeSizeInv.xyz;
+    float halfTexel = quarn_ProbeVolumeParams.z * 0.5;
+    coord.x = clamp(coord.x * 0.25, halfTexel, 0.25 - halfTexel);
+    color = vec4(0, 0, 0, 1);
+    for (int channel = 0; channel < 3; ++channel)
+        color[channel] = dot(texture(quarn_ProbeVolumeSH, coord + vec3(channel, 0, 0) * 0.25), vec4(normal, 1));
+    color *= quarn_ProbeVolumeParams.x;
+}
+)";
 } // namespace
 
 TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
@@ -110,4 +148,39 @@ TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
         RenderFrame();
         EXPECT_TRUE(window.Shows("RedAndBlue"));
     }
+}
+
+TEST_F(BakedLightTest, FillsVolumesForWhatIsLarge)
+{
+    for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
+        tier.enableLPPV = true;
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(-4, "sh[ 0]"));
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
+    TetrahedralizeCurrentLightProbes(false);
+    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kVolumeShader)), 0);
+    MeshRenderer& wall = AddBox({0, 0, 0}, {7, 2, 1}, material);
+    wall.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.3F, 0}));
+    wall.SetLightProbeUsage(kLightProbesProxyVolume);
+    auto& volume = Add<LightProbeProxyVolume>(wall.GetGameObject());
+    const auto getWidth = [&]
+    {
+        GetLightProbeProxyVolumeList().Update();
+        return std::lround(0.25F / volume.GetSample().texelSize);
+    };
+    EXPECT_EQ(getWidth(), 2);
+    volume.Set(&LightProbeProxyVolume::m_ResolutionProbesPerUnit, 0.4F); // 2.8 in all
+    EXPECT_EQ(getWidth(), 4);
+    volume.Set(&LightProbeProxyVolume::m_ResolutionMode, int32_t(LightProbeProxyVolume::kCustomResolution));
+    volume.Set(&LightProbeProxyVolume::m_ResolutionX, 100U);
+    EXPECT_EQ(getWidth(), 32);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Volume"));
+
+    volume.Set(&LightProbeProxyVolume::m_DataFormat, int32_t(LightProbeProxyVolume::kHalfFloatData));
+    volume.Set(&LightProbeProxyVolume::m_BoundingBoxMode, int32_t(LightProbeProxyVolume::kCustomBox));
+    EXPECT_EQ(getWidth(), 32);
+    EXPECT_LT(Magnitude(volume.m_BoundingBoxSize - Vector3f::kOne), 1e-5F); // of the cube
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Volume"));
+    EXPECT_EQ(log.GetText(), "");
 }

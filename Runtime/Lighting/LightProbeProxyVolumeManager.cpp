@@ -1,0 +1,73 @@
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
+
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Graphics/LODGroupManager.h"
+#include "Runtime/Lighting/LightProbeProxyVolume.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+#include <algorithm>
+#include <utility>
+
+static ProfilerMarker s_Update("LightProbeProxyVolumeManager.Update", kProfilerRender);
+
+static LightProbeProxyVolumeManager* s_Manager;
+static const InitializeCleanupRecord s_Record([](void*)
+                                              { s_Manager = NewWithLabel<LightProbeProxyVolumeManager>(kMemManager); },
+                                              [](void*)
+                                              { DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemManager); });
+
+LightProbeProxyVolumeManager& GetLightProbeProxyVolumeList()
+{
+    return *s_Manager;
+}
+
+static void OnLightProbesChanged(void* volumes)
+{
+    for (LightProbeProxyVolume* volume : *static_cast<dynamic_array<LightProbeProxyVolume*>*>(volumes))
+        volume->OnChange();
+}
+
+LightProbeProxyVolumeManager::LightProbeProxyVolumeManager()
+{
+    GlobalCallbacks::Get().lightProbesChanged.Register(&OnLightProbesChanged, &m_Volumes);
+}
+
+LightProbeProxyVolumeManager::~LightProbeProxyVolumeManager()
+{
+    GlobalCallbacks::Get().lightProbesChanged.Unregister(&OnLightProbesChanged, &m_Volumes);
+}
+
+void LightProbeProxyVolumeManager::AddVolume(LightProbeProxyVolume& volume)
+{
+    m_Volumes.push_back(&volume);
+}
+
+void LightProbeProxyVolumeManager::RemoveVolume(LightProbeProxyVolume& volume)
+{
+    volume.SetFrameIndex(RenderNode::kNoProbe);
+    const auto place = std::find(m_Volumes.begin(), m_Volumes.end(), &volume);
+    if (place == m_Volumes.end())
+        return;
+    *place = m_Volumes.back();
+    m_Volumes.pop_back();
+}
+
+void LightProbeProxyVolumeManager::Update()
+{
+    const ProfilerMarker::AutoSample sample(s_Update);
+    m_Context.Reset();
+    const LightingSettings* const lighting = GetLightingSettings();
+    const bool hasRealtimeLight = lighting && lighting->GetRealtimeGI() && GetLODGroupManagerPtr()->HasGroups();
+    for (LightProbeProxyVolume* volume : m_Volumes)
+    {
+        volume->SetFrameIndex(uint16_t(m_Context.samples.size()));
+        volume->UpdateBounds();
+        if (m_Context.isEnabled)
+            volume->UpdateTextures(hasRealtimeLight);
+        m_Context.samples.push_back(volume->GetSample());
+    }
+}
