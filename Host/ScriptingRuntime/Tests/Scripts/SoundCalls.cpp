@@ -31,6 +31,17 @@ const auto s_Comb = Class<Comb, MonoBehaviour>("Game.Comb")
                         .Field("offset", &Comb::offset)
                         .Method("OnAudioFilterRead", &Comb::OnAudioFilterRead);
 
+/// Ends the game when the music is over.
+struct Musician : MonoBehaviour
+{
+    void Update()
+    {
+        if (!GetComponent<AudioSource>()->IsPlaying())
+            Application::Quit(7);
+    }
+};
+const auto s_Musician = Class<Musician, MonoBehaviour>("Game.Musician").Method("Update", &Musician::Update);
+
 void CheckClips()
 {
     AudioClip* clip = AudioClip::Create("Ramp", 100, 2, 500);
