@@ -42,6 +42,8 @@ void PostRegisteredAtlas(SpriteAtlas* atlas)
 {
     if (SpriteAtlasManager::atlasRegistered)
         SpriteAtlasManager::atlasRegistered(atlas);
+    if (SpriteAtlasManager::s_TellTilemaps)
+        SpriteAtlasManager::s_TellTilemaps(atlas);
 }
 const auto s_SpriteAtlasManager = Class<void>("QuarnEngine.Q2D.SpriteAtlasManager", kAssembly)
                                       .StaticMethod("RequestAtlas", &RequestAtlas)

@@ -190,6 +190,7 @@ struct SpriteAtlasManager
 
     static inline void (*atlasRequested)(const std::string& tag) = nullptr;
     static inline void (*atlasRegistered)(SpriteAtlas* atlas) = nullptr;
+    static inline void (*s_TellTilemaps)(SpriteAtlas* atlas) = nullptr; ///< see TilemapRenderer
 };
 
 } // namespace QuarnEngine

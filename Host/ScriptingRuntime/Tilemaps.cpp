@@ -55,6 +55,11 @@ const auto s_Tilemap = Class<Tilemap, GridLayout>("QuarnEngine.Tilemaps.Tilemap"
                            .Method("GetSyncTileCallbackSettings", &Tilemap::GetSyncTileCallbackSettings)
                            .Method("DoSyncTileCallback", &Tilemap::DoSyncTileCallback)
                            .ConstructedAtBirth();
+const auto s_TilemapRenderer =
+    Class<TilemapRenderer, Renderer>("QuarnEngine.Tilemaps.TilemapRenderer", kAssembly)
+        .Method("RegisterSpriteAtlasRegistered", &TilemapRenderer::RegisterSpriteAtlasRegistered)
+        .Method("UnregisterSpriteAtlasRegistered", &TilemapRenderer::UnregisterSpriteAtlasRegistered)
+        .ConstructedAtBirth();
 const auto s_TilemapCollider2D =
     Class<TilemapCollider2D, Collider2D>("QuarnEngine.Tilemaps.TilemapCollider2D", kAssembly).ConstructedAtBirth();
 
@@ -63,6 +68,27 @@ TileBase* FindTile(int32_t instanceID)
     return As<TileBase>(CallEngine<"QuarnEngine.Object::FindObjectFromInstanceID", Object*>(instanceID));
 }
 } // namespace
+
+static List<TilemapRenderer*>* s_RenderersInScene;
+
+void TilemapRenderer::RegisterSpriteAtlasRegistered()
+{
+    if (!s_RenderersInScene)
+        s_RenderersInScene = New<List<TilemapRenderer*>>();
+    s_RenderersInScene->Add(this);
+    SpriteAtlasManager::s_TellTilemaps = [](SpriteAtlas* atlas)
+    {
+        for (TilemapRenderer* renderer : *s_RenderersInScene)
+            CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::OnSpriteAtlasRegistered">(renderer, atlas);
+    };
+}
+
+void TilemapRenderer::UnregisterSpriteAtlasRegistered()
+{
+    const auto* found = std::find(s_RenderersInScene->begin(), s_RenderersInScene->end(), this);
+    if (found != s_RenderersInScene->end())
+        s_RenderersInScene->RemoveAt(int32_t(found - s_RenderersInScene->begin()));
+}
 
 void TileBase::RefreshTile(const Vector3Int& cell, ITilemap* tilemap)
 {

@@ -213,6 +213,44 @@ struct Tilemap : GridLayout
     void DoSyncTileCallback(Array<SyncTile>* tiles) { s_TilesChanged(this, tiles); }
 };
 
+enum class TilemapSortOrder : int32_t
+{
+    kBottomLeft, ///< is drawn first
+    kBottomRight,
+    kTopLeft,
+    kTopRight,
+};
+
+enum class TilemapRendererMode : int32_t
+{
+    kChunk,
+    kIndividual, ///< tiles are sorted among other sprites
+};
+
+/// Draws the Tilemap beside it.
+struct TilemapRenderer : Renderer
+{
+    TilemapRenderer() {}
+
+    void SetSortOrder(TilemapSortOrder order)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_sortOrder">(this, order);
+    }
+    void SetMode(TilemapRendererMode mode) { CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_mode">(this, mode); }
+    void SetChunkSize(const Vector3Int& cells)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_chunkSize_Injected">(this, cells);
+    }
+    void SetMaskInteraction(SpriteMaskInteraction interaction)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_maskInteraction">(this, interaction);
+    }
+
+    // It hears of atlases while it is in the scene.
+    void RegisterSpriteAtlasRegistered();
+    void UnregisterSpriteAtlasRegistered();
+};
+
 /// What collides of the Tilemap beside it. Changes of the map count at the end of the frame.
 struct TilemapCollider2D : Collider2D
 {

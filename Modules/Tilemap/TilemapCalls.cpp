@@ -1,10 +1,13 @@
 #include "Modules/Tilemap/TilemapCalls.h"
 
+#include "Modules/Physics2D/SettingCalls2D.h"
 #include "Modules/Tilemap/Collider/TilemapCollider2D.h"
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Modules/Tilemap/Tilemap.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Sprites/SpriteAtlas.h"
 
 #define TILEMAP "QuarnEngine.Tilemaps.Tilemap"
 
@@ -233,6 +236,27 @@ void BindCollider()
     BindProperty<&C::HasTilemapChanges>(kClass, "hasTilemapChanges");
     BindInternalCall<&C::ProcessTilemapChanges>("QuarnEngine.Tilemaps.TilemapCollider2D::ProcessTilemapChanges");
 }
+
+template <auto kField>
+void BindRendererSetting(const char* name)
+{
+    BindSetting2D<TilemapRenderer, kField>("QuarnEngine.Tilemaps.TilemapRenderer", name);
+}
+
+void BindRenderer()
+{
+    using S = TilemapRendererSettings;
+    BindRendererSetting<&S::chunkSize>("chunkSize");
+    BindRendererSetting<&S::chunkCullingBounds>("chunkCullingBounds");
+    BindRendererSetting<&S::maxChunkCount>("maxChunkCount");
+    BindRendererSetting<&S::maxFrameAge>("maxFrameAge");
+    BindRendererSetting<&S::sortOrder>("sortOrder");
+    BindRendererSetting<&S::mode>("mode");
+    BindRendererSetting<&S::detectChunkCullingBounds>("detectChunkCullingBounds");
+    BindRendererSetting<&S::maskInteraction>("maskInteraction");
+    BindInternalCall<&TilemapRenderer::OnSpriteAtlasRegistered>(
+        "QuarnEngine.Tilemaps.TilemapRenderer::OnSpriteAtlasRegistered");
+}
 } // namespace
 
 void BindTilemapCalls()
@@ -242,4 +266,5 @@ void BindTilemapCalls()
     BindChanging();
     BindAnimations();
     BindCollider();
+    BindRenderer();
 }

@@ -4,8 +4,11 @@
 
 void RegisterModule_Tilemap()
 {
-    static constexpr ComponentRequirement kRequirements[] = {
-        {"Tilemap", "Transform"}, {"TilemapCollider2D", "Tilemap"}, {"TilemapCollider2D", "Transform"}};
+    static constexpr ComponentRequirement kRequirements[] = {{"Tilemap", "Transform"},
+                                                             {"TilemapRenderer", "Tilemap"},
+                                                             {"TilemapRenderer", "Transform"},
+                                                             {"TilemapCollider2D", "Tilemap"},
+                                                             {"TilemapCollider2D", "Transform"}};
     static Module module{.registerInternalCalls = &BindTilemapCalls, .requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 }

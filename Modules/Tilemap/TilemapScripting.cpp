@@ -1,5 +1,6 @@
 #include "Modules/Tilemap/TilemapScripting.h"
 
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Modules/Tilemap/Tilemap.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -8,6 +9,7 @@
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Sprites/Sprite.h"
 
@@ -31,6 +33,8 @@ struct TilemapScriptingClasses
         doPositionsChangedCallback = findMethod("Tilemap", "DoPositionsChangedCallback");
         doSyncTileCallback = findMethod("Tilemap", "DoSyncTileCallback");
         getSyncTileCallbackSettings = findMethod("Tilemap", "GetSyncTileCallbackSettings");
+        registerSpriteAtlasRegistered = findMethod("TilemapRenderer", "RegisterSpriteAtlasRegistered");
+        unregisterSpriteAtlasRegistered = findMethod("TilemapRenderer", "UnregisterSpriteAtlasRegistered");
     }
 
     static constexpr const char* kAssembly = "QuarnEngine.TilemapModule.dll";
@@ -46,6 +50,8 @@ struct TilemapScriptingClasses
     ScriptingMethodPtr doPositionsChangedCallback;
     ScriptingMethodPtr doSyncTileCallback;
     ScriptingMethodPtr getSyncTileCallbackSettings;
+    ScriptingMethodPtr registerSpriteAtlasRegistered;
+    ScriptingMethodPtr unregisterSpriteAtlasRegistered;
 };
 
 const TilemapScriptingClasses& GetClasses()
@@ -246,6 +252,26 @@ void TilemapScripting::StartUp(Tilemap& tilemap, const int3_storage& cell, PPtr<
     invocation.AddObject(GetOrCreateScriptingWrapper(instance));
     invocation.AddStruct(&hasStarted);
     Invoke(invocation, *tile.asset, "Error running StartUp for Tile.");
+}
+
+// --- Renderers ---
+
+static void CallRenderer(TilemapRenderer& renderer, ScriptingMethodPtr TilemapScriptingClasses::*method)
+{
+    if (!IsScriptingRuntimeRunning() || !(GetClasses().*method))
+        return;
+    if (const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(&renderer))
+        ScriptingInvocation(wrapper, GetClasses().*method).Invoke();
+}
+
+void TilemapScripting::RegisterSpriteAtlasRegistered(TilemapRenderer& renderer)
+{
+    CallRenderer(renderer, &TilemapScriptingClasses::registerSpriteAtlasRegistered);
+}
+
+void TilemapScripting::UnregisterSpriteAtlasRegistered(TilemapRenderer& renderer)
+{
+    CallRenderer(renderer, &TilemapScriptingClasses::unregisterSpriteAtlasRegistered);
 }
 
 // --- Who follows the map's changes ---

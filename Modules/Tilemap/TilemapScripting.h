@@ -8,6 +8,7 @@
 
 class GameObject;
 class Tilemap;
+class TilemapRenderer;
 
 /// What a cell shall hold instead of what it held.
 struct TileAssetChange
@@ -37,6 +38,10 @@ void StartUp(Tilemap& tilemap, const int3_storage& cell, PPtr<Object> asset, Gam
 
 /// Tells scripts of cells that have changed, if they listen. False: they want to hear of them later, all at once.
 bool SendSyncTiles(Tilemap& tilemap, const CellSet& cells, bool deliversNow);
+
+// The renderer enters the scene, or leaves it: scripts tell it of atlases as they come.
+void RegisterSpriteAtlasRegistered(TilemapRenderer& renderer);
+void UnregisterSpriteAtlasRegistered(TilemapRenderer& renderer);
 
 void Initialize();
 void Cleanup();

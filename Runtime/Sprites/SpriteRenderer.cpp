@@ -224,12 +224,7 @@ void SpriteRenderer::UpdateShaderProperties()
 
     if (data.secondaryTextures.empty() && !m_SecondaryTextures)
         return;
-    ShaderPropertySheet& secondary = ShaderPropertySheet::GetWritable(m_SecondaryTextures, kMemShader);
-    secondary.Clear();
-    for (const SecondarySpriteTexture& entry : data.secondaryTextures)
-        if (const Texture2D* found = entry.texture)
-            secondary.SetTextureBinding(FastPropertyName(entry.name.c_str()), found->GetTextureID(), kTexDim2D);
-    secondary.ComputeHashes();
+    SetSecondarySpriteTextures(ShaderPropertySheet::GetWritable(m_SecondaryTextures, kMemShader), data);
 }
 
 // --- Bounds ---

@@ -1,4 +1,5 @@
 #include "Modules/Tilemap/Tilemap.h"
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Sprites/Sprite.h"
@@ -103,10 +104,12 @@ TEST_F(TilemapTest, MapsAreStored)
     const auto expectStoredAs = [](Object& object, GameData::StoredObject stored)
     {
         object.Reset();
+        object.CheckConsistency();
         EXPECT_EQ(DescribeLayout(object), DescribeLayout(stored));
         EXPECT_EQ(WriteStored(object), StoredBytes(stored));
     };
     expectStoredAs(*MakeObject<Grid>(), GameData::AsBehaviour(GameData::Grid()));
+    expectStoredAs(*MakeObject<TilemapRenderer>(), GameData::AsComponent(GameData::TilemapRenderer()));
     GameData::StoredObject stored = GameData::AsBehaviour(GameData::Tilemap());
     Tilemap& map = *MakeObject<Tilemap>();
     expectStoredAs(map, stored);

@@ -66,8 +66,9 @@ struct RenderNodeCallbacks
     using Builder = void (*)(RenderNodeQueuePrepareContext& context);
 
     Builder buildOnMainThread = nullptr;
-    Builder buildOnJob = nullptr; ///< jobs hold the object registry; what needs the main thread they defer
+    Builder buildOnJob = nullptr;  ///< jobs hold the object registry; what needs the main thread they defer
     uint32_t nodesPerRenderer = 1; ///< at most. Only the main thread makes more than one.
+    uint32_t (*countNodes)(const BaseRenderer& renderer) = nullptr; ///< the same, if they differ in that
     // Around each extraction, on the main thread. `end` gets what `begin` has returned.
     void* (*begin)(RenderQueueExtractionContext& extraction) = nullptr;
     void (*end)(void* value) = nullptr;

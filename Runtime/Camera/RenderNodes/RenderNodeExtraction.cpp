@@ -206,8 +206,13 @@ static void ForEachDeferred(RenderQueueExtractionContext& extraction, Function f
 static uint32_t BuildDeferredNodes(RenderQueueExtractionContext& extraction, uint32_t nodeCount)
 {
     size_t moreNodes = 0; // than there are renderers
-    ForEachDeferred(extraction, [&](const RenderNodeQueuePrepareContext&, const RenderNodeCallbacks& callbacks)
-                    { moreNodes += callbacks.nodesPerRenderer - 1; });
+    ForEachDeferred(extraction,
+                    [&](const RenderNodeQueuePrepareContext& context, const RenderNodeCallbacks& callbacks)
+                    {
+                        moreNodes += callbacks.countNodes ? callbacks.countNodes(*context.GetSceneNode().renderer)
+                                                          : callbacks.nodesPerRenderer;
+                        --moreNodes;
+                    });
     RenderNode* const nodes = RenderNodeExtraction::ReserveMore(extraction.queue, moreNodes);
     ForEachDeferred(extraction,
                     [&](RenderNodeQueuePrepareContext& context, const RenderNodeCallbacks& callbacks)

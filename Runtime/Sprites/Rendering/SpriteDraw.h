@@ -5,6 +5,7 @@
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
+class GfxDevice;
 class ShaderPropertySheet;
 class SpriteRenderData;
 class Texture2D;
@@ -27,7 +28,15 @@ struct SpriteDraw : DrawMeshData
     bool flipX = false;
     bool flipY = false;
     bool sharesReferences = false; ///< to the triangles
+    bool hasOwnColors = false;     ///< in its vertices, which the device has
 };
+
+/// With the properties and the place in the world that are set.
+void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels);
+/// For shaders that would colour and flip what DrawSprite has coloured and flipped already.
+void SetNeutralSpriteProperties(GfxDevice& device);
 
 /// "_MainTex" and its size.
 void SetSpriteTexture(ShaderPropertySheet& properties, const Texture2D* texture);
+/// Replaces all in the sheet.
+void SetSecondarySpriteTextures(ShaderPropertySheet& properties, const SpriteRenderData& data);

@@ -97,18 +97,6 @@ void WriteVertices(void* out, const SpriteDraw& draw, const void* deformedVertic
     TransformBatchVertices(out, matrix, vertices.GetVertexCount(), source, flags, color);
 }
 
-/// Colour and flips are in the vertices already.
-void SetNeutralProperties(GfxDevice& device)
-{
-    static const FastPropertyName s_RendererColor("_RendererColor");
-    static const FastPropertyName s_Flip("_Flip");
-    ShaderPropertySheet properties(kMemTempAlloc);
-    properties.Reserve(2);
-    properties.SetVector(s_RendererColor, Vector4f(1, 1, 1, 1));
-    properties.SetVector(s_Flip, Vector4f(1, 1, 0, 0));
-    device.SetShaderPropertiesCopied(properties);
-}
-
 const SpriteDraw& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
 {
     return *static_cast<const SpriteDraw*>(queue.GetNode(item.node).drawData);
@@ -266,24 +254,12 @@ void DrawSpriteNode(const RenderNodeQueue& queue, const RenderItem& item, uint32
     const ProfilerMarker::AutoSample sample(s_Render);
     GfxDevice& device = *GetGfxDevice();
     const SpriteDraw& draw = GetDraw(queue, item);
-    const uint32_t vertexCount = draw.geometry->vertices.GetVertexCount();
-    const uint32_t indexCount = uint32_t(draw.geometry->GetIndexCount());
-    const SpriteVertexLayout layout(device, draw.geometry->vertices, channels);
-    DynamicVBO& vbo = device.GetDynamicVBO();
-    DynamicVBO::Chunk chunk;
-    if (!vbo.GetChunk(layout.stride, vertexCount, sizeof(uint16_t), indexCount, kPrimitiveTriangles, chunk))
-        return;
-    memcpy(chunk.indices, draw.geometry->indices.data(), indexCount * sizeof(uint16_t));
-    WriteVertices(chunk.vertices, draw, draw.deformedVertices, Matrix4x4f::identity, layout,
-                  ToActiveColorSpaceRGBA32(draw.color));
-    vbo.ReleaseChunk(vertexCount, indexCount);
-
     if (draw.secondaryTextures)
         device.SetShaderPropertiesShared(*draw.secondaryTextures);
     ApplyRenderNodeProperties(device, queue.GetNode(item.node), item.subMesh);
     SetMaskInteractionStencilState(device, draw.maskInteraction);
-    SetNeutralProperties(device);
-    vbo.DrawChunk(layout.declaration, layout.usesDefaultStream);
+    SetNeutralSpriteProperties(device);
+    DrawSprite(device, draw, channels);
 }
 
 void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
@@ -299,7 +275,7 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
         SetMaskInteractionStencilState(device, first.maskInteraction);
         return DrawInstancedRenderNodes(device, queue, batch, channels);
     }
-    SetNeutralProperties(device);
+    SetNeutralSpriteProperties(device);
 
     constexpr int32_t kLeastLimit = 300, kGreatestLimit = 8000;
     const PlayerSettings* settings = GetPlayerSettingsPtr();
@@ -349,6 +325,39 @@ void ReleaseSpriteNode(RenderNode& node)
 }
 } // namespace
 
+void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels)
+{
+    const VertexData& vertices = draw.geometry->vertices;
+    if (draw.hasOwnColors && GetMissingVertexChannels(channels, vertices.GetChannelMask()) == 0)
+    {
+        const DrawBuffersRange range = PrepareSubMeshDraw(device, draw, 0);
+        return DrawVertexBuffers(device, draw, channels).Draw(&range, 1);
+    }
+    const uint32_t vertexCount = vertices.GetVertexCount();
+    const uint32_t indexCount = uint32_t(draw.geometry->GetIndexCount());
+    const SpriteVertexLayout layout(device, vertices, channels);
+    DynamicVBO& vbo = device.GetDynamicVBO();
+    DynamicVBO::Chunk chunk;
+    if (!vbo.GetChunk(layout.stride, vertexCount, sizeof(uint16_t), indexCount, kPrimitiveTriangles, chunk))
+        return;
+    memcpy(chunk.indices, draw.geometry->indices.data(), indexCount * sizeof(uint16_t));
+    WriteVertices(chunk.vertices, draw, draw.deformedVertices, Matrix4x4f::identity, layout,
+                  ToActiveColorSpaceRGBA32(draw.color));
+    vbo.ReleaseChunk(vertexCount, indexCount);
+    vbo.DrawChunk(layout.declaration, layout.usesDefaultStream);
+}
+
+void SetNeutralSpriteProperties(GfxDevice& device)
+{
+    static const FastPropertyName s_RendererColor("_RendererColor");
+    static const FastPropertyName s_Flip("_Flip");
+    ShaderPropertySheet properties(kMemTempAlloc);
+    properties.Reserve(2);
+    properties.SetVector(s_RendererColor, Vector4f(1, 1, 1, 1));
+    properties.SetVector(s_Flip, Vector4f(1, 1, 0, 0));
+    device.SetShaderPropertiesCopied(properties);
+}
+
 SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other)
 {
     void* const block = data.HasCompleteMesh() ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
@@ -368,6 +377,11 @@ void SpriteDraw::AttachTo(RenderNode& node)
     node.drawBatch = &DrawSpriteNodes;
     node.cleanup = &ReleaseSpriteNode;
     node.capabilities = RenderNode::kCanBeBatched;
+    node.geometryFlags = maskInteraction & 3;
+    if (secondaryTextures)
+        node.geometryFlags += 4 * secondaryTextures->GetValueHash();
+    // Masked ones change a state of the pass: others apply it anew.
+    node.propertiesLayoutHash += uint32_t(maskInteraction);
 }
 
 const SpriteDraw* SpriteDraw::Find(const RenderNode& node)
@@ -384,4 +398,13 @@ void SetSpriteTexture(ShaderPropertySheet& properties, const Texture2D* texture)
                                           ? Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
                                                      float(texture->GetDataWidth()), float(texture->GetDataHeight()))
                                           : Vector4f(0, 0, 0, 0));
+}
+
+void SetSecondarySpriteTextures(ShaderPropertySheet& properties, const SpriteRenderData& data)
+{
+    properties.Clear();
+    for (const SecondarySpriteTexture& entry : data.secondaryTextures)
+        if (const Texture2D* texture = entry.texture)
+            properties.SetTextureBinding(FastPropertyName(entry.name.c_str()), texture->GetTextureID(), kTexDim2D);
+    properties.ComputeHashes();
 }

@@ -98,11 +98,6 @@ void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
         node.capabilities |= RenderNode::kCanBeInstanced;
         node.meshID = m_CachedSprite->GetSpriteID();
     }
-    node.geometryFlags = draw.maskInteraction & 3;
-    if (draw.secondaryTextures)
-        node.geometryFlags += 4 * draw.secondaryTextures->GetValueHash();
-    // Masked ones change a state of the pass: others apply it anew.
-    node.propertiesLayoutHash += uint32_t(draw.maskInteraction);
 }
 
 int32_t SpriteRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

@@ -1,6 +1,7 @@
 #include "Tests/Support/GameData/Tilemaps.h"
 
 #include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 
 namespace GameData
 {
@@ -68,6 +69,24 @@ StoredObject Tilemap()
                        Cell("m_Origin", {0, 0, 0}, kSetting), Cell("m_Size", {0, 0, 1}, kSetting),
                        Vector3("m_TileAnchor", {0.5F, 0.5F, 0}, kSetting | kVector),
                        Int("m_TileOrientation", 0, kSetting).Align(), orientation}};
+}
+
+StoredObject TilemapRenderer(ObjectRef material)
+{
+    StoredObject renderer = {
+        .classID = 483693784, .className = "TilemapRenderer", .fields = RendererFields({material})};
+    for (const char* name : {"m_CastShadows", "m_ReceiveShadows", "m_LightProbeUsage", "m_ReflectionProbeUsage"})
+        renderer[name] = 0;
+    const std::vector<Field> own = {Cell("m_ChunkSize", {32, 32, 32}, kSetting),
+                                    Vector3("m_ChunkCullingBounds", {0, 0, 0}, kSetting | kVector),
+                                    UInt("m_MaxChunkCount", 16, kSetting),
+                                    UInt("m_MaxFrameAge", 16, kSetting),
+                                    Int("m_SortOrder", 0, kSetting),
+                                    Int("m_Mode", 0, kSetting),
+                                    Int("m_DetectChunkCullingBounds", 0, kSetting),
+                                    Int("m_MaskInteraction", 0, kSetting).Align()};
+    renderer.fields.insert(renderer.fields.end(), own.begin(), own.end());
+    return renderer;
 }
 
 } // namespace GameData

@@ -9,5 +9,6 @@ namespace GameData
 
 StoredObject Grid();
 StoredObject Tilemap();
+StoredObject TilemapRenderer(ObjectRef material = {}); ///< for AddComponent()
 
 } // namespace GameData

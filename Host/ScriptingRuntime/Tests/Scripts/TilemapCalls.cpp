@@ -228,11 +228,39 @@ void MakeBricks()
     make("slope", TileColliderType::kSprite)->sprite = slope;
 }
 
+/// Maps of all kinds, with the sprites that it finds.
+void PaintMaps()
+{
+    const auto makeTile = [](const char* name)
+    {
+        auto* tile = ScriptableObject::CreateInstance<Tile>();
+        tile->sprite = GameObject::Find(name)->GetComponent<SpriteRenderer>()->GetSprite();
+        return tile;
+    };
+    Tile* const tiles[] = {makeTile("tree"), makeTile("rock")};
+    for (int i = 0; i < 6; ++i)
+    {
+        const CellLayout layout = i < 4    ? CellLayout::kRectangle
+                                  : i == 4 ? CellLayout::kHexagon
+                                           : CellLayout::kIsometric;
+        Tilemap* map = MakeMap(layout);
+        map->GetComponentInParent<Grid>()->SetCellSize({0.25F, i == 5 ? 0.125F : 0.25F, 1});
+        map->GetTransform()->SetPosition({float(i % 3) * 1.3F - 1.8F, i < 3 ? 0.2F : -1.2F, 0});
+        auto* renderer = map->GetGameObject()->AddComponent<TilemapRenderer>();
+        renderer->SetSortOrder(TilemapSortOrder(i & 3));
+        renderer->SetChunkSize({2, 2, 1});
+        for (int cell = 0; cell < 12; ++cell)
+            map->SetTile({cell % 4, cell / 4}, tiles[cell % 5 == 3]);
+        map->SetTile({{1, 1}, tiles[0], {1, 0.5F, 0, 1}, {{0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}}});
+    }
+}
+
 const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckFences", &CheckFences)
                                 .StaticMethod("CheckObjects", &CheckObjects)
                                 .StaticMethod("CheckAnimations", &CheckAnimations)
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
                                 .StaticMethod("MakeTrouble", &MakeTrouble)
-                                .StaticMethod("MakeBricks", &MakeBricks);
+                                .StaticMethod("MakeBricks", &MakeBricks)
+                                .StaticMethod("PaintMaps", &PaintMaps);
 } // namespace

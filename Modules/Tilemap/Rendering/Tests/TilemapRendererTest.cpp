@@ -1,0 +1,94 @@
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
+
+namespace
+{
+struct TilemapRendererTest : testing::Test, SpriteScene
+{
+    TilemapRendererTest()
+    {
+        constexpr Vector2f kOutside(100, 100);
+        Show(tree, kOutside).GetGameObject().SetName("tree");
+        Show(rock, kOutside).GetGameObject().SetName("rock");
+        RunScript("Game.TilemapCalls", "PaintMaps");
+        dynamic_array<Object*> found;
+        Object::FindObjectsOfType(TilemapRenderer::GetClassType(), found, true);
+        for (Object* renderer : found)
+            renderers.push_back(static_cast<TilemapRenderer*>(renderer));
+    }
+
+    Sprite& tree = AddSprite({.texture = &AddTexture(4, " gg "
+                                                        "ggkg"
+                                                        "kggg"
+                                                        "gggk"
+                                                        " gg "
+                                                        " rr "
+                                                        " rr "
+                                                        " rr "),
+                              .rect = Rectf(0, 0, 4, 8),
+                              .pivot = Vector2f(0.5F, 0.25F),
+                              .pixelsToUnits = 14});
+    Sprite& rock = AddSprite({.texture = &AddTexture(2, "wkbw"), .rect = Rectf(0, 0, 2, 2), .pixelsToUnits = 8});
+    dynamic_array<TilemapRenderer*> renderers;
+};
+
+TEST_F(TilemapRendererTest, MapsOfAllKinds)
+{
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Maps"));
+    for (TilemapRenderer* renderer : renderers)
+    {
+        TilemapRendererSettings settings = renderer->GetSettings();
+        settings.mode = kTilemapDrawsTiles;
+        renderer->SetSettings(settings);
+    }
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("MapsOfSprites"));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+/// A map of 10,000 chunks, of which the camera sees a few.
+TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
+{
+    TilemapRenderer& renderer = *renderers.back(); // of rectangles
+    Tilemap& map = *renderer.GetGameObject().GetComponent<Tilemap>();
+    const PPtr<Object> tile = map.GetTiles().GetAsset(map.GetTiles().Find({1, 1, 0}));
+    map.BoxFill({100, 100, 0}, tile, 100, 100, 299, 299);
+    dynamic_array<Object*> cameras;
+    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
+    Transform& camera = *static_cast<Camera*>(cameras[0])->GetGameObject().GetTransform();
+    double time = 0;
+    const auto renderFrames = [&](int count)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            GetTimeManager().Update(time += 0.02);
+            RenderFrame();
+        }
+    };
+    renderFrames(1);
+    const OffscreenDevice::Pixel background = window.GetPixel(0, 0);
+    EXPECT_EQ(renderer.GetBuiltChunkCount(), 4u);
+    const Vector3f place = map.CellToWorld({200, 200, 0});
+    camera.SetPosition({place.x, place.y, -5});
+    renderFrames(1);
+    const size_t seen = renderer.GetBuiltChunkCount() - 4;
+    EXPECT_GE(seen, 8u * 6);
+    EXPECT_LE(seen, 10u * 8);
+    EXPECT_NE(window.GetPixel(106, 66), background);
+    map.BoxFill({200, 200, 0}, {}, 100, 100, 299, 299);
+    renderFrames(1);
+    EXPECT_EQ(window.GetPixel(106, 66), background);
+    EXPECT_EQ(renderer.GetBuiltChunkCount(), 4u);
+
+    map.BoxFill({100, 100, 0}, tile, 100, 100, 299, 299);
+    renderFrames(1);
+    camera.SetPosition({0, 0, -5});
+    renderFrames(16);
+    EXPECT_EQ(renderer.GetBuiltChunkCount(), 4u + seen);
+    renderFrames(1);
+    EXPECT_EQ(renderer.GetBuiltChunkCount(), 16u);
+}
+} // namespace

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Modules/Tilemap/Tilemap.h"
+
+/// Which tiles are drawn over which. Known to data and scripts by number.
+enum TilemapSortOrder : int32_t
+{
+    kTilesFromBottomLeft = 0, ///< the last one lies at the top right, over the others
+    kTilesFromBottomRight = 1,
+    kTilesFromTopLeft = 2,
+    kTilesFromTopRight = 3
+};
+
+/// How a map is divided into chunks that are drawn one after the other, and how their tiles follow each other.
+///
+/// The rows of hexagons are shifted, so that tiles of one chunk never cover one that is drawn later.
+struct TilemapChunkLayout
+{
+    bool IsFromRight() const { return order & 1; }
+    bool IsFromTop() const { return order & 2; }
+
+    int3_storage GetChunk(const int3_storage& cell) const;
+    /// By which number of cells one of its rows begins farther right.
+    int32_t GetShift(int32_t row) const;
+    /// All cells that may be in it, both corners included.
+    TilemapRegion GetRegion(const int3_storage& chunk) const;
+    bool IsDrawnBefore(const int3_storage& a, const int3_storage& b) const;
+
+    bool operator==(const TilemapChunkLayout&) const = default;
+
+    int32_t width;
+    int32_t height;
+    TilemapSortOrder order;
+    bool isHexagonal;
+};

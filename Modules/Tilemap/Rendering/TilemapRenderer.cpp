@@ -1,0 +1,199 @@
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Serialize/TransferEnum.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Sprites/SpriteAtlas.h"
+
+#include <cmath>
+
+REGISTER_NATIVE_CLASS(TilemapRenderer, "Tilemap",
+                      {.initialize = &TilemapRenderer::InitializeClass, .cleanup = &TilemapRenderer::CleanupClass})
+
+template <class TransferFunction>
+void TilemapRenderer::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_Settings.chunkSize, "m_ChunkSize", kMetaReference);
+    transfer.Transfer(m_Settings.chunkCullingBounds, "m_ChunkCullingBounds", kMetaReference);
+    transfer.Transfer(m_Settings.maxChunkCount, "m_MaxChunkCount", kMetaReference);
+    transfer.Transfer(m_Settings.maxFrameAge, "m_MaxFrameAge", kMetaReference);
+    TransferEnum(transfer, m_Settings.sortOrder, "m_SortOrder", kMetaReference);
+    TransferEnum(transfer, m_Settings.mode, "m_Mode", kMetaReference);
+    transfer.Transfer(m_Settings.detectChunkCullingBounds, "m_DetectChunkCullingBounds", kMetaReference);
+    TransferEnum(transfer, m_Settings.maskInteraction, "m_MaskInteraction", kMetaReference);
+    transfer.Align();
+}
+IMPLEMENT_OBJECT_TRANSFER(TilemapRenderer)
+
+// --- Life ---
+
+TilemapRenderer::TilemapRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer(label, mode, kRendererTilemap)
+{
+    m_Data.flags.shadowCastingMode = kShadowCastingOff;
+    m_Data.flags.receivesShadows = 0;
+    m_Data.flags.lightProbeUsage = 0;
+    m_Data.flags.reflectionProbeUsage = 0;
+}
+
+void TilemapRenderer::MainThreadCleanup()
+{
+    m_Chunks.clear();
+    Super::MainThreadCleanup();
+}
+
+void TilemapRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    Super::AwakeFromLoad(mode);
+    if (mode != kAwakeDefault)
+        UpdateLocalBounds();
+    UpdateMaskProperty();
+}
+
+void TilemapRenderer::CheckConsistency()
+{
+    Super::CheckConsistency();
+    SetMaterialCount(1);
+    LimitSettings();
+}
+
+void TilemapRenderer::ResetFromComponents()
+{
+    Super::ResetFromComponents();
+    SetMaterialCount(1);
+    // Provisional: a render pipeline may have another one.
+    SetMaterial(GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(), 0);
+    m_Settings = {};
+    m_AreChunksStale = m_AreBoundsStale = true;
+}
+
+const Tilemap* TilemapRenderer::GetTilemap() const
+{
+    return GetGameObjectPtr() ? GetGameObject().GetComponent<Tilemap>() : nullptr;
+}
+
+// Its place among the renderers of the scene: only then scripts tell it of atlases.
+
+void TilemapRenderer::RegisterProbeAnchor()
+{
+    Super::RegisterProbeAnchor();
+    TilemapScripting::RegisterSpriteAtlasRegistered(*this);
+}
+
+void TilemapRenderer::UnregisterProbeAnchor()
+{
+    Super::UnregisterProbeAnchor();
+    TilemapScripting::UnregisterSpriteAtlasRegistered(*this);
+}
+
+// --- Settings ---
+
+void TilemapRenderer::LimitSettings()
+{
+    const Tilemap* tilemap = GetTilemap();
+    const bool isHexagonal = tilemap && tilemap->GetCells().layout == kHexagonCells;
+    for (int32_t* size : {&m_Settings.chunkSize.x, &m_Settings.chunkSize.y, &m_Settings.chunkSize.z})
+    {
+        *size = std::max(*size, 1);
+        *size += isHexagonal ? *size & 1 : 0;
+    }
+    m_Settings.chunkCullingBounds = Max(m_Settings.chunkCullingBounds, Vector3f::kZero);
+}
+
+static bool IsFinite(const Vector3f& v)
+{
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+void TilemapRenderer::SetSettings(const TilemapRendererSettings& settings)
+{
+    const Vector3f oldBounds = m_Settings.chunkCullingBounds;
+    m_Settings = settings;
+    if (!IsFinite(settings.chunkCullingBounds))
+        m_Settings.chunkCullingBounds = oldBounds;
+    LimitSettings();
+    UpdateLocalBounds();
+    UpdateMaskProperty();
+    ReportChange();
+}
+
+void TilemapRenderer::UpdateMaskProperty()
+{
+    static const FastPropertyName s_MaskInteractionEnabled("_MaskInteractionEnabled");
+    ShaderPropertySheet& properties = GetWritableCustomProperties();
+    properties.SetFloat(s_MaskInteractionEnabled, m_Settings.maskInteraction != kSpriteIgnoresMasks);
+    properties.ComputeHashes();
+}
+
+void TilemapRenderer::UpdateLocalBounds()
+{
+    const Tilemap* tilemap = GetTilemap();
+    if (!tilemap || m_Data.flags.hasOwnLocalBounds)
+        return;
+    AABB bounds = tilemap->GetLocalBounds();
+    const Vector3f& extent = bounds.GetExtent();
+    bounds.m_Extent =
+        Vector3f(std::abs(extent.x), std::abs(extent.y), std::abs(extent.z)) + m_Settings.chunkCullingBounds;
+    m_Data.localBounds = bounds;
+    MarkDirty();
+}
+
+void TilemapRenderer::ResetLocalBounds()
+{
+    Super::ResetLocalBounds();
+    UpdateLocalBounds();
+}
+
+/// By how much the largest sprite reaches out of a cell that it is centred in.
+void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
+{
+    constexpr float kHalfCell = 0.5F;
+    Vector3f bounds = Vector3f::kZero;
+    for (const auto& entry : tilemap.GetTiles().sprites.entries)
+        if (const Sprite* sprite = entry.m_Data)
+        {
+            const Vector3f extent = sprite->GetBounds().GetExtent();
+            const Vector2f& pivot = sprite->GetPivot();
+            bounds.x = std::max(bounds.x, extent.x * (1 + 2 * std::abs(pivot.x - 0.5F)) - kHalfCell);
+            bounds.y = std::max(bounds.y, extent.y * (1 + 2 * std::abs(pivot.y - 0.5F)) - kHalfCell);
+        }
+    if (!IsFinite(bounds) || bounds == m_Settings.chunkCullingBounds)
+        return;
+    m_Settings.chunkCullingBounds = bounds;
+    UpdateLocalBounds();
+    ReportChange();
+}
+
+// --- Changes of the map ---
+
+void TilemapRenderer::TilemapChanged(int32_t changes)
+{
+    m_AreChunksStale = true;
+    if (!(changes & (kTilemapBoundsChanged | kTilemapGeometryChanged)))
+        return;
+    LimitSettings();
+    UpdateLocalBounds();
+}
+
+void TilemapRenderer::TileChanged(const TileChangeRecord& record)
+{
+    constexpr uint32_t kSpriteChanges = kTileDataChanged | kTileDataChanged << 1;
+    m_AreBoundsStale |= (record.changes & kSpriteChanges) != 0;
+    if (!m_AreChunksStale)
+        m_Chunks[m_Layout.GetChunk(record.cell)].isStale = true;
+}
+
+void TilemapRenderer::OnSpriteAtlasRegistered(SpriteAtlas* atlas)
+{
+    const Tilemap* tilemap = GetTilemap();
+    if (!atlas || !tilemap)
+        return;
+    for (const auto& entry : tilemap->GetTiles().sprites.entries)
+        if (const Sprite* sprite = entry.m_Data; sprite && atlas->CanBindTo(*sprite))
+            m_AreChunksStale = true;
+}
