@@ -45,7 +45,6 @@ constexpr const char* kClasses[] = {
     "QuarnEngine.GraphicsBuffer",
     "QuarnEngine.HDROutputSettings",
     "QuarnEngine.LightmapData",
-    "QuarnEngine.LOD",
     "QuarnEngine.ObjectDispatcher",
     "QuarnEngine.Plane",
     "QuarnEngine.Playables.FrameRate",

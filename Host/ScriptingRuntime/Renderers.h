@@ -169,4 +169,57 @@ struct TrailRenderer : Renderer
     void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
 };
 
+/// One of several levels of detail.
+struct LOD
+{
+    float screenRelativeTransitionHeight; ///< below this part of the screen's height, the next level takes over
+    float fadeTransitionWidth;
+    Array<Renderer*>* renderers;
+};
+
+/// Shows one of several levels of detail, by the part of the screen that they fill.
+struct LODGroup : Component
+{
+    LODGroup() {}
+
+    Array<LOD>* GetLODs() { return CallEngine<"QuarnEngine.LODGroup::GetLODs", Array<LOD>*>(this); }
+    /// From the most detailed one on.
+    void SetLODs(Array<LOD>* lods) { CallEngine<"QuarnEngine.LODGroup::SetLODs">(this, lods); }
+    float GetSize() { return CallEngine<"QuarnEngine.LODGroup::get_size", float>(this); }
+    /// For all cameras. Below 0: as they see it.
+    void ForceLOD(int32_t index) { CallEngine<"QuarnEngine.LODGroup::ForceLOD">(this, index); }
+};
+
+/// What a BillboardRenderer shows.
+struct BillboardAsset : Object
+{
+    BillboardAsset() { CallEngine<"QuarnEngine.BillboardAsset::Internal_Create">(this); }
+
+    float GetWidth() { return CallEngine<"QuarnEngine.BillboardAsset::get_width", float>(this); }
+    void SetWidth(float width) { CallEngine<"QuarnEngine.BillboardAsset::set_width">(this, width); }
+    Array<Vector2>* GetVertices()
+    {
+        return CallEngine<"QuarnEngine.BillboardAsset::GetVertices", Array<Vector2>*>(this);
+    }
+    void SetVertices(Array<Vector2>* vertices)
+    {
+        CallEngine<"QuarnEngine.BillboardAsset::SetVertices">(this, vertices);
+    }
+};
+
+/// Draws a flat picture that turns to the camera.
+struct BillboardRenderer : Renderer
+{
+    BillboardRenderer() {}
+
+    BillboardAsset* GetBillboard()
+    {
+        return CallEngine<"QuarnEngine.BillboardRenderer::get_billboard", BillboardAsset*>(this);
+    }
+    void SetBillboard(BillboardAsset* billboard)
+    {
+        CallEngine<"QuarnEngine.BillboardRenderer::set_billboard">(this, billboard);
+    }
+};
+
 } // namespace QuarnEngine

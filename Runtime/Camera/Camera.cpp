@@ -10,7 +10,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/LODGroupManager.h"
+#include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/AnimationPropertyBindingTable.h"
@@ -246,8 +246,7 @@ void Camera::MainThreadCleanup()
     if (RenderTexture* target = m_TargetTexture)
         target->Release();
     ReleaseTemporaryRenderTextures();
-    if (LODGroupManager* lodGroups = GetLODGroupManagerPtr())
-        lodGroups->RemoveCameraLODData(GetInstanceID());
+    LODGroupManager::RemoveCameraLODData(GetInstanceID());
     {
         ReadWriteSpinLock::AutoWriteLock lock(s_AllCamerasLock);
         dynamic_array<Camera*>& cameras = GetAllCamerasList();

@@ -406,6 +406,7 @@ template <class Lambda>
 void BindInternalCall(const char* name, Lambda lambda)
 {
     using namespace InternalCallDetail;
+    static_assert(std::is_empty_v<Lambda>, "Functions are bound by name, as below.");
     scripting_add_internal_call(name, &EntryOf<Lambda, decltype(SignatureOf(lambda))>::Run);
 }
 

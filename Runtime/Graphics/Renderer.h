@@ -77,6 +77,9 @@ public:
     const AABB& GetLocalAABB();
     virtual const AABB& GetLocalBounds() { return GetLocalAABB(); } ///< as scripts set them
 
+    /// Of the mesh or picture that it draws, also for renderers that are in no scene. False without one.
+    virtual bool GetAssetBounds(AABB&) const { return false; }
+
     // Bounds that are set stay until they are reset.
     virtual void SetLocalBounds(const AABB& bounds);
     virtual void SetWorldBounds(const AABB& bounds);

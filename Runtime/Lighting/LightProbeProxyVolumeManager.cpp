@@ -4,7 +4,7 @@
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/Graphics/LODGroupManager.h"
+#include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"

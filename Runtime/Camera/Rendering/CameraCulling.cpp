@@ -8,7 +8,7 @@
 #include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/Graphics/LODGroupManager.h"
+#include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/LightmapSettings.h"
@@ -78,9 +78,8 @@ void Camera::PrepareSceneNodeLists(CullResults& cull)
     }
     cull.AllocateVisibleLists();
 
-    if (LODGroupManager* lodGroups = GetLODGroupManagerPtr())
-        cull.lodData.push_back(lodGroups->GetCameraLODData(GetInstanceID(), cull.parameters.lodParameters,
-                                                           GetTimeManager().GetDeltaTime()));
+    LODGroupManager::GetCameraLODData(GetInstanceID(), cull.parameters.lodParameters, GetTimeManager().GetDeltaTime(),
+                                      cull.lodData);
 }
 
 void Camera::Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull)

@@ -11,6 +11,6 @@ struct RendererCallsTest : testing::Test, ScriptingSystem
 
 TEST_F(RendererCallsTest, ScriptsSetUpRenderers)
 {
-    for (const char* check : {"CheckSettings", "CheckBounds", "CheckWhatIsDrawn", "CheckStrips"})
+    for (const char* check : {"CheckSettings", "CheckBounds", "CheckWhatIsDrawn", "CheckStrips", "CheckLevelsOfDetail"})
         RunScript("Game.RendererCalls", check);
 }

@@ -168,6 +168,15 @@ static AABB ComputeMeshLocalBounds(const Mesh& mesh, uint32_t firstSubMesh, uint
     return end - firstSubMesh == 1 ? subMeshes[firstSubMesh].localAABB : AABB((min + max) * 0.5F, (max - min) * 0.5F);
 }
 
+bool MeshRenderer::GetAssetBounds(AABB& box) const
+{
+    const auto* const filter = GetGameObject().GetComponent<MeshFilter>();
+    const Mesh* const mesh = filter ? filter->GetSharedMesh() : PPtr<Mesh>();
+    if (mesh)
+        box = ComputeMeshLocalBounds(*mesh, m_Data.staticBatchFirstSubMesh, m_Data.staticBatchSubMeshCount);
+    return mesh != nullptr;
+}
+
 void MeshRenderer::UpdateLocalBounds()
 {
     if (m_Data.flags.hasOwnLocalBounds)

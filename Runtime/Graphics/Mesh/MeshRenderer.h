@@ -22,6 +22,7 @@ public:
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void ResetLocalBounds() override;
+    bool GetAssetBounds(AABB& box) const override;
     int32_t GetStaticBatchMeshID() const override;
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 

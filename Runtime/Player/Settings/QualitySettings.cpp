@@ -6,7 +6,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/LODGroupManager.h"
+#include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Modules/VRDeviceInterface.h"

@@ -83,7 +83,33 @@ void CheckStrips()
     Expect(puppet->GetBlendShapeWeight(-1) == 0);
 }
 
+void CheckLevelsOfDetail()
+{
+    auto* group = New<GameObject>("Tree")->AddComponent<LODGroup>();
+    auto* leaves = New<GameObject>("Leaves")->AddComponent<MeshRenderer>();
+    leaves->SetLocalBounds({{0, 1, 0}, {1, 2, 1}});
+    Expect(group->GetLODs()->Length() == 3);
+    group->SetLODs(Array<LOD>::New({{1.5F, 0, Array<Renderer*>::New({leaves, nullptr})}, {0.4F, 0.25F, nullptr}}));
+    Array<LOD>* const lods = group->GetLODs();
+    Expect(lods->Length() == 2 && (*lods)[0].screenRelativeTransitionHeight == 1);
+    Expect((*lods)[0].renderers->Length() == 2 && (*(*lods)[0].renderers)[0] == leaves);
+    Expect((*lods)[1].fadeTransitionWidth == 0.25F && group->GetSize() == 4);
+    group->SetLODs(Array<LOD>::New({{0.5F, 0, nullptr}, {0.5F, 0, nullptr}})); // refused
+    Expect(group->GetLODs()->Length() == 2 && group->GetSize() == 4);
+
+    auto* asset = New<BillboardAsset>();
+    auto* picture = New<GameObject>("Picture")->AddComponent<BillboardRenderer>();
+    picture->SetBillboard(asset);
+    asset->SetWidth(3);
+    asset->SetVertices(Array<Vector2>::New({{0, 0}, {1, 1}}));
+    Expect(picture->GetBillboard() == asset && asset->GetWidth() == 3 && asset->GetVertices()->Length() == 2);
+    Expect(picture->GetLocalBounds().extents.x == 1.5F);
+    Array<Vector2>* const nothing = nullptr;
+    ExpectThrows<System::ArgumentNullException>([=] { asset->SetVertices(nothing); });
+}
+
 const auto s_RendererCalls = Class<void>("Game.RendererCalls")
+                                 .StaticMethod("CheckLevelsOfDetail", &CheckLevelsOfDetail)
                                  .StaticMethod("CheckStrips", &CheckStrips)
                                  .StaticMethod("CheckSettings", &CheckSettings)
                                  .StaticMethod("CheckBounds", &CheckBounds)

@@ -1,0 +1,216 @@
+#include "Runtime/Graphics/Billboards/BillboardDraws.h"
+
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/Graphics/StaticVertexFormat.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <algorithm>
+#include <new>
+
+static ProfilerMarker s_BatchJob("Billboard.BatchJob", kProfilerRender);
+
+namespace
+{
+/// The shader puts the outline where the billboard stands, and turns it to the camera.
+struct Vertex
+{
+    Vector3f position;
+    Vector2f outline;
+    BillboardPose pose;
+    float unused;
+};
+static_assert(sizeof(Vertex) == 36);
+
+VertexChannelLayout BuildLayout()
+{
+    VertexAttributeFormats formats = kDefaultVertexChannelFormats;
+    formats.channels[(kChannelTexCoord0 + 1)].dimension = 4;
+    VertexChannelLayout layout;
+    BuildSingleStreamChannels(layout, formats,
+                              1 << kChannelPosition | 1 << kChannelTexCoord0 | 1 << (kChannelTexCoord0 + 1));
+    return layout;
+}
+StaticVertexFormat s_Format(BuildLayout());
+
+/// The draw data of a node.
+struct BillboardDraw
+{
+    const BillboardData* data; // a reference
+    BillboardPose pose;
+
+    bool IsVisible() const
+    {
+        constexpr size_t kMostVertices = 65535;
+        return pose.widthScale > 0 && pose.heightScale > 0 && !data->vertices.empty() &&
+               data->vertices.size() <= kMostVertices;
+    }
+};
+
+struct Billboard
+{
+    const BillboardData* data;
+    Vector3f position;
+    BillboardPose pose;
+};
+
+Billboard GetBillboard(const RenderNode& node)
+{
+    const auto& draw = *static_cast<const BillboardDraw*>(node.drawData);
+    return {draw.data, node.worldMatrix.GetPosition(), draw.pose};
+}
+
+void WriteBillboard(const Billboard& billboard, uint32_t firstVertex, Vertex* vertices, uint16_t* indices)
+{
+    const BillboardData& data = *billboard.data;
+    const auto last = uint16_t(data.vertices.size() - 1);
+    for (const uint16_t index : data.indices)
+        *indices++ = uint16_t(firstVertex + std::min(index, last));
+    for (const Vector2f& outline : data.vertices)
+        *vertices++ = {billboard.position, outline, billboard.pose, 0};
+}
+
+void SetProperties(GfxDevice& device, const BillboardData& data)
+{
+    ShaderPropertySheet properties(kMemTempAlloc);
+    data.SetShaderProperties(properties);
+    device.SetShaderPropertiesCopied(properties);
+}
+
+void DrawBillboardNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
+{
+    GfxDevice& device = *GetGfxDevice();
+    const RenderNode& node = queue.GetNode(item.node);
+    const Billboard billboard = GetBillboard(node);
+    const auto vertexCount = uint32_t(billboard.data->vertices.size());
+    const auto indexCount = uint32_t(billboard.data->indices.size());
+    DynamicVBO& vbo = device.GetDynamicVBO();
+    DynamicVBO::Chunk chunk;
+    if (!static_cast<const BillboardDraw*>(node.drawData)->IsVisible() ||
+        !vbo.GetChunk(sizeof(Vertex), vertexCount, sizeof(uint16_t), indexCount, kPrimitiveTriangles, chunk))
+        return;
+    WriteBillboard(billboard, 0, static_cast<Vertex*>(chunk.vertices), static_cast<uint16_t*>(chunk.indices));
+    vbo.ReleaseChunk(vertexCount, indexCount);
+
+    ApplyRenderNodeProperties(device, node, item.subMesh);
+    SetProperties(device, *billboard.data);
+    device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
+    bool usesDefaultStream;
+    VertexDeclaration* declaration = s_Format->GetVertexDeclaration(device, channels, usesDefaultStream);
+    vbo.DrawChunk(declaration, usesDefaultStream);
+}
+
+/// Billboards with the same data, whose jobs write them.
+struct BillboardBatch
+{
+    static constexpr size_t kPerJob = 512;
+
+    static void Write(void* userData, uint32_t job)
+    {
+        const ProfilerMarker::AutoSample sample(s_BatchJob);
+        const auto& batch = *static_cast<const BillboardBatch*>(userData);
+        const BillboardData& data = *batch.data.Get();
+        auto* vertices = static_cast<Vertex*>(batch.shares[job].vertices);
+        auto* indices = static_cast<uint16_t*>(batch.shares[job].indices);
+        const size_t end = std::min((job + 1) * kPerJob, batch.billboards.size());
+        for (size_t i = job * kPerJob; vertices && indices && i < end; ++i)
+        {
+            WriteBillboard(batch.billboards[i], uint32_t(i * data.vertices.size()), vertices, indices);
+            vertices += data.vertices.size();
+            indices += data.indices.size();
+        }
+    }
+    static void Finish(void* userData) { DeleteWithLabel(static_cast<BillboardBatch*>(userData), kMemTempJobAlloc); }
+
+    SharedObjectRef<const BillboardData> data;
+    dynamic_array<Billboard> billboards{kMemTempJobAlloc};
+    dynamic_array<GeometryJobShare> shares{kMemTempJobAlloc};
+};
+
+void DrawBatch(GfxDevice& device, const Billboard* billboards, size_t count, uint32_t channels)
+{
+    const BillboardData& data = *billboards->data;
+    const auto vertexCount = uint32_t(data.vertices.size());
+    const auto indexCount = uint32_t(data.indices.size());
+    auto* batch = NewWithLabel<BillboardBatch>(kMemTempJobAlloc);
+    batch->data = SharedObjectRef<const BillboardData>(&data);
+    batch->billboards.assign(billboards, billboards + count);
+    for (size_t i = 0; i < count; i += BillboardBatch::kPerJob)
+    {
+        const auto inJob = uint32_t(std::min(count - i, BillboardBatch::kPerJob));
+        batch->shares.push_back(
+            {nullptr, nullptr, inJob * vertexCount, inJob * indexCount, sizeof(Vertex), sizeof(uint16_t)});
+    }
+
+    const GeometryBufferReference vertices = {nullptr, false, kGfxBufferVertex};
+    const GeometryBufferReference indices = {nullptr, false, kGfxBufferIndex};
+    const DrawBuffersRange range = {.indexCount = uint32_t(count) * indexCount,
+                                    .vertexCount = uint32_t(count) * vertexCount};
+    device.AllocateTransientGeometry(kGfxBufferVertex, range.vertexCount, sizeof(Vertex));
+    device.AllocateTransientGeometry(kGfxBufferIndex, range.indexCount, sizeof(uint16_t));
+    GeometryJobFence fence = CreateGeometryJobFence();
+    device.ScheduleGeometryJobsWithFence({fence, &BillboardBatch::Write, &BillboardBatch::Finish, batch,
+                                          batch->shares.data(), uint32_t(batch->shares.size())},
+                                         vertices, indices);
+    SetProperties(device, data);
+    device.PutGeometryJobFence(fence);
+    bool usesDefaultStream;
+    VertexDeclaration* declaration = s_Format->GetVertexDeclaration(device, channels, usesDefaultStream);
+    device.DrawVertexStreams(indices, sizeof(uint16_t), vertices, sizeof(Vertex), &range, 1, declaration,
+                             usesDefaultStream ? 0 : -1);
+}
+
+void DrawBillboardNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
+{
+    constexpr size_t kMostVertices = 65535;
+    if (batch.count == 1)
+        return DrawBillboardNode(queue, batch.items[0], channels);
+    GfxDevice& device = *GetGfxDevice();
+    ApplyRenderNodeProperties(device, queue.GetNode(batch.items[0].node), batch.items[0].subMesh);
+    device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
+
+    dynamic_array<Billboard> billboards(kMemTempAlloc);
+    for (uint32_t i = 0; i < batch.count; ++i)
+    {
+        const RenderNode& node = queue.GetNode(batch.items[i].node);
+        if (const auto& draw = *static_cast<const BillboardDraw*>(node.drawData);
+            draw.IsVisible() && !draw.data->indices.empty())
+            billboards.push_back(GetBillboard(node));
+    }
+    for (Billboard* first = billboards.begin(); first != billboards.end();)
+    {
+        Billboard* const end = std::stable_partition(
+            first, billboards.end(), [data = first->data](const Billboard& other) { return other.data == data; });
+        const size_t most = kMostVertices / first->data->vertices.size();
+        while (first != end)
+        {
+            const size_t count = std::min(most, size_t(end - first));
+            DrawBatch(device, first, count, channels);
+            first += count;
+        }
+    }
+}
+
+void ReleaseBillboardNode(RenderNode& node)
+{
+    static_cast<const BillboardDraw*>(node.drawData)->data->Release();
+}
+} // namespace
+
+bool AttachBillboardDraw(RenderNode& node, const BillboardData& data, const BillboardPose& pose,
+                         PageAllocatorBlock& memory)
+{
+    void* const block = memory.Allocate(sizeof(BillboardDraw));
+    if (!block)
+        return false;
+    data.AddRef();
+    node.drawData = new (block) BillboardDraw{&data, pose};
+    node.draw = &DrawBillboardNode;
+    node.drawBatch = &DrawBillboardNodes;
+    node.cleanup = &ReleaseBillboardNode;
+    node.capabilities = RenderNode::kCanBeBatched;
+    return true;
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "Runtime/Graphics/Billboards/BillboardRenderer.h"
+
+struct RenderNode;
+
+/// Makes the node draw the billboard. False when there is no memory for that.
+bool AttachBillboardDraw(RenderNode& node, const BillboardData& data, const BillboardPose& pose,
+                         PageAllocatorBlock& memory);

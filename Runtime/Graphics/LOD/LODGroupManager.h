@@ -1,0 +1,89 @@
+#pragma once
+
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Graphics/LOD/LODGroup.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+
+struct LODParameters;
+
+/// What selection must know of an LOD group, in the world.
+struct LODGroupData
+{
+    // Of a level that fades, instead of a distance
+    static constexpr float kReportsProgress = -1; ///< only tells how far it has come through its range
+    static constexpr float kFadesOut = -2;        ///< in a fixed time, into the next level
+    static constexpr float kFadesInAndOut = -3;   ///< also from the previous one
+
+    Vector3f referencePoint;
+    float size;
+    float cullDistance;
+    uint32_t lodCount;
+    float switchDistances[kLODGroupMaxLODs]; ///< where the next level takes over
+    float fades[kLODGroupMaxLODs];           ///< over which distance the next level fades in; 0: not at all
+    uint8_t forcedMask;
+    LODGroup* group;
+};
+
+/// Goes on from what the camera saw before: see LODDataArray. The distance counts the camera's field of view, too.
+/// `fadeStep` is the part of a fade that has passed since.
+void SelectLOD(const LODGroupData& group, uint32_t firstLevel, float distance, float fadeStep, uint8_t& mask,
+               float& fade);
+
+/// Chooses how detailed each object is drawn, by the part of the screen that it fills: one record for each LOD group,
+/// which selection for a camera runs over. Terrains have managers of their own. Main thread only.
+class LODGroupManager
+{
+public:
+    explicit LODGroupManager(MemLabelId label);
+    LODGroupManager(const LODGroupManager&) = delete;
+    ~LODGroupManager();
+
+    /// Returns the record's index; 0, and a warning, when there are too many.
+    uint32_t AddLODGroup(LODGroup& group, const Vector3f& referencePoint, float size, bool followsTransform);
+    /// The last record takes the place.
+    void RemoveLODGroup(uint32_t index);
+    /// After settings of the group have changed.
+    void UpdateLODGroupData(uint32_t index, LODGroup& group, const Vector3f& referencePoint, float size);
+    void SetForcedMask(uint32_t index, uint8_t mask) { m_Groups[index].forcedMask = mask; }
+    const LODGroupData& GetLODGroupData(uint32_t index) const { return m_Groups[index]; }
+
+    bool HasGroups() const { return m_Groups.size() > 1; }
+
+    // For who fills a manager at one go
+    void Reserve(size_t count);
+    void Clear();
+
+    /// Which levels the camera sees now, `timeStep` after the last time, of all managers. A manager's place in the
+    /// array is its index.
+    static void GetCameraLODData(int32_t cameraID, const LODParameters& parameters, float timeStep,
+                                 dynamic_array<LODDataArray>& lodData);
+    /// What is remembered of the camera. When the camera goes.
+    static void RemoveCameraLODData(int32_t cameraID);
+    uint32_t GetIndex() const { return m_Index; }
+
+    void SetEnableLODCrossFade(bool isEnabled);
+
+    float lodBias = 1;           ///< above 1, detailed levels last longer
+    int32_t maximumLODLevel = 0; ///< the most detailed one that is shown
+    float crossFadeAnimationDuration = 0.5F;
+
+private:
+    struct CameraLODData
+    {
+        int32_t cameraID;
+        double time; // of the last selection
+        LODDataArray levels;
+    };
+
+    const LODDataArray& SelectForCamera(int32_t cameraID, const LODParameters& parameters, float timeStep);
+    void RemoveStaleCameraLODData();
+    void UpdateTransformChanges();
+
+    dynamic_array<LODGroupData> m_Groups; // the first stands for none
+    dynamic_array<CameraLODData> m_Cameras;
+    uint32_t m_Index;
+    bool m_EnableLODCrossFade = true;
+};
+
+/// That of the scene's LOD groups. Null before the engine starts and after it has stopped.
+LODGroupManager* GetLODGroupManagerPtr();

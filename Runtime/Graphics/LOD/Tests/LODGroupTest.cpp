@@ -1,0 +1,219 @@
+#include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/LOD/LODGroupManager.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/RenderingSystem.h"
+
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+using D = LODGroupData;
+
+namespace
+{
+struct Level
+{
+    uint32_t mask;
+    float fade;
+    bool operator==(const Level&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Level& level)
+{
+    return out << level.mask << " " << level.fade;
+}
+
+/// Levels end at 2, 4 and 8.
+LODGroupData MakeData(std::initializer_list<float> fades)
+{
+    LODGroupData data = {.size = 1, .cullDistance = 8, .lodCount = 3, .switchDistances = {2, 4, 8}};
+    std::copy(fades.begin(), fades.end(), data.fades);
+    return data;
+}
+
+struct LODGroupTest : testing::Test, RenderingSystem
+{
+    LODGroup& AddGroup(const char* name)
+    {
+        auto& group = Add<LODGroup>(MakeGameObject(name, {0, 0, 0}));
+        group.SetLODs(MakeLODs({&AddBox({0, 0, 0}), &AddBox({0, 0, 0})}));
+        return group;
+    }
+    MeshRenderer& AddBox(const Vector3f& position)
+    {
+        auto& box = Add<MeshRenderer>(MakeGameObject("Box", position));
+        box.SetLocalBounds(AABB(Vector3f::kZero, {1, 2, 0.5F}));
+        return box;
+    }
+    static dynamic_array<LOD> MakeLODs(std::initializer_list<Renderer*> renderers)
+    {
+        dynamic_array<LOD> lods;
+        for (Renderer* renderer : renderers)
+        {
+            LOD& lod = lods.emplace_back();
+            lod.screenRelativeHeight = 1 / float(1 << lods.size());
+            lod.renderers.push_back(renderer);
+        }
+        return lods;
+    }
+    static const SceneNode& GetNode(const LODGroup& group, size_t level)
+    {
+        const Renderer* const renderer = group.GetLODs()[level].renderers[0];
+        return GetRendererScene().GetNode(renderer->GetSceneHandle());
+    }
+};
+} // namespace
+
+TEST(SelectLOD, LevelsFadeByDistanceOrByTime)
+{
+    const LODGroupData plain = MakeData({});
+    const LODGroupData byDistance = MakeData({1, 1, 4});
+    const LODGroupData tree = MakeData({D::kReportsProgress, D::kReportsProgress, 4});
+    const LODGroupData byTime = MakeData({D::kFadesOut, D::kFadesInAndOut, D::kFadesInAndOut});
+    struct Case
+    {
+        const LODGroupData& data;
+        float distance;
+        Level before, after;
+    };
+    // Time fades by a quarter.
+    for (const Case& test : std::initializer_list<Case>{{plain, 1, {}, {1, 0}},
+                                                        {plain, 2, {}, {2, 0}},
+                                                        {plain, 8, {}, {0, 0}},
+                                                        {byDistance, 1, {}, {1, 0}},
+                                                        {byDistance, 1.5F, {}, {3, 0.5F}},
+                                                        {byDistance, 7, {}, {12, 0.25F}}, // to nothing
+                                                        {tree, 0.5F, {}, {1, 0}},
+                                                        {tree, 3, {}, {2, 0.5F}},
+                                                        {byTime, 1, {}, {1, 0}},
+                                                        {byTime, 3, {1, 0}, {3, 1}},
+                                                        {byTime, 3, {3, 1}, {3, 0.75F}},
+                                                        {byTime, 3, {3, 0.25F}, {2, 0}},
+                                                        {byTime, 1, {2, 0}, {3, 0}}, // back again
+                                                        {byTime, 1, {3, 0.5F}, {3, 0.75F}},
+                                                        {byTime, 9, {4, 0}, {12, 1}},
+                                                        {byTime, 9, {12, 0.25F}, {8, 0}}})
+    {
+        uint8_t mask = uint8_t(test.before.mask);
+        float fade = test.before.fade;
+        SelectLOD(test.data, 0, test.distance, 0.25F, mask, fade);
+        EXPECT_EQ((Level{mask, fade}), test.after) << test.distance << " after " << test.before;
+    }
+
+    // The first level begins where it fills the screen.
+    LODGroupData whole = tree;
+    whole.switchDistances[0] = 1;
+    uint8_t mask = 0;
+    float fade = 0;
+    SelectLOD(whole, 0, 0.5F, 0, mask, fade);
+    EXPECT_EQ((Level{mask, fade}), (Level{1, 0}));
+    SelectLOD(whole, 2, 0.5F, 0, mask, fade);
+    EXPECT_EQ(mask, 4); // the settings skip the first two
+}
+
+TEST_F(LODGroupTest, RenderersKnowTheirGroupWhereverItGoes)
+{
+    LODGroup& first = AddGroup("First");
+    LODGroup& second = AddGroup("Second");
+    LODGroup& third = AddGroup("Third");
+    EXPECT_EQ(third.GetSize(), 4);
+    EXPECT_EQ(GetNode(third, 1).lodGroup, 3);
+    EXPECT_EQ(GetNode(third, 1).lodMask, 2);
+
+    first.SetEnabled(false);
+    EXPECT_EQ(GetNode(first, 0).lodGroup, 0);
+    EXPECT_EQ(third.GetManagerIndex(), 1);
+    EXPECT_EQ(GetNode(third, 0).lodGroup, 1);
+    first.SetEnabled(true);
+    EXPECT_EQ(GetNode(first, 0).lodGroup, 3);
+
+    // The first group keeps what another wants, too.
+    log.TakeText();
+    Renderer* const shared = second.GetLODs()[0].renderers[0];
+    third.SetLODs(MakeLODs({shared}));
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Renderer 'Box' is registered with more than one LODGroup"));
+    EXPECT_EQ(shared->GetLODGroup(), &second);
+    DestroyObjectImmediate(&shared->GetGameObject());
+    second.SetSize(2);
+    EXPECT_EQ(second.GetLODs()[0].renderers[0].operator Renderer*(), nullptr);
+}
+
+TEST_F(LODGroupTest, CamerasSeeLevelsByThePartOfTheScreen)
+{
+    LODGroup& group = AddGroup("Tower");
+    const LODParameters parameters = {.cameraPosition = {0, 0, -10}, .fieldOfView = 90};
+    const auto getMask = [&](int32_t camera)
+    {
+        dynamic_array<LODDataArray> lods;
+        LODGroupManager::GetCameraLODData(camera, parameters, 0, lods);
+        return int(lods[0].GetMask(group.GetManagerIndex()));
+    };
+    // It is 4 high, and the camera sees 20 there.
+    EXPECT_EQ(getMask(1), 0);
+    group.GetGameObject().GetTransform()->SetPosition({0, 0, -5});
+    EXPECT_EQ(getMask(2), 2);
+    group.GetGameObject().GetTransform()->SetLocalScale({1, 2, 1});
+    EXPECT_EQ(getMask(3), 1);
+    group.ForceLOD(12);
+    EXPECT_EQ(getMask(4), 128);
+    group.ForceLOD(-1);
+    EXPECT_EQ(getMask(5), 1);
+}
+
+/// In layout version 1 each level says how it fades.
+static GameData::StoredObject MakeStoredGroup(uint16_t version, int count, GameData::ObjectRef renderer)
+{
+    using namespace GameData;
+    std::vector<int> levels(count);
+    std::iota(levels.begin(), levels.end(), 2);
+    const auto describe = [&](int level)
+    {
+        std::vector<Field> fields = {
+            Float("screenRelativeHeight", 1 / float(level)), Float("fadeTransitionWidth", 0.25F),
+            Vector("renderers", std::vector{renderer},
+                   [](ObjectRef ref)
+                   { return Struct("data", "LODRenderer", {Reference("renderer", "Renderer", ref)}); })
+                .Align()};
+        if (version == 1)
+            fields.insert(fields.begin() + 1, Int("fadeMode", 2));
+        return Struct("data", version == 1 ? "LODStruct50" : "LOD", fields);
+    };
+    return {.classID = 205,
+            .className = "LODGroup",
+            .fields = {Vector3("m_LocalReferencePoint", {0, 1, 0}), Float("m_Size", -3), Int("m_FadeMode", 0),
+                       Bool("m_AnimateCrossFading", true), Bool("m_LastLODIsBillboard", true).Align(),
+                       Vector("m_LODs", levels, describe).Align(), Bool("m_Enabled", true).Align()},
+            .version = version};
+}
+
+TEST_F(LODGroupTest, GroupsComeFromFiles)
+{
+    GameData::SerializedFile scene;
+    scene.typeTrees = true;
+    const auto add = [&](const char* name, uint16_t version, int count)
+    {
+        const GameData::GameObjectRef owner = AddGameObject(scene, name);
+        const GameData::ObjectRef renderer = AddComponent(scene, owner, GameData::MeshRenderer());
+        AddComponent(scene, owner, MakeStoredGroup(version, count, renderer));
+    };
+    add("Old", 1, 1);
+    add("New", 2, 10);
+    LoadScene(scene);
+
+    const auto& old = *FindGameObject("Old").GetComponent<LODGroup>();
+    EXPECT_EQ(old.GetFadeMode(), kLODCrossFade);
+    ASSERT_EQ(old.GetLODs().size(), 1);
+    EXPECT_EQ(old.GetLODs()[0].fadeTransitionWidth, 0.25F);
+    EXPECT_EQ(GetNode(old, 0).lodMask, 1);
+    const auto& today = *FindGameObject("New").GetComponent<LODGroup>();
+    EXPECT_EQ(today.GetFadeMode(), kLODNoFading);
+    EXPECT_EQ(today.GetSize(), 0);
+    EXPECT_EQ(GetNode(today, 7).lodMask, 0xFF);
+    EXPECT_EQ(today.GetLODs().size(), kLODGroupMaxLODs);
+}
