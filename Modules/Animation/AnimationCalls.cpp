@@ -3,5 +3,6 @@
 void RegisterAnimationCalls()
 {
     BindAnimationClipCalls();
+    BindControllerCalls();
     BindLegacyAnimationCalls();
 }

@@ -1,8 +1,24 @@
 #pragma once
 
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
+
 /// All internal calls of the module.
 void RegisterAnimationCalls();
 
 // Its parts.
 void BindAnimationClipCalls();
+void BindControllerCalls();
 void BindLegacyAnimationCalls();
+
+/// What a script constructor does: the engine's half of the new object.
+template <class T>
+T* CreateObjectForScript(ScriptingObjectPtr wrapper)
+{
+    const NativeTypeRecord& type = T::GetClassType();
+    auto* object = static_cast<T*>(Object::Produce(type, type, 0, kMemBaseObject, kCreateObjectDefault));
+    object->Reset();
+    AttachManagedWrapper(wrapper, object);
+    object->AwakeFromLoad(kAwakeInstantiated);
+    return object;
+}

@@ -305,10 +305,10 @@ std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* con
     return Builder(clips).Build();
 }
 
-std::unique_ptr<ClipBindingSet> BuildClipBindingSetFromIDs(std::span<const int32_t> clipIDs)
+std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<const PPtr<AnimationClip>> clips)
 {
-    dynamic_array<AnimationClip*> clips(kMemTempAlloc);
-    for (const int32_t id : clipIDs)
-        clips.push_back(dynamic_object_cast<AnimationClip>(Object::IDToPointer(id)));
-    return BuildClipBindingSet(std::span<AnimationClip* const>(clips.data(), clips.size()));
+    dynamic_array<AnimationClip*> pointers(kMemTempAlloc);
+    for (AnimationClip* clip : clips)
+        pointers.push_back(clip);
+    return BuildClipBindingSet(std::span<AnimationClip* const>(pointers.data(), pointers.size()));
 }

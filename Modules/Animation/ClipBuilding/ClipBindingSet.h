@@ -59,4 +59,4 @@ struct ClipBindingSet
 
 /// Clips may be null.
 std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips);
-std::unique_ptr<ClipBindingSet> BuildClipBindingSetFromIDs(std::span<const int32_t> clipIDs);
+std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<const PPtr<AnimationClip>> clips);

@@ -12,15 +12,6 @@
 #define CLIP "QuarnEngine.AnimationClip"
 #define MOTION "QuarnEngine.Motion"
 
-static void CreateClip(ScriptingObjectPtr wrapper)
-{
-    const NativeTypeRecord& type = AnimationClip::GetClassType();
-    Object* clip = Object::Produce(type, type, 0, kMemBaseObject, kCreateObjectDefault);
-    clip->Reset();
-    AttachManagedWrapper(wrapper, clip);
-    clip->AwakeFromLoad(kAwakeInstantiated);
-}
-
 static void SetClipCurve(AnimationClip& clip, Required<core::string, "relativePath"> path,
                          Required<ScriptingObjectPtr, "type"> type, Required<core::string, "propertyName"> property,
                          Held<AnimationCurve> curve)
@@ -65,7 +56,7 @@ static ScriptingArrayPtr GetClipEvents(AnimationClip& clip)
 
 void BindAnimationClipCalls()
 {
-    BindInternalCall<&CreateClip>(CLIP "::Internal_CreateAnimationClip");
+    BindInternalCall<&CreateObjectForScript<AnimationClip>>(CLIP "::Internal_CreateAnimationClip");
     BindInternalCall(CLIP "::SampleAnimation",
                      [](Required<GameObject, "go"> gameObject, Required<AnimationClip, "clip"> clip, float time,
                         int32_t wrapMode) { SampleAnimation(gameObject, clip, wrapMode, time); });

@@ -6,6 +6,7 @@
 enum AssetChange : int32_t
 {
     kAssetChanged = 0,
+    kAssetClipsChanged = 1, ///< a controller plays other clips, and nothing else changed
     kAssetCleanedUp = 2, ///< the listener has left the list
 };
 

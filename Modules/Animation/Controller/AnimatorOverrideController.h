@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Modules/Animation/Controller/RuntimeAnimatorController.h"
+
+struct AnimationClipOverride
+{
+    static const char* GetTypeString() { return "AnimationClipOverride"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(m_OriginalClip, "m_OriginalClip");
+        transfer.Transfer(m_OverrideClip, "m_OverrideClip");
+    }
+
+    /// The original one when there is no other any more.
+    PPtr<AnimationClip> GetEffectiveClip() const;
+
+    PPtr<AnimationClip> m_OriginalClip;
+    PPtr<AnimationClip> m_OverrideClip;
+};
+
+/// Plays the state machines of another controller, with other clips for some of its own:
+///
+///     guard.SetController(person);
+///     guard.SetClip(walk, patrol, true);
+class AnimatorOverrideController final : public RuntimeAnimatorController
+{
+    DECLARE_NATIVE_CLASS(AnimatorOverrideController, RuntimeAnimatorController, 221)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using RuntimeAnimatorController::RuntimeAnimatorController;
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    // Of the other controller, save for the clips.
+
+    const ControllerConstant* GetAsset() override;
+    std::shared_ptr<const ClipBindingSet> GetAnimationSetBindings() override;
+    const dynamic_array<PPtr<AnimationClip>>& GetAnimationClips() override;
+    core::string StringFromID(uint32_t id) override;
+    const dynamic_array<PPtr<MonoBehaviour>>& GetBehaviours() override;
+    const StateMachineBehaviourVectorDescription& GetBehaviourDescription() override;
+    bool GetMultiThreadedStateMachine() override;
+
+    RuntimeAnimatorController* GetController() const { return m_Controller; }
+    /// Null is fine. Another override controller is refused, with an error.
+    void SetController(RuntimeAnimatorController* controller);
+
+    // --- Overrides. Clips that the other controller doesn't play have none. ---
+
+    /// Either what is played in place of the clip, which may be the clip itself, or what was set, which may be null.
+    AnimationClip* GetClip(PPtr<AnimationClip> original, bool returnEffectiveClip);
+    /// Many may be set without telling anybody, followed by SendNotification.
+    void SetClip(PPtr<AnimationClip> original, PPtr<AnimationClip> override, bool notify);
+    void SendNotification();
+    /// Null when there is no such clip.
+    AnimationClip* FindOriginalClipByName(const core::string& name) const;
+
+    /// The other controller's clips, each once.
+    const dynamic_array<PPtr<AnimationClip>>& GetOriginalClips();
+    /// What was set.
+    AnimationClip* GetOverrideClip(PPtr<AnimationClip> original);
+
+    /// The other controller has changed, or one of the clips.
+    void OnDependencyChanged();
+
+private:
+    AnimationClipOverride* FindOverride(PPtr<AnimationClip> original);
+    void ClearCaches(AssetChange change);
+    void Rebuild();
+
+    PPtr<RuntimeAnimatorController> m_Controller;
+    dynamic_array<AnimationClipOverride> m_Clips{kMemAnimation};
+    NotificationLinkNode m_ControllerLink{*this};
+    std::shared_ptr<const ClipBindingSet> m_ClipBindingSet;
+    // Empty until somebody asks.
+    dynamic_array<PPtr<AnimationClip>> m_OriginalClips{kMemAnimation};
+    dynamic_array<PPtr<AnimationClip>> m_EffectiveClips{kMemAnimation};
+};
+
+/// The controller whose state machines are played.
+RuntimeAnimatorController* GetBaseAnimatorController(RuntimeAnimatorController* controller);

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Modules/Animation/StateMachine/BlendTreeEvaluation.h"
+
+struct StateConstant;
+struct StateMachineMemory;
+
+/// One of the two states that a StateMixer can play.
+enum StatePlayer : uint32_t
+{
+    kCurrentPlayer,
+    kNextPlayer
+};
+
+/// Where a state is, for the clips that it plays. Times are 1 for each time through.
+struct StateTimes
+{
+    float clipTime; ///< of the clips: that of the state, unless a parameter drives them
+    bool isDrivenByParameter;
+    float time;
+    float previousTime;
+    float duration;
+    float speedMultiplier;
+};
+
+/// Plays what one layer shows of a state machine: the clips of the current state and, during a transition, those of the
+/// next one. State machines steer it.
+class StateMixer
+{
+public:
+    /// The state's motion in this layer may be null.
+    virtual void SetState(StatePlayer player, const StateConstant& state, const BlendTreeConstant* motion) = 0;
+    /// Which of the state's clips play, and how. Offset and mirror go on top of theirs.
+    virtual void SetLeaves(StatePlayer player, std::span<const BlendTreeLeaf> leaves, float cycleOffset,
+                           bool mirror) = 0;
+    /// The memory outlives the player's state.
+    virtual void SetTimes(StatePlayer player, const StateTimes& times, const StateMachineMemory& memory) = 0;
+    /// Shows the last pose in place of the clips.
+    virtual void SetEmpty(StatePlayer player, bool isEmpty) = 0;
+    /// Whether any clip weighs something.
+    virtual bool HasMotion(StatePlayer player) const = 0;
+    virtual void SetWeights(float current, float next) = 0;
+
+    /// The next state is the current one from now on.
+    virtual void FinishTransition() = 0;
+    /// What is shown just now takes the place of the current state, and stands still.
+    virtual void FreezeSource(bool ikOnFeet, bool isEmpty) = 0;
+    /// The pose to stand still in is the next that is shown.
+    virtual void CaptureSource() = 0;
+    virtual bool HasFrozenSource() const = 0;
+    virtual bool IsFrozenSourceEmpty() const = 0;
+
+protected:
+    ~StateMixer() = default;
+};
