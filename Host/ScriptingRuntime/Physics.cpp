@@ -1,5 +1,7 @@
 #include "Host/ScriptingRuntime/Physics.h"
 
+#include "Host/ScriptingRuntime/Joints.h"
+
 #include <atomic>
 
 namespace QuarnEngine
@@ -20,6 +22,13 @@ const auto s_CapsuleCollider = PHYSICS_CLASS(CapsuleCollider, Collider);
 const auto s_MeshCollider = PHYSICS_CLASS(MeshCollider, Collider);
 const auto s_CharacterController = PHYSICS_CLASS(CharacterController, Collider);
 const auto s_PhysicMaterial = PHYSICS_CLASS(PhysicMaterial, Object);
+
+const auto s_Joint = PHYSICS_CLASS(Joint, Component);
+const auto s_FixedJoint = PHYSICS_CLASS(FixedJoint, Joint);
+const auto s_HingeJoint = PHYSICS_CLASS(HingeJoint, Joint);
+const auto s_SpringJoint = PHYSICS_CLASS(SpringJoint, Joint);
+const auto s_CharacterJoint = PHYSICS_CLASS(CharacterJoint, Joint);
+const auto s_ConfigurableJoint = PHYSICS_CLASS(ConfigurableJoint, Joint);
 
 const auto s_ControllerColliderHit = Class<ControllerColliderHit>("QuarnEngine.ControllerColliderHit", kAssembly)
                                          .Field("m_Controller", &ControllerColliderHit::controller, 0)

@@ -98,5 +98,6 @@ void RegisterPhysicsCalls()
     BindRigidbodyCalls();
     BindColliderCalls();
     BindContactCalls();
+    BindJointCalls();
     BindQueryCalls();
 }

@@ -13,4 +13,5 @@ void RegisterPhysicsCalls();
 void BindRigidbodyCalls();
 void BindColliderCalls();
 void BindContactCalls();
+void BindJointCalls();
 void BindQueryCalls();

@@ -14,5 +14,6 @@ TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
 
 INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
                          testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckModifiedContacts",
-                                         "CheckQueries", "CheckBatches", "CheckCharacters", "CheckMaterials"),
+                                         "CheckQueries", "CheckBatches", "CheckCharacters", "CheckMaterials",
+                                         "CheckJoints"),
                          [](const auto& info) { return std::string(info.param); });

@@ -7,6 +7,11 @@
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/Cooking/CollisionMeshCooking.h"
+#include "Modules/Physics/Joints/CharacterJoint.h"
+#include "Modules/Physics/Joints/ConfigurableJoint.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
+#include "Modules/Physics/Joints/HingeJoint.h"
+#include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
@@ -48,6 +53,11 @@ TEST_F(StoredPhysicsTest, EverythingIsStored)
     ExpectStoredAs<CapsuleCollider>(GameData::AsComponent(GameData::CapsuleCollider()));
     ExpectStoredAs<MeshCollider>(GameData::AsComponent(GameData::MeshCollider()));
     ExpectStoredAs<CharacterController>(GameData::AsComponent(GameData::CharacterController()));
+    ExpectStoredAs<HingeJoint>(GameData::AsComponent(GameData::HingeJoint()));
+    ExpectStoredAs<SpringJoint>(GameData::AsComponent(GameData::SpringJoint()));
+    ExpectStoredAs<FixedJoint>(GameData::AsComponent(GameData::FixedJoint()));
+    ExpectStoredAs<CharacterJoint>(GameData::AsComponent(GameData::CharacterJoint()));
+    ExpectStoredAs<ConfigurableJoint>(GameData::AsComponent(GameData::ConfigurableJoint()));
 }
 
 TEST_F(StoredPhysicsTest, OldProjectsKeepTheirSettings)
@@ -124,6 +134,48 @@ TEST_F(StoredPhysicsTest, OldComponentsKeepTheirSettings)
     PhysicMaterial& material = *MakeObject<PhysicMaterial>();
     ReadStoredWithTypeTree(material, stored);
     EXPECT_EQ(material.GetBounciness(), 1);
+}
+
+TEST_F(StoredPhysicsTest, OldJointsKeepTheirSettings)
+{
+    const auto makeOldLimit = [](GameData::Field& limit, float degrees, float spring)
+    {
+        limit = GameData::Struct(limit.name, "SoftJointLimit",
+                                 {GameData::Float("limit", degrees), GameData::Float("bounciness", 0.5f),
+                                  GameData::Float("spring", spring), GameData::Float("damper", 1)});
+    };
+    StoredObject stored = GameData::AsComponent(GameData::CharacterJoint());
+    stored.version = 1;
+    makeOldLimit(stored["m_LowTwistLimit"], -5, 10);
+    makeOldLimit(stored["m_HighTwistLimit"], 5, 30);
+    makeOldLimit(stored["m_Swing1Limit"], 7, 20);
+    makeOldLimit(stored["m_Swing2Limit"], 8, 2);
+    CharacterJoint& limb = *MakeObject<CharacterJoint>();
+    ReadStoredWithTypeTree(limb, stored);
+    EXPECT_EQ(limb.GetLowTwistLimit(), (SoftJointLimit{-5, 0.5f, 0}));
+    EXPECT_EQ(limb.GetTwistLimitSpring(), (SoftJointLimitSpring{30, 1}));
+    EXPECT_EQ(limb.GetSwingLimitSpring(), (SoftJointLimitSpring{20, 1}));
+
+    stored = GameData::AsComponent(GameData::ConfigurableJoint());
+    stored.version = 1;
+    for (const char* name :
+         {"m_LinearLimit", "m_LowAngularXLimit", "m_HighAngularXLimit", "m_AngularYLimit", "m_AngularZLimit"})
+        makeOldLimit(stored[name], 4, 3);
+    stored["m_XDrive"].version = 1;
+    stored["m_XDrive"]["maximumForce"] = 9;
+    ConfigurableJoint& joint = *MakeObject<ConfigurableJoint>();
+    ReadStoredWithTypeTree(joint, stored);
+    EXPECT_EQ(joint.GetSettings().linearLimit, (SoftJointLimit{4, 0.5f, 0}));
+    EXPECT_EQ(joint.GetSettings().angularYZLimitSpring, (SoftJointLimitSpring{3, 1}));
+    EXPECT_EQ(joint.GetSettings().xDrive.maximumForce, kLargestFloat);
+
+    stored = GameData::AsComponent(GameData::HingeJoint());
+    stored["m_Limits"] = GameData::Struct("m_Limits", "JointLimits",
+                                          {GameData::Float("min", -1), GameData::Float("max", 1),
+                                           GameData::Float("minBounce", 0.1f), GameData::Float("maxBounce", 0.3f)});
+    HingeJoint& hinge = *MakeObject<HingeJoint>();
+    ReadStoredWithTypeTree(hinge, stored);
+    EXPECT_EQ(hinge.GetLimits().bounciness, 0.3f);
 }
 
 /// Whatever a file says, the world goes on.

@@ -2,6 +2,8 @@
 
 #include "Tests/Support/GameData/EngineValues.h"
 
+#include <limits>
+
 namespace GameData
 {
 
@@ -70,6 +72,136 @@ StoredObject CharacterController()
                     {Float("m_Height", 2), Float("m_Radius", 0.3f), Float("m_SlopeLimit", 45),
                      Float("m_StepOffset", 0.3f), Float("m_SkinWidth", 0.08f), Float("m_MinMoveDistance", 0.001f),
                      Vector3("m_Center", {0, 0, 0})});
+}
+
+namespace
+{
+enum JointFields
+{
+    kConnections,
+    kAnchors,
+    kAnchorsAndAxis
+};
+
+StoredObject Joint(int32_t classID, std::string className, uint16_t version, JointFields shared,
+                   const std::vector<Field>& fields)
+{
+    StoredObject joint = {.classID = classID,
+                          .className = std::move(className),
+                          .fields = {Reference("m_ConnectedBody", "Rigidbody", {}),
+                                     Reference("m_ConnectedArticulationBody", "ArticulationBody", {})},
+                          .version = version};
+    std::vector<Field>& all = joint.fields;
+    if (shared != kConnections)
+        all.push_back(Vector3("m_Anchor", {0, 0, 0}));
+    if (shared == kAnchorsAndAxis)
+        all.push_back(Vector3("m_Axis", {1, 0, 0}));
+    if (shared != kConnections)
+    {
+        all.push_back(Bool("m_AutoConfigureConnectedAnchor", true).Align());
+        all.push_back(Vector3("m_ConnectedAnchor", {0, 0, 0}, 0x800000));
+    }
+    all.insert(all.end(), fields.begin(), fields.end());
+    constexpr float kEndless = std::numeric_limits<float>::infinity();
+    for (Field& field :
+         std::vector<Field>{Float("m_BreakForce", kEndless), Float("m_BreakTorque", kEndless),
+                            Bool("m_EnableCollision", false), Bool("m_EnablePreprocessing", true).Align(),
+                            Float("m_MassScale", 1, 0x800000), Float("m_ConnectedMassScale", 1, 0x800000)})
+        all.push_back(std::move(field));
+    return joint;
+}
+
+Field Limit(std::string name, float limit = 0)
+{
+    return Struct(std::move(name), "SoftJointLimit",
+                  {Float("limit", limit), Float("bounciness", 0), Float("contactDistance", 0)});
+}
+
+Field LimitSpring(std::string name)
+{
+    return Struct(std::move(name), "SoftJointLimitSpring", {Float("spring", 0), Float("damper", 0)});
+}
+
+Field Drive(std::string name)
+{
+    return Struct(std::move(name), "JointDrive",
+                  {Float("positionSpring", 0), Float("positionDamper", 0),
+                   Float("maximumForce", std::numeric_limits<float>::max()), Int("useAcceleration", 0, 0x800100)})
+        .Version(4);
+}
+} // namespace
+
+StoredObject HingeJoint()
+{
+    return Joint(
+        59, "HingeJoint", 2, kAnchorsAndAxis,
+        {Bool("m_UseSpring", false).Align(),
+         Struct("m_Spring", "JointSpring", {Float("spring", 0), Float("damper", 0), Float("targetPosition", 0)}),
+         Bool("m_UseMotor", false).Align(),
+         Struct("m_Motor", "JointMotor", {Float("targetVelocity", 0), Float("force", 0), Int("freeSpin", 0, 0x800100)}),
+         Bool("m_UseLimits", false), Bool("m_ExtendedLimits", false, 0x800000),
+         Bool("m_UseAcceleration", false).Align(),
+         Struct("m_Limits", "JointLimits",
+                {Float("min", 0), Float("max", 0), Float("bounciness", 0), Float("bounceMinVelocity", 0.2f),
+                 Float("contactDistance", 0)})});
+}
+
+StoredObject SpringJoint()
+{
+    return Joint(145, "SpringJoint", 2, kAnchors,
+                 {Float("m_Spring", 10), Float("m_Damper", 0.2f), Float("m_MinDistance", 0), Float("m_MaxDistance", 0),
+                  Float("m_Tolerance", 0.025f)});
+}
+
+StoredObject FixedJoint()
+{
+    return Joint(138, "FixedJoint", 1, kConnections, {});
+}
+
+StoredObject CharacterJoint()
+{
+    return Joint(144, "CharacterJoint", 2, kAnchorsAndAxis,
+                 {Vector3("m_SwingAxis", {0, 1, 0}), LimitSpring("m_TwistLimitSpring"), Limit("m_LowTwistLimit", -20),
+                  Limit("m_HighTwistLimit", 70), LimitSpring("m_SwingLimitSpring"), Limit("m_Swing1Limit", 40),
+                  Limit("m_Swing2Limit", 40), Bool("m_EnableProjection", false).Align(),
+                  Float("m_ProjectionDistance", 0.1f), Float("m_ProjectionAngle", 180)});
+}
+
+StoredObject ConfigurableJoint()
+{
+    const auto motion = [](std::string name) { return Int(std::move(name), 2, 0x800000); };
+    return Joint(153, "ConfigurableJoint", 3, kAnchorsAndAxis,
+                 {Vector3("m_SecondaryAxis", {0, 1, 0}),
+                  motion("m_XMotion"),
+                  motion("m_YMotion"),
+                  motion("m_ZMotion"),
+                  motion("m_AngularXMotion"),
+                  motion("m_AngularYMotion"),
+                  motion("m_AngularZMotion"),
+                  LimitSpring("m_LinearLimitSpring"),
+                  Limit("m_LinearLimit"),
+                  LimitSpring("m_AngularXLimitSpring"),
+                  Limit("m_LowAngularXLimit"),
+                  Limit("m_HighAngularXLimit"),
+                  LimitSpring("m_AngularYZLimitSpring"),
+                  Limit("m_AngularYLimit"),
+                  Limit("m_AngularZLimit"),
+                  Vector3("m_TargetPosition", {0, 0, 0}),
+                  Vector3("m_TargetVelocity", {0, 0, 0}),
+                  Drive("m_XDrive"),
+                  Drive("m_YDrive"),
+                  Drive("m_ZDrive"),
+                  Quaternion("m_TargetRotation", {0, 0, 0, 1}),
+                  Vector3("m_TargetAngularVelocity", {0, 0, 0}),
+                  Int("m_RotationDriveMode", 0, 0x800000),
+                  Drive("m_AngularXDrive"),
+                  Drive("m_AngularYZDrive"),
+                  Drive("m_SlerpDrive"),
+                  Int("m_ProjectionMode", 0, 0x800000),
+                  Float("m_ProjectionDistance", 0.1f),
+                  Float("m_ProjectionAngle", 180),
+                  Bool("m_ConfiguredInWorldSpace", false),
+                  Bool("m_SwapBodies", false).Align()});
 }
 
 StoredObject ConstantForce()

@@ -19,6 +19,12 @@ StoredObject CapsuleCollider();
 StoredObject MeshCollider(ObjectRef mesh = {});
 StoredObject CharacterController();
 
+StoredObject HingeJoint();
+StoredObject SpringJoint();
+StoredObject FixedJoint();
+StoredObject CharacterJoint();
+StoredObject ConfigurableJoint();
+
 StoredObject ConstantForce(); ///< for AddBehaviour()
 
 StoredObject PhysicMaterial(std::string name); ///< an asset

@@ -1,3 +1,4 @@
+#include "Host/ScriptingRuntime/Joints.h"
 #include "Host/ScriptingRuntime/Physics.h"
 #include "Host/ScriptingRuntime/PhysicsCommands.h"
 #include "Host/ScriptingRuntime/Script.h"
@@ -31,6 +32,8 @@ struct Bumper : MonoBehaviour
         heard += "against " + hit->collider->GetName() + ' ';
     }
 
+    void OnJointBreak(float force) { heard += force > 5 ? "break " : "weak break "; }
+
     std::string heard;
     bool hasStayed = false;
     Collision* last = nullptr;
@@ -42,6 +45,7 @@ const auto s_Bumper = Class<Bumper, MonoBehaviour>("Game.Bumper")
                           .Method("OnTriggerEnter", &Bumper::OnTriggerEnter)
                           .Method("OnTriggerExit", &Bumper::OnTriggerExit)
                           .Method("OnControllerColliderHit", &Bumper::OnControllerColliderHit)
+                          .Method("OnJointBreak", &Bumper::OnJointBreak)
                           .Field("m_Last", &Bumper::last, 0);
 
 template <class T>
@@ -310,6 +314,48 @@ void CheckMaterials()
     Expect(highest > 2.5f);
 }
 
+void CheckJoints()
+{
+    auto* door = Make<Rigidbody>("door", {});
+    auto* hinge = door->GetGameObject()->AddComponent<HingeJoint>();
+    hinge->SetAxis({0, 1, 0});
+    hinge->SetAnchor({1, 0, 0});
+    Expect(IsNear(hinge->GetConnectedAnchor(), {1, 0, 0}) && !hinge->GetConnectedBody());
+    hinge->SetLimits({.min = 90, .max = 0});
+    Expect(hinge->GetLimits().max == 90);
+    hinge->SetMotor({.targetVelocity = 100, .force = 100});
+    Simulate(25);
+    Expect(std::abs(hinge->GetAngle() - 50) < 5 && std::abs(hinge->GetVelocity() - 100) < 1);
+    Simulate(50);
+    Expect(std::abs(hinge->GetAngle() - 90) < 1);
+
+    auto* load = Make<Rigidbody>("load", {0, -2, 0})->GetGameObject()->AddComponent<Bumper>();
+    auto* joint = load->GetGameObject()->AddComponent<FixedJoint>();
+    joint->SetConnectedBody(door);
+    Expect(joint->GetConnectedBody() == door);
+    Simulate(20);
+    Expect(joint->GetCurrentForce().Length() > 5 && load->heard.empty());
+    joint->SetBreakForce(5);
+    load->GetComponent<Rigidbody>()->WakeUp(); // nothing breaks in its sleep
+    Simulate(2);
+    Expect(load->heard == "break " && !load->GetComponent<FixedJoint>());
+
+    auto* slider = Make<Rigidbody>("slider", {})->GetGameObject()->AddComponent<ConfigurableJoint>();
+    using enum ConfigurableJointMotion;
+    slider->SetMotion(kLimited, kLocked, kLocked);
+    slider->SetAngularMotion(kLocked, kLocked, kLocked);
+    slider->SetLinearLimit({.limit = 0.5F});
+    slider->SetXDrive({.positionSpring = 100, .positionDamper = -20});
+    Expect(slider->GetXDrive().positionDamper == 0);
+    slider->SetTargetPosition({-9, 0, 0});
+    Simulate(100);
+    Expect(IsNear(slider->GetTransform()->GetPosition(), {0.5F, 0, 0}));
+
+    auto* limb = Make<Rigidbody>("limb", {})->GetGameObject()->AddComponent<CharacterJoint>();
+    limb->SetSwing1Limit({.limit = 1});
+    Expect(limb->GetSwing1Limit().limit == 3);
+}
+
 const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckFalling", &CheckFalling)
                                 .StaticMethod("CheckCollisions", &CheckCollisions)
@@ -318,6 +364,7 @@ const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckQueries", &CheckQueries)
                                 .StaticMethod("CheckBatches", &CheckBatches)
                                 .StaticMethod("CheckCharacters", &CheckCharacters)
-                                .StaticMethod("CheckMaterials", &CheckMaterials);
+                                .StaticMethod("CheckMaterials", &CheckMaterials)
+                                .StaticMethod("CheckJoints", &CheckJoints);
 
 } // namespace

@@ -1,0 +1,453 @@
+#include "Modules/Physics/Joints/Joint.h"
+
+#include "Modules/Physics/Articulations/ArticulationBody.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/Joints/JointSettings.h"
+#include "Modules/Physics/PhysicsSDK.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/RendererBounds.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Matrix3x3f.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Vector3fMath.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <utility>
+
+REGISTER_ABSTRACT_CLASS(Joint, "Physics")
+
+void Joint::CheckConsistency()
+{
+    Super::CheckConsistency();
+    if (const GameObject* gameObject = GetGameObjectPtr())
+    {
+        if (m_ConnectedBody == PPtr<Rigidbody>(gameObject->GetComponent<Rigidbody>()))
+            m_ConnectedBody = {};
+        if (m_ConnectedArticulationBody == PPtr<ArticulationBody>(gameObject->GetComponent<ArticulationBody>()))
+            m_ConnectedArticulationBody = {};
+    }
+    m_MassScale = ClampJointSetting(m_MassScale, 0, kLargestFloat);
+    m_ConnectedMassScale = ClampJointSetting(m_ConnectedMassScale, 0, kLargestFloat);
+}
+
+/// The joint hangs from the top of what one sees.
+void Joint::Reset()
+{
+    Super::Reset();
+    AABB box;
+    const bool hasBox = GetGameObjectPtr() && GetGameObjectRendererAABB(GetGameObject(), box);
+    m_Anchor = hasBox ? Vector3f(0, box.m_Center.y + box.m_Extent.y, 0) : Vector3f::kZero;
+    m_ConnectedBody = {};
+    m_ConnectedArticulationBody = {};
+    m_ConnectedAnchor = Vector3f::kZero;
+    m_AutoConfigureConnectedAnchor = true;
+    m_Axis = Vector3f::kXAxis;
+    m_MassScale = m_ConnectedMassScale = 1;
+    m_EnableCollision = false;
+    m_EnablePreprocessing = true;
+    m_BreakForce = m_BreakTorque = __builtin_inff();
+}
+
+// --- Life ---
+
+void Joint::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    Super::AwakeFromLoad(mode);
+    if (IsActive())
+        Create();
+    else
+        ReleasePhysXJoint();
+}
+
+void Joint::Deactivate(DeactivateOperation operation)
+{
+    ReleasePhysXJoint();
+    Super::Deactivate(operation);
+}
+
+void Joint::MainThreadCleanup()
+{
+    ReleasePhysXJoint();
+    Super::MainThreadCleanup();
+}
+
+bool Joint::IsActive() const
+{
+    return GetGameObjectPtr() && GetGameObject().IsActive();
+}
+
+void Joint::Create()
+{
+    const Actors actors = PrepareActors();
+    if (!GetUsableJoint() || actors == Actors())
+        ReleasePhysXJoint();
+    if (actors == Actors())
+        return;
+    if (!m_Joint)
+        ReplacePhysXJoint(actors);
+    ApplySettings();
+    ApplyCommonSettings();
+    ConnectActors(actors);
+}
+
+void Joint::ReplacePhysXJoint(const Actors& actors)
+{
+    const Actors before = GetActors();
+    PxTransform frames[2] = {PxTransform(PxIdentity), PxTransform(PxIdentity)};
+    if (m_Joint)
+    {
+        frames[0] = m_Joint->getLocalPose(PxJointActorIndex::eACTOR0);
+        frames[1] = m_Joint->getLocalPose(PxJointActorIndex::eACTOR1);
+        m_Joint->release();
+    }
+    m_AreFramesStale |= actors != before;
+    m_Joint = CreatePhysXJoint(actors);
+    m_Joint->setLocalPose(PxJointActorIndex::eACTOR0, frames[0]);
+    m_Joint->setLocalPose(PxJointActorIndex::eACTOR1, frames[1]);
+}
+
+void Joint::ReleasePhysXJoint()
+{
+    if (!m_Joint)
+        return;
+    SyncBatchQueries();
+    const Actors actors = GetActors();
+    ReleaseAndForget(m_Joint);
+    m_AreFramesStale = true;
+    Wake(actors);
+}
+
+/// Tells the joint what all of them store.
+void Joint::ApplyCommonSettings()
+{
+    m_Joint->userData = static_cast<Object*>(this);
+    m_Joint->setConstraintFlag(PxConstraintFlag::eVISUALIZATION, true);
+    m_Joint->setConstraintFlag(PxConstraintFlag::eDRIVE_LIMITS_ARE_FORCES, true);
+    ApplyBreakForce();
+    SetEnablePreprocessing(m_EnablePreprocessing);
+    SetEnableCollision(m_EnableCollision);
+    SetMassScale(m_MassScale);
+    SetConnectedMassScale(m_ConnectedMassScale);
+}
+
+// --- Its bodies ---
+
+/// PhysX leaves out those that are gone.
+Joint::Actors Joint::GetActors() const
+{
+    Actors actors;
+    if (m_Joint)
+        m_Joint->getActors(actors.first, actors.second);
+    return actors;
+}
+
+namespace
+{
+PxRigidActor* PrepareActor(Rigidbody* body)
+{
+    if (!body)
+        return nullptr;
+    body->Create(true);
+    body->SyncPoseFromTransform();
+    return body->GetActor();
+}
+
+void WakeActor(PxRigidActor* actor)
+{
+    if (!actor || !actor->getScene())
+        return;
+    if (auto* body = actor->is<PxRigidDynamic>())
+    {
+        if (!(body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
+            body->wakeUp();
+    }
+    else if (auto* link = actor->is<PxArticulationLink>())
+    {
+        if (link->getArticulation().isSleeping())
+            link->getArticulation().wakeUp();
+    }
+}
+
+bool IsInOtherPhysicsScene(const Joint& joint, const Component* body)
+{
+    return body &&
+           GetPhysicsSceneOfGameObject(joint.GetGameObject()) != GetPhysicsSceneOfGameObject(body->GetGameObject());
+}
+} // namespace
+
+void Joint::Wake(const Actors& actors)
+{
+    WakeActor(actors.first);
+    WakeActor(actors.second);
+}
+
+PxRigidActor* Joint::PrepareConnectedActor() const
+{
+    if (Rigidbody* body = m_ConnectedBody)
+        return body->GetGameObject().IsActive() ? PrepareActor(body) : nullptr;
+    ArticulationBody* body = m_ConnectedArticulationBody;
+    if (!body || !body->GetGameObject().IsActive() || !body->GetEnabled())
+        return nullptr;
+    if (!body->IsAddedToManager())
+        body->AddToManager();
+    return body->GetLink();
+}
+
+Joint::Actors Joint::PrepareActors()
+{
+    SyncBatchQueries();
+    PxRigidActor* own = PrepareActor(GetGameObject().GetComponent<Rigidbody>());
+    if (!own)
+        return {};
+    PxRigidActor* connected = PrepareConnectedActor();
+    if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
+        connected = nullptr;
+    return AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
+}
+
+void Joint::ConnectActors(const Actors& actors)
+{
+    const Actors before = GetActors();
+    if (actors != before || !m_Joint->getScene()) // an actor that goes takes the joint out of the scene
+    {
+        m_Joint->setActors(actors.first, actors.second);
+        Wake(before);
+        Wake(actors);
+        m_AreFramesStale = true;
+    }
+    if (std::exchange(m_AreFramesStale, false))
+        UpdateJointFrames(kJointFramesChanged);
+}
+
+template <class Body>
+void Joint::Connect(PPtr<Body>& connection, PPtr<Body> body)
+{
+    const Body* own = GetGameObject().GetComponent<Body>();
+    if (own && body == PPtr<Body>(own))
+        LogError("A joint can't connect the body to itself.");
+    else
+        Store(connection, body);
+    if (IsActive())
+        Create();
+}
+
+void Joint::SetConnectedBody(PPtr<Rigidbody> body)
+{
+    if (body != m_ConnectedBody && IsInOtherPhysicsScene(*this, body))
+        return LogWarningObject(GetInstanceID(),
+                                "Cannot set the connected rigidbody for the '%s' type because it connects to a "
+                                "rigidbody in a different physics scene.\n",
+                                GetType().className);
+    Connect(m_ConnectedBody, body);
+}
+
+void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
+{
+    if (body != m_ConnectedArticulationBody && IsInOtherPhysicsScene(*this, body))
+        return LogWarningObject(GetInstanceID(),
+                                "Cannot set the connected articulation body for the '%s' type because it connects to "
+                                "an articulation body in a different physics scene.\n",
+                                GetType().className);
+    Connect(m_ConnectedArticulationBody, body);
+}
+
+// --- Frames ---
+
+Joint::WorldFrame Joint::MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace) const
+{
+    const Transform& transform = *GetGameObject().GetTransform();
+    const Vector3f anchor = transform.TransformPoint(m_Anchor);
+    Vector3f axis = SqrMagnitude(m_Axis) < 1e-5f ? Vector3f::kXAxis : m_Axis;
+    OrthoNormalize(axis, normal);
+    if (areAxesInWorldSpace)
+        return {anchor, axis, normal};
+    return {anchor, transform.TransformDirection(axis), transform.TransformDirection(normal)};
+}
+
+Joint::WorldFrame Joint::CalculateWorldFrame() const
+{
+    return MakeWorldFrame(Cross(SqrMagnitude(m_Axis) < 1e-5f ? Vector3f::kXAxis : m_Axis, m_Anchor));
+}
+
+const Transform* Joint::GetConnectedTransform() const
+{
+    const Component* body = static_cast<Rigidbody*>(m_ConnectedBody);
+    if (!body)
+        body = static_cast<ArticulationBody*>(m_ConnectedArticulationBody);
+    return body ? body->GetGameObject().GetTransform() : nullptr;
+}
+
+Vector3f Joint::CalculateConnectedAnchorWorld()
+{
+    const Transform* connected = GetConnectedTransform();
+    if (m_AutoConfigureConnectedAnchor)
+    {
+        const Vector3f anchor = GetGameObject().GetTransform()->TransformPoint(m_Anchor);
+        m_ConnectedAnchor = connected ? connected->InverseTransformPoint(anchor) : anchor;
+    }
+    return connected ? connected->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
+}
+
+void Joint::UpdateJointFrames(JointFrameChange change)
+{
+    auto own = PxJointActorIndex::eACTOR0, connected = PxJointActorIndex::eACTOR1;
+    Actors actors = GetActors();
+    if (AreBodiesSwapped())
+    {
+        std::swap(own, connected);
+        std::swap(actors.first, actors.second);
+    }
+    WorldFrame frame = CalculateWorldFrame();
+    SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
+    frame.anchor = CalculateConnectedAnchorWorld();
+    // A body that is switched off has left its place to the world.
+    SetLocalFrame(connected, actors.second ? GetConnectedTransform() : nullptr, frame, change);
+}
+
+/// Without a transform, in the world.
+void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transform, const WorldFrame& frame,
+                          JointFrameChange change)
+{
+    const auto toLocal = [&](const Vector3f& direction)
+    { return transform ? transform->InverseTransformDirection(direction) : direction; };
+
+    PxTransform pose = m_Joint->getLocalPose(actor);
+    if (change & kJointPositionsChanged)
+        pose.p = ToPx(toLocal(transform ? frame.anchor - transform->GetPosition() : frame.anchor));
+    if (change & kJointRotationsChanged)
+    {
+        const Vector3f x = toLocal(frame.axis), y = toLocal(frame.normal);
+        Matrix3x3f rotation;
+        rotation.SetBasis(x, y, Cross(x, y));
+        pose.q = ToPx(Normalize(MatrixToQuaternion(rotation)));
+    }
+    if (pose.isFinite())
+        m_Joint->setLocalPose(actor, pose);
+}
+
+void Joint::ApplyFrameChange(JointFrameChange change)
+{
+    if (IsActive() && GetUsableJoint())
+        UpdateJointFrames(change);
+}
+
+bool Joint::IsRefused(const Vector3f& v) const
+{
+    if (!IsFinite(v))
+        LogErrorObject(GetInstanceID(), "Anchors and axes of joints must consist of finite numbers.");
+    return !IsFinite(v);
+}
+
+void Joint::SetAnchor(const Vector3f& anchor)
+{
+    if (IsRefused(anchor))
+        return;
+    Store(m_Anchor, anchor);
+    ApplyFrameChange(kJointPositionsChanged);
+}
+
+void Joint::SetAxis(const Vector3f& axis)
+{
+    if (IsRefused(axis))
+        return;
+    Store(m_Axis, axis);
+    ApplyFrameChange(kJointRotationsChanged);
+}
+
+void Joint::SetConnectedAnchor(const Vector3f& anchor)
+{
+    if (IsRefused(anchor))
+        return;
+    Store(m_ConnectedAnchor, anchor);
+    ApplyFrameChange(kJointPositionsChanged);
+}
+
+void Joint::SetAutoConfigureConnectedAnchor(bool automatic)
+{
+    Store(m_AutoConfigureConnectedAnchor, automatic);
+    ApplyFrameChange(kJointFramesChanged);
+}
+
+// --- What all joints have ---
+
+/// PhysX knows no endless strength.
+void Joint::ApplyBreakForce()
+{
+    const auto toPx = [](float limit) { return limit < kLargestFloat ? limit : kLargestFloat; };
+    if (PxJoint* joint = GetUsableJoint())
+        joint->setBreakForce(toPx(m_BreakForce), toPx(m_BreakTorque));
+}
+
+void Joint::SetBreakForce(float force)
+{
+    Store(m_BreakForce, force);
+    ApplyBreakForce();
+}
+
+void Joint::SetBreakTorque(float torque)
+{
+    Store(m_BreakTorque, torque);
+    ApplyBreakForce();
+}
+
+void Joint::SetEnableCollision(bool enable)
+{
+    Store(m_EnableCollision, enable);
+    if (PxJoint* joint = GetUsableJoint())
+        joint->setConstraintFlag(PxConstraintFlag::eCOLLISION_ENABLED, enable);
+}
+
+void Joint::SetEnablePreprocessing(bool enable)
+{
+    Store(m_EnablePreprocessing, enable);
+    if (PxJoint* joint = GetUsableJoint())
+    {
+        joint->setConstraintFlag(PxConstraintFlag::eDISABLE_PREPROCESSING, !enable);
+        joint->getConstraint()->setMinResponseThreshold(enable ? 0 : 1e-8f);
+    }
+}
+
+static bool IsScaleRefused(const Joint& joint, float scale)
+{
+    if (!std::isfinite(scale))
+        LogErrorObject(joint.GetInstanceID(), "The mass scales of joints must be finite numbers.");
+    return !std::isfinite(scale);
+}
+
+void Joint::SetMassScale(float scale)
+{
+    if (IsScaleRefused(*this, scale))
+        return;
+    SyncBatchQueries();
+    m_MassScale = scale;
+    if (PxJoint* joint = GetUsableJoint())
+    {
+        joint->setInvMassScale0(scale);
+        joint->setInvInertiaScale0(scale);
+    }
+}
+
+void Joint::SetConnectedMassScale(float scale)
+{
+    if (IsScaleRefused(*this, scale))
+        return;
+    SyncBatchQueries();
+    m_ConnectedMassScale = scale;
+    if (PxJoint* joint = GetUsableJoint())
+    {
+        joint->setInvMassScale1(scale);
+        joint->setInvInertiaScale1(scale);
+    }
+}
+
+void Joint::GetCurrentForces(Vector3f& force, Vector3f& torque) const
+{
+    PxVec3 linear(PxZero), angular(PxZero);
+    if (m_Joint)
+        m_Joint->getConstraint()->getForce(linear, angular);
+    force = FromPx(linear);
+    torque = FromPx(angular);
+}

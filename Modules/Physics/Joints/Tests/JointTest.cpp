@@ -1,0 +1,392 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Joints/CharacterJoint.h"
+#include "Modules/Physics/Joints/ConfigurableJoint.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
+#include "Modules/Physics/Joints/HingeJoint.h"
+#include "Modules/Physics/Joints/SpringJoint.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <gtest/gtest.h>
+
+struct JointTest : testing::Test, PhysicsSystem
+{
+    /// Floats until it is pushed.
+    static Rigidbody& MakeBody(const Vector3f& position = Vector3f::kZero)
+    {
+        auto& body = Add<Rigidbody>(MakeGameObject("Body", position));
+        Add<BoxCollider>(body.GetGameObject());
+        body.SetUseGravity(false);
+        body.SetAngularDrag(0);
+        return body;
+    }
+    template <class T>
+    static T& MakeJoint(const Vector3f& position = Vector3f::kZero)
+    {
+        return Add<T>(MakeBody(position).GetGameObject());
+    }
+
+    static Rigidbody& GetBody(const Component& component)
+    {
+        return *component.GetGameObject().GetComponent<Rigidbody>();
+    }
+    static Transform& GetTransform(const Component& component) { return *component.GetGameObject().GetTransform(); }
+
+    static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3f)
+    {
+        EXPECT_LT(Magnitude(a - b), tolerance) << a.x << ' ' << a.y << ' ' << a.z;
+    }
+};
+
+TEST_F(JointTest, HingesSwingAndTellTheirAngle)
+{
+    auto& hinge = MakeJoint<HingeJoint>({1, 0, 0});
+    hinge.SetAnchor({-1, 0, 0});
+    hinge.SetAxis({0, 0, 1});
+    ExpectNear(hinge.GetConnectedAnchor(), Vector3f::kZero);
+    EXPECT_EQ(hinge.GetAngle(), 0);
+    GetBody(hinge).SetUseGravity(true);
+    float lowest = 0;
+    for (int i = 0; i < 100; ++i)
+    {
+        Step();
+        const Vector3f position = GetTransform(hinge).GetPosition();
+        EXPECT_NEAR(Magnitude(position), 1, 0.01f);
+        EXPECT_NEAR(position.z, 0, 1e-3f);
+        EXPECT_NEAR(hinge.GetAngle(), std::atan2(position.y, position.x) * 57.29578f, 0.5f);
+        EXPECT_NEAR(hinge.GetVelocity(), GetBody(hinge).GetAngularVelocity().z * 57.29578f, 0.1f);
+        lowest = std::min(lowest, position.y);
+    }
+    EXPECT_LT(lowest, -0.99f);
+}
+
+/// Whatever moves the hinge, and in whatever order it is told so.
+TEST_F(JointTest, HingesObeyMotorsSpringsAndLimits)
+{
+    const JointMotor forth = {.targetVelocity = 200, .force = 1000};
+    const JointMotor back = {.targetVelocity = -200, .force = 1000};
+    const struct
+    {
+        const char* what;
+        std::function<void(HingeJoint&)> set;
+        float angle;
+    } cases[] = {{"limits before their use",
+                  [&](HingeJoint& hinge)
+                  {
+                      hinge.SetLimits({.min = 45, .max = -30}); // the wrong way round
+                      hinge.SetUseLimits(true);
+                      hinge.SetMotor(forth);
+                      hinge.SetUseMotor(true);
+                  },
+                  45},
+                 {"use of limits before them",
+                  [&](HingeJoint& hinge)
+                  {
+                      hinge.SetUseMotor(true);
+                      hinge.SetMotor(back);
+                      hinge.SetUseLimits(true);
+                      hinge.SetLimits({.min = -30, .max = 45});
+                  },
+                  -30},
+                 {"far limits",
+                  [&](HingeJoint& hinge)
+                  {
+                      hinge.SetLimits({.min = -270, .max = 270});
+                      hinge.SetUseLimits(true);
+                      hinge.SetMotor(forth);
+                      hinge.SetUseMotor(true);
+                      hinge.SetExtendedLimits(true);
+                  },
+                  -90},
+                 {"far limits of a new joint",
+                  [&](HingeJoint& hinge)
+                  {
+                      hinge.SetExtendedLimits(true);
+                      hinge.SetLimits({.min = -270, .max = 270});
+                      hinge.SetUseLimits(true);
+                      hinge.SetMotor(back);
+                      hinge.SetUseMotor(true);
+                      hinge.Create();
+                  },
+                  90},
+                 {"spring",
+                  [&](HingeJoint& hinge)
+                  {
+                      hinge.SetSpring({.spring = 100, .damper = 10, .targetPosition = 60});
+                      hinge.SetUseSpring(true);
+                  },
+                  60},
+                 {"spring within limits, after a motor",
+                  [&](HingeJoint& hinge)
+                  {
+                      hinge.SetUseMotor(true);
+                      hinge.SetUseSpring(true);
+                      hinge.SetSpring({.spring = 100, .damper = 10, .targetPosition = 60});
+                      hinge.SetLimits({.min = -20, .max = 20});
+                      hinge.SetUseLimits(true);
+                      hinge.SetUseMotor(false);
+                  },
+                  20}};
+    for (const auto& [what, set, angle] : cases)
+    {
+        auto& hinge = MakeJoint<HingeJoint>();
+        hinge.SetAxis({0, 1, 0});
+        set(hinge);
+        Step(150);
+        EXPECT_NEAR(hinge.GetAngle(), angle, 1) << what;
+        EXPECT_NEAR(hinge.GetVelocity(), 0, 1) << what;
+        hinge.GetGameObject().Deactivate();
+    }
+}
+
+/// Another joint in PhysX takes over, and must not forget anything.
+TEST_F(JointTest, HingesKeepTheirSettingsWhenTheySwitchToASpring)
+{
+    auto& hinge = MakeJoint<HingeJoint>({0, 0, 3});
+    hinge.SetAnchor({0, 0, 1});
+    hinge.SetBreakForce(500);
+    hinge.SetEnableCollision(true);
+    hinge.SetMassScale(2);
+    const PxTransform frame = hinge.GetPhysXJoint()->getLocalPose(PxJointActorIndex::eACTOR1);
+    hinge.SetUseSpring(true);
+    const PxJoint& joint = *hinge.GetPhysXJoint();
+    EXPECT_TRUE(joint.is<PxD6Joint>());
+    EXPECT_TRUE(joint.getLocalPose(PxJointActorIndex::eACTOR1) == frame);
+    EXPECT_TRUE(joint.getConstraintFlags() & PxConstraintFlag::eCOLLISION_ENABLED);
+    EXPECT_EQ(joint.getInvMassScale0(), 2);
+    float force = 0, torque = 0;
+    joint.getBreakForce(force, torque);
+    EXPECT_EQ(force, 500);
+    EXPECT_EQ(torque, std::numeric_limits<float>::max());
+}
+
+/// A door stays shut while its house turns.
+TEST_F(JointTest, AnglesAreThoseBetweenBothBodies)
+{
+    Rigidbody& house = MakeBody();
+    house.SetIsKinematic(true);
+    house.SetRotation(EulerToQuaternion({0, 0, 1}));
+    Step();
+    auto& door = MakeJoint<HingeJoint>({2, 0, 0});
+    door.SetConnectedBody(&house);
+    Step();
+    for (Rigidbody* body : {&house, &GetBody(door)})
+        body->SetRotation(EulerToQuaternion({0, 1, 0}) * body->GetRotation());
+    EXPECT_NEAR(door.GetAngle(), 0, 0.1f);
+}
+
+TEST_F(JointTest, FixedJointsHoldUntilTheyBreak)
+{
+    Rigidbody& crane = MakeBody({0, 5, 0});
+    crane.SetIsKinematic(true);
+    auto& load = MakeJoint<FixedJoint>({0, 3, 0});
+    const PPtr<FixedJoint> joint = &load;
+    Rigidbody& body = GetBody(load);
+    body.SetUseGravity(true);
+    load.SetConnectedBody(&crane);
+    Step(20);
+    ExpectNear(body.GetPosition(), {0, 3, 0});
+    Vector3f force, torque;
+    load.GetCurrentForces(force, torque);
+    EXPECT_NEAR(Magnitude(force), 9.81f, 0.1f);
+
+    crane.MovePosition({0, 5.1f, 0});
+    Step();
+    ExpectNear(body.GetPosition(), {0, 3.1f, 0}, 0.02f);
+
+    load.SetBreakForce(5);
+    Step(30);
+    EXPECT_FALSE(joint);
+    EXPECT_LT(body.GetPosition().y, 2.5f);
+}
+
+TEST_F(JointTest, BodiesComeAndGo)
+{
+    CapturedLog log;
+    Rigidbody& post = MakeBody({0, 2, 0});
+    post.SetIsKinematic(true);
+    auto& load = MakeJoint<FixedJoint>({3, 2, 0});
+    Rigidbody& body = GetBody(load);
+    body.SetUseGravity(true);
+    load.SetConnectedBody(&post);
+    load.SetConnectedBody(&body); // refused
+    EXPECT_EQ(load.GetConnectedBody(), PPtr<Rigidbody>(&post));
+    EXPECT_EQ(log.TakeText(), "A joint can't connect the body to itself.\n");
+    load.SetConnectedArticulationBody({});
+    EXPECT_EQ(log.TakeText(), "");
+
+    // It sleeps in the air until nothing holds it any more.
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    post.GetGameObject().Deactivate();
+    load.SetConnectedBody(&post); // that is away: the world holds it, where it is
+    Step(20);
+    ExpectNear(body.GetPosition(), {3, 2, 0});
+    post.GetGameObject().Activate();
+    load.SetConnectedBody(&post);
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    load.GetGameObject().Deactivate();
+    EXPECT_FALSE(load.GetPhysXJoint());
+    load.GetGameObject().Activate();
+    Step(20);
+    ExpectNear(body.GetPosition(), {3, 2, 0});
+
+    DestroyObjectImmediate(&post.GetGameObject());
+    Step(20);
+    load.SetConnectedBody({});
+    Step();
+    DestroyObjectImmediate(&load);
+    const float height = body.GetPosition().y;
+    Step(20);
+    EXPECT_LT(body.GetPosition().y, height - 0.1f);
+}
+
+TEST_F(JointTest, SpringJointsKeepDistances)
+{
+    auto& spring = MakeJoint<SpringJoint>({4, 0, 0});
+    spring.SetAutoConfigureConnectedAnchor(false);
+    spring.SetConnectedAnchor(Vector3f::kZero);
+    GetBody(spring).SetDrag(20); // no swinging
+    spring.SetSpring(100);
+    spring.SetMinDistance(2); // the larger one
+    spring.SetMaxDistance(1);
+    Step(200);
+    EXPECT_NEAR(GetTransform(spring).GetPosition().x, 2, 0.1f);
+    GetBody(spring).SetPosition({0.5f, 0, 0});
+    Step(200);
+    EXPECT_NEAR(GetTransform(spring).GetPosition().x, 1, 0.1f);
+    spring.SetTolerance(0);
+    EXPECT_EQ(spring.GetTolerance(), 1e-20f);
+}
+
+TEST_F(JointTest, LimbsStayWithinTheirLimits)
+{
+    auto& limb = MakeJoint<CharacterJoint>();
+    limb.SetAxis({0, 0, 1});
+    limb.SetSwingAxis({0, 0, 5}); // no second direction: x is found
+    limb.SetSwing1Limit({.limit = 30});
+    const struct
+    {
+        Vector3f spin;
+        float angle;
+    } cases[] = {{{0, 0, 3}, 20}, {{0, 0, -3}, 70}, {{3, 0, 0}, 40}, {{0, -3, 0}, 30}};
+    for (const auto& [spin, angle] : cases)
+    {
+        GetBody(limb).SetRotation(Quaternionf::kIdentity);
+        GetBody(limb).SetAngularVelocity(Vector3f::kZero);
+        for (int i = 0; i < 100; ++i)
+        {
+            GetBody(limb).AddTorque(spin, kForce);
+            Step();
+        }
+        EXPECT_NEAR(AngularDistance(GetBody(limb).GetRotation(), Quaternionf::kIdentity) * 57.29578f, angle, 2);
+    }
+
+    const auto* joint = limb.GetPhysXJoint()->is<PxD6Joint>();
+    limb.SetLowTwistLimit({.limit = 80});
+    EXPECT_EQ(limb.GetLowTwistLimit().limit, 70);
+    EXPECT_EQ(joint->getMotion(PxD6Axis::eTWIST), PxD6Motion::eLOCKED);
+    for (const auto& [limit, stored] :
+         std::initializer_list<std::pair<float, float>>{{2, 3}, {-10, 3}, {200, 177}, {0, 0}})
+    {
+        limb.SetSwing2Limit({.limit = limit});
+        EXPECT_EQ(limb.GetSwing2Limit().limit, stored);
+    }
+    EXPECT_EQ(joint->getMotion(PxD6Axis::eSWING2), PxD6Motion::eLOCKED);
+}
+
+TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
+{
+    using S = ConfigurableJointSettings;
+    auto& slider = MakeJoint<ConfigurableJoint>({0, 1, 0});
+    GetBody(slider).SetUseGravity(true);
+    for (auto motion : {&S::yMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
+        slider.SetMotion(motion, kMotionLocked);
+    slider.SetMotion(&S::xMotion, kMotionLimited);
+    slider.SetLinearLimit({.limit = 1});
+    slider.SetDrive(&S::xDrive, {.positionSpring = 100, .positionDamper = 20});
+    slider.SetTargetPosition({-0.5f, 0, 0});
+    Step(200);
+    ExpectNear(GetTransform(slider).GetPosition(), {0.5f, 1, 0}, 0.01f);
+    slider.SetTargetPosition({-9, 0, 0});
+    Step(200);
+    ExpectNear(GetTransform(slider).GetPosition(), {1, 1, 0}, 0.02f);
+    slider.SetLinearLimit({.limit = 0.0001f});
+    EXPECT_EQ(slider.GetSettings().linearLimit.limit, 0.001f);
+
+    CapturedLog log;
+    for (const Quaternionf& rotation : {Quaternionf(0, 0, 0, 0), Quaternionf(0, 0, 0, 2)})
+    {
+        slider.SetTargetRotation(rotation);
+        EXPECT_EQ(log.TakeText(), "Warning: Invalid quaternion rotation. Setting quaternion rotation to identity\n");
+        EXPECT_EQ(slider.GetTargetRotation(), Quaternionf::kIdentity);
+    }
+    slider.SetTargetRotation({0, 0, 0.7f, 0.7f});
+    EXPECT_EQ(slider.GetTargetRotation(), Quaternionf(0, 0, 0.7f, 0.7f));
+}
+
+/// Which body comes first in PhysX says nothing about where they are.
+TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
+{
+    using S = ConfigurableJointSettings;
+    Rigidbody& post = MakeBody({0, 5, 0});
+    post.SetIsKinematic(true);
+    auto& joint = MakeJoint<ConfigurableJoint>({3, 4, 0});
+    GetTransform(joint).SetRotation(EulerToQuaternion({0, 1, 0}));
+    joint.SetConnectedBody(&post);
+    for (auto motion :
+         {&S::xMotion, &S::yMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
+        joint.SetMotion(motion, kMotionLocked);
+    const std::function<void()> changes[] = {[&] { joint.SetSwapBodies(true); },
+                                             [&] { joint.Create(); },
+                                             [&] {
+                                                 joint.SetAnchor({1, 0, 0});
+                                             },
+                                             [&] {
+                                                 joint.SetAxis({0, 1, 1});
+                                             },
+                                             [&] { joint.SetConfiguredInWorldSpace(true); },
+                                             [&] { joint.SetSwapBodies(false); }};
+    for (const auto& change : changes)
+    {
+        change();
+        Step(5);
+        ExpectNear(GetTransform(joint).GetPosition(), {3, 4, 0}, 0.01f);
+        EXPECT_NEAR(AngularDistance(GetTransform(joint).GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01f);
+    }
+}
+
+TEST_F(JointTest, RefusesWhatIsNoNumber)
+{
+    CapturedLog log;
+    constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+    auto& joint = MakeJoint<ConfigurableJoint>();
+    const std::function<void()> calls[] = {[&] {
+                                               joint.SetAnchor({0, kNaN, 0});
+                                           },
+                                           [&] {
+                                               joint.SetConnectedAnchor({0, kNaN, 0});
+                                           },
+                                           [&] {
+                                               joint.SetAxis({0, kNaN, 0});
+                                           },
+                                           [&] {
+                                               joint.SetSecondaryAxis({0, kNaN, 0});
+                                           },
+                                           [&] { joint.SetMassScale(kNaN); }};
+    for (const auto& call : calls)
+    {
+        call();
+        EXPECT_NE(log.TakeText(), "");
+    }
+    joint.SetTargetPosition({0, kNaN, 0});
+    joint.SetLinearLimit({kNaN, kNaN, kNaN});
+    Step(5);
+    ExpectNear(GetTransform(joint).GetPosition(), Vector3f::kZero);
+}
