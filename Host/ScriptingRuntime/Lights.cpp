@@ -53,5 +53,10 @@ static const auto s_ReflectionProbeBlendInfo =
         .Field("weight", &ReflectionProbeBlendInfo::weight);
 static const auto s_LightProbeProxyVolume =
     Class<LightProbeProxyVolume, Behaviour>("QuarnEngine.LightProbeProxyVolume", kAssembly).ConstructedAtBirth();
+static const auto s_Flare = Class<Flare, Object>("QuarnEngine.Flare", kAssembly);
+static const auto s_LensFlare = Class<LensFlare, Behaviour>("QuarnEngine.LensFlare", kAssembly).ConstructedAtBirth();
+static const auto s_Projector = Class<Projector, Behaviour>("QuarnEngine.Projector", kAssembly).ConstructedAtBirth();
+static const auto s_OcclusionPortal =
+    Class<OcclusionPortal, Component>("QuarnEngine.OcclusionPortal", kAssembly).ConstructedAtBirth();
 
 } // namespace QuarnEngine

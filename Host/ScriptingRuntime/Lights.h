@@ -291,4 +291,46 @@ struct LightProbeProxyVolume : Behaviour
     void Refresh() { CallEngine<"QuarnEngine.LightProbeProxyVolume::SetDirtyFlag">(this, true); }
 };
 
+/// What a lens shows of a bright light.
+struct Flare : Object
+{
+    Flare() { CallEngine<"QuarnEngine.Flare::Internal_Create">(this); }
+};
+
+/// Shines into the lenses of cameras that have a FlareLayer.
+struct LensFlare : Behaviour
+{
+    LensFlare() {}
+
+    float GetBrightness() { return CallEngine<"QuarnEngine.LensFlare::get_brightness", float>(this); }
+    void SetBrightness(float brightness) { CallEngine<"QuarnEngine.LensFlare::set_brightness">(this, brightness); }
+    void SetColor(const Color& color) { CallEngine<"QuarnEngine.LensFlare::set_color_Injected">(this, color); }
+    Flare* GetFlare() { return CallEngine<"QuarnEngine.LensFlare::get_flare", Flare*>(this); }
+    void SetFlare(Flare* flare) { CallEngine<"QuarnEngine.LensFlare::set_flare">(this, flare); }
+};
+
+/// Shines a material onto all that lies before it.
+struct Projector : Behaviour
+{
+    Projector() {}
+
+    float GetNearClipPlane() { return CallEngine<"QuarnEngine.Projector::get_nearClipPlane", float>(this); }
+    void SetNearClipPlane(float distance) { CallEngine<"QuarnEngine.Projector::set_nearClipPlane">(this, distance); }
+    float GetFarClipPlane() { return CallEngine<"QuarnEngine.Projector::get_farClipPlane", float>(this); }
+    void SetFarClipPlane(float distance) { CallEngine<"QuarnEngine.Projector::set_farClipPlane">(this, distance); }
+    /// Vertical, in degrees.
+    void SetFieldOfView(float angle) { CallEngine<"QuarnEngine.Projector::set_fieldOfView">(this, angle); }
+    Material* GetMaterial() { return CallEngine<"QuarnEngine.Projector::get_material", Material*>(this); }
+    void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Projector::set_material">(this, material); }
+};
+
+/// A door or a window, through which one sees what lies behind it only while it is open.
+struct OcclusionPortal : Component
+{
+    OcclusionPortal() {}
+
+    bool IsOpen() { return CallEngine<"QuarnEngine.OcclusionPortal::get_open", bool>(this); }
+    void SetOpen(bool isOpen) { CallEngine<"QuarnEngine.OcclusionPortal::set_open">(this, isOpen); }
+};
+
 } // namespace QuarnEngine

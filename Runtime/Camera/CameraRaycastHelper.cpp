@@ -29,27 +29,41 @@ const RuntimeScene* GetScene(const Camera& camera)
 {
     return camera.GetGameObject().GetTransform()->GetScene();
 }
-} // namespace
 
-GameObject* CameraRaycastHelper::RaycastTry(const Camera& camera, const Ray& ray, float distance)
+GameObject* Raycast(const Camera& camera, const Ray& ray, float distance, uint32_t layers)
 {
     PhysicsQueryInterface* physics = GetPhysicsQueryInterface();
     const RuntimeScene* scene = GetScene(camera);
     Ray normalized;
     RaycastHit hit;
     if (!physics || !scene || !Normalize(ray, distance, normalized) ||
-        !physics->Raycast(scene->GetPhysicsScene(), normalized, GetLayerMask(camera), kQueryTriggersUseGlobal, hit,
-                          distance))
+        !physics->Raycast(scene->GetPhysicsScene(), normalized, layers, kQueryTriggersUseGlobal, hit, distance))
         return nullptr;
     return physics->GetColliderGameObject(hit.colliderID);
 }
 
-GameObject* CameraRaycastHelper::RaycastTry2D(const Camera& camera, const Ray& ray, float distance)
+GameObject* Raycast2D(const Camera& camera, const Ray& ray, float distance, uint32_t layers)
 {
     Physics2DModuleInterface* physics = GetPhysics2DModuleInterface();
     const RuntimeScene* scene = GetScene(camera);
     Ray normalized;
     return physics && scene && Normalize(ray, distance, normalized)
-               ? physics->GetRayIntersection(scene->GetPhysicsScene2D(), normalized, distance, GetLayerMask(camera))
+               ? physics->GetRayIntersection(scene->GetPhysicsScene2D(), normalized, distance, layers)
                : nullptr;
+}
+} // namespace
+
+GameObject* CameraRaycastHelper::RaycastTry(const Camera& camera, const Ray& ray, float distance)
+{
+    return Raycast(camera, ray, distance, GetLayerMask(camera));
+}
+
+GameObject* CameraRaycastHelper::RaycastTry2D(const Camera& camera, const Ray& ray, float distance)
+{
+    return Raycast2D(camera, ray, distance, GetLayerMask(camera));
+}
+
+bool CameraRaycastHelper::IsHidden(const Camera& camera, const Ray& ray, float distance, uint32_t ignoredLayers)
+{
+    return Raycast(camera, ray, distance, ~ignoredLayers) || Raycast2D(camera, ray, distance, ~ignoredLayers);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 class Camera;
 class GameObject;
 struct Ray;
@@ -10,4 +12,7 @@ namespace CameraRaycastHelper
 {
 GameObject* RaycastTry(const Camera& camera, const Ray& ray, float distance);
 GameObject* RaycastTry2D(const Camera& camera, const Ray& ray, float distance);
+
+/// Whether a collider of any other layer, 2D or 3D, lies on the way.
+bool IsHidden(const Camera& camera, const Ray& ray, float distance, uint32_t ignoredLayers);
 } // namespace CameraRaycastHelper

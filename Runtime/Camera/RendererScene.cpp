@@ -1,12 +1,17 @@
 #include "Runtime/Camera/RendererScene.h"
 
 #include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Lighting/Occlusion/OcclusionCullingData.h"
+#include "Runtime/Lighting/Occlusion/OcclusionCullingSettings.h"
+#include "Runtime/Lighting/Occlusion/OcclusionPortal.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
+#include <utility>
 
 static RendererScene* s_Scene;
 
@@ -42,6 +47,7 @@ RendererScene::RendererScene()
 RendererScene::~RendererScene()
 {
     GlobalCallbacks::Get().sceneCullingFinished.Unregister(&OnSceneCulled, this);
+    ClearOcclusionBinding();
 }
 
 void RendererScene::Lock()
@@ -205,9 +211,23 @@ void RendererScene::NotifyInvisible()
 
 // --- Baked occlusion data ---
 
+/// 0 when no loaded scene has it.
+static int32_t FindBakedObject(const core::hash_map<uint32_t, int32_t>& objects, uint32_t userID)
+{
+    const auto found = objects.find(userID);
+    return found != objects.end() ? found->second : 0;
+}
+
 void RendererScene::ClearOcclusionBinding()
 {
     m_StaticNodeCount = 0;
+    m_OcclusionData = nullptr;
+    if (PortalStateBuffer* const states = std::exchange(m_PortalStates, nullptr))
+        GetOcclusionCullingInterface()->DestroyPortalStates(states);
+    for (const int32_t portalID : m_Portals)
+        if (auto* const portal = dynamic_object_cast<OcclusionPortal>(Object::FindLoaded(portalID)))
+            portal->SetPortalIndex(-1);
+    m_Portals.clear();
     for (SceneNode& node : m_Nodes)
         node.occlusionIndex = SceneNode::kNoOcclusionIndex;
     for (size_t i = 0; i < m_Nodes.size();)
@@ -228,8 +248,43 @@ void RendererScene::MarkOcclusionDirty()
 
 void RendererScene::BindOcclusionDataIfDirty()
 {
-    // Provisional: nobody loads occlusion data yet, which would name the static objects.
-    m_OcclusionDirty = false;
+    if (!std::exchange(m_OcclusionDirty, false))
+        return;
+    OcclusionCullingInterface* const occlusion = GetOcclusionCullingInterface();
+    const OcclusionCullingSettings* const settings = GetOcclusionCullingSettings();
+    const OcclusionCullingData* const data = settings ? settings->GetData() : nullptr;
+    if (!occlusion || !data || !data->GetBakedData())
+        return;
+    const core::hash_map<uint32_t, int32_t> objects = FindBakedObjects(*data);
+    dynamic_array<int32_t> staticObjects(kMemTempAlloc);
+    for (uint32_t i = 0; i < occlusion->GetStaticObjectCount(*data->GetBakedData()); ++i)
+        staticObjects.push_back(FindBakedObject(objects, occlusion->GetStaticObjectUserID(*data->GetBakedData(), i)));
+    BindStaticObjects(staticObjects);
+    m_OcclusionData = data->GetBakedData();
+    m_PortalStates = occlusion->CreatePortalStates(*m_OcclusionData);
+    if (m_PortalStates)
+        BindPortals(objects);
+}
+
+void RendererScene::BindPortals(const core::hash_map<uint32_t, int32_t>& objects)
+{
+    OcclusionCullingInterface& occlusion = *GetOcclusionCullingInterface();
+    for (uint32_t i = 0; i < occlusion.GetPortalCount(*m_OcclusionData); ++i)
+    {
+        const int32_t portalID = FindBakedObject(objects, occlusion.GetPortalUserID(*m_OcclusionData, i));
+        auto* const portal = dynamic_object_cast<OcclusionPortal>(Object::FindLoaded(portalID));
+        if (!portal)
+            continue;
+        portal->SetPortalIndex(int32_t(i));
+        m_Portals.push_back(portalID);
+        SetOcclusionPortalOpen(i, portal->GetEffectiveOpen());
+    }
+}
+
+void RendererScene::SetOcclusionPortalOpen(uint32_t portal, bool isOpen)
+{
+    if (m_PortalStates)
+        GetOcclusionCullingInterface()->SetPortalState(*m_OcclusionData, *m_PortalStates, portal, isOpen);
 }
 
 void RendererScene::SwapNodes(int32_t a, int32_t b)

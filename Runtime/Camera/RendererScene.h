@@ -1,8 +1,10 @@
 #pragma once
 
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Core/HashMap.h"
 
 class OcclusionData;
+class PortalStateBuffer;
 class Renderer;
 struct IndexSlice;
 
@@ -66,8 +68,9 @@ public:
     // --- Baked occlusion data ---
 
     /// Null when there are none.
-    // Provisional: see BindOcclusionDataIfDirty.
-    OcclusionData* GetOcclusionData() const { return nullptr; }
+    OcclusionData* GetOcclusionData() const { return m_OcclusionData; }
+    PortalStateBuffer* GetPortalStates() const { return m_PortalStates; }
+    void SetOcclusionPortalOpen(uint32_t portal, bool isOpen);
 
     /// They were loaded, changed or destroyed. They are in use again after the next BindOcclusionDataIfDirty.
     void MarkOcclusionDirty();
@@ -87,6 +90,7 @@ private:
     int32_t AddNode(BaseRenderer* renderer, uint32_t layer);
     void SwapNodes(int32_t a, int32_t b);
     void ClearOcclusionBinding();
+    void BindPortals(const core::hash_map<uint32_t, int32_t>& objects);
     void RemoveNodeImmediate(int32_t handle);
 
     IntermediateRenderers m_IntermediateRenderers;
@@ -99,6 +103,9 @@ private:
     size_t m_StaticNodeCount = 0;
     uint32_t m_LockCount = 0;
     bool m_OcclusionDirty = false;
+    OcclusionData* m_OcclusionData = nullptr; // an asset's
+    PortalStateBuffer* m_PortalStates = nullptr;
+    dynamic_array<int32_t> m_Portals{kMemRenderer}; // that know their number there, by instance ID
 };
 
 RendererScene& GetRendererScene();

@@ -152,6 +152,11 @@ struct Argument<PPtr<T>> : Unchecked
     static PPtr<T> Get(ScriptingObjectPtr wrapper) { return PPtr<T>(GetInstanceIDFromScriptingWrapper(wrapper)); }
 };
 
+template <ObjectClass T>
+struct Argument<const PPtr<T>&> : Argument<PPtr<T>>
+{
+};
+
 template <class T>
 struct Argument<Held<T>> : Unchecked
 {

@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Flares/Flare.h"
+#include "Runtime/Lighting/Flares/FlareManager.h"
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
@@ -154,6 +155,7 @@ void Light::RemoveFromManager()
 {
     GetLightManager().RemoveLight(*this);
     GetHaloManager().RemoveHalo(*this);
+    GetFlareManager().DeleteFlare(*this);
 }
 
 // The place
@@ -206,22 +208,39 @@ void Light::Recompute()
     data.hasCookie = GetCookie() != nullptr;
     data.Recompute();
     UpdateHalo();
-    // Provisional: flares are not drawn.
+    UpdateFlare();
+}
+
+ColorRGBAf Light::GetShownColor() const
+{
+    const Vector4f& light = m_Data->renderRecord.color;
+    if (GetActiveColorSpace() != kLinearColorSpace)
+        return ColorRGBAf(light.x, light.y, light.z, light.w);
+    return ColorRGBAf(LinearToGammaSpace(light.x), LinearToGammaSpace(light.y), LinearToGammaSpace(light.z), light.w);
 }
 
 void Light::UpdateHalo()
 {
     if (!m_Data->m_DrawHalo || !IsAddedToManager())
         return GetHaloManager().RemoveHalo(*this);
-    const Vector4f& light = m_Data->renderRecord.color;
-    ColorRGBAf color(light.x, light.y, light.z, light.w);
-    if (GetActiveColorSpace() == kLinearColorSpace)
-        color =
-            ColorRGBAf(LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), color.a);
     const float strength = GetRenderSettings().GetHaloStrength(), brightness = LinearToGammaSpace(strength);
     const bool isArea = m_Data->m_Type == kLightRectangle || m_Data->m_Type == kLightDisc;
     const float size = isArea ? std::max(m_Data->m_AreaSize.x, m_Data->m_AreaSize.y) : m_Data->m_Range;
-    GetHaloManager().UpdateHalo(*this, ColorRGBA32(color * brightness), strength * size);
+    GetHaloManager().UpdateHalo(*this, ColorRGBA32(GetShownColor() * brightness), strength * size);
+}
+
+void Light::UpdateFlare()
+{
+    if (!GetFlare() || !IsAddedToManager())
+        return GetFlareManager().DeleteFlare(*this);
+    constexpr uint32_t kIgnoredLayers = 6;
+    const RenderSettings& settings = GetRenderSettings();
+    GetFlareManager().UpdateFlare(*this, {.flare = m_Flare,
+                                          .color = GetShownColor(),
+                                          .brightness = settings.GetFlareStrength(),
+                                          .fadeSpeed = settings.GetFlareFadeSpeed(),
+                                          .ignoredLayers = kIgnoredLayers,
+                                          .isDirectional = m_Data->m_Type == kLightDirectional});
 }
 
 void Light::SetType(int32_t type)
@@ -293,6 +312,7 @@ Flare* Light::GetFlare() const
 void Light::SetFlare(Flare* flare)
 {
     m_Flare = flare;
+    UpdateFlare();
 }
 
 void Light::UpdateAllColors()

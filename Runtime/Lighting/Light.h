@@ -77,6 +77,8 @@ public:
 
     /// The glow around it, which the scene's settings make stronger or weaker.
     void UpdateHalo();
+    /// What lenses show of it.
+    void UpdateFlare();
 
     /// After a project setting has changed how colours are made.
     static void UpdateAllColors();
@@ -103,6 +105,7 @@ private:
     void Recompute();
     void UpdateTransform();
     void UpdateCookie();
+    ColorRGBAf GetShownColor() const; ///< as screens show it
 
     SharedLightData* m_Data;
     PPtr<Flare> m_Flare;

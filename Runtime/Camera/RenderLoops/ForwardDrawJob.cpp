@@ -5,6 +5,7 @@
 #include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Culling/LightScissor.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Lighting/Projectors/ProjectorNodes.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -39,6 +40,38 @@ PassState GetState(const ForwardPass& pass, const RenderObjectData& object, cons
     return state;
 }
 
+/// The projectors that this job draws, by their render queues: each before the first pass of its queue or a later one.
+/// Their nodes follow those of the renderers.
+class ProjectorCursor
+{
+public:
+    ProjectorCursor(const RenderNodeQueue& nodes, GlobalShaderProperties& properties)
+        : m_Nodes(nodes), m_Properties(properties), m_Next(nodes.GetRendererNodeCount())
+    {
+    }
+
+    bool IsAtEnd() const { return m_Next == m_Nodes.GetNodeCount(); }
+    bool HasNext(int32_t lastQueue) const
+    {
+        return !IsAtEnd() && GetProjectorRenderQueue(m_Nodes.GetNode(m_Next)) <= lastQueue;
+    }
+    void Skip(int32_t lastQueue)
+    {
+        while (HasNext(lastQueue))
+            ++m_Next;
+    }
+    void Draw(int32_t lastQueue)
+    {
+        while (HasNext(lastQueue))
+            RenderProjectorNode(m_Nodes, m_Nodes.GetNode(m_Next++), m_Properties);
+    }
+
+private:
+    const RenderNodeQueue& m_Nodes;
+    GlobalShaderProperties& m_Properties;
+    uint32_t m_Next;
+};
+
 bool IsLit(ShaderLightMode mode)
 {
     return mode == kLightModeVertex || mode == kLightModeVertexLM || mode == kLightModeForwardBase;
@@ -58,6 +91,13 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically);
     ObjectConstants constants(batches, job.properties);
 
+    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 4999;
+    ProjectorCursor projectors(nodes, job.properties);
+    if (!loop.m_Options.isOpaque)
+        projectors.Skip(kLastOpaqueQueue);
+    for (uint32_t i = 0; i < job.firstPass && !projectors.IsAtEnd(); ++i)
+        projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
+
     PassState lastState;
     const ForwardObjectLighting* lastLighting = nullptr;
     for (uint32_t i = job.firstPass; i < job.endPass; ++i)
@@ -69,6 +109,12 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         const ShaderLightMode mode = pass.pass->GetLightMode();
         const RenderItem item = {pass.node, object.subMeshIndex};
 
+        if (projectors.HasNext(object.renderQueue))
+        {
+            batches.Flush();
+            projectors.Draw(object.renderQueue);
+            lastState = PassState();
+        }
         constants.SetLightmaps(node);
         constants.SetLODFade(node);
         constants.SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
@@ -148,5 +194,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         batches.Add(item);
     }
     batches.Flush();
+    if (job.isLast)
+        projectors.Draw(loop.m_Options.isOpaque ? kLastOpaqueQueue : kLastQueue);
     device.SetOddNegativeScale(false);
 }

@@ -7,8 +7,12 @@
 /// main thread, run on any that has a device.
 struct ForwardDrawJob final : SharedObject
 {
-    ForwardDrawJob(uint32_t first, uint32_t end)
-        : SharedObject(kMemTempJobAlloc), firstPass(first), endPass(end), properties(kMemTempJobAlloc)
+    ForwardDrawJob(uint32_t first, uint32_t end, bool isLastJob)
+        : SharedObject(kMemTempJobAlloc)
+        , firstPass(first)
+        , endPass(end)
+        , isLast(isLastJob)
+        , properties(kMemTempJobAlloc)
     {
         properties.CopyFrom(GetGlobalShaderProperties());
     }
@@ -17,5 +21,6 @@ struct ForwardDrawJob final : SharedObject
 
     const uint32_t firstPass;
     const uint32_t endPass;
+    const bool isLast;
     GlobalShaderProperties properties;
 };

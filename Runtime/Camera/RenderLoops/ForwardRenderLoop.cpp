@@ -229,15 +229,17 @@ void ForwardRenderLoop::Render()
 void ForwardRenderLoop::ScheduleDrawJobs()
 {
     const uint32_t count = uint32_t(m_Passes.size());
-    if (count == 0)
+    const RenderNodeQueue& nodes = m_Context->m_RenderNodes;
+    if (count == 0 && nodes.GetNodeCount() == nodes.GetRendererNodeCount())
         return;
     GfxDevice& device = *GetGfxDevice();
     // What one job grabs from the screen, others would have to wait for.
     const uint32_t jobCount = m_HasGrabPasses ? 1 : std::max(device.GetGraphicsJobWorkerCount(), 1U);
     const uint32_t perJob = std::max(device.GetDeviceCountLimit(), count / jobCount + 1);
     dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (uint32_t first = 0; first < count; first += perJob)
-        jobs.push_back(NewWithLabel<ForwardDrawJob>(kMemTempJobAlloc, first, std::min(first + perJob, count)));
+    for (uint32_t first = 0; first == 0 || first < count; first += perJob)
+        jobs.push_back(NewWithLabel<ForwardDrawJob>(kMemTempJobAlloc, first, std::min(first + perJob, count),
+                                                    first + perJob >= count));
     device.ExecuteDeviceJobs(int32_t(jobs.size()), &ForwardDrawJob::Run, jobs.data(), this, &m_SortFence);
     for (SharedObject* job : jobs)
         job->Release();

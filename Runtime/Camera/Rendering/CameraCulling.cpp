@@ -47,6 +47,7 @@ void Camera::PrepareSceneCullingParameters(const CameraCullingRequest& request, 
     SceneCullingParameters& parameters = cull.parameters;
     CalculateCullingParameters(parameters);
     parameters.occlusionData = request.options & kCullOccluded ? GetRendererScene().GetOcclusionData() : nullptr;
+    parameters.portalStates = GetRendererScene().GetPortalStates();
 
     parameters.needsLighting = request.options & kCullShadows;
     parameters.needsReflectionProbes = request.options & kCullReflectionProbes;

@@ -14,6 +14,7 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Flares/FlareLayer.h"
+#include "Runtime/Lighting/Flares/FlareManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/GlobalIlluminationInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -164,12 +165,12 @@ void Camera::RenderFlaresAndHalos(uint32_t flags)
             for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
             {
                 device.SetStereoActiveEye(1 << eye);
-                RenderFlares(*this, GetStereoViewMatrix(eye));
+                GetFlareManager().RenderFlares(*flares, *this, GetStereoViewMatrix(eye));
             }
             device.SetStereoActiveEye(activeEye);
         }
         else
-            RenderFlares(*this, GetWorldToCameraMatrix());
+            GetFlareManager().RenderFlares(*flares, *this, GetWorldToCameraMatrix());
     }
     ExecuteCommandBuffers(kAfterHaloAndLensFlares);
 

@@ -40,3 +40,8 @@ TEST_F(LightCallsTest, ScriptsAskForReflections)
     RunScript("Game.LightCalls", "CheckReflectionProbes");
     EXPECT_EQ(log.GetText(), "Attempting to update a disabled Reflection Probe. Action will be ignored.\n");
 }
+
+TEST_F(LightCallsTest, ScriptsMakeEffectsOfLight)
+{
+    RunScript("Game.LightCalls", "CheckEffects");
+}

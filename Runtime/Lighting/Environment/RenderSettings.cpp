@@ -390,5 +390,8 @@ void RenderSettings::UpdateHalos()
         light->UpdateHalo();
 }
 
-// Provisional: lights have none.
-void RenderSettings::UpdateFlares() {}
+void RenderSettings::UpdateFlares()
+{
+    for (Light* light : GetLightManager().GetLights())
+        light->UpdateFlare();
+}

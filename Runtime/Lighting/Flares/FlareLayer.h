@@ -2,22 +2,18 @@
 
 #include "Runtime/GameCode/Behaviour.h"
 
-class Camera;
-class Matrix4x4f;
-
 /// Has the camera of the same game object show lens flares.
-// Provisional: is not registered: no game object has one.
 class FlareLayer : public Behaviour
 {
     DECLARE_NATIVE_CLASS(FlareLayer, Behaviour, 124)
+    DECLARE_OBJECT_TRANSFER()
 
 public:
-    using Behaviour::Behaviour;
+    FlareLayer(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
 
-    void AddToManager() override {}
-    void RemoveFromManager() override {}
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+protected:
+    ~FlareLayer() override = default;
 };
-
-/// Those that the camera sees.
-// Provisional: there are none.
-inline void RenderFlares(Camera& camera, const Matrix4x4f& worldToCamera) {}

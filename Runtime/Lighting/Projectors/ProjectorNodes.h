@@ -4,18 +4,19 @@
 
 class PageAllocatorBlock;
 class RenderNodeQueue;
+struct GlobalShaderProperties;
+struct RenderNode;
 
-// Projectors draw what they shine on once more: each is a node that lists others.
-//
-// Provisional: there are none.
+// Projectors draw what they shine on once more: each has a node that lists others. Render loops draw them between the
+// objects, by their render queues.
 
-inline uint32_t GetProjectorCount()
-{
-    return 0;
-}
+uint32_t GetProjectorCount();
 
-/// Writes a node for each projector that meets any of the queue's renderers, from this index on. Returns how many.
-inline uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, PageAllocatorBlock& memory)
-{
-    return 0;
-}
+/// Writes a node for each projector that meets any of the queue's renderers, from this index on. Returns how many. They
+/// are in the order of their render queues.
+uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, PageAllocatorBlock& memory);
+
+int32_t GetProjectorRenderQueue(const RenderNode& node);
+
+/// On the thread's graphics device, whose view stays as it was.
+void RenderProjectorNode(const RenderNodeQueue& queue, const RenderNode& node, GlobalShaderProperties& shaderContext);

@@ -109,10 +109,10 @@ public:
     Texture* GetTexture() const;
     /// For shaders that read it: see TextureDecodeValues.h.
     Vector4f GetTextureHDRDecodeValues() const;
-    const PPtr<Texture>& GetBakedTexture() const { return m_BakedTexture; }
-    void SetBakedTexture(const PPtr<Texture>& texture) { SetTexture(m_BakedTexture, texture); }
-    const PPtr<Texture>& GetCustomBakedTexture() const { return m_CustomBakedTexture; }
-    void SetCustomBakedTexture(const PPtr<Texture>& texture) { SetTexture(m_CustomBakedTexture, texture); }
+    PPtr<Texture> GetBakedTexture() const { return m_BakedTexture; }
+    void SetBakedTexture(PPtr<Texture> texture) { SetTexture(m_BakedTexture, texture); }
+    PPtr<Texture> GetCustomBakedTexture() const { return m_CustomBakedTexture; }
+    void SetCustomBakedTexture(PPtr<Texture> texture) { SetTexture(m_CustomBakedTexture, texture); }
     RenderTexture* GetTargetTexture() const; ///< of the last request, if it named one
     RenderTexture* GetRealtimeTexture() const;
     /// Into which it is rendered. It goes when the probe is disabled.

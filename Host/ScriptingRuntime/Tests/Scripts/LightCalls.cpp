@@ -146,8 +146,27 @@ void CheckReflectionProbes()
     ReflectionProbe::reflectionProbeChanged = nullptr;
 }
 
+void CheckEffects()
+{
+    LensFlare* lensFlare = New<GameObject>("flare")->AddComponent<LensFlare>();
+    Flare* flare = New<Flare>();
+    lensFlare->SetFlare(flare);
+    lensFlare->SetBrightness(3);
+    Expect(lensFlare->GetFlare() == flare && lensFlare->GetBrightness() == 3);
+
+    Projector* projector = New<GameObject>("projector")->AddComponent<Projector>();
+    projector->SetFarClipPlane(0.01F);
+    Expect(projector->GetFarClipPlane() > projector->GetNearClipPlane() && !projector->GetMaterial());
+
+    OcclusionPortal* portal = New<GameObject>("door")->AddComponent<OcclusionPortal>();
+    Expect(portal->IsOpen());
+    portal->SetOpen(false);
+    Expect(!portal->IsOpen());
+}
+
 const auto s_LightCalls = Class<void>("Game.LightCalls")
                               .StaticMethod("CheckBakedLight", &CheckBakedLight)
+                              .StaticMethod("CheckEffects", &CheckEffects)
                               .StaticMethod("CheckLights", &CheckLights)
                               .StaticMethod("CheckReflectionProbes", &CheckReflectionProbes)
                               .StaticMethod("CheckRenderSettings", &CheckRenderSettings);

@@ -1,3 +1,4 @@
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -71,6 +72,7 @@ struct RenderNodeExtractionTest : testing::Test, JobThreads, ObjectSystem
 {
     RenderNodeExtractionTest()
     {
+        RenderManager::Initialize(); // knows the projectors
         for (const RendererType type : {kRendererSprite, kRendererLine}) // others are asked one by one
             RenderNodeCallbacks::Register(type, {&BuildNodes<false>, &BuildNodes<true>});
     }
@@ -78,6 +80,7 @@ struct RenderNodeExtractionTest : testing::Test, JobThreads, ObjectSystem
     {
         for (const RendererType type : {kRendererSprite, kRendererLine})
             RenderNodeCallbacks::Register(type, {});
+        RenderManager::Cleanup();
     }
 
     /// The numbers of the renderers that have nodes.

@@ -3,7 +3,6 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
-#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
@@ -22,6 +21,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -34,8 +34,6 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
     BakedLightTest() : RenderingSystem(160, 120)
     {
         SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
-        ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
-        m_Cube.AwakeFromLoad(kAwakeFromFile);
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
 
         GameObject& eye = MakeGameObject("eye", {0, 3, -7});
@@ -46,15 +44,9 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
         camera.SetBackgroundColor({0.2F, 0.2F, 0.2F, 1});
     }
 
-    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size) { return AddBox(position, size, m_Material); }
-    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size, Material& material)
+    MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size)
     {
-        GameObject& object = MakeGameObject("box", position);
-        object.GetTransform()->SetLocalScale(size);
-        MeshRenderer& renderer = Add<MeshRenderer>(object);
-        Add<MeshFilter>(object).SetSharedMesh(&m_Cube);
-        renderer.SetMaterial(material.GetInstanceID(), 0);
-        return renderer;
+        return AddMeshObject(m_Cube, m_Material, position, size);
     }
 
     /// From red on the left to blue on the right, in a ring of light.
@@ -72,10 +64,7 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
                 pixels += char(light * float(y) / kSize);
                 pixels += char(255);
             }
-        Texture2D& texture = *MakeObject<Texture2D>();
-        ReadStored(texture, GameData::Texture2D({.name = "light", .width = kSize, .height = kSize, .pixels = pixels}));
-        texture.AwakeFromLoad(kAwakeFromFile);
-        return &texture;
+        return &MakeTexture({.name = "light", .width = kSize, .height = kSize, .pixels = pixels});
     }
 
     /// A wall of them, all in one colour.
@@ -94,7 +83,7 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
 
     Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
     Material& m_Material = *Material::CreateMaterial(m_Shader, 0);
-    Mesh& m_Cube = *MakeObject<Mesh>();
+    Mesh& m_Cube = MakeMesh(GameData::CubeMesh());
 };
 
 /// Shows the light in a volume.
@@ -158,7 +147,7 @@ TEST_F(BakedLightTest, FillsVolumesForWhatIsLarge)
     GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
     TetrahedralizeCurrentLightProbes(false);
     Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kVolumeShader)), 0);
-    MeshRenderer& wall = AddBox({0, 0, 0}, {7, 2, 1}, material);
+    MeshRenderer& wall = AddMeshObject(m_Cube, material, Vector3f::kZero, {7, 2, 1});
     wall.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.3F, 0}));
     wall.SetLightProbeUsage(kLightProbesProxyVolume);
     auto& volume = Add<LightProbeProxyVolume>(wall.GetGameObject());

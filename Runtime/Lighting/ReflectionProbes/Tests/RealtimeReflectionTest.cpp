@@ -4,7 +4,6 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
-#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
@@ -19,6 +18,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -50,23 +50,11 @@ struct RealtimeReflectionTest : testing::Test, RenderingSystem, TestScripts
 
     MeshRenderer& AddShape(Mesh& mesh, const Vector3f& position, const Vector3f& size, const ColorRGBAf& color)
     {
-        GameObject& object = MakeGameObject("shape", position);
-        object.GetTransform()->SetLocalScale(size);
-        MeshRenderer& renderer = Add<MeshRenderer>(object);
-        Add<MeshFilter>(object).SetSharedMesh(&mesh);
         Material& material = *Material::CreateMaterial(m_Shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
-        renderer.SetMaterial(material.GetInstanceID(), 0);
-        return renderer;
+        return AddMeshObject(mesh, material, position, size);
     }
 
-    static Mesh& MakeMesh(const GameData::MeshDescription& description)
-    {
-        Mesh& mesh = *MakeObject<Mesh>();
-        ReadStored(mesh, GameData::Mesh(description));
-        mesh.AwakeFromLoad(kAwakeFromFile);
-        return mesh;
-    }
     static GameData::MeshDescription BallMesh()
     {
         constexpr int kRings = 24, kSides = 48;

@@ -1,0 +1,28 @@
+// What a lens shows of a bright light, over all that lies behind it.
+#pragma shader Hidden/Internal-Flare
+#pragma tag QUEUE Transparent
+#pragma pass
+#pragma state zWrite 0 zTest 8 culling 0 srcBlend 1 destBlend 1 colMask 14
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld;
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+in vec2 in_TEXCOORD0;
+out vec4 vertexColor;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    vertexColor = in_COLOR0;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+uniform sampler2D _FlareTexture;
+in vec4 vertexColor;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = vertexColor * texture(_FlareTexture, uv);
+}

@@ -1,0 +1,141 @@
+#include "Runtime/Lighting/Flares/Flare.h"
+
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Flares/FlareLayer.h"
+#include "Runtime/Lighting/Flares/LensFlare.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <cmath>
+
+namespace
+{
+GameData::StoredObject StoredFlare(int elementCount)
+{
+    using namespace GameData;
+    const Field element =
+        Struct("data", "FlareElement",
+               {UInt("m_ImageIndex", 0), Float("m_Position", 0), Float("m_Size", 40), Color("m_Color", {1, 1, 1, 1}),
+                Bool("m_UseLightColor", true), Bool("m_Rotate", false), Bool("m_Zoom", false), Bool("m_Fade", true)});
+    return {
+        .classID = 121,
+        .className = "Flare",
+        .fields = {String("m_Name", "", 0x80001), Reference("m_FlareTexture", "Texture", {}), Int("m_TextureLayout", 3),
+                   Sequence("m_Elements", "vector", element, std::vector<Field>(size_t(elementCount), element)).Align(),
+                   Bool("m_UseFog", true)}};
+}
+
+struct FlareTest : testing::Test, RenderingSystem
+{
+    FlareTest() : RenderingSystem(160, 120)
+    {
+        GetGraphicsSettings().SetCustomShader(kLensFlare, &AddEngineShader("Flare"));
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor({0, 0, 0.2F, 1});
+        Add<FlareLayer>(camera.GetGameObject());
+    }
+
+    /// Four images: a disc, a ring, a square and an arrow.
+    static Texture2D& MakeImages()
+    {
+        constexpr int kSize = 64, kHalf = kSize / 2;
+        std::string pixels;
+        for (int y = 0; y < kSize; ++y)
+            for (int x = 0; x < kSize; ++x)
+            {
+                const float u = (float(x % kHalf) + 0.5F) / kHalf * 2 - 1,
+                            v = (float(y % kHalf) + 0.5F) / kHalf * 2 - 1;
+                const float distance = std::hypot(u, v);
+                const bool isLeft = x < kHalf, isUpper = y >= kHalf;
+                const bool isInside = isUpper  ? isLeft ? distance < 0.9F : distance < 0.9F && distance > 0.6F
+                                      : isLeft ? std::abs(u) < 0.7F && std::abs(v) < 0.7F
+                                               : std::abs(v) < 0.9F && std::abs(u) < 0.4F * (0.9F - v);
+                pixels += std::string(4, isInside ? char(255) : char(0));
+            }
+        return MakeTexture({.name = "images", .width = kSize, .height = kSize, .pixels = pixels});
+    }
+
+    static Flare& MakeFlare()
+    {
+        GameData::StoredObject stored = StoredFlare(4);
+        constexpr float kPositions[] = {0, 0.6F, 1.2F, 1.8F};
+        for (size_t i = 0; i < 4; ++i)
+        {
+            GameData::Field& element = stored["m_Elements"][i];
+            element["m_ImageIndex"] = uint32_t(i);
+            element["m_Position"] = kPositions[i];
+            element["m_Size"] = 10.0F;
+            element["m_Rotate"] = i == 3;
+        }
+        Flare& flare = *MakeObject<Flare>();
+        stored["m_FlareTexture"]["m_FileID"] = MakeImages().GetInstanceID();
+        ReadStored(flare, stored);
+        return flare;
+    }
+
+    /// A second passes.
+    void RenderNextFrame()
+    {
+        GetTimeManager().SetCaptureDeltaTime(1);
+        GetTimeManager().Update(0);
+        RenderFrame();
+    }
+
+    Camera& camera = Add<Camera>(MakeGameObject("eye", Vector3f::kZero));
+};
+} // namespace
+
+TEST_F(FlareTest, AreStored)
+{
+    GameData::StoredObject stored = StoredFlare(2);
+    Flare& flare = *MakeObject<Flare>();
+    EXPECT_EQ(DescribeLayout(flare), DescribeLayout(stored));
+    FillWithDistinctValues(stored);
+    ReadStored(flare, stored);
+    EXPECT_EQ(WriteStored(flare), StoredBytes(stored));
+}
+
+TEST_F(FlareTest, ShinesThroughTheMiddleOfTheView)
+{
+    auto& source = Add<LensFlare>(MakeGameObject("lamp", {-3, 2, 8}));
+    source.SetFlare(&MakeFlare());
+    source.SetColor({1, 0.7F, 0.3F, 1});
+    source.SetFadeSpeed(0.5F);
+    RenderNextFrame(); // fades in
+    const int half = window.GetPixel(40, 85)[0];
+    RenderNextFrame();
+    EXPECT_GT(window.GetPixel(40, 85)[0], half);
+    EXPECT_TRUE(window.Shows("Flare"));
+}
+
+TEST_F(FlareTest, LightsMayHaveOne)
+{
+    Light& sun = Add<Light>(MakeGameObject("sun", Vector3f::kZero));
+    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 3.1415927F, 0})); // stands before the camera
+    sun.SetType(kLightDirectional);
+    sun.SetColor({1, 0, 0, 1});
+    sun.SetFlare(&MakeFlare());
+    const auto look = [this]
+    {
+        RenderNextFrame();
+        return window.GetPixel(80, 60)[0];
+    };
+    EXPECT_EQ(look(), 255);
+    sun.GetGameObject().GetTransform()->SetRotation(Quaternionf::kIdentity);
+    EXPECT_EQ(look(), 0);
+    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 3.1415927F, 0}));
+    sun.SetEnabled(false);
+    EXPECT_EQ(look(), 0);
+}

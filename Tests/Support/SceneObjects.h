@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Runtime/Math/Vector3f.h"
+
+class Material;
+class Mesh;
+class MeshRenderer;
+class Texture2D;
+namespace GameData
+{
+struct MeshDescription;
+struct Texture2DDescription;
+} // namespace GameData
+
+// What the scenes of picture tests are made of: as if a file had brought it.
+
+Mesh& MakeMesh(const GameData::MeshDescription& description);
+Texture2D& MakeTexture(const GameData::Texture2DDescription& description);
+
+/// A game object that shows the mesh.
+MeshRenderer& AddMeshObject(Mesh& mesh, const Material& material, const Vector3f& position, const Vector3f& size);
