@@ -16,6 +16,9 @@ static ProfilerMarker s_PrepareFrame("Director.PrepareFrame", kProfilerDirector)
 static ProfilerMarker s_PrepareFrameJob("Director.PrepareFrameJob", kProfilerDirector);
 static ProfilerMarker s_ProcessFrame("Director.ProcessFrame", kProfilerDirector);
 static ProfilerMarker s_HouseKeeping("Director.HouseKeeping", kProfilerDirector);
+static ProfilerMarker s_AdvanceTime("Director.AdvanceTime", kProfilerDirector);
+static ProfilerMarker s_PlayableManagement("Director.PlayableManagement", kProfilerDirector);
+static ProfilerMarker s_Update("Director.Update", kProfilerPlayerLoop);
 
 struct DirectorManager::Command : AtomicNode
 {
@@ -218,6 +221,7 @@ void DirectorManager::FixedSampleTime()
 
 void DirectorManager::CountFrames(DirectorPhase first, DirectorPhase last)
 {
+    ProfilerMarker::AutoSample sample(s_AdvanceTime);
     RebuildPhaseLists();
     for (uint32_t phase = first; phase <= last; ++phase)
         for (const GraphList* graphs : {&m_JobGraphs[phase], &m_MainThreadGraphs[phase]})
@@ -229,6 +233,7 @@ void DirectorManager::CountFrames(DirectorPhase first, DirectorPhase last)
 
 void DirectorManager::RunPhase(DirectorPhase phase)
 {
+    ProfilerMarker::AutoSample sample(s_Update);
     m_IsInStep = true;
     ProcessCommands();
     PrepareFrame(phase);
@@ -306,6 +311,7 @@ void DirectorManager::ProcessFrame(DirectorPhase phase)
 {
     if (std::exchange(m_AreProcessListsDirty, false))
     {
+        ProfilerMarker::AutoSample sample(s_PlayableManagement);
         for (dynamic_array<Process>& processes : m_Processes)
             processes.clear();
         for (PlayableGraph& graph : m_ActiveGraphs)

@@ -37,9 +37,16 @@ struct PlayableWalk
         return Enter(source, above, 0, 1);
     }
 
+    /// Playables lie anywhere in memory: the next one comes while this one is worked on.
+    static void Prefetch(const Playable* playable)
+    {
+        __builtin_prefetch(playable);
+        __builtin_prefetch(reinterpret_cast<const char*>(playable) + 64);
+    }
+
     /// Calls the function for the inputs that count, with the port of the source and the weight.
     template <class Function>
-    static void ForEachInput(const Playable& playable, int32_t port, Function function)
+    static void ForEachInput(const Playable& playable, int32_t port, const Function& function)
     {
         int32_t i = 0, end = playable.GetInputCount();
         if (playable.IsPassthrough())
@@ -50,6 +57,8 @@ struct PlayableWalk
         for (; i < std::min(end, playable.GetInputCount()); ++i)
         {
             const PlayableInput input = playable.GetInputs()[i];
+            if (i + 1 < end)
+                Prefetch(playable.GetInputs()[i + 1].source);
             if (input.source)
                 function(*input.source, input.sourcePort, input.weight);
         }
@@ -129,7 +138,8 @@ struct PlayableWalk
         if (frame.isInJob && !playable.IsJobSafe())
             return false;
         const bool isFirstVisit = PrepareOnce(context);
-        if (!isFirstVisit && (!playable.IsPassthrough() || IsOnPath(context)))
+        if (!playable.HasFlag(Playable::kHasInputs) ||
+            (!isFirstVisit && (!playable.IsPassthrough() || IsOnPath(context))))
             return true;
 
         const PlayableTreeState state = frame;

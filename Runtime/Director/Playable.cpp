@@ -99,6 +99,7 @@ bool Playable::ConnectInput(Playable* source, int32_t port, int32_t sourcePort)
         if (m_Connections->inputs.size() + 1 >= m_Connections->inputs.capacity())
             m_Connections = GetDirectorManager().GetConnectionsPool().Grow(m_Connections);
         m_Connections->inputs.push_back({source, 1, sourcePort});
+        m_Flags |= kHasInputs;
     }
     else
     {
@@ -186,6 +187,7 @@ void Playable::SetInputCount(int32_t count)
         if (GetInputs()[i].source)
             DisconnectInput(i);
     m_Connections->inputs.resize(count);
+    SetFlag(kHasInputs, count > 0);
 }
 
 void Playable::SetOutputCount(int32_t count)

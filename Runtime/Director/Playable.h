@@ -177,7 +177,8 @@ protected:
         kPassthrough = 0x800,
         kIsBeingDestroyed = 0x1000, ///< along with its inputs, which come first
         kIsPropagatingTime = 0x2000,
-        kIsOnPath = 0x4000, // while cycles are searched
+        kHasInputs = 0x10000, ///< saves most playables a look at their connections
+        kIsOnPath = 0x4000,   // while cycles are searched
         kIsFreeOfCycles = 0x8000
     };
     bool HasFlag(Flags flag) const { return m_Flags & flag; }

@@ -93,9 +93,9 @@ ScriptFrameInfo Playable::ConvertFrameInfo(const PlayableFrameInfo& frame, doubl
 /// The method gets the playable, then the frame if there is one.
 void Playable::InvokeCallback(PlayableCallback callback, const PlayableFrameInfo* frame, double deltaTime)
 {
-    const ScriptingObjectPtr instance = GetScriptInstance();
-    if (!instance)
+    if (!m_ScriptInstance.HasHandle())
         return;
+    const ScriptingObjectPtr instance = GetScriptInstance();
     PlayableCallbackCache& cache = GetDirectorManager().GetCallbackCache();
     if (m_CallbackTable == 0)
         m_CallbackTable = cache.GetPlayableCallbackTableIndex(scripting_object_get_class(instance));

@@ -3,8 +3,11 @@
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+
+static ProfilerMarker s_DestroyPendingPlayables("PlayableGraph.DestroyPendingPlayables", kProfilerDirector);
 
 PlayableGraphHandle PlayableGraph::Create()
 {
@@ -232,6 +235,7 @@ void PlayableGraph::DestroyPendingSoon()
 
 void PlayableGraph::DestroyPendingPlayables()
 {
+    ProfilerMarker::AutoSample sample(s_DestroyPendingPlayables);
     m_WillDestroyPending = false;
     {
         PlayableGraphWalk walk;
