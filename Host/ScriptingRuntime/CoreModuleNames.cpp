@@ -308,7 +308,6 @@ struct Wrapper
 
 constexpr Wrapper kWrappers[] = {
     {"QuarnEngine.Camera", "QuarnEngine.Behaviour"},
-    {"QuarnEngine.ComputeShader", "QuarnEngine.Object"},
     {"QuarnEngine.FailedToLoadScriptObject", "QuarnEngine.Object"},
     {"QuarnEngine.Mesh", "QuarnEngine.Object"},
     {"QuarnEngine.Playables.PlayableAsset", "QuarnEngine.ScriptableObject"},

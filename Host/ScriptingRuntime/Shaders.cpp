@@ -5,5 +5,7 @@ namespace QuarnEngine
 
 static const auto s_Shader =
     Class<Shader, Object>("QuarnEngine.Shader", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
+static const auto s_ComputeShader =
+    Class<ComputeShader, Object>("QuarnEngine.ComputeShader", "QuarnEngine.CoreModule.dll").ConstructedAtBirth();
 
 } // namespace QuarnEngine

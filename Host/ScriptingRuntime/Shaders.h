@@ -5,6 +5,8 @@
 namespace QuarnEngine
 {
 
+struct Texture;
+
 /// What surfaces are drawn with. The static functions set values and keywords for all shaders:
 ///
 ///     static const int32_t s_Wind = Shader::PropertyToID("_Wind");
@@ -98,6 +100,39 @@ private:
     void* m_Space = nullptr; // the player's
     String* m_Name = nullptr;
     int32_t m_Index = 0;
+};
+
+/// Computes on the graphics device. Each of its kernels has a number.
+struct ComputeShader : Object
+{
+    ComputeShader() {}
+
+    int32_t FindKernel(std::string_view name)
+    {
+        return CallEngine<"QuarnEngine.ComputeShader::FindKernel", int32_t>(this, name);
+    }
+    void SetFloat(int32_t property, float value)
+    {
+        CallEngine<"QuarnEngine.ComputeShader::SetFloat">(this, property, value);
+    }
+    void SetVector(int32_t property, const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.ComputeShader::SetVector_Injected">(this, property, value);
+    }
+    void SetTexture(int32_t kernel, int32_t property, Texture* texture, int32_t mip = 0)
+    {
+        CallEngine<"QuarnEngine.ComputeShader::SetTexture">(this, kernel, property, texture, mip);
+    }
+    void EnableKeyword(std::string_view name) { CallEngine<"QuarnEngine.ComputeShader::EnableKeyword">(this, name); }
+    bool IsKeywordEnabled(std::string_view name)
+    {
+        return CallEngine<"QuarnEngine.ComputeShader::IsKeywordEnabled", bool>(this, name);
+    }
+    /// So many groups of threads.
+    void Dispatch(int32_t kernel, int32_t x, int32_t y, int32_t z)
+    {
+        CallEngine<"QuarnEngine.ComputeShader::Dispatch">(this, kernel, x, y, z);
+    }
 };
 
 } // namespace QuarnEngine

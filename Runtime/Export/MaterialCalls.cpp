@@ -171,38 +171,20 @@ void BindResources()
 uint32_t GetIndex(const Material& self, const ScriptingLocalKeyword& keyword)
 {
     const Shader* const shader = self.GetShader();
-    if (!shader || keyword.space.space != &shader->GetKeywordSpace())
-        LogError("Local keyword %s comes from a different shader.",
-                 keyword.name ? ScriptingStringToCppString(keyword.name).c_str() : "");
-    return keyword.index;
+    return GetLocalKeywordIndex(keyword, shader ? &shader->GetKeywordSpace() : nullptr);
 }
 
 ScriptingArrayPtr GetEnabledKeywords(Material& self)
 {
-    const ShaderKeywordSet keywords = self.GetKeywordState();
-    const ScriptingArrayPtr array = scripting_array_new(GetCoreScriptingClasses().LocalKeyword, keywords.Count());
+    static const LocalKeywordSpace s_None(kMemShader);
     const Shader* const shader = self.GetShader();
-    auto* element = GetScriptingArrayElements<ScriptingLocalKeyword>(array);
-    for (const uint32_t keyword : keywords)
-    {
-        element->space.space = &shader->GetKeywordSpace();
-        StoreScriptingReference(&element->name, scripting_string_new(shader->GetKeywordSpace().GetNames()[keyword]));
-        element->index = keyword;
-        ++element;
-    }
-    return array;
+    return LocalKeywordsToScripting(self.GetKeywordState(), shader ? shader->GetKeywordSpace() : s_None);
 }
 
 void SetEnabledKeywords(Material& self, std::span<const ScriptingLocalKeyword> keywords)
 {
-    const Shader* const shader = self.GetShader();
-    if (!shader)
-        return;
-    ShaderKeywordSet state(shader->GetKeywordSpace());
-    for (const ScriptingLocalKeyword& keyword : keywords)
-        if (keyword.index < shader->GetKeywordSpace().GetKeywordCount())
-            state.Enable(keyword.index);
-    self.SetKeywordState(state);
+    if (const Shader* const shader = self.GetShader())
+        self.SetKeywordState(ScriptingToLocalKeywords(keywords, shader->GetKeywordSpace()));
 }
 
 void BindKeywords()

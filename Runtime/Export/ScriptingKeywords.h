@@ -3,6 +3,8 @@
 #include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
 
+#include <span>
+
 // How scripts name keywords: structs with the keyword's name and its number.
 
 struct ScriptingGlobalKeyword
@@ -28,3 +30,11 @@ struct ScriptingLocalKeyword
     uint32_t index; ///< in the space; LocalKeywordSpace::kNoKeyword: it has no such keyword
 };
 static_assert(sizeof(ScriptingLocalKeyword) == 24);
+
+/// The keyword's number, with an error when it belongs to another space, or there is none.
+uint32_t GetLocalKeywordIndex(const ScriptingLocalKeyword& keyword, const LocalKeywordSpace* space);
+/// An array of ScriptingLocalKeyword.
+ScriptingArrayPtr LocalKeywordsToScripting(const ShaderKeywordSet& keywords, const LocalKeywordSpace& space);
+/// Those that the space doesn't know are left out.
+ShaderKeywordSet ScriptingToLocalKeywords(std::span<const ScriptingLocalKeyword> keywords,
+                                          const LocalKeywordSpace& space);

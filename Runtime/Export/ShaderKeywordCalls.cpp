@@ -2,7 +2,7 @@
 #include "Runtime/Export/ScriptingKeywords.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
-#include "Runtime/Shaders/ComputeShader.h"
+#include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Shader.h"
 
@@ -14,6 +14,40 @@ const LocalKeywordSpace* ScriptingKeywordSpace::Get() const
         return space;
     LogError("LocalKeyword not initialized.");
     return nullptr;
+}
+
+uint32_t GetLocalKeywordIndex(const ScriptingLocalKeyword& keyword, const LocalKeywordSpace* space)
+{
+    if (!space || keyword.space.space != space)
+        LogError("Local keyword %s comes from a different shader.",
+                 keyword.name ? ScriptingStringToCppString(keyword.name).c_str() : "");
+    return keyword.index;
+}
+
+static void SetLocalKeyword(ScriptingLocalKeyword& out, const LocalKeywordSpace* space, core::string_ref name,
+                            uint32_t index)
+{
+    out.space = {space};
+    StoreScriptingReference(&out.name, scripting_string_new(name));
+    out.index = index;
+}
+
+ScriptingArrayPtr LocalKeywordsToScripting(const ShaderKeywordSet& keywords, const LocalKeywordSpace& space)
+{
+    const ScriptingArrayPtr array = scripting_array_new(GetCoreScriptingClasses().LocalKeyword, keywords.Count());
+    auto* element = GetScriptingArrayElements<ScriptingLocalKeyword>(array);
+    for (const uint32_t keyword : keywords)
+        SetLocalKeyword(*element++, &space, space.GetNames()[keyword], keyword);
+    return array;
+}
+
+ShaderKeywordSet ScriptingToLocalKeywords(std::span<const ScriptingLocalKeyword> keywords,
+                                          const LocalKeywordSpace& space)
+{
+    ShaderKeywordSet result(space);
+    for (const ScriptingLocalKeyword& keyword : keywords)
+        space.Enable(keyword.index, result);
+    return result;
 }
 
 namespace
@@ -71,23 +105,14 @@ int32_t GetKeywordIndex(const Shader* shader, core::string_ref name)
     return shader ? shader->GetKeywordSpace().Find(name) : -1;
 }
 
-// Provisional: compute shaders have no keywords yet.
-
-uint32_t GetComputeKeywordCount(const ComputeShader*)
+uint32_t GetComputeKeywordCount(const ComputeShader* shader)
 {
-    return 0;
+    return shader ? shader->GetKeywordSpace().GetKeywordCount() : 0;
 }
 
-int32_t GetComputeKeywordIndex(const ComputeShader* shader, core::string_ref)
+int32_t GetComputeKeywordIndex(const ComputeShader* shader, core::string_ref name)
 {
-    return shader ? LocalKeywordSpace::kNoKeyword : -1;
-}
-
-void SetLocalKeyword(ScriptingLocalKeyword& out, const LocalKeywordSpace* space, core::string_ref name, uint32_t index)
-{
-    out.space = {space};
-    StoreScriptingReference(&out.name, scripting_string_new(name));
-    out.index = index;
+    return shader ? shader->GetKeywordSpace().Find(name) : -1;
 }
 
 ScriptingArrayPtr GetKeywords(const ScriptingKeywordSpace& self)

@@ -3,7 +3,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/ComputeShader.h"
+#include "Runtime/Shaders/Compute/ComputeShader.h"
 
 namespace
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/OpenGL/GfxDeviceGLES.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 
 #include <array>
@@ -61,4 +62,13 @@ private:
     // The device's own, while the image stands for them
     RenderSurfaceHandle m_WindowColor = nullptr;
     RenderSurfaceHandle m_WindowDepth = nullptr;
+};
+
+/// What is made after it has the first version of OpenGL that computes.
+///
+///     struct BlurTest : testing::Test, OffscreenCompute, RenderingSystem {};
+struct OffscreenCompute
+{
+    OffscreenCompute() { g_ForcedOpenGLLevel = kGfxLevelCore43; }
+    ~OffscreenCompute() { g_ForcedOpenGLLevel = 0; }
 };

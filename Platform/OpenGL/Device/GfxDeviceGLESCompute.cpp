@@ -2,10 +2,12 @@
 #include "Platform/OpenGL/Device/RandomWritesGLES.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/OpenGL/Programs/GlslGpuProgramGLES.h"
+#include "Platform/OpenGL/Programs/GlslReflection.h"
 #include "Platform/OpenGL/State/GLTextureRecord.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/Serialize/ComputeShaderData.h"
 
 #include <algorithm>
 
@@ -286,12 +288,102 @@ void GfxDeviceGLES::DestroyComputeProgram(ComputeProgramHandle& program)
     program = nullptr;
 }
 
+/// Where the kernel's data list the resource. Null when they don't.
+static ComputeShaderResource* FindResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name)
+{
+    auto* const found = std::find_if(resources.begin(), resources.end(),
+                                     [=](const ComputeShaderResource& resource) { return resource.name == name; });
+    return found == resources.end() ? nullptr : found;
+}
+
+/// Appended, unless the kernel's data list all that there is.
+static void AddResource(dynamic_array<ComputeShaderResource>& resources, FastPropertyName name, int32_t place,
+                        bool isResolved)
+{
+    if (isResolved)
+        return;
+    ComputeShaderResource& resource = resources.emplace_back();
+    resource.name = name;
+    resource.bindPoint = place;
+}
+
+static dynamic_array<ComputeShaderParam> GetMembers(const GpuProgramParameters::ConstantBufferParameter& buffer)
+{
+    dynamic_array<ComputeShaderParam> members(kMemShader);
+    for (const GpuProgramParameters::ValueParameter& value : buffer.values.values)
+    {
+        ComputeShaderParam& member = members.emplace_back();
+        member.name = value.name;
+        member.type = int32_t(value.type);
+        member.offset = uint32_t(value.index);
+        member.arraySize = uint32_t(std::max(value.arraySize, 0));
+        member.rowCount = value.rows;
+        member.colCount = value.cols;
+    }
+    return members;
+}
+
 bool GfxDeviceGLES::ResolveComputeProgramResources(ComputeProgramHandle program, ComputeShaderKernel* kernel,
                                                    dynamic_array<ComputeShaderCB>* constantBuffers,
                                                    dynamic_array<ComputeUniform>* uniforms, bool isResolved)
 {
-    // Provisional: kernels have no records yet that the places of their resources could go into.
-    return false;
+    if (!program)
+        return false;
+    if (!isResolved)
+        for (auto* resources : {&kernel->cbs, &kernel->textures, &kernel->inBuffers, &kernel->outBuffers})
+            resources->clear();
+    UseProgramGLES(GetName(program), false, 0, 0);
+    GpuProgramParameters found;
+    ReflectGlslProgram(m_Api, GetName(program), true, found, nullptr, nullptr);
+    GLint groupSize[3] = {};
+    m_Api.glGetProgramiv(GetName(program), GL_COMPUTE_WORK_GROUP_SIZE, groupSize);
+    kernel->threadGroupSize = {uint32_t(groupSize[0]), uint32_t(groupSize[1]), uint32_t(groupSize[2])};
+
+    for (const GpuProgramParameters::ValueParameter& value : found.m_ValueParams.values)
+        uniforms->push_back({value.name, value.index, value.arraySize, value.type, value.rows, value.cols});
+    for (const GpuProgramParameters::ConstantBufferParameter& buffer : found.m_ConstantBuffers)
+    {
+        ComputeShaderCB& layout = constantBuffers->emplace_back();
+        layout.name = buffer.name;
+        layout.byteSize = int32_t(buffer.size);
+        layout.params = GetMembers(buffer);
+        AddResource(kernel->cbs, buffer.name, buffer.bindIndex, false);
+    }
+
+    // A buffer of which nothing else is known may be written.
+    for (const GpuProgramParameters::BufferParameter& buffer : found.m_BufferParams)
+    {
+        AddResource(kernel->outBuffers, buffer.name, buffer.index, isResolved);
+        ComputeShaderResource* resource = FindResource(kernel->outBuffers, buffer.name);
+        if (!resource)
+            resource = FindResource(kernel->inBuffers, buffer.name);
+        if (!resource)
+            continue;
+        resource->bindPoint = buffer.index;
+        std::copy_n(buffer.deviceWords, 2, resource->counter);
+    }
+    for (const GpuProgramParameters::UAVParameter& image : found.m_UAVParams)
+    {
+        constexpr uint32_t kAccess = GLBindingWord::kReads | GLBindingWord::kWrites;
+        AddResource(kernel->outBuffers, image.name, image.index, isResolved);
+        if (ComputeShaderResource* const resource = isResolved ? FindResource(kernel->outBuffers, image.name) : nullptr)
+            resource->bindPoint =
+                int32_t((uint32_t(resource->bindPoint) & kAccess) | (uint32_t(image.index) & ~kAccess));
+    }
+    for (const GpuProgramParameters::TextureParameter& texture : found.m_TextureParams)
+    {
+        AddResource(kernel->textures, texture.name, texture.index, isResolved);
+        if (ComputeShaderResource* const resource = FindResource(kernel->textures, texture.name))
+            resource->bindPoint = texture.index;
+    }
+    const auto isUnused = [&](const ComputeShaderResource& resource)
+    {
+        return std::none_of(found.m_TextureParams.begin(), found.m_TextureParams.end(),
+                            [&](const GpuProgramParameters::TextureParameter& texture)
+                            { return texture.name == resource.name; });
+    };
+    erase_if(kernel->textures, isUnused);
+    return true;
 }
 
 void GfxDeviceGLES::CreateComputeConstantBuffers(uint32_t count, const uint32_t* sizes, ConstantBuffer** out)

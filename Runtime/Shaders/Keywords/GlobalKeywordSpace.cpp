@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Shader.h"
 
@@ -137,5 +138,5 @@ bool GlobalKeywordSpace::IsKeywordEnabled(core::string_ref name, const GlobalKey
 void GlobalKeywordSpace::NotifyKeywordsAdded() const
 {
     Shader::SyncKeywordSpaces(CopyNames());
-    // Provisional: compute shaders have no keywords yet.
+    ComputeShader::SyncKeywordSpaces(CopyNames());
 }

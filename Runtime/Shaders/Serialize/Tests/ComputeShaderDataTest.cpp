@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -34,31 +35,6 @@ using ComputeShaderDataTest = struct : testing::Test, ObjectSystem
 {
 };
 
-Field List(std::string name, Field element)
-{
-    return Sequence(std::move(name), "vector", std::move(element), {});
-}
-
-Field Resources(std::string name)
-{
-    return List(std::move(name), Struct("data", "ComputeShaderResource",
-                                        {String("name", ""), String("generatedName", ""), Int("bindPoint", 0),
-                                         Int("samplerBindPoint", 0), Int("texDimension", 0)}));
-}
-
-Field Kernel()
-{
-    Field groupSize = Sequence("threadGroupSize", "staticvector", UInt("data", 0), {UInt("data", 0)});
-    groupSize.children[0].aligned = groupSize.aligned = false;
-    return Struct("data", "ComputeShaderKernel",
-                  {List("cbVariantIndices", UInt("data", 0)), Resources("cbs"), Resources("textures"),
-                   List("builtinSamplers",
-                        Struct("data", "ComputeShaderBuiltinSampler", {UInt("sampler", 0), Int("bindPoint", 0)})),
-                   Resources("inBuffers"), Resources("outBuffers"), Bytes("code", "", 1), std::move(groupSize),
-                   SInt64("requirements", 0)})
-        .Version(2);
-}
-
 Field Pair(Field first, Field second)
 {
     return Struct("data", "pair", {std::move(first), std::move(second)});
@@ -71,22 +47,7 @@ Field& ElementLayout(Field& sequence)
 
 StoredObject MakeHolder()
 {
-    Field parent = Struct("data", "ComputeShaderKernelParent",
-                          {String("name", ""), List("uniqueVariants", Kernel()),
-                           List("variantIndices", Pair(String("first", ""), UInt("second", 0))),
-                           Strings("globalKeywords", {}), Strings("localKeywords", {}), Strings("dynamicKeywords", {})})
-                       .Version(3);
-    Field parameter = Struct("data", "ComputeShaderParam",
-                             {String("name", ""), Int("type", 0), UInt("offset", 0), UInt("arraySize", 0),
-                              UInt("rowCount", 0), UInt("colCount", 0)});
-    Field buffer = Struct("data", "ComputeShaderCB",
-                          {String("name", ""), Int("byteSize", 0), List("params", std::move(parameter))});
-    return {.classID = 5331,
-            .className = "KernelHolder",
-            .fields = {Struct("variant", "ComputeShaderPlatformVariant",
-                              {Int("targetRenderer", 0), Int("targetLevel", 0), List("kernels", std::move(parent)),
-                               List("constantBuffers", std::move(buffer)), Bool("resourcesResolved", false).Align()})
-                           .Version(2)}};
+    return {.classID = 5331, .className = "KernelHolder", .fields = {EmptyComputeVariant("variant")}};
 }
 } // namespace
 
@@ -116,7 +77,7 @@ TEST_F(ComputeShaderDataTest, KernelsOfOldDataGetParents)
     StoredObject stored = MakeHolder();
     Field& variant = stored["variant"];
     variant.version = 1;
-    Field kernel = Kernel();
+    Field kernel = EmptyComputeKernel();
     kernel.version = 1;
     kernel.children.insert(kernel.children.begin(), String("name", ""));
     variant["kernels"] = Sequence("kernels", "vector", kernel, {kernel, kernel});
@@ -140,8 +101,9 @@ TEST_F(ComputeShaderDataTest, KernelsOfOldDataGetParents)
     Field& parents = stored["variant"]["kernels"];
     Field& parent = ElementLayout(parents);
     parent.version = 1;
-    parent["uniqueVariants"] = Sequence(
-        "variantMap", "map", Pair(String("first", ""), Struct("second", "ComputeShaderKernel", Kernel().children)), {});
+    parent["uniqueVariants"] =
+        Sequence("variantMap", "map",
+                 Pair(String("first", ""), Struct("second", "ComputeShaderKernel", EmptyComputeKernel().children)), {});
     parent["globalKeywords"].name = "validKeywords";
     Field& stored1 = parents.Append();
     stored1["variantMap"].Append()["first"] = "FOG";

@@ -1,0 +1,78 @@
+#include "Tests/Support/GameData/ComputeShader.h"
+
+namespace GameData
+{
+
+static Field List(std::string name, Field element, std::vector<Field> elements = {})
+{
+    return Sequence(std::move(name), "vector", std::move(element), std::move(elements));
+}
+
+static Field Resources(std::string name)
+{
+    return List(std::move(name), Struct("data", "ComputeShaderResource",
+                                        {String("name", ""), String("generatedName", ""), Int("bindPoint", 0),
+                                         Int("samplerBindPoint", 0), Int("texDimension", 0)}));
+}
+
+Field EmptyComputeKernel()
+{
+    Field groupSize = Sequence("threadGroupSize", "staticvector", UInt("data", 0), {UInt("data", 0)});
+    groupSize.children[0].aligned = groupSize.aligned = false;
+    return Struct("data", "ComputeShaderKernel",
+                  {List("cbVariantIndices", UInt("data", 0)), Resources("cbs"), Resources("textures"),
+                   List("builtinSamplers",
+                        Struct("data", "ComputeShaderBuiltinSampler", {UInt("sampler", 0), Int("bindPoint", 0)})),
+                   Resources("inBuffers"), Resources("outBuffers"), Bytes("code", "", 1), std::move(groupSize),
+                   SInt64("requirements", 0)})
+        .Version(2);
+}
+
+static Field KernelWithPrograms(const ComputeKernel& kernel)
+{
+    std::vector<Field> programs, indices;
+    const auto index = [](const std::string& keywords, size_t place) {
+        return Struct("data", "pair", {String("first", keywords), UInt("second", uint32_t(place))});
+    };
+    for (const auto& [keywords, code] : kernel.programs)
+    {
+        indices.push_back(index(keywords, programs.size()));
+        programs.push_back(EmptyComputeKernel());
+        programs.back()["code"] = code;
+    }
+    return Struct("data", "ComputeShaderKernelParent",
+                  {String("name", kernel.name), List("uniqueVariants", EmptyComputeKernel(), std::move(programs)),
+                   List("variantIndices", index("", 0), std::move(indices)), Strings("globalKeywords", {}),
+                   Strings("localKeywords", kernel.keywords), Strings("dynamicKeywords", {})})
+        .Version(3);
+}
+
+Field EmptyComputeVariant(std::string name)
+{
+    Field parameter = Struct("data", "ComputeShaderParam",
+                             {String("name", ""), Int("type", 0), UInt("offset", 0), UInt("arraySize", 0),
+                              UInt("rowCount", 0), UInt("colCount", 0)});
+    Field buffer = Struct("data", "ComputeShaderCB",
+                          {String("name", ""), Int("byteSize", 0), List("params", std::move(parameter))});
+    return Struct(std::move(name), "ComputeShaderPlatformVariant",
+                  {Int("targetRenderer", 0), Int("targetLevel", 0), List("kernels", KernelWithPrograms({})),
+                   List("constantBuffers", std::move(buffer)), Bool("resourcesResolved", false).Align()})
+        .Version(2);
+}
+
+StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKernel>& kernels)
+{
+    constexpr int kOpenGLCore = 17, kFirstLevelThatComputes = 11;
+    Field variant = EmptyComputeVariant("data");
+    variant["targetRenderer"] = kOpenGLCore;
+    variant["targetLevel"] = kFirstLevelThatComputes;
+    std::vector<Field> elements;
+    for (const ComputeKernel& kernel : kernels)
+        elements.push_back(KernelWithPrograms(kernel));
+    variant["kernels"] = List("kernels", KernelWithPrograms({}), std::move(elements));
+    return {.classID = 72,
+            .className = "ComputeShader",
+            .fields = {String("m_Name", name), List("variants", EmptyComputeVariant("data"), {variant})}};
+}
+
+} // namespace GameData
