@@ -4,7 +4,7 @@
 #include "Host/Sound/System.h"
 #include "Modules/Audio/Clip/ScriptSampleBuffers.h"
 #include "Modules/Audio/Effects/AudioReverbZone.h"
-#include "Modules/Audio/FastPower.h"
+#include "Modules/Audio/Mixer/AudioMixer.h"
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
@@ -254,7 +254,8 @@ void AudioManager::Update()
     if (!m_FMODSystem)
         return;
     ProfilerMarker::AutoSample sample(s_Update);
-    // Provisional: there are no mixers, which would advance here.
+    for (AudioMixer& mixer : m_Mixers)
+        mixer.Update();
     StartScheduledSources();
     ForEachMember(m_Listeners, &AudioListener::GetListNode, [](AudioListener& listener) { listener.Update(); });
     ForEachMember(m_PlayingSources, &AudioSource::GetPlayingNode, [](AudioSource& source) { source.Update(); });

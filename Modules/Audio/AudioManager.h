@@ -15,6 +15,7 @@
 #include <memory>
 
 class AudioListener;
+class AudioMixer;
 class AudioPlayableOutput;
 class AudioReverbZone;
 class AudioSource;
@@ -109,8 +110,11 @@ public:
     AudioListener* GetListener() const { return m_Listeners.GetFirst(); } ///< the one that hears; may be null
     void AddPlayableOutput(ListNode<AudioPlayableOutput>& node) { m_PlayableOutputs.PushFront(node); }
     void AddReverbZone(ListNode<AudioReverbZone>& node) { m_ReverbZones.PushFront(node); }
+    void AddMixer(ListNode<AudioMixer>& node) { m_Mixers.PushFront(node); }
+    const IntrusiveList<AudioMixer>& GetMixers() const { return m_Mixers; }
     /// Gets a frame's updates.
     void AddPlayingSource(ListNode<AudioSource>& node) { m_PlayingSources.PushFront(node); }
+    const IntrusiveList<AudioSource>& GetPlayingSources() const { return m_PlayingSources; }
     /// Starts in the next update.
     void ScheduleSource(ListNode<AudioSource>& node) { m_ScheduledSources.PushBack(node); }
 
@@ -213,6 +217,7 @@ private:
     IntrusiveList<AudioSource> m_PlayingSources;
     IntrusiveList<AudioSource> m_ScheduledSources;
     IntrusiveList<AudioListener> m_Listeners;
+    IntrusiveList<AudioMixer> m_Mixers;
     IntrusiveList<AudioReverbZone> m_ReverbZones;
     IntrusiveList<AudioPlayableOutput> m_PlayableOutputs;
 

@@ -2,6 +2,8 @@
 
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
+#include "Modules/Audio/Mixer/AudioMixer.h"
+#include "Modules/Audio/Mixer/AudioMixerGroup.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
 
@@ -30,7 +32,8 @@ bool AudioRenderer::Stop()
         LogError("Error: AudioRender.Stop() called while system was not recording.");
         return false;
     }
-    // Provisional: there are no mixers, whose sinks would go here.
+    for (AudioMixer& mixer : m_Manager.GetMixers())
+        mixer.ReleaseGroupSinks();
     m_Manager.CheckFMODResult(m_Manager.GetFMODSystem()->StopCapture(),
                               "FMOD failed to switch back to normal output ... ");
     m_IsRecording = false;
@@ -57,12 +60,13 @@ uint32_t AudioRenderer::GetSampleCountForCaptureFrame() const
     return block * uint32_t(GetSamplesDue() / block);
 }
 
-bool AudioRenderer::AddMixerGroupSink(AudioMixerGroup&, float*, uint32_t, bool)
+bool AudioRenderer::AddMixerGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded)
 {
-    if (!m_IsRecording)
-        LogError("Error: AudioRender.AddMixerGroupSink() called while system was not recording. This function must be "
-                 "called every frame for the mixer groups that should be recorded.");
-    return false; // Provisional: there are no mixers
+    if (m_IsRecording)
+        return group.AddSink(buffer, length, isExcluded);
+    LogError("Error: AudioRender.AddMixerGroupSink() called while system was not recording. This function must be "
+             "called every frame for the mixer groups that should be recorded.");
+    return false;
 }
 
 bool AudioRenderer::Render(float* buffer, uint32_t length)
@@ -77,7 +81,11 @@ bool AudioRenderer::Render(float* buffer, uint32_t length)
     const uint32_t block = m_Manager.GetDSPBufferSize();
     uint32_t frames = length / channels;
     m_CarriedSamples = GetSamplesDue() - frames;
+    for (AudioMixer& mixer : m_Manager.GetMixers())
+        mixer.UpdateGroupSinks();
     for (; frames >= block; frames -= block, buffer += block * channels)
         system.Render(buffer);
+    for (AudioMixer& mixer : m_Manager.GetMixers())
+        mixer.ClearGroupSinks();
     return true;
 }

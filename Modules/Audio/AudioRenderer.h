@@ -29,7 +29,7 @@ public:
     bool Render(float* buffer, uint32_t length);
 
     /// For the next Render: what the group plays goes there, too, and with `isExcluded` not into the mix.
-    bool AddMixerGroupSink(AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
+    bool AddMixerGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
 
 private:
     double GetSamplesDue() const;

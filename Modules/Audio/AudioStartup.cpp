@@ -6,6 +6,7 @@
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Effects/AudioFilter.h"
 #include "Modules/Audio/Effects/AudioReverbZone.h"
+#include "Modules/Audio/Mixer/AudioMixer.h"
 #include "Modules/Audio/Playables/AudioPlayableOutput.h"
 #include "Modules/Audio/Sound/SoundFileSystem.h"
 #include "Modules/Audio/Sound/SoundManager.h"
@@ -284,7 +285,9 @@ void AudioManager::ShutdownSoundSystem()
     ForEachLoaded<AudioReverbZone>([](AudioReverbZone& zone) { zone.ReleaseReverb(); });
     for (AudioPlayableOutput& output : m_PlayableOutputs)
         output.TearDown();
-    // Provisional: there are no mixers and provider channels, which would let go here.
+    for (AudioMixer& mixer : m_Mixers)
+        mixer.ReleaseRuntime();
+    // Provisional: there are no provider channels, which would let go here.
 
     for (SoundKit::ChannelGroup** group : {&m_ChannelGroup_FX_IgnoreVol, &m_ChannelGroup_NoFX_IgnoreVol,
                                            &m_ChannelGroup_FX_UseVol, &m_ChannelGroup_NoFX_UseVol})

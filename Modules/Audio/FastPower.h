@@ -17,9 +17,10 @@ inline float FastLog2(float value)
     return exponent + 1.4379071f * m + (0.19438113f * m - 0.6322882f) * m * m;
 }
 
+/// 0 for what is not a number.
 inline float FastExp2(float value)
 {
-    value = std::max(value, -127.0f);
+    value = std::min(std::max(-127.0f, value), 128.0f);
     const float whole = std::floor(value);
     const float f = value - whole;
     return std::bit_cast<float>(uint32_t(int32_t(whole) + 127) << 23) * (1 + 0.6822701f * f + 0.31772992f * f * f);

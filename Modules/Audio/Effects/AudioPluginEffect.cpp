@@ -19,15 +19,16 @@ namespace
 struct AudioPluginEffectState : AudioEffectState
 {
     SharedObjectRef<AudioPluginEffectRecord> record;
+    std::atomic<bool> isMuted{false}; // the main thread says so
 
     const AudioEffectDefinition& GetDefinition() const { return record->GetDefinition(); }
     bool Has(AudioEffectFlags flag) const { return GetDefinition().flags & flag; }
 
     void Refresh()
     {
-        constexpr uint32_t kClockFlags = 3;
+        constexpr uint32_t kClockFlags = 3, kIsMuted = 4;
         currentTick = mixClock->currentTick;
-        flags = (flags & ~kClockFlags) | (mixClock->flags & kClockFlags);
+        flags = (flags & ~(kClockFlags | kIsMuted)) | (mixClock->flags & kClockFlags) | (isMuted ? kIsMuted : 0);
         sampleRate = mixClock->sampleRate;
         dspBufferSize = mixClock->dspBufferSize;
     }
@@ -198,6 +199,12 @@ const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit)
 {
     const auto* state = static_cast<const AudioPluginEffectState*>(unit.GetUserData());
     return state ? &state->GetDefinition() : nullptr;
+}
+
+void SetAudioEffectMuted(const SoundKit::DSP& unit, bool isMuted)
+{
+    if (auto* state = static_cast<AudioPluginEffectState*>(unit.GetUserData()))
+        state->isMuted = isMuted;
 }
 
 float AskForDistanceGain(const SoundKit::DSP& unit, const AudioSpatializerData& data, float distance, float gain)

@@ -160,6 +160,8 @@ struct AudioPluginEffectEntry
 
 /// What such a unit is, if CreateDSP has made it by a record. Null for those of the kit.
 const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit);
+/// Tells the plug-in that nobody hears the mixer's group that it is in. Does nothing for units of the kit.
+void SetAudioEffectMuted(const SoundKit::DSP& unit, bool isMuted);
 /// Lets the plug-in replace how loud its sound is at a distance, if it wants to.
 float AskForDistanceGain(const SoundKit::DSP& unit, const AudioSpatializerData& data, float distance, float gain);
 

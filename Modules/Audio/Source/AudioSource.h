@@ -167,7 +167,8 @@ public:
     ListNode<AudioSource>& GetPlayingNode() { return m_PlayingNode; }
     void StartScheduled(); ///< its turn has come
     void UpdatePauseState();
-    void Cleanup(); ///< the sound system stops
+    void ConnectGroups(); ///< to where they lead now
+    void Cleanup();       ///< the sound system stops
     void CollectOneShotClips(dynamic_array<int32_t>& instanceIDs) const;
     void MarkEffectsChanged(); ///< there are others, or in another order
     void ForgetPlayedFilter(const AudioCustomFilter& filter);
@@ -254,7 +255,6 @@ private:
 
     // AudioSourceEffects.cpp
     bool SetupGroups();
-    void ConnectGroups();
     void ReleaseGroups();
     SoundKit::ChannelGroup* GetOutputChannelGroup() const;
     void RebuildDSPChain();

@@ -3,6 +3,8 @@
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Effects/AudioCustomFilter.h"
 #include "Modules/Audio/Effects/AudioFilter.h"
+#include "Modules/Audio/Mixer/AudioMixer.h"
+#include "Modules/Audio/Mixer/AudioMixerGroup.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -37,12 +39,18 @@ bool AudioSource::SetupGroups()
     else
         ReleaseSpatializer();
     ConnectGroups();
+    if (const AudioMixerGroup* group = m_OutputGroup)
+        if (AudioMixer* mixer = group->GetAudioMixer())
+            mixer->WakeUp();
     return true;
 }
 
 SoundKit::ChannelGroup* AudioSource::GetOutputChannelGroup() const
 {
-    // Provisional: there are no mixers, whose groups would come first.
+    if (const AudioMixerGroup* group = m_OutputGroup)
+        if (AudioMixer* mixer = group->GetAudioMixer())
+            if (SoundKit::ChannelGroup* output = mixer->GetGroupChannelGroup(*group))
+                return output;
     return GetAudioManager().GetChannelGroup(m_BypassListenerEffects, m_IgnoreListenerVolume);
 }
 

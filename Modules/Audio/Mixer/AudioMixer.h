@@ -1,0 +1,120 @@
+#pragma once
+
+#include "Host/Sound/SoundKit.h"
+#include "Modules/Audio/Mixer/AudioMixerConstant.h"
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/IntrusiveList.h"
+
+#include <memory>
+
+class AudioMixerGroup;
+class AudioMixerRuntime;
+class AudioMixerSnapshot;
+
+/// A mixer: a tree of groups that have volumes and effects. Sources and other mixers play into its groups; it plays
+/// into a group of another mixer, or to the listener.
+///
+///     source.SetOutputAudioMixerGroup(&music);
+///     mixer.TransitionToSnapshot(&indoors, 2);
+///     mixer.SetFloat("MusicVolume", -12);
+///
+/// It gets to work when it is first needed, and anew after the sound system has started again. What it consists of
+/// comes from a file: without that it can do nothing, and says so in the log.
+///
+/// Main thread only.
+class AudioMixer final : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(AudioMixer, NamedObject, 240)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    /// Scripts know the numbers.
+    enum AudioMixerUpdateMode : int32_t
+    {
+        kNormal = 0,
+        kUnscaledTime = 1 ///< its transitions go on while the game's time stands still
+    };
+
+    AudioMixer(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+
+    // --- Parameters that the mixer shows to scripts. False where there is no such parameter. ---
+
+    bool SetFloat(core::string_ref name, float value); ///< in place of the snapshots' values
+    bool ClearFloat(core::string_ref name);
+    bool GetFloat(core::string_ref name, float& value);
+
+    // --- Snapshots. Times are in seconds. ---
+
+    AudioMixerSnapshot* FindSnapshot(core::string_ref name) const;
+    void TransitionToSnapshot(const AudioMixerSnapshot* snapshot, float timeToReach);
+    /// To values between them. There are as many weights as snapshots.
+    void TransitionToSnapshots(const dynamic_array<AudioMixerSnapshot*>& snapshots, const dynamic_array<float>& weights,
+                               float timeToReach);
+    /// At once, and without what scripts have set.
+    void ResetToStartSnapshot();
+
+    // --- Groups ---
+
+    /// Those that have this in their path, such as "Music/Drums".
+    dynamic_array<PPtr<AudioMixerGroup>> FindMatchingGroups(core::string_ref subPath);
+    float GetAbsoluteAudibilityFromGroup(PPtr<AudioMixerGroup> group) const; ///< -1 when it is not at work
+
+    PPtr<AudioMixerGroup> GetOutputAudioMixerGroup() const { return m_OutputGroup; }
+    /// Refuses groups that lead back to this mixer.
+    void SetOutputAudioMixerGroup(PPtr<AudioMixerGroup> group);
+    AudioMixerUpdateMode GetUpdateMode() const { return m_UpdateMode; }
+    void SetUpdateMode(AudioMixerUpdateMode mode) { m_UpdateMode = mode; }
+
+    // --- For those who play into it ---
+
+    /// Null when there is no such group.
+    SoundKit::ChannelGroup* GetGroupChannelGroup(const AudioMixerGroup& group);
+    /// It may rest while nobody plays: lets it and those that it plays into go on.
+    void WakeUp();
+
+    // --- For the audio manager ---
+
+    void Update();
+    void ReleaseRuntime(); ///< the sound system stops
+
+    // See AudioRenderer::AddMixerGroupSink
+    bool AddGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
+    void UpdateGroupSinks(); ///< before a block is rendered
+    void ClearGroupSinks();  ///< after it: a sink is for one frame
+    void ReleaseGroupSinks();
+
+private:
+    struct GroupSink;
+
+    ~AudioMixer() override;
+
+    bool EnsureInitialized();
+    /// The same, for those who cannot go on without. Logs an error.
+    bool IsReady();
+    void ApplyMuteAndSolo();
+    void ConnectOutput();
+    void RouteOutput();
+    bool IsCircularRouting(const AudioMixerGroup* group) const;
+    int32_t FindExposedParameter(core::string_ref name);
+    uint32_t GetSnapshotIndex(const AudioMixerSnapshot* snapshot) const;
+    float GetSuspendThreshold() const;
+
+    PPtr<AudioMixerGroup> m_OutputGroup;
+    PPtr<AudioMixerGroup> m_MasterGroup;
+    dynamic_array<PPtr<AudioMixerSnapshot>> m_Snapshots{kMemAudio};
+    PPtr<AudioMixerSnapshot> m_StartSnapshot;
+    float m_SuspendThreshold = -80; // in decibels
+    bool m_EnableSuspend = true;
+    AudioMixerUpdateMode m_UpdateMode = kNormal;
+    AudioMixerConstant m_MixerConstant; // no groups: it has none
+
+    std::unique_ptr<AudioMixerRuntime> m_Runtime;
+    dynamic_array<std::unique_ptr<GroupSink>> m_GroupSinks{kMemAudio};
+    ListNode<AudioMixer> m_ListNode{this};
+};

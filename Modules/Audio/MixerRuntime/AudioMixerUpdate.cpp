@@ -1,0 +1,254 @@
+#include "Host/Sound/ChannelGroup.h"
+#include "Host/Sound/DSP.h"
+#include "Host/Sound/System.h"
+#include "Modules/Audio/FastPower.h"
+#include "Modules/Audio/MixerRuntime/AudioMixerRuntime.h"
+
+#include <algorithm>
+#include <cmath>
+
+// How a mixer's parameters change from frame to frame, and reach the sound system.
+
+float GetMixerGain(float decibels)
+{
+    return decibels > -80 ? FastExp2(decibels * 0.05f * 3.322996f) : 0;
+}
+
+/// On the way from one value to another. The curves have numbers in stored mixers.
+static float Interpolate(uint32_t type, float from, float to, float t)
+{
+    constexpr uint32_t kCurveCount = 7;
+    if (from == to || (t >= 1 && type < kCurveCount))
+        return to;
+    switch (type)
+    {
+    case 0:
+        return from + (to - from) * t;
+    case 1:
+        return from + (to - from) * (3 * t * t - 2 * t * t * t);
+    case 2:
+        return from + (to - from) * t * t;
+    case 3:
+        return from + (to - from) * std::sqrt(t);
+    case 4: // at the start
+        return t > 1e-9f ? to : from;
+    case 5: // at the end
+        return from;
+    case 6: // decibels, so that the amplitude changes evenly
+        return 6.0206003f *
+               FastLog2(FastExp2(from * 0.1660964f + FastLog2(1 - t)) + FastExp2(to * 0.1660964f + FastLog2(t)));
+    default:
+        return 0;
+    }
+}
+
+// --- Transitions ---
+
+void AudioMixerRuntime::BeginTransition(float duration)
+{
+    m_StartValues.assign(m_CurrentValues.begin(), m_CurrentValues.end());
+    m_TransitionPosition = 0;
+    m_TransitionDuration = duration;
+}
+
+void AudioMixerRuntime::TransitionToSnapshot(uint32_t snapshot, float duration)
+{
+    if (!m_IsBlending && snapshot == m_SnapshotIndex)
+    {
+        m_TransitionDuration = duration; // from where it is
+        return;
+    }
+    BeginTransition(duration);
+    m_IsBlending = false;
+    m_SnapshotIndex = snapshot;
+}
+
+void AudioMixerRuntime::TransitionToSnapshots(const dynamic_array<uint32_t>& snapshots,
+                                              const dynamic_array<float>& weights, float duration)
+{
+    const auto getWeight = [&](size_t i) { return std::isfinite(weights[i]) ? std::max(weights[i], 0.0f) : 0; };
+    float total = 0;
+    for (size_t i = 0; i < snapshots.size(); ++i)
+        total += getWeight(i);
+    std::fill(m_BlendTargetValues.begin(), m_BlendTargetValues.end(), 0.0f);
+    for (size_t i = 0; i < snapshots.size() && total > 0; ++i)
+    {
+        const dynamic_array<float>& values = m_Constant.snapshots[snapshots[i]].values;
+        for (size_t parameter = 0; parameter < values.size(); ++parameter)
+            m_BlendTargetValues[parameter] += values[parameter] * (getWeight(i) / total);
+    }
+    BeginTransition(duration);
+    m_IsBlending = true;
+}
+
+void AudioMixerRuntime::AdvanceTransition(float deltaTime)
+{
+    const float step = m_TransitionDuration > 0 ? deltaTime / m_TransitionDuration : 1;
+    m_TransitionPosition = std::min(m_TransitionPosition + step, 1.0f);
+}
+
+void AudioMixerRuntime::EvaluateSnapshot()
+{
+    const AudioMixerConstant::SnapshotConstant& target = m_Constant.snapshots[m_SnapshotIndex];
+    const auto evaluate = [&](uint32_t parameter, uint32_t type)
+    {
+        m_CurrentValues[parameter] =
+            Interpolate(type, m_StartValues[parameter], target.values[parameter], m_TransitionPosition);
+    };
+    for (uint32_t i = 0; i < m_CurrentValues.size(); ++i)
+        evaluate(i, 0);
+    for (size_t i = 0; i < target.transitionIndices.size(); ++i)
+        evaluate(target.transitionIndices[i], target.transitionTypes[i]);
+}
+
+void AudioMixerRuntime::EvaluateBlend()
+{
+    for (size_t i = 0; i < m_CurrentValues.size(); ++i)
+        m_CurrentValues[i] = Interpolate(0, m_StartValues[i], m_BlendTargetValues[i], m_TransitionPosition);
+}
+
+// --- Parameters that scripts may set ---
+
+void AudioMixerRuntime::ClearAllExposedParameters()
+{
+    std::fill(m_ExposedValues.begin(), m_ExposedValues.end(), kNotSet);
+}
+
+float AudioMixerRuntime::GetExposedParameter(int32_t index) const
+{
+    const float value = m_ExposedValues[size_t(index)];
+    return value > kNotSet ? value : m_CurrentValues[m_Constant.exposedParameterIndices[size_t(index)]];
+}
+
+void AudioMixerRuntime::ApplyExposedValues()
+{
+    for (size_t i = 0; i < m_ExposedValues.size(); ++i)
+        if (m_ExposedValues[i] > kNotSet)
+            m_CurrentValues[m_Constant.exposedParameterIndices[i]] = m_ExposedValues[i];
+}
+
+// --- The sound system ---
+
+void AudioMixerRuntime::ApplyGroups()
+{
+    for (size_t i = 0; i < m_Constant.groups.size(); ++i)
+    {
+        const AudioMixerConstant::GroupConstant& group = m_Constant.groups[i];
+        const float gain = GetMixerGain(m_CurrentValues[group.volumeIndex]);
+        for (AudioMixerFader* fader : {&m_GroupFaders[i], &m_EmbeddedFaders[i]})
+        {
+            if (!(fader->flags & AudioMixerFader::kHasVolume) || !fader->dsp)
+                continue;
+            fader->targetGain.store(gain, std::memory_order_relaxed);
+            fader->dsp->SetRelativeAudibility(gain);
+        }
+        if (HasChanged(group.pitchIndex))
+            m_ChannelGroups[i]->SetPitch(m_CurrentValues[group.pitchIndex]);
+    }
+}
+
+void AudioMixerRuntime::ApplyWetLevel(uint32_t index)
+{
+    const EffectConstant& constant = m_Constant.effects[index];
+    AudioMixerEffect& effect = m_Effects[index];
+    float wet = GetMixerGain(m_CurrentValues[constant.wetMixLevelIndex]);
+    if (constant.type == AudioMixerConstant::kSend &&
+        m_GroupMuted[m_Constant.effects[constant.sendTargetEffectIndex].groupConstantIndex])
+        wet = 0;
+    effect.wetLevel.store(wet, std::memory_order_relaxed);
+    if (effect.sendConnection)
+        effect.sendConnection->SetRelativeAudibility(wet);
+    for (const auto& [connection, level] : {std::pair(effect.wetConnection, wet), {effect.dryConnection, 1 - wet}})
+    {
+        if (!connection)
+            continue;
+        connection->SetMix(level);
+        connection->SetRelativeAudibility(level);
+    }
+}
+
+/// The engine's own effects always run: a silent send still has to fade out.
+void AudioMixerRuntime::ApplyBypass(uint32_t index)
+{
+    const EffectConstant& constant = m_Constant.effects[index];
+    const AudioMixerEffect& effect = m_Effects[index];
+    const bool isBypassed =
+        effect.wetLevel == 0
+            ? constant.type != AudioMixerConstant::kSend
+            : constant.type >= 0 && (constant.bypass || m_Constant.groups[constant.groupConstantIndex].bypassEffects);
+    if (effect.dsp->GetBypass() != isBypassed)
+        effect.dsp->SetBypass(isBypassed);
+}
+
+void AudioMixerRuntime::UpdateBypass()
+{
+    for (uint32_t i = 0; i < m_Constant.effects.size(); ++i)
+        if (m_Effects[i].dsp)
+            ApplyBypass(i);
+}
+
+void AudioMixerRuntime::ApplyEffects()
+{
+    for (uint32_t i = 0; i < m_Constant.effects.size(); ++i)
+    {
+        const EffectConstant& constant = m_Constant.effects[i];
+        SoundKit::DSP* unit = m_Effects[i].dsp;
+        if (!unit)
+            continue;
+        if (constant.wetMixLevelIndex != AudioMixerConstant::kNone)
+        {
+            ApplyWetLevel(i);
+            ApplyBypass(i);
+        }
+        for (size_t p = 0; p < constant.parameterIndices.size(); ++p)
+        {
+            const uint32_t parameter = constant.parameterIndices[p];
+            if (!HasChanged(parameter))
+                continue;
+            const SoundKit::Result result = unit->SetParameter(int32_t(p), m_CurrentValues[parameter]);
+            if (result != SoundKit::kInvalidNumber)
+                Check(result);
+        }
+    }
+}
+
+void AudioMixerRuntime::UpdateMixer(float deltaTime, float suspendThreshold)
+{
+    AdvanceTransition(deltaTime);
+    if (m_IsBlending)
+        EvaluateBlend();
+    else
+        EvaluateSnapshot();
+    ApplyExposedValues();
+    ApplyGroups();
+    ApplyEffects();
+    m_AppliedValues.assign(m_CurrentValues.begin(), m_CurrentValues.end());
+    SuspendWhenSilent(suspendThreshold);
+}
+
+// --- Rest ---
+
+/// As long as something plays, and for a second afterwards, it stays awake; and then while it can still be heard.
+void AudioMixerRuntime::SuspendWhenSilent(float threshold)
+{
+    if (IsChannelGroupPlaying(*m_ChannelGroups[0]))
+    {
+        SetSuspended(false);
+        return;
+    }
+    AudioMixerFader& master = m_GroupFaders[0];
+    if (!(master.flags & AudioMixerFader::kMonitorsSilence) || master.suspendCountdown != 0 ||
+        !(threshold > master.suspendLevel))
+        return;
+    master.suspendCountdown = AudioMixerFader::kIsSuspended;
+    SetSuspended(true);
+}
+
+void AudioMixerRuntime::SetSuspended(bool suspended)
+{
+    SoundKit::DSP* head = m_ChannelGroups[0]->GetDSPHead();
+    if (!suspended && head->GetActive())
+        m_GroupFaders[0].suspendCountdown = m_System.GetSoftwareFormat().sampleRate;
+    if (head->GetActive() == suspended)
+        head->SetActive(!suspended);
+}
