@@ -3,6 +3,8 @@
 void RegisterAnimationCalls()
 {
     BindAnimationClipCalls();
+    BindAvatarCalls();
     BindControllerCalls();
+    BindHumanTraitCalls();
     BindLegacyAnimationCalls();
 }

@@ -8,7 +8,9 @@ void RegisterAnimationCalls();
 
 // Its parts.
 void BindAnimationClipCalls();
+void BindAvatarCalls();
 void BindControllerCalls();
+void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();
 
 /// What a script constructor does: the engine's half of the new object.

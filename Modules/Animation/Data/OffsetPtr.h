@@ -195,11 +195,7 @@ struct SerializeTraits<StoredFixedArray<Stored, T>>
         dynamic_array<Stored> elements(kMemTempAlloc);
         if constexpr (TransferFunction::kIsWriting)
             elements.assign(field.elements, field.elements + field.size);
-        if constexpr (std::is_same_v<TransferFunction, OffsetBlobWriter>)
-            for (Stored& element : elements)
-                transfer.Transfer(element, "data");
-        else
-            transfer.TransferArray(elements);
+        transfer.TransferArray(elements);
         if constexpr (TransferFunction::kIsReading)
         {
             field.storedSize = uint32_t(elements.size());
@@ -208,9 +204,21 @@ struct SerializeTraits<StoredFixedArray<Stored, T>>
     }
 };
 
+template <class TransferFunction, class Stored, class T>
+void TransferFixedArray(TransferFunction& transfer, StoredFixedArray<Stored, T>& field, const char* name)
+{
+    if constexpr (std::is_same_v<TransferFunction, OffsetBlobWriter>)
+        for (uint32_t i = 0; i < field.size; ++i) // as they lie in the record, aligned as one of them
+        {
+            Stored element(field.elements[i]);
+            transfer.Transfer(element, "data");
+        }
+    else
+        transfer.Transfer(field, name);
+}
 template <class TransferFunction, class T, size_t size>
 void TransferFixedArray(TransferFunction& transfer, T (&array)[size], const char* name)
 {
     StoredFixedArray<T, T> field{array, size};
-    transfer.Transfer(field, name);
+    TransferFixedArray(transfer, field, name);
 }

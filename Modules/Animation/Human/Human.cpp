@@ -143,6 +143,21 @@ void HumanSetupAxes(Human& human, const SkeletonPose& global)
     }
 }
 
+void HandSetupAxes(const Hand& hand, const SkeletonPose& global, const Skeleton& skeleton, bool isLeft)
+{
+    for (int32_t i = 0; i < kHandBoneCount; ++i)
+    {
+        const int32_t* node = &hand.m_HandBoneIndex[i];
+        if (*node < 0)
+            continue;
+        const int32_t phalange = i % kPhalangeCount;
+        const int32_t next = phalange == kPhalangeCount - 1 ? -1 : std::max(node[1], -1);
+        const int32_t previous = phalange == 0 || next != -1 ? -1 : std::max(node[-1], -1);
+        SetupAxes(skeleton, global, HandBoneAxesDefault(i), *node, next != -1 ? next : previous, isLeft,
+                  previous != -1 ? -0.75F : 1);
+    }
+}
+
 // --- The body ---
 
 Float4 HumanGetBoneCenter(const Human& human, const SkeletonPose& global, int32_t bone)

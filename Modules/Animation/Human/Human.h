@@ -71,7 +71,7 @@ void Human::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_LeftHand, "m_LeftHand");
     transfer.Transfer(m_RightHand, "m_RightHand");
     StoredFixedArray<int32_t, int32_t> bones{m_HumanBoneIndex, kHumanBoneCount};
-    transfer.Transfer(bones, "m_HumanBoneIndex");
+    TransferFixedArray(transfer, bones, "m_HumanBoneIndex");
     TransferFixedArray(transfer, m_HumanBoneMass, "m_HumanBoneMass");
     transfer.Transfer(m_Scale, "m_Scale");
     transfer.Transfer(m_ArmTwist, "m_ArmTwist");
@@ -109,6 +109,8 @@ void DestroyHuman(Human* human, RuntimeAllocator& allocator);
 void HumanAdjustMass(Human& human);
 /// Takes this as the reference pose: all joints are measured from here, and the height gives the scale.
 void HumanSetupAxes(Human& human, const SkeletonPose& global);
+/// The same for the fingers of one hand.
+void HandSetupAxes(const Hand& hand, const SkeletonPose& global, const Skeleton& skeleton, bool isLeft);
 
 // --- The body as a whole, in a global pose. It depends on the posture alone, not on how the bones are turned. ---
 

@@ -96,7 +96,7 @@ void HumanPose::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_RightHandPose, "m_RightHandPose");
     TransferFixedArray(transfer, m_DoFArray, "m_DoFArray");
     StoredFixedArray<float3, Float4> translations{m_TDoFArray, kHumanTDoFCount};
-    transfer.Transfer(translations, "m_TDoFArray");
+    TransferFixedArray(transfer, translations, "m_TDoFArray");
     if (transfer.IsVersionSmallerOrEqual(1) && translations.storedSize < kHumanTDoFCount)
     {
         // There were eight bones, of which the last ones have moved.

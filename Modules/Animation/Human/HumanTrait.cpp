@@ -230,6 +230,48 @@ int32_t BoneParent(int32_t bone)
     return !isProximal ? bone - 1 : isLeft ? kLeftHand : kRightHand;
 }
 
+int32_t MuscleFromBone(int32_t bone, int32_t axis)
+{
+    if (bone < kFirstLeftFingerBone)
+        return BodyMuscleFromBone(bone, axis);
+    const bool isLeft = bone < kFirstRightFingerBone;
+    const int32_t muscle = HandMuscleFromBone(bone - (isLeft ? kFirstLeftFingerBone : kFirstRightFingerBone), axis);
+    return muscle == kNone ? kNone : muscle + (isLeft ? kFirstLeftFingerMuscle : kFirstRightFingerMuscle);
+}
+
+int32_t BoneFromMuscle(int32_t muscle)
+{
+    if (muscle < kFirstLeftFingerMuscle)
+        return BodyBoneFromMuscle(muscle);
+    const bool isLeft = muscle < kFirstRightFingerMuscle;
+    const int32_t bone = HandBoneFromMuscle(muscle - (isLeft ? kFirstLeftFingerMuscle : kFirstRightFingerMuscle));
+    return bone == kNone ? kNone : bone + (isLeft ? kFirstLeftFingerBone : kFirstRightFingerBone);
+}
+
+/// "Left Thumb Proximal"
+static core::string ComposeName(bool isLeft, int32_t finger, const char* part)
+{
+    return core::string(isLeft ? "Left " : "Right ") + FingerName(finger) + " " + part;
+}
+
+core::string GetHumanBoneName(int32_t bone)
+{
+    if (bone < kFirstLeftFingerBone)
+        return BodyBoneName(bone);
+    const bool isLeft = bone < kFirstRightFingerBone;
+    const int32_t fingerBone = bone - (isLeft ? kFirstLeftFingerBone : kFirstRightFingerBone);
+    return ComposeName(isLeft, fingerBone / kPhalangeCount, PhalangeName(fingerBone % kPhalangeCount));
+}
+
+core::string GetHumanMuscleName(int32_t muscle)
+{
+    if (muscle < kFirstLeftFingerMuscle)
+        return BodyMuscleName(muscle);
+    const bool isLeft = muscle < kFirstRightFingerMuscle;
+    const int32_t fingerMuscle = muscle - (isLeft ? kFirstLeftFingerMuscle : kFirstRightFingerMuscle);
+    return ComposeName(isLeft, fingerMuscle / kFingerMuscleCount, FingerMuscleName(fingerMuscle % kFingerMuscleCount));
+}
+
 int32_t TDoFBone(int32_t index)
 {
     return IsBelow(index, kHumanTDoFCount) ? int32_t(kTDoFBones[index]) : kNone;

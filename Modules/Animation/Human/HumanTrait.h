@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Animation/Human/HumanPose.h"
+#include "Runtime/Core/String.h"
 
 // What every human has: bones, muscles that bend them, and how far. Constant data.
 //
@@ -74,8 +75,14 @@ int32_t BodyBoneFromMuscle(int32_t muscle);
 int32_t HandMuscleFromBone(int32_t fingerBone, int32_t axis);
 int32_t HandBoneFromMuscle(int32_t muscle);
 
-/// In the count of all bones.
+// In the counts of all bones and of all muscles.
+
 int32_t BoneParent(int32_t bone);
+int32_t MuscleFromBone(int32_t bone, int32_t axis);
+int32_t BoneFromMuscle(int32_t muscle);
+core::string GetHumanBoneName(int32_t bone);
+core::string GetHumanMuscleName(int32_t muscle);
+
 /// The body's bone that can move by this number.
 int32_t TDoFBone(int32_t index);
 /// Without these, nothing is a human.

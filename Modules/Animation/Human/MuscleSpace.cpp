@@ -64,22 +64,12 @@ Float4 SkeletonNodeGetDoF(const Skeleton& skeleton, const SkeletonPose& local, i
     return limit > Float4{} ? angles / limit : limit < Float4{} ? angles : Float4{};
 }
 
-void SkeletonNodeSetDoF(const Skeleton& skeleton, SkeletonPose& local, Float4 dof, int32_t node)
+Float4 JointFromDoF(const Axes& axes, Float4 dof)
 {
-    const Axes* axes = skeleton.GetAxes(node);
-    if (!axes)
-    {
-        dof[3] = 1;
-        local[node].q = QuatNormalizeFast(dof);
-        return;
-    }
-    if (axes->m_Type == kAxesEuler)
-    {
-        local[node].q = FromJointSpace(*axes, QuatFromEuler(dof, kOrderXYZ));
-        return;
-    }
+    if (axes.m_Type == kAxesEuler)
+        return QuatFromEuler(dof, kOrderXYZ);
 
-    const Float4 limit = GetLimit(axes->m_Limit, dof);
+    const Float4 limit = GetLimit(axes.m_Limit, dof);
     const Float4 angles = limit > Float4{} ? dof * limit : limit < Float4{} ? dof : Float4{};
     // Within one turn, and short of the half turn, where the tangent ends.
     const Float4 shifted = Abs(angles) + kPi;
@@ -88,20 +78,24 @@ void SkeletonNodeSetDoF(const Skeleton& skeleton, SkeletonPose& local, Float4 do
     constexpr float kLargest = 1.5707954F;
     Float4 half = inTurn * 0.5F;
     half = half > kLargest ? Splat(kLargest) : half < -kLargest ? Splat(-kLargest) : half;
-    Float4 tangents = FlipSigns(FastSine(half) / FastCosine(half), *axes);
+    Float4 tangents = FlipSigns(FastSine(half) / FastCosine(half), axes);
 
-    Float4 joint;
-    if (axes->m_Type == kAxesTwistFirst)
+    if (axes.m_Type == kAxesTwistFirst)
+        return JoinTwist(tangents);
+    const float x = tangents[0], y = tangents[1], z = tangents[2];
+    tangents[3] = 1;
+    return QuatNormalizeFast(axes.m_Type == kAxesTwistLast ? Float4{x, y - x * z, x * y + z, 1} : tangents);
+}
+
+void SkeletonNodeSetDoF(const Skeleton& skeleton, SkeletonPose& local, Float4 dof, int32_t node)
+{
+    if (const Axes* axes = skeleton.GetAxes(node))
     {
-        joint = JoinTwist(tangents);
+        local[node].q = FromJointSpace(*axes, JointFromDoF(*axes, dof));
+        return;
     }
-    else
-    {
-        const float x = tangents[0], y = tangents[1], z = tangents[2];
-        tangents[3] = 1;
-        joint = QuatNormalizeFast(axes->m_Type == kAxesTwistLast ? Float4{x, y - x * z, x * y + z, 1} : tangents);
-    }
-    local[node].q = FromJointSpace(*axes, joint);
+    dof[3] = 1;
+    local[node].q = QuatNormalizeFast(dof);
 }
 
 /// Where the rotation turns x.

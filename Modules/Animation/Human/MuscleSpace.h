@@ -37,6 +37,9 @@ inline Float4 FromJointSpace(const Axes& axes, Float4 joint)
     return QuatNormalizeFast(QuatMul(QuatMul(axes.m_PreQ, joint), QuatConjugate(axes.m_PostQ)));
 }
 
+/// The rotation in the joint's space, for a DoF value.
+Float4 JointFromDoF(const Axes& axes, Float4 dof);
+
 /// The tangents of the half angles. Half turns have very large ones.
 inline Float4 GetHalfTangents(Float4 q)
 {

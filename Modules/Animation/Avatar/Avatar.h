@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Modules/Animation/Avatar/AvatarConstant.h"
+#include "Modules/Animation/Avatar/HumanDescription.h"
+#include "Modules/Animation/Data/AnimationBlobAllocator.h"
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/GameCode/NotificationLinks.h"
+
+/// Avatars tell it to their users whenever there is other data, or none.
+inline MessageIdentifier kOnDidModifyAvatar("OnDidModifyAvatar");
+
+/// Tells animators how the transforms below them belong together: see AvatarConstant. Comes from stored data, or from
+/// BuildAvatar.
+///
+/// Main thread only. Jobs read the constant; who binds an avatar lets go of it when it hears of a change.
+class Avatar final : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(Avatar, NamedObject, 90)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    /// By the CRC-32 of the path.
+    using PathTable = core::hash_map<uint32_t, core::string>;
+
+    Avatar(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    /// Null when there is nothing to use.
+    const AvatarConstant* GetAvatarConstant() const { return m_Avatar; }
+    /// Keeps copies.
+    void SetAvatarConstant(const AvatarConstant& constant, const PathTable& paths, const HumanDescription& description);
+    const PathTable& GetTOS() const { return m_TOS; }
+    const HumanDescription& GetHumanDescription() const { return m_HumanDescription; }
+
+    bool IsValid() const { return m_Avatar != nullptr; }
+    bool IsHuman() const { return m_Avatar && m_Avatar->IsHuman(); }
+    bool HasRootMotion() const { return m_Avatar && m_Avatar->HasRootMotionBone(); }
+    float GetHumanScale() const { return IsHuman() ? m_Avatar->m_Human->m_Scale : 1; }
+    float GetFeetBottomHeight(bool left) const;
+
+    // What scripts see of humans. Numbers that don't exist have no effect.
+
+    /// Of a bone, counted with the fingers. Null when there is none.
+    const Axes* FindAxes(int32_t bone) const;
+    /// In degrees, of a muscle, counted with those of the fingers.
+    void SetMuscleMinMax(int32_t muscle, float min, float max);
+    /// By its place among the twists, stretches and the feet's spacing.
+    void SetParameter(int32_t index, float value);
+
+    NotificationLinks& GetUsers() { return m_Users; }
+
+private:
+    template <class TransferFunction>
+    void TransferAvatar(TransferFunction& transfer);
+
+    AnimationBlobAllocator m_Allocator;
+    AvatarConstant* m_Avatar = nullptr; // in the allocator's blocks
+    uint32_t m_AvatarSize = 0;
+    PathTable m_TOS;
+    HumanDescription m_HumanDescription;
+    NotificationLinks m_Users{*this};
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Modules/Animation/Human/Human.h"
+
+/// What an avatar knows of the objects it fits: their transforms, which of them make up a human, or which one leads the
+/// motion. Immutable once it is prepared; any thread may read it.
+struct AvatarConstant
+{
+    static const char* GetTypeString() { return "AvatarConstant"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    uint32_t GetNodeCount() const { return m_AvatarSkeleton ? m_AvatarSkeleton->GetNodeCount() : 0; }
+    bool IsHuman() const { return ::IsHuman(m_Human); }
+    /// Humans lead by their whole body.
+    bool HasRootMotionBone() const { return !IsHuman() && m_RootMotionBoneIndex != -1; }
+
+    OffsetPtr<Skeleton> m_AvatarSkeleton;         ///< a node's ID is the CRC-32 of the way to it from the root
+    OffsetPtr<SkeletonPose> m_AvatarSkeletonPose; ///< the posture that the avatar was set up in
+    OffsetPtr<SkeletonPose> m_DefaultPose;        ///< the transforms as they stood then
+    BlobArray<uint32_t> m_SkeletonNameIDArray;    ///< of the nodes' own names
+    OffsetPtr<Human> m_Human;                     ///< see IsHuman
+    BlobArray<int32_t> m_HumanSkeletonIndexArray; ///< the avatar's node for each of the human's
+    BlobArray<int32_t> m_HumanSkeletonReverseIndexArray;
+    int32_t m_RootMotionBoneIndex = -1;
+    xform m_RootMotionBoneX;
+    // The nodes from the root to that bone. Nobody needs them: they are the bone's parents.
+    OffsetPtr<Skeleton> m_RootMotionSkeleton;
+    OffsetPtr<SkeletonPose> m_RootMotionSkeletonPose;
+    BlobArray<int32_t> m_RootMotionSkeletonIndexArray;
+};
+
+/// Must come before anything else is done with it: finds the human's nodes among the avatar's, unless that is stored,
+/// and checks that all numbers lead to something. Stored data may say anything. False when it cannot be used.
+bool PrepareAvatar(AvatarConstant& avatar, RuntimeAllocator& allocator);
+
+/// In one block, whose size is stored, too.
+AvatarConstant* CopyAvatar(const AvatarConstant& avatar, RuntimeAllocator& allocator, uint32_t* size = nullptr);
+
+void RegisterOldAvatarNames();
+
+template <class TransferFunction>
+void AvatarConstant::Transfer(TransferFunction& transfer)
+{
+    transfer.SetVersion(3);
+    transfer.Transfer(m_AvatarSkeleton, "m_AvatarSkeleton");
+    transfer.Transfer(m_AvatarSkeletonPose, "m_AvatarSkeletonPose");
+    transfer.Transfer(m_DefaultPose, "m_DefaultPose");
+    transfer.Transfer(m_SkeletonNameIDArray, "m_SkeletonNameIDArray");
+    transfer.Transfer(m_Human, "m_Human");
+    transfer.Transfer(m_HumanSkeletonIndexArray, "m_HumanSkeletonIndexArray");
+    transfer.Transfer(m_HumanSkeletonReverseIndexArray, "m_HumanSkeletonReverseIndexArray");
+    transfer.Transfer(m_RootMotionBoneIndex, "m_RootMotionBoneIndex");
+    transfer.Transfer(m_RootMotionBoneX, "m_RootMotionBoneX");
+    transfer.Transfer(m_RootMotionSkeleton, "m_RootMotionSkeleton");
+    transfer.Transfer(m_RootMotionSkeletonPose, "m_RootMotionSkeletonPose");
+    transfer.Transfer(m_RootMotionSkeletonIndexArray, "m_RootMotionSkeletonIndexArray");
+    transfer.Align();
+}

@@ -1,0 +1,205 @@
+#include "Modules/Animation/Avatar/AvatarInstance.h"
+
+#include "Modules/Animation/Data/SkeletonPoseSpace.h"
+#include "Modules/Animation/Human/HumanMuscles.h"
+#include "Modules/Animation/Human/HumanPoseOperations.h"
+#include "Modules/Animation/Human/MuscleSpace.h"
+#include "Modules/Animation/Retargeting/HumanIK.h"
+#include "Modules/Animation/Retargeting/HumanRetargeting.h"
+
+#include <cmath>
+
+AvatarInstance::AvatarInstance(const AvatarConstant& constant)
+    : constant(constant), pose(*CreateSkeletonPose(constant.GetNodeCount(), m_Allocator))
+{
+    if (!constant.IsHuman())
+        return;
+    m_HumanLocal = CreateSkeletonPose(constant.m_Human->m_Skeleton->GetNodeCount(), m_Allocator);
+    m_HumanGlobal = CreateSkeletonPose(constant.m_Human->m_Skeleton->GetNodeCount(), m_Allocator);
+}
+
+AvatarInstance::~AvatarInstance()
+{
+    DestroySkeletonPose(m_HumanGlobal, m_Allocator);
+    DestroySkeletonPose(m_HumanLocal, m_Allocator);
+    DestroySkeletonPose(&pose, m_Allocator);
+}
+
+void AvatarInstance::SetLayout(const ValueArrayConstant& layout)
+{
+    output = std::make_unique<AnimationNodeOutput>(layout, constant.IsHuman());
+}
+
+void AvatarInstance::ApplyMotion()
+{
+    xform delta = output->motion.GetDelta();
+    if (constant.IsHuman())
+        delta.t *= constant.m_Human->m_Scale;
+    memory.avatarX = memory.avatarX * delta;
+}
+
+// --- Feet ---
+
+void AvatarInstance::ApplyFeetPivot()
+{
+    if (!constant.IsHuman())
+        return;
+    MotionOutput& motion = output->motion;
+    const auto between = [](Float4 left, Float4 right, float weight) { return left + (right - left) * weight; };
+
+    if (!memory.isFirstEvaluation)
+    {
+        xform delta = motion.GetDelta();
+        // Where the feet were before the step, as it leads there.
+        Float4 feet[2];
+        for (int i = 0; i < 2; ++i)
+        {
+            const FootMotion& foot = motion.feet[i];
+            feet[i] = (delta * foot.x * RelativeTo(foot.deltaX, xform())).t;
+        }
+        const Float4 slip = memory.pivot - between(feet[0], feet[1], memory.pivotWeight);
+        const Float4 overGround = {1, 0, 1, 0};
+        delta.t += QuatRotate(delta.q, slip * overGround * (input.feetPivotActive * motion.planarWeight));
+        motion.SetDelta(delta);
+    }
+    if (motion.deltaTime != 0)
+    {
+        // The foot that moves less leads.
+        const float left = Length3(motion.feet[0].deltaX.t), right = Length3(motion.feet[1].deltaX.t);
+        const float share = left + right > 0 ? left / (left + right) - 0.5F : 0;
+        memory.pivotWeight = share * motion.planarWeight + 0.5F;
+    }
+    memory.pivot = between(motion.feet[0].x.t, motion.feet[1].x.t, memory.pivotWeight);
+
+    xform delta = motion.GetDelta();
+    delta.t *= constant.m_Human->m_Scale;
+    m_BodyX = memory.avatarX * delta;
+}
+
+/// How far a foot may go in one step, after a body that went so far: feet stand still as long as everything is slow.
+static float GetFootReach(float bodyWay, float footSpeed, float deltaTime, float slow, float fast)
+{
+    if (deltaTime == 0)
+        return 2 * bodyWay;
+    const float speed = bodyWay / deltaTime + footSpeed;
+    return speed <= slow ? 0 : (speed > fast ? 2 * speed : speed) * deltaTime;
+}
+
+static Float4 LimitLength(Float4 way, float limit)
+{
+    const float length = Length3(way);
+    return length > limit ? way * (limit / length) : way;
+}
+
+// Between a rotation and its angles about the three axes, side by side.
+
+static Float4 GetAngles(Float4 rotation)
+{
+    const Float4 tangents = GetHalfTangents(rotation);
+    return Float4{std::atan(tangents[0]), std::atan(tangents[1]), std::atan(tangents[2]), 0} * 2.0F;
+}
+
+static Float4 FromAngles(Float4 angles)
+{
+    const Float4 half = angles * 0.5F; // less than a quarter turn
+    return QuatNormalizeFast(Float4{std::tan(half[0]), std::tan(half[1]), std::tan(half[2]), 1});
+}
+
+void AvatarInstance::SetFootGoal(int32_t foot)
+{
+    const bool isLeft = foot == kLeftFootGoal;
+    HumanGoal& goal = placedPose.m_GoalArray[foot];
+    goal.m_WeightT = goal.m_WeightR = 1;
+
+    if (input.stabilizeFeet && !memory.isFirstEvaluation)
+    {
+        constexpr float kDegree = 0.017453292F;
+        const FootMotion& motion = output->motion.feet[foot];
+        const float bodyWay = Length3(m_BodyX.t - memory.avatarX.t);
+        const float bodyTurn = Length3(GetAngles(QuatMul(QuatConjugate(memory.avatarX.q), m_BodyX.q)));
+        const float deltaTime = std::fabs(input.deltaTime);
+        const float reach = GetFootReach(bodyWay, motion.speed, deltaTime, 0.1F, 1);
+        const float turnReach = GetFootReach(bodyTurn, motion.angularSpeed, deltaTime, 10 * kDegree, 100 * kDegree);
+
+        xform& x = memory.footX[foot];
+        const Float4 rotation = QuatMul(QuatConjugate(x.q), goal.m_X.q);
+        x.t += LimitLength(goal.m_X.t - x.t, reach);
+        x.q = QuatMul(x.q, FromAngles(LimitLength(GetAngles(rotation), turnReach)));
+        goal.m_X = x;
+    }
+
+    const float spacing = constant.m_Human->m_Scale * constant.m_Human->m_FeetSpacing;
+    const Float4 aside = QuatRotate(goal.m_X.q, Float4{0, 0, isLeft ? -spacing : spacing, 0});
+    goal.m_X.t += memory.avatarX.s * aside * Float4{1, 0, 1, 0};
+}
+
+// --- The pose ---
+
+static void ClearWeights(HumanPose& pose)
+{
+    for (HumanGoal& goal : pose.m_GoalArray)
+        goal.m_WeightT = goal.m_WeightR = goal.m_HintWeightT = 0;
+    pose.m_LookAtWeight = Float4{};
+}
+
+void AvatarInstance::EvaluateHumanPose(bool wholePose)
+{
+    if (!constant.IsHuman())
+        return;
+    const HumanPose& humanPose = *output->humanPose;
+    HumanPoseToSkeletonPose(*constant.m_Human, wholePose ? humanPose : *output->bodyPose,
+                            wholePose ? nullptr : &humanPose, memory.avatarX, placedPose, *m_HumanLocal, *m_HumanGlobal,
+                            output->isUnadjusted);
+    ClearWeights(placedPose);
+    if (!output->footIK)
+        return;
+    SetFootGoal(kLeftFootGoal);
+    SetFootGoal(kRightFootGoal);
+}
+
+static bool HasWeights(const HumanPose& pose)
+{
+    const Float4 lookAt = pose.m_LookAtWeight;
+    bool hasWeights = lookAt[0] > 0 || lookAt[1] > 0 || lookAt[2] > 0 || lookAt[3] > 0;
+    for (const HumanGoal& goal : pose.m_GoalArray)
+        hasWeights |= goal.m_WeightT > 0 || goal.m_WeightR > 0 || goal.m_HintWeightT > 0;
+    return hasWeights;
+}
+
+void AvatarInstance::EvaluateIK(bool computesHints)
+{
+    if (!constant.IsHuman())
+        return;
+    const Human& human = *constant.m_Human;
+    (*m_HumanLocal)[0] = placedPose.m_RootX;
+    const bool hasWeights = HasWeights(placedPose);
+    if (hasWeights || computesHints)
+        SkeletonPoseComputeGlobal(*human.m_Skeleton, *m_HumanLocal, *m_HumanGlobal);
+    if (computesHints)
+        for (int32_t i = 0; i < kHumanGoalCount; ++i)
+            placedPose.m_GoalArray[i].m_HintT = HumanGetHintPosition(human, *m_HumanGlobal, i);
+    if (hasWeights)
+        HumanSolveIK(human, placedPose, *m_HumanLocal, *m_HumanGlobal);
+    memory.footX[0] = placedPose.m_GoalArray[kLeftFootGoal].m_X;
+    memory.footX[1] = placedPose.m_GoalArray[kRightFootGoal].m_X;
+    ClearWeights(placedPose);
+}
+
+void AvatarInstance::ApplyHumanPose()
+{
+    if (!constant.IsHuman())
+        return;
+    const Human& human = *constant.m_Human;
+    SkeletonPose& local = *m_HumanGlobal;
+    SkeletonPoseCopy(*m_HumanLocal, local);
+    HumanFixTwist(human, local);
+
+    SkeletonPoseCopy(*constant.m_AvatarSkeletonPose, pose);
+    pose[0] = memory.avatarX;
+    // The hips stay where they are in the world, though their parent is the avatar's.
+    const int32_t root = std::max(constant.m_HumanSkeletonIndexArray[0], 0);
+    const xform hips = local[0] * local[1];
+    local[1] = RelativeTo(SkeletonPoseGetGlobalX(*constant.m_AvatarSkeleton, pose, root), hips);
+    local[0] = pose[root];
+    SkeletonPoseCopyByIndex(local, pose, constant.m_HumanSkeletonIndexArray);
+}

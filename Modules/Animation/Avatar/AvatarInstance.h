@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Modules/Animation/Avatar/AnimationNodeOutput.h"
+#include "Modules/Animation/Avatar/AvatarConstant.h"
+
+/// What an animator wants of a step.
+struct AvatarInput
+{
+    float deltaTime = 0; ///< in seconds
+    int32_t targetBodyPart = -1;
+    float targetTime = 1;
+    float feetPivotActive = 1; ///< how much the feet that stand on the ground lead the motion
+    bool stabilizeFeet = false;
+    bool layersAffectMassCenter = false;
+    bool linearVelocityBlending = false;
+};
+
+/// What is left of a step for the next one. A plain value, which can be recorded.
+struct AvatarMemory
+{
+    xform avatarX; ///< the object in the world
+    xform footX[2];
+    Float4 pivot{};                ///< the point between the feet that stands still
+    float pivotWeight = 0.5F;      ///< how near it is to the right foot
+    bool isFirstEvaluation = true; ///< until some time has passed
+};
+
+/// One animated object, seen as its avatar: turns what animations make of a step into a pose of its skeleton.
+///
+///     instance.ApplyFeetPivot();
+///     instance.ApplyMotion();       // the object has moved
+///     ...
+///     instance.EvaluateHumanPose(true);
+///     instance.EvaluateIK(false);
+///     instance.ApplyHumanPose();    // the pose is in `pose`
+///
+/// One thread at a time.
+class AvatarInstance
+{
+public:
+    explicit AvatarInstance(const AvatarConstant& constant);
+    ~AvatarInstance();
+    AvatarInstance(const AvatarInstance&) = delete;
+
+    /// Where values of this layout go. `output` is null before.
+    void SetLayout(const ValueArrayConstant& layout);
+
+    /// By the motion of the step.
+    void ApplyMotion();
+
+    // --- Nothing happens to others than humans ---
+
+    /// Before ApplyMotion: changes the motion so that whichever foot stands on the ground doesn't slide.
+    void ApplyFeetPivot();
+    /// Unless `wholePose`, the body pose alone says where the body is. Goals weigh nothing afterwards, save for the
+    /// feet.
+    void EvaluateHumanPose(bool wholePose);
+    /// Reaches for the goals of `placedPose`, which weigh nothing afterwards. Can be repeated.
+    void EvaluateIK(bool computesHints);
+    void ApplyHumanPose();
+
+private:
+    HeapRuntimeAllocator m_Allocator{kMemAnimation};
+
+public:
+    const AvatarConstant& constant;
+    AvatarInput input;
+    AvatarMemory memory;
+    std::unique_ptr<AnimationNodeOutput> output;
+    SkeletonPose& pose;   ///< of the avatar's skeleton, local
+    HumanPose placedPose; ///< in the world, in lengths of its own
+
+private:
+    void SetFootGoal(int32_t foot);
+
+    SkeletonPose* m_HumanLocal = nullptr; // of the human's skeleton
+    SkeletonPose* m_HumanGlobal = nullptr;
+    xform m_BodyX; // where the step should have led the object
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Modules/Animation/Avatar/AvatarConstant.h"
+#include "Modules/Animation/Data/ValueArray.h"
+
+#include <span>
+
+// Between the poses of an avatar's skeleton and the values that animations drive. The map says for each node where its
+// transform lies among the values.
+
+/// The parts of the transforms that are among the values.
+void SkeletonPoseToValues(const SkeletonPose& pose, std::span<const ValueTQS> map, ValueArray& values);
+
+/// Where the motion has been taken from the bone that led it, and given to the whole object: the bone stays where it
+/// is, though the root has moved. Those between the two go back to their defaults.
+void ReparentRootMotionBone(const AvatarConstant& avatar, std::span<const ValueTQS> map, const xform& root,
+                            ValueArray& values);

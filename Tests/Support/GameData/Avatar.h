@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+namespace GameData
+{
+
+/// A transform that animations move. Node 0 is the root, whose path is empty.
+struct AvatarNode
+{
+    std::string path;
+    int32_t parent = -1;
+    std::array<float, 3> position = {};
+};
+
+/// Of anything but a human.
+StoredObject Avatar(const std::string& name, const std::vector<AvatarNode>& nodes, int32_t rootMotionNode = -1);
+
+// Records that clips have, too.
+
+Field Float3(std::string name, std::array<float, 3> value);
+Field Float4(std::string name, std::array<float, 4> value);
+Field Xform(std::string name, std::array<float, 3> position = {});
+
+} // namespace GameData
