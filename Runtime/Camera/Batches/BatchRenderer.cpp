@@ -39,7 +39,7 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     m_Channels = ApplyShaderPassWithKeywords(*pass.material, shaderContext, *pass.shader, *pass.pass, pass.subShader,
                                              pass.passIndex, pass.stateOverride, pass.grabRecords, &variants);
     SetInstancingKeywords(shaderContext.keywords, kInstancingOff);
-    SetupInstancing(pass, variants);
+    ReadPrograms(pass, variants);
     m_DisableBatching = pass.shader->GetRuntimeShader()->GetDisableBatching();
     m_MayMoveVertices = m_AllowsDynamicBatching && !pass.isOneOfSeveral;
     return m_Channels != ShaderPass::kCannotBeApplied;
@@ -108,7 +108,7 @@ InstancingMode BatchRenderer::GetInstancingMode(uint32_t capabilities) const
     return kInstancingOff;
 }
 
-void BatchRenderer::SetupInstancing(const MaterialPass& pass, const ShaderVariants& variants)
+void BatchRenderer::ReadPrograms(const MaterialPass& pass, const ShaderVariants& variants)
 {
     const GpuProgramParameters* programs[kShaderTypeCount] = {};
     m_SharedConstants = {};

@@ -78,7 +78,7 @@ private:
     };
 
     InstancingMode GetInstancingMode(uint32_t capabilities) const;
-    void SetupInstancing(const MaterialPass& pass, const ShaderVariants& variants);
+    void ReadPrograms(const MaterialPass& pass, const ShaderVariants& variants);
     bool SuitsInstances(const RenderNodeProperties& properties);
     void AddInstance(const RenderItem& item);
 

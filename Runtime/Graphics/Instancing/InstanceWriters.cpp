@@ -159,6 +159,42 @@ void WriteMatrices(Target& target, uint32_t count, const GetMatrix& getMatrix)
 
 constexpr uint32_t kPropertyWords[] = {1, 1, 4, 16}; // of an element, by ShaderPropertyType
 
+struct InstancingFallbackValue
+{
+    enum Source : uint32_t
+    {
+        kFirstSheet,
+        kSecondSheet,
+        kNowhere
+    };
+    bool IsInteger() const { return type == kShaderPropInt; }
+
+    Source source;
+    ShaderPropertyType type; ///< as it is stored: numbers may be of the other kind than was asked for
+    const void* data;        ///< zeros when there is none
+    uint32_t count;          ///< of elements
+};
+
+/// The first sheet may be null.
+InstancingFallbackValue FindInstancingFallbackValue(FastPropertyName name, ShaderPropertyType type,
+                                                    const ShaderPropertySheet* first, const ShaderPropertySheet& second)
+{
+    const ShaderPropertyType other = type == kShaderPropFloat ? kShaderPropInt : kShaderPropFloat;
+    const bool isNumber = type == kShaderPropFloat || type == kShaderPropInt;
+    InstancingFallbackValue value = {InstancingFallbackValue::kFirstSheet, type, nullptr, 0};
+    for (const ShaderPropertySheet* sheet : {first, &second})
+    {
+        value.type = type;
+        if (sheet && (value.data = sheet->Find(name, type, value.count)))
+            return value;
+        value.type = other;
+        if (sheet && isNumber && (value.data = sheet->Find(name, other, value.count)))
+            return value;
+        value.source = InstancingFallbackValue::kSecondSheet;
+    }
+    return {InstancingFallbackValue::kNowhere, type, kZeros, 1};
+}
+
 /// A value with fewer numbers than the property wants counts as missing.
 InstancingFallbackValue FindValue(const Target& target, const ShaderPropertySheet* own,
                                   const ShaderPropertySheet& material)
@@ -180,11 +216,10 @@ void WriteMaterialValue(Target& target, uint32_t count, const ShaderPropertyShee
 
 bool IsSupported(const Target& target)
 {
-    constexpr uint64_t kFloatCounts =
-        1ULL << 1 | 1 << 2 | 1 << 3 | 1 << 4 | 1 << 6 | 1 << 8 | 1 << 12 | 1 << 16 | 1ULL << 32;
-    constexpr uint64_t kIntegerCounts = 1 << 1 | 1 << 2 | 1 << 3 | 1 << 4;
-    const uint64_t counts = target.entry.GetFormat() == Layout::kInt32 ? kIntegerCounts : kFloatCounts;
-    return target.components < 64 && (counts >> target.components & 1) != 0;
+    constexpr uint32_t kLargeCounts[] = {6, 8, 12, 16, 32}; // matrices and groups
+    return (target.components >= 1 && target.components <= 4) ||
+           (target.entry.GetFormat() != Layout::kInt32 &&
+            std::find(std::begin(kLargeCounts), std::end(kLargeCounts), target.components) != std::end(kLargeCounts));
 }
 
 /// `write` fills a target for all instances, or returns false when it doesn't know how.
@@ -211,44 +246,9 @@ void WriteAll(const Layout& layout, uint8_t* const* blocks, uint32_t splitGroups
             LogWarning("Instancing: Unhandled property '%s'. Values are undefined.", entry.name.GetName());
     }
 }
-} // namespace
-
-InstancingFallbackValue FindInstancingFallbackValue(FastPropertyName name, ShaderPropertyType type,
-                                                    const ShaderPropertySheet* first, const ShaderPropertySheet& second)
-{
-    const ShaderPropertyType other = type == kShaderPropFloat ? kShaderPropInt : kShaderPropFloat;
-    const bool isNumber = type == kShaderPropFloat || type == kShaderPropInt;
-    InstancingFallbackValue value = {InstancingFallbackValue::kFirstSheet, type, nullptr, 0};
-    for (const ShaderPropertySheet* sheet : {first, &second})
-    {
-        value.type = type;
-        if (sheet && (value.data = sheet->Find(name, type, value.count)))
-            return value;
-        value.type = other;
-        if (sheet && isNumber && (value.data = sheet->Find(name, other, value.count)))
-            return value;
-        value.source = InstancingFallbackValue::kSecondSheet;
-    }
-    return {InstancingFallbackValue::kNowhere, type, kZeros, 1};
-}
-
-uint8_t* WriteMatrixAndInverseRun(const Matrix4x4f* matrices, uint32_t first, uint32_t end, uint8_t* destination,
-                                  uint32_t stride)
-{
-    for (uint32_t i = first; i < end; ++i, destination += stride)
-    {
-        Matrix4x4f inverse;
-        Matrix4x4f::Invert3DAffine(matrices[i], inverse);
-        memcpy(destination, &matrices[i], sizeof(Matrix4x4f));
-        memcpy(destination + sizeof(Matrix4x4f), &inverse, sizeof(inverse));
-    }
-    return destination;
-}
 
 // Render nodes
 
-namespace
-{
 class NodeSource
 {
 public:

@@ -72,29 +72,3 @@ struct InstancePropertyArray
 void FillInstancePropertiesFromArray(const InstancedAttributeLayout& layout, uint8_t* const* blocks, uint32_t first,
                                      uint32_t count, const ShaderPropertySheet& material,
                                      const InstancePropertyArray& array);
-
-/// The value that instances share, where they have none of their own.
-struct InstancingFallbackValue
-{
-    enum Source : uint32_t
-    {
-        kFirstSheet,
-        kSecondSheet,
-        kNowhere
-    };
-    bool IsInteger() const { return type == kShaderPropInt; }
-
-    Source source;
-    ShaderPropertyType type; ///< as it is stored: numbers may be of the other kind than was asked for
-    const void* data;        ///< zeros when there is none
-    uint32_t count;          ///< of elements
-};
-/// The first sheet may be null.
-InstancingFallbackValue FindInstancingFallbackValue(FastPropertyName name, ShaderPropertyType type,
-                                                    const ShaderPropertySheet* first,
-                                                    const ShaderPropertySheet& second);
-
-/// Writes each matrix and behind it its inverse, which is zero where there is none. Returns the place after the last
-/// instance.
-uint8_t* WriteMatrixAndInverseRun(const Matrix4x4f* matrices, uint32_t first, uint32_t end, uint8_t* destination,
-                                  uint32_t stride);
