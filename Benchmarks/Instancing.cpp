@@ -11,8 +11,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
-#include "Tests/Support/ObjectSystem.h"
-#include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <benchmark/benchmark.h>
@@ -43,7 +42,7 @@ out vec4 color;
 void main() { color = vec4(light); }
 )";
 
-struct CubeScene : ObjectSystem
+struct CubeScene : RenderingSystem
 {
     CubeScene()
     {
@@ -59,7 +58,6 @@ struct CubeScene : ObjectSystem
         return place;
     }
 
-    OffscreenDevice window{64, 64};
     Mesh& cube = *MakeObject<Mesh>();
     DrawMeshData mesh;
 };
@@ -121,6 +119,9 @@ void DrawInstancesPlainGL(benchmark::State& state)
     }
     gl.glLinkProgram(program);
     gl.glUseProgram(program);
+    gl.glEnable(GL_DEPTH_TEST);
+    gl.glDepthFunc(GL_LEQUAL);
+    gl.glEnable(GL_CULL_FACE);
 
     GLuint vertexArray, buffers[3];
     gl.glGenVertexArrays(1, &vertexArray);
