@@ -2,6 +2,7 @@
 
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
+#include "Samples/Yard.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
@@ -197,5 +198,6 @@ DataFolder MakeSampleGame()
     AddHome(data, litShader);
     AddFair(data);
     AddTheatre(data, spriteShader, maskShader);
+    AddYard(data, litShader);
     return data;
 }

@@ -5,6 +5,7 @@
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
 #include "Samples/Scripts/PuppetTheatre.h"
+#include "Samples/Scripts/Yard.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -77,6 +78,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheSquare();
     co_yield VisitTheFair();
     co_yield VisitTheTheatre();
+    co_yield VisitTheYard();
     co_yield GoHome();
 }
 
@@ -213,6 +215,13 @@ IEnumerator* Lamplighter::VisitTheTheatre()
     co_yield SceneManager::LoadSceneAsync("Theatre", true);
     co_yield (*Object::FindObjectsOfType<PuppetTheatre>())[0]->Play();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Theatre"));
+}
+
+IEnumerator* Lamplighter::VisitTheYard()
+{
+    co_yield SceneManager::LoadSceneAsync("Yard", true);
+    co_yield (*Object::FindObjectsOfType<Yard>())[0]->TearDownTheWall();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Yard"));
 }
 
 IEnumerator* Lamplighter::GoHome()

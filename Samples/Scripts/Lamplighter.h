@@ -75,6 +75,7 @@ private:
     IEnumerator* TossCoin();
     IEnumerator* VisitTheFair();
     IEnumerator* VisitTheTheatre();
+    IEnumerator* VisitTheYard();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

@@ -1,0 +1,46 @@
+#include "Samples/Scripts/Yard.h"
+
+namespace Lanterns
+{
+IEnumerator* Yard::TearDownTheWall()
+{
+    RaycastHit hit;
+    const Vector3 start = ball->GetTransform()->GetPosition();
+    const Vector3 way = wall->GetPosition() + Vector3{0, 1.5f, 0} - start;
+    Physics::Raycast({start, way * (1 / way.Length())}, &hit);
+    Tell("A ball of iron hangs %.1f feet from a wall of %d stones.", hit.distance, wall->GetChildCount());
+    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+        co_yield nullptr;
+    Tell("A picture: the wall.");
+    co_yield New<WaitForSeconds>(0.1f);
+
+    Time::SetTimeScale(2); // it is late
+    ball->GetComponent<Rigidbody>()->SetKinematic(false);
+    while (!m_HasStoneFallen)
+        co_yield New<WaitForFixedUpdate>();
+    Tell("It swings, and stones fall into the garden.");
+    for (int frame = 0; frame < 2; ++frame)
+        co_yield nullptr;
+    Tell("A picture: the breach.");
+    co_yield New<WaitForSeconds>(1.5f);
+    const Vector3 end = ball->GetTransform()->TransformPoint(ball->GetAnchor());
+    Tell("The wall has %s. The chain has held: %s.", CountFallenStones() > 15 ? "a hole" : "hardly moved",
+         (end - ball->GetConnectedAnchor()).Length() < 0.1f ? "yes" : "no");
+    Tell("A picture: the rubble.");
+    Time::SetTimeScale(1);
+    co_yield New<WaitForSeconds>(0.1f);
+}
+
+int32_t Yard::CountFallenStones() const
+{
+    int32_t count = 0;
+    for (int32_t i = 0; i < wall->GetChildCount(); ++i)
+        count += wall->GetChild(i)->GetLocalPosition().z > 0.5f;
+    return count;
+}
+
+static const auto s_Yard = Class<Yard, MonoBehaviour>("Lanterns.Yard")
+                               .Field("wall", &Yard::wall)
+                               .Field("ball", &Yard::ball)
+                               .Method("OnTriggerEnter", &Yard::OnTriggerEnter);
+} // namespace Lanterns

@@ -1,0 +1,120 @@
+#include "Samples/Yard.h"
+
+#include "Samples/Scenery.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+
+#include <cmath>
+#include <numbers>
+
+using namespace GameData;
+
+namespace
+{
+constexpr float kFarAway = 300; // the street is still there
+constexpr float kBallRadius = 0.7f;
+constexpr float kChainLength = 4.5f;
+
+MeshDescription MakeBallMesh()
+{
+    constexpr int kRings = 12, kSides = 24;
+    constexpr float kPi = std::numbers::pi_v<float>;
+    MeshDescription ball{.name = "ball", .subMeshes = {{}}};
+    for (int ring = 0; ring <= kRings; ++ring)
+        for (int side = 0; side <= kSides; ++side)
+        {
+            const float height = kPi * float(ring) / kRings, around = 2 * kPi * float(side) / kSides;
+            MeshVertex& vertex = ball.vertices.emplace_back();
+            vertex.normal = {std::sin(height) * std::cos(around), std::cos(height),
+                             std::sin(height) * std::sin(around)};
+            for (size_t i = 0; i < 3; ++i)
+                vertex.position[i] = vertex.normal[i] * kBallRadius;
+            if (ring == kRings || side == kSides)
+                continue;
+            const int first = ring * (kSides + 1) + side, below = first + kSides + 1;
+            for (const int corner : {first, first + 1, below, below, first + 1, below + 1})
+                ball.subMeshes[0].push_back(uint16_t(corner));
+        }
+    return ball;
+}
+
+void AddBody(SerializedFile& objects, const GameObjectRef& owner, float mass, bool isHeld = false)
+{
+    constexpr uint8_t kInterpolate = 1;
+    StoredObject body = Rigidbody();
+    body["m_Mass"] = mass;
+    body["m_Interpolate"] = kInterpolate;
+    body["m_IsKinematic"] = isHeld;
+    AddComponent(objects, owner, std::move(body));
+}
+
+/// The stones of each row lie over the gaps below them.
+GameObjectRef AddWall(Scenery& scenery, SerializedFile& objects)
+{
+    constexpr int kRows = 6, kStonesInRow = 10;
+    constexpr Float3 kSize = {1, 0.6f, 0.6f};
+    const GameObjectRef wall = AddGameObject(objects, "a wall", {.position = {0, 0, kFarAway}});
+    for (int row = 0; row < kRows; ++row)
+        for (int i = 0; i < kStonesInRow; ++i)
+        {
+            const float x = float(i) - float(kStonesInRow) / 2 + (row % 2 ? 0.7f : 0.3f);
+            const Rgb color = (row + i) % 2 ? Rgb{0.62f, 0.3f, 0.22f} : Rgb{0.7f, 0.42f, 0.3f};
+            const GameObjectRef stone =
+                scenery.AddBox("a stone", wall, {x, (float(row) + 0.5f) * kSize[1], 0}, kSize, color);
+            AddComponent(objects, stone, BoxCollider());
+            AddBody(objects, stone, 8);
+        }
+    return wall;
+}
+
+/// The joint that holds the ball.
+ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
+{
+    constexpr Float3 kHook = {0, 6, kFarAway - 1};
+    constexpr float kAngle = 75 * std::numbers::pi_v<float> / 180;
+    const Rgb iron = {0.12f, 0.13f, 0.15f};
+    const ObjectRef mesh = {2, yard.sharedAssets.Add(Mesh(MakeBallMesh())).pathID};
+    const GameObjectRef ball = AddGameObject(
+        yard.objects, "an iron ball",
+        {.position = {0, kHook[1] - kChainLength * std::cos(kAngle), kHook[2] - kChainLength * std::sin(kAngle)},
+         .rotation = {std::sin(kAngle / 2), 0, 0, std::cos(kAngle / 2)}});
+    AddComponent(yard.objects, ball, MeshFilter(mesh));
+    AddComponent(yard.objects, ball, MeshRenderer({scenery.AddMaterial("iron", litShader, iron)}));
+    StoredObject collider = SphereCollider();
+    collider["m_Radius"] = kBallRadius;
+    AddComponent(yard.objects, ball, std::move(collider));
+    AddBody(yard.objects, ball, 400, true);
+    StoredObject hinge = HingeJoint();
+    hinge["m_Anchor"] = Vector3("m_Anchor", {0, kChainLength, 0});
+    const ObjectRef joint = AddComponent(yard.objects, ball, std::move(hinge));
+
+    scenery.AddBox("chain", ball, {0, kChainLength / 2, 0}, {0.08f, kChainLength, 0.08f}, iron);
+    scenery.AddBox("beam", {}, kHook, {9, 0.25f, 0.25f}, {0.4f, 0.3f, 0.2f});
+    for (const float x : {-4.5f, 4.5f})
+        scenery.AddBox("post", {}, {x, 3, kHook[2]}, {0.25f, 6, 0.25f}, {0.4f, 0.3f, 0.2f});
+    return joint;
+}
+} // namespace
+
+void AddYard(DataFolder& data, ObjectRef litShader)
+{
+    const ObjectRef script = data.AddScript("Yard", "Lanterns");
+    Scene& yard = data.AddScene("Assets/Yard.quarn");
+    Scenery scenery(yard, litShader);
+    const GameObjectRef ground = scenery.AddBox("ground", {}, {0, -0.5f, kFarAway}, {40, 1, 40}, {0.42f, 0.44f, 0.36f});
+    AddComponent(yard.objects, ground, BoxCollider());
+
+    const GameObjectRef garden = AddGameObject(yard.objects, "a garden", {.position = {0, 0.5f, kFarAway + 4}});
+    StoredObject bed = BoxCollider();
+    bed["m_Size"] = Vector3("m_Size", {16, 1, 5});
+    bed["m_IsTrigger"] = true;
+    AddComponent(yard.objects, garden, std::move(bed));
+    const GameObjectRef wall = AddWall(scenery, yard.objects);
+    const ObjectRef ball = AddBall(scenery, yard, litShader);
+    AddScriptComponent(yard.objects, garden, script,
+                       {Reference("wall", "Transform", wall.transform), Reference("ball", "HingeJoint", ball)});
+    scenery.AddBox("post", {}, {-6, 2, kFarAway - 4}, {0.12f, 4, 0.12f}, {0.2f, 0.25f, 0.2f});
+    scenery.AddLamp({}, {-5.8f, 4.3f, kFarAway - 4}, {1, 0.8f, 0.45f}, 2);
+    scenery.AddCamera({-7, 4.5f, kFarAway - 10}, {12, 32, 0})["m_Depth"] = 1.0f; // over the street
+}
