@@ -31,6 +31,12 @@ static const auto s_AudioSettings =
         .StaticMethod("InvokeOnAudioSystemShuttingDown", [] {})
         .StaticMethod("InvokeOnAudioSystemStartedUp", [] {});
 
+static const auto s_AudioMixer = Class<AudioMixer, Object>("QuarnEngine.Audio.AudioMixer", kAssembly).ConstructedAtBirth();
+static const auto s_AudioMixerGroup =
+    Class<AudioMixerGroup, Object>("QuarnEngine.Audio.AudioMixerGroup", kAssembly).ConstructedAtBirth();
+static const auto s_AudioMixerSnapshot =
+    Class<AudioMixerSnapshot, Object>("QuarnEngine.Audio.AudioMixerSnapshot", kAssembly).ConstructedAtBirth();
+
 #define AUDIO_BEHAVIOUR(name) Class<name, Behaviour>("QuarnEngine." #name, kAssembly).ConstructedAtBirth()
 static const auto s_AudioSource = AUDIO_BEHAVIOUR(AudioSource);
 static const auto s_AudioListener = AUDIO_BEHAVIOUR(AudioListener);

@@ -56,6 +56,86 @@ private:
     int32_t CountFrames(Array<float>* samples) { return samples->Length() / std::max(GetChannels(), 1); }
 };
 
+struct AudioMixer;
+
+/// A part of a mixer, into which sources play.
+struct AudioMixerGroup : Object
+{
+    AudioMixerGroup() {}
+
+    AudioMixer* GetAudioMixer()
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixerGroup::get_audioMixer", AudioMixer*>(this);
+    }
+};
+
+/// How all volumes and effects of a mixer are set.
+struct AudioMixerSnapshot : Object
+{
+    AudioMixerSnapshot() {}
+
+    AudioMixer* GetAudioMixer()
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixerSnapshot::get_audioMixer", AudioMixer*>(this);
+    }
+    void TransitionTo(float seconds);
+};
+
+/// Groups with volumes and effects, from the game's data.
+///
+///     source->SetOutputAudioMixerGroup((*mixer->FindMatchingGroups("Music"))[0]);
+///     mixer->FindSnapshot("Indoors")->TransitionTo(2);
+///     mixer->SetFloat("MusicVolume", -12);
+struct AudioMixer : Object
+{
+    AudioMixer() {}
+
+    /// Null when there is none.
+    AudioMixerSnapshot* FindSnapshot(std::string_view name)
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixer::FindSnapshot", AudioMixerSnapshot*>(this, name);
+    }
+    /// To something between them.
+    void TransitionToSnapshots(Array<AudioMixerSnapshot*>* snapshots, Array<float>* weights, float seconds)
+    {
+        CallEngine<"QuarnEngine.Audio.AudioMixer::TransitionToSnapshots">(this, snapshots, weights, seconds);
+    }
+    /// Those that have this in their path, such as "Music/Drums".
+    Array<AudioMixerGroup*>* FindMatchingGroups(std::string_view subPath)
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixer::FindMatchingGroups", Array<AudioMixerGroup*>*>(this, subPath);
+    }
+
+    // Parameters that the mixer shows. False when there is none of this name.
+    bool SetFloat(std::string_view name, float value)
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixer::SetFloat", bool>(this, name, value);
+    }
+    bool ClearFloat(std::string_view name) ///< snapshots decide again
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixer::ClearFloat", bool>(this, name);
+    }
+    bool GetFloat(std::string_view name, float& value)
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixer::GetFloat", bool>(this, name, &value);
+    }
+
+    /// Null: the loudspeakers.
+    AudioMixerGroup* GetOutputAudioMixerGroup()
+    {
+        return CallEngine<"QuarnEngine.Audio.AudioMixer::get_outputAudioMixerGroup", AudioMixerGroup*>(this);
+    }
+    void SetOutputAudioMixerGroup(AudioMixerGroup* group)
+    {
+        CallEngine<"QuarnEngine.Audio.AudioMixer::set_outputAudioMixerGroup">(this, group);
+    }
+};
+
+inline void AudioMixerSnapshot::TransitionTo(float seconds)
+{
+    CallEngine<"QuarnEngine.Audio.AudioMixer::TransitionToSnapshotInternal">(GetAudioMixer(), this, seconds);
+}
+
 /// Plays sounds where its game object is.
 ///
 ///     AudioSource* source = GetComponent<AudioSource>();
@@ -82,6 +162,14 @@ struct AudioSource : Behaviour
 
     AudioClip* GetClip() { return CallEngine<"QuarnEngine.AudioSource::get_clip", AudioClip*>(this); }
     void SetClip(AudioClip* clip) { CallEngine<"QuarnEngine.AudioSource::set_clip">(this, clip); }
+    AudioMixerGroup* GetOutputAudioMixerGroup()
+    {
+        return CallEngine<"QuarnEngine.AudioSource::get_outputAudioMixerGroup", AudioMixerGroup*>(this);
+    }
+    void SetOutputAudioMixerGroup(AudioMixerGroup* group)
+    {
+        CallEngine<"QuarnEngine.AudioSource::set_outputAudioMixerGroup">(this, group);
+    }
     bool GetLoop() { return CallEngine<"QuarnEngine.AudioSource::get_loop", bool>(this); }
     void SetLoop(bool loop) { CallEngine<"QuarnEngine.AudioSource::set_loop">(this, loop); }
     bool GetMute() { return CallEngine<"QuarnEngine.AudioSource::get_mute", bool>(this); }

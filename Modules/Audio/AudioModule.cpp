@@ -119,6 +119,7 @@ void RegisterAudioCalls()
     BindAudioSettingsCalls();
     BindAudioRecordingCalls();
     BindAudioPlayableCalls();
+    BindAudioMixerCalls();
 }
 
 } // namespace

@@ -438,11 +438,10 @@ void SerializedFile::ReplaceTypes(TypeIndex& types)
     for (uint32_t i = 0; i < typeCount; ++i)
     {
         const SerializedType& type = m_Types[i];
-        const bool isScripted = !type.nativeType || ManagedHostAttribute::Of(*type.nativeType);
-        const NativeTypeRecord* replacement = nullptr;
-        if (!isScripted)
-            replacement = ReplacedClassIDs::FindReplacement(type.nativeType->persistentTypeID);
-        else if (IsBuiltInTerrain(type))
+        const bool isScripted = type.nativeType && ManagedHostAttribute::Of(*type.nativeType);
+        const NativeTypeRecord* replacement =
+            isScripted ? nullptr : ReplacedClassIDs::FindReplacement(type.persistentTypeID);
+        if (!replacement && (isScripted || !type.nativeType) && IsBuiltInTerrain(type))
             replacement = TypeRegistry::FindTypeByPersistentTypeID(kTerrainID);
         successors.push_back(replacement ? FindOrAddType(replacement, type.isStripped, -1, i, types) : i);
     }

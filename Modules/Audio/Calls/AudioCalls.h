@@ -8,3 +8,4 @@ void BindAudioFilterCalls();
 void BindAudioSettingsCalls(); ///< the listener's, too
 void BindAudioRecordingCalls();
 void BindAudioPlayableCalls();
+void BindAudioMixerCalls();

@@ -7,6 +7,7 @@
 #include "Runtime/Core/IntrusiveList.h"
 
 #include <memory>
+#include <span>
 
 class AudioMixerGroup;
 class AudioMixerRuntime;
@@ -54,7 +55,7 @@ public:
     AudioMixerSnapshot* FindSnapshot(core::string_ref name) const;
     void TransitionToSnapshot(const AudioMixerSnapshot* snapshot, float timeToReach);
     /// To values between them. There are as many weights as snapshots.
-    void TransitionToSnapshots(const dynamic_array<AudioMixerSnapshot*>& snapshots, const dynamic_array<float>& weights,
+    void TransitionToSnapshots(std::span<AudioMixerSnapshot* const> snapshots, std::span<const float> weights,
                                float timeToReach);
     /// At once, and without what scripts have set.
     void ResetToStartSnapshot();

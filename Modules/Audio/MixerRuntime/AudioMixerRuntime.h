@@ -7,6 +7,7 @@
 #include <limits>
 #include <memory>
 #include <source_location>
+#include <span>
 
 struct AudioPluginEffectEntry;
 
@@ -47,7 +48,7 @@ public:
     // --- Snapshots. Negative weights count as 0. ---
 
     void TransitionToSnapshot(uint32_t snapshot, float duration);
-    void TransitionToSnapshots(const dynamic_array<uint32_t>& snapshots, const dynamic_array<float>& weights,
+    void TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights,
                                float duration);
 
     // --- Parameters that scripts may set, by their place in the constant ---

@@ -83,6 +83,43 @@ void CheckSources()
     ExpectThrows<System::ArgumentException>([] { AudioSettings::Reset({.speakerMode = 0}); });
 }
 
+/// The scene's radio plays into the group "Music". There is another mixer.
+void CheckMixers()
+{
+    AudioMixerGroup* music = nullptr;
+    for (AudioSource* source : *Object::FindObjectsOfType<AudioSource>())
+        music = source->GetOutputAudioMixerGroup();
+    AudioMixer* mixer = music->GetAudioMixer();
+    Array<AudioMixerGroup*>* groups = mixer->FindMatchingGroups("Master/Music");
+    Expect(groups->Length() == 1 && (*groups)[0] == music);
+    Expect(mixer->FindMatchingGroups("Drums")->Length() == 0);
+
+    float volume = 5;
+    Expect(!mixer->GetFloat("Volume", volume) && volume == 5); // is logged
+    Expect(mixer->SetFloat("MusicVolume", -20) && mixer->GetFloat("MusicVolume", volume) && volume == -20);
+    Expect(mixer->ClearFloat("MusicVolume") && mixer->GetFloat("MusicVolume", volume) && volume == 0);
+    const auto* none = static_cast<System::String*>(nullptr);
+    Expect(!CallEngine<"QuarnEngine.Audio.AudioMixer::SetFloat", bool>(mixer, none, 1.0F)); // so is this
+    Expect(!CallEngine<"QuarnEngine.Audio.AudioMixer::ClearFloat", bool>(mixer, none));
+
+    Array<AudioMixerSnapshot*>* snapshots = Array<AudioMixerSnapshot*>::New(2);
+    const auto blend = [&](size_t weights)
+    { mixer->TransitionToSnapshots(snapshots, Array<float>::New(weights), 1); };
+    (*snapshots)[0] = mixer->FindSnapshot("Start");
+    Expect((*snapshots)[0]->GetAudioMixer() == mixer && !mixer->FindSnapshot("Noon"));
+    ExpectThrows<System::ArgumentException>([&] { blend(2); }); // null
+    (*snapshots)[1] = mixer->GetOutputAudioMixerGroup()->GetAudioMixer()->FindSnapshot("Start");
+    ExpectThrows<System::ArgumentException>([&] { blend(2); }); // the other mixer's
+    (*snapshots)[1] = mixer->FindSnapshot("Night");
+    ExpectThrows<System::ArgumentException>([&] { blend(3); });
+    blend(2);
+
+    mixer->SetOutputAudioMixerGroup(music); // refused, and logged
+    Expect(mixer->GetOutputAudioMixerGroup() != music);
+    mixer->SetOutputAudioMixerGroup(nullptr);
+    mixer->FindSnapshot("Night")->TransitionTo(0);
+}
+
 AudioSource* s_Player;
 
 /// The samples come from the script while it plays.
@@ -125,6 +162,7 @@ void ListenToSettings()
 const auto s_SoundCalls = Class<void>("Game.SoundCalls")
                               .StaticMethod("CheckClips", &CheckClips)
                               .StaticMethod("CheckSources", &CheckSources)
+                              .StaticMethod("CheckMixers", &CheckMixers)
                               .StaticMethod("PlayMadeTone", &PlayMadeTone)
                               .StaticMethod("PlayFilter", &PlayFilter)
                               .StaticMethod("ListenToSettings", &ListenToSettings)
