@@ -31,7 +31,8 @@ static const auto s_AudioSettings =
         .StaticMethod("InvokeOnAudioSystemShuttingDown", [] {})
         .StaticMethod("InvokeOnAudioSystemStartedUp", [] {});
 
-static const auto s_AudioMixer = Class<AudioMixer, Object>("QuarnEngine.Audio.AudioMixer", kAssembly).ConstructedAtBirth();
+static const auto s_AudioMixer =
+    Class<AudioMixer, Object>("QuarnEngine.Audio.AudioMixer", kAssembly).ConstructedAtBirth();
 static const auto s_AudioMixerGroup =
     Class<AudioMixerGroup, Object>("QuarnEngine.Audio.AudioMixerGroup", kAssembly).ConstructedAtBirth();
 static const auto s_AudioMixerSnapshot =

@@ -276,7 +276,8 @@ void AudioMixer::TransitionToSnapshot(const AudioMixerSnapshot* snapshot, float 
         m_Runtime->TransitionToSnapshot(GetSnapshotIndex(snapshot), timeToReach);
 }
 
-void AudioMixer::TransitionToSnapshots(std::span<AudioMixerSnapshot* const> snapshots, std::span<const float> weights, float timeToReach)
+void AudioMixer::TransitionToSnapshots(std::span<AudioMixerSnapshot* const> snapshots, std::span<const float> weights,
+                                       float timeToReach)
 {
     if (!IsReady())
         return;

@@ -48,8 +48,7 @@ public:
     // --- Snapshots. Negative weights count as 0. ---
 
     void TransitionToSnapshot(uint32_t snapshot, float duration);
-    void TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights,
-                               float duration);
+    void TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights, float duration);
 
     // --- Parameters that scripts may set, by their place in the constant ---
 

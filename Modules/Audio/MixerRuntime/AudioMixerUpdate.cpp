@@ -63,7 +63,8 @@ void AudioMixerRuntime::TransitionToSnapshot(uint32_t snapshot, float duration)
     m_SnapshotIndex = snapshot;
 }
 
-void AudioMixerRuntime::TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights, float duration)
+void AudioMixerRuntime::TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights,
+                                              float duration)
 {
     const auto getWeight = [&](size_t i) { return std::isfinite(weights[i]) ? std::max(weights[i], 0.0f) : 0; };
     float total = 0;

@@ -4,76 +4,17 @@
 #include "Host/Sound/DSP.h"
 #include "Modules/Audio/Mixer/AudioMixerGroup.h"
 #include "Modules/Audio/Mixer/AudioMixerSnapshot.h"
-#include "Modules/Audio/Tests/AudioSystem.h"
-#include "Modules/Audio/Tests/StoredMixer.h"
+#include "Modules/Audio/Tests/MixerSystem.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Tests/Support/GameData/Scene.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace
 {
-constexpr float kTone = 0.35355f; // of a source, in each loudspeaker
-
-float Decibels(float level)
+struct AudioMixerTest : testing::Test, MixerSystem
 {
-    return std::pow(10.0f, level / 20);
-}
-
-struct AudioMixerTest : testing::Test, AudioSystem
-{
-    /// Plays a tone without end.
-    void AddSource(const std::string& name, float hertz, GameData::ObjectRef group)
-    {
-        const std::string tone = WriteWAV(MakeTone(hertz, kRate));
-        folder.Write(name + ".resource", tone);
-        GameData::StoredObject source = GameData::AudioSource(
-            scene.Add(GameData::AudioClip(name, {.source = name + ".resource", .size = tone.size()})));
-        source["OutputAudioMixerGroup"] = group;
-        source["Loop"] = true;
-        GameData::AddBehaviour(scene, GameData::AddGameObject(scene, name), source);
-    }
-
-    void Load(const std::string& file = "level0")
-    {
-        folder.Write(file, scene.Bytes());
-        ASSERT_TRUE(LoadScene(file.c_str()));
-    }
-
-    static AudioMixer& FindMixer(const std::string& name = "Mixer")
-    {
-        dynamic_array<Object*> mixers(kMemTempAlloc);
-        Object::FindObjectsOfType(AudioMixer::GetClassType(), mixers, false);
-        for (Object* mixer : mixers)
-            if (mixer->GetName() == name)
-                return static_cast<AudioMixer&>(*mixer);
-        throw std::logic_error("no such mixer");
-    }
-
-    static AudioSource& FindSource(const std::string& name)
-    {
-        return *FindGameObject(name).GetComponent<AudioSource>();
-    }
-
-    /// In each of the frames that follow, so much time passes.
-    void SetFrameTime(float seconds)
-    {
-        TimeManager& time = GetTimeManager();
-        time.SetCaptureDeltaTime(seconds);
-        time.Update(time.GetRealtimeSinceStartup());
-    }
-
-    /// When all changes have had their time.
-    float Measure(float hertz)
-    {
-        PlayFrames(5);
-        return MeasureStereo(PlayFrames(10), hertz).first;
-    }
-
-    GameData::SerializedFile scene;
-    StoredMixer mixer;
 };
 } // namespace
 
@@ -311,4 +252,118 @@ TEST_F(AudioMixerTest, ScriptsSetMixers)
                               "Passed null argument to 'SetFloat'.\n"
                               "Cannot set Output Mixer for AudioMixer: Mixer, creates curcular routing.\n");
     EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
+}
+
+// --- Mixers into mixers ---
+
+TEST_F(AudioMixerTest, MixersPlayIntoOthers)
+{
+    StoredMixer output("Output");
+    output.values[StoredMixer::Volume(0)] = {-20};
+    output.AddTo(scene);
+    mixer.output = output.groups[0].object;
+    mixer.AddTo(scene);
+    AddSource("Radio", 1000, mixer.groups[0].object);
+    Load();
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
+
+    AudioMixer& inner = FindMixer();
+    AudioMixer& outer = FindMixer("Output");
+    outer.SetOutputAudioMixerGroup(FindSource("Radio").GetOutputAudioMixerGroup());
+    EXPECT_EQ(log.TakeText(), "Cannot set Output Mixer for AudioMixer: Output, creates curcular routing.\n");
+    inner.SetOutputAudioMixerGroup(nullptr);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    inner.SetOutputAudioMixerGroup(outer.FindMatchingGroups("Master")[0]);
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
+
+    manager.GetRenderer().Stop();
+    manager.ResetSoundSystem();
+    manager.GetRenderer().Start();
+    FindSource("Radio").Play();
+    EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f) << "anew";
+
+    DestroyObjectHighLevel(&outer);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    manager.SetListenerVolume(0.5f);
+    EXPECT_NEAR(Measure(1000), kTone / 2, 0.001f);
+    DestroyObjectHighLevel(&inner);
+    EXPECT_NEAR(Measure(1000), kTone / 2, 0.001f);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AudioMixerTest, RingsOfMixersAreOpened)
+{
+    StoredMixer other("Other");
+    other.AddTo(scene);
+    mixer.output = other.groups[0].object;
+    mixer.AddTo(scene);
+    scene[other.object]["m_OutputGroup"] = mixer.groups[0].object;
+    scene[mixer.groups[0].object]["m_Children"] = std::vector{mixer.groups[0].object};
+    StoredMixer third("Third");
+    third.output = mixer.groups[0].object;
+    third.AddTo(scene);
+    AddSource("Radio", 1000, mixer.groups[0].object);
+    AddSource("Bird", 3000, third.groups[0].object);
+    Load();
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(3000), kTone, 0.001f);
+    EXPECT_EQ(FindMixer().FindMatchingGroups("Master").size(), 1);
+    EXPECT_NE(
+        log.TakeText().find("Invalid AudioMixerGroup output for mixer: Mixer, routing directly to device output."),
+        std::string::npos);
+}
+
+TEST_F(AudioMixerTest, MixersRestWhenNobodyPlays)
+{
+    mixer.AddTo(scene);
+    AddSource("Radio", 1000, mixer.groups[0].object);
+    Load();
+    AudioSource& source = FindSource("Radio");
+    const PPtr<AudioMixerGroup> group = source.GetOutputAudioMixerGroup();
+    const auto isActive = [&] { return FindMixer().GetGroupChannelGroup(*group)->GetDSPHead()->GetActive(); };
+    PlayFrames(10);
+    EXPECT_TRUE(isActive());
+    source.Stop();
+    PlayFrames(90);
+    EXPECT_TRUE(isActive()) << "for a second";
+    PlayFrames(90);
+    EXPECT_FALSE(isActive());
+    source.Play();
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+}
+
+// --- Capture ---
+
+TEST_F(AudioMixerTest, GroupsAreCapturedOnTheirOwn)
+{
+    const uint32_t music = mixer.AddGroup("Music");
+    mixer.AddTo(scene);
+    AddSource("Radio", 1000, mixer.groups[music].object);
+    AddSource("Bird", 3000, mixer.groups[0].object);
+    Load();
+    PlayFrames(5);
+    AudioRenderer& renderer = manager.GetRenderer();
+    const AudioMixerGroup& group = *FindSource("Radio").GetOutputAudioMixerGroup();
+    std::vector<float> taken(10 * kBlock * 2 + 1, 5.0f), mix;
+    for (int i = 0; i < 10; ++i)
+    {
+        EXPECT_TRUE(renderer.AddMixerGroupSink(group, taken.data() + size_t(i) * kBlock * 2, kBlock * 2, true));
+        const std::vector<float> frame = PlayFrames(1);
+        mix.insert(mix.end(), frame.begin(), frame.end());
+    }
+    EXPECT_EQ(taken.back(), 5);
+    taken.pop_back();
+    EXPECT_NEAR(MeasureStereo(taken, 1000).first, kTone, 0.001f);
+    EXPECT_NEAR(MeasureStereo(taken, 3000).first, 0, 0.001f);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0, 0.001f);
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f) << "without a new one";
+
+    renderer.AddMixerGroupSink(group, taken.data(), kBlock * 2, true);
+    PlayFrames(1);
+    renderer.Stop();
+    EXPECT_FALSE(renderer.AddMixerGroupSink(group, taken.data(), kBlock * 2, true));
+    EXPECT_NE(log.TakeText(), "");
+    renderer.Start();
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f) << "none is left";
 }

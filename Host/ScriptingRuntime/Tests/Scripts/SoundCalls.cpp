@@ -103,8 +103,7 @@ void CheckMixers()
     Expect(!CallEngine<"QuarnEngine.Audio.AudioMixer::ClearFloat", bool>(mixer, none));
 
     Array<AudioMixerSnapshot*>* snapshots = Array<AudioMixerSnapshot*>::New(2);
-    const auto blend = [&](size_t weights)
-    { mixer->TransitionToSnapshots(snapshots, Array<float>::New(weights), 1); };
+    const auto blend = [&](size_t weights) { mixer->TransitionToSnapshots(snapshots, Array<float>::New(weights), 1); };
     (*snapshots)[0] = mixer->FindSnapshot("Start");
     Expect((*snapshots)[0]->GetAudioMixer() == mixer && !mixer->FindSnapshot("Noon"));
     ExpectThrows<System::ArgumentException>([&] { blend(2); }); // null

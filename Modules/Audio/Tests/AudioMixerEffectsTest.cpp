@@ -1,0 +1,177 @@
+#include "Modules/Audio/MixerRuntime/AudioMixerEffects.h"
+
+#include "Modules/Audio/Effects/AudioPluginEffect.h"
+#include "Modules/Audio/Tests/MixerSystem.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+constexpr int32_t kDuck = -5, kReceive = -4, kSend = -3, kEmbeddedFader = -2, kLowPass = 3, kDistortion = 8;
+
+struct AudioMixerEffectsTest : testing::Test, MixerSystem
+{
+    AudioMixerEffectsTest() : music(mixer.AddGroup("Music")), voices(mixer.AddGroup("Voices")) {}
+
+    void LoadWithSources()
+    {
+        mixer.AddTo(scene);
+        AddSource("Radio", 1000, mixer.groups[music].object);
+        AddSource("Bird", 3000, mixer.groups[voices].object);
+        Load();
+    }
+
+    /// A value that the test may set by this name.
+    uint32_t Expose(const std::string& name, float value) { return mixer.exposed[name] = mixer.AddValue({value}); }
+
+    float MeasureWith(const char* parameter, float value, float hertz)
+    {
+        EXPECT_TRUE(FindMixer().SetFloat(parameter, value));
+        PlayFrames(50);
+        return Measure(hertz);
+    }
+
+    const uint32_t music, voices;
+};
+
+/// A block of constant samples in two channels goes through it; returns the last one.
+template <size_t kFrames>
+float Process(const AudioEffectDefinition& effect, AudioEffectState& state, const float (&frames)[kFrames])
+{
+    float input[2 * kFrames], output[2 * kFrames];
+    for (size_t i = 0; i < 2 * kFrames; ++i)
+        input[i] = frames[i / 2];
+    effect.process(&state, input, output, kFrames, 2, 2);
+    return output[2 * kFrames - 1];
+}
+} // namespace
+
+TEST_F(AudioMixerEffectsTest, EffectsChangeTheirGroup)
+{
+    const uint32_t wet = Expose("Wet", 0);
+    mixer.effects = {{.type = kLowPass,
+                      .group = music,
+                      .wetMixLevel = wet,
+                      .parameters = {Expose("Cutoff", 22000), mixer.AddValue({1})}},
+                     {.type = kDistortion, .group = voices, .parameters = {mixer.AddValue({0.9f})}, .bypass = true}};
+    LoadWithSources();
+    EXPECT_NEAR(Measure(1000), kTone, 0.02f);
+    EXPECT_NEAR(Measure(3000), kTone, 0.001f) << "bypassed";
+    const float filtered = MeasureWith("Cutoff", 100, 1000);
+    EXPECT_LT(filtered, 0.1f * kTone);
+    EXPECT_NEAR(MeasureWith("Wet", -6.0206f, 1000), kTone / 2, 0.05f) << "half of it is as it was";
+    EXPECT_NEAR(MeasureWith("Wet", -80, 1000), kTone, 0.001f);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AudioMixerEffectsTest, SendsReachOtherGroups)
+{
+    // The voices' volume is 0, but they are sent on before that.
+    mixer.values[StoredMixer::Volume(voices)] = {-80};
+    mixer.effects = {{.type = kReceive, .group = music},
+                     {.type = kSend, .group = voices, .sendTarget = 0, .wetMixLevel = Expose("Send", 0)},
+                     {.type = kSend, .group = music, .sendTarget = 1},                 // leads to no receiver
+                     {.type = kSend, .group = music, .wetMixLevel = Expose("No", 0)}}; // nor does this
+    LoadWithSources();
+    EXPECT_NEAR(Measure(3000), kTone, 0.001f);
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    EXPECT_NEAR(MeasureWith("Send", -20, 3000), kTone / 10, 0.001f);
+    EXPECT_NEAR(MeasureWith("Send", -80, 3000), 0, 0.0001f);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AudioMixerEffectsTest, LoudGroupsMakeOthersQuiet)
+{
+    mixer.effects = {
+        {.type = kDuck,
+         .group = music,
+         .parameters = {mixer.AddValue({-40}), Expose("Ratio", 2), mixer.AddValue({0.01f}), mixer.AddValue({0.01f}),
+                        mixer.AddValue({0}), mixer.AddValue({0}), mixer.AddValue({1})}},
+        {.type = kSend, .group = voices, .sendTarget = 0, .wetMixLevel = Expose("Send", 0)}};
+    LoadWithSources();
+    EXPECT_NEAR(MeasureWith("Send", -80, 1000), kTone, 0.001f);
+    // The peaks are 9 dB below full level: half of the 31 dB above the threshold go.
+    const float ducked = MeasureWith("Send", 0, 1000);
+    EXPECT_GT(ducked, kTone * Decibels(-16.5f));
+    EXPECT_LT(ducked, kTone * Decibels(-13));
+    EXPECT_TRUE(std::isfinite(MeasureWith("Ratio", 0, 1000)));
+    EXPECT_NEAR(MeasureWith("Ratio", 2, 1000), ducked, 0.001f) << "it finds back";
+}
+
+TEST_F(AudioMixerEffectsTest, FadersMayStandBeforeEffects)
+{
+    // What the group sends is already as quiet as the group.
+    mixer.values[StoredMixer::Volume(voices)] = {-20};
+    mixer.effects = {{.type = kEmbeddedFader, .group = voices},
+                     {.type = kReceive, .group = music},
+                     {.type = kSend, .group = voices, .sendTarget = 1, .wetMixLevel = Expose("Send", 0)}};
+    LoadWithSources();
+    EXPECT_NEAR(Measure(3000), kTone / 5, 0.001f); // from both
+}
+
+TEST_F(AudioMixerEffectsTest, MissingEffectsAreReported)
+{
+    mixer.plugins = {"Crusher"};
+    mixer.effects = {{.type = 1000, .group = music}, {.type = 1001, .group = music}, {.type = 999, .group = voices}};
+    LoadWithSources();
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+    const std::string text = log.TakeText();
+    EXPECT_NE(text.find("Audio effect Crusher could not be found."), std::string::npos);
+    EXPECT_NE(text.find("Could not initialise internal audio effect"), std::string::npos);
+    EXPECT_NE(text.find("DSP effect of type 999 failed"), std::string::npos);
+}
+
+// --- Faders alone ---
+
+TEST(AudioMixerFaderTest, GainsChangeWithinABlock)
+{
+    AudioMixerFader fader;
+    AudioEffectState state;
+    state.effectData = &fader;
+    fader.flags = AudioMixerFader::kHasVolume;
+    const AudioEffectDefinition effect = GetVUFaderDefinition();
+    const struct
+    {
+        float before, target;
+        float last; // of four frames
+    } cases[] = {{0, 1, 1}, {0, 0.5f, 0.5f}, {1, 0.5f, 0.625f}, {0.5f, 0.5004f, 0.5004f}, {0.9995f, 1, 1}};
+    for (const auto& [before, target, last] : cases)
+    {
+        fader.currentGain = before;
+        fader.targetGain = target;
+        EXPECT_FLOAT_EQ(Process(effect, state, {1, 1, 1, 1}), last) << before << " to " << target;
+        EXPECT_FLOAT_EQ(fader.currentGain, target);
+    }
+    fader.currentGain = 0.25f;
+    effect.process(&state, nullptr, nullptr, 0, 2, 2);
+    EXPECT_EQ(fader.currentGain, 0.25f);
+}
+
+TEST(AudioMixerFaderTest, MetersFollowTheSound)
+{
+    AudioMixerFader fader;
+    AudioEffectState state;
+    state.effectData = &fader;
+    fader.flags = AudioMixerFader::kMeters | AudioMixerFader::kMonitorsSilence;
+    fader.SetMeteringCoefficients(1000);
+    fader.suspendCountdown = 1500;
+    const AudioEffectDefinition effect = GetVUFaderDefinition();
+    const auto play = [&](float level, int frames)
+    {
+        for (int i = 0; i < frames / 10; ++i)
+            Process(effect, state, {level, level, level, level, level, level, level, level, level, level});
+    };
+    play(0.5f, 1000);
+    EXPECT_FLOAT_EQ(fader.maxPeak, 0.5f);
+    EXPECT_NEAR(fader.maxRms, 0.25f, 0.001f);
+    EXPECT_NEAR(fader.suspendLevel, 0.25f, 0.001f);
+    EXPECT_EQ(fader.suspendCountdown, 500);
+    play(0, 900);
+    EXPECT_FLOAT_EQ(fader.maxPeakHold, 0.5f) << "for two seconds";
+    play(0, 800);
+    EXPECT_NEAR(fader.maxPeak, 0.05f, 0.01f) << "90 percent fall in 1.7 seconds";
+    EXPECT_LT(fader.maxRms, 0.00001f);
+    EXPECT_EQ(fader.suspendCountdown, 0);
+    EXPECT_NEAR(fader.maxPeakHold, 0.5f * std::pow(10.0f, -0.35f), 0.02f);
+}

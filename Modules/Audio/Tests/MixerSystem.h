@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Modules/Audio/Mixer/AudioMixer.h"
+#include "Modules/Audio/Tests/AudioSystem.h"
+#include "Modules/Audio/Tests/StoredMixer.h"
+
+/// Scenes in which sources play through mixers:
+///
+///     mixer.AddTo(scene);
+///     AddSource("Radio", 1000, mixer.groups[0].object);
+///     Load();
+///     EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+struct MixerSystem : AudioSystem
+{
+    static constexpr float kTone = 0.35355f; // of a source, in each loudspeaker
+
+    static float Decibels(float level); ///< as a factor
+
+    /// Plays a tone without end.
+    void AddSource(const std::string& name, float hertz, GameData::ObjectRef group);
+    void Load(const std::string& file = "level0");
+
+    static AudioMixer& FindMixer(const std::string& name = "Mixer"); ///< throws when there is none
+    static AudioSource& FindSource(const std::string& name);
+
+    /// So much time passes in each of the frames that follow.
+    static void SetFrameTime(float seconds);
+    /// Once all changes have had their time.
+    float Measure(float hertz);
+
+    GameData::SerializedFile scene;
+    StoredMixer mixer;
+};
