@@ -1,7 +1,10 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingGraphicsBuffer.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/Combining/CombineMeshes.h"
+#include "Runtime/Graphics/Mesh/OptimizeMesh.h"
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Graphics/Mesh/VertexAttributes.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -380,12 +383,13 @@ void BindMeshCalls()
     BindInternalCall<&Mesh::RecalculateUVDistributionMetrics>(MESH "::RecalculateUVDistributionMetricsImpl");
     BindInternalCall<&Mesh::GetUVDistributionMetric>(MESH "::GetUVDistributionMetric");
 
-    // Provisional: meshes are not combined yet, and their triangles stay in the order that they have.
-    BindInternalCall(MESH "::CombineMeshesImpl", [](Mesh& self, ScriptingArrayPtr, bool, bool, bool)
-                     { LogErrorObject(self.GetInstanceID(), "Meshes cannot be combined yet: %s", self.GetName()); });
-    for (const char* name :
-         {MESH "::OptimizeImpl", MESH "::OptimizeIndexBuffersImpl", MESH "::OptimizeReorderVertexBufferImpl"})
-        BindInternalCall(name, [](Mesh& self) {});
+    BindInternalCall<&CombineMeshes>(MESH "::CombineMeshesImpl");
+    BindInternalCall<&OptimizeMesh>(MESH "::OptimizeImpl");
+    BindInternalCall<&OptimizeIndexBuffers>(MESH "::OptimizeIndexBuffersImpl");
+    BindInternalCall<&OptimizeReorderVertexBuffer>(MESH "::OptimizeReorderVertexBufferImpl");
+    BindInternalCall("QuarnEngine.StaticBatchingHelper::CombineMeshes",
+                     [](const dynamic_array<GameObject*>& gameObjects, GameObject* root)
+                     { CombineStaticBatches(gameObjects, root); });
 }
 
 void BindSubMeshCalls()

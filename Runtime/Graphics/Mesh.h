@@ -12,6 +12,7 @@
 
 #include <span>
 
+struct CombinedGeometry;
 class VertexFormat;
 class ColorRGBA32;
 class ColorRGBAf;
@@ -99,6 +100,8 @@ public:
     SharedMeshRenderingData* AcquireSharedMeshRenderingData() const;
     /// Takes over geometry that was built elsewhere, with a reference of its own.
     void SetSharedMeshData(SharedMeshData& data);
+    /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
+    void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
     /// Before every edit. Who still holds the old geometry keeps it; the mesh goes on with a copy.
     SharedMeshData& UnshareMeshData();
 
@@ -109,6 +112,8 @@ public:
     uint32_t GetSubMeshCount() const { return uint32_t(m_SharedData->subMeshes.size()); }
     /// Whether the vertices and indices are still here, and not only on the graphics device.
     bool CanAccess() const { return m_IsReadable; }
+    /// Also when nobody may read them any more.
+    void SetKeepsIndices(bool keeps) { m_KeepIndices = keeps; }
     /// The same for all who draw this mesh, and no other's. 0 before it has awoken.
     uint32_t GetMeshID() const { return m_MeshID; }
     CollisionMeshData& GetCollisionMeshData() { return m_CollisionMeshData; }
@@ -167,6 +172,10 @@ public:
     // For callers that have unshared the geometry, and mark it dirty themselves.
     void FormatVertices(uint32_t channels, const VertexAttributeFormats& formats = kDefaultVertexChannelFormats);
     void RemoveVertexChannels(uint32_t channels);
+
+    /// Vertex i becomes a copy of what was vertex oldPlaces[i]; newPlaces is the same the other way round. The indices
+    /// are the caller's affair.
+    void ReorderVertices(const dynamic_array<uint32_t>& oldPlaces, const dynamic_array<uint32_t>& newPlaces);
 
     /// Without `keepLayout` the channels go, too.
     void Clear(bool keepLayout);
@@ -297,8 +306,8 @@ public:
     void GetBlendShapeFrameVertices(int32_t shape, int32_t frame, std::span<Vector3f> vertices,
                                     std::span<Vector3f> normals, std::span<Vector3f> tangents,
                                     ScriptingExceptionPtr* exception) const;
-    /// To a new shape, or to the last one, with a greater weight than its frames before. Normals and tangents may have no
-    /// data.
+    /// To a new shape, or to the last one, with a greater weight than its frames before. Normals and tangents may have
+    /// no data.
     void AddBlendShapeFrame(core::string_ref name, float weight, std::span<const Vector3f> vertices,
                             std::span<const Vector3f> normals, std::span<const Vector3f> tangents,
                             ScriptingExceptionPtr* exception);

@@ -160,8 +160,9 @@ void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVe
     for (uint32_t i = 0; i < count; ++i)
         if (BufferGLES* const buffer = GetGLES(draw.streams[i]))
             streams[i] = {buffer->GetName(), draw.strides ? draw.strides[i] : buffer->GetDesc().stride};
+    constexpr VertexStreamGLES kMissingChannels = {}; // OpenGL needs no buffer for values that never change
     SetupVertexAttributes(m_Api, m_State->program->GetVertexInputs().channels, draw.declaration->GetLayout().channels,
-                          streams, count, nullptr, firstVertex);
+                          streams, count, &kMissingChannels, firstVertex);
 }
 
 void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier)

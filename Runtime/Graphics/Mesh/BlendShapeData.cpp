@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Mesh/BlendShapeData.h"
 
 #include <algorithm>
+#include <span>
 #include <cstring>
 
 void BlendShapeData::Clear()
@@ -45,6 +46,17 @@ void BlendShapeData::DropVertices(uint32_t vertexCount)
         shape.vertexCount = uint32_t(kept.size()) - shape.firstVertex;
     }
     vertices = std::move(kept);
+}
+
+void BlendShapeData::RemapVertices(const dynamic_array<uint32_t>& newPlaces, uint32_t vertexCount)
+{
+    packedWords.clear_dealloc();
+    for (BlendShapeVertex& vertex : vertices)
+        vertex.index = newPlaces[vertex.index];
+    for (const MeshBlendShape& shape : shapes)
+        std::ranges::sort(std::span(vertices.begin() + shape.firstVertex, shape.vertexCount), {},
+                          &BlendShapeVertex::index);
+    DropVertices(vertexCount);
 }
 
 int32_t BlendShapeData::FindChannelByName(core::string_ref name) const

@@ -79,6 +79,8 @@ struct BlendShapeData
     bool IsSound(uint32_t vertexCount) const;
     /// Forgets how vertices move that are gone.
     void DropVertices(uint32_t vertexCount);
+    /// Vertices have other numbers: vertex i is now newPlaces[i]. There are `vertexCount` left.
+    void RemapVertices(const dynamic_array<uint32_t>& newPlaces, uint32_t vertexCount);
 
     // -1: there is none.
     int32_t FindChannelByName(core::string_ref name) const;

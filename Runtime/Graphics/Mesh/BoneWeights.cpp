@@ -111,6 +111,20 @@ void VariableBoneCountWeights::Resize(uint32_t oldVertexCount, uint32_t newVerte
     m_Data = std::move(data);
 }
 
+void VariableBoneCountWeights::Remap(const dynamic_array<uint32_t>& oldPlaces)
+{
+    dynamic_array<uint32_t> data(m_Data.get_label());
+    data.resize_uninitialized(oldPlaces.size() + 1);
+    for (size_t i = 0; i < oldPlaces.size(); ++i)
+    {
+        const Run run = GetRun(oldPlaces[i]);
+        data[i] = uint32_t(data.size());
+        data.insert(data.end(), run.first, run.first + run.count);
+    }
+    data[oldPlaces.size()] = uint32_t(data.size());
+    m_Data = std::move(data);
+}
+
 uint32_t VariableBoneCountWeights::GetMaxBoneIndex() const
 {
     uint32_t index = 0;
