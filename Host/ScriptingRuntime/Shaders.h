@@ -135,4 +135,21 @@ struct ComputeShader : Object
     }
 };
 
+/// Variants of shaders that are going to be used.
+struct ShaderVariantCollection : Object
+{
+    ShaderVariantCollection() { CallEngine<"QuarnEngine.ShaderVariantCollection::Internal_Create">(this); }
+
+    bool Add(Shader* shader, int32_t passType, System::Array<String*>* keywords)
+    {
+        return CallEngine<"QuarnEngine.ShaderVariantCollection::AddVariant", bool>(this, shader, passType, keywords);
+    }
+    int32_t GetVariantCount()
+    {
+        return CallEngine<"QuarnEngine.ShaderVariantCollection::get_variantCount", int32_t>(this);
+    }
+    void WarmUp() { CallEngine<"QuarnEngine.ShaderVariantCollection::WarmUp">(this); }
+    bool IsWarmedUp() { return CallEngine<"QuarnEngine.ShaderVariantCollection::get_isWarmedUp", bool>(this); }
+};
+
 } // namespace QuarnEngine

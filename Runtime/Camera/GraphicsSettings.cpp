@@ -16,7 +16,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderPlatform.h"
-#include "Runtime/Shaders/ShaderVariantCollection.h"
+#include "Runtime/Shaders/Variants/ShaderVariantCollection.h"
 
 REGISTER_NATIVE_CLASS(GraphicsSettings, "Core",
                       {.initialize = &RenderManager::Initialize, .cleanup = &RenderManager::Cleanup})

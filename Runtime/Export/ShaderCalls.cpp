@@ -10,6 +10,7 @@
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Serialize/ShaderBlobStore.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/Variants/ShaderWarmup.h"
 
 #include <algorithm>
 #include <cstring>
@@ -82,7 +83,7 @@ void BindStructure()
     BindInternalCall<&Shader::GetDependency>(SHADER "GetDependency");
     BindInternalCall(SHADER "FindBuiltin",
                      [](core::string_ref name) { return GetBuiltinResourceManager().GetResource<Shader>(name); });
-    BindInternalCall(SHADER "WarmupAllShaders", [] {}); // Provisional: variants are only made when they are drawn
+    BindInternalCall<&WarmupAllShaders>(SHADER "WarmupAllShaders");
 }
 
 // The declared properties.

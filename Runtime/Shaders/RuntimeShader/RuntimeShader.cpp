@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
@@ -8,6 +9,8 @@
 
 #include <algorithm>
 #include <cstring>
+
+static ProfilerMarker s_Create("ShaderFromSerializedShader", kProfilerLoading);
 
 RuntimeShader::RuntimeShader(MemLabelId label)
     : m_SubShaders(label)
@@ -66,6 +69,7 @@ static void SetDefaultProperty(ShaderPropertySheet& sheet, const SerializedPrope
 
 RuntimeShader* RuntimeShader::Create(const SerializedShader& source, Shader& owner)
 {
+    const ProfilerMarker::AutoSample sample(s_Create);
     const MemLabelId label = owner.GetMemoryLabel();
     auto* shader = NewWithLabel<RuntimeShader>(label, label);
     shader->m_Name = source.m_Name;

@@ -1,9 +1,12 @@
 #include "Runtime/Shaders/RuntimeShader/ShaderDeviceWorkQueue.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/PropertyValueRef.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderState.h"
+
+static ProfilerMarker s_Flush("ApplyDeferredShaderLoadActions", kProfilerLoading);
 
 static thread_local ShaderDeviceWorkQueue* t_Queue; // of the shader that this thread is making
 
@@ -38,6 +41,7 @@ void ShaderDeviceWorkQueue::CreateDeviceStates(ShaderState& state)
 
 void ShaderDeviceWorkQueue::Flush()
 {
+    const ProfilerMarker::AutoSample sample(s_Flush);
     for (const NamedBuffer& buffer : m_ConstantBuffers)
         RegisterConstantBuffer(buffer.name, buffer.size);
     for (ShaderState* state : m_States)

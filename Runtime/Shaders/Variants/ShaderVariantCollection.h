@@ -1,0 +1,105 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+#include <map>
+
+class Shader;
+class VertexFormat;
+
+/// Shader variants that the game is going to draw with, so that they can be made ready before it does:
+///
+///     collection->AddVariant(shader, kLightModeForwardBase, {"_EMISSION"});
+///     while (!collection->WarmUpProgressively(10)) // each frame
+///         ...
+///
+/// Main thread only.
+class ShaderVariantCollection : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(ShaderVariantCollection, NamedObject, 200)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using NamedObject::NamedObject;
+    using KeywordNames = dynamic_array<core::string>;
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+
+    // A variant is for passes of one ShaderLightMode. Names that the shader doesn't have are left out. False, with a
+    // line in the log, without a shader or such a light mode.
+
+    /// False when it is there already.
+    bool AddVariant(Shader* shader, int32_t lightMode, const KeywordNames& keywords);
+    /// False when it isn't there. The shader stays, even without variants.
+    bool RemoveVariant(Shader* shader, int32_t lightMode, const KeywordNames& keywords);
+    bool ContainsVariant(Shader* shader, int32_t lightMode, const KeywordNames& keywords) const;
+    void Clear();
+
+    uint32_t GetShaderCount() const { return uint32_t(m_Shaders.size()); }
+    uint32_t GetVariantCount() const;
+
+    // Making them ready. Every change of the collection lets it begin anew.
+
+    /// All that are left. Afterwards they count as warm, even if the device had no use for it.
+    void WarmUp();
+    /// At most so many. True once there are no more.
+    bool WarmUpProgressively(int32_t maximumCount);
+    /// Those of one shader, for meshes of that format.
+    void WarmUpShader(Shader* shader, const VertexFormat& format) const;
+    bool IsWarmedUp() const { return m_IsWarmedUp; }
+    uint32_t GetWarmedUpVariantCount() const { return m_WarmedUpVariantCount; }
+
+protected:
+    ~ShaderVariantCollection() override = default;
+
+private:
+    struct VariantInfo
+    {
+        static const char* GetTypeString() { return "VariantInfo"; }
+        template <class TransferFunction>
+        void Transfer(TransferFunction& transfer);
+        auto operator<=>(const VariantInfo&) const = default;
+
+        int32_t passType;      ///< a ShaderLightMode
+        core::string keywords; ///< sorted, with a space between them
+    };
+    /// Sorted, each once.
+    struct VariantSet
+    {
+        static const char* GetTypeString() { return "set"; }
+        template <class TransferFunction>
+        void Transfer(TransferFunction& transfer);
+
+        dynamic_array<VariantInfo> variants;
+    };
+    struct ShaderInfo
+    {
+        static const char* GetTypeString() { return "ShaderInfo"; }
+        template <class TransferFunction>
+        void Transfer(TransferFunction& transfer);
+
+        VariantSet set;
+    };
+    struct ByInstanceID
+    {
+        bool operator()(const PPtr<Shader>& a, const PPtr<Shader>& b) const
+        {
+            return a.GetInstanceID() < b.GetInstanceID();
+        }
+    };
+
+    static bool DescribeVariant(const Shader* shader, int32_t lightMode, const KeywordNames& names, VariantInfo& out);
+    void Changed();
+    void RestartWarmUp();
+
+    std::map<PPtr<Shader>, ShaderInfo, ByInstanceID> m_Shaders;
+
+    // The next to be made ready. Numbers outlive what happens to the map while references are visited.
+    uint32_t m_NextShader = 0;
+    uint32_t m_NextVariant = 0;
+    uint32_t m_WarmedUpVariantCount = 0;
+    bool m_IsWarmedUp = false;
+};
