@@ -140,7 +140,7 @@ static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& 
         RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .cull = &cull, .clearsTarget = true});
         return;
     }
-    dynamic_array<RenderObjectData> rest = RenderDeferred(context);
+    dynamic_array<RenderObjectData> rest = RenderDeferred(context, cull);
     if (rest.empty())
         return;
     // The whole image gets its fog later.
@@ -151,7 +151,6 @@ static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& 
         context, rest,
         {.isOpaque = true, .cull = &cull, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
     settings.SetUseFog(hasFog);
-    // Provisional: what the forward loop draws is missing in the camera's depth textures.
 }
 
 void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)

@@ -6,6 +6,7 @@
 #pragma property _Mirror float 0
 #pragma tag RENDERTYPE Opaque
 
+#extension GL_ARB_explicit_attrib_location : require
 uniform vec4 _WorldSpaceLightPos0;
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
@@ -125,10 +126,67 @@ void main()
         color.rgb = mix(color.rgb, getReflection(n.xyz), _Mirror);
 }
 
+// The surface alone, for cameras that light everything together
+#pragma pass
+#pragma tag LIGHTMODE Deferred
+#pragma keywords _ LIGHTMAP_ON
+#pragma keywords _ QUARN_HDR_ON
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+uniform vec4 _MainTex_ST;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec2 in_TEXCOORD0;
+out vec3 normal;
+out vec2 texCoord;
+#ifdef LIGHTMAP_ON
+in vec2 in_TEXCOORD1;
+out vec2 lightmapCoord;
+#endif
+void main()
+{
+    normal = in_NORMAL0 * mat3(TO_OBJECT);
+    texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+#ifdef LIGHTMAP_ON
+    lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
+#endif
+    gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+in vec3 normal;
+in vec2 texCoord;
+layout(location = 0) out vec4 surface;
+layout(location = 1) out vec4 reflection;
+layout(location = 2) out vec4 direction;
+layout(location = 3) out vec4 light;
+#ifdef LIGHTMAP_ON
+uniform sampler2D quarn_Lightmap;
+uniform vec4 quarn_Lightmap_HDR;
+in vec2 lightmapCoord;
+vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb * quarn_Lightmap_HDR.x; }
+#else
+vec3 getSurroundings(vec4 n)
+{
+    vec3 light = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
+    return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0));
+}
+#endif
+void main()
+{
+    vec3 n = normalize(normal);
+    surface = texture(_MainTex, texCoord) * COLOR;
+    reflection = vec4(0);
+    direction = vec4(n * 0.5 + 0.5, 1);
+    light = vec4(surface.rgb * getSurroundings(vec4(n, 1)), 1);
+#ifndef QUARN_HDR_ON
+    light = exp2(-light);
+#endif
+}
+
 // A lamp
 #pragma pass
 #pragma tag LIGHTMODE ForwardAdd
-#pragma state srcBlend 1 destBlend 1 zWrite 0
+#pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
 #pragma keywords POINT SPOT DIRECTIONAL
 #pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
 #pragma vertex

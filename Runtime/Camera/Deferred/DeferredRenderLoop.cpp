@@ -1,10 +1,385 @@
 #include "Runtime/Camera/Deferred/DeferredRenderLoop.h"
 
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/Deferred/GBufferPass.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderLoops/ForwardShadows.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 
-// Provisional: leaves everything to the forward loop.
-dynamic_array<RenderObjectData> RenderDeferred(RenderLoopContext& context)
+#include <algorithm>
+#include <iterator>
+
+namespace
 {
-    context.m_Camera.Clear();
-    return context.m_OpaqueObjects;
+ProfilerMarker s_GBuffer("RenderDeferred.GBuffer", kProfilerRender);
+ProfilerMarker s_Reflections("RenderDeferred.Reflections", kProfilerRender);
+ProfilerMarker s_ReflectionsToEmissive("RenderDeferred.ReflectionsToEmissive", kProfilerRender);
+ProfilerMarker s_Lighting("RenderDeferred.Lighting", kProfilerRender);
+ProfilerMarker s_FinalPass("RenderDeferred.FinalPass", kProfilerRender);
+ProfilerMarker s_CombineDepthNormals("RenderDeferred.CombineDepthNormals", kProfilerRender);
+
+// They live as long as the project's shaders are used.
+PPtr<Material> s_ShadingMaterial, s_ReflectionsMaterial, s_DepthNormalsMaterial;
+
+constexpr uint32_t kTargetCount = 4; // colour, reflection, direction, light
+
+Material* GetMaterial(const BuiltinShaderSettings& settings, PPtr<Material>& material, int32_t minPassCount)
+{
+    if (settings.m_Mode == 0)
+        return nullptr;
+    EnsureBuiltinShaderMaterial(settings.m_Shader, material, minPassCount);
+    return material;
+}
+
+/// One deferred render of a camera.
+class DeferredRender
+{
+public:
+    DeferredRender(RenderLoopContext& context, const CullResults& cull, Material& shading);
+
+    void Run(dynamic_array<RenderObjectData>& rest);
+
+private:
+    bool LendTargets();
+    RenderTexture* LendTexture(uint32_t type, GraphicsFormat format, const char* name);
+    void RenderGBuffer(GBufferPass& gBuffer);
+    void RenderReflections();
+    void RenderReflection(const Vector4f& boxMin, const Vector4f& boxMax, const Vector4f& position, float blendDistance,
+                          TextureID texture, const Vector4f& decodeValues);
+    void RenderLights(const ForwardShadows& shadows);
+    void RenderLight(const ActiveLight& light);
+    void RenderFinalPass();
+    void CombineDepthNormals();
+
+    /// Draws over a part of the image, where the stencil is like this. Shaders get the way to each corner.
+    void DrawQuad(Material& material, int32_t pass, const Rectf& rect, uint32_t stencilMask, uint32_t stencil);
+    void SetBlending(Material& material, BlendMode source, BlendMode destination);
+    void SetTarget(RenderTexture& texture);
+    void SetProperty(const char* name, const Vector4f& value)
+    {
+        m_Properties.sheet.SetVector(FastPropertyName(name), value);
+    }
+
+    RenderLoopContext& m_Context;
+    const CullResults& m_Cull;
+    Camera& m_Camera;
+    CameraStackState& m_Stack;
+    GfxDevice& m_Device;
+    GlobalShaderProperties& m_Properties;
+    Material& m_Shading;
+    Material* const m_Reflecting;
+    const DeferredLayers m_Layers;
+    RenderTexture* const m_Target;
+    RenderTexture* m_Targets[kTargetCount] = {};
+};
+} // namespace
+
+DeferredRender::DeferredRender(RenderLoopContext& context, const CullResults& cull, Material& shading)
+    : m_Context(context)
+    , m_Cull(cull)
+    , m_Camera(context.m_Camera)
+    , m_Stack(*GetRenderManager().GetCurrentStackState())
+    , m_Device(*GetGfxDevice())
+    , m_Properties(GetGlobalShaderProperties())
+    , m_Shading(shading)
+    , m_Reflecting(GetMaterial(GetGraphicsSettings().m_DeferredReflections, s_ReflectionsMaterial, 2))
+    , m_Layers(cull.activeLights)
+    , m_Target(m_Camera.GetCurrentTargetTexture())
+{
+}
+
+// --- Targets ---
+
+RenderTexture* DeferredRender::LendTexture(uint32_t type, GraphicsFormat format, const char* name)
+{
+    RenderTextureDesc desc;
+    desc.width = desc.height = -1;
+    desc.colorFormat = format;
+    desc.depthStencilFormat = kFormatNone;
+    desc.flags &= ~uint32_t(kRTFlagAutoGenerateMips);
+    RenderTexture* const texture = m_Stack.GetBuiltinTemporaryRT(type, desc);
+    if (!texture)
+        return nullptr;
+    texture->SetName(name);
+    texture->SetFilterMode(kTexFilterPoint);
+    texture->Create();
+    return texture;
+}
+
+bool DeferredRender::LendTargets()
+{
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    const GraphicsFormat color = caps.GetDefaultGraphicsFormat(kDefaultFormatLDR);
+    const GraphicsFormat linear = GetLinearFormat(color);
+    const GraphicsFormat fine =
+        caps.IsFormatSupported(kFormatRGB10A2_UNorm, kUsageRender) ? kFormatRGB10A2_UNorm : linear;
+    const GraphicsFormat formats[] = {color, color, fine, fine};
+    for (uint32_t i = 0; i < kTargetCount; ++i)
+    {
+        const bool isCameraTarget = i == kTargetCount - 1 && m_Stack.hdr;
+        m_Targets[i] = isCameraTarget ? m_Target : LendTexture(kBuiltinRTGBuffer0 + i, formats[i], "Deferred GBuffer");
+    }
+    return std::all_of(m_Targets, std::end(m_Targets), [](const RenderTexture* texture) { return texture != nullptr; });
+}
+
+void DeferredRender::SetTarget(RenderTexture& texture)
+{
+    const RenderSurfaceHandle color = texture.GetColorSurface();
+    RenderTexture::SetRenderTargets(1, &color, m_Target->GetDepthSurface(), &texture, 0, -1, 0, 0);
+}
+
+// --- Quads ---
+
+void DeferredRender::SetBlending(Material& material, BlendMode source, BlendMode destination)
+{
+    static const FastPropertyName s_Source("_SrcBlend"), s_Destination("_DstBlend");
+    material.SetFloat(s_Source, source);
+    material.SetFloat(s_Destination, destination);
+}
+
+void DeferredRender::DrawQuad(Material& material, int32_t pass, const Rectf& rect, uint32_t stencilMask,
+                              uint32_t stencil)
+{
+    constexpr float kBehindNearPlane = 1.001F;
+    const float distance = m_Camera.GetProjectionNear() * kBehindNearPlane;
+    const uint32_t channels = material.SetPass(pass, m_Properties, 0);
+    if (channels == Material::kCannotBeSet)
+        return;
+    GfxStencilState state;
+    state.enabled = true;
+    state.readMask = uint8_t(stencilMask);
+    state.front.function = state.back.function = kFuncEqual;
+    m_Device.SetStencilState(m_Device.CreateStencilState(state), int32_t(stencil));
+    m_Device.SetDepthState(m_Device.CreateDepthState({.depthWrite = false, .depthFunc = kFuncAlways}));
+    m_Device.SetRasterState(m_Device.CreateRasterState({.cullMode = kCullOff}));
+
+    const float left = rect.x, right = rect.x + rect.width, bottom = rect.y, top = rect.y + rect.height;
+    const float corners[][2] = {{left, bottom}, {left, top}, {right, top}, {right, bottom}};
+    m_Device.ImmediateBegin(kPrimitiveQuads, channels);
+    for (const auto& corner : corners)
+    {
+        const Vector3f ray = m_Camera.ViewportToCameraPoint({corner[0], corner[1], distance}, kStereoEyeMono);
+        m_Device.ImmediateNormal(ray.x, ray.y, ray.z);
+        m_Device.ImmediateVertex(corner[0], corner[1], 0);
+    }
+    m_Device.ImmediateEnd();
+}
+
+// --- Steps ---
+
+void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
+{
+    const DeviceSample sample(m_Device, s_GBuffer);
+    // What will be lit begins with the background; the others with nothing.
+    m_Camera.Clear();
+    RenderSurfaceHandle surfaces[kTargetCount];
+    std::transform(m_Targets, std::end(m_Targets), surfaces,
+                   [](const RenderTexture* texture) { return texture->GetColorSurface(); });
+    const uint32_t ownCount = m_Stack.hdr ? kTargetCount - 1 : kTargetCount;
+    const auto setTargets = [&](uint32_t count)
+    { RenderTexture::SetRenderTargets(count, surfaces, m_Target->GetDepthSurface(), m_Targets[0], 0, -1, 0, 0); };
+    setTargets(ownCount);
+    m_Device.Clear(kGfxClearColor | kGfxClearStencil, ColorRGBAf::kClear, 1, 0);
+    if (ownCount < kTargetCount)
+        setTargets(kTargetCount);
+
+    m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
+    m_Camera.ExecuteCommandBuffers(kBeforeGBuffer);
+    SetLightmapDecodeValues(*m_Context.m_Scene->lightmaps, m_Properties.sheet);
+    gBuffer.Render();
+    m_Camera.ExecuteCommandBuffers(kAfterGBuffer);
+    for (uint32_t i = 0; i < kTargetCount; ++i)
+        m_Properties.sheet.SetTexture(FastPropertyName(core::Format("_CameraGBufferTexture%u", i).c_str()),
+                                      m_Targets[i]);
+    for (const char* name : {"_CameraNormalsTexture", "_LastCameraNormalsTexture"})
+        m_Properties.sheet.SetTexture(FastPropertyName(name), m_Targets[2]);
+}
+
+void DeferredRender::RenderReflection(const Vector4f& boxMin, const Vector4f& boxMax, const Vector4f& position,
+                                      float blendDistance, TextureID texture, const Vector4f& decodeValues)
+{
+    constexpr float kLeastBlendDistance = 0.001F;
+    BuiltinShaderParams& constants = m_Device.GetBuiltinParams();
+    constants.SetVector(kShaderVecSpecCube0BoxMin, boxMin);
+    constants.SetVector(kShaderVecSpecCube0BoxMax, boxMax);
+    constants.SetVector(kShaderVecSpecCube0ProbePosition, position);
+    constants.SetVector(kShaderVecSpecCube0HDR, decodeValues);
+    constants.SetVector(kShaderVecSpecCube1ProbePosition,
+                        Vector4f(0, 0, 0, std::max(blendDistance, kLeastBlendDistance)));
+    constants.texEnvs[kShaderTexEnvSpecCube0] = {.textureID = texture, .dimension = kTexDimCube};
+    constants.changed = true;
+    DrawQuad(*m_Reflecting, 0, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
+}
+
+void DeferredRender::RenderReflections()
+{
+    RenderTexture* const reflections =
+        LendTexture(kBuiltinRTReflections, GetCameraTargetGraphicsFormat(m_Stack.hdr, true), "Deferred Reflections");
+    if (!reflections)
+        return;
+    {
+        const DeviceSample sample(m_Device, s_Reflections);
+        SetTarget(*reflections);
+        m_Device.Clear(kGfxClearColor, ColorRGBAf::kClear, 1, 0);
+        m_Camera.ExecuteCommandBuffers(kBeforeReflections);
+        SetBlending(*m_Reflecting, kBlendOne, kBlendZero);
+        const SharedRendererScene& scene = *m_Context.m_Scene;
+        const ReflectionProbeSample& around = scene.defaultReflection.samples[0];
+        RenderReflection(Vector4f(-Vector3f::kInfinity, 1), Vector4f(Vector3f::kInfinity, 1), Vector4f(0, 0, 0, 0), 1,
+                         around.texture, around.decodeValues);
+
+        // Important ones go over the others, and small ones over large ones.
+        dynamic_array<const VisibleReflectionProbe*> probes(kMemTempAlloc);
+        for (const VisibleReflectionProbe& probe : scene.reflectionProbes)
+            if (probe.isVisible && probe.texture != kNoTextureID)
+                probes.push_back(&probe);
+        const auto getOrder = [](const VisibleReflectionProbe* probe)
+        { return std::pair(probe->importance, -SqrMagnitude(probe->bounds.GetExtent())); };
+        std::sort(probes.begin(), probes.end(),
+                  [&](const auto* a, const auto* b) { return getOrder(a) < getOrder(b); });
+        SetBlending(*m_Reflecting, kBlendSrcAlpha, kBlendOneMinusSrcAlpha);
+        for (const VisibleReflectionProbe* probe : probes)
+            RenderReflection(Vector4f(probe->bounds.GetMin(), 1), Vector4f(probe->bounds.GetMax(), 1),
+                             Vector4f(probe->localToWorld.GetPosition(), probe->hasBoxProjection), probe->blendDistance,
+                             probe->texture, probe->decodeValues);
+        m_Camera.ExecuteCommandBuffers(kAfterReflections);
+    }
+    const DeviceSample sample(m_Device, s_ReflectionsToEmissive);
+    m_Properties.sheet.SetTexture(FastPropertyName("_CameraReflectionsTexture"), reflections);
+    SetBlending(*m_Reflecting, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
+    SetTarget(*m_Targets[3]);
+    DrawQuad(*m_Reflecting, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
+}
+
+void DeferredRender::RenderLight(const ActiveLight& light)
+{
+    const SharedLightData& data = *light.lightData;
+    const Vector3f direction = data.localToWorld.GetAxis(2);
+    const float range = data.GetRange();
+    SetProperty("_LightPos", Vector4f(data.GetPosition(), 1 / (range * range)));
+    SetProperty("_LightDir", Vector4f(direction, 0));
+    SetProperty("_LightColor", m_Device.GetBuiltinParams().vectors[kShaderVecLightColor0]);
+
+    // The material's own would go before everybody's.
+    for (const char* name : {"_LightTexture0", "_LightTextureB0", "_ShadowMapTexture"})
+        m_Shading.SetTexture(FastPropertyName(name), m_Properties.sheet.GetTexture(FastPropertyName(name)));
+
+    const bool isSubtractive = light.runtimeRole == kLightRoleBakedIndirect;
+    const uint32_t stencil = isSubtractive ? kStencilSurface | kStencilWithoutBaked : uint32_t(kStencilSurface);
+    const Rectf rect = light.type == kLightDirectional ? Rectf(0, 0, 1, 1) : light.screenRects[0];
+    DrawQuad(m_Shading, 0, rect, stencil | m_Layers.GetExcludedBits(light.cullingMask), stencil);
+}
+
+void DeferredRender::RenderLights(const ForwardShadows& shadows)
+{
+    const DeviceSample sample(m_Device, s_Lighting);
+    SetTarget(*m_Targets[3]);
+    m_Camera.ExecuteCommandBuffers(kBeforeLighting);
+    SetBlending(m_Shading, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
+    const LightShaderContext lights = {m_Device.GetBuiltinParams(), m_Properties, m_Context.m_WorldToCamera};
+    for (const ActiveLight& light : m_Cull.activeLights.lights)
+    {
+        if (!light.isVisible || light.runtimeRole == kLightRoleBaked)
+            continue;
+        SetupForwardLight(*light.lightData, 1, lights);
+        shadows.Apply(&light, lights);
+        RenderLight(light);
+    }
+    shadows.Apply(nullptr, lights);
+    m_Camera.ExecuteCommandBuffers(kAfterLighting);
+}
+
+/// The light has a texture of its own, which is too coarse for colours: it comes as a power of two.
+void DeferredRender::RenderFinalPass()
+{
+    const DeviceSample sample(m_Device, s_FinalPass);
+    SetTarget(*m_Target);
+    m_Properties.sheet.SetFloat(FastPropertyName("_StencilNonBackground"), float(kStencilSurface));
+    m_Properties.sheet.SetTexture(FastPropertyName("_LightBuffer"), m_Targets[3]);
+    m_Camera.ExecuteCommandBuffers(kBeforeFinalPass);
+    DrawQuad(m_Shading, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
+    m_Camera.ExecuteCommandBuffers(kAfterFinalPass);
+}
+
+void DeferredRender::CombineDepthNormals()
+{
+    const DeviceSample sample(m_Device, s_CombineDepthNormals);
+    if (!s_DepthNormalsMaterial)
+        if (Shader* const shader = FindBuiltinShaderOrLog("Hidden/Internal-CombineDepthNormals"))
+            s_DepthNormalsMaterial = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
+    RenderTexture* const texture = s_DepthNormalsMaterial
+                                       ? LendTexture(kBuiltinRTDepthNormals, kFormatRGBA8_UNorm, "Camera DepthNormals")
+                                       : nullptr;
+    if (!texture)
+        return;
+    Graphics::Blit(nullptr, texture, *s_DepthNormalsMaterial, {.pass = 0});
+    for (const char* name : {"_CameraDepthNormalsTexture", "_LastCameraDepthNormalsTexture"})
+        m_Properties.sheet.SetTexture(FastPropertyName(name), texture);
+}
+
+void DeferredRender::Run(dynamic_array<RenderObjectData>& rest)
+{
+    const auto leaveAll = [&]
+    {
+        m_Camera.Clear();
+        rest = m_Context.m_OpaqueObjects;
+    };
+    if (!m_Target || !LendTargets())
+        return leaveAll();
+    auto* const gBuffer = NewWithLabel<GBufferPass>(kMemTempJobAlloc, m_Context);
+    gBuffer->Prepare(m_Cull, m_Layers, m_Reflecting, rest);
+    ForwardShadows shadows(m_Context);
+    if (!gBuffer->GetShadowReceivers().IsEmpty())
+        for (const ActiveLight& light : m_Cull.activeLights.lights)
+            if (light.isVisible && light.castsShadows)
+                shadows.AddReceivers(light, gBuffer->GetShadowReceivers());
+    shadows.Prepare(m_Cull);
+    shadows.Render(0);
+    m_Camera.SetupRender(m_Properties, kRenderFlagSetRenderTarget);
+
+    const bool setsStencilState = std::exchange(m_Properties.setsStencilState, false);
+    GetRenderSettings().SetupAmbient();
+    RenderGBuffer(*gBuffer);
+    m_Device.ReleaseSharedObject(gBuffer);
+    {
+        const SavedDeviceMatrices matrices(m_Device);
+        LoadFullScreenOrthoMatrix(m_Device);
+        if (m_Reflecting)
+            RenderReflections();
+        RenderLights(shadows);
+        if (!m_Stack.hdr)
+            RenderFinalPass();
+        else
+            for (const CameraEvent event : {kBeforeFinalPass, kAfterFinalPass})
+                m_Camera.ExecuteCommandBuffers(event);
+    }
+    m_Properties.setsStencilState = setsStencilState;
+    m_Device.SetStencilState(m_Device.CreateStencilState({}), 0);
+    if (m_Camera.m_DepthTextureMode & kDepthTextureDepthNormals)
+        CombineDepthNormals();
+    SetTarget(*m_Target);
+    if (m_Camera.m_ClearStencilAfterLightingPass)
+        m_Device.Clear(kGfxClearStencil, ColorRGBAf::kClear, 1, 0);
+    m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
+}
+
+dynamic_array<RenderObjectData> RenderDeferred(RenderLoopContext& context, const CullResults& cull)
+{
+    dynamic_array<RenderObjectData> rest(kMemTempAlloc);
+    // Without the shader a deferred camera shows nothing of what is opaque.
+    if (Material* const shading = GetMaterial(GetGraphicsSettings().m_Deferred, s_ShadingMaterial, 2))
+        DeferredRender(context, cull, *shading).Run(rest);
+    return rest;
 }

@@ -33,19 +33,22 @@ bool ForwardShadows::AddReceivers(const ForwardObjectLighting& lighting, const d
         return false;
     const MinMaxAABB bounds(node.worldBounds);
     if (lighting.mainLight && lighting.mainLight->castsShadows)
-        AddReceiver(*lighting.mainLight, bounds);
-    if (hasShadowedPasses && m_AllowsLocalLights)
+        AddReceivers(*lighting.mainLight, bounds);
+    if (hasShadowedPasses)
         for (uint32_t i = 0; i < lighting.pixelLightCount; ++i)
         {
             const ActiveLight& light = *lights[lighting.firstLight + i].light;
-            if (light.castsShadows && light.type != kLightRectangle && light.type != kLightDisc)
-                AddReceiver(light, bounds);
+            if (light.castsShadows)
+                AddReceivers(light, bounds);
         }
     return true;
 }
 
-void ForwardShadows::AddReceiver(const ActiveLight& light, const MinMaxAABB& bounds)
+void ForwardShadows::AddReceivers(const ActiveLight& light, const MinMaxAABB& bounds)
 {
+    const bool isArea = light.type == kLightRectangle || light.type == kLightDisc;
+    if (!m_IsEnabled || isArea || (light.type != kLightDirectional && !m_AllowsLocalLights))
+        return;
     auto place = std::ranges::find(m_Lights, &light, &ShadowedLight::light);
     if (place == m_Lights.end())
     {

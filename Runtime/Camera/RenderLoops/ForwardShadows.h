@@ -22,6 +22,8 @@ public:
     /// Whether shadows fall on the object at all.
     bool AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                       const RenderNode& node, bool hasShadowedPasses);
+    /// Of one light, for who knows it.
+    void AddReceivers(const ActiveLight& light, const MinMaxAABB& bounds);
     void Prepare(const CullResults& cull);
     /// Sets up the camera anew with the CameraRenderFlags if there are any.
     void Render(uint32_t setupFlags);
@@ -41,7 +43,6 @@ private:
     void RenderMap(ShadowedLight& shadowed, const LightShaderContext& context);
     void SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
                               const LightShaderContext& context) const;
-    void AddReceiver(const ActiveLight& light, const MinMaxAABB& bounds);
 
     const RenderLoopContext& m_Context;
     const bool m_IsEnabled;

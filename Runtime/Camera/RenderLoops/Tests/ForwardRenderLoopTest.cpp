@@ -206,6 +206,16 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
     RenderFrame();
     EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+
+    // Another way to the same picture
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    m_Camera.SetRenderingPath(kRenderPathDeferred);
+    for (const bool hasHDR : {false, true})
+    {
+        m_Camera.SetHDR(hasHDR);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    }
 }
 
 TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)

@@ -1,0 +1,104 @@
+// Lights the surfaces that were drawn before, and brings the light to the screen.
+#pragma shader Hidden/Internal-DeferredShading
+#pragma property _LightTexture0 texture white
+#pragma property _LightTextureB0 texture white
+#pragma property _ShadowMapTexture texture white
+#pragma property _SrcBlend float 1
+#pragma property _DstBlend float 1
+uniform sampler2D _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTexture2;
+
+// One light
+#pragma pass
+#pragma state srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha [_SrcBlend] destBlendAlpha [_DstBlend]
+#pragma state zWrite 0 zTest 8 culling 0
+#pragma keywords DIRECTIONAL POINT SPOT
+#pragma keywords _ SHADOWS_SCREEN SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords _ QUARN_HDR_ON
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+out vec2 texCoord;
+void main()
+{
+    texCoord = in_POSITION0.xy;
+    gl_Position = quarn_MatrixVP * vec4(in_POSITION0, 1);
+}
+#pragma fragment
+uniform sampler2D _LightTexture0, _LightTextureB0;
+uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld, quarn_WorldToLight;
+uniform vec4 _LightPos, _LightDir, _LightColor, _LightShadowData;
+in vec2 texCoord;
+out vec4 color;
+
+#ifdef SHADOWS_SCREEN
+uniform sampler2D _ShadowMapTexture;
+float getShadow(vec3 place) { return texture(_ShadowMapTexture, texCoord).r; }
+#elif defined(SHADOWS_CUBE)
+uniform samplerCubeShadow _ShadowMapTexture;
+uniform vec4 _LightPositionRange, _LightProjectionParams;
+float getShadow(vec3 place)
+{
+    vec3 way = place - _LightPositionRange.xyz;
+    vec3 size = abs(way);
+    float depth = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
+    float light = texture(_ShadowMapTexture, vec4(way, _LightProjectionParams.y / depth - _LightProjectionParams.x));
+    return mix(_LightShadowData.x, 1.0, light);
+}
+#elif defined(SHADOWS_DEPTH)
+uniform sampler2DShadow _ShadowMapTexture;
+uniform mat4 quarn_WorldToShadow0;
+float getShadow(vec3 place)
+{
+    vec4 coord = quarn_WorldToShadow0 * vec4(place, 1);
+    return mix(_LightShadowData.x, 1.0, texture(_ShadowMapTexture, coord.xyz / coord.w));
+}
+#else
+float getShadow(vec3 place) { return 1.0; }
+#endif
+
+void main()
+{
+    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, texture(_CameraDepthTexture, texCoord).r) * 2.0 - 1.0, 1);
+    inView /= inView.w;
+    vec3 place = (quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1)).xyz;
+    vec3 normal = normalize(texture(_CameraGBufferTexture2, texCoord).xyz * 2.0 - 1.0);
+    vec4 inLight = quarn_WorldToLight * vec4(place, 1);
+    vec3 toLight = -_LightDir.xyz;
+    float falloff = 1.0;
+#ifndef DIRECTIONAL
+    toLight = normalize(_LightPos.xyz - place);
+    float distance = dot(inLight.xyz, inLight.xyz);
+#ifdef SPOT
+    falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
+    falloff *= texture(_LightTextureB0, vec2(distance)).r;
+#else
+    falloff = texture(_LightTexture0, vec2(distance)).r;
+#endif
+#endif
+    float light = max(dot(normal, toLight), 0.0) * falloff * getShadow(place);
+    color = vec4(texture(_CameraGBufferTexture0, texCoord).rgb * _LightColor.rgb * light, 0);
+#ifndef QUARN_HDR_ON
+    color = exp2(-color);
+#endif
+}
+
+// What has come together, for cameras whose light has a texture of its own
+#pragma pass
+#pragma state zWrite 0 zTest 8 culling 0
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+out vec2 texCoord;
+void main()
+{
+    texCoord = in_POSITION0.xy;
+    gl_Position = quarn_MatrixVP * vec4(in_POSITION0, 1);
+}
+#pragma fragment
+uniform sampler2D _LightBuffer;
+in vec2 texCoord;
+out vec4 color;
+void main()
+{
+    color = vec4(-log2(texture(_LightBuffer, texCoord).rgb), 1);
+}

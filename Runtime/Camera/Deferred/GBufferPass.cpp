@@ -1,0 +1,226 @@
+#include "Runtime/Camera/Deferred/GBufferPass.h"
+
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/RenderLoops/DrawOrder.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Lighting/Culling/ForwardLights.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+
+// --- Layers ---
+
+DeferredLayers::DeferredLayers(const ActiveLights& lights)
+{
+    uint32_t excluded = 0;
+    for (const ActiveLight& light : lights.lights)
+        excluded |= light.cullingMask != 0 ? ~light.cullingMask : 0;
+    uint32_t bit = kStencilLayers + 1;
+    for (uint32_t layer = 0; layer < std::size(m_Bits) && bit > 1; ++layer)
+        if (excluded >> layer & 1)
+            m_Bits[layer] = uint8_t(bit /= 2);
+}
+
+uint32_t DeferredLayers::GetExcludedBits(uint32_t cullingMask) const
+{
+    uint32_t bits = 0;
+    for (uint32_t layer = 0; layer < std::size(m_Bits); ++layer)
+        if (!(cullingMask >> layer & 1))
+            bits |= m_Bits[layer];
+    return bits;
+}
+
+// --- Sorting out ---
+
+GBufferPass::GBufferPass(RenderLoopContext& context)
+    : SharedObject(kMemTempJobAlloc), m_Context(&context), m_Objects(context.m_OpaqueObjects, kMemTempJobAlloc)
+{
+}
+
+/// Surfaces with baked light, where that must go together with the shadows of a light that is drawn: the forward loop
+/// knows how.
+static bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights)
+{
+    const bool isLightmapped = node.HasLightmap(kStaticLightmap);
+    if (!isLightmapped && EvaluateLightProbeMode(probes, node) < kLightProbesBaked)
+        return false;
+    const bool isSubtractive = lights.hasMainLight && lights.lights[0].runtimeRole == kLightRoleBakedIndirect;
+    return isSubtractive || (isLightmapped && (lights.hasDirectionalShadowMaskLight || lights.hasLocalShadowMaskLight));
+}
+
+void GBufferPass::Prepare(const CullResults& cull, const DeferredLayers& layers, bool reflectsLater,
+                          dynamic_array<RenderObjectData>& rest)
+{
+    m_ReflectsLater = reflectsLater;
+    SharedRendererScene& scene = *m_Context->m_Scene;
+    SyncFence(scene.reflectionProbesOfNodes.fence);
+    for (uint32_t i = 0; i < m_Objects.size(); ++i)
+    {
+        const RenderObjectData& object = m_Objects[i];
+        const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
+        if (node.flags.receivesShadows && IsBoxInShadowRange(m_Context->m_ShadowCullData, node.worldBounds))
+            m_Receivers.Encapsulate(MinMaxAABB(node.worldBounds));
+        const bool isDeferred = object.subShaderIndex == RenderObjectData::kNoSubShader &&
+                                object.shader->GetRuntimeShader()->GetSubShaderForPath(kPathGroupDeferred) != -1 &&
+                                !NeedsForwardLight(node, scene.lightProbes, cull.activeLights);
+        if (isDeferred)
+            AddDraws(i, layers);
+        else
+            rest.push_back(object);
+    }
+
+    const bool sortsByDistance = !GetGraphicsCaps().m_HasHiddenSurfaceRemoval;
+    dynamic_array<std::pair<DrawOrderKey, GBufferDraw>> order(kMemTempAlloc);
+    for (const GBufferDraw& draw : m_Draws)
+    {
+        const RenderObjectData& object = m_Objects[draw.object];
+        order.emplace_back(GetOpaqueOrder({object, m_Context->m_RenderNodes.GetNode(object.nodeIndex), draw.object,
+                                           draw.passIndex, true},
+                                          sortsByDistance),
+                           draw);
+    }
+    std::sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::transform(order.begin(), order.end(), m_Draws.begin(), [](const auto& entry) { return entry.second; });
+}
+
+void GBufferPass::AddDraws(uint32_t index, const DeferredLayers& layers)
+{
+    const RenderObjectData& object = m_Objects[index];
+    const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
+    const RuntimeShader& shader = *object.shader->GetRuntimeShader();
+    const SubShader& subShader = shader.GetSubShader(shader.GetSubShaderForPath(kPathGroupDeferred));
+    const dynamic_array<int32_t>& disabled = node.materials[object.GetMaterialIndex()].data->disabledPassTags;
+    if (std::find(disabled.begin(), disabled.end(), kLightModeTags[kLightModeDeferred]) != disabled.end())
+        return;
+    uint32_t stencil = kStencilSurface | layers.GetBit(node.layer);
+    if (!node.HasLightmap(kStaticLightmap) &&
+        EvaluateLightProbeMode(m_Context->m_Scene->lightProbes, node) < kLightProbesBaked)
+        stencil |= kStencilWithoutBaked;
+    for (uint32_t i = 0; i < subShader.GetPassCount(); ++i)
+        if (ShaderPass& pass = subShader.GetPass(i); pass.GetLightMode() == kLightModeDeferred)
+            m_Draws.push_back({&pass, index, uint16_t(i), uint8_t(stencil)});
+}
+
+// --- Drawing ---
+
+/// Draws some of the passes, with properties of its own.
+struct GBufferJob final : SharedObject
+{
+    GBufferJob(uint32_t firstDraw, uint32_t endDraw)
+        : SharedObject(kMemTempJobAlloc), first(firstDraw), end(endDraw), properties(kMemTempJobAlloc)
+    {
+        properties.CopyFrom(GetGlobalShaderProperties());
+    }
+    static void Run(SharedObject* job, SharedObject* pass);
+
+    const uint32_t first;
+    const uint32_t end;
+    GlobalShaderProperties properties;
+};
+
+static const DeviceStencilState* CreateWritingStencil(GfxDevice& device)
+{
+    constexpr uint8_t kWritten = kStencilSurface | kStencilWithoutBaked | kStencilLayers;
+    GfxStencilState stencil;
+    stencil.enabled = true;
+    stencil.writeMask = kWritten;
+    stencil.front.passOp = stencil.back.passOp = kStencilOpReplace;
+    return device.CreateStencilState(stencil);
+}
+
+void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
+{
+    auto& job = static_cast<GBufferJob&>(*jobObject);
+    const auto& gBuffer = static_cast<const GBufferPass&>(*passObject);
+    const RenderNodeQueue& nodes = gBuffer.m_Context->m_RenderNodes;
+    const SharedRendererScene& scene = *gBuffer.m_Context->m_Scene;
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceStencilState* const stencil = CreateWritingStencil(device);
+    const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, gBuffer.m_Context->m_WorldToCamera};
+    SetupNoLight(lights);
+    BatchRenderer batches(device, nodes, true);
+    ObjectConstants constants(batches, job.properties);
+    dynamic_array<ForwardLight> noLights(kMemTempAlloc);
+
+    struct State
+    {
+        bool operator==(const State&) const = default;
+
+        const SharedMaterialData* material = nullptr;
+        const ShaderPass* pass = nullptr;
+        uint32_t lightmaps = 0;
+        uint32_t stencil = 0;
+        bool isMirrored = false;
+        bool isCrossFading = false;
+    } last;
+    for (uint32_t i = job.first; i < job.end; ++i)
+    {
+        const GBufferDraw& draw = gBuffer.m_Draws[i];
+        const RenderObjectData& object = gBuffer.m_Objects[draw.object];
+        const RenderNode& node = nodes.GetNode(object.nodeIndex);
+        const RenderItem item = {object.nodeIndex, object.subMeshIndex};
+
+        ForwardLightSettings settings;
+        settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
+        settings.isLightmapped = node.HasLightmap(kStaticLightmap);
+        settings.isLitByVolume = node.proxyVolume != RenderNode::kNoProbe;
+        const ForwardObjectLighting lighting =
+            BuildForwardLighting(settings, node, {}, scene.activeLights, scene.lightProbes,
+                                 node.GetProperties(object.subMeshIndex), noLights);
+        constants.SetLightmaps(node);
+        constants.SetLODFade(node);
+        constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
+        constants.SetProbeVolume(scene.probeVolumes, node.proxyVolume, lighting.probeMode);
+        if (!gBuffer.m_ReflectsLater)
+            constants.SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
+                                                                scene.reflectionProbesOfNodes.Get(object.nodeIndex),
+                                                                node, true));
+
+        const State state = {node.materials[object.GetMaterialIndex()].data,
+                             draw.pass,
+                             uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap],
+                             draw.stencil,
+                             (node.transformType & kTransformTypeNegativeScale) != 0,
+                             node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse};
+        if (!(state == last) || !batches.CanFollow(item))
+        {
+            batches.Flush();
+            last = state;
+            constants.SetPassState(node);
+            SetupLightmaps(*scene.lightmaps, node.lightmapIndex, lights);
+            MaterialPass pass = {};
+            pass.material = state.material;
+            pass.shader = const_cast<Shader*>(object.shader);
+            pass.pass = draw.pass;
+            pass.subShader = object.shader->GetRuntimeShader()->GetSubShaderForPath(kPathGroupDeferred);
+            pass.passIndex = draw.passIndex;
+            pass.item = item;
+            batches.ApplyPass(pass, job.properties);
+            device.SetStencilState(stencil, int32_t(draw.stencil));
+        }
+        batches.Add(item);
+    }
+    batches.Flush();
+    device.SetOddNegativeScale(false);
+}
+
+void GBufferPass::Render()
+{
+    GfxDevice& device = *GetGfxDevice();
+    const auto count = uint32_t(m_Draws.size());
+    const uint32_t perJob =
+        std::max(device.GetDeviceCountLimit(), count / std::max(device.GetGraphicsJobWorkerCount(), 1U) + 1);
+    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
+    for (uint32_t first = 0; first < count; first += perJob)
+        jobs.push_back(NewWithLabel<GBufferJob>(kMemTempJobAlloc, first, std::min(first + perJob, count)));
+    if (!jobs.empty())
+        device.ExecuteDeviceJobs(int32_t(jobs.size()), &GBufferJob::Run, jobs.data(), this, nullptr);
+    for (SharedObject* job : jobs)
+        job->Release();
+}
