@@ -153,6 +153,8 @@ DataFolder MakeSampleGame()
     addShader("GUITexture");
     const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
     data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
+    data.Manager("GraphicsSettings")["m_Deferred"]["m_Shader"] = addShader("DeferredShading");
+    data.Manager("GraphicsSettings")["m_MotionVectors"]["m_Shader"] = addShader("MotionVectors");
     data.Manager("GraphicsSettings")["m_LightHalo"]["m_Shader"] = addShader("Halo");
     const std::string ownShaders = SAMPLE_SHADER_FOLDER;
     const ObjectRef litShader = data.AddShader(ReadShaderFile(ownShaders + "/Lit.shader"));

@@ -27,6 +27,7 @@ enum BuiltinRenderTextureType : uint32_t
     kBuiltinRTGBuffer2 = 12,
     kBuiltinRTGBuffer3 = 13,
     kBuiltinRTReflections = 14,
+    kBuiltinRTMotionVectors = 15,
     kBuiltinRTGBuffer4 = 16,
     kBuiltinRTCount = 20
 };

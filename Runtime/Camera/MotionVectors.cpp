@@ -1,8 +1,28 @@
 #include "Runtime/Camera/MotionVectors.h"
 
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+#include <algorithm>
+#include <cmath>
+
+static ProfilerMarker s_Render("MotionVector.Render", kProfilerRender);
+static ProfilerMarker s_RenderJob("MotionVector.RenderJob", kProfilerRender);
+static PPtr<Material> s_Material; // lives as long as the project's shader is used
 
 bool SupportsMotionVectors()
 {
@@ -11,4 +31,232 @@ bool SupportsMotionVectors()
         return false;
     const Shader* shader = settings->m_MotionVectors.m_Shader;
     return shader && shader->IsSupported() && GetGraphicsCaps().IsFormatSupported(kFormatRG16_SFloat, kUsageRender);
+}
+
+namespace
+{
+/// What the camera saw a frame ago, and sees now, without the jitter of effects.
+struct CameraMotion
+{
+    Matrix4x4f previous;
+    Matrix4x4f present;
+};
+
+/// A shader's first pass for motion vectors; none has no pass.
+struct MotionPass
+{
+    explicit MotionPass(const Shader& from) : shader(const_cast<Shader*>(&from))
+    {
+        const RuntimeShader& runtime = *from.GetRuntimeShader();
+        const int32_t subShader = runtime.GetActiveSubShaderIndex();
+        for (uint32_t i = 0; subShader >= 0 && !pass && i < runtime.GetActiveSubShader().GetPassCount(); ++i)
+            if (ShaderPass& each = runtime.GetActiveSubShader().GetPass(i);
+                each.GetLightMode() == kLightModeMotionVectors)
+            {
+                pass = &each;
+                index = int32_t(i);
+            }
+    }
+
+    Shader* shader;
+    ShaderPass* pass = nullptr;
+    int32_t index = 0;
+};
+
+/// The objects that move by themselves. Shared by the jobs that draw them.
+class MovingObjects final : public SharedObject
+{
+public:
+    MovingObjects(RenderLoopContext& context, const MotionPass& builtinPass, const CameraMotion& camera)
+        : SharedObject(kMemTempJobAlloc)
+        , m_Context(&context)
+        , m_BuiltinPass(builtinPass)
+        , m_BuiltinMaterial(s_Material->AcquireSharedMaterialData())
+        , m_Camera(camera)
+    {
+        m_BuiltinMaterial->Release(); // the reference above is one more
+    }
+
+    void Collect();
+    void Render();
+
+private:
+    struct Draw
+    {
+        uint32_t object;
+        MotionPass pass;
+        Matrix4x4f previousMatrix;
+    };
+    struct Job;
+
+    const SharedObjectRef<RenderLoopContext> m_Context;
+    const MotionPass m_BuiltinPass;
+    const SharedObjectRef<SharedMaterialData> m_BuiltinMaterial;
+    const CameraMotion m_Camera;
+    dynamic_array<Draw> m_Draws{kMemTempJobAlloc};
+};
+
+bool AreSame(const Matrix4x4f& a, const Matrix4x4f& b)
+{
+    constexpr float kTolerance = 1e-5F;
+    for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 4; ++column)
+            if (std::abs(a.Get(row, column) - b.Get(row, column)) > kTolerance)
+                return false;
+    return true;
+}
+
+void MovingObjects::Collect()
+{
+    const dynamic_array<RenderObjectData>& objects = m_Context->m_OpaqueObjects;
+    for (uint32_t i = 0; i < objects.size(); ++i)
+    {
+        const RenderNode& node = m_Context->m_RenderNodes.GetNode(objects[i].nodeIndex);
+        if (node.flags.motionVectorMode == kMotionVectorsCamera)
+            continue;
+        const bool knowsPrevious = node.previousMatrixFrame == m_Context->m_MotionVectorFrame;
+        const Matrix4x4f& previous = knowsPrevious ? node.previousWorldMatrix : node.worldMatrix;
+        const MotionPass own(*objects[i].shader);
+        if (own.pass || node.flags.motionVectorMode == kMotionVectorsForceNone || !AreSame(previous, node.worldMatrix))
+            m_Draws.push_back({i, own.pass ? own : m_BuiltinPass, previous});
+    }
+    // What shares a pass follows each other.
+    std::stable_sort(m_Draws.begin(), m_Draws.end(),
+                     [](const Draw& a, const Draw& b) { return std::less<>()(a.pass.pass, b.pass.pass); });
+}
+
+struct MovingObjects::Job final : SharedObject
+{
+    Job(uint32_t firstDraw, uint32_t endDraw)
+        : SharedObject(kMemTempJobAlloc), first(firstDraw), end(endDraw), properties(kMemTempJobAlloc)
+    {
+        properties.CopyFrom(GetGlobalShaderProperties());
+    }
+    static void Run(SharedObject* jobObject, SharedObject* objectsObject);
+
+    const uint32_t first;
+    const uint32_t end;
+    GlobalShaderProperties properties;
+};
+
+void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObject)
+{
+    static const FastPropertyName s_PreviousMatrix("_PreviousM"), s_ForceNoMotion("_ForceNoMotion");
+    static const FastPropertyName s_HasLastPosition("_HasLastPositionData"), s_DepthBias("_MotionVectorDepthBias");
+    static const FastPropertyName s_PreviousVP("_PreviousVP"), s_PresentVP("_NonJitteredVP");
+    const ProfilerMarker::AutoSample sample(s_RenderJob);
+    auto& job = static_cast<Job&>(*jobObject);
+    const auto& moving = static_cast<const MovingObjects&>(*objectsObject);
+    const RenderNodeQueue& nodes = moving.m_Context->m_RenderNodes;
+    GfxDevice& device = *GetGfxDevice();
+    ShaderPropertySheet& sheet = job.properties.sheet;
+    sheet.SetFloat(s_HasLastPosition, 0);
+    sheet.SetFloat(s_DepthBias, GetBuildSettings().enableDynamicBatching ? -0.001F : 0);
+    sheet.SetMatrix(s_PreviousVP, moving.m_Camera.previous);
+    sheet.SetMatrix(s_PresentVP, moving.m_Camera.present);
+    BatchRenderer batches(device, nodes, false);
+    ObjectConstants constants(batches, job.properties);
+    for (uint32_t i = job.first; i < job.end; ++i)
+    {
+        const Draw& draw = moving.m_Draws[i];
+        const RenderObjectData& object = moving.m_Context->m_OpaqueObjects[draw.object];
+        const RenderNode& node = nodes.GetNode(object.nodeIndex);
+        batches.Flush();
+        constants.SetLODFade(node);
+        constants.SetPassState(node);
+        sheet.SetMatrix(s_PreviousMatrix, draw.previousMatrix);
+        sheet.SetFloat(s_ForceNoMotion, node.flags.motionVectorMode == kMotionVectorsForceNone);
+        MaterialPass pass = {};
+        const bool isBuiltin = draw.pass.pass == moving.m_BuiltinPass.pass;
+        pass.material = isBuiltin ? moving.m_BuiltinMaterial.Get() : node.materials[object.GetMaterialIndex()].data;
+        pass.shader = draw.pass.shader;
+        pass.pass = draw.pass.pass;
+        pass.subShader = draw.pass.shader->GetRuntimeShader()->GetActiveSubShaderIndex();
+        pass.passIndex = draw.pass.index;
+        pass.item = {object.nodeIndex, object.subMeshIndex};
+        pass.isForOneItem = true;
+        if (batches.ApplyPass(pass, job.properties))
+            batches.Add(pass.item);
+    }
+    batches.Flush();
+    device.SetOddNegativeScale(false);
+}
+
+void MovingObjects::Render()
+{
+    constexpr uint32_t kLeastPerJob = 128;
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceSample sample(device, s_Render);
+    const auto count = uint32_t(m_Draws.size());
+    const uint32_t perJob = std::max(kLeastPerJob, count / std::max(device.GetGraphicsJobWorkerCount(), 1U) + 1);
+    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
+    for (uint32_t first = 0; first < count; first += perJob)
+        jobs.push_back(NewWithLabel<Job>(kMemTempJobAlloc, first, std::min(first + perJob, count)));
+    if (!jobs.empty())
+        device.ExecuteDeviceJobs(int32_t(jobs.size()), &Job::Run, jobs.data(), this, nullptr);
+    for (SharedObject* job : jobs)
+        job->Release();
+}
+
+RenderTexture* LendTexture(bool hasOwnDepth)
+{
+    RenderTextureDesc desc;
+    desc.width = desc.height = -1;
+    desc.colorFormat = kFormatRG16_SFloat;
+    if (!hasOwnDepth)
+        desc.depthStencilFormat = kFormatNone;
+    RenderTexture* const texture =
+        GetRenderManager().GetCurrentStackState()->GetBuiltinTemporaryRT(kBuiltinRTMotionVectors, desc);
+    if (texture)
+        texture->Create();
+    return texture;
+}
+
+void RenderCameraMotion(Camera& camera, const CameraMotion& motion, int32_t pass)
+{
+    GfxDevice& device = *GetGfxDevice();
+    const SavedDeviceMatrices matrices(device);
+    LoadFullScreenOrthoMatrix(device);
+    s_Material->SetMatrix(FastPropertyName("_PreviousVP"), motion.previous);
+    s_Material->SetMatrix(FastPropertyName("_NonJitteredVP"), motion.present);
+    if (const uint32_t channels = s_Material->SetPass(pass); channels != Material::kCannotBeSet)
+        DrawScreenQuad(device, camera, Rectf(0, 0, 1, 1), channels);
+}
+} // namespace
+
+void RenderMotionVectors(RenderLoopContext& context)
+{
+    constexpr uint32_t kNeeded = kDepthTextureDepth | kDepthTextureMotionVectors;
+    constexpr int32_t kCameraPass = 1, kCameraPassWithDepth = 2;
+    Camera& camera = context.m_Camera;
+    if ((camera.m_DepthTextureMode & kNeeded) != kNeeded || !SupportsMotionVectors())
+        return;
+    EnsureBuiltinShaderMaterial(GetGraphicsSettings().m_MotionVectors.m_Shader, s_Material, kCameraPassWithDepth + 1);
+    if (!s_Material)
+        return;
+    const MotionPass pass(*s_Material->GetShader());
+    if (!pass.pass)
+        return;
+
+    // Samples can't be shared with a texture that has one for each pixel.
+    RenderTexture* const target = camera.GetCurrentTargetTexture();
+    const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1;
+    RenderTexture* const texture = LendTexture(hasOwnDepth);
+    if (!texture)
+        return;
+    const RenderSurfaceHandle color = texture->GetColorSurface();
+    RenderTexture::SetRenderTargets(1, &color, (hasOwnDepth ? texture : target)->GetDepthSurface(), texture, 0, -1, 0,
+                                    0);
+    CameraMotion motion = {camera.GetPreviousViewProjectionMatrix(), camera.GetNonJitteredProjectionMatrix()};
+    GetGfxDevice()->CalculateDeviceProjectionMatrix(motion.present, false, false);
+    motion.present = motion.present * camera.GetWorldToCameraMatrix();
+    RenderCameraMotion(camera, motion, hasOwnDepth ? kCameraPassWithDepth : kCameraPass);
+
+    auto* const moving = NewWithLabel<MovingObjects>(kMemTempJobAlloc, context, pass, motion);
+    moving->Collect();
+    moving->Render();
+    GetGfxDevice()->ReleaseSharedObject(moving);
+    RenderTexture::SetActive(target, 0, -1, 0, 0);
+    GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName("_CameraMotionVectorsTexture"), texture);
+    camera.SetLastViewProjectionMatrix(motion.present); // the next frame's previous one
 }

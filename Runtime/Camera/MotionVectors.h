@@ -5,6 +5,6 @@ class RenderLoopContext;
 /// Whether cameras can render how far everything has moved since the last frame.
 bool SupportsMotionVectors();
 
-/// Does so, for a camera that wants it.
-// Provisional: no camera has them.
-inline void RenderMotionVectors(RenderLoopContext& context) {}
+/// Does so, for a camera that wants it: what the camera's own motion does to the whole image, and over it the objects
+/// that move by themselves. Shaders find it in "_CameraMotionVectorsTexture". Main thread; render jobs do the drawing.
+void RenderMotionVectors(RenderLoopContext& context);

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/SharedDrawing.h"
 
 #include "Platform/macOS/DisplayList.h"
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Billboards/BillboardCamera.h"
@@ -68,6 +69,22 @@ static int32_t ToPixels(float x)
 {
     constexpr float kMostPixels = 1 << 30;
     return std::isnan(x) ? 0 : int32_t(std::clamp(x, -kMostPixels, kMostPixels));
+}
+
+void DrawScreenQuad(GfxDevice& device, Camera& camera, const Rectf& rect, uint32_t channels)
+{
+    constexpr float kBehindNearPlane = 1.001F;
+    const float distance = camera.GetProjectionNear() * kBehindNearPlane;
+    const float left = rect.x, right = rect.x + rect.width, bottom = rect.y, top = rect.y + rect.height;
+    const float corners[][2] = {{left, bottom}, {left, top}, {right, top}, {right, bottom}};
+    device.ImmediateBegin(kPrimitiveQuads, channels);
+    for (const auto& corner : corners)
+    {
+        const Vector3f ray = camera.ViewportToCameraPoint({corner[0], corner[1], distance}, kStereoEyeMono);
+        device.ImmediateNormal(ray.x, ray.y, ray.z);
+        device.ImmediateVertex(corner[0], corner[1], 0);
+    }
+    device.ImmediateEnd();
 }
 
 RectInt RectfToRectInt(const Rectf& rect)

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 
+class Camera;
 class GfxDevice;
 class RenderTexture;
 class Texture;
@@ -33,6 +34,10 @@ void LoadFullScreenOrthoMatrixStereo(GfxDevice& device, float zNear = -1, float 
 void LoadPixelOrthoMatrix(const Rectf& rect, GfxDevice& device, bool setViewIdentity);
 /// The whole image of a display, which is returned.
 Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
+
+/// Covers a part of the target, which goes from (0, 0) to (1, 1), while a full-screen matrix is loaded. Shaders get the
+/// way from the camera to each corner as its normal. `channels` are what the pass reads.
+void DrawScreenQuad(GfxDevice& device, Camera& camera, const Rectf& rect, uint32_t channels);
 
 // --- Rectangles of whole pixels ---
 

@@ -152,8 +152,6 @@ void DeferredRender::SetBlending(Material& material, BlendMode source, BlendMode
 void DeferredRender::DrawQuad(Material& material, int32_t pass, const Rectf& rect, uint32_t stencilMask,
                               uint32_t stencil)
 {
-    constexpr float kBehindNearPlane = 1.001F;
-    const float distance = m_Camera.GetProjectionNear() * kBehindNearPlane;
     const uint32_t channels = material.SetPass(pass, m_Properties, 0);
     if (channels == Material::kCannotBeSet)
         return;
@@ -165,16 +163,7 @@ void DeferredRender::DrawQuad(Material& material, int32_t pass, const Rectf& rec
     m_Device.SetDepthState(m_Device.CreateDepthState({.depthWrite = false, .depthFunc = kFuncAlways}));
     m_Device.SetRasterState(m_Device.CreateRasterState({.cullMode = kCullOff}));
 
-    const float left = rect.x, right = rect.x + rect.width, bottom = rect.y, top = rect.y + rect.height;
-    const float corners[][2] = {{left, bottom}, {left, top}, {right, top}, {right, bottom}};
-    m_Device.ImmediateBegin(kPrimitiveQuads, channels);
-    for (const auto& corner : corners)
-    {
-        const Vector3f ray = m_Camera.ViewportToCameraPoint({corner[0], corner[1], distance}, kStereoEyeMono);
-        m_Device.ImmediateNormal(ray.x, ray.y, ray.z);
-        m_Device.ImmediateVertex(corner[0], corner[1], 0);
-    }
-    m_Device.ImmediateEnd();
+    DrawScreenQuad(m_Device, m_Camera, rect, channels);
 }
 
 // --- Steps ---

@@ -1,6 +1,7 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
@@ -9,10 +10,12 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
@@ -216,6 +219,32 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
         RenderFrame();
         EXPECT_TRUE(window.Shows("ShadowsOfAll"));
     }
+}
+
+TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
+    m_Camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
+    Material& material = AddCube({-1, 0, 0}, {1, 1, 1, 1});
+    MeshRenderer& moving = AddCube({0.6F, 0.5F, 0.5F}, 1, material);
+    moving.SetMotionVectorMode(kMotionVectorsObject);
+    const auto renderNextFrame = []
+    {
+        GetRendererUpdateManager().AdvanceFrameCount();
+        GetRenderManager().StorePreviousCameraMatrices();
+        RenderFrame();
+    };
+    renderNextFrame();
+    renderNextFrame();
+    m_Camera.GetGameObject().GetTransform()->SetPosition(m_Camera.GetPosition() + Vector3f(0.1F, 0, 0));
+    moving.GetGameObject().GetTransform()->SetPosition({0.6F, 0.9F, 0.5F});
+    renderNextFrame();
+    Texture* const motion =
+        GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
+    ASSERT_TRUE(motion);
+    ShowTexture(*motion, "sampler2D", "vec4(texture(_MainTex, uv).xy * 4 + 0.5, 0, 1)");
+    EXPECT_TRUE(window.Shows("Motion"));
 }
 
 TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)
