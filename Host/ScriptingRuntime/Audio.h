@@ -120,6 +120,10 @@ struct AudioMixer : Object
         return CallEngine<"QuarnEngine.Audio.AudioMixer::GetFloat", bool>(this, name, &value);
     }
 
+    /// 1: transitions go on while the game's time stands still.
+    int32_t GetUpdateMode() { return CallEngine<"QuarnEngine.Audio.AudioMixer::get_updateMode", int32_t>(this); }
+    void SetUpdateMode(int32_t mode) { CallEngine<"QuarnEngine.Audio.AudioMixer::set_updateMode">(this, mode); }
+
     /// Null: the loudspeakers.
     AudioMixerGroup* GetOutputAudioMixerGroup()
     {

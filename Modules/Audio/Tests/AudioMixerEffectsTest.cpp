@@ -2,9 +2,11 @@
 
 #include "Modules/Audio/Effects/AudioPluginEffect.h"
 #include "Modules/Audio/Tests/MixerSystem.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 namespace
 {
@@ -17,8 +19,8 @@ struct AudioMixerEffectsTest : testing::Test, MixerSystem
     void LoadWithSources()
     {
         mixer.AddTo(scene);
-        AddSource("Radio", 1000, mixer.groups[music].object);
-        AddSource("Bird", 3000, mixer.groups[voices].object);
+        StoreSource("Radio", 1000, mixer.groups[music].object);
+        StoreSource("Bird", 3000, mixer.groups[voices].object);
         Load();
     }
 
@@ -120,6 +122,33 @@ TEST_F(AudioMixerEffectsTest, MissingEffectsAreReported)
     EXPECT_NE(text.find("Audio effect Crusher could not be found."), std::string::npos);
     EXPECT_NE(text.find("Could not initialise internal audio effect"), std::string::npos);
     EXPECT_NE(text.find("DSP effect of type 999 failed"), std::string::npos);
+}
+
+/// The device mixes on a thread of its own meanwhile.
+TEST_F(AudioMixerEffectsTest, MixersChangeWhileTheyPlay)
+{
+    mixer.exposed["Volume"] = StoredMixer::Volume(voices);
+    mixer.effects = {{.type = kDuck, .group = music, .parameters = {mixer.AddValue({-40}), Expose("Ratio", 2)}},
+                     {.type = kEmbeddedFader, .group = voices},
+                     {.type = kSend, .group = voices, .sendTarget = 0, .wetMixLevel = Expose("Send", 0)},
+                     {.type = kLowPass, .group = music, .wetMixLevel = Expose("Wet", 0)}};
+    LoadWithSources();
+    manager.GetRenderer().Stop();
+    AudioMixer& loaded = FindMixer();
+    for (int i = 0; i < 200; ++i)
+    {
+        for (const char* name : {"Volume", "Ratio", "Send", "Wet"})
+            loaded.SetFloat(name, float(i % 7 * 20 - 100));
+        if (i % 50 == 49)
+            loaded.ReleaseRuntime(); // and begins anew
+        GetAudioModuleInterface()->Update();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    manager.GetRenderer().Start();
+    for (const char* name : {"Volume", "Ratio", "Send", "Wet"})
+        loaded.ClearFloat(name);
+    EXPECT_NEAR(Measure(3000), kTone, 0.01f);
+    EXPECT_EQ(log.GetText(), "");
 }
 
 // --- Faders alone ---

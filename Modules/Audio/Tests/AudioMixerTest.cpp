@@ -75,7 +75,7 @@ TEST_F(AudioMixerTest, OldGroupsAreRead)
 {
     mixer.AddTo(scene);
     scene[mixer.groups[0].object].classID = 243;
-    AddSource("Radio", 1000, mixer.groups[0].object);
+    StoreSource("Radio", 1000, mixer.groups[0].object);
     Load();
     EXPECT_TRUE(FindSource("Radio").GetOutputAudioMixerGroup());
 }
@@ -88,8 +88,8 @@ TEST_F(AudioMixerTest, SourcesPlayThroughGroups)
     mixer.values[StoredMixer::Volume(0)] = {-6};
     mixer.values[StoredMixer::Volume(music)] = {-6};
     mixer.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[music].object);
-    AddSource("Bird", 3000, {});
+    StoreSource("Radio", 1000, mixer.groups[music].object);
+    StoreSource("Bird", 3000, {});
     Load();
 
     PlayFrames(5);
@@ -127,7 +127,7 @@ TEST_F(AudioMixerTest, MuteAndSoloReachAllThatIsInside)
         scene = {};
         changed.AddTo(scene);
         for (uint32_t i = 0; i < 4; ++i)
-            AddSource(std::to_string(i), 1000.0f * float(i + 1), changed.groups[i].object);
+            StoreSource(std::to_string(i), 1000.0f * float(i + 1), changed.groups[i].object);
         Load("level" + std::to_string(&c - cases));
         PlayFrames(5);
         const std::vector<float> mix = PlayFrames(10);
@@ -216,7 +216,7 @@ TEST_F(AudioMixerTest, ParametersReachTheSound)
     const uint32_t music = mixer.AddGroup("Music");
     mixer.exposed = {{"Pitch", StoredMixer::Pitch(music)}, {"Volume", StoredMixer::Volume(music)}};
     mixer.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[music].object);
+    StoreSource("Radio", 1000, mixer.groups[music].object);
     Load();
     AudioMixer& loaded = FindMixer();
     loaded.SetFloat("Pitch", 2);
@@ -245,7 +245,7 @@ TEST_F(AudioMixerTest, ScriptsSetMixers)
     mixer.exposed = {{"MusicVolume", StoredMixer::Volume(music)}};
     mixer.output = output.groups[0].object;
     mixer.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[music].object);
+    StoreSource("Radio", 1000, mixer.groups[music].object);
     Load();
     RunScript("Game.SoundCalls", "CheckMixers");
     EXPECT_EQ(log.TakeText(), "Exposed name does not exist: Volume\n"
@@ -263,7 +263,7 @@ TEST_F(AudioMixerTest, MixersPlayIntoOthers)
     output.AddTo(scene);
     mixer.output = output.groups[0].object;
     mixer.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[0].object);
+    StoreSource("Radio", 1000, mixer.groups[0].object);
     Load();
     EXPECT_NEAR(Measure(1000), kTone / 10, 0.001f);
 
@@ -302,8 +302,8 @@ TEST_F(AudioMixerTest, RingsOfMixersAreOpened)
     StoredMixer third("Third");
     third.output = mixer.groups[0].object;
     third.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[0].object);
-    AddSource("Bird", 3000, third.groups[0].object);
+    StoreSource("Radio", 1000, mixer.groups[0].object);
+    StoreSource("Bird", 3000, third.groups[0].object);
     Load();
     EXPECT_NEAR(Measure(1000), kTone, 0.001f);
     EXPECT_NEAR(Measure(3000), kTone, 0.001f);
@@ -316,7 +316,7 @@ TEST_F(AudioMixerTest, RingsOfMixersAreOpened)
 TEST_F(AudioMixerTest, MixersRestWhenNobodyPlays)
 {
     mixer.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[0].object);
+    StoreSource("Radio", 1000, mixer.groups[0].object);
     Load();
     AudioSource& source = FindSource("Radio");
     const PPtr<AudioMixerGroup> group = source.GetOutputAudioMixerGroup();
@@ -338,8 +338,8 @@ TEST_F(AudioMixerTest, GroupsAreCapturedOnTheirOwn)
 {
     const uint32_t music = mixer.AddGroup("Music");
     mixer.AddTo(scene);
-    AddSource("Radio", 1000, mixer.groups[music].object);
-    AddSource("Bird", 3000, mixer.groups[0].object);
+    StoreSource("Radio", 1000, mixer.groups[music].object);
+    StoreSource("Bird", 3000, mixer.groups[0].object);
     Load();
     PlayFrames(5);
     AudioRenderer& renderer = manager.GetRenderer();

@@ -10,7 +10,7 @@ float MixerSystem::Decibels(float level)
     return std::pow(10.0f, level / 20);
 }
 
-void MixerSystem::AddSource(const std::string& name, float hertz, GameData::ObjectRef group)
+void MixerSystem::StoreSource(const std::string& name, float hertz, GameData::ObjectRef group)
 {
     const std::string tone = WriteWAV(MakeTone(hertz, kRate));
     folder.Write(name + ".resource", tone);

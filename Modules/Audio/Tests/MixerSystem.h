@@ -7,17 +7,19 @@
 /// Scenes in which sources play through mixers:
 ///
 ///     mixer.AddTo(scene);
-///     AddSource("Radio", 1000, mixer.groups[0].object);
+///     StoreSource("Radio", 1000, mixer.groups[0].object);
 ///     Load();
 ///     EXPECT_NEAR(Measure(1000), kTone, 0.001f);
 struct MixerSystem : AudioSystem
 {
+    using AudioSystem::AudioSystem;
+
     static constexpr float kTone = 0.35355f; // of a source, in each loudspeaker
 
     static float Decibels(float level); ///< as a factor
 
     /// Plays a tone without end.
-    void AddSource(const std::string& name, float hertz, GameData::ObjectRef group);
+    void StoreSource(const std::string& name, float hertz, GameData::ObjectRef group);
     void Load(const std::string& file = "level0");
 
     static AudioMixer& FindMixer(const std::string& name = "Mixer"); ///< throws when there is none

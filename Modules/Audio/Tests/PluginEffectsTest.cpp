@@ -1,8 +1,9 @@
 #include "Modules/Audio/Clip/AudioClip.h"
-#include "Modules/Audio/Tests/AudioSystem.h"
+#include "Modules/Audio/Tests/MixerSystem.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 
 #include <filesystem>
+#include <numeric>
 
 namespace
 {
@@ -14,9 +15,9 @@ GameData::StoredObject MakePluginSettings()
     return settings;
 }
 
-struct PluginEffectsTest : testing::Test, AudioSystem
+struct PluginEffectsTest : testing::Test, MixerSystem
 {
-    PluginEffectsTest() : AudioSystem(MakePluginSettings())
+    PluginEffectsTest() : MixerSystem(MakePluginSettings())
     {
         const std::filesystem::path plugins = folder / "Contents/PlugIns";
         std::filesystem::create_directories(plugins);
@@ -87,5 +88,28 @@ TEST_F(PluginEffectsTest, AmbisonicClipsHaveADecoder)
     EXPECT_GT(half, 0.1f);
     EXPECT_TRUE(source.SetAmbisonicDecoderFloat(0, 1));
     EXPECT_NEAR(MeasureStereo(PlayFrames(10), 1000).first, 2 * half, 0.001f);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(PluginEffectsTest, MixersHaveTheirEffects)
+{
+    const uint32_t voices = mixer.AddGroup("Voices");
+    const uint32_t silent = mixer.AddGroup("Silent");
+    mixer.values[StoredMixer::Volume(voices)] = {-80};
+    mixer.groups[silent].mute = true;
+    mixer.plugins = {"Other", "Gather"};
+    mixer.effects = {{.type = 1001, .group = 0, .parameters = {mixer.AddValue({2})}},
+                     {.type = -3, .group = voices, .sendTarget = 0, .wetMixLevel = mixer.AddValue({-20})},
+                     {.type = 1001, .group = silent}};
+    mixer.AddTo(scene);
+    StoreSource("Radio", 1000, mixer.groups[0].object);
+    StoreSource("Bird", 3000, mixer.groups[voices].object);
+    Load();
+    PlayFrames(5);
+    const std::vector<float> mix = PlayFrames(10);
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 2 * kTone, 0.001f);
+    EXPECT_NEAR(MeasureStereo(mix, 3000).first, 0.2f * kTone, 0.001f);
+    EXPECT_NEAR(std::accumulate(mix.begin(), mix.end(), 0.0f) / float(mix.size()), 0.5f, 0.001f)
+        << "from the muted group, twice as loud";
     EXPECT_EQ(log.GetText(), "");
 }

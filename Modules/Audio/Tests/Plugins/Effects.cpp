@@ -53,6 +53,16 @@ int32_t Decode(AudioEffectState* state, float* input, float* output, uint32_t le
     return 0;
 }
 
+/// Adds what others send. In a muted group it shows that it knows.
+int32_t Gather(AudioEffectState* state, float* input, float* output, uint32_t length, int32_t, int32_t channels)
+{
+    constexpr uint32_t kIsMuted = 4;
+    const float gain = *static_cast<float*>(state->effectData);
+    for (uint32_t i = 0; i < length * uint32_t(channels); ++i)
+        output[i] = state->flags & kIsMuted ? 0.25f : gain * (input[i] + state->sideChainBuffer[i]);
+    return 0;
+}
+
 AudioEffectDefinition MakeEffect(const char* name, uint32_t flags, decltype(AudioEffectDefinition::process) process)
 {
     AudioEffectDefinition effect{.parameterCount = 1, .flags = flags};
@@ -70,8 +80,9 @@ AudioEffectDefinition MakeEffect(const char* name, uint32_t flags, decltype(Audi
 extern "C" int32_t QuarnGetAudioEffectDefinitions(void*** definitions)
 {
     static AudioEffectDefinition s_Effects[] = {MakeEffect("Sides", kEffectIsSpatializer, &Spatialize),
-                                                MakeEffect("First", kEffectIsAmbisonicDecoder, &Decode)};
-    static void* s_Definitions[] = {&s_Effects[0], &s_Effects[1]};
+                                                MakeEffect("First", kEffectIsAmbisonicDecoder, &Decode),
+                                                MakeEffect("Gather", kEffectIsSideChainTarget, &Gather)};
+    static void* s_Definitions[] = {&s_Effects[0], &s_Effects[1], &s_Effects[2]};
     *definitions = s_Definitions;
-    return 2;
+    return 3;
 }
