@@ -5,6 +5,7 @@
 #include "Platform/macOS/ScreenCoordinates.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputEvent.h"
 #include "Runtime/Input/InputManager.h"
 
@@ -84,6 +85,7 @@ void InitLegacyInput()
 void ResetLegacyInputState()
 {
     s_MouseMove = {0, 0};
+    FlushJoystickQueues();
     if (InputManager* input = GetInputManagerPtr())
         input->ResetInputAxes();
 }

@@ -12,8 +12,8 @@ struct InputEvent;
 /// Once, if the game uses the input manager. Until then the mouse does not move.
 void InitLegacyInput();
 
-/// InputManager::ResetInputAxes, which also forgets how the mouse has moved since the last frame. For moments after
-/// which the player must begin anew.
+/// InputManager::ResetInputAxes, which also forgets how mouse and joysticks have moved since the last frame. For
+/// moments after which the player must begin anew.
 void ResetLegacyInputState();
 
 /// The engine's key code, 0 for an unknown key. Unless the project tells keys by their places; `forceLayout`: even

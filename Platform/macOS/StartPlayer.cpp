@@ -162,7 +162,8 @@ bool UpdateFirstScene()
 
 void PlayerInitScreenAndGraphics(bool batchMode)
 {
-    StartHIDInput();
+    if (GetPlayerSettings().UsesInputManager())
+        StartHIDInput();
     if (!batchMode)
         ReadScreenOptions();
     ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n");

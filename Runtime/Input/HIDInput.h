@@ -3,18 +3,16 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
-// Joysticks and game pads. A thread of its own hears when one is plugged in; what their users do is looked at once a
-// frame. Main thread only.
-//
-// Provisional: nobody looks for them yet.
+// Joysticks and game pads, for the input manager. The first one has number 1. Main thread only.
 
-inline void StartHIDInput() {}
+/// Once. Until then there are none.
+void StartHIDInput();
 
-/// Hands what happened since the last frame to the input manager.
-inline void PollJoysticks() {}
+/// Hands what happened since the last frame to the input manager. A button that was pressed is down for a frame at
+/// least. After one was plugged in or out, everything counts as let go.
+void PollJoysticks();
+/// Forgets what happened since the last frame.
+void FlushJoystickQueues();
 
 /// Of the joysticks that are plugged in, by number.
-inline void GetJoystickNames(dynamic_array<core::string>& names)
-{
-    names.clear();
-}
+void GetJoystickNames(dynamic_array<core::string>& names);

@@ -1,0 +1,122 @@
+#include "Host/Joysticks.h"
+
+#include <SDL2/SDL.h>
+#include <algorithm>
+#include <utility>
+
+namespace
+{
+bool s_IsStarted;
+bool s_HaveChanged;
+std::vector<Host::Joystick> s_Joysticks;
+std::vector<SDL_Joystick*> s_Open; // of the same numbers
+
+Host::Joystick* Find(SDL_JoystickID id)
+{
+    const auto found = std::find_if(s_Open.begin(), s_Open.end(),
+                                    [id](SDL_Joystick* joystick) { return SDL_JoystickInstanceID(joystick) == id; });
+    return found != s_Open.end() ? &s_Joysticks[size_t(found - s_Open.begin())] : nullptr;
+}
+
+void Move(SDL_JoystickID id, size_t axis, float position)
+{
+    if (Host::Joystick* const joystick = Find(id); joystick && axis < joystick->axes.size())
+        joystick->axes[axis] = {position, true};
+}
+
+void MoveHat(const SDL_JoyHatEvent& hat)
+{
+    const Host::Joystick* const joystick = Find(hat.which);
+    if (!joystick)
+        return;
+    const auto getPosition = [&hat](uint8_t back, uint8_t forth)
+    { return float((hat.value & forth) != 0) - float((hat.value & back) != 0); };
+    const int hatCount = SDL_JoystickNumHats(s_Open[size_t(joystick - s_Joysticks.data())]);
+    const size_t axis = joystick->axes.size() - size_t(2 * (hatCount - hat.hat));
+    Move(hat.which, axis, getPosition(SDL_HAT_LEFT, SDL_HAT_RIGHT));
+    Move(hat.which, axis + 1, getPosition(SDL_HAT_UP, SDL_HAT_DOWN));
+}
+
+void Press(const SDL_JoyButtonEvent& event)
+{
+    Host::Joystick* const joystick = Find(event.which);
+    if (!joystick || event.button >= joystick->buttons.size())
+        return;
+    Host::Joystick::Button& button = joystick->buttons[event.button];
+    button.isDown = event.state == SDL_PRESSED;
+    button.wasPressed |= button.isDown;
+}
+
+/// SDL has one queue for all events, which the desktop empties.
+int OnEvent(void*, SDL_Event* event)
+{
+    switch (event->type)
+    {
+    case SDL_JOYAXISMOTION:
+        Move(event->jaxis.which, event->jaxis.axis, float(event->jaxis.value - SDL_JOYSTICK_AXIS_MIN) / 32767.5F - 1);
+        break;
+    case SDL_JOYHATMOTION:
+        MoveHat(event->jhat);
+        break;
+    case SDL_JOYBUTTONDOWN:
+    case SDL_JOYBUTTONUP:
+        Press(event->jbutton);
+        break;
+    case SDL_JOYDEVICEADDED:
+    case SDL_JOYDEVICEREMOVED:
+        s_HaveChanged = true;
+        break;
+    default:
+        break;
+    }
+    return 0;
+}
+
+void OpenAll()
+{
+    for (SDL_Joystick* joystick : s_Open)
+        SDL_JoystickClose(joystick);
+    s_Open.clear();
+    s_Joysticks.clear();
+    for (int i = 0; i < SDL_NumJoysticks(); ++i)
+    {
+        SDL_Joystick* const joystick = SDL_JoystickOpen(i);
+        if (!joystick)
+            continue;
+        const char* const name = SDL_JoystickName(joystick);
+        const int axisCount = SDL_JoystickNumAxes(joystick) + 2 * SDL_JoystickNumHats(joystick);
+        s_Open.push_back(joystick);
+        s_Joysticks.push_back(
+            {.name = name ? name : "",
+             .axes = std::vector<Host::Joystick::Axis>(size_t(axisCount)),
+             .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))});
+    }
+}
+} // namespace
+
+std::vector<Host::Joystick>& Host::GetJoysticks()
+{
+    return s_Joysticks;
+}
+
+void Host::StartJoysticks()
+{
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // or the player could not be interrupted
+    if (s_IsStarted || SDL_InitSubSystem(SDL_INIT_JOYSTICK) != 0)
+        return;
+    s_IsStarted = true;
+    SDL_AddEventWatch(&OnEvent, nullptr);
+    OpenAll();
+}
+
+bool Host::UpdateJoysticks()
+{
+    if (!s_IsStarted)
+        return false;
+    SDL_JoystickUpdate();
+    SDL_FlushEvents(SDL_JOYAXISMOTION, SDL_JOYDEVICEREMOVED); // without a desktop nobody empties the queue
+    if (!std::exchange(s_HaveChanged, false))
+        return false;
+    OpenAll();
+    return true;
+}

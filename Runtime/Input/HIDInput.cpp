@@ -1,0 +1,88 @@
+#include "Runtime/Input/HIDInput.h"
+
+#include "Host/Joysticks.h"
+#include "Platform/macOS/LegacyInput.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/KeyCodes.h"
+
+#include <algorithm>
+#include <bitset>
+#include <utility>
+
+namespace
+{
+/// What the input manager knows of a joystick's buttons.
+struct ReportedButtons
+{
+    std::bitset<kJoystickButtonCount> pressed;
+    std::bitset<kJoystickButtonCount> released; ///< to be told in the next frame
+};
+ReportedButtons s_Buttons[kJoystickCount + 1]; // by number
+
+void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool isDown)
+{
+    input.SetKeyState(GetJoystickButtonKeyCode(joystick, button), isDown);
+    input.SetKeyState(GetJoystickButtonKeyCode(0, button), isDown);
+}
+
+void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
+{
+    for (size_t axis = 0; axis < joystick.axes.size(); ++axis)
+        if (std::exchange(joystick.axes[axis].hasMoved, false))
+            input.SetJoystickPosition(number, int32_t(axis), joystick.axes[axis].position);
+
+    ReportedButtons& reported = s_Buttons[number];
+    const size_t buttonCount = std::min(joystick.buttons.size(), size_t(kJoystickButtonCount));
+    for (size_t i = 0; i < buttonCount; ++i)
+    {
+        Host::Joystick::Button& button = joystick.buttons[i];
+        if (reported.released[i])
+        {
+            ReportButton(input, number, int32_t(i), false);
+            reported.pressed[i] = false;
+        }
+        if (std::exchange(button.wasPressed, false) && !reported.pressed[i])
+        {
+            ReportButton(input, number, int32_t(i), true);
+            reported.pressed[i] = true;
+        }
+        reported.released[i] = reported.pressed[i] && !button.isDown;
+    }
+}
+} // namespace
+
+void StartHIDInput()
+{
+    Host::StartJoysticks();
+}
+
+void PollJoysticks()
+{
+    if (Host::UpdateJoysticks())
+    {
+        ResetLegacyInputState();
+        std::fill(std::begin(s_Buttons), std::end(s_Buttons), ReportedButtons());
+    }
+    std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
+    const size_t count = std::min(joysticks.size(), size_t(kJoystickCount));
+    for (size_t i = 0; i < count; ++i)
+        PollJoystick(GetInputManager(), int32_t(i + 1), joysticks[i]);
+}
+
+void FlushJoystickQueues()
+{
+    for (Host::Joystick& joystick : Host::GetJoysticks())
+    {
+        for (Host::Joystick::Axis& axis : joystick.axes)
+            axis.hasMoved = false;
+        for (Host::Joystick::Button& button : joystick.buttons)
+            button.wasPressed = false;
+    }
+}
+
+void GetJoystickNames(dynamic_array<core::string>& names)
+{
+    names.clear();
+    for (const Host::Joystick& joystick : Host::GetJoysticks())
+        names.emplace_back(joystick.name.c_str());
+}
