@@ -38,7 +38,8 @@ TEST_F(ScriptingProxyRegistryTest, HasClassesOfAllModules)
          GetCoreScriptingClasses().ExposedReference_1},
         {registry.Get("::Scripting::QuarnEngine::AssetBundleRequestProxy"),
          FindScriptingClass("QuarnEngine.AssetBundleModule.dll", "QuarnEngine", "AssetBundleRequest")},
-        {registry.Get("::Scripting::QuarnEngine::Tilemaps::TilemapRendererProxy"), nullptr}, // not in this game
+        {registry.Get("::Scripting::QuarnEngine::Experimental::Video::VideoClipPlayableProxy"),
+         nullptr}, // not in this game
     };
     for (const auto& [proxy, scriptClass] : cases)
     {
