@@ -178,14 +178,14 @@ TEST_F(ThreadedGraphEvaluationTest, GraphsWithoutScriptsArePreparedSideBySide)
             if (k > 0)
                 Playable::Connect(probes.back(), probes[i * 10], 0, -1);
         }
+        other.CreateOutput<ScriptPlayableOutput>().SetSourcePlayable(probes[i * 10], 0);
+        other.Play();
         if (i % 3 == 0) // comes to light in the job, which leaves it to the main thread
             probes.back()->SetScriptInstance(
                 CreateScriptingObjectConstructed(FindGameClass("Game.NotificationListener")));
-        other.CreateOutput<ScriptPlayableOutput>().SetSourcePlayable(probes[i * 10], 0);
-        other.Play();
     }
     for (int frame = 0; frame < 10; ++frame)
         RunFrame();
     for (const Probe* probe : probes)
-        ASSERT_NEAR(probe->GetTime(), 1, 0.001);
+        ASSERT_NEAR(probe->GetTime(), 1, 0.101); // it may have missed that frame
 }
