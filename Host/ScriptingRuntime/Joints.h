@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Physics.h"
+#include "Host/ScriptingRuntime/Articulations.h"
 
 namespace QuarnEngine
 {
@@ -19,6 +19,12 @@ struct Joint : Component
     Rigidbody* GetConnectedBody() { return CallEngine<"QuarnEngine.Joint::get_connectedBody", Rigidbody*>(this); }
     /// Null is the world.
     void SetConnectedBody(Rigidbody* body) { CallEngine<"QuarnEngine.Joint::set_connectedBody">(this, body); }
+
+    /// Where no Rigidbody is connected.
+    void SetConnectedArticulationBody(ArticulationBody* body)
+    {
+        CallEngine<"QuarnEngine.Joint::set_connectedArticulationBody">(this, body);
+    }
 
     // In the space of its own transform.
     Vector3 GetAnchor() { return CallEngine<"QuarnEngine.Joint::get_anchor_Injected", Vector3>(this); }

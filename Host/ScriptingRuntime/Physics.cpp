@@ -23,6 +23,7 @@ const auto s_MeshCollider = PHYSICS_CLASS(MeshCollider, Collider);
 const auto s_CharacterController = PHYSICS_CLASS(CharacterController, Collider);
 const auto s_PhysicMaterial = PHYSICS_CLASS(PhysicMaterial, Object);
 
+const auto s_ArticulationBody = PHYSICS_CLASS(ArticulationBody, Behaviour);
 const auto s_Joint = PHYSICS_CLASS(Joint, Component);
 const auto s_FixedJoint = PHYSICS_CLASS(FixedJoint, Joint);
 const auto s_HingeJoint = PHYSICS_CLASS(HingeJoint, Joint);

@@ -45,3 +45,65 @@ void UpdateContactReports(const PxRigidActor* actor)
     for (Collider* collider : GetColliders(actor))
         collider->UpdateContactReports();
 }
+
+// --- Mass ---
+
+static bool HasSolidShape(const PxRigidActor& actor)
+{
+    for (uint32_t i = 0; i < actor.getNbShapes(); ++i)
+    {
+        PxShape* shape;
+        actor.getShapes(&shape, 1, i);
+        if (!(shape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE))
+            return true;
+    }
+    return false;
+}
+
+void SetMassCenter(PxRigidBody& actor, const PxVec3& center)
+{
+    actor.setCMassLocalPose(PxTransform(center, actor.getCMassLocalPose().q));
+}
+
+void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
+{
+    actor.setCMassLocalPose(PxTransform(actor.getCMassLocalPose().p, rotation));
+}
+
+void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, bool isTensorAutomatic)
+{
+    if (!isCenterAutomatic && !isTensorAutomatic)
+        return;
+    const PxTransform frame = actor.getCMassLocalPose();
+    const PxVec3 tensor = actor.getMassSpaceInertiaTensor();
+    if (HasSolidShape(actor))
+    {
+        PxRigidBodyExt::setMassAndUpdateInertia(actor, mass, isCenterAutomatic ? nullptr : &frame.p, false);
+    }
+    else
+    {
+        actor.setMass(mass);
+        actor.setCMassLocalPose(isCenterAutomatic ? PxTransform(PxIdentity) : PxTransform(frame.p));
+        actor.setMassSpaceInertiaTensor(PxVec3(1));
+    }
+    if (!isTensorAutomatic)
+    {
+        SetInertiaFrame(actor, frame.q);
+        actor.setMassSpaceInertiaTensor(tensor);
+    }
+}
+
+PxForceMode::Enum ToPx(ForceMode mode)
+{
+    switch (mode)
+    {
+    case kImpulse:
+        return PxForceMode::eIMPULSE;
+    case kVelocityChange:
+        return PxForceMode::eVELOCITY_CHANGE;
+    case kAcceleration:
+        return PxForceMode::eACCELERATION;
+    default:
+        return PxForceMode::eFORCE;
+    }
+}

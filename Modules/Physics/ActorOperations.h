@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Physics/Bodies/PendingForces.h"
 #include "Modules/Physics/PhysX.h"
 #include "Runtime/Core/DynamicArray.h"
 
@@ -20,3 +21,11 @@ void RefilterActorShapes(const PxRigidActor* actor);
 
 /// The body's game object answers other messages than before.
 void UpdateContactReports(const PxRigidActor* actor);
+
+/// Finds out from the solid shapes where the mass lies, as far as that is automatic. Without any, the mass lies in the
+/// origin, as a ball.
+void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, bool isTensorAutomatic);
+void SetMassCenter(PxRigidBody& actor, const PxVec3& center);
+void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation);
+
+PxForceMode::Enum ToPx(ForceMode mode);

@@ -99,5 +99,6 @@ void RegisterPhysicsCalls()
     BindColliderCalls();
     BindContactCalls();
     BindJointCalls();
+    BindArticulationCalls();
     BindQueryCalls();
 }

@@ -14,4 +14,5 @@ void BindRigidbodyCalls();
 void BindColliderCalls();
 void BindContactCalls();
 void BindJointCalls();
+void BindArticulationCalls();
 void BindQueryCalls();

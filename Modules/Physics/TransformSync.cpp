@@ -155,6 +155,12 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.bodyParent, enabled);
 }
 
+void SetArticulationNotifications(const ArticulationBody& body, bool enabled)
+{
+    SetInterested(TransformHierarchyChangeDispatch::Get(), body.GetGameObject().GetTransform()->GetTransformAccess(),
+                  s_Systems.articulationParent, enabled);
+}
+
 void RegisterTransformSystems()
 {
     TransformChangeDispatch& changes = TransformChangeDispatch::Get();

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+class ArticulationBody;
 class GameObject;
 class Rigidbody;
 
@@ -18,6 +19,7 @@ uint64_t GetPhysicsSystemMask();
 /// Whether transforms are watched: of game objects with an active collider, and of active bodies.
 void SetColliderNotifications(const GameObject& gameObject, bool enabled);
 void SetBodyNotifications(const Rigidbody& body, bool enabled);
+void SetArticulationNotifications(const ArticulationBody& body, bool enabled); ///< of their parents alone
 
 void RegisterTransformSystems();
 void UnregisterTransformSystems();

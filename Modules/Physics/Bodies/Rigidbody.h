@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Physics/Bodies/PendingForces.h"
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Component.h"
@@ -47,15 +48,6 @@ enum RigidbodyInterpolation : uint8_t
     kDontInterpolate = 0,
     kInterpolate = 1, ///< is shown between the last two steps
     kExtrapolate = 2  ///< is shown where it may be by now
-};
-
-/// How scripts mean a force. Other numbers count as kForce.
-enum ForceMode : int32_t
-{
-    kForce = 0,
-    kImpulse = 1,
-    kVelocityChange = 2, ///< whatever the mass
-    kAcceleration = 5    ///< whatever the mass
 };
 
 /// Makes its game object fall, fly and bump into things. All colliders on the game object and below it, down to the
@@ -230,18 +222,6 @@ public:
 
 private:
     friend class PhysicsSceneRecord;
-
-    /// What was added since a step, as PhysX takes it up.
-    struct PendingForces
-    {
-        uint32_t step = 0; // of the scene; those of earlier steps are used up
-        Vector3f force = Vector3f::kZero;
-        Vector3f impulse = Vector3f::kZero;
-        Vector3f torque = Vector3f::kZero;
-        Vector3f angularImpulse = Vector3f::kZero;
-        Vector3f angularAcceleration = Vector3f::kZero;
-        Vector3f angularVelocityChange = Vector3f::kZero;
-    };
 
     /// The actor, with its mass where it belongs. Null without one.
     physx::PxRigidDynamic* GetWeighedActor() const;

@@ -1,3 +1,4 @@
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysX.h"
@@ -116,7 +117,7 @@ bool Rigidbody::CanFeelForce(const Vector3f& force, const Vector3f& position) co
     return isValid;
 }
 
-Rigidbody::PendingForces& Rigidbody::GetPendingForces()
+PendingForces& Rigidbody::GetPendingForces()
 {
     const uint32_t step = m_PhysicsScene->GetStepCount();
     if (m_PendingForces.step != step)
@@ -148,18 +149,8 @@ void Rigidbody::AddTorque(const Vector3f& torque, ForceMode mode)
     SyncBatchQueries();
     if (!CanFeelForce(torque))
         return;
-    PendingForces& pending = GetPendingForces();
-    struct Kind
-    {
-        PxForceMode::Enum mode;
-        Vector3f& sum;
-    };
-    const Kind kind = mode == kImpulse          ? Kind{PxForceMode::eIMPULSE, pending.angularImpulse}
-                      : mode == kVelocityChange ? Kind{PxForceMode::eVELOCITY_CHANGE, pending.angularVelocityChange}
-                      : mode == kAcceleration   ? Kind{PxForceMode::eACCELERATION, pending.angularAcceleration}
-                                                : Kind{PxForceMode::eFORCE, pending.torque};
-    GetWeighedActor()->addTorque(ToPx(torque), kind.mode); // PhysX divides at once
-    kind.sum += torque;
+    GetWeighedActor()->addTorque(ToPx(torque), ToPx(mode)); // PhysX divides at once
+    GetPendingForces().GetTorqueOf(mode) += torque;
 }
 
 void Rigidbody::AddRelativeTorque(const Vector3f& torque, ForceMode mode)
@@ -204,7 +195,7 @@ void Rigidbody::AddExplosionForce(float force, const Vector3f& position, float r
 }
 
 /// Null when there are none, and when the step has no length.
-const Rigidbody::PendingForces* Rigidbody::FindPendingForces(float step) const
+const PendingForces* Rigidbody::FindPendingForces(float step) const
 {
     if (step == 0)
         LogErrorObject(GetInstanceID(), "Delta time cannot be 0!");
@@ -215,19 +206,13 @@ const Rigidbody::PendingForces* Rigidbody::FindPendingForces(float step) const
 Vector3f Rigidbody::GetAccumulatedForce(float step) const
 {
     const PendingForces* pending = FindPendingForces(step);
-    return pending ? pending->force + pending->impulse / step : Vector3f::kZero;
+    return pending ? pending->GetForceFor(step) : Vector3f::kZero;
 }
 
 Vector3f Rigidbody::GetAccumulatedTorque(float step) const
 {
     const PendingForces* pending = FindPendingForces(step);
-    if (!pending)
-        return Vector3f::kZero;
-    // What counts whatever the inertia, as the torque that it would take.
-    const PxQuat frame = GetWeighedActor()->getGlobalPose().q * m_Actor->getCMassLocalPose().q;
-    const PxVec3 acceleration = ToPx(pending->angularAcceleration + pending->angularVelocityChange / step);
-    const PxVec3 torque = frame.rotate(m_Actor->getMassSpaceInertiaTensor().multiply(frame.rotateInv(acceleration)));
-    return pending->torque + pending->angularImpulse / step + FromPx(torque);
+    return pending ? pending->GetTorqueFor(step, *GetWeighedActor()) : Vector3f::kZero;
 }
 
 // --- Queries ---

@@ -15,31 +15,6 @@
 
 // A body's mass, where it lies, and what the constraints make of it.
 
-namespace
-{
-bool HasSolidShape(const PxRigidActor& actor)
-{
-    for (uint32_t i = 0; i < actor.getNbShapes(); ++i)
-    {
-        PxShape* shape;
-        actor.getShapes(&shape, 1, i);
-        if (!(shape->getFlags() & PxShapeFlag::eTRIGGER_SHAPE))
-            return true;
-    }
-    return false;
-}
-
-void SetCenter(PxRigidBody& actor, const PxVec3& center)
-{
-    actor.setCMassLocalPose(PxTransform(center, actor.getCMassLocalPose().q));
-}
-
-void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
-{
-    actor.setCMassLocalPose(PxTransform(actor.getCMassLocalPose().p, rotation));
-}
-} // namespace
-
 void Rigidbody::UpdateSprungMasses()
 {
     VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
@@ -77,26 +52,7 @@ void Rigidbody::UpdateMassProperties()
         m_Actor->setMass(m_Mass);
         return;
     }
-    if (m_ImplicitCom || m_ImplicitTensor)
-    {
-        const PxTransform frame = m_Actor->getCMassLocalPose();
-        const PxVec3 tensor = m_Actor->getMassSpaceInertiaTensor();
-        if (HasSolidShape(*m_Actor))
-        {
-            PxRigidBodyExt::setMassAndUpdateInertia(*m_Actor, m_Mass, m_ImplicitCom ? nullptr : &frame.p, false);
-        }
-        else
-        {
-            m_Actor->setMass(m_Mass);
-            m_Actor->setCMassLocalPose(m_ImplicitCom ? PxTransform(PxIdentity) : PxTransform(frame.p));
-            m_Actor->setMassSpaceInertiaTensor(PxVec3(1));
-        }
-        if (!m_ImplicitTensor)
-        {
-            SetInertiaFrame(*m_Actor, frame.q);
-            m_Actor->setMassSpaceInertiaTensor(tensor);
-        }
-    }
+    ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, m_ImplicitTensor);
     UpdateSprungMasses();
     if (m_Constraints)
         ApplyConstraints();
@@ -107,7 +63,7 @@ void Rigidbody::ApplyMassFrame()
 {
     m_Actor->setMass(m_Mass);
     if (!m_ImplicitCom)
-        SetCenter(*m_Actor, ToPx(m_CenterOfMass));
+        SetMassCenter(*m_Actor, ToPx(m_CenterOfMass));
     if (!m_ImplicitTensor)
     {
         m_Actor->setMassSpaceInertiaTensor(ToPx(m_InertiaTensor));
@@ -228,7 +184,7 @@ void Rigidbody::SetCenterOfMass(const Vector3f& center)
     Store(*this, m_ImplicitCom, false);
     if (!m_Actor)
         return;
-    SetCenter(*m_Actor, ToPx(center));
+    SetMassCenter(*m_Actor, ToPx(center));
     UpdateMassProperties();
 }
 

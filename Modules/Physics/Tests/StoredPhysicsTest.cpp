@@ -1,3 +1,4 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/ConstantForce.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
@@ -48,6 +49,7 @@ TEST_F(StoredPhysicsTest, EverythingIsStored)
     ExpectStoredAs<PhysicMaterial>(GameData::PhysicMaterial(""));
     ExpectStoredAs<Rigidbody>(GameData::AsComponent(GameData::Rigidbody()));
     ExpectStoredAs<ConstantForce>(GameData::AsBehaviour(GameData::ConstantForce()));
+    ExpectStoredAs<ArticulationBody>(GameData::AsBehaviour(GameData::ArticulationBody()));
     ExpectStoredAs<BoxCollider>(GameData::AsComponent(GameData::BoxCollider()));
     ExpectStoredAs<SphereCollider>(GameData::AsComponent(GameData::SphereCollider()));
     ExpectStoredAs<CapsuleCollider>(GameData::AsComponent(GameData::CapsuleCollider()));
@@ -113,6 +115,13 @@ TEST_F(StoredPhysicsTest, OldComponentsKeepTheirSettings)
     Rigidbody& body = *MakeObject<Rigidbody>();
     ReadStoredWithTypeTree(body, stored);
     EXPECT_EQ(body.GetConstraints(), kFreezeRotation);
+
+    stored = GameData::AsBehaviour(GameData::ArticulationBody());
+    stored.version = 1;
+    stored["m_MatchAnchors"] = GameData::Bool("m_ComputeParentAnchor", false).Align();
+    ArticulationBody& link = *MakeObject<ArticulationBody>();
+    ReadStoredWithTypeTree(link, stored);
+    EXPECT_FALSE(link.GetMatchAnchors());
 
     stored = GameData::AsComponent(GameData::CharacterController());
     stored.version = 1;

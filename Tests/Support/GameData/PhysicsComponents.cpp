@@ -212,6 +212,50 @@ StoredObject ConstantForce()
                        Vector3("m_Torque", {0, 0, 0}), Vector3("m_RelativeTorque", {0, 0, 0})}};
 }
 
+StoredObject ArticulationBody()
+{
+    constexpr std::array<float, 4> kFromXToY = {0, 0, 0.70710677f, 0.70710677f};
+    const auto drive = [](std::string name)
+    {
+        return Struct(std::move(name), "ArticulationDrive",
+                      {Float("lowerLimit", 0), Float("upperLimit", 0), Float("stiffness", 0), Float("damping", 0),
+                       Float("forceLimit", std::numeric_limits<float>::max()), Float("target", 0),
+                       Float("targetVelocity", 0), Int("driveType", 0)});
+    };
+    return {.classID = 171741748,
+            .className = "ArticulationBody",
+            .fields = {Float("m_Mass", 1, 0x800000),
+                       Vector3("m_ParentAnchorPosition", {0, 0, 0}),
+                       Quaternion("m_ParentAnchorRotation", kFromXToY),
+                       Vector3("m_AnchorPosition", {0, 0, 0}),
+                       Quaternion("m_AnchorRotation", kFromXToY),
+                       Bool("m_MatchAnchors", true, 0x800000).Align(),
+                       Int("m_ArticulationJointType", 0),
+                       Int("m_LinearX", 2),
+                       Int("m_LinearY", 2),
+                       Int("m_LinearZ", 2),
+                       Int("m_SwingY", 2),
+                       Int("m_SwingZ", 2),
+                       Int("m_Twist", 2),
+                       drive("m_XDrive"),
+                       drive("m_YDrive"),
+                       drive("m_ZDrive"),
+                       Float("m_LinearDamping", 0.05f),
+                       Float("m_AngularDamping", 0.05f),
+                       Float("m_JointFriction", 0.05f),
+                       Vector3("m_CenterOfMass", {0, 0, 0}),
+                       Vector3("m_InertiaTensor", {1, 1, 1}),
+                       Quaternion("m_InertiaRotation", {0, 0, 0, 1}),
+                       LayerBits("m_IncludeLayers"),
+                       LayerBits("m_ExcludeLayers"),
+                       Bool("m_ImplicitCom", true, 0x800000),
+                       Bool("m_ImplicitTensor", true, 0x800000),
+                       Bool("m_Immovable", false, 0x800000),
+                       Bool("m_UseGravity", true, 0x800000).Align(),
+                       Int("m_CollisionDetectionMode", 0, 0x800000)},
+            .version = 5};
+}
+
 StoredObject PhysicMaterial(std::string name)
 {
     return {.classID = 134,

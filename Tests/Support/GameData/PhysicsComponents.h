@@ -25,7 +25,8 @@ StoredObject FixedJoint();
 StoredObject CharacterJoint();
 StoredObject ConfigurableJoint();
 
-StoredObject ConstantForce(); ///< for AddBehaviour()
+StoredObject ConstantForce(); ///< for AddBehaviour(), like the next
+StoredObject ArticulationBody();
 
 StoredObject PhysicMaterial(std::string name); ///< an asset
 StoredObject DefaultPhysicsManager();          ///< a global manager

@@ -1,3 +1,4 @@
+#include "Host/ScriptingRuntime/Articulations.h"
 #include "Host/ScriptingRuntime/Joints.h"
 #include "Host/ScriptingRuntime/Physics.h"
 #include "Host/ScriptingRuntime/PhysicsCommands.h"
@@ -356,6 +357,38 @@ void CheckJoints()
     Expect(limb->GetSwing1Limit().limit == 3);
 }
 
+void CheckArticulations()
+{
+    auto* crane = New<GameObject>("crane")->AddComponent<ArticulationBody>();
+    crane->SetImmovable(true);
+    auto* arm = New<GameObject>("arm");
+    arm->GetTransform()->SetParent(crane->GetTransform());
+    arm->GetTransform()->SetPosition({1, 0, 0});
+    auto* joint = arm->AddComponent<ArticulationBody>();
+    Expect(crane->IsRoot() && !joint->IsRoot() && joint->GetIndex() == 1 && joint->GetDofCount() == 0);
+    joint->SetJointType(ArticulationJointType::kRevolute);
+    joint->SetXDrive({.lowerLimit = 9, .upperLimit = 5, .stiffness = 100, .damping = 20});
+    Expect(joint->GetXDrive().lowerLimit == 5);
+    joint->SetDriveTarget(ArticulationDriveAxis::kX, 90);
+    Simulate(200);
+    Expect(std::abs(joint->GetJointPosition().values[0] - 1.57F) < 0.02F);
+
+    auto* positions = New<List<float>>();
+    for (int i = 0; i < 5; ++i)
+        positions->Add(7);
+    Expect(crane->GetJointPositions(positions) == 1 && positions->Count() == 1);
+    Expect((*positions)[0] == joint->GetJointPosition().values[0]);
+    (*positions)[0] = 0.5F;
+    joint->SetJointPositions(positions);
+    Expect(joint->GetJointPosition().values[0] == 0.5F);
+
+    auto* load = Make<Rigidbody>("load", {1, -1, 0})->GetGameObject()->AddComponent<FixedJoint>();
+    load->SetConnectedArticulationBody(joint);
+    joint->SetJointType(ArticulationJointType::kFixed);
+    Simulate(20);
+    Expect(std::abs(load->GetTransform()->GetPosition().y + 1) < 0.05F);
+}
+
 const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckFalling", &CheckFalling)
                                 .StaticMethod("CheckCollisions", &CheckCollisions)
@@ -365,6 +398,7 @@ const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckBatches", &CheckBatches)
                                 .StaticMethod("CheckCharacters", &CheckCharacters)
                                 .StaticMethod("CheckMaterials", &CheckMaterials)
-                                .StaticMethod("CheckJoints", &CheckJoints);
+                                .StaticMethod("CheckJoints", &CheckJoints)
+                                .StaticMethod("CheckArticulations", &CheckArticulations);
 
 } // namespace

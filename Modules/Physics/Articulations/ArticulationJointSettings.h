@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Runtime/Math/Vector3f.h"
+
+#include <algorithm>
+#include <limits>
+
+// All numbers are known to data, scripts and PhysX.
+
+enum ArticulationJointType : int32_t
+{
+    kFixedArticulation = 0,
+    kPrismaticArticulation = 1, ///< slides along one axis
+    kRevoluteArticulation = 2,  ///< turns about one axis
+    kSphericalArticulation = 3
+};
+
+enum ArticulationDofLock : int32_t
+{
+    kDofLocked = 0,
+    kDofLimited = 1, ///< by its drive's limits
+    kDofFree = 2
+};
+
+enum ArticulationDriveType : int32_t
+{
+    kDriveByForce = 0,
+    kDriveByAcceleration = 1, ///< whatever the mass
+    kDriveToTarget = 2,       ///< as stiff as can be
+    kDriveAtVelocity = 3
+};
+
+/// Moves a joint one way, and says how far it may go. Ways to turn are in degrees.
+struct ArticulationDrive
+{
+    static const char* GetTypeString() { return "ArticulationDrive"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(lowerLimit, "lowerLimit");
+        transfer.Transfer(upperLimit, "upperLimit");
+        transfer.Transfer(stiffness, "stiffness");
+        transfer.Transfer(damping, "damping");
+        transfer.Transfer(forceLimit, "forceLimit");
+        transfer.Transfer(target, "target");
+        transfer.Transfer(targetVelocity, "targetVelocity");
+        transfer.Transfer(driveType, "driveType");
+    }
+    bool operator==(const ArticulationDrive&) const = default;
+
+    void OrderLimits() { lowerLimit = std::min(lowerLimit, upperLimit); }
+
+    float lowerLimit = 0;
+    float upperLimit = 0;
+    float stiffness = 0;
+    float damping = 0;
+    float forceLimit = std::numeric_limits<float>::max();
+    float target = 0;
+    float targetVelocity = 0;
+    int32_t driveType = kDriveByForce;
+};
+static_assert(sizeof(ArticulationDrive) == 32); // as in scripts
+
+/// How a body may move against the one above it.
+struct ArticulationJointSettings
+{
+    ArticulationJointType type = kFixedArticulation;
+
+    // Of a prismatic joint, which slides along the first of them that is not locked
+    ArticulationDofLock linearX = kDofFree;
+    ArticulationDofLock linearY = kDofFree;
+    ArticulationDofLock linearZ = kDofFree;
+    // Of the others. What is locked altogether is free instead.
+    ArticulationDofLock swingY = kDofFree;
+    ArticulationDofLock swingZ = kDofFree;
+    ArticulationDofLock twist = kDofFree;
+
+    ArticulationDrive xDrive; ///< or that of the twist
+    ArticulationDrive yDrive; ///< or that of the first swing
+    ArticulationDrive zDrive; ///< or that of the second swing
+};

@@ -1,0 +1,327 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <functional>
+#include <gtest/gtest.h>
+#include <random>
+#include <set>
+
+using S = ArticulationJointSettings;
+
+struct ArticulationTest : testing::Test, PhysicsSystem
+{
+    static Transform& GetTransform(const Component& component) { return *component.GetGameObject().GetTransform(); }
+
+    /// Below `parent`, if there is one. The joint is in its origin, and its axis is that of the world.
+    static ArticulationBody& MakeBody(const Vector3f& position, const ArticulationBody* parent = nullptr,
+                                      ArticulationJointType type = kRevoluteArticulation)
+    {
+        GameObject& gameObject = MakeGameObject("Body", position);
+        if (parent)
+            gameObject.GetTransform()->SetParent(&GetTransform(*parent));
+        auto& body = Add<ArticulationBody>(gameObject);
+        body.SetJointType(type);
+        body.SetUseGravity(false);
+        return body;
+    }
+    static ArticulationBody& MakeImmovableRoot()
+    {
+        ArticulationBody& root = MakeBody({});
+        root.SetImmovable(true);
+        return root;
+    }
+
+    static void ExpectNear(const Vector3f& a, const Vector3f& b, float tolerance = 1e-3f)
+    {
+        EXPECT_LT(Magnitude(a - b), tolerance) << a.x << ' ' << a.y << ' ' << a.z;
+    }
+    static std::vector<float> GetValues(const ArticulationBody& body, ArticulationQuantity quantity)
+    {
+        dynamic_array<float> values;
+        EXPECT_TRUE(body.GetJointValues(quantity, values));
+        return {values.begin(), values.end()};
+    }
+};
+
+/// Whatever happens to the hierarchy, PhysX has the same one.
+TEST_F(ArticulationTest, FollowsTheHierarchy)
+{
+    std::vector<GameObject*> objects;
+    for (int i = 0; i < 12; ++i)
+    {
+        objects.push_back(&MakeGameObject("Part", {float(i), 0, 0}));
+        Add<BoxCollider>(*objects.back());
+        if (i % 3 != 2)
+            Add<ArticulationBody>(*objects.back()).SetJointType(kSphericalArticulation);
+    }
+    const auto expectSameHierarchy = [&]
+    {
+        std::set<const PxArticulationBase*> articulations;
+        for (const GameObject* object : objects)
+        {
+            const auto findBody = [](const Transform* transform) -> const ArticulationBody*
+            {
+                for (; transform; transform = transform->GetParent())
+                    if (const auto* body = transform->GetGameObject().GetComponent<ArticulationBody>())
+                        if (body->GetEnabled())
+                            return body;
+                return nullptr;
+            };
+            const auto* body = object->GetComponent<ArticulationBody>();
+            const bool isActive = object->IsActive();
+            ASSERT_EQ(object->GetComponent<BoxCollider>()->GetArticulationBody(),
+                      isActive ? findBody(object->GetTransform()) : nullptr);
+            if (!body)
+                continue;
+            ASSERT_EQ(body->GetLink() != nullptr, isActive && body->GetEnabled());
+            if (!body->GetLink())
+                continue;
+            articulations.insert(&body->GetLink()->getArticulation());
+            const ArticulationBody* parent = findBody(object->GetTransform()->GetParent());
+            const auto* joint =
+                static_cast<const PxArticulationJointReducedCoordinate*>(body->GetLink()->getInboundJoint());
+            ASSERT_EQ(joint ? &joint->getParentArticulationLink() : nullptr, parent ? parent->GetLink() : nullptr);
+            ASSERT_GT(body->GetIndex(), parent ? parent->GetIndex() : -1);
+        }
+        ASSERT_EQ(GetPhysicsSceneRecord(GetDefaultPhysicsScene())->GetPxScene()->getNbArticulations(),
+                  articulations.size());
+    };
+    std::minstd_rand random(3);
+    for (int i = 0; i < 400 && !HasFatalFailure(); ++i)
+    {
+        GameObject& object = *objects[random() % objects.size()];
+        auto* body = object.GetComponent<ArticulationBody>();
+        switch (random() % 4)
+        {
+        case 0:
+            if (body)
+                body->SetEnabled(!body->GetEnabled());
+            break;
+        case 1:
+            if (object.IsSelfActive())
+                object.Deactivate();
+            else
+                object.Activate();
+            break;
+        default:
+        {
+            Transform* parent = objects[random() % objects.size()]->GetTransform();
+            for (const Transform* t = parent; t && parent; t = t->GetParent())
+                if (t == object.GetTransform())
+                    parent = nullptr;
+            object.GetTransform()->SetParent(parent);
+        }
+        }
+        expectSameHierarchy();
+        if (i % 10 == 0)
+            Step();
+    }
+}
+
+TEST_F(ArticulationTest, BodiesComeAndGo)
+{
+    ArticulationBody& root = MakeImmovableRoot();
+    ArticulationBody& middle = MakeBody({1, 0, 0}, &root, kFixedArticulation);
+    ArticulationBody& end = MakeBody({2, 0, 0}, &middle, kFixedArticulation);
+    auto& collider = Add<BoxCollider>(MakeGameObject("Fist", {2, 0, 0}));
+    GetTransform(collider).SetParent(&GetTransform(middle));
+    end.SetUseGravity(true);
+    Step(50);
+    ExpectNear(GetTransform(end).GetPosition(), {2, 0, 0});
+    DestroyObjectImmediate(&middle);
+    EXPECT_EQ(collider.GetArticulationBody(), &root);
+    Step(50);
+    ExpectNear(GetTransform(end).GetPosition(), {2, 0, 0}); // the joint of the end is still a fixed one
+    DestroyObjectImmediate(&root);
+    EXPECT_FALSE(collider.GetArticulationBody());
+    Step(20);
+    EXPECT_LT(GetTransform(end).GetPosition().y, -0.5f);
+    DestroyObjectImmediate(&GetTransform(end).GetRoot().GetGameObject());
+    Step();
+}
+
+/// Where a joint goes, by its type, its locks and its drives.
+TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
+{
+    constexpr ArticulationDrive kThere = {.stiffness = 200, .damping = 40, .target = 60};
+    constexpr ArticulationDrive kNotSoFar = {-10, 30, 200, 40, 1e9f, 60};
+    constexpr ArticulationDrive kUp = {.stiffness = 200, .damping = 40, .target = 0.5f};
+    const struct
+    {
+        const char* what;
+        std::function<void(ArticulationBody&)> set;
+        Vector3f position;
+        float angle;
+    } cases[] = {{"turns", [&](ArticulationBody& body) { body.SetDrive(&S::xDrive, kThere); }, {2, 0, 0}, 60},
+                 {"turns within limits",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetDrive(&S::xDrive, kNotSoFar);
+                      body.SetLock(&S::twist, kDofLimited);
+                  },
+                  {2, 0, 0},
+                  30},
+                 {"turns about its parent",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetAnchorPosition({-2, 0, 0});
+                      body.SetAnchorRotation(EulerToQuaternion({0, -3.1415927f / 2, 0})); // x is the world's z
+                      body.SetDrive(&S::xDrive, {.stiffness = 2000, .damping = 400, .target = 90});
+                  },
+                  {0, 2, 0},
+                  90},
+                 {"slides",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetJointType(kPrismaticArticulation);
+                      body.SetDrive(&S::xDrive, kUp);
+                  },
+                  {2, 0.5f, 0},
+                  0},
+                 {"slides another way",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetJointType(kPrismaticArticulation);
+                      body.SetLock(&S::linearX, kDofLocked);
+                      body.SetLock(&S::linearY, kDofLocked);
+                      body.SetDriveValue(2, &ArticulationDrive::stiffness, 200);
+                      body.SetDriveValue(2, &ArticulationDrive::damping, 40);
+                      body.SetDriveValue(2, &ArticulationDrive::target, 0.5f);
+                  },
+                  {2, 0, 0.5f},
+                  0},
+                 {"swings",
+                  [&](ArticulationBody& body)
+                  {
+                      body.SetJointType(kSphericalArticulation);
+                      body.SetLock(&S::twist, kDofLocked);
+                      body.SetLock(&S::swingY, kDofLocked);
+                      body.SetDrive(&S::zDrive, kThere);
+                  },
+                  {2, 0, 0},
+                  60},
+                 {"stays", [](ArticulationBody& body) { body.SetJointType(ArticulationJointType(7)); }, {2, 0, 0}, 0}};
+    for (const auto& [what, set, position, angle] : cases)
+    {
+        SCOPED_TRACE(what);
+        ArticulationBody& root = MakeImmovableRoot();
+        ArticulationBody& body = MakeBody({2, 0, 0}, &root);
+        set(body);
+        Step(200);
+        ExpectNear(GetTransform(body).GetPosition(), position, 0.02f);
+        EXPECT_NEAR(AngularDistance(GetTransform(body).GetRotation(), Quaternionf::kIdentity) * 57.29578f, angle, 1);
+        root.GetGameObject().Deactivate();
+    }
+}
+
+TEST_F(ArticulationTest, ListsHoldAllJoints)
+{
+    CapturedLog log;
+    ArticulationBody& root = MakeBody({});
+    ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
+    ArticulationBody& hand = MakeBody({2, 0, 0}, &arm, kSphericalArticulation);
+    hand.SetLock(&S::twist, kDofLocked);
+    EXPECT_EQ(GetValues(root, kJointPositions), std::vector<float>(10));
+    dynamic_array<int32_t> starts;
+    int32_t total = 0;
+    EXPECT_TRUE(hand.GetDofStartIndices(starts, total));
+    EXPECT_EQ(total, 10);
+    EXPECT_EQ(std::vector<int32_t>(starts.begin(), starts.end()), (std::vector<int32_t>{0, 6, 7}));
+
+    root.SetImmovable(true);
+    const std::vector<float> wanted = {0.5f, 0, 0, 0};
+    EXPECT_FALSE(arm.SetJointValues(kJointPositions, std::vector<float>(10)));
+    EXPECT_EQ(log.TakeText(), "Articulation cache size (4) does not match supplied list size (10). Articulation cache "
+                              "size is calculated as a sum of all joints' degrees of freedom increased by 6 if the "
+                              "root body is not immovable\n");
+    EXPECT_TRUE(arm.SetJointValues(kJointPositions, wanted));
+    EXPECT_EQ(GetValues(hand, kJointPositions), wanted);
+    Step();
+    EXPECT_NEAR(AngularDistance(GetTransform(arm).GetRotation(), Quaternionf::kIdentity), 0.5f, 0.01f);
+
+    arm.SetJointState(kJointVelocities, {{2}, 0});
+    EXPECT_EQ(arm.GetJointState(kJointVelocities).values[0], 2);
+    EXPECT_EQ(arm.GetJointState(kJointVelocities).dofCount, 1);
+
+    arm.SetDrive(&S::xDrive, {.stiffness = 10, .target = 180});
+    dynamic_array<float> targets;
+    EXPECT_TRUE(hand.GetDriveValues(&ArticulationDrive::target, targets));
+    EXPECT_FLOAT_EQ(targets[0], 3.1415927f);
+    targets[0] /= 2;
+    EXPECT_TRUE(hand.SetDriveValues(&ArticulationDrive::target, {targets.data(), targets.size()}));
+    EXPECT_FLOAT_EQ(arm.GetJointSettings().xDrive.target, 90);
+    EXPECT_NEAR(arm.GetJointState(kDriveForces).values[0],
+                10 * (3.1415927f / 2 - arm.GetJointState(kJointPositions).values[0]), 1e-3f);
+
+    // Each change of a joint changes the lists.
+    arm.SetJointType(kSphericalArticulation);
+    EXPECT_EQ(GetValues(root, kJointVelocities).size(), 6);
+    arm.GetGameObject().Deactivate();
+    EXPECT_EQ(GetValues(root, kJointVelocities).size(), 0);
+    EXPECT_EQ(hand.GetIndex(), -1);
+    EXPECT_EQ(hand.GetJointState(kJointPositions).dofCount, 0);
+}
+
+TEST_F(ArticulationTest, TellsWhatHoldsAgainstForces)
+{
+    ArticulationBody& root = MakeImmovableRoot();
+    ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
+    Add<BoxCollider>(arm.GetGameObject());
+    arm.SetAnchorPosition({-1, 0, 0});
+    arm.SetAnchorRotation(EulerToQuaternion({0, -3.1415927f / 2, 0}));
+    arm.SetMass(2);
+    arm.SetUseGravity(true);
+    Step();
+    dynamic_array<float> forces;
+    EXPECT_TRUE(root.GetJointGravityForces(forces));
+    EXPECT_NEAR(std::abs(forces[0]), 2 * 9.81f, 0.1f);
+
+    const float inertia = 2 * (1 + 1 / 6.0f); // of a cube, about the joint
+    EXPECT_NEAR(arm.GetJointForcesForAcceleration({{3}, 1}).values[0], 3 * inertia, 0.1f);
+
+    arm.AddForce({0, 5, 0}, kForce);
+    ExpectNear(arm.GetAccumulatedForce(0.02f), {0, 5, 0});
+    EXPECT_TRUE(root.GetJointExternalForces(0.02f, forces));
+    EXPECT_NEAR(std::abs(forces[0]), 5, 0.1f);
+    int32_t rows = 0, columns = 0;
+    EXPECT_TRUE(root.GetDenseJacobian(rows, columns, forces));
+    EXPECT_EQ(size_t(rows * columns), forces.size());
+    EXPECT_EQ(columns, 1);
+}
+
+TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
+{
+    CapturedLog log;
+    ArticulationBody& root = MakeBody({});
+    ArticulationBody& child = MakeBody({1, 0, 0}, &root, kFixedArticulation);
+    root.TeleportRoot({0, 5, 0}, Quaternionf::kIdentity);
+    Step();
+    ExpectNear(GetTransform(child).GetPosition(), {1, 5, 0});
+    EXPECT_EQ(log.TakeText(), "");
+    child.TeleportRoot({}, Quaternionf::kIdentity);
+    EXPECT_EQ(log.TakeText(), "Only the root body of this articulation can be teleported.\n");
+    child.SetImmovable(true);
+    EXPECT_EQ(log.TakeText(), "Only the root body of the articulation can be made immovable\n");
+    child.SetInertiaTensor({1, 0, 1});
+    EXPECT_EQ(log.TakeText(), "Inertia tensor must be greater than zero in all coordinates.\n");
+    child.AddForceAtPosition({1, 0, 0}, {}, kAcceleration);
+    EXPECT_EQ(log.TakeText(), "Acceleration and Velocity Change aren't supported by the AddForceAtPosition function\n");
+
+    const ArticulationBody* last = &child;
+    for (int i = 2; i < 64; ++i)
+        last = &MakeBody({float(i), 5, 0}, last, kFixedArticulation);
+    EXPECT_EQ(log.TakeText(), "");
+    EXPECT_FALSE(MakeBody({64, 5, 0}, last).GetLink());
+    EXPECT_EQ(log.TakeText(), "The maximum limit of ArticulationBody hierarchy size is reached: hierarchy of "
+                              "articulations can't have more than 64 ArticulationBody nodes!\n");
+    Step(5);
+    ExpectNear(GetTransform(*last).GetPosition(), {63, 5, 0}, 0.05f);
+}

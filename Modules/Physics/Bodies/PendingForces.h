@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Runtime/Math/Vector3f.h"
+
+#include <cstdint>
+
+namespace physx
+{
+class PxRigidBody;
+}
+
+/// How scripts mean a force. Other numbers count as kForce.
+enum ForceMode : int32_t
+{
+    kForce = 0,
+    kImpulse = 1,
+    kVelocityChange = 2, ///< whatever the mass
+    kAcceleration = 5    ///< whatever the mass
+};
+
+/// What was added to a body since a step, as PhysX takes it up.
+struct PendingForces
+{
+    /// Where a torque is to be added.
+    Vector3f& GetTorqueOf(ForceMode mode)
+    {
+        return mode == kImpulse          ? angularImpulse
+               : mode == kVelocityChange ? angularVelocityChange
+               : mode == kAcceleration   ? angularAcceleration
+                                         : torque;
+    }
+
+    // All of it as one that lasts for `duration` seconds.
+    Vector3f GetForceFor(float duration) const { return force + impulse / duration; }
+    Vector3f GetTorqueFor(float duration, const physx::PxRigidBody& body) const;
+
+    uint32_t step = 0; ///< of the scene; those of earlier steps are used up
+    Vector3f force = Vector3f::kZero;
+    Vector3f impulse = Vector3f::kZero;
+    Vector3f torque = Vector3f::kZero;
+    Vector3f angularImpulse = Vector3f::kZero;
+    Vector3f angularAcceleration = Vector3f::kZero;
+    Vector3f angularVelocityChange = Vector3f::kZero;
+};
