@@ -5,6 +5,7 @@
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Clip/AudioTypes.h"
 #include "Modules/Audio/Effects/AudioCustomFilter.h"
+#include "Modules/Audio/Providers/AudioSampleProvider.h"
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
@@ -84,14 +85,28 @@ class AudioModule final : public AudioModuleInterface
     }
     bool IsAudioDisabled() override { return ::IsAudioDisabled(); }
 
-    // Provisional: there are no sample providers.
-    AudioSampleProvider* AcquireSampleProvider(uint32_t) override { return nullptr; }
-    void ReleaseSampleProvider(AudioSampleProvider&) override {}
-    bool SampleProviderExists(uint32_t) override { return false; }
-    void SetSampleProviderUsed(AudioSampleProvider&, bool) override {}
-    uint32_t ConsumeSampleFrames(AudioSampleProvider&, float*, uint32_t) override { return 0; }
-    uint16_t GetSampleProviderChannelCount(AudioSampleProvider&) override { return 0; }
-    uint32_t GetSampleProviderSampleRate(AudioSampleProvider&) override { return 0; }
+    AudioSampleProvider* AcquireSampleProvider(uint32_t id) override
+    {
+        const SharedObjectRef<AudioSampleProvider> provider = AudioSampleProvider::Acquire(id);
+        if (provider)
+            provider->AddRef();
+        return provider.Get();
+    }
+    void ReleaseSampleProvider(AudioSampleProvider& provider) override { provider.Release(); }
+    bool SampleProviderExists(uint32_t id) override { return AudioSampleProvider::Exists(id); }
+    void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) override
+    {
+        provider.SetProducerEnabled(isUsed);
+    }
+    uint32_t ConsumeSampleFrames(AudioSampleProvider& provider, float* samples, uint32_t sampleCount) override
+    {
+        return provider.ConsumeSampleFrames({samples, sampleCount});
+    }
+    uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) override
+    {
+        return provider.GetChannelCount();
+    }
+    uint32_t GetSampleProviderSampleRate(AudioSampleProvider& provider) override { return provider.GetSampleRate(); }
     bool CanMix() override { return GetAudioManagerPtr() != nullptr; }
 };
 
@@ -120,6 +135,7 @@ void RegisterAudioCalls()
     BindAudioRecordingCalls();
     BindAudioPlayableCalls();
     BindAudioMixerCalls();
+    BindAudioSampleProviderCalls();
 }
 
 } // namespace

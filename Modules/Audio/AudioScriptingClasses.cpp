@@ -1,8 +1,9 @@
 #include "Modules/Audio/AudioScriptingClasses.h"
 
-static ScriptingMethodPtr FindAudioMethod(const char* className, const char* method)
+static ScriptingMethodPtr FindAudioMethod(const char* className, const char* method,
+                                          const char* nameSpace = "QuarnEngine")
 {
-    return FindScriptingMethodOrError("QuarnEngine.AudioModule.dll", "QuarnEngine", className, method);
+    return FindScriptingMethodOrError("QuarnEngine.AudioModule.dll", nameSpace, className, method);
 }
 
 static ScriptingClassPtr FindPlayableClass(const char* name)
@@ -22,4 +23,9 @@ void AudioScriptingClasses::Find()
         FindAudioMethod("AudioSettings", "InvokeOnAudioConfigurationChanged");
     AudioSettings_InvokeOnAudioSystemShuttingDown = FindAudioMethod("AudioSettings", "InvokeOnAudioSystemShuttingDown");
     AudioSettings_InvokeOnAudioSystemStartedUp = FindAudioMethod("AudioSettings", "InvokeOnAudioSystemStartedUp");
+    constexpr char kExperimental[] = "QuarnEngine.Experimental.Audio";
+    AudioSampleProvider_InvokeSampleFramesAvailable =
+        FindAudioMethod("AudioSampleProvider", "InvokeSampleFramesAvailable", kExperimental);
+    AudioSampleProvider_InvokeSampleFramesOverflow =
+        FindAudioMethod("AudioSampleProvider", "InvokeSampleFramesOverflow", kExperimental);
 }

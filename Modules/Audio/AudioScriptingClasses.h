@@ -15,6 +15,8 @@ struct AudioScriptingClasses
     ScriptingMethodPtr AudioSettings_InvokeOnAudioConfigurationChanged;
     ScriptingMethodPtr AudioSettings_InvokeOnAudioSystemShuttingDown;
     ScriptingMethodPtr AudioSettings_InvokeOnAudioSystemStartedUp;
+    ScriptingMethodPtr AudioSampleProvider_InvokeSampleFramesAvailable;
+    ScriptingMethodPtr AudioSampleProvider_InvokeSampleFramesOverflow;
 };
 
 inline const AudioScriptingClasses& GetAudioModuleScriptingClasses()

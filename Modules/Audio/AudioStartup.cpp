@@ -8,6 +8,7 @@
 #include "Modules/Audio/Effects/AudioReverbZone.h"
 #include "Modules/Audio/Mixer/AudioMixer.h"
 #include "Modules/Audio/Playables/AudioPlayableOutput.h"
+#include "Modules/Audio/Providers/AudioSampleProviderChannel.h"
 #include "Modules/Audio/Sound/SoundFileSystem.h"
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/SoundErrors.h"
@@ -287,7 +288,7 @@ void AudioManager::ShutdownSoundSystem()
         output.TearDown();
     for (AudioMixer& mixer : m_Mixers)
         mixer.ReleaseRuntime();
-    // Provisional: there are no provider channels, which would let go here.
+    AudioSampleProviderChannel::ReleaseAllKitResources();
 
     for (SoundKit::ChannelGroup** group : {&m_ChannelGroup_FX_IgnoreVol, &m_ChannelGroup_NoFX_IgnoreVol,
                                            &m_ChannelGroup_FX_UseVol, &m_ChannelGroup_NoFX_UseVol})

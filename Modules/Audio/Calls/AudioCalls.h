@@ -9,3 +9,4 @@ void BindAudioSettingsCalls(); ///< the listener's, too
 void BindAudioRecordingCalls();
 void BindAudioPlayableCalls();
 void BindAudioMixerCalls();
+void BindAudioSampleProviderCalls();

@@ -49,6 +49,22 @@ TEST_F(SoundScriptsTest, ScriptsMakeSamples)
     EXPECT_EQ(mix[962], 0);
 }
 
+TEST_F(SoundScriptsTest, SourcesPlaySampleProviders)
+{
+    RunScript("Game.SoundCalls", "CheckSampleProviders");
+    EXPECT_EQ(log.TakeText(), "AudioSampleProvider buffer overflow. 10 sample frames discarded.\n"
+                              "AudioSampleProviderChannel could not initialize source with 9 channels.  The maximum "
+                              "supported number of channels is 8.\n");
+    AudioSource& source = *FindGameObject("stream").GetComponent<AudioSource>();
+    EXPECT_TRUE(source.IsPlaying());
+    PlayFrames(5);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(50), 1000).first, 0.3535f, 0.002f);
+    RunScript("Game.SoundCalls", "StopSampleProvider");
+    EXPECT_FALSE(source.IsPlaying());
+    EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(SoundScriptsTest, ScriptsFilterWhatIsPlayed)
 {
     AudioSource& source = AddSource();

@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Audio.h"
+#include "Host/ScriptingRuntime/AudioSampleProviders.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
@@ -119,6 +119,48 @@ void CheckMixers()
     mixer->FindSnapshot("Night")->TransitionTo(0);
 }
 
+AudioSampleProvider* s_Provider;
+
+void CheckSampleProviders()
+{
+    AudioSampleProvider* provider = s_Provider = AudioSampleProvider::Create(1, 48000);
+    uint32_t available = 0, lost = 0;
+    provider->sampleFramesAvailable = [&](uint32_t frames) { available = frames; };
+    provider->sampleFramesOverflow = [&](uint32_t frames) { lost = frames; };
+    provider->SetFreeSampleFrameCountLowThreshold(100);
+    provider->SetEnableSampleFramesAvailableEvents(true);
+    std::vector<float> tone(48010);
+    for (size_t i = 0; i < tone.size(); ++i)
+        tone[i] = 0.5F * std::sin(float(i % 48) / 48 * 2 * std::numbers::pi_v<float>);
+    Expect(provider->QueueSampleFrames(tone.data(), 48010) == 48000); // is logged
+    Expect(available == 48000 && lost == 10 && provider->GetFreeSampleFrameCount() == 0);
+    Expect(provider->QueueSampleFrames(nullptr, 1) == 0);
+
+    using Consume = uint32_t (*)(uint32_t id, float* samples, uint32_t frames);
+    const auto consume = CallEngine<
+        "QuarnEngine.Experimental.Audio.AudioSampleProvider::InternalGetConsumeSampleFramesNativeFunctionPtr",
+        Consume>();
+    Expect(consume(provider->id, tone.data(), 100) == 100 && consume(provider->id, nullptr, 100) == 0);
+
+    AudioSource* source = New<GameObject>("stream")->AddComponent<AudioSource>();
+    provider->RegisterWith(source);
+    ExpectThrows<System::ArgumentException>([=] { provider->RegisterWith(source); });
+
+    AudioSampleProvider* wide = AudioSampleProvider::Create(9, 48000);
+    ExpectThrows<System::InvalidOperationException>([=] { wide->RegisterWith(source); }); // is logged
+    ExpectThrows<System::InvalidOperationException>([=] { wide->UnregisterFrom(source); });
+    wide->Dispose();
+    Expect(!wide->IsValid() && wide->GetFreeSampleFrameCount() == 0);
+    ExpectThrows<System::ArgumentException>([=] { wide->RegisterWith(source); });
+}
+
+void StopSampleProvider()
+{
+    for (AudioSource* source : *Object::FindObjectsOfType<AudioSource>())
+        s_Provider->UnregisterFrom(source);
+    s_Provider->Dispose();
+}
+
 AudioSource* s_Player;
 
 /// The samples come from the script while it plays.
@@ -162,6 +204,8 @@ const auto s_SoundCalls = Class<void>("Game.SoundCalls")
                               .StaticMethod("CheckClips", &CheckClips)
                               .StaticMethod("CheckSources", &CheckSources)
                               .StaticMethod("CheckMixers", &CheckMixers)
+                              .StaticMethod("CheckSampleProviders", &CheckSampleProviders)
+                              .StaticMethod("StopSampleProvider", &StopSampleProvider)
                               .StaticMethod("PlayMadeTone", &PlayMadeTone)
                               .StaticMethod("PlayFilter", &PlayFilter)
                               .StaticMethod("ListenToSettings", &ListenToSettings)
