@@ -133,7 +133,7 @@ void Camera::CleanupClass()
 // --- Life ---
 
 Camera::Camera(MemLabelId label, ObjectCreationMode mode)
-    : Behaviour(label, mode, true), m_RenderEvents(label, kCameraEventCount)
+    : Behaviour(label, mode, true), m_RenderEvents(label, CommandBufferEvents::kOfCamera)
 {
     UseTransparencySortSettings();
     ReadWriteSpinLock::AutoWriteLock lock(s_AllCamerasLock);

@@ -3,8 +3,8 @@
 #include "Runtime/Camera/CameraState.h"
 #include "Runtime/Camera/RenderLoop.h"
 #include "Runtime/Camera/TemporaryTargetMap.h"
+#include "Runtime/CommandBuffers/CommandBufferEvents.h"
 #include "Runtime/GameCode/Behaviour.h"
-#include "Runtime/Graphics/CommandBuffers/CommandBufferEvents.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Math/RectInt.h"
 #include "Runtime/Threads/ReadWriteSpinLock.h"
@@ -386,9 +386,9 @@ public:
     void RenderStereo(uint32_t flags);
     /// Because a script asked for it. `flags` are CameraRenderFlags.
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
-    /// Draws what lies around it into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for each face.
-    /// False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces look along the
-    /// world's axes.
+    /// Draws what lies around it into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for each
+    /// face. False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces look
+    /// along the world's axes.
     bool RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye);
 
     // The eyes, for render pipelines that draw them by themselves:

@@ -27,7 +27,7 @@ void CameraStack::AddCamera(Camera& camera)
     deferred |= camera.CalculateRenderingPath() == kRenderPathDeferred;
     msaa |= camera.m_AllowMSAA;
     dynamicResolution |= camera.GetAllowDynamicResolution();
-    hasCommandBuffers |= camera.GetRenderEvents().GetCommandBufferCount() > 0;
+    hasCommandBufferThatReadsTarget |= camera.GetRenderEvents().UsesCameraTarget();
 }
 
 void CameraStack::DropWhatCannotBe()

@@ -41,7 +41,7 @@ struct CameraStack
     bool deferred = false;
     bool msaa = false;
     bool dynamicResolution = false;
-    bool hasCommandBuffers = false;
+    bool hasCommandBufferThatReadsTarget = false;
 };
 
 /// In the order of the list. Cameras that are gone or disabled are left out.

@@ -38,7 +38,7 @@ void CameraStackState::Init(const CameraStack& stack, bool isFirst)
     deferred = stack.deferred;
     msaa = stack.msaa;
     dynamicResolution = stack.dynamicResolution;
-    hasCommandBuffers = stack.hasCommandBuffers;
+    hasCommandBufferThatReadsTarget = stack.hasCommandBufferThatReadsTarget;
     isFirstOrStandalone = isFirst;
     targetBuffers = stack.targetBuffers;
     targetMode = ComputeTargetMode();
@@ -106,7 +106,7 @@ CameraStackTargetMode CameraStackState::ComputeStereoTargetMode() const
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const bool isDirect = IsWholeTarget(targetBuffers.viewport) && vrDevice &&
                           vrDevice->GetEyeTexture(kStereoEyeLeft) && !forceIntermediate && !hdr && !deferred &&
-                          !(msaa && hasCommandBuffers) && vrDevice->GetRenderViewportScale() >= 1 &&
+                          !(msaa && hasCommandBufferThatReadsTarget) && vrDevice->GetRenderViewportScale() >= 1 &&
                           isFirstOrStandalone;
     if (!isDirect)
         return kTargetStereoIntermediate;

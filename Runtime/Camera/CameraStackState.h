@@ -89,7 +89,7 @@ public:
     bool msaa = false;
     bool dynamicResolution = false;
     bool isFirstOrStandalone = false;
-    bool hasCommandBuffers = false;
+    bool hasCommandBufferThatReadsTarget = false;
 
 private:
     void Init(const CameraStack& stack, bool isFirst);

@@ -1,30 +1,11 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
-#include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
+#include "Runtime/Graphics/Readback/ScriptReadbackCallback.h"
 #include "Runtime/Graphics/Texture.h"
-#include "Runtime/Mono/ScriptingInvocation.h"
 
 namespace
 {
 using Request = AsyncGPUReadbackRequest;
-
-class ScriptCallback final : public AsyncGPUReadbackCallback
-{
-public:
-    explicit ScriptCallback(ScriptingObjectPtr callback) { m_Callback.AcquireStrong(callback); }
-    ~ScriptCallback() override { m_Callback.Release(); }
-
-    void Invoke(const Request& request) override
-    {
-        Request argument = request;
-        ScriptingInvocation invocation(m_Callback.Resolve(), "Invoke");
-        invocation.AddStruct(&argument);
-        invocation.Invoke();
-    }
-
-private:
-    ScriptingGCHandle m_Callback;
-};
 
 /// What the request's record tells, or `gone` when there is none.
 template <class Result, class Function>
@@ -82,8 +63,8 @@ const CoreInternalCalls s_RequestCalls(
                          [](const Request& self, ScriptingObjectPtr callback)
                          {
                              if (callback)
-                                 AsyncGPUReadbackManager::Get().SetCallback(self,
-                                                                            std::make_unique<ScriptCallback>(callback));
+                                 AsyncGPUReadbackManager::Get().SetCallback(
+                                     self, std::make_unique<ScriptReadbackCallback>(callback));
                          });
         BindInternalCall(REQUEST "::GetDataRaw_Injected",
                          [](const Request& self, int32_t layer)

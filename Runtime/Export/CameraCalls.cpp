@@ -2,6 +2,7 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Export/ScriptingCommandBuffer.h"
 #include "Runtime/Export/ScriptingRenderBuffer.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -12,8 +13,6 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
-
-class RenderingCommandBuffer;
 
 #define CAMERA "QuarnEngine.Camera"
 
@@ -337,13 +336,22 @@ void BindCommandBuffers()
                      [](Camera& self, int32_t event) { self.GetRenderEvents().RemoveCommandBuffers(event); });
     BindInternalCall(CAMERA "::RemoveAllCommandBuffers",
                      [](Camera& self) { self.GetRenderEvents().RemoveAllCommandBuffers(); });
-    // Provisional: there are no command buffers to attach.
-    BindInternalCall(CAMERA "::AddCommandBufferImpl", [](Camera& self, int32_t event, Buffer buffer) {});
+    BindInternalCall(CAMERA "::AddCommandBufferImpl",
+                     [](Camera& self, int32_t event, Buffer buffer)
+                     {
+                         buffer->SetQueueType(kGraphicsQueue);
+                         self.GetRenderEvents().AddCommandBuffer(event, *buffer);
+                     });
     BindInternalCall(CAMERA "::AddCommandBufferAsyncImpl",
-                     [](Camera& self, int32_t event, Buffer buffer, int32_t queueType) {});
-    BindInternalCall(CAMERA "::RemoveCommandBufferImpl", [](Camera& self, int32_t event, Buffer buffer) {});
+                     [](Camera& self, int32_t event, Buffer buffer, uint32_t queue)
+                     {
+                         buffer->SetQueueType(queue);
+                         self.GetRenderEvents().AddCommandBuffer(event, *buffer);
+                     });
+    BindInternalCall(CAMERA "::RemoveCommandBufferImpl", [](Camera& self, int32_t event, Buffer buffer)
+                     { self.GetRenderEvents().RemoveCommandBuffer(event, buffer.native); });
     BindInternalCall(CAMERA "::GetCommandBuffers", [](Camera& self, int32_t event)
-                     { return scripting_array_new(GetCoreScriptingClasses().CommandBuffer, 0); });
+                     { return CreateScriptingCommandBuffers(self.GetRenderEvents(), event); });
 }
 
 const CoreInternalCalls s_Calls(

@@ -1,12 +1,11 @@
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Export/ScriptingCommandBuffer.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Lighting/Flares/Flare.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
-
-class RenderingCommandBuffer;
 
 #define LIGHT "QuarnEngine.Light"
 
@@ -115,21 +114,45 @@ void BindShadows()
     BindInternalCall<&SetLayerShadowCullDistances>(LIGHT "::set_layerShadowCullDistances");
 }
 
+using CommandBuffer = Held<RenderingCommandBuffer>;
+
+void AddCommandBuffer(Light& self, int32_t event, CommandBuffer buffer, uint32_t passes, uint32_t queue)
+{
+    if (!buffer)
+    {
+        LogErrorObject(self.GetInstanceID(), "null CommandBuffer passed to Light.AddCommandBuffer");
+        return;
+    }
+    buffer->SetQueueType(queue);
+    self.Modify(Light::kStoreOnly,
+                [&](SharedLightData& data) { data.commandBuffers.AddCommandBuffer(event, *buffer, passes); });
+}
+
 void BindCommandBuffers()
 {
-    // Provisional: there are no command buffers to attach.
-    using Buffer = Held<RenderingCommandBuffer>;
-    BindProperty<[](Light& self) { return 0; }>(LIGHT, "commandBufferCount");
+    BindProperty<[](Light& self) { return int32_t(self.GetData().commandBuffers.GetCommandBufferCount()); }>(
+        LIGHT, "commandBufferCount");
     BindInternalCall(LIGHT "::GetCommandBuffers", [](Light& self, int32_t event)
-                     { return scripting_array_new(GetCoreScriptingClasses().CommandBuffer, 0); });
-    BindInternalCall(LIGHT "::AddCommandBuffer", [](Light& self, int32_t event, Buffer buffer, uint32_t passes)
-                     { LogErrorObject(self.GetInstanceID(), "null CommandBuffer passed to Light.AddCommandBuffer"); });
-    BindInternalCall(LIGHT "::AddCommandBufferAsync",
-                     [](Light& self, int32_t event, Buffer buffer, uint32_t passes, int32_t queueType)
-                     { LogErrorObject(self.GetInstanceID(), "null CommandBuffer passed to Light.AddCommandBuffer"); });
-    BindInternalCall(LIGHT "::RemoveCommandBuffer", [](Light& self, int32_t event, Buffer buffer) {});
-    BindInternalCall(LIGHT "::RemoveCommandBuffers", [](Light& self, int32_t event) {});
-    BindInternalCall(LIGHT "::RemoveAllCommandBuffers", [](Light& self) {});
+                     { return CreateScriptingCommandBuffers(self.GetData().commandBuffers, event); });
+    BindInternalCall(LIGHT "::AddCommandBuffer", [](Light& self, int32_t event, CommandBuffer buffer, uint32_t passes)
+                     { AddCommandBuffer(self, event, buffer, passes, kGraphicsQueue); });
+    BindInternalCall<&AddCommandBuffer>(LIGHT "::AddCommandBufferAsync");
+    BindInternalCall(LIGHT "::RemoveCommandBuffer",
+                     [](Light& self, int32_t event, CommandBuffer buffer)
+                     {
+                         self.Modify(Light::kStoreOnly, [&](SharedLightData& data)
+                                     { data.commandBuffers.RemoveCommandBuffer(event, buffer); });
+                     });
+    BindInternalCall(LIGHT "::RemoveCommandBuffers",
+                     [](Light& self, int32_t event) {
+                         self.Modify(Light::kStoreOnly,
+                                     [&](SharedLightData& data) { data.commandBuffers.RemoveCommandBuffers(event); });
+                     });
+    BindInternalCall(LIGHT "::RemoveAllCommandBuffers",
+                     [](Light& self) {
+                         self.Modify(Light::kStoreOnly,
+                                     [](SharedLightData& data) { data.commandBuffers.RemoveAllCommandBuffers(); });
+                     });
 }
 
 const CoreInternalCalls s_Calls(

@@ -117,9 +117,12 @@ static_assert(sizeof(AsyncReadbackRequest) == 56);
 /// What plug-ins get with events that come from the rendering.
 struct PluginMarkerData
 {
-    uint64_t word;
+    uint64_t texture;           ///< a TextureID
     RenderSurfaceBase* surface; ///< the device's own; may be null
-    uint64_t reserved[2];
+    uint32_t command;
+    uint32_t parameter;
+    uint32_t flags;
+    uint32_t reserved;
 };
 struct PluginTextureUpdate
 {

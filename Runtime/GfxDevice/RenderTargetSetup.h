@@ -9,9 +9,12 @@ enum RenderTargetFlags : uint32_t
 {
     kRenderTargetDropColor = 0x1, ///< the load actions say so, too
     kRenderTargetDropDepth = 0x2,
-    kRenderTargetResolveAll = 0x8,   ///< also the samples of surfaces that stay targets
-    kRenderTargetForce = 0x10,       ///< at once, even when the surfaces are those of before
-    kRenderTargetNeverResolve = 0x20 ///< leaves the samples of the targets before as they are
+    kRenderTargetResolveAll = 0x8,    ///< also the samples of surfaces that stay targets
+    kRenderTargetForce = 0x10,        ///< at once, even when the surfaces are those of before
+    kRenderTargetNeverResolve = 0x20, ///< leaves the samples of the targets before as they are
+    // Shaders may read them while they are drawn with.
+    kRenderTargetReadOnlyDepth = 0x40,
+    kRenderTargetReadOnlyStencil = 0x80
 };
 
 constexpr int32_t kAllDepthSlices = -1;

@@ -173,6 +173,12 @@ void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayo
                         [&](uint32_t, uint32_t count) { DrawInstances(device, mesh, subMesh, channels, count); });
 }
 
+void PrepareProceduralInstances(GfxDevice& device)
+{
+    device.SetOddNegativeScale(false);
+    SetBaseInstance(device, 0);
+}
+
 void PrepareSinglePassInstanceBuffers(InstanceBuffers& buffers, const InstancingLayout& layout, uint32_t instanceCount)
 {
     const ShaderPropertySheet nothing(kMemTempAlloc);

@@ -19,6 +19,9 @@ void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayo
                                          const InstanceProbeRecord& instances, const DrawMeshData& mesh,
                                          uint32_t subMesh, uint32_t channels);
 
+/// Before draws whose instances are the shader's own affair.
+void PrepareProceduralInstances(GfxDevice& device);
+
 /// For draws that only make the device ready: there is room for so many instances, which have nothing of their own.
 void PrepareSinglePassInstanceBuffers(InstanceBuffers& buffers, const InstancingLayout& layout, uint32_t instanceCount);
 

@@ -124,17 +124,13 @@ void MeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) const
 
 namespace
 {
-FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
 FastPropertyName s_BaseCommand("quarn_BaseCommandID");
 FastPropertyName s_DrawArguments("quarn_IndirectDrawArgs");
 
 /// For draws whose instances are the shader's own affair.
 void PrepareDraw(GfxDevice& device, const RenderNode& node)
 {
-    device.SetOddNegativeScale(false);
-    ShaderPropertySheet sheet(kMemTempAlloc);
-    sheet.SetFloat(s_BaseInstance, 0);
-    device.SetShaderPropertiesCopied(sheet);
+    PrepareProceduralInstances(device);
     if (node.properties)
         device.SetShaderPropertiesShared(*node.properties);
 }

@@ -37,26 +37,43 @@ static bool ReplaceQuads(GfxDevice& device, ProceduralDraw& draw)
     return true;
 }
 
+namespace
+{
+/// What vertices have that have nothing of their own.
+struct DefaultVertices
+{
+    DefaultVertices(GfxDevice& device, uint32_t channels) : streams{device.GetDefaultVertexBuffer(0)}
+    {
+        bool usesDefaultStream;
+        declaration = GetMeshVertexFormatManager()
+                          .GetVertexFormat(VertexChannelLayout())
+                          ->GetVertexDeclaration(device, channels, usesDefaultStream);
+        streamCount = usesDefaultStream ? 1 : 0;
+    }
+
+    GfxBuffer* const streams[1];
+    uint16_t streamCount;
+    VertexDeclaration* declaration;
+};
+} // namespace
+
 static void DrawDefaultVertices(GfxDevice& device, const ProceduralDraw& draw, uint32_t channels)
 {
-    bool usesDefaultStream;
-    VertexDeclaration* declaration = GetMeshVertexFormatManager()
-                                         .GetVertexFormat(VertexChannelLayout())
-                                         ->GetVertexDeclaration(device, channels, usesDefaultStream);
-    GfxBuffer* const streams[] = {device.GetDefaultVertexBuffer(0)};
-    const uint16_t streamCount = usesDefaultStream ? 1 : 0;
+    const DefaultVertices vertices(device, channels);
     DrawBuffersRange range;
     range.topology = draw.topology;
     range.instanceCount = draw.instanceCount;
     if (draw.indexBuffer == kNoGfxBufferID)
     {
         range.vertexCount = draw.count;
-        device.DrawBuffersWithArgs(nullptr, 0, streams, nullptr, streamCount, &range, 1, declaration);
+        device.DrawBuffersWithArgs(nullptr, 0, vertices.streams, nullptr, vertices.streamCount, &range, 1,
+                                   vertices.declaration);
         return;
     }
     range.firstIndexByte = draw.firstIndex * draw.indexSize;
     range.indexCount = draw.count;
-    device.DrawBuffersWithArgsByID(draw.indexBuffer, 0, streams, nullptr, streamCount, &range, 1, declaration);
+    device.DrawBuffersWithArgsByID(draw.indexBuffer, 0, vertices.streams, nullptr, vertices.streamCount, &range, 1,
+                                   vertices.declaration);
 }
 
 void DrawProcedural(GfxDevice& device, const ProceduralDraw& wanted, uint32_t channels)
@@ -80,7 +97,14 @@ void DrawProcedural(GfxDevice& device, const ProceduralDraw& wanted, uint32_t ch
         device.DrawProceduralIndexed(draw.topology, draw.indexBuffer, draw.count, draw.instanceCount, draw.firstIndex);
 }
 
-void DrawProceduralIndirect(GfxDevice& device, const ProceduralIndirectDraw& draw)
+static void DrawDefaultVerticesIndirect(GfxDevice& device, const ProceduralIndirectDraw& draw, uint32_t channels)
+{
+    const DefaultVertices vertices(device, channels);
+    device.DrawBuffersIndirectByID(draw.indexBuffer, 0, vertices.streams, nullptr, vertices.streamCount,
+                                   vertices.declaration, draw.topology, draw.arguments, draw.argumentsOffset);
+}
+
+void DrawProceduralIndirect(GfxDevice& device, const ProceduralIndirectDraw& draw, uint32_t channels)
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     const bool isIndexed = draw.indexBuffer != kNoGfxBufferID;
@@ -88,6 +112,8 @@ void DrawProceduralIndirect(GfxDevice& device, const ProceduralIndirectDraw& dra
         LogError("Can't do indirect Graphics.DrawProcedural");
     else if (draw.arguments == kNoGfxBufferID)
         LogError("Graphics.DrawProceduralIndirect with invalid buffer");
+    else if (isIndexed && channels != 0)
+        DrawDefaultVerticesIndirect(device, draw, channels);
     else if (isIndexed)
         device.DrawProceduralIndexedIndirect(draw.topology, draw.indexBuffer, draw.arguments, draw.argumentsOffset);
     else if (draw.topology == kPrimitiveQuads && !caps.m_HasHardwareQuadTopology)

@@ -123,7 +123,6 @@ void Light::Reset()
     initial.m_BakingOutput = old.m_BakingOutput;
     initial.localToWorld = old.localToWorld;
     initial.worldToLocal = old.worldToLocal;
-    std::copy(std::begin(old.commands), std::end(old.commands), initial.commands);
     static_cast<LightState&>(GetWritableData()) = initial;
 }
 
@@ -187,6 +186,7 @@ SharedLightData& Light::GetWritableData()
     if (!m_Data->IsOnlyReference())
     {
         auto* const copy = NewWithLabel<SharedLightData>(GetMemoryLabel(), *m_Data, GetMemoryLabel());
+        copy->commandBuffers.Swap(m_Data->commandBuffers); // the light keeps those that scripts know
         std::exchange(m_Data, copy)->Release();
     }
     return *m_Data;

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
@@ -118,4 +119,12 @@ LightRuntimeRole GetLightRuntimeRole(const LightState& light)
 bool HasShadowMask(const LightState& light)
 {
     return GetBakeType(light) == kLightMixed && light.m_BakingOutput.mixedLightingMode == 2;
+}
+
+void SharedLightData::ExecuteCommandBuffers(LightEvent event, uint32_t passes) const
+{
+    if (commandBuffers.GetCommandBufferCount() == 0)
+        return;
+    RenderNodeQueue nodes(kMemTempJobAlloc);
+    commandBuffers.ExecuteCommandBuffers(event, passes, nodes, ownerID);
 }

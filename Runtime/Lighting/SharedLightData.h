@@ -1,14 +1,13 @@
 #pragma once
 
 #include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/CommandBuffers/CommandBufferEvents.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector2f.h"
-
-class RenderingCommandBuffer;
 
 enum LightType : int32_t
 {
@@ -147,13 +146,6 @@ struct LightState
     Matrix4x4f worldToLocal = Matrix4x4f::identity;
 
     dynamic_array<float> layerShadowCullDistances; ///< 32, or none
-
-    struct EventCommands
-    {
-        dynamic_array<RenderingCommandBuffer*> buffers; ///< with references
-        dynamic_array<uint32_t> shadowPassMasks;
-    };
-    EventCommands commands[kLightEventCount];
 };
 
 /// The state of a light as frames see it: they hold references, and keep what was when they began. The light copies the
@@ -161,8 +153,20 @@ struct LightState
 class SharedLightData final : public SharedObject, public LightState
 {
 public:
-    explicit SharedLightData(MemLabelId label) : SharedObject(label) {}
-    SharedLightData(const LightState& state, MemLabelId label) : SharedObject(label), LightState(state) {}
+    explicit SharedLightData(MemLabelId label)
+        : SharedObject(label), commandBuffers(label, CommandBufferEvents::kOfLight)
+    {
+    }
+    SharedLightData(const SharedLightData& source, MemLabelId label)
+        : SharedObject(label), LightState(source), commandBuffers(source.commandBuffers)
+    {
+    }
+
+    /// Those that are attached to the event, and run in one of the passes. A bit stands for each: from 0 on for the
+    /// sides of a point light, from 6 on for the cascades of a directional one, 10 for the others.
+    void ExecuteCommandBuffers(LightEvent event, uint32_t passes = CommandBufferEvents::kAllPasses) const;
+
+    CommandBufferEvents commandBuffers;
 };
 
 /// From its baking.

@@ -82,6 +82,8 @@ public:
     virtual void SetEyeTextureIndex(uint32_t eye) {}
     virtual bool SharesTexture(uint32_t vrUsage) { return true; } ///< both eyes draw into one
     virtual bool HasEyeTexturesOfItsOwnKind() { return false; }
+    /// Covers what the lenses hide, so that nothing is drawn there. The viewport is a part of the camera's.
+    virtual void DrawOcclusionMesh(const Rectf& viewport) {}
     virtual bool DrawsSkyAtInfinity() { return true; }
     virtual bool WantsDepthExposed() { return false; }
     virtual Vector2f GetEyeTextureScale() { return Vector2f(1, 1); }

@@ -195,6 +195,11 @@ static const HDROutputSettings* GetTonemapping(const RenderTexture* destination)
     return settings && settings->m_Active && settings->m_AutomaticHDRTonemapping ? settings : nullptr;
 }
 
+bool Graphics::IsTonemapped(const RenderTexture* destination)
+{
+    return GetTonemapping(destination) != nullptr;
+}
+
 void Graphics::BlitCopy(const Texture* source, RenderTexture* destination, int32_t sourceSlice,
                         const BlitOptions& options)
 {

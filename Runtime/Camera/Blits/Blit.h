@@ -43,6 +43,9 @@ void Blit(const Texture* source, RenderTexture* destination, Material& material,
 void BlitCopy(const Texture* source, RenderTexture* destination, int32_t sourceSlice = kAllSlices,
               const BlitOptions& options = {});
 
+/// Whether BlitCopy makes the colours fit a display that shows more than others. Null is the back buffer.
+bool IsTonemapped(const RenderTexture* destination);
+
 /// The shader reads the source in several places, which lie that many pixels apart: texture coordinate 0 is for the
 /// first, up to 3.
 void BlitMultiTap(const Texture* source, RenderTexture* destination, Material& material,

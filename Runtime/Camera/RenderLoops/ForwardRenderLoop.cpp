@@ -220,9 +220,11 @@ void ForwardRenderLoop::Render()
     if (m_Options.clearsTarget)
         m_Context->m_Camera.Clear();
     GetRenderSettings().SetupAmbient();
-    // Provisional: no command buffers run before and after.
+    RenderNodeQueue& nodes = m_Context->m_Scene->commandBufferNodes;
+    m_Context->m_Camera.ExecuteCommandBuffers(m_Options.isOpaque ? kBeforeForwardOpaque : kBeforeForwardAlpha, nodes);
     ScheduleDrawJobs();
     device.SetViewMatrix(m_Context->m_WorldToCamera);
+    m_Context->m_Camera.ExecuteCommandBuffers(m_Options.isOpaque ? kAfterForwardOpaque : kAfterForwardAlpha, nodes);
     device.EndProfileEvent(&marker);
 }
 

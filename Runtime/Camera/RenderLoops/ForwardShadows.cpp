@@ -82,7 +82,7 @@ void ForwardShadows::Prepare(const CullResults& cull)
 void ForwardShadows::RenderMap(ShadowedLight& shadowed, const LightShaderContext& context)
 {
     GlobalShaderProperties& properties = context.properties;
-    const LightState& light = *shadowed.light->lightData;
+    const SharedLightData& light = *shadowed.light->lightData;
     SetShadowKeywords(light, kShadowsFromLight, m_AllowsSoft, properties.keywords);
     RenderTexture* const texture = shadowed.prepared->Render(properties);
     if (!texture)

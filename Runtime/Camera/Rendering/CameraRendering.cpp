@@ -27,8 +27,7 @@ static ProfilerMarker s_Drawing("Drawing", kProfilerRender);
 
 void Camera::ExecuteCommandBuffers(CameraEvent event, RenderNodeQueue& nodes)
 {
-    constexpr uint32_t kAll = ~0U;
-    m_RenderEvents.ExecuteCommandBuffers(event, kAll, GetGlobalShaderProperties(), nodes, GetInstanceID());
+    m_RenderEvents.ExecuteCommandBuffers(event, CommandBufferEvents::kAllPasses, nodes, GetInstanceID());
 }
 
 void Camera::ExecuteCommandBuffers(CameraEvent event)

@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
@@ -51,6 +52,15 @@ void InstancingLayout::Build(const GpuProgramParameters* const (&programs)[kShad
     m_Attributes.MarkContiguousGroups();
     if (m_HasVariableSize)
         LimitToBufferSize();
+}
+
+void InstancingLayout::Build(ShaderSubProgram* const (&variants)[kShaderTypeCount])
+{
+    const GpuProgramParameters* programs[kShaderTypeCount] = {};
+    for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
+        if (variants[stage] && variants[stage]->GetGpuProgram())
+            programs[stage] = variants[stage]->GetGpuProgram()->GetParameters();
+    Build(programs);
 }
 
 void InstancingLayout::AddBuffer(const GpuProgramParameters& program, uint32_t constantBuffer)

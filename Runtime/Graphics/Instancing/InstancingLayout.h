@@ -6,6 +6,7 @@
 
 class GpuProgramParameters;
 class ShaderPropertySheet;
+class ShaderSubProgram;
 class SharedMaterialData;
 
 /// Where the programs of a pass look for what differs from instance to instance: in arrays, in constant buffers of
@@ -24,6 +25,8 @@ public:
 
     /// Null for a stage that the pass doesn't have. What is built already for the same programs stays.
     void Build(const GpuProgramParameters* const (&programs)[kShaderTypeCount]);
+    /// The same for the variants that a pass is drawn with.
+    void Build(ShaderSubProgram* const (&variants)[kShaderTypeCount]);
 
     /// Whose properties stand in for those that an instance lacks.
     void SetMaterial(const SharedMaterialData* material) { m_Material = material; }

@@ -2,6 +2,7 @@
 #include "Runtime/Camera/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -69,19 +70,10 @@ void RenderTexture::ClearToBlack()
         if (GetActive(uint32_t(i)) == this)
             return clear();
 
-    RenderSurfaceHandle colors[kMaxSupportedRenderTargets] = {};
-    RenderSurfaceHandle depth = nullptr;
-    device.GetActiveRenderSurfaces(colors, &depth);
-    RenderTexture* owner = GetActive();
-    const int32_t mipLevel = device.GetActiveMipLevel();
-    const int32_t cubeFace = device.GetActiveCubeFace();
-    const int32_t depthSlice = device.GetActiveDepthSlice();
-    const RectInt viewport = device.GetViewport();
-
+    const SavedRenderTargets saved(device);
     SetActive(this, 0, -1, m_Desc.dimension == kTexDim2DArray ? kAllDepthSlices : 0, 0);
     clear();
-    SetRenderTargets(uint32_t(count), colors, depth, owner, mipLevel, cubeFace, depthSlice, kSetTargetKeepViewport);
-    device.SetViewport(viewport);
+    saved.Restore();
     IncrementUpdateCount();
 }
 

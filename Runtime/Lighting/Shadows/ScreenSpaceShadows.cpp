@@ -93,7 +93,7 @@ static void GetFarPlaneRays(Camera& camera, Vector3f (&rays)[4])
     }
 }
 
-RenderTexture* CollectShadows(Camera& camera, const LightState& light, const CachedShadowMap& map,
+RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, const CachedShadowMap& map,
                               const LightShaderContext& context)
 {
     Material* const material = GetMaterial();
@@ -113,7 +113,7 @@ RenderTexture* CollectShadows(Camera& camera, const LightState& light, const Cac
     if (!texture)
         return nullptr;
     texture->SetName("Screenspace ShadowMap");
-    // Provisional: headsets get the same picture for both eyes, and no command buffers run before and after.
+    // Provisional: headsets get the same picture for both eyes.
     RenderTexture::SetActive(texture, 0, -1, 0, 0);
     device.Clear(kGfxClearColor, ColorRGBAf(1, 0, 1, 0), 1, 0);
 
@@ -122,6 +122,7 @@ RenderTexture* CollectShadows(Camera& camera, const LightState& light, const Cac
     const SavedDeviceMatrices matrices(device);
     LoadFullScreenOrthoMatrix(device);
     material->SetTexture(s_ShadowMapTexture, map.shadowTexture);
+    light.ExecuteCommandBuffers(kBeforeScreenspaceMask);
     const bool isSoft = light.m_Shadows.m_Type == kShadowSoft && AreSoftShadowsEnabled();
     const int32_t subShader = ChooseSubShader(*material->GetShader(), isSoft, NeedsInverseProjection(camera));
     const uint32_t channels = material->SetPass(0, context.properties, subShader);
@@ -139,5 +140,6 @@ RenderTexture* CollectShadows(Camera& camera, const LightState& light, const Cac
         device.ImmediateEnd();
     }
     DisableShadowKeywords(keywords);
+    light.ExecuteCommandBuffers(kAfterScreenspaceMask);
     return texture;
 }

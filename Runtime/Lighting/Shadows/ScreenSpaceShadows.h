@@ -9,7 +9,7 @@ struct CachedShadowMap;
 /// Finds out for every pixel of the camera's image how much of a directional light gets there: shadow maps of several
 /// cascades are read once for the whole image, not by every object. The camera has its depth texture. Gives a lent
 /// texture, or null where the project does without. Changes the render target and the matrices.
-RenderTexture* CollectShadows(Camera& camera, const LightState& light, const CachedShadowMap& map,
+RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, const CachedShadowMap& map,
                               const LightShaderContext& context);
 
 /// Where shaders find the cascades.

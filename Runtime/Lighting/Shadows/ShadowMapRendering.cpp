@@ -11,6 +11,7 @@
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <algorithm>
+#include <optional>
 
 static ProfilerMarker s_RenderShadowMap("Shadows.RenderShadowMap", kProfilerRender);
 static ProfilerMarker s_RenderJob("Shadows.RenderJob", kProfilerRender);
@@ -139,6 +140,16 @@ void ShadowMap::SetLightConstants(BuiltinShaderParams& constants) const
     }
 }
 
+/// The bits of a part of the map, or of all of them, by which scripts choose when command buffers run.
+static uint32_t GetCommandBufferPasses(const LightState& light, std::optional<uint32_t> part = {})
+{
+    constexpr uint32_t kSides = 0x3F, kCascades = 0x3C0, kOther = 0x400;
+    if (light.m_Type != kLightPoint && light.m_Type != kLightDirectional)
+        return kOther;
+    const uint32_t all = light.m_Type == kLightPoint ? kSides : kCascades;
+    return part ? (all & -all) << *part : all;
+}
+
 void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
 {
     constexpr uint32_t kCastersPerJob = 128;
@@ -149,7 +160,6 @@ void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
     device.SetProjectionMatrix(projection.projection);
     device.SetViewMatrix(projection.view);
     UpdateDeviceFrustumPlanes(device);
-    SetBillboardCameraParams(shaderContext, device.GetBuiltinParams(), isPoint, projection.view, light.GetPosition());
     if (light.m_Type == kLightDirectional)
     {
         // Soft shadows are read from all around a place, which must not find itself.
@@ -167,6 +177,9 @@ void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
     if (hasBorder) // beyond which there is no shadow
         device.SetScissorRect({1, 1, projection.viewport.width - 2, projection.viewport.height - 2});
 
+    const uint32_t commandBufferPass = GetCommandBufferPasses(light, part);
+    m_Light->ExecuteCommandBuffers(kBeforeShadowMapPass, commandBufferPass);
+    SetBillboardCameraParams(shaderContext, device.GetBuiltinParams(), isPoint, projection.view, light.GetPosition());
     const uint32_t count = uint32_t(m_Passes.size());
     const uint32_t jobCount =
         std::min(std::max(device.GetGraphicsJobWorkerCount(), 1U), (count + kCastersPerJob - 1) / kCastersPerJob);
@@ -178,6 +191,7 @@ void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
     device.ExecuteDeviceJobs(int32_t(jobs.size()), &ShadowCasterJob::Run, jobs.data(), this, &noFence);
     for (SharedObject* job : jobs)
         job->Release();
+    m_Light->ExecuteCommandBuffers(kAfterShadowMapPass, commandBufferPass);
     if (hasBorder)
         device.DisableScissor();
 }
@@ -191,7 +205,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
     if (!texture)
         return nullptr;
 
-    // Provisional: no command buffers run before and after, and terrains throw no shadows.
+    // Provisional: terrains throw no shadows.
     const bool isPoint = m_Light->m_Type == kLightPoint;
     const bool hadBackfaceMode = device.GetUserBackfaceMode();
     device.SetUserBackfaceMode(isPoint); // a cube's faces are drawn as seen from outside
@@ -205,9 +219,12 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
             device.Clear(kGfxClearAll, ColorRGBAf::kWhite, 1, 0);
             SetLightConstants(device.GetBuiltinParams());
         }
+        if (part == 0)
+            m_Light->ExecuteCommandBuffers(kBeforeShadowMap, GetCommandBufferPasses(*m_Light));
         if (isPoint || m_Splits[part].isEnabled)
             DrawPart(uint32_t(part), shaderContext);
     }
     device.SetUserBackfaceMode(hadBackfaceMode);
+    m_Light->ExecuteCommandBuffers(kAfterShadowMap, GetCommandBufferPasses(*m_Light));
     return texture;
 }

@@ -271,7 +271,7 @@ void CallTheRest(GfxDevice& device)
     char data[6] = "plug!";
     device.InsertCustomMarkerCallback(callback, 1, 2, data, 5);
     device.InsertCustomMarkerImpl(callback, 3, data, 0);
-    PluginMarkerData markerData = {1, color, {2, 3}};
+    PluginMarkerData markerData = {1, color, 2, 3, 4, 0};
     device.InsertCustomMarkerCallbackAndData(callback, markerData);
     PluginTextureUpdate update = {{1, 2, 3, 4, 5, 6}};
     device.IssuePluginCustomTextureUpdate(callback, update);

@@ -247,7 +247,7 @@ public:
     }
     uint64_t InsertCustomMarkerCallbackAndData(PluginDataCallback callback, PluginMarkerData& record) override
     {
-        Write("InsertCustomMarkerCallbackAndData", callback, record.word, record.surface, record.reserved[1]);
+        Write("InsertCustomMarkerCallbackAndData", callback, record.texture, record.surface, record.flags);
         return 0;
     }
     int32_t IssuePluginEvent(int32_t eventID) override

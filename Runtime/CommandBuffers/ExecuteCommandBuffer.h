@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
+
+class RenderNodeQueue;
+
+/// A texture that a command buffer has borrowed, and the shader property under whose name it is known.
+struct TemporaryRenderTexture
+{
+    FastPropertyName name;
+    RenderTexture* texture;
+};
+/// Gives them back.
+void ReleaseTemporaryTextureList(dynamic_array<TemporaryRenderTexture>& textures);
+
+struct CommandBufferOptions
+{
+    uint32_t queue = kGraphicsQueue;
+    bool keepsDeviceState = false; ///< as the commands have left it; else it is put back
+    /// Of several buffers that run one after the other. Without any, the buffer gives everything back in the end.
+    dynamic_array<TemporaryRenderTexture>* temporaryTextures = nullptr;
+    RenderTexture* cameraTarget = nullptr; ///< in the place of the present camera's
+};
+
+/// Carries out what the buffer has recorded, on the calling thread's graphics device. What it draws is added to the
+/// nodes. Whoever waits for read-backs in it hears of them once it has run, so that no script can disturb it. Main
+/// thread only.
+void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, RenderNodeQueue& nodes,
+                          const CommandBufferOptions& options = {});
+
+/// In between everything else, as scripts ask for it.
+void ExecuteCommandBufferNow(const RenderingCommandBuffer& buffer, uint32_t queue);
+
+/// Warns of commands that would end a render pass, when the buffer runs in one, and tells of textures whose size is
+/// that of a camera, unless there is one.
+void ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bool isInsideRenderPass, bool hasCamera);

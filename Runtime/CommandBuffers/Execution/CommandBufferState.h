@@ -1,0 +1,64 @@
+#pragma once
+
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
+#include "Runtime/Math/Matrix4x4f.h"
+
+class Material;
+class PageAllocatorBlock;
+class Texture;
+
+/// What a command buffer needs while it runs, besides its commands: the objects that these name, and the textures that
+/// they borrow.
+class CommandBufferState
+{
+public:
+    static constexpr uint32_t kNoNode = 0xFFFFFFFF;
+
+    CommandBufferState(const RenderingCommandBuffer& buffer, RenderNodeQueue& nodes,
+                       const CommandBufferOptions& options);
+    CommandBufferState(const CommandBufferState&) = delete;
+    /// Gives back what is still borrowed, unless others may use it.
+    ~CommandBufferState() { ReleaseTemporaryTextureList(m_OwnTemporaryTextures); }
+
+    const RecordedCommands& GetCommands() const { return *m_Commands; }
+    const core::string& GetBufferName() const { return m_BufferName; }
+
+    // By their places in the buffer's tables. Null when they have gone.
+
+    Material* GetMaterial(uint32_t slot) const { return m_Materials[slot]; }
+    Texture* GetReadTexture(uint32_t slot) const { return m_ReadTextures[slot]; }
+    Texture* GetTargetTexture(uint32_t slot) const { return m_TargetTextures[slot]; }
+    /// Of what a draw shows; kNoNode when there is nothing to draw.
+    uint32_t GetNode(uint32_t draw) const { return m_Nodes[draw]; }
+
+    /// Finds what is known by something else than its instance ID, which `texture` stands for beforehand. Null is the
+    /// screen. False, with a warning, when there is no such texture: then the command does nothing. `command` is the
+    /// name for that warning.
+    bool GetAndCheckRT(int32_t type, int32_t nameID, const char* command, Texture*& texture) const;
+    /// For whoever has the whole key. Null also when there is none.
+    Texture* ResolveTexture(const RenderTargetKey& key, const char* command) const;
+
+    void AddTemporaryTexture(FastPropertyName name, RenderTexture& texture)
+    {
+        m_TemporaryTextures.push_back({name, &texture});
+    }
+    /// The first of that name, if any.
+    void ReleaseTemporaryTexture(FastPropertyName name);
+
+private:
+    void PrepareDraws(RenderNodeQueue& nodes);
+    uint32_t PrepareMesh(const RecordedCommands::Draw& draw, const Material& material, RenderNodeQueue& nodes,
+                         PageAllocatorBlock& memory) const;
+    TemporaryRenderTexture* FindTempRTPair(FastPropertyName name) const;
+
+    const SharedObjectRef<const RecordedCommands> m_Commands;
+    const core::string m_BufferName;
+    RenderTexture* const m_CameraTarget;
+    dynamic_array<Texture*> m_TargetTextures{kMemTempAlloc};
+    dynamic_array<Texture*> m_ReadTextures{kMemTempAlloc};
+    dynamic_array<Material*> m_Materials{kMemTempAlloc};
+    dynamic_array<uint32_t> m_Nodes{kMemTempAlloc};
+    dynamic_array<TemporaryRenderTexture> m_OwnTemporaryTextures;
+    dynamic_array<TemporaryRenderTexture>& m_TemporaryTextures;
+};
