@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/RenderThread/Tests/RecordingDevice.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -13,11 +14,13 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -372,5 +375,56 @@ TEST_F(CommandBufferTest, TellsWhatCannotBe)
     *stream.Append<uint32_t>() = 90;
     RenderingCommandReader reader(stream);
     EXPECT_FALSE(reader.Read([](const auto&) {}));
+}
+
+// --- Compute shaders ---
+
+constexpr char kPaint[] = R"(#version 430
+layout(local_size_x = 4, local_size_y = 4) in;
+layout(std140, binding = 0) uniform Settings { vec4 _Tint; };
+layout(std430, binding = 1) readonly buffer _Numbers { float numbers[]; };
+layout(rgba8, binding = 0) writeonly uniform image2D _Picture;
+void main() { imageStore(_Picture, ivec2(gl_GlobalInvocationID.xy), vec4(_Tint.rg, numbers[1], 1)); }
+)";
+
+struct ComputeCommandsTest : testing::Test, OffscreenCompute, RenderingSystem
+{
+};
+
+TEST_F(ComputeCommandsTest, KernelsRunInTheirTurn)
+{
+    const FastPropertyName picture("_Picture");
+    ComputeShader& shader = *MakeObject<ComputeShader>();
+    ReadStored(shader, GameData::ComputeShader("Tools", {{"Paint", {{"", kPaint}}}}));
+    shader.AwakeFromLoad(kAwakeFromFile);
+    const int32_t id = shader.GetInstanceID();
+    const GraphicsBuffer numbers(2, sizeof(float), kGfxBufferStructured, {});
+    RenderTexture& result = *MakeObject<RenderTexture>();
+    RenderTextureDesc desc;
+    desc.width = desc.height = 4;
+    result.SetRenderTextureDesc(desc);
+
+    auto& buffer = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
+    const Vector4f tint(1, 0, 0, 0);
+    const float values[] = {0, 1};
+    desc.flags |= kRTFlagEnableRandomWrite;
+    buffer.AddGetTemporaryRT(picture, desc, kTexFilterPoint, false);
+    buffer.AddSetGraphicsBufferData(numbers.GetBufferID(), values, sizeof(values), 0);
+    buffer.AddSetComputeParam(id, FastPropertyName("_Tint"), ComputeValue::kFloat, &tint, sizeof(tint));
+    buffer.AddSetComputeBufferParam(id, 0, FastPropertyName("_Numbers"), numbers.GetBufferID());
+    buffer.AddSetComputeTextureParam(id, 0, picture, {kRenderTargetTemporary, int32_t(picture.index)}, 5,
+                                     kRenderTextureDefault);
+    buffer.AddDispatchCompute(id, 0, 1, 1, 1);
+    buffer.AddCopyTexture({kRenderTargetTemporary, int32_t(picture.index)}, {},
+                          RenderTargetIdentifier::Of(result.GetInstanceID()), {},
+                          RenderingCommands::CopyTexture::kWhole);
+    RenderNodeQueue nodes(kMemRenderer);
+    ExecuteCommandBuffer(buffer, nodes);
+    buffer.Release();
+    EXPECT_THAT(log.TakeText(), testing::MatchesRegex("Attempting to bind MIP 5 of Texture ID .* as an UAV, but the "
+                                                      "texture only has 1 MIP levels!\n"));
+    window.Activate();
+    ShowTexture(result);
+    EXPECT_EQ(window.GetPixel(32, 32), (Pixel{255, 0, 255, 255}));
 }
 } // namespace
