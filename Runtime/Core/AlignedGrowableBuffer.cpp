@@ -41,7 +41,8 @@ AlignedGrowableBuffer::~AlignedGrowableBuffer()
 
 void AlignedGrowableBuffer::Grow(size_t position, size_t end)
 {
-    size_t capacity = m_Capacity + std::max<size_t>(end - position, m_GrowthStep);
+    // A large buffer grows faster, or it would be copied time and again.
+    size_t capacity = m_Capacity + std::max<size_t>({end - position, m_GrowthStep, m_Capacity / 2});
     // The gap in front of the record may lie behind the old block.
     capacity = std::max(capacity, end);
     if (m_GrowthMode == kGrowAndDouble)
