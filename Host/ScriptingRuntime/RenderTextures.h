@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/Materials.h"
 #include "Host/ScriptingRuntime/Textures.h"
 
 namespace QuarnEngine
@@ -20,6 +21,13 @@ struct RenderTextureDescriptor
     int32_t vrUsage = 0;
     uint32_t flags = 0x82; ///< makes its mip levels by itself
     int32_t memoryless = 0;
+};
+
+enum class CustomRenderTextureUpdateMode : int32_t
+{
+    kOnLoad,
+    kRealtime,
+    kOnDemand
 };
 
 /// What is drawn into: colours or depth, of a texture or of the screen. It doesn't keep the texture alive.
@@ -83,6 +91,60 @@ struct RenderTexture : Texture
     {
         return CallEngine<"QuarnEngine.RenderTexture::GetDepthBuffer_Injected", RenderBuffer>(this);
     }
+};
+
+/// The same struct as in the engine.
+struct CustomRenderTextureUpdateZone
+{
+    Vector3 updateZoneCenter = {0.5F, 0.5F, 0.5F};
+    Vector3 updateZoneSize = {1.0F, 1.0F, 1.0F};
+    float rotation = 0;
+    int32_t passIndex = -1; ///< the texture's
+    bool needSwap = false;
+};
+
+/// A texture that a material paints:
+///
+///     auto* ripples = New<CustomRenderTexture>(256, 256);
+///     ripples->SetMaterial(material);
+///     ripples->SetUpdateMode(CustomRenderTextureUpdateMode::kRealtime);
+struct CustomRenderTexture : RenderTexture
+{
+    CustomRenderTexture() {}
+    CustomRenderTexture(int32_t width, int32_t height)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::Internal_CreateCustomRenderTexture">(this);
+        CallEngine<"QuarnEngine.RenderTexture::set_width">(this, width);
+        CallEngine<"QuarnEngine.RenderTexture::set_height">(this, height);
+    }
+
+    Material* GetMaterial() { return CallEngine<"QuarnEngine.CustomRenderTexture::get_material", Material*>(this); }
+    void SetMaterial(Material* material)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_material">(this, material);
+    }
+    void SetUpdateMode(CustomRenderTextureUpdateMode mode)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_updateMode">(this, mode);
+    }
+    void SetDoubleBuffered(bool doubleBuffered)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_doubleBuffered">(this, doubleBuffered);
+    }
+    void SetInitializationColor(const Color& color)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_initializationColor_Injected">(this, color);
+    }
+    void SetUpdateZones(Array<CustomRenderTextureUpdateZone>* zones)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::SetUpdateZonesInternal">(this, zones);
+    }
+    void GetUpdateZones(List<CustomRenderTextureUpdateZone>* zones)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::GetUpdateZonesInternal">(this, zones);
+    }
+    void Update(int32_t count = 1) { CallEngine<"QuarnEngine.CustomRenderTexture::TriggerUpdate">(this, count); }
+    void Initialize() { CallEngine<"QuarnEngine.CustomRenderTexture::TriggerInitialization">(this); }
 };
 
 } // namespace QuarnEngine

@@ -14,6 +14,10 @@ static const auto s_Texture2DArray =
     Class<Texture2DArray, Texture>("QuarnEngine.Texture2DArray", kAssembly).ConstructedAtBirth();
 static const auto s_RenderTexture =
     Class<RenderTexture, Texture>("QuarnEngine.RenderTexture", kAssembly).ConstructedAtBirth();
+static const auto s_CustomRenderTexture =
+    Class<CustomRenderTexture, RenderTexture>("QuarnEngine.CustomRenderTexture", kAssembly).ConstructedAtBirth();
+static const auto s_CustomRenderTextureUpdateZone =
+    Class<CustomRenderTextureUpdateZone>("QuarnEngine.CustomRenderTextureUpdateZone", kAssembly);
 static const auto s_RenderBuffer = Class<RenderBuffer>("QuarnEngine.RenderBuffer", kAssembly);
 
 } // namespace QuarnEngine

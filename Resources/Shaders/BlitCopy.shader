@@ -1,6 +1,7 @@
-// Copies a texture as it is.
+// Copies a texture, as it is unless somebody sets a colour.
 #pragma shader Hidden/BlitCopy
 #pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
 #pragma pass
 #pragma state zTest 8 zWrite 0 culling 0
 #pragma vertex
@@ -17,9 +18,10 @@ void main()
 }
 #pragma fragment
 uniform sampler2D _MainTex;
+uniform vec4 _Color;
 in vec2 uv;
 out vec4 color;
 void main()
 {
-    color = texture(_MainTex, uv);
+    color = texture(_MainTex, uv) * _Color;
 }

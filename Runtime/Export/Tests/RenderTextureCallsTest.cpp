@@ -8,5 +8,6 @@ TEST_F(RenderTextureCallsTest, ScriptsDrawIntoTextures)
 {
     GetGraphicsCaps().m_MaxRenderTextureSize = 4096;
     RunScript("Game.RenderTextureCalls", "CheckRenderTextures");
+    RunScript("Game.RenderTextureCalls", "CheckCustomRenderTextures");
     RunScript("Game.RenderTextureCalls", "CheckFences");
 }

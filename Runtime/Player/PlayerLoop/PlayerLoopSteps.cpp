@@ -8,7 +8,7 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
-#include "Runtime/Graphics/CustomRenderTextureManager.h"
+#include "Runtime/Graphics/CustomRenderTextures/CustomRenderTextureManager.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"

@@ -38,6 +38,22 @@ void CheckRenderTextures()
     ExpectThrows<System::ArgumentException>([&] { s_ConvertToEquirect(texture, nullptr, 2); });
 }
 
+void CheckCustomRenderTextures()
+{
+    using Zone = CustomRenderTextureUpdateZone;
+    auto* texture = New<CustomRenderTexture>(32, 16);
+    Expect(texture->GetWidth() == 32 && !texture->GetMaterial());
+    auto* given = Array<Zone>::New({{}, {.passIndex = 3}});
+    texture->SetUpdateZones(given);
+    auto* found = New<List<Zone>>();
+    texture->GetUpdateZones(found);
+    Expect(found->Count() == 2 && (*found)[1].passIndex == 3);
+    texture->SetUpdateZones(nullptr);
+    texture->GetUpdateZones(found);
+    Expect(found->Count() == 0);
+    ExpectThrows<System::ArgumentNullException>([&] { texture->GetUpdateZones(nullptr); });
+}
+
 /// The device has none.
 void CheckFences()
 {
@@ -50,5 +66,6 @@ void CheckFences()
 
 const auto s_RenderTextureCalls = Class<void>("Game.RenderTextureCalls")
                                       .StaticMethod("CheckRenderTextures", &CheckRenderTextures)
+                                      .StaticMethod("CheckCustomRenderTextures", &CheckCustomRenderTextures)
                                       .StaticMethod("CheckFences", &CheckFences);
 } // namespace

@@ -1,0 +1,148 @@
+#include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/Graphics/CustomRenderTextures/CustomRenderTextureManager.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ShowTexture.h"
+
+namespace
+{
+using Pixel = OffscreenDevice::Pixel;
+
+/// Each update adds some red, and the blue of _Other. The second pass paints green.
+const std::string kVertex = R"(#pragma pass
+#pragma state culling 0 zTest 8 zWrite 0
+#pragma vertex
+uniform vec4 CustomRenderTextureCenters[16];
+uniform vec4 CustomRenderTextureSizesAndRotations[16];
+out vec2 uv;
+void main()
+{
+    int corner = gl_VertexID % 6, zone = gl_VertexID / 6;
+    vec2 place = vec2(corner == 1 || corner == 2 || corner == 4, corner >= 2 && corner != 3) - 0.5;
+    uv = CustomRenderTextureCenters[zone].xy + place * CustomRenderTextureSizesAndRotations[zone].xy;
+    gl_Position = vec4(uv * 2 - 1, 0, 1);
+}
+#pragma fragment
+in vec2 uv;
+out vec4 color;
+)";
+const std::string kShader = "#pragma shader Paint\n#pragma property _Other texture black\n"
+                            "#pragma property _SelfTexture2D texture black\n" +
+                            kVertex +
+                            R"(uniform sampler2D _SelfTexture2D;
+uniform sampler2D _Other;
+void main() { color = texture(_SelfTexture2D, uv) + vec4(0.2, 0, texture(_Other, uv).b, 1); }
+)" + kVertex + "void main() { color = vec4(0, 1, 0, 1); }\n";
+
+struct CustomRenderTextureTest : testing::Test, RenderingSystem
+{
+    CustomRenderTextureTest() : RenderingSystem(8, 8), shader(AddShader(GameData::ReadShaderSource(kShader)))
+    {
+        GetCustomRenderTextureManager() = CustomRenderTextureManager(); // which knows no frames yet
+    }
+
+    CustomRenderTexture& Make(const char* name, const ColorRGBAf& initialColor = {0, 0, 0, 1})
+    {
+        auto& texture = *CreateEngineObject<CustomRenderTexture>();
+        texture.SetName(name);
+        texture.SetWidth(8);
+        texture.SetHeight(8);
+        texture.SetFilterMode(kTexFilterPoint);
+        texture.SetInitializationMode(kCustomTextureOnLoad);
+        texture.SetInitializationColor(initialColor);
+        texture.SetMaterial(Material::CreateMaterial(shader, 0));
+        return texture;
+    }
+    static void NextFrame()
+    {
+        GetTimeManager().Update(0);
+        GetCustomRenderTextureManager().Update();
+    }
+    Pixel GetPixel(Texture& texture, int x, int y)
+    {
+        window.Activate();
+        ShowTexture(texture);
+        return window.GetPixel(x, y);
+    }
+
+    Shader& shader;
+};
+} // namespace
+
+TEST_F(CustomRenderTextureTest, PaintsOnWhatItPaintedBefore)
+{
+    CustomRenderTexture& texture = Make("Rain");
+    texture.SetDoubleBuffered(true);
+    texture.TriggerUpdate(2); // beside the one on load
+    NextFrame();
+    GetCustomRenderTextureManager().Update(); // the same frame
+    EXPECT_EQ(texture.GetUpdateCount(), 3U);
+    // What it has painted last lies in the second buffer, until the next update.
+    EXPECT_EQ(GetPixel(*texture.GetDoubleBufferRenderTexture(), 4, 4), (Pixel{153, 0, 0, 255}));
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{102, 0, 0, 255}));
+    NextFrame();
+    EXPECT_EQ(texture.GetUpdateCount(), 3U);
+
+    texture.SetUpdateMode(kCustomTextureRealtime);
+    texture.SetDoubleBuffered(false);
+    NextFrame();
+    EXPECT_EQ(texture.GetDoubleBufferRenderTexture(), nullptr);
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{51, 0, 0, 255}));
+}
+
+TEST_F(CustomRenderTextureTest, PaintsZones)
+{
+    CustomRenderTexture& texture = Make("Zones", {0, 0, 1, 1});
+    texture.SetUpdateZoneSpace(kZonesInPixels);
+    texture.SetUpdateZones(
+        std::to_array<UpdateZoneInfo>({{{0, 4, 0.5F}, {4, 2, 1}, 0, 1}, {{4, 1, 0.5F}, {2, 2, 1}, 0, -1, true}}));
+    texture.SetUpdateZoneSpace(kZonesNormalized);
+    EXPECT_EQ(texture.GetUpdateZones()[0].updateZoneSize, Vector3f(0.5F, 0.25F, 1));
+    texture.SetWrapUpdateZones(true);
+    NextFrame();
+    EXPECT_EQ(GetPixel(texture, 1, 4), (Pixel{0, 255, 0, 255}));
+    EXPECT_EQ(GetPixel(texture, 7, 4), (Pixel{0, 255, 0, 255})); // what reached over the left edge
+    EXPECT_EQ(GetPixel(texture, 3, 4), (Pixel{0, 0, 255, 255}));
+    EXPECT_EQ(GetPixel(texture, 4, 1), (Pixel{51, 0, 0, 255}));
+
+    // Up to 16 at a time.
+    texture.SetUpdateZones(std::vector<UpdateZoneInfo>(17));
+    texture.SetWrapUpdateZones(false);
+    const auto batches = texture.BuildBatches();
+    ASSERT_EQ(batches.size(), 2U);
+    EXPECT_EQ(batches[0].count + batches[1].count, 17U);
+
+    texture.Release();
+    texture.SetDimension(kTexDim3D);
+    texture.SetVolumeDepth(8);
+    texture.SetUpdateZones(
+        std::to_array<UpdateZoneInfo>({{{0, 0, 0.5F}, {1, 1, 0.25F}}, {{0, 0, 0.9F}, {1, 1, 0.25F}}}));
+    for (int slice = 0; slice < 8; ++slice)
+        EXPECT_EQ(texture.IsImageUpdated(slice), slice >= 3) << slice;
+}
+
+TEST_F(CustomRenderTextureTest, PaintsFirstWhatOthersRead)
+{
+    CustomRenderTexture& reader = Make("Reader");
+    CustomRenderTexture& source = Make("Source", {0, 0, 1, 1});
+    CustomRenderTexture& sky = Make("Sky", {0, 0, 1, 1});
+    source.SetMaterial(nullptr);
+    sky.SetUpdateMode(kCustomTextureOnDemand);
+    reader.GetMaterial()->SetTexture(FastPropertyName("_Other"), &source);
+    reader.SetInitializationTexture(&source);
+    AddEngineShader("BlitCopy");
+    reader.SetInitializationColor({0, 0, 0.4F, 1});
+    NextFrame();
+    EXPECT_EQ(GetPixel(reader, 4, 4), (Pixel{51, 0, 255, 255}));
+
+    source.SetMaterial(Material::CreateMaterial(shader, 0));
+    source.GetMaterial()->SetTexture(FastPropertyName("_Other"), &reader);
+    reader.TriggerUpdate(1);
+    EXPECT_EQ(log.GetText(), "");
+    NextFrame();
+    EXPECT_NE(log.TakeText().find("Update order will not be sorted."), std::string::npos);
+}
