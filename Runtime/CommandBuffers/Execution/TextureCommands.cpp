@@ -140,6 +140,9 @@ void CommandBufferExecution::Execute(const Blit& command)
         options.destinationSlice = Graphics::kAllSlices;
     else if (command.destination.type == kBuiltinRTCurrentActive)
         options.destinationSlice = m_Device.GetActiveDepthSlice();
+    // Without a texture, the camera's image can only be taken from what is drawn into.
+    if (!source && command.source.type == kBuiltinRTCameraTarget && m_HasChangedTargets)
+        m_Saved.targets.Restore();
     m_HasChangedTargets = true;
     if (!material)
         Graphics::BlitCopy(source, destination, command.sourceSlice, options);

@@ -216,6 +216,18 @@ TEST_F(CommandBufferTest, TexturesAreBorrowedAndEverythingIsPutBack)
     EXPECT_THAT(GetQuarters(), testing::ElementsAre(kRed, kGreen, kRed, kGreen));
     EXPECT_EQ(log.TakeText(), "");
 
+    // The camera's image is what was drawn into before.
+    window.Activate();
+    m_Buffer.Clear();
+    m_Buffer.AddClearRenderTarget(kGfxClearColor, {0, 0, 1, 1}, 1, 0);
+    m_Buffer.AddGetTemporaryRT(s_Scratch, small, kTexFilterPoint, true);
+    m_Buffer.AddSetRenderTarget(Borrowed(s_Scratch), {}, {});
+    m_Buffer.AddBlit({kBuiltinRTCameraTarget}, Of(picture), nullptr, -1, {1, 1}, {0, 0}, 0, 0);
+    Run();
+    ShowTexture(picture);
+    EXPECT_THAT(GetQuarters(), testing::Each(kBlue));
+    EXPECT_TRUE(m_Buffer.UsesCameraTarget());
+
     // Several buffers may share what they have borrowed. The first of a name counts.
     dynamic_array<TemporaryRenderTexture> shared;
     m_Buffer.Clear();
