@@ -54,6 +54,7 @@ public:
 
     ArticulationBody(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
 
+    void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;
     void Reset() override;

@@ -254,6 +254,18 @@ void ArticulationBody::RemoveFromManager()
         parent->AddToScene();
 }
 
+/// At the end of the game, nobody is switched off before.
+void ArticulationBody::MainThreadCleanup()
+{
+    if (m_Link)
+    {
+        SyncBatchQueries();
+        TakeOutOfScene(m_Articulation);
+        Release();
+    }
+    Super::MainThreadCleanup();
+}
+
 void ArticulationBody::HierarchyChanged()
 {
     if (!m_Link)
