@@ -4,6 +4,7 @@ void RegisterAnimationCalls()
 {
     BindAnimationClipCalls();
     BindAvatarCalls();
+    BindConstraintCalls();
     BindControllerCalls();
     BindHumanTraitCalls();
     BindLegacyAnimationCalls();

@@ -9,6 +9,7 @@ void RegisterAnimationCalls();
 // Its parts.
 void BindAnimationClipCalls();
 void BindAvatarCalls();
+void BindConstraintCalls();
 void BindControllerCalls();
 void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();

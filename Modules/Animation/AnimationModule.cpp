@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/AnimationCalls.h"
 #include "Modules/Animation/Binding/AnimationServices.h"
+#include "Modules/Animation/Constraints/ConstraintManager.h"
 #include "Modules/Animation/Legacy/AnimationManager.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Modules/Module.h"
@@ -9,17 +10,20 @@
 
 static AnimationServices* s_Services;
 static AnimationManager* s_Manager;
+static ConstraintManager* s_ConstraintManager;
 
 void InitializeAnimationModule()
 {
     s_Services = NewWithLabel<AnimationServices>(kMemAnimation);
     s_Manager = NewWithLabel<AnimationManager>(kMemAnimation);
+    s_ConstraintManager = NewWithLabel<ConstraintManager>(kMemAnimation);
     SetAnimationModuleInterface(s_Services);
 }
 
 void CleanupAnimationModule()
 {
     SetAnimationModuleInterface(nullptr);
+    DeleteWithLabel(std::exchange(s_ConstraintManager, nullptr), kMemAnimation);
     DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemAnimation);
     DeleteWithLabel(std::exchange(s_Services, nullptr), kMemAnimation);
 }

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "Modules/Animation/Data/Xform.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Transform/TransformAccess.h"
+
+class IConstraint;
+
+// What constraints do, as plain data for jobs: no job reads a component.
+
+enum ConstraintKind : int32_t
+{
+    kPositionConstraint = 1,
+    kRotationConstraint = 2,
+    kScaleConstraint = 3,
+    kParentConstraint = 4,
+    kAimConstraint = 6, ///< look-at constraints, too
+};
+
+/// Where a constraint that aims finds what is up.
+enum ConstraintWorldUp : int32_t
+{
+    kWorldUpIsUp = 0,
+    kWorldUpIsTowardsObject = 1, ///< without an object, towards the world's origin
+    kWorldUpTurnsWithObject = 2, ///< the world-up vector, as the object sees it
+    kWorldUpIsVector = 3,
+    kWorldUpIsNone = 4, ///< the transform turns no further than the aim needs
+};
+
+/// Rotations are Euler angles in degrees. Axes are bits: x is 1, y is 2, z is 4; the others keep their local values.
+struct ConstraintComponentData
+{
+    ConstraintKind kind{};
+    float weight = 1;
+    TransformAccess constrainedTransform;
+    uint32_t firstSource = 0;
+    uint32_t sourceCount = 0;
+
+    Vector3f translationAtRest = Vector3f::kZero;
+    Vector3f rotationAtRest = Vector3f::kZero;
+    Vector3f scaleAtRest = Vector3f::kOne;
+    Vector3f translationOffset = Vector3f::kZero;
+    Vector3f rotationOffset = Vector3f::kZero;
+    Vector3f scaleOffset = Vector3f::kOne;
+    uint32_t translationAxes = 0;
+    uint32_t rotationAxes = 0;
+    uint32_t scaleAxes = 0;
+
+    // To aim.
+    Vector3f aimVector = Vector3f::kZAxis;
+    Vector3f upVector = Vector3f::kYAxis;
+    Vector3f worldUpVector = Vector3f::kYAxis;
+    TransformAccess worldUpObject{}; ///< or no hierarchy
+    int32_t worldUpType = kWorldUpIsUp;
+};
+
+struct ConstraintSourceData
+{
+    TransformAccess transform;
+    float weight;
+
+    // Of parent constraints.
+    Vector3f translationOffset = Vector3f::kZero;
+    Vector3f rotationOffset = Vector3f::kZero;
+};
+
+/// Which local values the result has.
+enum ConstraintResultMask : uint32_t
+{
+    kConstrainsPosition = 1,
+    kConstrainsRotation = 2,
+    kConstrainsScale = 4,
+};
+
+/// Constraints that don't depend on each other:
+///
+///     ConstraintJobData job;
+///     for (const IConstraint* constraint : group)
+///         job.Add(*constraint);
+///     job.ComputeConstraints();
+///     job.ApplyResults();
+///
+/// Main thread only; the work in the middle is shared among threads. Nobody writes transforms meanwhile.
+class ConstraintJobData
+{
+public:
+    void Clear();
+    /// Sources that are gone are left out.
+    void Add(const IConstraint& constraint);
+    void ComputeConstraints();
+    void ApplyResults() const;
+
+private:
+    void ComputeConstraint(size_t index);
+
+    dynamic_array<ConstraintComponentData> m_Items;
+    dynamic_array<ConstraintSourceData> m_Sources; // of all items
+    dynamic_array<xform> m_Results;
+    dynamic_array<uint32_t> m_ResultMasks;
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Modules/Animation/Constraints/SingleValueConstraint.h"
+
+/// Looks at its sources: an aim constraint for cameras, with an angle to which the head is tilted.
+class LookAtConstraint final : public SingleValueConstraint
+{
+    DECLARE_NATIVE_CLASS(LookAtConstraint, IConstraint, 1183024399)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    LookAtConstraint(MemLabelId label, ObjectCreationMode mode) : SingleValueConstraint(label, mode) {}
+
+    void CheckConsistency() override;
+    void Reset() override;
+    void Describe(ConstraintComponentData& data) const override;
+
+    float GetRoll() const { return m_Roll; } ///< in degrees
+    void SetRoll(float roll);
+    const Vector3f& GetUpVector() const { return m_UpVector; } ///< follows from the roll
+    PPtr<Transform> GetWorldUpObject() const { return m_WorldUpObject; }
+    void SetWorldUpObject(PPtr<Transform> object) { Store(m_WorldUpObject, object); }
+    /// Up is where that object is.
+    bool GetUseUpObject() const { return m_UseUpObject; }
+    void SetUseUpObject(bool use) { Store(m_UseUpObject, use); }
+
+private:
+    void UpdateUpVector();
+
+    Vector3f m_UpVector = Vector3f::kYAxis;
+    float m_Roll = 0;
+    PPtr<Transform> m_WorldUpObject;
+    bool m_UseUpObject = false;
+};
