@@ -132,7 +132,9 @@ public:
     virtual void SetCursor(const Cursor* cursor) {} ///< null: the arrow. Keep it as long as it is shown
     virtual std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) { return nullptr; }
 
+    virtual uint32_t GetMouseButtons() const { return 0; }  ///< that are held: a bit for left, right and middle
     virtual uint32_t GetModifierFlags() const { return 0; } ///< of ModifierFlag
+    virtual bool IsKeyDown(uint16_t keyCode) const { return false; }
     /// Where an input method shows its suggestions for the text that is being composed. On the screens.
     virtual void SetComposedTextLocation(Point location) {}
     /// Without input methods all keys arrive as themselves, though not always with the character that shift makes of

@@ -478,9 +478,21 @@ std::unique_ptr<Host::Cursor> Host::SdlDesktop::MakeCursor(const CursorImage& im
     return std::make_unique<SdlCursor>(image);
 }
 
+uint32_t Host::SdlDesktop::GetMouseButtons() const
+{
+    const uint32_t held = SDL_GetGlobalMouseState(nullptr, nullptr);
+    return uint32_t((held & SDL_BUTTON_LMASK) != 0) | uint32_t((held & SDL_BUTTON_RMASK) != 0) << 1 |
+           uint32_t((held & SDL_BUTTON_MMASK) != 0) << 2;
+}
+
 uint32_t Host::SdlDesktop::GetModifierFlags() const
 {
     return Host::GetModifierFlags(SDL_GetModState());
+}
+
+bool Host::SdlDesktop::IsKeyDown(uint16_t keyCode) const
+{
+    return SDL_GetKeyboardState(nullptr)[GetScancode(keyCode)] != 0;
 }
 
 void Host::SdlDesktop::SetComposedTextLocation(Point location)

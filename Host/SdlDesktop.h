@@ -30,7 +30,9 @@ public:
     void SetCursorVisible(bool isVisible) override;
     void SetCursor(const Cursor* cursor) override;
     std::unique_ptr<Cursor> MakeCursor(const CursorImage& image) override;
+    uint32_t GetMouseButtons() const override;
     uint32_t GetModifierFlags() const override;
+    bool IsKeyDown(uint16_t keyCode) const override;
     void SetComposedTextLocation(Point location) override;
     void SetInputMethodsEnabled(bool isEnabled) override;
     char16_t GetKeyCharacter(uint16_t keyCode) const override;

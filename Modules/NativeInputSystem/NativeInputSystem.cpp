@@ -313,7 +313,11 @@ void NativeInputSystem::Update(int32_t type)
 {
     ScriptingInvocation shouldRun(GetClasses().shouldRunUpdate);
     if (!shouldRun.method)
+    {
+        TakeBackgroundEvents();
+        m_Events.usedSize = m_Events.eventCount = 0; // nobody will ever read them
         return;
+    }
     shouldRun.AddInt(type);
     shouldRun.AddBoolean(false);
     if (!shouldRun.InvokeBoolean())

@@ -16,7 +16,7 @@
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
-#include "Runtime/Input/InputSystemEvents.h"
+#include "Platform/macOS/InputSystemProvider.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerPause.h"

@@ -1,6 +1,6 @@
 #include "Platform/macOS/ScreenManagerOSX.h"
 
-#include "Runtime/Input/InputSystemEvents.h"
+#include "Platform/macOS/InputSystemProvider.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 

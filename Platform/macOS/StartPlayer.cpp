@@ -2,6 +2,7 @@
 
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/macOS/DisplayList.h"
+#include "Platform/macOS/InputSystemProvider.h"
 #include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Platform/macOS/ScreenManager.h"
@@ -164,6 +165,8 @@ void PlayerInitScreenAndGraphics(bool batchMode)
 {
     if (GetPlayerSettings().UsesInputManager())
         StartHIDInput();
+    if (GetPlayerSettings().UsesInputSystemPackage())
+        StartInputSystemProvider();
     if (!batchMode)
         ReadScreenOptions();
     ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n");

@@ -4,7 +4,7 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
-#include "Runtime/Input/InputSystemEvents.h"
+#include "Platform/macOS/InputSystemProvider.h"
 
 #include <utility>
 

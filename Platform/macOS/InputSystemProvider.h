@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Host/Event.h"
+
+// How keyboard, mouse and pen reach the input-system package, which a game may use instead of the input manager, or
+// beside it. Each is a device that always tells its whole state. Without the package nothing happens. Main thread only.
+
+/// Once, if the game uses the package.
+void StartInputSystemProvider();
+
+void QueueInputSystemEvent(const Host::Event& event);
+
+/// What was typed.
+void QueueTextInput(const std::u16string& text);
+/// What an input method has made so far; empty at the end.
+void QueueIMECompositionForEvent(const std::u16string& composition);
+
+/// The pointer has jumped, without any movement of the mouse.
+void NotifyInputSystemOfMouseWarp(float x, float y);

@@ -1,0 +1,162 @@
+#include "Platform/macOS/InputSystemProvider.h"
+
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/InputSystemInterface.h"
+#include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/ObjectSystem.h"
+
+#include <cstring>
+#include <gmock/gmock.h>
+#include <map>
+
+using testing::ElementsAre;
+
+namespace
+{
+/// Keeps what devices report.
+struct FakeInputSystem : InputSystemInterface
+{
+    FakeInputSystem() { SetInputSystemInterface(this); }
+    ~FakeInputSystem() override { SetInputSystemInterface(nullptr); }
+
+    void Initialize() override {}
+    void Shutdown() override {}
+    uint16_t RegisterDevice(const InputDeviceDescription& description, InputDeviceCallbacks* callbacks) override
+    {
+        devices[description.type.c_str()] = callbacks;
+        return uint16_t(devices.size());
+    }
+    uint16_t RegisterDeviceJSON(const core::string&, InputDeviceCallbacks*) override { return 0; }
+    void ReportDeviceRemoved(uint32_t, double) override {}
+    void ReportDeviceConfigurationChanged(uint32_t deviceID, double) override { changedDevice = deviceID; }
+    bool QueueEvent(NativeInputEvent& event) override
+    {
+        events.emplace_back(reinterpret_cast<const char*>(&event), event.size);
+        return true;
+    }
+    void QueueTextEvent(uint32_t, uint32_t character, double) override { text += char(character); }
+    void QueueCompositionEvent(uint32_t, const char16_t*, uint32_t length, double) override
+    {
+        text += "<" + std::to_string(length) + ">";
+    }
+
+    template <class T>
+    T Get(size_t event, size_t offset) const
+    {
+        T value;
+        memcpy(&value, events.at(event).data() + offset, sizeof(value));
+        return value;
+    }
+
+    std::map<std::string, InputDeviceCallbacks*> devices;
+    std::vector<std::string> events;
+    std::string text;
+    uint32_t changedDevice = 0;
+};
+
+struct InputSystemProviderTest : testing::Test, ObjectSystem
+{
+    InputSystemProviderTest()
+    {
+        SetManagerPtrInContext(kInputManager, MakeObject<InputManager>());
+        StartInputSystemProvider();
+    }
+    ~InputSystemProviderTest()
+    {
+        for (auto& [type, device] : system.devices)
+            device->IOCTL(MakeInputCode("RSET"), nullptr, 0);
+        GlobalCallbacks::Get().playerCleanup.Invoke();
+        SetManagerPtrInContext(kInputManager, nullptr);
+    }
+
+    /// The numbers of those that are down, after each event.
+    std::vector<std::string> TakeKeys()
+    {
+        std::vector<std::string> result;
+        for (const std::string& event : std::exchange(system.events, {}))
+        {
+            std::string& keys = result.emplace_back();
+            for (size_t key = 0; key < 128; ++key)
+                if (event[24 + key / 8] >> key % 8 & 1)
+                    keys += std::to_string(key) + " ";
+        }
+        return result;
+    }
+
+    FakeDesktop desktop;
+    FakeInputSystem system;
+};
+} // namespace
+
+TEST_F(InputSystemProviderTest, KeyboardTellsAllKeysEachTime)
+{
+    QueueInputSystemEvent({.type = Host::kKeyDown, .keyCode = 0});
+    QueueInputSystemEvent({.type = Host::kKeyDown, .keyCode = 0, .isRepeat = true});
+    QueueInputSystemEvent({.type = Host::kKeyDown, .keyCode = 49});
+    QueueInputSystemEvent({.type = Host::kKeyDown, .keyCode = Host::kNoKeyCode});
+    QueueInputSystemEvent({.type = Host::kKeyUp, .keyCode = 0});
+    EXPECT_EQ(system.events[0].substr(0, 8), std::string("TATS\x28\0\1\0", 8));
+    EXPECT_EQ(system.events[0].substr(20, 4), "SYEK");
+    EXPECT_THAT(TakeKeys(), ElementsAre("15 ", "1 15 ", "1 "));
+
+    const uint32_t both = Host::kLeftShiftFlag | Host::kLeftCommandFlag;
+    QueueInputSystemEvent({.type = Host::kFlagsChanged, .modifierFlags = both, .keyCode = 0});
+    QueueInputSystemEvent({.type = Host::kFlagsChanged, .modifierFlags = Host::kLeftCommandFlag, .keyCode = 56});
+    EXPECT_THAT(TakeKeys(), ElementsAre("1 51 ", "1 51 57 ", "1 57 "));
+
+    GetInputManager().SetIMEIsSelected(true);
+    QueueIMECompositionForEvent(u"ni");
+    QueueTextInput(u"ok");
+    EXPECT_EQ(system.text, "<2>ok");
+    EXPECT_EQ(system.events.size(), 2U);
+    EXPECT_EQ(system.events[1].size(), 152U);
+    desktop.onKeyboardLayoutChanged();
+    EXPECT_EQ(system.changedDevice, 1U);
+}
+
+TEST_F(InputSystemProviderTest, KeyboardNamesItsKeys)
+{
+    InputDeviceCallbacks& keyboard = *system.devices["Keyboard"];
+    const auto describe = [&](uint32_t key, int32_t size)
+    {
+        char buffer[32] = {};
+        memcpy(buffer, &key, sizeof(key));
+        if (keyboard.IOCTL(MakeInputCode("KYCF"), buffer, size) < 0)
+            return std::string("none");
+        std::string text = std::to_string(buffer[0]) + " ";
+        for (int i = 0; i < buffer[4]; ++i)
+            text += buffer[6 + 2 * i];
+        return text;
+    };
+    EXPECT_EQ(describe(1, 32), "49 Space");
+    EXPECT_EQ(describe(1, 12), "49 Sp");
+    EXPECT_EQ(describe(15, 32), "0 ") << "the desktop has no layout";
+    EXPECT_EQ(describe(59, 32), "none");
+    EXPECT_EQ(describe(112, 32), "none");
+    EXPECT_EQ(describe(1, 7), "none");
+    EXPECT_EQ(keyboard.IOCTL(MakeInputCode("WHAT"), nullptr, 0), -1);
+}
+
+TEST_F(InputSystemProviderTest, MouseAndPenTellTheirOwnMovements)
+{
+    constexpr size_t kDelta = 32, kScroll = 40, kMouseButtons = 48, kPenButtons = 56;
+    QueueInputSystemEvent({.type = Host::kMouseMoved, .location = {30, 40}, .delta = {8, 4}});
+    QueueInputSystemEvent({.type = Host::kRightMouseDown, .buttonNumber = 1, .clickCount = 2});
+    QueueInputSystemEvent({.type = Host::kScrollWheel, .scrollingDelta = {1, 2}});
+    EXPECT_EQ(system.events[0].size(), 56U);
+    EXPECT_EQ(system.Get<Vector2f>(0, 24), Vector2f(30, 40));
+    EXPECT_EQ(system.Get<Vector2f>(0, kDelta), Vector2f(2, -1));
+    EXPECT_EQ(system.Get<Vector2f>(1, kDelta), Vector2f(0, 0));
+    EXPECT_EQ(system.Get<uint16_t>(1, kMouseButtons), 2);
+    EXPECT_EQ(system.Get<Vector2f>(2, kScroll), Vector2f(-20, 40));
+
+    QueueInputSystemEvent({.type = Host::kMouseMoved, .pointerKind = Host::kPenProximityEvent, .isEraser = true});
+    QueueInputSystemEvent({.type = Host::kLeftMouseDown,
+                           .pointerKind = Host::kPenEvent,
+                           .penButtons = Host::kPenTip | Host::kPenUpperSide,
+                           .rotation = 90});
+    EXPECT_EQ(system.events[4].size(), 60U);
+    EXPECT_EQ(system.Get<float>(4, 52), 0.25F);
+    EXPECT_EQ(system.Get<uint16_t>(4, kPenButtons), 2 + 8 + 16);
+}
