@@ -1,6 +1,7 @@
 #include "Platform/macOS/InputSystemProvider.h"
 
 #include "Host/Desktop.h"
+#include "Host/GameControllers.h"
 #include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/ScreenCoordinates.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
@@ -11,7 +12,9 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <utility>
 
@@ -355,6 +358,64 @@ private:
 };
 Pen s_Pen;
 
+// --- Game pads ---
+
+struct GamepadState
+{
+    uint32_t buttons;
+    Vector2f leftStick;
+    Vector2f rightStick;
+    float leftTrigger;
+    float rightTrigger;
+    float motion[13]; ///< which these game pads don't tell
+};
+static_assert(sizeof(GamepadState) == 80);
+
+/// Is asked on the package's thread, and reports what has changed.
+class Gamepad final : public InputDeviceCallbacks
+{
+public:
+    explicit Gamepad(std::shared_ptr<Host::GameController> controller) : m_Controller(std::move(controller))
+    {
+        m_ID = GetInputSystemInterface()->RegisterDevice(
+            {.interface = "GameController", .type = "ExtendedGamepad", .product = m_Controller->GetName().c_str()},
+            this);
+    }
+    ~Gamepad() override
+    {
+        if (InputSystemInterface* const inputSystem = GetInputSystemInterface())
+            inputSystem->ReportDeviceRemoved(m_ID, -1);
+    }
+
+    const std::shared_ptr<Host::GameController>& GetController() const { return m_Controller; }
+
+    bool NeedsPolling() const override { return true; }
+    void Poll() override
+    {
+        constexpr uint32_t kShoulders =
+            Host::GameControllerState::kLeftShoulder | Host::GameControllerState::kRightShoulder;
+        const Host::GameControllerState now = m_Controller->GetState();
+        const GamepadState state = {.buttons = (now.buttons & ~kShoulders) | (now.buttons & kShoulders) << 2,
+                                    .leftStick = {now.leftStick[0], now.leftStick[1]},
+                                    .rightStick = {now.rightStick[0], now.rightStick[1]},
+                                    .leftTrigger = now.leftTrigger,
+                                    .rightTrigger = now.rightTrigger,
+                                    .motion = {}};
+        m_Event.deviceID = m_ID;
+        if (m_Event.deviceID == 0 || memcmp(&state, &m_Event.state, sizeof(state)) == 0)
+            return;
+        m_Event.state = state;
+        m_Event.time = GetTimeSinceStartup();
+        GetInputSystemInterface()->QueueEvent(m_Event);
+    }
+
+private:
+    const std::shared_ptr<Host::GameController> m_Controller;
+    std::atomic<uint16_t> m_ID{0}; ///< it may be asked before it knows its number
+    NativeStateEvent<GamepadState, MakeInputCode("GPAD")> m_Event;
+};
+std::vector<std::unique_ptr<Gamepad>> s_Gamepads;
+
 // --- Start and end ---
 
 bool s_IsStarted;
@@ -379,7 +440,10 @@ void OnKeyboardLayoutChanged()
 void StopInputSystemProvider()
 {
     if (IsStarted())
+    {
         GetInputSystemInterface()->Shutdown();
+        s_Gamepads.clear();
+    }
     GlobalCallbacks::Get().screenSizeChanged.Unregister(&OnScreenSizeChanged);
     s_IsStarted = false;
 }
@@ -404,6 +468,19 @@ void StartInputSystemProvider()
     GlobalCallbacks::Get().screenSizeChanged.Register(&OnScreenSizeChanged);
     if (!GlobalCallbacks::Get().playerCleanup.IsRegistered(&StopInputSystemProvider))
         GlobalCallbacks::Get().playerCleanup.Register(&StopInputSystemProvider);
+}
+
+void UpdateInputSystemDevices()
+{
+    if (!IsStarted() || !Host::HaveGameControllersChanged())
+        return;
+    const std::vector<std::shared_ptr<Host::GameController>> controllers = Host::FindGameControllers();
+    std::erase_if(s_Gamepads, [&](const std::unique_ptr<Gamepad>& gamepad)
+                  { return std::ranges::find(controllers, gamepad->GetController()) == controllers.end(); });
+    for (const std::shared_ptr<Host::GameController>& controller : controllers)
+        if (std::ranges::find(s_Gamepads, controller, [](const auto& gamepad) { return gamepad->GetController(); }) ==
+            s_Gamepads.end())
+            s_Gamepads.push_back(std::make_unique<Gamepad>(controller));
 }
 
 // --- Events ---

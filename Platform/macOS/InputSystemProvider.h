@@ -2,11 +2,15 @@
 
 #include "Host/Event.h"
 
-// How keyboard, mouse and pen reach the input-system package, which a game may use instead of the input manager, or
-// beside it. Each is a device that always tells its whole state. Without the package nothing happens. Main thread only.
+// How keyboard, mouse, pen and game pads reach the input-system package, which a game may use instead of the input
+// manager, or beside it. Each is a device that always tells its whole state. Without the package nothing happens. Main
+// thread only.
 
 /// Once, if the game uses the package.
 void StartInputSystemProvider();
+
+/// Once a frame: game pads may come and go.
+void UpdateInputSystemDevices();
 
 void QueueInputSystemEvent(const Host::Event& event);
 

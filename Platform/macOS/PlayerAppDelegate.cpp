@@ -171,6 +171,7 @@ void PlayerAppDelegate::RunFrame()
     UpdateMousePosition();
     if (isActive)
         PollJoysticks();
+    UpdateInputSystemDevices();
     PlayerLoop();
     ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
     screenManager.UpdateCursorLock();

@@ -6,6 +6,7 @@
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/ObjectSystem.h"
 
+#include <SDL2/SDL.h>
 #include <cstring>
 #include <gmock/gmock.h>
 #include <map>
@@ -28,7 +29,7 @@ struct FakeInputSystem : InputSystemInterface
         return uint16_t(devices.size());
     }
     uint16_t RegisterDeviceJSON(const core::string&, InputDeviceCallbacks*) override { return 0; }
-    void ReportDeviceRemoved(uint32_t, double) override {}
+    void ReportDeviceRemoved(uint32_t deviceID, double) override { removedDevice = deviceID; }
     void ReportDeviceConfigurationChanged(uint32_t deviceID, double) override { changedDevice = deviceID; }
     bool QueueEvent(NativeInputEvent& event) override
     {
@@ -53,6 +54,7 @@ struct FakeInputSystem : InputSystemInterface
     std::vector<std::string> events;
     std::string text;
     uint32_t changedDevice = 0;
+    uint32_t removedDevice = 0;
 };
 
 struct InputSystemProviderTest : testing::Test, ObjectSystem
@@ -159,4 +161,35 @@ TEST_F(InputSystemProviderTest, MouseAndPenTellTheirOwnMovements)
     EXPECT_EQ(system.events[4].size(), 60U);
     EXPECT_EQ(system.Get<float>(4, 52), 0.25F);
     EXPECT_EQ(system.Get<uint16_t>(4, kPenButtons), 2 + 8 + 16);
+}
+
+TEST_F(InputSystemProviderTest, GamePadsComeTellWhatChangesAndGo)
+{
+    UpdateInputSystemDevices();
+    const int stick = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX,
+                                                SDL_CONTROLLER_BUTTON_MAX, 0);
+    SDL_Joystick* const joystick = SDL_JoystickOpen(stick);
+    SDL_JoystickUpdate();
+    UpdateInputSystemDevices();
+    ASSERT_TRUE(system.devices.contains("ExtendedGamepad"));
+    InputDeviceCallbacks& gamepad = *system.devices["ExtendedGamepad"];
+    EXPECT_TRUE(gamepad.NeedsPolling());
+    gamepad.Poll();
+    system.events.clear();
+    SDL_JoystickSetVirtualButton(joystick, SDL_CONTROLLER_BUTTON_RIGHTSHOULDER, 1);
+    SDL_JoystickSetVirtualAxis(joystick, SDL_CONTROLLER_AXIS_LEFTY, SDL_JOYSTICK_AXIS_MIN);
+    SDL_JoystickUpdate();
+    gamepad.Poll();
+    gamepad.Poll();
+    EXPECT_EQ(system.events.size(), 1U);
+    EXPECT_EQ(system.events[0].size(), 104U);
+    EXPECT_EQ(system.Get<uint32_t>(0, 24), 1U << 11);
+    EXPECT_EQ(system.Get<Vector2f>(0, 28), Vector2f(0, 1));
+
+    system.devices.erase("ExtendedGamepad");
+    SDL_JoystickClose(joystick);
+    SDL_JoystickDetachVirtual(stick);
+    SDL_JoystickUpdate();
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.removedDevice, 4U);
 }
