@@ -18,6 +18,13 @@ dynamic_array<Collider*> GetColliders(const PxRigidActor* actor)
     return colliders;
 }
 
+dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene)
+{
+    dynamic_array<PxArticulationBase*> articulations(scene.getNbArticulations(), kMemTempAlloc);
+    scene.getArticulations(articulations.data(), uint32_t(articulations.size()));
+    return articulations;
+}
+
 void ApplyCollisionDetectionModeToBody(PxRigidBody& actor, int32_t mode, bool isKinematic)
 {
     const bool isSwept = mode == kDetectContinuous || mode == kDetectContinuousDynamic;

@@ -11,6 +11,8 @@ class Collider;
 /// The colliders whose shapes the actor has. Null has none.
 dynamic_array<Collider*> GetColliders(const PxRigidActor* actor);
 
+dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene);
+
 /// How the actor looks out for what it might tunnel through: a CollisionDetectionMode. PhysX sweeps no kinematic
 /// actors; these guess ahead instead. The colliders have to know it, too.
 void ApplyCollisionDetectionModeToBody(PxRigidBody& actor, int32_t mode, bool isKinematic);

@@ -1,5 +1,6 @@
 #include "Modules/Physics/PhysicsManager.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
@@ -230,6 +231,8 @@ void PhysicsManager::SetGravity(const Vector3f& gravity)
         {
             scene.GetPxScene()->setGravity(ToPx(gravity));
             scene.ForEachBody(&Rigidbody::WakeUp);
+            for (PxArticulationBase* articulation : GetArticulations(*scene.GetPxScene()))
+                articulation->wakeUp();
         });
 }
 

@@ -1,5 +1,6 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
@@ -57,9 +58,7 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
 /// Links by their index: parents come first there.
 void WriteBackArticulations(const PxScene& scene)
 {
-    dynamic_array<PxArticulationBase*> articulations(scene.getNbArticulations(), kMemTempAlloc);
-    scene.getArticulations(articulations.data(), uint32_t(articulations.size()));
-    for (const PxArticulationBase* articulation : articulations)
+    for (const PxArticulationBase* articulation : GetArticulations(scene))
     {
         dynamic_array<PxArticulationLink*> links(articulation->getNbLinks(), kMemTempAlloc);
         articulation->getLinks(links.data(), uint32_t(links.size()));

@@ -1,5 +1,6 @@
 #include "Modules/Physics/Contacts/PairFiltering.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/CollisionFilterWords.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -60,9 +61,7 @@ void RefilterLayers(const PxScene& scene, int32_t layer1, int32_t layer2)
     for (const PxActor* actor : actors)
         RefilterLayers(static_cast<const PxRigidActor&>(*actor), layers);
 
-    dynamic_array<PxArticulationBase*> articulations(scene.getNbArticulations(), kMemTempAlloc);
-    scene.getArticulations(articulations.data(), uint32_t(articulations.size()));
-    for (const PxArticulationBase* articulation : articulations)
+    for (const PxArticulationBase* articulation : GetArticulations(scene))
     {
         dynamic_array<PxArticulationLink*> links(articulation->getNbLinks(), kMemTempAlloc);
         articulation->getLinks(links.data(), uint32_t(links.size()));

@@ -1,5 +1,6 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -314,6 +315,11 @@ TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
     EXPECT_EQ(log.TakeText(), "Inertia tensor must be greater than zero in all coordinates.\n");
     child.AddForceAtPosition({1, 0, 0}, {}, kAcceleration);
     EXPECT_EQ(log.TakeText(), "Acceleration and Velocity Change aren't supported by the AddForceAtPosition function\n");
+
+    root.Sleep();
+    EXPECT_TRUE(child.IsSleeping());
+    GetPhysicsManager().SetGravity({0, -1, 0});
+    EXPECT_FALSE(child.IsSleeping());
 
     const ArticulationBody* last = &child;
     for (int i = 2; i < 64; ++i)
