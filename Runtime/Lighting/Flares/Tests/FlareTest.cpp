@@ -8,10 +8,13 @@
 #include "Runtime/Lighting/Flares/LensFlare.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -118,6 +121,42 @@ TEST_F(FlareTest, ShinesThroughTheMiddleOfTheView)
     RenderNextFrame();
     EXPECT_GT(window.GetPixel(40, 85)[0], half);
     EXPECT_TRUE(window.Shows("Flare"));
+}
+
+TEST_F(FlareTest, FadesBehindCollidersHalfAsFast)
+{
+    struct Wall : FakePhysicsQueries
+    {
+        bool Raycast(uint32_t, const Ray& ray, uint32_t layers, QueryTriggerInteraction, RaycastHit&,
+                     float distance) override
+        {
+            EXPECT_EQ(layers, ~6U);
+            EXPECT_EQ(ray.direction, Vector3f::kZAxis);
+            EXPECT_FLOAT_EQ(distance, 8);
+            return isThere;
+        }
+        GameObject* GetColliderGameObject(int32_t) override { return lamp; }
+
+        GameObject* lamp;
+        bool isThere = false;
+    } wall;
+    PlayerSceneManager::MoveRootToScene(*camera.GetGameObject().GetTransform(), *GetSceneManager().CreateScene(0));
+    wall.lamp = &MakeGameObject("lamp", {0, 0, 8});
+    auto& source = Add<LensFlare>(*wall.lamp);
+    source.SetFlare(&MakeFlare());
+    source.SetColor({0.2F, 0.2F, 0.2F, 1}); // its pictures lie upon each other
+    source.SetFadeSpeed(1);
+    const auto look = [this]
+    {
+        RenderNextFrame();
+        return window.GetPixel(80, 60)[0];
+    };
+    const int whole = look();
+    wall.isThere = true;
+    const int half = look();
+    EXPECT_GT(half, 0);
+    EXPECT_LT(half, whole);
+    EXPECT_EQ(look(), 0);
 }
 
 TEST_F(FlareTest, LightsMayHaveOne)
