@@ -64,6 +64,8 @@ void Detach()
     Camera* const camera = (*Camera::GetAllCameras())[0];
     Array<CommandBuffer*>* attached = GetCommandBuffers(camera, CameraEvent::kAfterEverything);
     RemoveCommandBuffer(camera, CameraEvent::kAfterEverything, (*attached)[0]);
+    (*attached)[0]->Release();
+    (*attached)[1]->Release();
     Expect(GetCommandBuffers(camera, CameraEvent::kAfterEverything)->Length() == 0);
 }
 
