@@ -9,6 +9,7 @@
 #include "Modules/Audio/Mixer/AudioMixer.h"
 #include "Modules/Audio/Playables/AudioPlayableOutput.h"
 #include "Modules/Audio/Providers/AudioSampleProviderChannel.h"
+#include "Modules/Audio/Providers/SoundDecoder.h"
 #include "Modules/Audio/Sound/SoundFileSystem.h"
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/SoundErrors.h"
@@ -289,6 +290,7 @@ void AudioManager::ShutdownSoundSystem()
     for (AudioMixer& mixer : m_Mixers)
         mixer.ReleaseRuntime();
     AudioSampleProviderChannel::ReleaseAllKitResources();
+    SoundDecoder::StopStreams();
 
     for (SoundKit::ChannelGroup** group : {&m_ChannelGroup_FX_IgnoreVol, &m_ChannelGroup_NoFX_IgnoreVol,
                                            &m_ChannelGroup_FX_UseVol, &m_ChannelGroup_NoFX_UseVol})

@@ -1,6 +1,8 @@
 #include "Modules/Audio/Calls/AudioCalls.h"
+#include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Providers/AudioSampleProvider.h"
 #include "Modules/Audio/Providers/AudioSampleProviderChannel.h"
+#include "Modules/Audio/Providers/SoundDecoder.h"
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Export/InternalCalls.h"
@@ -159,6 +161,12 @@ void BindAudioSampleProviderCalls()
 
     BindInternalCall<&GetSpeed>("QuarnEngine.Experimental.Audio.AudioSampleProviderExtensionsInternal::"
                                 "InternalGetAudioSampleProviderSpeed");
+    BindInternalCall(
+        "QuarnEngine.Experimental.Audio.AudioClipExtensionsInternal::Internal_CreateAudioClipSampleProvider",
+        [](AudioClip& self, uint64_t start, int64_t end, bool loops, bool alwaysOnJob, bool loopsToZero,
+           ScriptingExceptionPtr* exception) {
+            return self.CreateAudioClipSampleProvider({start, end, loops, alwaysOnJob, loopsToZero}, exception);
+        });
     BindInternalCall<&Register>(SOURCE "RegisterSampleProviderWithAudioSource");
     BindInternalCall<&Unregister>(SOURCE "UnregisterSampleProviderFromAudioSource");
 }

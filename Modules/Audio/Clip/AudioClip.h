@@ -10,6 +10,7 @@
 
 class IWWWStream;
 struct LegacyClipData;
+struct SoundStretch;
 struct WebAudioClipOptions;
 
 /// How a clip's data is held. Stored in files.
@@ -89,6 +90,10 @@ public:
     bool AdoptRecordingSound(const SoundHandle& sound);
     bool InitWebStream(IWWWStream& stream, core::string_ref url, const WebAudioClipOptions& options);
 
+    /// A stream of its samples, for others than sources: the number of an AudioSampleProvider, which the caller
+    /// removes. 0 when that is not possible, with the exception for scripts.
+    uint32_t CreateAudioClipSampleProvider(const SoundStretch& stretch, ScriptingObjectPtr* exception);
+
     // --- For the sound layer ---
 
     const SharedObjectRef<ClipOwnerRef>& GetOwnerRef() const { return m_OwnerRef; }
@@ -103,6 +108,7 @@ public:
 private:
     ~AudioClip() override;
 
+    uint32_t CreateLoadedSampleProvider(const SoundStretch& stretch, ScriptingObjectPtr* exception);
     void LoadSound();
     void JoinClipList();
     uint32_t GetSoundFlags(uint32_t mode) const;

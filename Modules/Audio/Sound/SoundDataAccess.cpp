@@ -1,63 +1,12 @@
 #include "Host/Sound/Sound.h"
+#include "Modules/Audio/Sound/SampleFormats.h"
 #include "Modules/Audio/Sound/SoundInstance.h"
 #include "Modules/Audio/SoundErrors.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
-#include <cmath>
-#include <cstring>
 
-namespace
-{
-constexpr char kSource[] = "./Modules/Audio/Public/sound/SoundManager.cpp";
-
-/// Samples as they lie in memory: signed, little-endian.
-template <size_t kBytes>
-struct Packed
-{
-    static constexpr float kScale = float(1 << (8 * kBytes - 1));
-
-    static float Get(const uint8_t* bytes)
-    {
-        int32_t value = 0;
-        std::memcpy(reinterpret_cast<uint8_t*>(&value) + 4 - kBytes, bytes, kBytes);
-        return float(value >> (8 * (4 - kBytes))) / kScale;
-    }
-    /// Cuts off what is too loud.
-    static void Set(uint8_t* bytes, float sample)
-    {
-        const auto value = int32_t(std::clamp(std::isnan(sample) ? 0 : sample * kScale, -kScale, kScale - 1));
-        std::memcpy(bytes, &value, kBytes);
-    }
-};
-struct PackedFloat
-{
-    static float Get(const uint8_t* bytes)
-    {
-        float value;
-        std::memcpy(&value, bytes, sizeof value);
-        return value;
-    }
-    static void Set(uint8_t* bytes, float sample) { std::memcpy(bytes, &sample, sizeof sample); }
-};
-
-/// Calls `convert` for the format, with one of the above.
-template <class Function>
-void WithFormat(SoundKit::SampleFormat format, Function convert)
-{
-    switch (format)
-    {
-    case SoundKit::kPCM8:
-        return convert(Packed<1>());
-    case SoundKit::kPCM16:
-        return convert(Packed<2>());
-    case SoundKit::kPCM24:
-        return convert(Packed<3>());
-    default:
-        return convert(PackedFloat());
-    }
-}
-} // namespace
+static constexpr char kSource[] = "./Modules/Audio/Public/sound/SoundManager.cpp";
 
 bool SoundHandle::Instance::CanAccessSamples(const char* streamError, const char* formatError) const
 {
@@ -112,12 +61,12 @@ bool SoundHandle::Instance::GetData(float* samples, uint32_t frameCount, uint32_
     return AccessSamples(std::min(frameCount, length), frameOffset,
                          [&](const uint8_t* bytes, uint32_t count, SoundKit::SampleFormat format, uint32_t size)
                          {
-                             WithFormat(format,
-                                        [&](auto converter)
-                                        {
-                                            for (uint32_t i = 0; i < count; ++i, bytes += size)
-                                                *samples++ = converter.Get(bytes);
-                                        });
+                             WithSampleFormat(format,
+                                              [&](auto converter)
+                                              {
+                                                  for (uint32_t i = 0; i < count; ++i, bytes += size)
+                                                      *samples++ = converter.Get(bytes);
+                                              });
                          });
 }
 
@@ -143,11 +92,11 @@ bool SoundHandle::Instance::SetData(const float* samples, uint32_t frameCount, u
     return AccessSamples(std::min(frameCount, length), frameOffset,
                          [&](uint8_t* bytes, uint32_t count, SoundKit::SampleFormat format, uint32_t size)
                          {
-                             WithFormat(format,
-                                        [&](auto converter)
-                                        {
-                                            for (uint32_t i = 0; i < count; ++i, bytes += size)
-                                                converter.Set(bytes, *samples++);
-                                        });
+                             WithSampleFormat(format,
+                                              [&](auto converter)
+                                              {
+                                                  for (uint32_t i = 0; i < count; ++i, bytes += size)
+                                                      converter.Set(bytes, *samples++);
+                                              });
                          });
 }

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Host/Sound/SoundKit.h"
+#include "Modules/Audio/Providers/AudioSampleProvider.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/Threads/Mutex.h"
+
+/// What a decoder plays of its sound.
+struct SoundStretch
+{
+    uint64_t startFrame = 0;
+    int64_t endFrame = 0; ///< 0 is the sound's end; below 0 it counts from there
+    bool loops = false;
+    bool alwaysOnJob = false; ///< who consumes never waits for samples
+    bool loopsToZero = false; ///< and not to the start frame
+};
+
+struct DecodedFormat
+{
+    SoundKit::SampleFormat format;
+    uint16_t channels;
+    uint32_t sampleRate;
+    uint64_t totalFrames;
+};
+
+/// Fills a sample provider from a sound, whenever there is room: in a job, or at once when somebody waits for it.
+///
+///     const uint32_t id = SoundDecoder::CreateMemoryAudioSampleProvider(soundID, format, stretch, samples);
+///     ... // removing the provider ends it
+///
+/// The sound tells by its number when it goes (see GetSoundDestroyedCallbacks). Then the provider goes, too.
+class SoundDecoder : public SharedObject
+{
+public:
+    /// From samples that lie in memory. 0 when the format is not one of samples.
+    static uint32_t CreateMemoryAudioSampleProvider(uint32_t soundID, const DecodedFormat& format,
+                                                    const SoundStretch& stretch, const void* samples);
+    /// From a stream, which it releases.
+    static uint32_t CreateInMemoryAudioSampleProvider(uint32_t soundID, const DecodedFormat& format,
+                                                      const SoundStretch& stretch, SoundKit::Sound& stream);
+
+    static void ReleaseDecodersForSound(uint32_t soundID);
+    static void StopStreams(); ///< the sound system closes
+
+protected:
+    SoundDecoder(const DecodedFormat& format, const SoundStretch& stretch);
+
+    /// Samples of so many frames, from `frame` on; fewer when there are no more.
+    virtual std::span<const float> ConvertSamples(uint64_t frame, size_t frameCount) = 0;
+    virtual void Seek(uint64_t frame) {}
+    virtual void ReleaseSource() {} ///< on the main thread, when nobody reads any more
+
+    const DecodedFormat m_Format;
+    const uint64_t m_LoopStart;
+    dynamic_array<float> m_Converted{kMemAudio};
+
+private:
+    uint32_t CreateProvider(uint32_t soundID);
+    void Stop();
+    void StopAndRelease();
+    void ProduceSampleFrames(AudioSampleProvider& provider);
+    static void SampleFramesRequired(void* decoder, uint32_t providerID, uint32_t);
+    static void ProduceInJob(void* decoder);
+    static void ProviderDeleted(void* decoder, AudioSampleProvider*);
+    static void Finish(void* decoder);
+
+    const SoundStretch m_Stretch;
+    const uint64_t m_End;
+    uint32_t m_SoundID = 0;
+    uint32_t m_ProviderID = 0;
+    std::atomic<bool> m_HasJob{false}; // that has not begun
+
+    Mutex m_Mutex; // held while samples are produced; guards what follows
+    bool m_IsFinished = false;
+    uint64_t m_Position;
+
+    ListNode<SoundDecoder> m_ListNode{this}; // among all; the main thread's
+};
