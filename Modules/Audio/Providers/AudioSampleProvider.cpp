@@ -17,8 +17,13 @@ std::map<uint32_t, SharedObjectRef<AudioSampleProvider>> s_Providers;
 ReadWriteSpinLock s_ProvidersLock;
 uint32_t s_LastID = 0; // guarded by the lock, too
 
-const InitializeCleanupRecord s_Cleanup(
-    nullptr, [](void*) { s_Providers.clear(); }, 0);
+void RemoveAll(void*)
+{
+    std::map<uint32_t, SharedObjectRef<AudioSampleProvider>> removed;
+    ReadWriteSpinLock::AutoWriteLock lock(s_ProvidersLock);
+    removed.swap(s_Providers);
+}
+const InitializeCleanupRecord s_Cleanup(nullptr, &RemoveAll);
 } // namespace
 
 uint32_t AudioSampleProvider::Create(uint16_t channelCount, uint32_t sampleRate)
