@@ -5,6 +5,7 @@
 #include "Modules/Audio/Clip/ScriptSampleBuffers.h"
 #include "Modules/Audio/Effects/AudioReverbZone.h"
 #include "Modules/Audio/Mixer/AudioMixer.h"
+#include "Modules/Audio/Providers/SoundDecoder.h"
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
@@ -267,6 +268,7 @@ void AudioManager::Update()
     clock.flags =
         (clock.flags & ~kPlayerPauses) | kAlways | (GetPlayerPauseState() != kPlayerRunning ? kPlayerPauses : 0);
 
+    SoundDecoder::ReleaseFinished();
     m_FMODSystem->Update();
     if (std::exchange(m_IsResetRequested, false))
         ResetSoundSystem();

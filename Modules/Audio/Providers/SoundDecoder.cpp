@@ -3,7 +3,7 @@
 #include "Host/Sound/Sound.h"
 #include "Modules/Audio/Sound/SampleFormats.h"
 #include "Modules/Audio/Sound/SoundInstance.h"
-#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -20,6 +20,10 @@ ProfilerMarker s_Seek("StreamingSoundDecoder.Seek", kProfilerAudio);
 ProfilerMarker s_Stop("StreamingSoundDecoder.Stop", kProfilerAudio);
 
 IntrusiveList<SoundDecoder> s_Decoders;
+
+// After all providers have gone
+const InitializeCleanupRecord s_Cleanup(
+    nullptr, [](void*) { SoundDecoder::ReleaseFinished(); }, -1);
 
 uint64_t FindEnd(uint64_t totalFrames, int64_t endFrame)
 {
@@ -207,8 +211,9 @@ void SoundDecoder::ProduceSampleFrames(AudioSampleProvider& provider)
         return;
     if (m_Position >= m_End)
     {
-        if (!m_Stretch.loops)
-            return Stop();
+        m_IsFinished = !m_Stretch.loops;
+        if (m_IsFinished)
+            return;
         m_Position = m_Stretch.loopsToZero ? 0 : m_LoopStart;
         Seek(m_Position);
         return;
@@ -222,23 +227,6 @@ void SoundDecoder::ProduceSampleFrames(AudioSampleProvider& provider)
 
 // --- The end ---
 
-/// With the mutex held. The sound itself is the main thread's.
-void SoundDecoder::Stop()
-{
-    m_IsFinished = true;
-    BackgroundJobQueue* queue = GetBackgroundJobQueue();
-    if (!queue)
-        return;
-    AddRef();
-    queue->ScheduleTask(
-        [](void* decoder)
-        {
-            static_cast<SoundDecoder*>(decoder)->ReleaseSource();
-            static_cast<SoundDecoder*>(decoder)->Release();
-        },
-        this);
-}
-
 void SoundDecoder::StopAndRelease()
 {
     {
@@ -248,21 +236,33 @@ void SoundDecoder::StopAndRelease()
     ReleaseSource();
 }
 
-void SoundDecoder::ProviderDeleted(void* decoder, AudioSampleProvider*)
-{
-    BackgroundJobQueue* queue = CurrentThread::IsMainThread() ? nullptr : GetBackgroundJobQueue();
-    if (queue)
-        queue->ScheduleTask(&Finish, decoder);
-    else
-        Finish(decoder);
-}
-
-void SoundDecoder::Finish(void* userData)
+void SoundDecoder::ProviderDeleted(void* userData, AudioSampleProvider*)
 {
     auto& decoder = *static_cast<SoundDecoder*>(userData);
-    decoder.m_ListNode.Unlink();
-    decoder.StopAndRelease();
-    decoder.Release();
+    if (CurrentThread::IsMainThread())
+        decoder.Finish();
+    else
+        decoder.m_IsProviderGone = true;
+}
+
+void SoundDecoder::Finish()
+{
+    m_ListNode.Unlink();
+    StopAndRelease();
+    Release();
+}
+
+void SoundDecoder::ReleaseFinished()
+{
+    for (auto place = s_Decoders.begin(); place != s_Decoders.end();)
+    {
+        SoundDecoder& decoder = *place;
+        ++place;
+        if (decoder.m_IsProviderGone)
+            decoder.Finish();
+        else if (decoder.m_IsFinished)
+            decoder.ReleaseSource();
+    }
 }
 
 void SoundDecoder::ReleaseDecodersForSound(uint32_t soundID)

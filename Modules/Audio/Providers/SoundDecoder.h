@@ -40,7 +40,8 @@ public:
                                                       const SoundStretch& stretch, SoundKit::Sound& stream);
 
     static void ReleaseDecodersForSound(uint32_t soundID);
-    static void StopStreams(); ///< the sound system closes
+    static void ReleaseFinished(); ///< once a frame
+    static void StopStreams();     ///< the sound system closes
 
 protected:
     SoundDecoder(const DecodedFormat& format, const SoundStretch& stretch);
@@ -48,7 +49,7 @@ protected:
     /// Samples of so many frames, from `frame` on; fewer when there are no more.
     virtual std::span<const float> ConvertSamples(uint64_t frame, size_t frameCount) = 0;
     virtual void Seek(uint64_t frame) {}
-    virtual void ReleaseSource() {} ///< on the main thread, when nobody reads any more
+    virtual void ReleaseSource() {} ///< on the main thread, when nobody reads any more; again and again
 
     const DecodedFormat m_Format;
     const uint64_t m_LoopStart;
@@ -56,23 +57,23 @@ protected:
 
 private:
     uint32_t CreateProvider(uint32_t soundID);
-    void Stop();
     void StopAndRelease();
+    void Finish();
     void ProduceSampleFrames(AudioSampleProvider& provider);
     static void SampleFramesRequired(void* decoder, uint32_t providerID, uint32_t);
     static void ProduceInJob(void* decoder);
     static void ProviderDeleted(void* decoder, AudioSampleProvider*);
-    static void Finish(void* decoder);
 
     const SoundStretch m_Stretch;
     const uint64_t m_End;
     uint32_t m_SoundID = 0;
     uint32_t m_ProviderID = 0;
     std::atomic<bool> m_HasJob{false}; // that has not begun
+    std::atomic<bool> m_IsProviderGone{false};
+    std::atomic<bool> m_IsFinished{false}; // set with the mutex held: nobody reads any more
 
-    Mutex m_Mutex; // held while samples are produced; guards what follows
-    bool m_IsFinished = false;
-    uint64_t m_Position;
+    Mutex m_Mutex;       // held while samples are produced
+    uint64_t m_Position; // the next frame
 
     ListNode<SoundDecoder> m_ListNode{this}; // among all; the main thread's
 };

@@ -4,7 +4,6 @@
 #include "Modules/Audio/Providers/AudioSampleProviderChannel.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Tests/Support/JobThreads.h"
 
 #include <numeric>
