@@ -3,9 +3,12 @@
 void RegisterAnimationCalls()
 {
     BindAnimationClipCalls();
+    BindAnimationPlayableCalls();
+    BindAnimatorCalls();
     BindAvatarCalls();
     BindConstraintCalls();
     BindControllerCalls();
+    BindControllerPlayableCalls();
     BindHumanTraitCalls();
     BindLegacyAnimationCalls();
 }

@@ -8,9 +8,12 @@ void RegisterAnimationCalls();
 
 // Its parts.
 void BindAnimationClipCalls();
+void BindAnimationPlayableCalls();
+void BindAnimatorCalls();
 void BindAvatarCalls();
 void BindConstraintCalls();
 void BindControllerCalls();
+void BindControllerPlayableCalls();
 void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();
 

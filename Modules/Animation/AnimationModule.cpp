@@ -4,6 +4,7 @@
 #include "Modules/Animation/Binding/AnimationServices.h"
 #include "Modules/Animation/Constraints/ConstraintManager.h"
 #include "Modules/Animation/Legacy/AnimationManager.h"
+#include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
@@ -18,10 +19,12 @@ void InitializeAnimationModule()
     s_Manager = NewWithLabel<AnimationManager>(kMemAnimation);
     s_ConstraintManager = NewWithLabel<ConstraintManager>(kMemAnimation);
     SetAnimationModuleInterface(s_Services);
+    StartStateMachineBehaviours();
 }
 
 void CleanupAnimationModule()
 {
+    StopStateMachineBehaviours();
     SetAnimationModuleInterface(nullptr);
     DeleteWithLabel(std::exchange(s_ConstraintManager, nullptr), kMemAnimation);
     DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemAnimation);

@@ -16,4 +16,13 @@ void AnimationScriptingClasses::Find()
     sharedBetweenAnimatorsAttribute = FindScriptingClass(kAssembly, kNamespace, "SharedBetweenAnimatorsAttribute");
     discreteEvaluationAttribute = FindScriptingClass(kAssembly, kAnimations, "DiscreteEvaluationAttribute");
     notKeyableAttribute = FindScriptingClass(kAssembly, kAnimations, "NotKeyableAttribute");
+    animationClipPlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationClipPlayable");
+    animationLayerMixerPlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationLayerMixerPlayable");
+    animationMixerPlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationMixerPlayable");
+    animationMotionXToDeltaPlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationMotionXToDeltaPlayable");
+    animationOffsetPlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationOffsetPlayable");
+    animationPlayableOutput = FindScriptingClass(kAssembly, kAnimations, "AnimationPlayableOutput");
+    animationPosePlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationPosePlayable");
+    animationRemoveScalePlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationRemoveScalePlayable");
+    animationScriptPlayable = FindScriptingClass(kAssembly, kAnimations, "AnimationScriptPlayable");
 }

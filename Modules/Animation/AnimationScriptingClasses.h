@@ -18,6 +18,17 @@ struct AnimationScriptingClasses
     ScriptingClassPtr sharedBetweenAnimatorsAttribute;
     ScriptingClassPtr discreteEvaluationAttribute;
     ScriptingClassPtr notKeyableAttribute;
+
+    // Playables, and the output that an animator takes.
+    ScriptingClassPtr animationClipPlayable;
+    ScriptingClassPtr animationLayerMixerPlayable;
+    ScriptingClassPtr animationMixerPlayable;
+    ScriptingClassPtr animationMotionXToDeltaPlayable;
+    ScriptingClassPtr animationOffsetPlayable;
+    ScriptingClassPtr animationPlayableOutput;
+    ScriptingClassPtr animationPosePlayable;
+    ScriptingClassPtr animationRemoveScalePlayable;
+    ScriptingClassPtr animationScriptPlayable;
 };
 
 inline const AnimationScriptingClasses& GetAnimationScriptingClasses()

@@ -80,6 +80,8 @@ public:
     /// Later in the frame, unless it is evaluated anyway.
     void RequestDeferredEvaluation();
     bool IsBeingEvaluated() const { return m_IsEvaluating; }
+    /// How long the last frame was, in the time that the game sees.
+    double GetLastGameDelta() const { return m_LastDeltaTime * m_LastTimeScale; }
 
     /// What scripts ask when they look for something by its name.
     void SetResolver(ScriptingObjectPtr resolver);

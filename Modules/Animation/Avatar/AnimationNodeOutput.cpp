@@ -1,5 +1,6 @@
 #include "Modules/Animation/Avatar/AnimationNodeOutput.h"
 
+#include "Modules/Animation/Human/HumanMuscles.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
 AnimationNodeOutput::AnimationNodeOutput(const ValueArrayConstant& layout, bool isHuman)
@@ -30,4 +31,32 @@ void AnimationNodeOutput::ResetHuman()
         if (pose)
             HumanPoseReset(*pose);
     hasMuscles = false;
+}
+
+void AnimationNodeOutput::CopyFrom(const AnimationNodeOutput& other)
+{
+    ValueArrayCopy(other.values, values);
+    ValueArrayMaskCopy(other.mask, mask);
+    motion = other.motion;
+    hasRootMotion = other.hasRootMotion;
+    if (humanPose)
+    {
+        *humanPose = *other.humanPose;
+        *bodyPose = *other.bodyPose;
+    }
+    hasMuscles = other.hasMuscles;
+    footIK = other.footIK;
+    playableIK = other.playableIK;
+    isUnadjusted = other.isUnadjusted;
+}
+
+void MatchHumanPoses(const Human& human, AnimationNodeOutput& output, AnimationNodeOutput& source)
+{
+    if (output.isUnadjusted != source.isUnadjusted)
+    {
+        AnimationNodeOutput& unadjusted = output.isUnadjusted ? output : source;
+        HumanPoseAdjustForMissingBones(human, *unadjusted.humanPose);
+        HumanPoseAdjustForMissingBones(human, *unadjusted.bodyPose);
+    }
+    output.isUnadjusted &= source.isUnadjusted;
 }

@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Clip/MotionOutput.h"
 #include "Modules/Animation/Data/ValueArray.h"
+#include "Modules/Animation/Human/Human.h"
 #include "Modules/Animation/Human/HumanPose.h"
 
 #include <memory>
@@ -18,6 +19,8 @@ public:
     /// Nothing moves.
     void ResetMotion();
     void ResetHuman();
+    /// Of the same layout.
+    void CopyFrom(const AnimationNodeOutput& other);
 
 private:
     HeapRuntimeAllocator m_Allocator{kMemAnimation};
@@ -37,3 +40,6 @@ public:
     bool playableIK = false;
     bool isUnadjusted = true; ///< muscles of bones that the skeleton lacks still bend others
 };
+
+/// Before the poses of two outputs are mixed: adjusts the one that isn't, if only one is. The first is adjusted then.
+void MatchHumanPoses(const Human& human, AnimationNodeOutput& output, AnimationNodeOutput& source);

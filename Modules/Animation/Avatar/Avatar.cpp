@@ -81,22 +81,8 @@ float Avatar::GetFeetBottomHeight(bool left) const
 
 const Axes* Avatar::FindAxes(int32_t bone) const
 {
-    if (!IsHuman() || bone < 0 || bone >= kAllHumanBoneCount)
-        return nullptr;
-    const Human& human = *m_Avatar->m_Human;
-    int32_t node = -1;
-    if (bone < kHumanBoneCount)
-    {
-        node = human.GetNode(bone);
-    }
-    else
-    {
-        const bool isLeft = bone < kFirstRightFingerBone;
-        if (isLeft ? human.m_HasLeftHand : human.m_HasRightHand)
-            node = (isLeft ? human.m_LeftHand : human.m_RightHand)
-                       ->m_HandBoneIndex[bone - (isLeft ? kFirstLeftFingerBone : kFirstRightFingerBone)];
-    }
-    return node < 0 ? nullptr : human.m_Skeleton->GetAxes(node);
+    const int32_t node = IsHuman() ? m_Avatar->m_Human->FindNode(bone) : -1;
+    return node < 0 ? nullptr : m_Avatar->m_Human->m_Skeleton->GetAxes(node);
 }
 
 void Avatar::SetMuscleMinMax(int32_t muscle, float min, float max)

@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Data/SkeletonPoseSpace.h"
+#include "Modules/Animation/Data/XformConversion.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -265,8 +266,7 @@ AvatarConstant* Builder::Build(RuntimeAllocator& allocator, Avatar::PathTable& p
         skeleton.m_ID[i] = HashName(entry.path);
         paths.insert(skeleton.m_ID[i], entry.path);
         avatar->m_SkeletonNameIDArray[i] = i == 0 ? 0 : HashName(entry.GetName());
-        const TransformAccess access = entry.transform->GetTransformAccess();
-        defaults[i] = ToXform(access.hierarchy->localTransforms[access.index]);
+        defaults[i] = GetLocalXform(entry.transform->GetTransformAccess());
     }
     SkeletonPoseCopy(defaults, pose);
     PlaceSkeleton(pose);
@@ -277,8 +277,7 @@ AvatarConstant* Builder::Build(RuntimeAllocator& allocator, Avatar::PathTable& p
         avatar->m_RootMotionBoneIndex = FindByName(m_Transforms, m_Description.m_RootMotionBoneName);
     if (avatar->m_RootMotionBoneIndex != -1)
     {
-        const Quaternionf rotation = m_Transforms[avatar->m_RootMotionBoneIndex].transform->GetRotation();
-        avatar->m_RootMotionBoneX.q = Float4{rotation.x, rotation.y, rotation.z, rotation.w};
+        avatar->m_RootMotionBoneX.q = ToLanes(m_Transforms[avatar->m_RootMotionBoneIndex].transform->GetRotation());
     }
     return PrepareAvatar(*avatar, allocator) ? avatar : nullptr;
 }
@@ -290,11 +289,8 @@ void Builder::PlaceSkeleton(SkeletonPose& pose) const
     {
         const SkeletonBone& bone = m_Description.m_Skeleton[i];
         const int32_t node = i == 0 ? 0 : FindByName(m_Transforms, bone.m_Name, 1);
-        if (node == -1)
-            continue;
-        const Vector3f &t = bone.m_Position, &s = bone.m_Scale;
-        const Quaternionf& q = bone.m_Rotation;
-        pose[node] = {Float4{t.x, t.y, t.z}, Float4{q.x, q.y, q.z, q.w}, Float4{s.x, s.y, s.z}};
+        if (node != -1)
+            pose[node] = {ToLanes(bone.m_Position), ToLanes(bone.m_Rotation), ToLanes(bone.m_Scale)};
     }
 }
 
@@ -378,8 +374,8 @@ Human* Builder::BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, R
         Axes* joint = getNode(bone) == -1 ? nullptr : parts.GetAxes(getNode(bone));
         if (!joint || !description->m_Limit.m_Modified)
             continue;
-        const Vector3f &min = description->m_Limit.m_Min, &max = description->m_Limit.m_Max;
-        joint->m_Limit = {Float4{min.x, min.y, min.z} * kDegree, Float4{max.x, max.y, max.z} * kDegree};
+        const SkeletonBoneLimit& limit = description->m_Limit;
+        joint->m_Limit = {ToLanes(limit.m_Min) * kDegree, ToLanes(limit.m_Max) * kDegree};
     }
     return human;
 }

@@ -1,12 +1,13 @@
 #include "Modules/Animation/AnimationCalls.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/AvatarMask.h"
+#include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Human/MuscleSpace.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Transform/Transform.h"
 
 #define AVATAR "QuarnEngine.Avatar"
@@ -155,41 +156,31 @@ static Avatar* MakeAvatar(GameObject& root, const HumanDescription& description,
 
 // --- The joints of a human's bones ---
 
-static Quaternionf ToRotation(Float4 q)
-{
-    q = QuatNormalizeSafe(q);
-    return Quaternionf(q[0], q[1], q[2], q[3]);
-}
-static Float4 ToLanes(const Quaternionf& q)
-{
-    return Float4{q.x, q.y, q.z, q.w};
-}
-
 static Quaternionf GetJointRotation(const Avatar& avatar, int32_t bone, const Quaternionf& parentRotation,
                                     const Quaternionf& rotation)
 {
     const Axes* axes = avatar.FindAxes(bone);
     const Float4 local = QuatMul(QuatConjugate(ToLanes(parentRotation)), ToLanes(rotation));
-    return axes ? ToRotation(ToJointSpace(*axes, QuatNormalizeSafe(local))) : Quaternionf::kIdentity;
+    return axes ? ToQuaternion(ToJointSpace(*axes, QuatNormalizeSafe(local))) : Quaternionf::kIdentity;
 }
 
 static Quaternionf GetMuscleRotation(const Avatar& avatar, int32_t bone, const Vector3f& muscles)
 {
     const Axes* axes = avatar.FindAxes(bone);
-    return axes ? ToRotation(JointFromDoF(*axes, Float4{muscles.x, muscles.y, muscles.z})) : Quaternionf::kIdentity;
+    return axes ? ToQuaternion(JointFromDoF(*axes, ToLanes(muscles))) : Quaternionf::kIdentity;
 }
 
 static Vector3f GetLimitSign(const Avatar& avatar, int32_t bone)
 {
     const Axes* axes = avatar.FindAxes(bone);
-    return axes ? Vector3f(axes->m_Sgn[0], axes->m_Sgn[1], axes->m_Sgn[2]) : Vector3f::kOne;
+    return axes ? ToVector(axes->m_Sgn) : Vector3f::kOne;
 }
 
 template <Float4 Axes::*kRotation>
 static Quaternionf GetAxesRotation(const Avatar& avatar, int32_t bone)
 {
     const Axes* axes = avatar.FindAxes(bone);
-    return axes ? ToRotation(axes->*kRotation) : Quaternionf::kIdentity;
+    return axes ? ToQuaternion(QuatNormalizeSafe(axes->*kRotation)) : Quaternionf::kIdentity;
 }
 
 void BindAvatarCalls()

@@ -55,6 +55,8 @@ public:
     /// Unless `wholePose`, the body pose alone says where the body is. Goals weigh nothing afterwards, save for the
     /// feet.
     void EvaluateHumanPose(bool wholePose);
+    /// Until the next EvaluateHumanPose. The node is one of the human's skeleton.
+    void SetBoneRotation(int32_t node, Float4 rotation) { (*m_HumanLocal)[node].q = rotation; }
     /// Reaches for the goals of `placedPose`, which weigh nothing afterwards. Can be repeated.
     void EvaluateIK(bool computesHints);
     void ApplyHumanPose();

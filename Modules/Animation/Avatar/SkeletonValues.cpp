@@ -23,6 +23,14 @@ void SkeletonPoseToValues(const SkeletonPose& pose, std::span<const ValueTQS> ma
         SetTransform(map[i], pose[i], values);
 }
 
+void ValuesToSkeletonPose(const AvatarConstant& avatar, std::span<const ValueTQS> map, const ValueArray& values,
+                          SkeletonPose& pose)
+{
+    for (size_t i = 0; i < map.size(); ++i)
+        if (!avatar.IsHuman() || avatar.m_HumanSkeletonReverseIndexArray[i] == -1)
+            pose[i] = GetTransform(map[i], values, (*avatar.m_AvatarSkeletonPose)[i]);
+}
+
 void ReparentRootMotionBone(const AvatarConstant& avatar, std::span<const ValueTQS> map, const xform& root,
                             ValueArray& values)
 {

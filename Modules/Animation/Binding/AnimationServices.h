@@ -13,6 +13,9 @@ public:
     }
     ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object& clip, ScriptingObjectPtr target) const override;
     void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*& set) const override;
+    bool GetSkeletonBoneIndices(Animator& animator, const uint32_t* boneIDs, size_t count,
+                                uint16_t* indices) const override;
+    JobFence* GetAnimatorJobFence(Animator& animator) const override;
 
 private:
     GenericAnimationBindings m_Bindings;

@@ -30,6 +30,9 @@ void BoundCurves::OnTargetEvent(void* userData, Object* target, int32_t event)
         return;
     auto& curves = *static_cast<BoundCurves*>(userData);
     curves.m_IsStale = true;
+    for (BoundCurve& curve : curves.m_Curves)
+        if (curve.target == target)
+            curve = {};
     Object** place = std::lower_bound(curves.m_Targets.begin(), curves.m_Targets.end(), target);
     curves.m_Targets.erase(place);
 }

@@ -3,10 +3,9 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 
-/// Curves bound to objects that may go at any time. As soon as the first of them does, nothing here may be used any
-/// more, and all must be bound anew:
+/// Curves bound to objects that may go at any time. The curves of one that does become empty.
 ///
-///     if (m_Curves.IsStale())
+///     if (m_Curves.IsStale()) // some have
 ///         Rebind();
 ///
 /// Main thread only.

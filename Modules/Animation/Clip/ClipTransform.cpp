@@ -1,5 +1,7 @@
 #include "Modules/Animation/Clip/ClipTransform.h"
 
+#include <bit>
+
 namespace
 {
 /// The curves of one transform.
@@ -53,6 +55,116 @@ auto GetEnd(const ClipMuscleConstant& constant)
     return [deltas = constant.m_ValueArrayDelta.data()](int32_t curve) { return deltas[curve].*kEnd; };
 }
 } // namespace
+
+void CopyClipToValueArray(const ValueArray& defaults, const float* clipValues, const ClipCurveIndexMap& map,
+                          const dynamic_array<PPtr<Object>>* objects, ValueArray& values, ValueArrayMask& mask,
+                          bool defaultFlag)
+{
+    const auto get = GetValue(clipValues);
+    const auto write = [&](const auto& target, const auto& flags, const auto& fallback, auto read)
+    {
+        for (uint32_t i = 0; i < target.size(); ++i)
+        {
+            const bool isDriven = read(i, target[i]);
+            if (!isDriven)
+                target[i] = fallback[i];
+            flags[i] = isDriven || defaultFlag;
+        }
+    };
+    const auto readVectors = [&](const dynamic_array<int16_t>& curves)
+    {
+        return [&](uint32_t i, Float4& value)
+        {
+            if (curves[i] < 0)
+                return false;
+            value = ReadVector(curves[i], get);
+            return true;
+        };
+    };
+    write(values.m_PositionValues, mask.m_PositionValues, defaults.m_PositionValues, readVectors(map.positions));
+    write(values.m_QuaternionValues, mask.m_QuaternionValues, defaults.m_QuaternionValues,
+          [&](uint32_t i, Float4& value)
+          {
+              const TransformCurves curves({.quaternion = int32_t(i)}, map);
+              if (!curves.HasRotation())
+                  return false;
+              value = QuatNormalizeSafe(ReadRotation(curves, get));
+              return true;
+          });
+    write(values.m_ScaleValues, mask.m_ScaleValues, defaults.m_ScaleValues, readVectors(map.scales));
+    write(values.m_FloatValues, mask.m_FloatValues, defaults.m_FloatValues,
+          [&](uint32_t i, float& value)
+          {
+              if (map.floats[i] < 0)
+                  return false;
+              value = clipValues[map.floats[i]];
+              return true;
+          });
+    write(values.m_IntValues, mask.m_IntValues, defaults.m_IntValues,
+          [&](uint32_t i, int32_t& value)
+          {
+              if (map.ints[i] < 0)
+                  return false;
+              const float sample = clipValues[map.ints[i]];
+              if (!map.isObject[i])
+                  value = std::bit_cast<int32_t>(sample);
+              else
+                  value =
+                      sample >= 0 && sample < float(objects->size()) ? (*objects)[size_t(sample)].GetInstanceID() : 0;
+              return true;
+          });
+}
+
+void CopyClipFloatsToValueArray(const ValueArray& defaults, const float* clipValues, const ClipCurveIndexMap& map,
+                                const ValueArrayMask& wanted, ValueArray& values, ValueArrayMask& mask,
+                                bool defaultFlag)
+{
+    for (uint32_t i = 0; i < values.m_FloatValues.size(); ++i)
+    {
+        if (!wanted.m_FloatValues[i])
+            continue;
+        const bool isDriven = map.floats[i] >= 0;
+        values.m_FloatValues[i] = isDriven ? clipValues[map.floats[i]] : defaults.m_FloatValues[i];
+        mask.m_FloatValues[i] = isDriven || defaultFlag;
+    }
+}
+
+void GetClipStartStopReference(const ClipMuscleConstant& constant, const ClipCurveIndexMap& map, ValueArray& start,
+                               ValueArray& stop, ValueArray& reference)
+{
+    const auto read = [&](ValueArray& values, auto get)
+    {
+        for (uint32_t i = 0; i < values.m_PositionValues.size(); ++i)
+            if (map.positions[i] >= 0)
+                values.m_PositionValues[i] = ReadVector(map.positions[i], get);
+        for (uint32_t i = 0; i < values.m_QuaternionValues.size(); ++i)
+            if (const TransformCurves curves({.quaternion = int32_t(i)}, map); curves.HasRotation())
+                values.m_QuaternionValues[i] = ReadRotation(curves, get);
+        for (uint32_t i = 0; i < values.m_ScaleValues.size(); ++i)
+            if (map.scales[i] >= 0)
+                values.m_ScaleValues[i] = ReadVector(map.scales[i], get);
+        for (uint32_t i = 0; i < values.m_FloatValues.size(); ++i)
+            if (map.floats[i] >= 0)
+                values.m_FloatValues[i] = get(map.floats[i]);
+    };
+    read(start, GetEnd<&ValueDelta::m_Start>(constant));
+    read(stop, GetEnd<&ValueDelta::m_Stop>(constant));
+    const BlobArray<float>& pose = constant.m_ValueArrayReferencePose;
+    if (pose.empty())
+        read(reference, GetEnd<&ValueDelta::m_Start>(constant));
+    else
+        read(reference, GetValue(pose.data()));
+}
+
+// --- One transform ---
+
+bool ClipDrivesTransform(const ValueTQS& tqs, const ClipCurveIndexMap& map)
+{
+    const auto drives = [](const dynamic_array<int16_t>& curves, int32_t value)
+    { return value != -1 && curves[value] >= 0; };
+    return drives(map.positions, tqs.position) || drives(map.quaternions, tqs.quaternion) ||
+           drives(map.eulers, tqs.quaternion);
+}
 
 void CopyClipTransformToValueArray(const ValueTQS& tqs, const ValueArray& defaults, const float* clipValues,
                                    const ClipCurveIndexMap& map, ValueArray& values, ValueArrayMask& mask,

@@ -84,12 +84,6 @@ struct xform
 };
 static_assert(sizeof(xform) == sizeof(LocalTransform)); // poses are copied into transform hierarchies
 
-inline xform ToXform(LocalTransform local)
-{
-    local.position[3] = local.scale[3] = 0;
-    return {local.position, local.rotation, local.scale};
-}
-
 /// The sum of the products, in all lanes.
 inline Float4 DotLanes(Float4 a, Float4 b)
 {

@@ -13,6 +13,17 @@ Human::Human()
         m_HumanBoneMass[bone] = DefaultBoneMass(bone) / kTotalMass;
 }
 
+int32_t Human::FindNode(int32_t bone) const
+{
+    if (bone < 0 || bone >= kAllHumanBoneCount)
+        return -1;
+    if (bone < kHumanBoneCount)
+        return m_HumanBoneIndex[bone];
+    if (bone < kFirstRightFingerBone)
+        return m_HasLeftHand ? m_LeftHand->m_HandBoneIndex[bone - kFirstLeftFingerBone] : -1;
+    return m_HasRightHand ? m_RightHand->m_HandBoneIndex[bone - kFirstRightFingerBone] : -1;
+}
+
 Human* CreateHuman(Skeleton* skeleton, SkeletonPose* pose, RuntimeAllocator& allocator)
 {
     auto* human = allocator.New<Human>();

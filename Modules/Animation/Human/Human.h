@@ -37,6 +37,8 @@ struct Human
     bool HasBone(int32_t bone) const { return m_HumanBoneIndex[bone] >= 0; }
     /// The skeleton's node.
     int32_t GetNode(int32_t bone) const { return m_HumanBoneIndex[bone]; }
+    /// Of a bone counted with those of the fingers, whatever the number. -1 when there is none.
+    int32_t FindNode(int32_t bone) const;
     const Axes& GetAxes(int32_t bone) const { return *m_Skeleton->GetAxes(GetNode(bone)); }
 
     xform m_RootX; ///< the body in the reference pose

@@ -8,7 +8,6 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
@@ -147,38 +146,15 @@ void Animation::SetCullingType(int32_t cullingType)
     ReportObjectChanged(this);
 }
 
-static void CollectRenderers(const Transform& transform, dynamic_array<int32_t>& renderers)
-{
-    if (const auto* renderer = transform.GetGameObject().GetComponent<Renderer>())
-        renderers.push_back(renderer->GetInstanceID());
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        CollectRenderers(transform.GetChild(i), renderers);
-}
-
 /// Begins anew with those that there are now, or leaves them alone.
 void Animation::WatchRenderers(bool watch)
 {
-    for (const int32_t id : m_WatchedRenderers)
-        if (Object* renderer = Object::FindLoaded(id))
-            renderer->RemoveEvent(&OnRendererEvent, this);
-    m_WatchedRenderers.clear();
+    m_Renderers.Stop();
     const GameObject* gameObject = GetGameObjectPtr();
     if (!watch || !gameObject)
         return;
-    CollectRenderers(*gameObject->GetTransform(), m_WatchedRenderers);
-    for (const int32_t id : m_WatchedRenderers)
-        Object::FindLoaded(id)->AddEvent(&OnRendererEvent, this);
-    UpdateVisibility();
-}
-
-void Animation::UpdateVisibility()
-{
-    SetVisible(std::any_of(m_WatchedRenderers.begin(), m_WatchedRenderers.end(),
-                           [](int32_t id)
-                           {
-                               const auto* renderer = dynamic_object_cast<Renderer>(Object::FindLoaded(id));
-                               return renderer && renderer->IsVisibleInScene();
-                           }));
+    m_Renderers.Start(*gameObject->GetTransform());
+    SetVisible(m_Renderers.IsAnyVisible());
 }
 
 /// Who comes into sight shows its present pose at once.
@@ -191,24 +167,11 @@ void Animation::SetVisible(bool visible)
         UpdateAnimation(GetTimeManager().GetCurTime());
 }
 
-void Animation::OnRendererEvent(void* userData, Object* renderer, int32_t event)
+void Animation::OnRendererEvent(void* userData, ObjectEvent event)
 {
     auto& animation = *static_cast<Animation*>(userData);
-    if (event == kObjectBecameVisible)
-    {
-        animation.SetVisible(true);
-    }
-    else if (event == kObjectBecameInvisible)
-    {
-        animation.UpdateVisibility();
-    }
-    else if (event == kObjectWillBeDestroyed)
-    {
-        dynamic_array<int32_t>& watched = animation.m_WatchedRenderers;
-        int32_t* place = std::find(watched.begin(), watched.end(), renderer->GetInstanceID());
-        if (place != watched.end())
-            watched.erase_swap_back(place);
-    }
+    if (event != kObjectWillBeDestroyed)
+        animation.SetVisible(event == kObjectBecameVisible || animation.m_Renderers.IsAnyVisible());
 }
 
 // --- Clips and their states ---

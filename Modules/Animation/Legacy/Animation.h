@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Animation/Legacy/AnimationStateMixer.h"
+#include "Modules/Animation/RendererWatch.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/Behaviour.h"
 
@@ -139,8 +140,7 @@ private:
     bool IsVisible() const { return m_IsVisible || m_CullingType == kAlwaysAnimate; }
     void WatchRenderers(bool watch);
     void SetVisible(bool visible);
-    void UpdateVisibility();
-    static void OnRendererEvent(void* animation, Object* renderer, int32_t event);
+    static void OnRendererEvent(void* animation, ObjectEvent event);
 
     PPtr<AnimationClip> m_Animation;
     dynamic_array<PPtr<AnimationClip>> m_Animations;
@@ -159,6 +159,6 @@ private:
     bool m_IsSampling = false;
 
     bool m_IsVisible = false;
-    dynamic_array<int32_t> m_WatchedRenderers{kMemAnimation};
+    RendererWatch m_Renderers{&OnRendererEvent, this};
     ListNode<Animation> m_ManagerNode{this};
 };

@@ -1,5 +1,6 @@
 #include "Modules/Animation/Legacy/ClipSampling.h"
 
+#include "Modules/Animation/Animator/Animator.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Legacy/AnimationStateMixer.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -10,7 +11,8 @@
 
 void SampleAnimation(GameObject& gameObject, AnimationClip& clip, int wrapMode, float time)
 {
-    // Provisional: an Animator on the game object samples the clip, once there are animators.
+    if (Animator* animator = gameObject.GetComponent<Animator>(); animator && animator->SampleClip(clip, time))
+        return;
     if (!clip.IsLegacy())
         LogErrorObject(gameObject.GetInstanceID(),
                        "Non-Legacy animations cannot be sampled outside the Editor without an Animator. If you want to "

@@ -293,8 +293,8 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
                               .speedMultiplier = progress.speedMultiplier};
     for (const StateMachineLayer& layer : m_Input.layers)
     {
-        layer.mixer->SetTimes(player, times, m_Memory);
-        layer.mixer->SetEmpty(player, !state.m_WriteDefaultValues && !layer.mixer->HasMotion(player));
+        const bool playsClips = layer.mixer->SetTimes(player, times, m_Memory);
+        layer.mixer->SetEmpty(player, !state.m_WriteDefaultValues && !playsClips);
     }
     uint32_t& messages = player == kCurrentPlayer ? m_Output.currentMessages : m_Output.nextMessages;
     if (!messages)

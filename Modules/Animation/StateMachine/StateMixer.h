@@ -33,11 +33,11 @@ public:
     /// Which of the state's clips play, and how. Offset and mirror go on top of theirs.
     virtual void SetLeaves(StatePlayer player, std::span<const BlendTreeLeaf> leaves, float cycleOffset,
                            bool mirror) = 0;
-    /// The memory outlives the player's state.
-    virtual void SetTimes(StatePlayer player, const StateTimes& times, const StateMachineMemory& memory) = 0;
+    /// Whether any clip weighs something. The memory outlives the player's state.
+    virtual bool SetTimes(StatePlayer player, const StateTimes& times, const StateMachineMemory& memory) = 0;
     /// Shows the last pose in place of the clips.
     virtual void SetEmpty(StatePlayer player, bool isEmpty) = 0;
-    /// Whether any clip weighs something.
+    /// Whether it shows anything: clips, or that pose.
     virtual bool HasMotion(StatePlayer player) const = 0;
     virtual void SetWeights(float current, float next) = 0;
 

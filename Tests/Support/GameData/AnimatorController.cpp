@@ -243,6 +243,39 @@ static std::pair<Field, Field> Parameters(const std::vector<AnimatorParameter>& 
                     BlobVector("m_BoolValues", bools, [](bool value) { return Bool("data", value); }).Align()})};
 }
 
+/// Which scripts belong to which state, and their list.
+static std::pair<Field, Field> Behaviours(const std::vector<AnimatorBehaviours>& behaviours)
+{
+    const auto describe = [](uint32_t state, int32_t layer, uint32_t first, uint32_t count)
+    {
+        return Struct("data", "pair",
+                      {Struct("first", "StateKey", {UInt("m_StateID", state), Int("m_LayerIndex", layer)}),
+                       Struct("second", "StateRange", {UInt("m_StartIndex", first), UInt("m_Count", count)})});
+    };
+    std::map<uint32_t, Field> ranges; // in their order
+    std::vector<uint32_t> indices;
+    std::vector<ObjectRef> scripts;
+    for (const AnimatorBehaviours& entry : behaviours)
+    {
+        const uint32_t state = NameID("Base Layer." + entry.state);
+        ranges[state] = describe(state, 0, uint32_t(indices.size()), uint32_t(entry.scripts.size()));
+        for (const ObjectRef& script : entry.scripts)
+        {
+            indices.push_back(uint32_t(scripts.size()));
+            scripts.push_back(script);
+        }
+    }
+    std::vector<Field> stored;
+    for (auto& [state, range] : ranges)
+        stored.push_back(std::move(range));
+    Field map = Sequence("m_StateMachineBehaviourRanges", "map", describe(0, -1, 0, 0), std::move(stored));
+    map.children[0].aligned = false;
+    return {Struct("m_StateMachineBehaviourVectorDescription", "StateMachineBehaviourVectorDescription",
+                   {std::move(map), Vector("m_StateMachineBehaviourIndices", indices,
+                                           [](uint32_t index) { return UInt("data", index); })}),
+            References("m_StateMachineBehaviours", "MonoBehaviour", scripts)};
+}
+
 StoredObject AnimatorController(const AnimatorControllerDescription& controller)
 {
     std::map<uint32_t, std::string> names;
@@ -252,10 +285,7 @@ StoredObject AnimatorController(const AnimatorControllerDescription& controller)
         names[NameID(layer.name)] = layer.name;
 
     auto [layout, values] = Parameters(controller.parameters);
-    const Field noKey = Struct("first", "StateKey", {UInt("m_StateID", 0), Int("m_LayerIndex", -1)});
-    const Field noRange = Struct("second", "StateRange", {UInt("m_StartIndex", 0), UInt("m_Count", 0)});
-    Field ranges = Sequence("m_StateMachineBehaviourRanges", "map", Struct("data", "pair", {noKey, noRange}), {});
-    ranges.children[0].aligned = false;
+    auto [description, scripts] = Behaviours(controller.behaviours);
     return {
         .classID = 91,
         .className = "AnimatorController",
@@ -267,12 +297,8 @@ StoredObject AnimatorController(const AnimatorControllerDescription& controller)
                    Map(
                        "m_TOS", names, [](uint32_t id) { return UInt("first", id); },
                        [](const std::string& name) { return String("second", name); }),
-                   References("m_AnimationClips", "AnimationClip", controller.clips),
-                   Struct("m_StateMachineBehaviourVectorDescription", "StateMachineBehaviourVectorDescription",
-                          {std::move(ranges), Vector("m_StateMachineBehaviourIndices", std::vector<uint32_t>(),
-                                                     [](uint32_t index) { return UInt("data", index); })}),
-                   References("m_StateMachineBehaviours", "MonoBehaviour", {}),
-                   Bool("m_MultiThreadedStateMachine", true, 1).Align()},
+                   References("m_AnimationClips", "AnimationClip", controller.clips), std::move(description),
+                   std::move(scripts), Bool("m_MultiThreadedStateMachine", true, 1).Align()},
         .version = 5};
 }
 

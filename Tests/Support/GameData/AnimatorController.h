@@ -104,6 +104,13 @@ struct AnimatorLayer
     bool affectsTiming = false;
 };
 
+/// Scripts on a state of the first layer.
+struct AnimatorBehaviours
+{
+    std::string state;
+    std::vector<ObjectRef> scripts;
+};
+
 struct AnimatorControllerDescription
 {
     std::string name;
@@ -111,6 +118,7 @@ struct AnimatorControllerDescription
     std::vector<AnimatorStateMachine> stateMachines;
     std::vector<AnimatorLayer> layers = {{}};
     std::vector<ObjectRef> clips;
+    std::vector<AnimatorBehaviours> behaviours;
 };
 
 StoredObject AnimatorController(const AnimatorControllerDescription& controller);

@@ -32,14 +32,15 @@ struct FakeMixer : StateMixer
     {
         hasLeaves[player] = !leaves.empty();
     }
-    void SetTimes(StatePlayer player, const StateTimes& newTimes, const StateMachineMemory&) override
+    bool SetTimes(StatePlayer player, const StateTimes& newTimes, const StateMachineMemory&) override
     {
         times[player] = newTimes;
+        return hasLeaves[player];
     }
     void SetEmpty(StatePlayer player, bool value) override { isEmpty[player] = value; }
     bool HasMotion(StatePlayer player) const override
     {
-        return player == kCurrentPlayer && isFrozen ? false : hasLeaves[player];
+        return !(player == kCurrentPlayer && isFrozen) && (hasLeaves[player] || isEmpty[player]);
     }
     void SetWeights(float current, float next) override
     {

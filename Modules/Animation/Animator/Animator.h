@@ -1,0 +1,295 @@
+#pragma once
+
+#include "Modules/Animation/Animator/AnimatorRecorder.h"
+#include "Modules/Animation/Animator/AnimatorRig.h"
+#include "Modules/Animation/Animator/TargetMatch.h"
+#include "Modules/Animation/Playables/AnimationPlayableOutput.h"
+#include "Modules/Animation/Playables/AnimatorControllerPlayable.h"
+#include "Modules/Animation/RendererWatch.h"
+#include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Jobs/JobFence.h"
+
+class Avatar;
+
+enum AnimatorCullingMode : int32_t
+{
+    kAnimatorAlwaysAnimates = 0,
+    kAnimatorCullsTransforms = 1, ///< unseen, it goes on, but only moves the object as a whole
+    kAnimatorCullsCompletely = 2  ///< unseen, it stands still
+};
+
+enum AnimatorUpdateMode : int32_t
+{
+    kAnimatorFollowsFrames = 0,
+    kAnimatorAnimatesPhysics = 1, ///< follows the steps of the physics, which feel what it moves
+    kAnimatorIgnoresTimeScale = 2
+};
+
+enum AnimatorRecorderMode : int32_t
+{
+    kRecorderOffline = 0,
+    kRecorderPlayback = 1,
+    kRecorderRecord = 2
+};
+
+/// How an animated object moves in a step. All in the world.
+struct AnimatorMotion
+{
+    Vector3f deltaPosition = Vector3f::kZero;
+    Quaternionf deltaRotation = Quaternionf::kIdentity; ///< as the object sees it
+    Vector3f velocity = Vector3f::kZero;
+    Vector3f angularVelocity = Vector3f::kZero;
+    Vector3f pivotPosition = Vector3f::kZero;  ///< the point between the feet that stands still
+    Vector3f targetPosition = Vector3f::kZero; ///< where a part of the body will be: see SetTarget
+    Quaternionf targetRotation = Quaternionf::kIdentity;
+};
+
+/// Animates a game object and all below it: plays a controller, or what playable graphs make for it.
+///
+/// A controller gets a graph of its own, in which a playable runs its state machines. Scripts steer these:
+///
+///     animator.SetRuntimeAnimatorController(controller);
+///     animator.ForEachController([&](auto& playable) { playable.SetFloat(speedID, 2); });
+///
+/// It binds clips and avatar when it is first needed, and anew whenever one of them changes or another playable comes:
+/// see AnimatorRig. Frames are in AnimatorUpdate.h. Main thread only, unless a function says otherwise.
+class Animator final : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(Animator, Behaviour, 95)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    static void InitializeClass();
+
+    Animator(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void Reset() override;
+    void Deactivate(DeactivateOperation operation) override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    // --- Settings ---
+
+    RuntimeAnimatorController* GetRuntimeAnimatorController() const { return m_Controller; }
+    /// Null is fine. An override controller without a controller is refused, with an error.
+    void SetRuntimeAnimatorController(RuntimeAnimatorController* controller);
+    Avatar* GetAvatar() const;
+    void SetAvatar(Avatar* avatar);
+    int32_t GetCullingMode() const { return m_CullingMode; }
+    void SetCullingMode(int32_t mode);
+    int32_t GetUpdateMode() const { return m_UpdateMode; }
+    void SetUpdateMode(int32_t mode);
+    bool GetApplyRootMotion() const { return m_ApplyRootMotion; }
+    void SetApplyRootMotion(bool apply);
+    bool GetLinearVelocityBlending() const { return m_LinearVelocityBlending; }
+    void SetLinearVelocityBlending(bool blend);
+    bool GetStabilizeFeet() const { return m_StabilizeFeet; }
+    void SetStabilizeFeet(bool stabilize);
+    bool GetAllowConstantClipSamplingOptimization() const { return m_AllowConstantClipSamplingOptimization; }
+    void SetAllowConstantClipSamplingOptimization(bool allow);
+    bool HasTransformHierarchy() const { return m_HasTransformHierarchy; }
+    /// Without it only those transforms are left that are exposed; the avatar's skeleton stands for the others.
+    void SetHasTransformHierarchy(bool has);
+    bool GetKeepAnimatorStateOnDisable() const { return m_KeepAnimatorStateOnDisable; }
+    void SetKeepAnimatorStateOnDisable(bool keep);
+    bool GetWriteDefaultValuesOnDisable() const { return m_WriteDefaultValuesOnDisable; }
+    void SetWriteDefaultValuesOnDisable(bool write) { m_WriteDefaultValuesOnDisable = write; }
+    float GetSpeed() const { return m_Speed; }
+    /// Not below 0, unless a recording is made or played.
+    void SetSpeed(float speed);
+    bool GetFireEvents() const { return m_FireEvents; }
+    void SetFireEvents(bool fire) { m_FireEvents = fire; }
+    bool GetLogWarnings() const { return m_LogWarnings; }
+    void SetLogWarnings(bool log) { m_LogWarnings = log; } ///< kept for scripts; changes nothing
+
+    // --- Binding ---
+
+    bool IsInitialized() const { return m_Rig && m_Rig->IsBound(); }
+    /// Nothing happens while the game object is inactive.
+    void Initialize();
+    void Rebind(bool writeDefaultValues);
+    void WriteDefaultValues();
+    /// The state machines begin anew with the next binding.
+    void ClearInternalControllerPlayable();
+    /// Null unless it is initialised.
+    AvatarInstance* GetAvatarInstance() { return IsInitialized() ? &m_Rig->avatar : nullptr; }
+    /// The same; null also for who is no human.
+    AvatarInstance* GetHumanInstance();
+    const AnimatorBindings* GetBindings() const { return IsInitialized() ? &m_Rig->GetBindings() : nullptr; }
+    /// That of the avatar, whether it is initialised or not. Null without one.
+    const AvatarConstant* GetAvatarConstant() const;
+    /// For jobs that read what it has evaluated: it waits for them before it goes on.
+    JobFence& GetConsumerFence() { return m_ConsumerFence; }
+    /// The avatar's transforms begin here, at the object itself or below it.
+    Transform& GetAvatarRoot();
+    Transform* GetBoneTransform(int32_t bone);
+    bool IsBoneTransform(const Transform& transform) const;
+
+    // --- Playables ---
+
+    bool HasBoundPlayables() const { return !m_Outputs.empty(); }
+    PlayableGraphHandle GetOwnGraph() const { return m_Graph; }
+    /// Null without a controller.
+    AnimatorControllerPlayable* GetOwnControllerPlayable() const
+    {
+        return static_cast<AnimatorControllerPlayable*>(m_ControllerPlayable.Get());
+    }
+    /// All that play for it, with those of other graphs.
+    template <class Function>
+    void ForEachController(Function function) const
+    {
+        for (const PlayableHandle& handle : dynamic_array<PlayableHandle>(m_ControllerPlayables))
+            if (Playable* playable = handle.Get())
+                function(static_cast<AnimatorControllerPlayable&>(*playable));
+    }
+    /// The one that answers questions. Null when there is none.
+    AnimatorControllerPlayable* GetFirstController() const;
+
+    // For the outputs.
+
+    void AddBoundPlayable(AnimationPlayableOutput& output);
+    void RemoveBoundPlayable(AnimationPlayableOutput& output);
+    void OnBoundOutputSourceChanged(AnimationPlayableOutput& output);
+
+    // --- Playing by hand ---
+
+    /// A whole frame of the controller's graph, at once.
+    void Update(float deltaTime);
+    /// The state machines alone.
+    void EvaluateController(float deltaTime);
+    /// The clip's pose at this time, in seconds. False when the clip cannot be shown, and for legacy clips.
+    bool SampleClip(AnimationClip& clip, float time);
+
+    // --- Motion ---
+
+    const AnimatorMotion& GetMotion() const { return m_Motion; }
+    /// In OnAnimatorMove: moves the object as it would move without the script.
+    void ApplyBuiltinRootMotion();
+    bool SupportsOnAnimatorMove() const;
+    bool IsInIKPass() const { return m_IsInIKPass; }
+    /// Where this part of the body will be at a time of the state is told with each step. See AvatarInput.
+    void SetTarget(int32_t bodyPart, float normalizedTime);
+    void MatchTarget(const TargetMatch::Request& request, bool completes);
+    TargetMatch& GetTargetMatch() { return m_TargetMatch; }
+
+    // --- Recording ---
+
+    int32_t GetRecorderMode() const { return m_RecorderMode; }
+    const AnimatorRecorder& GetRecorder() const { return m_Recorder; }
+    void StartRecording(int32_t frameCount); ///< see AnimatorRecorder. Not during playback
+    void StartPlayback();                    ///< not while it records
+    void StopRecording();                    ///< or playback
+    float GetPlaybackTime() const { return m_RecorderMode == kRecorderPlayback ? m_PlaybackTime : -1; }
+    void SetPlaybackTime(float time);
+
+    core::string GetStats();
+
+private:
+    friend class AnimatorUpdate;
+    template <class T>
+    void SetField(T& field, T value);
+
+    // What others tell it.
+    void OnControllerChanged();
+    void OnOverrideClipsChanged();
+    void OnClipChanged();
+    void OnClipDeleted(AnimationClip* clip) { OnClipChanged(); }
+    void OnClipEventsChanged(AnimationClip* clip);
+    void OnAvatarChanged();
+    void OnComponentAdded(Component* component);
+
+    /// Later, if it is writing right now.
+    void ClearInternalState();
+    void ClearControllerDataSet();
+    void SetupControllerBindings();
+    void KeepDefaultValues();
+    void BindPlayables();
+    void RebindClips();
+    void ReleaseAnimatedRenderers();
+
+    void CreateOwnGraph();
+    void CreateControllerPlayable();
+    void ApplyUpdateMode();
+    TransformWriteOptions GetWriteOptions() const;
+    dynamic_array<AnimationClip*> CollectAnimationClips();
+    void CollectControllerPlayables();
+    /// With the playable that each output leads to.
+    template <class Function>
+    void ForEachSource(Function function) const
+    {
+        for (const AnimationPlayableOutput* output : dynamic_array<AnimationPlayableOutput*>(m_Outputs))
+            if (AnimationPlayable* source = output->GetAnimationSource())
+                function(*source);
+    }
+
+    void StartVisibility();
+    void OnVisibilityChanged(bool isVisible);
+    static void OnRendererEvent(void* animator, ObjectEvent event);
+    void ApplyPlayableCulling();
+
+    bool IsPlayingBack() const
+    {
+        return m_RecorderMode == kRecorderPlayback || (m_RecorderMode == kRecorderRecord && m_Speed < 0);
+    }
+    void SeekRecorder(float time);
+
+    // Stored.
+    PPtr<Avatar> m_Avatar;
+    PPtr<RuntimeAnimatorController> m_Controller;
+    int32_t m_CullingMode = kAnimatorAlwaysAnimates;
+    int32_t m_UpdateMode = kAnimatorFollowsFrames;
+    bool m_ApplyRootMotion = false;
+    bool m_LinearVelocityBlending = false;
+    bool m_StabilizeFeet = false;
+    bool m_HasTransformHierarchy = true;
+    bool m_AllowConstantClipSamplingOptimization = true;
+    bool m_KeepAnimatorStateOnDisable = false;
+    bool m_WriteDefaultValuesOnDisable = false;
+
+    float m_Speed = 1;
+    bool m_FireEvents = true;
+    bool m_LogWarnings = true;
+    std::unique_ptr<AnimatorRig> m_Rig; // once it has an avatar, or needs none
+    int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
+    JobFence m_ConsumerFence;
+    std::unique_ptr<KeptDefaultValues> m_KeptValues; // while it is disabled
+
+    // Playables.
+    dynamic_array<AnimationPlayableOutput*> m_Outputs{kMemAnimation}; // its own first
+    PlayableGraphHandle m_Graph;
+    PlayableOutputHandle m_Output;
+    PlayableHandle m_ControllerPlayable;
+    dynamic_array<PlayableHandle> m_ControllerPlayables{kMemAnimation};
+    dynamic_array<PlayableHandle> m_CulledPlayables{kMemAnimation}; // paused while nobody sees it
+    dynamic_array<int32_t> m_AnimatedRenderers{kMemAnimation};      // with material properties of their own
+    NotificationLinkNode m_AvatarLink{*this};
+    NotificationLinks m_ClipLinks{*this};
+    NotificationLinks m_ControllerLinks{*this};
+    bool m_HasAnimationEvents = false;
+    bool m_HasStateMachineBehaviours = false;
+    bool m_HasStateMoveBehaviours = false; // that move the object
+
+    RendererWatch m_Renderers{&OnRendererEvent, this};
+    bool m_IsVisible = false;
+
+    // The present step.
+    dynamic_array<AnimatorSource> m_Sources{kMemAnimation};
+    dynamic_array<ClipEventStepInfo> m_Events{kMemAnimation};
+    uint32_t m_Step = 0; // that the sources are for
+    AnimatorMotion m_Motion;
+    TargetMatch m_TargetMatch;
+    bool m_IsMoving = false; // in the callbacks of that
+    bool m_IsInIKPass = false;
+    bool m_IsFiringEvents = false;
+    bool m_IsWritingProperties = false;
+    bool m_MustClear = false;       // once that is done
+    bool m_IsUpdatedByHand = false; // even if it is disabled
+
+    AnimatorRecorder m_Recorder;
+    int32_t m_RecorderMode = kRecorderOffline;
+    float m_PlaybackDelta = 0; // from the frame that was found to the time that was asked for
+    float m_PlaybackTime = 0;
+};

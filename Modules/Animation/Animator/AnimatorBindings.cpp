@@ -1,0 +1,430 @@
+#include "Modules/Animation/Animator/AnimatorBindings.h"
+
+#include "Modules/Animation/Avatar/SkeletonValues.h"
+#include "Modules/Animation/Binding/GenericAnimationBinding.h"
+#include "Modules/Animation/Data/NameHash.h"
+#include "Modules/Animation/Data/XformConversion.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+static Transform& GetTransformOf(const BoundCurve& curve)
+{
+    return static_cast<Transform&>(*curve.target);
+}
+
+/// The transforms below a root, by the CRC-32 of the way to them. The first one of a path counts.
+class TransformsByPath
+{
+public:
+    explicit TransformsByPath(Transform& root) { Add(root, CRC32Begin(), true); }
+
+    Transform* Find(uint32_t path) const
+    {
+        const auto found = m_Transforms.find(path);
+        return found == m_Transforms.end() ? nullptr : found->second;
+    }
+
+private:
+    void Add(Transform& transform, uint32_t crc, bool isRoot)
+    {
+        m_Transforms.insert(isRoot ? 0 : CRC32End(crc), &transform);
+        if (!isRoot)
+            crc = CRC32Update(crc, "/", 1);
+        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        {
+            Transform& child = transform.GetChild(i);
+            const core::string_ref name = child.GetName();
+            Add(child, CRC32Update(crc, name.data(), name.size()), false);
+        }
+    }
+
+    core::hash_map<uint32_t, Transform*> m_Transforms{kMemTempAlloc};
+};
+
+// --- The avatar's transforms ---
+
+AvatarTransforms::AvatarTransforms(Transform& root, const AvatarConstant& avatar, bool hasTransformHierarchy)
+{
+    const auto bind = [&](Transform* transform, uint32_t node)
+    {
+        if (transform)
+            m_Transforms.Add({.propertyIndex = node, .target = transform, .kind = kTransformRotation});
+    };
+    if (!hasTransformHierarchy)
+    {
+        // Those that are left lie below the root, under their own names.
+        for (uint32_t i = 0; i < root.GetChildCount(); ++i)
+        {
+            const BlobArray<uint32_t>& names = avatar.m_SkeletonNameIDArray;
+            const auto name = std::find(names.begin(), names.end(), HashName(root.GetChild(i).GetName()));
+            if (name != names.end())
+                bind(&root.GetChild(i), uint32_t(name - names.begin()));
+        }
+    }
+    else if (avatar.IsHuman())
+    {
+        const TransformsByPath transforms(root);
+        const Skeleton& skeleton = *avatar.m_AvatarSkeleton;
+        dynamic_array<bool> isMoved(skeleton.GetNodeCount(), false, kMemTempAlloc);
+        for (int32_t node = avatar.m_HumanSkeletonIndexArray[0]; node != -1; node = skeleton.GetParent(node))
+            isMoved[node] = true;
+        for (const int32_t node : avatar.m_HumanSkeletonIndexArray)
+            if (node != -1)
+                isMoved[node] = true;
+        for (uint32_t node = 0; node < isMoved.size(); ++node)
+            if (isMoved[node])
+                bind(transforms.Find(skeleton.m_ID[node]), node);
+    }
+    m_Transforms.Watch();
+}
+
+Transform* AvatarTransforms::GetTransform(int32_t node) const
+{
+    for (const BoundCurve& curve : m_Transforms)
+        if (curve.target && curve.propertyIndex == uint32_t(node))
+            return &GetTransformOf(curve);
+    return nullptr;
+}
+
+bool AvatarTransforms::Contains(const Transform& transform) const
+{
+    return std::any_of(m_Transforms.begin(), m_Transforms.end(),
+                       [&](const BoundCurve& curve) { return curve.target == &transform; });
+}
+
+bool AvatarTransforms::Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy,
+                             const TransformWriteOptions& options) const
+{
+    bool hasChanged = false;
+    for (const BoundCurve& curve : m_Transforms)
+    {
+        if (!curve.target || curve.propertyIndex == 0)
+            continue;
+        const TransformAccess access = GetTransformOf(curve).GetTransformAccessUnsynced();
+        const xform& x = pose[curve.propertyIndex];
+        if (access.hierarchy == &hierarchy)
+            hasChanged |=
+                access.SetLocalPositionAndRotation(ToVector(x.t), ToQuaternion(QuatNormalizeSafe(x.q)), options);
+    }
+    return hasChanged;
+}
+
+void AvatarTransforms::Read(SkeletonPose& pose) const
+{
+    for (const BoundCurve& curve : m_Transforms)
+    {
+        if (!curve.target)
+            continue;
+        const xform local = GetLocalXform(GetTransformOf(curve).GetTransformAccess());
+        pose[curve.propertyIndex].t = local.t;
+        pose[curve.propertyIndex].q = local.q;
+    }
+}
+
+// --- Binding ---
+
+class AnimatorBindings::Builder
+{
+public:
+    Builder(AnimatorBindings& bindings, Transform& root, const AvatarConstant& avatar,
+            const AnimatorBindingOptions& options)
+        : m_Bindings(bindings)
+        , m_Clips(*bindings.m_Clips)
+        , m_Root(root)
+        , m_Avatar(avatar)
+        , m_Options(options)
+        , m_Transforms(root)
+    {
+    }
+
+    void Build()
+    {
+        const uint32_t keptCount = CountTransforms();
+        BindProperties();
+        BindTransforms(keptCount);
+        m_Bindings.m_DefaultValues = CreateValueArray(*m_Bindings.m_Layout, m_Bindings.m_Allocator);
+        ReadDefaults(*m_Bindings.m_DefaultValues);
+    }
+
+private:
+    /// Of transforms that are optimised away, their parts of the avatar's pose.
+    int32_t FindNode(uint32_t path) const
+    {
+        return m_Avatar.m_AvatarSkeleton ? SkeletonFindNode(*m_Avatar.m_AvatarSkeleton, path) : -1;
+    }
+    Transform* FindTarget(uint32_t path) const
+    {
+        const int32_t node = m_Options.hasTransformHierarchy ? -1 : FindNode(path);
+        if (node > 0)
+            for (uint32_t i = 0; i < m_Root.GetChildCount(); ++i)
+                if (HashName(m_Root.GetChild(i).GetName()) == m_Avatar.m_SkeletonNameIDArray[node])
+                    return &m_Root.GetChild(i);
+        return m_Transforms.Find(path);
+    }
+
+    /// Where the transform is now. False when there is none.
+    bool GetPresent(uint32_t path, xform& x) const
+    {
+        if (m_Options.hasTransformHierarchy)
+        {
+            const Transform* transform = m_Transforms.Find(path);
+            if (transform)
+                x = GetLocalXform(transform->GetTransformAccess());
+            return transform;
+        }
+        const int32_t node = FindNode(path);
+        if (node != -1)
+            x = (*m_Avatar.m_AvatarSkeletonPose)[node];
+        return node != -1;
+    }
+
+    /// Constant ones at the end that change nothing are left out.
+    uint32_t CountTransforms() const
+    {
+        const dynamic_array<TransformBinding>& transforms = m_Clips.transforms;
+        if (!m_Options.dropsConstantCurves)
+            return uint32_t(transforms.size());
+        uint32_t count = m_Clips.animatedTransformCount;
+        const float* values = m_Clips.constantTransformValues.data();
+        for (uint32_t i = count; i < transforms.size(); ++i)
+        {
+            const uint32_t size = transforms[i].attribute == kTransformRotation ? 4 : 3;
+            xform x;
+            if (GetPresent(transforms[i].path, x))
+            {
+                const Float4 present = transforms[i].attribute == kTransformPosition ? x.t
+                                       : transforms[i].attribute == kTransformScale  ? x.s
+                                                                                     : x.q;
+                for (uint32_t j = 0; j < size; ++j)
+                    if (!(std::fabs(present[j] - values[j]) <= 1e-5F))
+                        count = i + 1;
+            }
+            values += size;
+        }
+        return count;
+    }
+
+    void BindProperties()
+    {
+        for (const auto* list : {&m_Clips.floats, &m_Clips.ints, &m_Clips.objects})
+            for (const GenericBinding& binding : *list)
+            {
+                BoundCurve curve;
+                Transform* target = FindTarget(binding.path);
+                if (!target || !GenericAnimationBindings::Get().Bind(binding, *target, curve))
+                    curve = {};
+                m_Bindings.m_Properties.Add(std::move(curve));
+            }
+        m_Bindings.m_Properties.Watch();
+    }
+
+    void BindTransforms(uint32_t keptCount)
+    {
+        const BlobArray<ValueConstant>& values = m_Clips.values->m_ValueArray;
+        const uint32_t firstTransform = values.size() - uint32_t(m_Clips.transforms.size());
+        const bool dropsAll = keptCount == m_Clips.animatedTransformCount && keptCount < m_Clips.transforms.size();
+        m_Bindings.m_NeedsConstantCurves = !dropsAll;
+        m_Bindings.m_Layout = CopyValueArrayConstant(
+            *m_Clips.values, dropsAll ? firstTransform + keptCount : values.size(), m_Bindings.m_Allocator);
+        m_Bindings.m_SkeletonValues.resize(m_Avatar.GetNodeCount(), {});
+
+        for (uint32_t i = 0; i < keptCount; ++i)
+        {
+            const TransformBinding& binding = m_Clips.transforms[i];
+            const ValueConstant& value = values[firstTransform + i];
+            const auto place = [&](ValueTQS& tqs)
+            {
+                (value.m_Type == kPositionValue     ? tqs.position
+                 : value.m_Type == kQuaternionValue ? tqs.quaternion
+                                                    : tqs.scale) = int32_t(value.m_Index);
+            };
+            if (binding.path == 0)
+                place(m_Bindings.m_RootValues);
+            const int32_t node = FindNode(binding.path);
+            if (node != -1)
+                place(m_Bindings.m_SkeletonValues[node]);
+
+            Transform* target = m_Options.hasTransformHierarchy ? m_Transforms.Find(binding.path) : nullptr;
+            const bool isBone = node > 0 && m_Avatar.IsHuman() && m_Avatar.m_HumanSkeletonReverseIndexArray[node] != -1;
+            if (target && !isBone) // the human's pose moves its bones
+                m_Bindings.m_Transforms.Add(
+                    {.propertyIndex = value.m_Index, .target = target, .kind = binding.attribute});
+        }
+        m_Bindings.m_Transforms.Watch();
+    }
+
+    void ReadDefaults(ValueArray& values) const
+    {
+        if (m_Options.hasTransformHierarchy)
+        {
+            for (const BoundCurve& curve : m_Bindings.m_Transforms)
+            {
+                const xform x = GetLocalXform(GetTransformOf(curve).GetTransformAccess());
+                if (curve.kind == kTransformPosition)
+                    values.m_PositionValues[curve.propertyIndex] = x.t;
+                else if (curve.kind == kTransformScale)
+                    values.m_ScaleValues[curve.propertyIndex] = x.s;
+                else
+                    values.m_QuaternionValues[curve.propertyIndex] = x.q;
+            }
+        }
+        else if (m_Avatar.m_AvatarSkeletonPose)
+        {
+            SkeletonPoseToValues(*m_Avatar.m_AvatarSkeletonPose, m_Bindings.GetSkeletonValues(), values);
+        }
+        const BoundCurve* curve = m_Bindings.m_Properties.begin();
+        for (float& value : values.m_FloatValues)
+            value = curve->target ? GetFloatValue(*curve++) : (++curve, 0);
+        for (uint32_t i = 0; i < values.m_IntValues.size(); ++i, ++curve)
+        {
+            if (!curve->target)
+                continue;
+            const bool isObject = i >= m_Clips.ints.size();
+            values.m_IntValues[i] = isObject ? GetObjectValue(*curve)
+                                    : !curve->binding && curve->kind == kDiscreteIntField
+                                        ? std::bit_cast<int32_t>(GetFloatValue(*curve))
+                                        : int32_t(GetFloatValue(*curve));
+        }
+    }
+
+    AnimatorBindings& m_Bindings;
+    const ClipBindingSet& m_Clips;
+    Transform& m_Root;
+    const AvatarConstant& m_Avatar;
+    const AnimatorBindingOptions m_Options;
+    const TransformsByPath m_Transforms;
+};
+
+AnimatorBindings::AnimatorBindings(std::shared_ptr<const ClipBindingSet> clips, Transform& root,
+                                   const AvatarConstant& avatar, const AnimatorBindingOptions& options)
+    : m_Clips(std::move(clips))
+{
+    Builder(*this, root, avatar, options).Build();
+}
+
+AnimatorBindings::~AnimatorBindings()
+{
+    DestroyValueArray(m_DefaultValues, m_Allocator);
+    DestroyValueArrayConstant(m_Layout, m_Allocator);
+}
+
+// --- Writing ---
+
+template <class Write>
+void AnimatorBindings::WriteProperties(size_t first, size_t count, Write write) const
+{
+    Object* changed = nullptr;
+    const auto notify = [&]
+    {
+        if (changed)
+            NotifyBoundTargetChanged(*changed);
+    };
+    for (size_t i = 0; i < count; ++i)
+    {
+        const BoundCurve& curve = m_Properties[first + i];
+        Object* target = curve.target;
+        if (!target || !write(curve, i) || target == changed)
+            continue;
+        notify();
+        changed = target;
+    }
+    notify();
+}
+
+void AnimatorBindings::WriteFloats(const ValueArray& values) const
+{
+    WriteProperties(0, m_Clips->floats.size(),
+                    [&](const BoundCurve& curve, size_t i) { return SetFloatValue(curve, values.m_FloatValues[i]); });
+}
+
+void AnimatorBindings::WriteInts(const ValueArray& values) const
+{
+    WriteProperties(m_Clips->floats.size(), m_Clips->ints.size(),
+                    [&](const BoundCurve& curve, size_t i)
+                    {
+                        const int32_t value = values.m_IntValues[i];
+                        return !curve.binding && curve.kind == kDiscreteIntField ? SetIntValue(curve, value)
+                                                                                 : SetFloatValue(curve, float(value));
+                    });
+}
+
+void AnimatorBindings::WriteObjects(const ValueArray& values) const
+{
+    const size_t intCount = m_Clips->ints.size();
+    WriteProperties(m_Clips->floats.size() + intCount, m_Clips->objects.size(),
+                    [&](const BoundCurve& curve, size_t i)
+                    { return SetObjectValue(curve, values.m_IntValues[intCount + i]); });
+}
+
+static bool WriteTransformValue(const TransformAccess& transform, uint32_t kind, uint32_t index,
+                                const ValueArray& values, const TransformWriteOptions& options)
+{
+    if (kind == kTransformPosition)
+        return transform.SetLocalPosition(ToVector(values.m_PositionValues[index]), options);
+    if (kind == kTransformScale)
+        return transform.SetLocalScale(ToVector(values.m_ScaleValues[index]), options);
+    return transform.SetLocalRotation(ToQuaternion(QuatNormalizeSafe(values.m_QuaternionValues[index])), options);
+}
+
+bool AnimatorBindings::WriteTransforms(const ValueArray& values, const TransformHierarchy& hierarchy,
+                                       const Transform* excluded, const TransformWriteOptions& options) const
+{
+    bool hasChanged = false;
+    for (const BoundCurve& curve : m_Transforms)
+    {
+        if (!curve.target || curve.target == excluded)
+            continue;
+        const TransformAccess access = GetTransformOf(curve).GetTransformAccessUnsynced();
+        if (access.hierarchy == &hierarchy)
+            hasChanged |= WriteTransformValue(access, curve.kind, curve.propertyIndex, values, options);
+    }
+    return hasChanged;
+}
+
+bool AnimatorBindings::WriteRoot(const ValueArray& values, const TransformAccess& root, bool movesItself,
+                                 const TransformWriteOptions& options) const
+{
+    const auto write = [&](uint32_t kind, int32_t index)
+    { return index != -1 && WriteTransformValue(root, kind, uint32_t(index), values, options); };
+    bool hasChanged = write(kTransformScale, m_RootValues.scale);
+    if (!movesItself)
+    {
+        hasChanged |= write(kTransformPosition, m_RootValues.position);
+        hasChanged |= write(kTransformRotation, m_RootValues.quaternion);
+    }
+    return hasChanged;
+}
+
+void AnimatorBindings::GetMaterialRenderers(dynamic_array<int32_t>& renderers) const
+{
+    constexpr uint32_t kMaterialPropertyBinding = 22;
+    const AnimationBindingInterface* materials =
+        GenericAnimationBindings::Get().GetCustomBinding(kMaterialPropertyBinding);
+    const Object* last = nullptr;
+    for (const BoundCurve& curve : m_Properties)
+        if (materials && curve.binding == materials && curve.target &&
+            std::exchange(last, curve.target) != curve.target)
+            renderers.push_back(curve.target->GetInstanceID());
+}
+
+// --- Kept values ---
+
+KeptDefaultValues::KeptDefaultValues(const AnimatorBindings& bindings)
+    : m_Clips(bindings.GetClips()), m_Values(CreateValueArray(bindings.GetLayout(), m_Allocator))
+{
+    ValueArrayCopy(bindings.GetDefaultValues(), *m_Values);
+}
+
+bool KeptDefaultValues::Fit(const AnimatorBindings& bindings) const
+{
+    // The constant transforms at the end may have been left out of one of them.
+    const ValueArray& others = bindings.GetDefaultValues();
+    return bindings.GetClips() == m_Clips && others.m_PositionValues.size() == m_Values->m_PositionValues.size() &&
+           others.m_QuaternionValues.size() == m_Values->m_QuaternionValues.size() &&
+           others.m_ScaleValues.size() == m_Values->m_ScaleValues.size();
+}

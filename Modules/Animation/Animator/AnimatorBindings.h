@@ -1,0 +1,105 @@
+#pragma once
+
+#include "Modules/Animation/Avatar/AvatarConstant.h"
+#include "Modules/Animation/Binding/BoundCurves.h"
+#include "Modules/Animation/ClipBuilding/ClipBindingSet.h"
+#include "Runtime/Transform/TransformAccess.h"
+
+class Transform;
+
+/// How an animator's transforms are bound.
+struct AnimatorBindingOptions
+{
+    bool hasTransformHierarchy = true; ///< else only those are left that are exposed; the others are in the skeleton
+    bool dropsConstantCurves = true;   ///< that change nothing
+};
+
+/// The transforms of an avatar's nodes that the avatar itself moves: the bones of a human, and what carries them.
+class AvatarTransforms
+{
+public:
+    AvatarTransforms(Transform& root, const AvatarConstant& avatar, bool hasTransformHierarchy);
+
+    /// Null when the node has none.
+    Transform* GetTransform(int32_t node) const;
+    bool Contains(const Transform& transform) const;
+
+    /// Position and rotation of all nodes but the root; those that have left the hierarchy stay as they are. Any thread
+    /// that has it for itself.
+    bool Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy,
+               const TransformWriteOptions& options) const;
+    /// The same from the transforms.
+    void Read(SkeletonPose& pose) const;
+
+private:
+    BoundCurves m_Transforms; // by their nodes: the property index. Those that are destroyed are unbound
+};
+
+/// Where the values go that an animator's clips drive, together with their layout and what they are by default. Targets
+/// that are destroyed are left out from then on.
+///
+/// Made, and written save for transforms, on the main thread.
+class AnimatorBindings
+{
+public:
+    AnimatorBindings(std::shared_ptr<const ClipBindingSet> clips, Transform& root, const AvatarConstant& avatar,
+                     const AnimatorBindingOptions& options);
+    ~AnimatorBindings();
+    AnimatorBindings(const AnimatorBindings&) = delete;
+
+    const std::shared_ptr<const ClipBindingSet>& GetClips() const { return m_Clips; }
+    /// That of the clips, maybe without its end.
+    const ValueArrayConstant& GetLayout() const { return *m_Layout; }
+    ValueArray& GetDefaultValues() const { return *m_DefaultValues; }
+    std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
+    const ValueTQS& GetRootValues() const { return m_RootValues; } ///< of the animated object itself
+    bool NeedsConstantCurves() const { return m_NeedsConstantCurves; }
+
+    // Only what has changed is marked. Targets are told once for each run of changes.
+
+    void WriteFloats(const ValueArray& values) const;
+    void WriteObjects(const ValueArray& values) const;
+    void WriteInts(const ValueArray& values) const;
+    /// Those that have left the hierarchy stay as they are. Any thread that has it for itself. Whoever queues its
+    /// changes later is told whether there are any.
+    bool WriteTransforms(const ValueArray& values, const TransformHierarchy& hierarchy, const Transform* excluded,
+                         const TransformWriteOptions& options) const;
+    /// Where the object itself stands. If it moves on its own, only its scale.
+    bool WriteRoot(const ValueArray& values, const TransformAccess& root, bool movesItself,
+                   const TransformWriteOptions& options) const;
+
+    /// Renderers with material properties that are driven.
+    void GetMaterialRenderers(dynamic_array<int32_t>& renderers) const;
+
+private:
+    class Builder;
+    template <class Write>
+    void WriteProperties(size_t first, size_t count, Write write) const;
+
+    std::shared_ptr<const ClipBindingSet> m_Clips;
+    HeapRuntimeAllocator m_Allocator{kMemAnimation};
+    ValueArrayConstant* m_Layout = nullptr;
+    ValueArray* m_DefaultValues = nullptr;
+    dynamic_array<ValueTQS> m_SkeletonValues{kMemAnimation};
+    ValueTQS m_RootValues;
+    bool m_NeedsConstantCurves = true;
+    BoundCurves m_Properties; // floats, ints, objects
+    BoundCurves m_Transforms; // in the order of their values
+};
+
+/// The default values of a binding, for a later one of the same clips.
+class KeptDefaultValues
+{
+public:
+    explicit KeptDefaultValues(const AnimatorBindings& bindings);
+    ~KeptDefaultValues() { DestroyValueArray(m_Values, m_Allocator); }
+    KeptDefaultValues(const KeptDefaultValues&) = delete;
+
+    bool Fit(const AnimatorBindings& bindings) const;
+    const ValueArray& GetValues() const { return *m_Values; }
+
+private:
+    std::shared_ptr<const ClipBindingSet> m_Clips;
+    HeapRuntimeAllocator m_Allocator{kMemAnimation};
+    ValueArray* m_Values;
+};

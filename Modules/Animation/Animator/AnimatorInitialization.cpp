@@ -1,0 +1,373 @@
+#include "Modules/Animation/Animator/Animator.h"
+#include "Modules/Animation/Avatar/Avatar.h"
+#include "Modules/Animation/Avatar/AvatarBuilder.h"
+#include "Modules/Animation/Clips/AnimationClip.h"
+#include "Modules/Animation/Controller/ControllerConstant.h"
+#include "Modules/Animation/Playables/StateMachineBehaviours.h"
+#include "Runtime/Director/DirectorManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+
+#include <algorithm>
+
+// How an animator gets all that it plays with.
+
+void Animator::Initialize()
+{
+    const GameObject* gameObject = GetGameObjectPtr();
+    if (m_IsWritingProperties || !gameObject || !gameObject->IsActive())
+        return;
+    ClearInternalState();
+
+    const AvatarConstant* constant = nullptr;
+    if (Avatar* avatar = GetAvatar())
+    {
+        m_AvatarLink.Attach(avatar->GetUsers());
+        constant = avatar->GetAvatarConstant();
+    }
+    if (!constant && !m_HasTransformHierarchy)
+        return;
+    m_Rig =
+        std::make_unique<AnimatorRig>(*gameObject->GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
+    m_Rig->context.animator = this;
+    CreateControllerPlayable();
+    CollectControllerPlayables();
+    SetupControllerBindings();
+    BindPlayables();
+    if (IsInitialized())
+        m_Rig->GetBindings().GetMaterialRenderers(m_AnimatedRenderers);
+}
+
+void Animator::Rebind(bool writeDefaultValues)
+{
+    if (writeDefaultValues)
+    {
+        WriteDefaultValues();
+        ClearInternalControllerPlayable();
+    }
+    Initialize();
+    StartVisibility();
+    ApplyPlayableCulling();
+}
+
+void Animator::ClearInternalState()
+{
+    if (m_IsWritingProperties)
+    {
+        m_MustClear = true;
+        return;
+    }
+    m_MustClear = false;
+    InvokeEvent(kObjectAnimatorEvent);
+    SyncFence(m_ConsumerFence);
+    ClearControllerDataSet();
+    m_Rig = nullptr;
+    m_AvatarRoot = 0;
+    m_AvatarLink.Detach();
+    m_RecorderMode = kRecorderOffline;
+    if (!IsAddedToManager() && !m_KeepAnimatorStateOnDisable)
+        ClearInternalControllerPlayable();
+}
+
+void Animator::ReleaseAnimatedRenderers()
+{
+    for (const int32_t id : std::exchange(m_AnimatedRenderers, dynamic_array<int32_t>(kMemAnimation)))
+        if (auto* renderer = dynamic_object_cast<Renderer>(Object::FindLoaded(id)))
+            renderer->SetPropertyBlock(nullptr);
+}
+
+// --- The avatar ---
+
+Transform& Animator::GetAvatarRoot()
+{
+    if (auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(m_AvatarRoot)))
+        return *root;
+    Transform* root = GetGameObject().GetTransform();
+    const Avatar* avatar = GetAvatar();
+    if (avatar && avatar->GetAvatarConstant() && avatar->GetAvatarConstant()->m_AvatarSkeleton)
+        if (Transform* found = FindAvatarRoot(*avatar->GetAvatarConstant(), *root, m_HasTransformHierarchy))
+            root = found;
+    m_AvatarRoot = root->GetInstanceID();
+    return *root;
+}
+
+const AvatarConstant* Animator::GetAvatarConstant() const
+{
+    const Avatar* avatar = GetAvatar();
+    return avatar ? avatar->GetAvatarConstant() : nullptr;
+}
+
+AvatarInstance* Animator::GetHumanInstance()
+{
+    AvatarInstance* avatar = GetAvatarInstance();
+    return avatar && avatar->constant.IsHuman() ? avatar : nullptr;
+}
+
+Transform* Animator::GetBoneTransform(int32_t bone)
+{
+    if (!IsInitialized())
+        Initialize();
+    const AvatarInstance* human = GetHumanInstance();
+    const int32_t node = human ? human->constant.m_Human->FindNode(bone) : -1;
+    return node == -1 ? nullptr : m_Rig->transforms.GetTransform(human->constant.m_HumanSkeletonIndexArray[node]);
+}
+
+bool Animator::IsBoneTransform(const Transform& transform) const
+{
+    return IsInitialized() && m_Rig->transforms.Contains(transform);
+}
+
+// --- Clips ---
+
+dynamic_array<AnimationClip*> Animator::CollectAnimationClips()
+{
+    dynamic_array<AnimationClip*> clips(kMemAnimation);
+    ForEachSource([&](AnimationPlayable& source) { source.CollectAnimationClips(clips); });
+    m_HasAnimationEvents = false;
+    m_ClipLinks.Clear();
+    m_ControllerLinks.Clear();
+    for (AnimationClip* clip : clips)
+    {
+        m_HasAnimationEvents |= clip->HasEvents();
+        clip->GetUsers().LinkMutually(m_ClipLinks);
+    }
+    ForEachSource([&](AnimationPlayable& source) { source.AddObjectUsers(m_ControllerLinks); });
+    return clips;
+}
+
+void Animator::SetupControllerBindings()
+{
+    const dynamic_array<AnimationClip*> clips = CollectAnimationClips();
+    std::shared_ptr<const ClipBindingSet> bindings;
+    RuntimeAnimatorController* controller = GetRuntimeAnimatorController();
+    if (controller && m_Outputs.size() == 1 && m_Outputs[0] == m_Output.Get())
+        bindings = controller->GetAnimationSetBindings();
+    else if (!clips.empty())
+        bindings = BuildClipBindingSet(std::span<AnimationClip* const>(clips.data(), clips.size()));
+    if (!bindings || !m_Rig)
+        return;
+    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization);
+    KeepDefaultValues();
+}
+
+/// While the state is kept, what the object was like before it was first animated counts, not what it shows by now.
+void Animator::KeepDefaultValues()
+{
+    if (!m_KeepAnimatorStateOnDisable || !GetOwnControllerPlayable())
+        return;
+    if (m_KeptValues && m_KeptValues->Fit(m_Rig->GetBindings()))
+        m_Rig->SetDefaultValues(m_KeptValues->GetValues());
+    else
+        m_KeptValues = std::make_unique<KeptDefaultValues>(m_Rig->GetBindings());
+}
+
+void Animator::ClearControllerDataSet()
+{
+    if (m_IsWritingProperties)
+    {
+        m_MustClear = true;
+        return;
+    }
+    ForEachSource([](AnimationPlayable& source) { source.DeallocateTree(); });
+    if (m_Rig)
+        m_Rig->Unbind();
+    m_ClipLinks.Clear();
+}
+
+/// The same state machines play other clips, or more of them.
+void Animator::RebindClips()
+{
+    ClearControllerDataSet();
+    if (m_IsWritingProperties)
+        return;
+    SetupControllerBindings();
+    BindPlayables();
+}
+
+void Animator::BindPlayables()
+{
+    if (IsInitialized())
+        ForEachSource([&](AnimationPlayable& source) { source.AllocateTree(m_Rig->context, true); });
+    m_HasStateMachineBehaviours = m_HasStateMoveBehaviours = false;
+    ForEachController(
+        [&](const AnimatorControllerPlayable& playable)
+        {
+            m_HasStateMachineBehaviours |= !playable.GetBehaviours().empty();
+            m_HasStateMoveBehaviours |= HasBehaviourFor(playable, kOnStateMove);
+        });
+}
+
+void Animator::WriteDefaultValues()
+{
+    if (!IsInitialized() || m_IsWritingProperties)
+        return;
+    m_IsWritingProperties = true;
+    m_Rig->WriteDefaultValues(m_ApplyRootMotion, GetWriteOptions());
+    m_IsWritingProperties = false;
+    if (m_MustClear)
+        ClearInternalState();
+}
+
+TransformWriteOptions Animator::GetWriteOptions() const
+{
+    if (m_UpdateMode != kAnimatorAnimatesPhysics)
+        return {};
+    return {.addedSystems = TransformChangeDispatch::Get().GetSystemMaskForInterests(kInterestAnimation)};
+}
+
+// --- Its own graph ---
+
+void Animator::ApplyUpdateMode()
+{
+    PlayableGraph& graph = *m_Graph.Get();
+    graph.SetTimeUpdateMode(m_UpdateMode == kAnimatorIgnoresTimeScale ? kUnscaledGameTime : kGameTime);
+    graph.SetUpdatePhase(m_UpdateMode == kAnimatorAnimatesPhysics ? kDirectorFixedUpdate : kDirectorAnimationBegin);
+}
+
+void Animator::CreateControllerPlayable()
+{
+    RuntimeAnimatorController* controller = GetRuntimeAnimatorController();
+    if (!controller)
+        return;
+    if (!m_Graph.IsValid())
+    {
+        m_Graph = PlayableGraph::Create();
+        ApplyUpdateMode();
+    }
+    PlayableGraph& graph = *m_Graph.Get();
+    if (!m_Output.IsValid())
+    {
+        auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+        output.sortingOrder = -1; // before those of other graphs
+        m_Output = output.GetHandle();
+        output.SetTarget(this);
+    }
+    if (!GetOwnControllerPlayable())
+    {
+        auto& playable = graph.CreatePlayable<AnimatorControllerPlayable>();
+        m_ControllerPlayable = playable.GetHandle();
+        playable.SetController(controller);
+        playable.SetAnimatorSpeed(m_Speed);
+        m_Output.Get()->SetSourcePlayable(&playable, 0);
+    }
+    if (IsAddedToManager())
+        graph.Play();
+}
+
+void Animator::ClearInternalControllerPlayable()
+{
+    PlayableGraph* graph = m_Graph.Get();
+    if (AnimatorControllerPlayable* playable = GetOwnControllerPlayable())
+    {
+        if (PlayableOutput* output = m_Output.Get())
+            output->SetSourcePlayable(nullptr, 0);
+        graph->DestroySubgraph(*playable);
+        m_ControllerPlayable = {};
+    }
+    if (!graph || GetRuntimeAnimatorController())
+        return;
+    if (auto* output = static_cast<AnimationPlayableOutput*>(m_Output.Get()))
+        output->SetTarget(nullptr);
+    graph->Destroy();
+    m_Graph = {};
+    m_Output = {};
+}
+
+void Animator::CollectControllerPlayables()
+{
+    dynamic_array<AnimatorControllerPlayable*> playables(kMemTempAlloc);
+    ForEachSource([&](AnimationPlayable& source) { source.CollectControllerPlayables(playables); });
+    m_ControllerPlayables.clear();
+    for (AnimatorControllerPlayable* playable : playables)
+    {
+        playable->RebuildIfOutdated();
+        m_ControllerPlayables.push_back(playable->GetHandle());
+    }
+}
+
+AnimatorControllerPlayable* Animator::GetFirstController() const
+{
+    for (const PlayableHandle& handle : m_ControllerPlayables)
+        if (Playable* playable = handle.Get())
+            return static_cast<AnimatorControllerPlayable*>(playable);
+    return nullptr;
+}
+
+// --- What outputs tell it ---
+
+void Animator::AddBoundPlayable(AnimationPlayableOutput& output)
+{
+    if (std::find(m_Outputs.begin(), m_Outputs.end(), &output) != m_Outputs.end())
+        return;
+    const Playable* source = output.GetSourcePlayable();
+    m_Outputs.insert(source && source == GetOwnControllerPlayable() ? m_Outputs.begin() : m_Outputs.end(), &output);
+    if (!source)
+        return;
+    ClearControllerDataSet();
+    ApplyPlayableCulling();
+    CollectControllerPlayables();
+}
+
+void Animator::RemoveBoundPlayable(AnimationPlayableOutput& output)
+{
+    AnimationPlayableOutput** place = std::find(m_Outputs.begin(), m_Outputs.end(), &output);
+    if (place == m_Outputs.end())
+        return;
+    const Playable* source = output.GetSourcePlayable();
+    if (source)
+        ClearControllerDataSet(); // while it still knows all of them
+    m_Outputs.erase(std::find(m_Outputs.begin(), m_Outputs.end(), &output));
+    if (!source)
+        return;
+    if (source == GetOwnControllerPlayable())
+        m_RecorderMode = kRecorderOffline;
+    CollectControllerPlayables();
+}
+
+void Animator::OnBoundOutputSourceChanged(AnimationPlayableOutput& output)
+{
+    const GameObject* gameObject = GetGameObjectPtr();
+    const AnimationPlayable* source = output.GetAnimationSource();
+    if (!source || !gameObject || !gameObject->IsActive())
+        return;
+    CollectControllerPlayables();
+    if (!IsInitialized())
+        return;
+    if (source->NeedsRebinding()) // it may play clips that nobody knows yet
+    {
+        WriteDefaultValues();
+        RebindClips();
+    }
+    else
+    {
+        BindPlayables();
+    }
+}
+
+// --- For scripts ---
+
+bool Animator::SupportsOnAnimatorMove() const
+{
+    return GetGameObject().WillHandleMessage(kOnAnimatorMove);
+}
+
+void Animator::SetTarget(int32_t bodyPart, float normalizedTime)
+{
+    AvatarInstance* avatar = GetAvatarInstance();
+    if (!avatar || bodyPart < 0 || bodyPart >= 2 + kHumanGoalCount || !GetOwnControllerPlayable())
+        return;
+    avatar->input.targetBodyPart = bodyPart;
+    avatar->input.targetTime = normalizedTime;
+}
+
+void Animator::MatchTarget(const TargetMatch::Request& request, bool completes)
+{
+    m_TargetMatch.SetCompletes(completes);
+    const AnimatorControllerPlayable* playable = GetOwnControllerPlayable();
+    if (playable && IsInitialized())
+        m_TargetMatch.Start(request, *playable, m_Rig->avatar.input);
+}

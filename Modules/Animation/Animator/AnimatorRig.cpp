@@ -1,0 +1,255 @@
+#include "Modules/Animation/Animator/AnimatorRig.h"
+
+#include "Modules/Animation/Avatar/SkeletonValues.h"
+#include "Modules/Animation/Data/SkeletonPoseSpace.h"
+#include "Modules/Animation/Data/XformConversion.h"
+#include "Modules/Animation/Human/HumanPoseOperations.h"
+#include "Modules/Animation/Playables/AnimationLayerMixerPlayable.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <atomic>
+#include <cstring>
+
+/// Outputs that are put together before they are shown.
+struct AnimatorRig::Mix
+{
+    Mix(const ValueArrayConstant& layout, bool isHuman) : current(layout, isHuman), sum(layout, isHuman) {}
+
+    AnimationNodeOutput current;
+    AnimationNodeOutput sum;
+};
+
+static const AvatarConstant& GetEmptyAvatar()
+{
+    static const AvatarConstant s_Avatar;
+    return s_Avatar;
+}
+
+AnimatorRig::AnimatorRig(Transform& animated, Transform& root, const AvatarConstant* constant,
+                         bool hasTransformHierarchy)
+    : animated(animated)
+    , root(root)
+    , hasTransformHierarchy(hasTransformHierarchy)
+    , avatar(constant ? *constant : GetEmptyAvatar())
+    , transforms(root, avatar.constant, hasTransformHierarchy)
+{
+    RefreshAccess();
+    ReadRoot();
+    if (avatar.constant.m_AvatarSkeletonPose)
+        SkeletonPoseCopy(*avatar.constant.m_AvatarSkeletonPose, avatar.pose);
+    if (!hasTransformHierarchy)
+    {
+        m_Global = CreateSkeletonPose(avatar.constant.GetNodeCount(), m_Allocator);
+    }
+    else if (avatar.constant.IsHuman())
+    {
+        m_DefaultPose = CreateSkeletonPose(avatar.constant.GetNodeCount(), m_Allocator);
+        transforms.Read(*m_DefaultPose);
+    }
+}
+
+AnimatorRig::~AnimatorRig()
+{
+    Unbind();
+    DestroySkeletonPose(m_DefaultPose, m_Allocator);
+    DestroySkeletonPose(m_Global, m_Allocator);
+}
+
+void AnimatorRig::Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves)
+{
+    Unbind();
+    m_Bindings =
+        std::make_unique<AnimatorBindings>(std::move(clips), root, avatar.constant,
+                                           AnimatorBindingOptions{.hasTransformHierarchy = hasTransformHierarchy,
+                                                                  .dropsConstantCurves = dropsConstantCurves});
+    avatar.SetLayout(m_Bindings->GetLayout());
+    m_Shown = CreateValueArray(m_Bindings->GetLayout(), m_Allocator);
+    SetDefaultValues(m_Bindings->GetDefaultValues());
+
+    static std::atomic<uint32_t> s_LastVersion;
+    context.version = ++s_LastVersion;
+    context.layout = &m_Bindings->GetLayout();
+    context.defaultValues = &m_Bindings->GetDefaultValues();
+    context.avatar = &avatar.constant;
+    context.clips = m_Bindings->GetClips().get();
+    context.skeletonValues = m_Bindings->GetSkeletonValues();
+    context.rootValues = m_Bindings->GetRootValues();
+    context.needsConstantCurves = m_Bindings->NeedsConstantCurves();
+}
+
+void AnimatorRig::SetDefaultValues(const ValueArray& values)
+{
+    ValueArray& defaults = m_Bindings->GetDefaultValues();
+    if (&values != &defaults)
+        ValueArrayCopy(values, defaults);
+    ValueArrayCopy(defaults, avatar.output->values);
+    ValueArrayCopy(defaults, *m_Shown);
+}
+
+void AnimatorRig::Unbind()
+{
+    context.version = 0;
+    DestroyValueArray(std::exchange(m_Shown, nullptr), m_Allocator);
+    m_Mix = nullptr;
+    avatar.output = nullptr;
+    m_Bindings = nullptr;
+}
+
+void AnimatorRig::RefreshAccess()
+{
+    context.transform = animated.GetTransformAccess();
+}
+
+xform AnimatorRig::GetRoot() const
+{
+    return GetWorldXform(context.transform);
+}
+
+// --- The passes ---
+
+template <class Pass>
+void AnimatorRig::Process(std::span<const AnimatorSource> sources, AnimationPassInput& input, Pass pass)
+{
+    AnimationNodeOutput& output = *avatar.output;
+    input.previousValues = m_Shown;
+    if (sources.size() == 1 && sources[0].weight == 1)
+        return pass.Evaluate(*sources[0].playable, output);
+
+    if (!m_Mix)
+        m_Mix = std::make_unique<Mix>(*context.layout, context.avatar->IsHuman());
+    const auto reset = [&](AnimationNodeOutput& mixed)
+    {
+        ValueArrayCopy(*context.defaultValues, mixed.values);
+        pass.Clear(mixed);
+    };
+    const auto blend = [&](AnimationNodeOutput& layer, AnimationNodeOutput& result, float weight) {
+        pass.Blend(LayerBlend{context, input, nullptr, true, weight}, layer, result);
+    };
+    reset(m_Mix->sum);
+    for (const AnimatorSource& source : sources)
+    {
+        reset(m_Mix->current);
+        if (source.buildsOnOthers)
+            m_Mix->current.CopyFrom(m_Mix->sum);
+        pass.Evaluate(*source.playable, m_Mix->current);
+        blend(m_Mix->current, m_Mix->sum, source.weight);
+        input.previousValues = &m_Mix->sum.values;
+    }
+    blend(m_Mix->sum, output, 1);
+}
+
+void AnimatorRig::ProcessRootMotion(std::span<const AnimatorSource> sources, AnimationPassInput input)
+{
+    struct Pass
+    {
+        void Clear(AnimationNodeOutput& output) const
+        {
+            ValueArrayMaskClear(output.mask);
+            output.ResetMotion();
+            output.hasRootMotion = false;
+        }
+        void Evaluate(AnimationPlayable& source, AnimationNodeOutput& output) const
+        {
+            source.ProcessRootMotion(context, input, output);
+        }
+        void Blend(const LayerBlend& layer, AnimationNodeOutput& source, AnimationNodeOutput& output) const
+        {
+            layer.BlendRootMotion(source, output);
+        }
+
+        const AnimatorEvaluationContext& context;
+        const AnimationPassInput& input;
+    };
+    AnimationNodeOutput& output = *avatar.output;
+    const Pass pass{context, input};
+    pass.Clear(output);
+    ValueArrayCopyTQS(context.rootValues, *context.defaultValues, output.values);
+    Process(sources, input, pass);
+    output.motion.deltaTime = input.deltaTime;
+    ValueArrayCopyTQS(context.rootValues, output.values, *m_Shown);
+}
+
+void AnimatorRig::ProcessAnimation(std::span<const AnimatorSource> sources, AnimationPassInput input)
+{
+    struct Pass
+    {
+        void Clear(AnimationNodeOutput& output) const
+        {
+            ValueArrayMaskClear(output.mask);
+            output.ResetHuman();
+        }
+        void Evaluate(AnimationPlayable& source, AnimationNodeOutput& output) const
+        {
+            source.ProcessAnimation(context, input, output);
+        }
+        void Blend(const LayerBlend& layer, AnimationNodeOutput& source, AnimationNodeOutput& output) const
+        {
+            layer.BlendAnimation(source, output);
+        }
+
+        const AnimatorEvaluationContext& context;
+        const AnimationPassInput& input;
+    };
+    AnimationNodeOutput& output = *avatar.output;
+    const Pass pass{context, input};
+    pass.Clear(output);
+    // What nobody drives goes back to how it was; where the object stands is known already.
+    ValueArrayCopy(*context.defaultValues, output.values);
+    ValueArrayCopyTQS(context.rootValues, *m_Shown, output.values);
+    Process(sources, input, pass);
+    ValueArrayCopy(output.values, *m_Shown);
+}
+
+// --- Transforms ---
+
+void AnimatorRig::ComputeGlobalPose(const xform& rootX, SkeletonPose& global) const
+{
+    const Skeleton& skeleton = *avatar.constant.m_AvatarSkeleton;
+    global[0] = rootX;
+    for (uint32_t node = 1; node < skeleton.GetNodeCount(); ++node)
+        global[node] = global[skeleton.GetParent(int32_t(node))] * avatar.pose[node];
+}
+
+bool AnimatorRig::WriteTransforms(const TransformWriteOptions& options)
+{
+    if (!hasTransformHierarchy)
+        return WriteExposedTransforms(options);
+    const TransformHierarchy& hierarchy = *context.transform.hierarchy;
+    const bool hasMovedBones = avatar.constant.IsHuman() && transforms.Write(avatar.pose, hierarchy, options);
+    return m_Bindings->WriteTransforms(avatar.output->values, hierarchy, &root, options) || hasMovedBones;
+}
+
+/// They lie directly below the object, wherever their bones are in the skeleton.
+bool AnimatorRig::WriteExposedTransforms(const TransformWriteOptions& options)
+{
+    if (!avatar.constant.m_AvatarSkeleton)
+        return false;
+    ValuesToSkeletonPose(avatar.constant, context.skeletonValues, avatar.output->values, avatar.pose);
+    ComputeGlobalPose({}, *m_Global);
+    return transforms.Write(*m_Global, *context.transform.hierarchy, options);
+}
+
+bool AnimatorRig::WriteRoot(const TransformWriteOptions& options) const
+{
+    const xform& to = avatar.memory.avatarX;
+    const xform from = GetRoot();
+    // On the way through its parents a place that is the same would become another one, by and by.
+    if (std::memcmp(&from.t, &to.t, 12) == 0 && std::memcmp(&from.q, &to.q, 16) == 0)
+        return false;
+    return context.transform.SetPositionAndRotation(ToVector(to.t), ToQuaternion(QuatNormalizeSafe(to.q)), options);
+}
+
+void AnimatorRig::WriteDefaultValues(bool keepsRoot, const TransformWriteOptions& options)
+{
+    const ValueArray& defaults = m_Bindings->GetDefaultValues();
+    m_Bindings->WriteFloats(defaults);
+    m_Bindings->WriteObjects(defaults);
+    m_Bindings->WriteInts(defaults);
+
+    RefreshAccess();
+    const TransformHierarchy& hierarchy = *context.transform.hierarchy;
+    bool hasChanged = m_DefaultPose && transforms.Write(*m_DefaultPose, hierarchy, options);
+    hasChanged |= m_Bindings->WriteTransforms(defaults, hierarchy, keepsRoot ? &animated : nullptr, options);
+    if (hasChanged)
+        animated.PrepareHierarchyForChanges();
+}

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Modules/Animation/Animator/AnimatorBindings.h"
+#include "Modules/Animation/Avatar/AvatarInstance.h"
+#include "Modules/Animation/Playables/AnimatorEvaluationContext.h"
+
+class AnimationPlayable;
+
+/// What an animator takes through one of its outputs in a step.
+struct AnimatorSource
+{
+    AnimationPlayable* playable;
+    float weight;
+    int32_t sortingOrder;
+    bool buildsOnOthers; ///< begins with what those before it have made, not with nothing
+};
+
+/// An animated object with its avatar and, once clips are bound, all that playables need to be evaluated for it:
+///
+///     AnimatorRig rig(transform, root, avatar, true);
+///     rig.Bind(clips, {});
+///     ...                                      // playables get their memory for rig.context
+///     rig.ReadRoot();
+///     rig.ProcessRootMotion(sources, input);   // how the object moves; the rest of the frame can be left out
+///     rig.ProcessAnimation(sources, input);
+///     rig.WriteTransforms({});
+///
+/// The passes run on any thread that has the transform's hierarchy for itself; everything else on the main thread. The
+/// avatar's data must live as long.
+class AnimatorRig
+{
+public:
+    /// The avatar's transforms begin with `root`. Without an avatar, clips drive transforms and properties all the
+    /// same.
+    AnimatorRig(Transform& animated, Transform& root, const AvatarConstant* avatar, bool hasTransformHierarchy);
+    ~AnimatorRig();
+
+    void Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves);
+    /// Memory that playables have for the context must be gone before.
+    void Unbind();
+    /// As they were in an earlier binding.
+    void SetDefaultValues(const ValueArray& values);
+    bool IsBound() const { return m_Bindings != nullptr; }
+    const AnimatorBindings& GetBindings() const { return *m_Bindings; } ///< only while it is bound
+
+    /// Takes over where the object stands. RefreshAccess comes first, on the main thread, whenever transforms may have
+    /// been moved about.
+    void ReadRoot() { avatar.memory.avatarX = GetRoot(); }
+    xform GetRoot() const;
+    void RefreshAccess();
+
+    // Sources go in the order in which they lie over each other.
+
+    void ProcessRootMotion(std::span<const AnimatorSource> sources, AnimationPassInput input);
+    void ProcessAnimation(std::span<const AnimatorSource> sources, AnimationPassInput input);
+
+    /// All but that of the object itself. Whether anything has changed: the hierarchy must be queued then.
+    bool WriteTransforms(const TransformWriteOptions& options);
+    /// Moves the object to where its avatar has got to.
+    bool WriteRoot(const TransformWriteOptions& options) const;
+    /// Values as they were before any clip was played.
+    void WriteDefaultValues(bool keepsRoot, const TransformWriteOptions& options);
+    /// Of the avatar's skeleton in the world, with the object where it is now.
+    void ComputeGlobalPose(const xform& root, SkeletonPose& global) const;
+
+    Transform& animated;
+    Transform& root;
+    const bool hasTransformHierarchy;
+    AvatarInstance avatar;
+    const AvatarTransforms transforms;
+    AnimatorEvaluationContext context;
+
+private:
+    struct Mix;
+    template <class Pass>
+    void Process(std::span<const AnimatorSource> sources, AnimationPassInput& input, Pass pass);
+    bool WriteExposedTransforms(const TransformWriteOptions& options);
+
+    HeapRuntimeAllocator m_Allocator{kMemAnimation};
+    std::unique_ptr<AnimatorBindings> m_Bindings;
+    ValueArray* m_Shown = nullptr;         // what the object shows, for those who leave it as it is
+    std::unique_ptr<Mix> m_Mix;            // for several sources
+    SkeletonPose* m_DefaultPose = nullptr; // of a human's transforms
+    SkeletonPose* m_Global = nullptr;      // without a transform hierarchy
+};

@@ -1,0 +1,548 @@
+#include "Modules/Animation/Animator/AnimatorUpdate.h"
+
+#include "Modules/Animation/Animator/Animator.h"
+#include "Modules/Animation/Clips/AnimationClip.h"
+#include "Modules/Animation/Data/XformConversion.h"
+#include "Modules/Animation/Playables/StateMachineBehaviours.h"
+#include "Runtime/Director/DirectorManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Modules/RootMotionData.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <vector>
+
+/// One pass of a frame. Scripts may do anything to animators in it, and destroy them: what is left of the pass goes
+/// without those that are not as they were.
+class AnimatorUpdate
+{
+public:
+    AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass);
+
+    void RunFirstPass();
+    void RunSecondPass();
+
+private:
+    struct Job
+    {
+        explicit Job(Animator& animator)
+            : animator(&animator), instanceID(animator.GetInstanceID()), version(animator.m_Rig->context.version)
+        {
+        }
+        /// After scripts have run.
+        bool IsValid() const
+        {
+            return Object::FindLoaded(instanceID) && animator->IsInitialized() &&
+                   animator->m_Rig->context.version == version;
+        }
+
+        Animator* animator;
+        int32_t instanceID;
+        uint32_t version;
+        AnimationPassInput input;
+        int32_t layerCount = 0; ///< the most of any controller
+        bool needsIK = false;
+    };
+    /// True for the animator as long as it lives and this does.
+    class Flag
+    {
+    public:
+        Flag(const Job& job, bool Animator::*flag) : m_Animator(job.animator), m_ID(job.instanceID), m_Flag(flag)
+        {
+            m_Animator->*m_Flag = true;
+        }
+        ~Flag()
+        {
+            if (Object::FindLoaded(m_ID))
+                m_Animator->*m_Flag = false;
+        }
+
+    private:
+        Animator* m_Animator;
+        int32_t m_ID;
+        bool Animator::*m_Flag;
+    };
+
+    static void AddSource(Animator& animator, const AnimationPlayableOutput& output, AnimationPlayable& source);
+    template <class Function>
+    void ForEachInParallel(Function function);
+    template <class Function>
+    void ForEachValid(Function function);
+
+    static void PrepareMotion(Job& job);
+    static void EvaluateMotion(Job& job);
+    static void MeasureMotion(Animator& animator);
+    static void FireEvents(const Job& job);
+    static void MoveObject(const Job& job);
+
+    static bool SendMessages(const Animator& animator, uint32_t messages, int32_t layer = kAllLayers);
+
+    static void EvaluatePose(Job& job);
+    void RunIKPass(int32_t layer);
+    void WriteTransforms(bool Job::*condition);
+    static void WriteProperties(const Job& job);
+
+    std::vector<Job> m_Jobs;
+};
+
+AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass)
+{
+    static uint32_t s_LastStep = 0;
+    const uint32_t step = ++s_LastStep;
+    for (PlayableOutput* any : outputs)
+    {
+        const auto& output = static_cast<const AnimationPlayableOutput&>(*any);
+        Animator* animator = output.GetTarget();
+        AnimationPlayable* source = output.GetAnimationSource();
+        if (!animator || !source || !(animator->GetEnabled() || animator->m_IsUpdatedByHand))
+            continue;
+        if (!animator->IsInitialized())
+            animator->Initialize();
+        if (!animator->IsInitialized())
+            continue;
+        const bool isFirstEvaluation = animator->m_Rig->avatar.memory.isFirstEvaluation;
+        const bool isNeeded = isFirstPass && (isFirstEvaluation || animator->m_CullingMode != kAnimatorCullsCompletely);
+        if (!animator->m_IsVisible && !isNeeded)
+            continue;
+        if (std::exchange(animator->m_Step, step) != step)
+        {
+            animator->m_Sources.clear();
+            Job& job = m_Jobs.emplace_back(*animator);
+            job.input.deltaTime = float(output.GetGraph().GetLastGameDelta());
+            job.input.needsRootMotion =
+                animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours || animator->SupportsOnAnimatorMove();
+        }
+        AddSource(*animator, output, *source);
+    }
+}
+
+void AnimatorUpdate::AddSource(Animator& animator, const AnimationPlayableOutput& output, AnimationPlayable& source)
+{
+    const AnimatorEvaluationContext& context = animator.m_Rig->context;
+    if (source.NeedsRebinding() || !source.IsBoundTo(context))
+        source.AllocateTree(context, false);
+    const AnimatorSource entry = {.playable = &source,
+                                  .weight = output.GetWeight(),
+                                  .sortingOrder = output.sortingOrder,
+                                  .buildsOnOthers = output.streamSource == AnimationPlayableOutput::kBuildsOnOthers};
+    dynamic_array<AnimatorSource>& sources = animator.m_Sources;
+    sources.insert(std::upper_bound(sources.begin(), sources.end(), entry,
+                                    [](const AnimatorSource& a, const AnimatorSource& b)
+                                    { return a.sortingOrder < b.sortingOrder; }),
+                   entry);
+}
+
+template <class Function>
+void AnimatorUpdate::ForEachInParallel(Function function)
+{
+    if (!m_Jobs.empty())
+        ForEachJobBlock(m_Jobs.size(), 1,
+                        [&](size_t first, size_t end)
+                        {
+                            for (size_t i = first; i < end; ++i)
+                                function(m_Jobs[i]);
+                        });
+}
+
+/// For functions that run scripts.
+template <class Function>
+void AnimatorUpdate::ForEachValid(Function function)
+{
+    for (Job& job : m_Jobs)
+        if (job.IsValid())
+            function(job);
+}
+
+/// While scripts run that must not destroy anything at once.
+class DestructionBan
+{
+public:
+    DestructionBan() : m_Before(SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction)) {}
+    ~DestructionBan() { SetExecutionRestrictions(m_Before); }
+    DestructionBan(const DestructionBan&) = delete;
+
+private:
+    const uint32_t m_Before;
+};
+
+// --- The first pass ---
+
+void AnimatorUpdate::RunFirstPass()
+{
+    for (Job& job : m_Jobs)
+        PrepareMotion(job);
+    ForEachInParallel(&EvaluateMotion);
+    {
+        const DestructionBan ban;
+        ForEachValid(&FireEvents);
+        ForEachValid([](const Job& job)
+                     { SendMessages(*job.animator, kOnStateEnter | kOnStateExit | kOnStateUpdate); });
+    }
+    ForEachValid(
+        [](const Job& job)
+        {
+            job.animator->ForEachController([](AnimatorControllerPlayable& playable) { playable.FinishFirstUpdate(); });
+            MoveObject(job);
+        });
+    ForEachValid(
+        [](const Job& job)
+        {
+            if (!job.animator->m_IsVisible)
+                job.animator->m_Rig->avatar.memory.isFirstEvaluation &= job.input.deltaTime == 0;
+        });
+}
+
+void AnimatorUpdate::PrepareMotion(Job& job)
+{
+    Animator& animator = *job.animator;
+    AnimatorRig& rig = *animator.m_Rig;
+    SyncFence(animator.m_ConsumerFence);
+    if (animator.IsPlayingBack())
+    {
+        if (animator.m_RecorderMode == kRecorderRecord) // backwards
+            animator.SeekRecorder(animator.m_Recorder.GetCurrentTime() + job.input.deltaTime * animator.m_Speed);
+        job.input.deltaTime = std::exchange(animator.m_PlaybackDelta, 0);
+        if (AnimatorControllerPlayable* playable = animator.GetOwnControllerPlayable())
+            playable->Advance(job.input.deltaTime);
+    }
+    AvatarInput& input = rig.avatar.input;
+    input.deltaTime = job.input.deltaTime;
+    input.linearVelocityBlending = animator.m_LinearVelocityBlending;
+    input.stabilizeFeet = animator.m_StabilizeFeet;
+    job.input.targetBodyPart = input.targetBodyPart;
+    job.input.targetTime = input.targetTime;
+    if (!animator.m_IsFiringEvents)
+        animator.m_Events.clear();
+
+    rig.RefreshAccess();
+    for (const AnimatorSource& source : animator.m_Sources)
+        if (source.playable->WantsPose())
+            source.playable->CapturePose(rig.context, *rig.avatar.output);
+}
+
+void AnimatorUpdate::EvaluateMotion(Job& job)
+{
+    Animator& animator = *job.animator;
+    AnimatorRig& rig = *animator.m_Rig;
+    if (!animator.IsPlayingBack())
+        rig.ReadRoot();
+    rig.ProcessRootMotion({animator.m_Sources.data(), animator.m_Sources.size()}, job.input);
+    rig.avatar.ApplyFeetPivot();
+    animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
+    MeasureMotion(animator);
+    if (!animator.m_IsFiringEvents)
+        for (const AnimatorSource& source : animator.m_Sources)
+            source.playable->CollectAnimationEvents(animator.m_Events, 1);
+}
+
+/// And lets the avatar follow it.
+void AnimatorUpdate::MeasureMotion(Animator& animator)
+{
+    AvatarInstance& avatar = animator.m_Rig->avatar;
+    const MotionOutput& output = avatar.output->motion;
+    const float scale = avatar.constant.IsHuman() ? avatar.constant.m_Human->m_Scale : 1;
+    const xform before = avatar.memory.avatarX;
+    AnimatorMotion& motion = animator.m_Motion;
+    motion.deltaPosition = ToVector(QuatRotate(before.q, output.deltaPosition * before.s * scale));
+    motion.velocity = ToVector(QuatRotate(before.q, output.GetVelocity() * before.s * scale));
+    motion.deltaRotation = ToQuaternion(QuatNormalizeSafe(output.deltaRotation));
+    motion.angularVelocity = ToVector(QuatRotate(before.q, output.GetAngularVelocity()));
+
+    avatar.ApplyMotion();
+    const xform& after = avatar.memory.avatarX;
+    const auto place = [&](const xform& x) { return after * xform{x.t * scale, x.q}; };
+    motion.pivotPosition = ToVector(place({avatar.memory.pivot}).t);
+    const xform target = place(output.motionX);
+    motion.targetPosition = ToVector(target.t);
+    motion.targetRotation = ToQuaternion(QuatNormalizeSafe(target.q));
+}
+
+void AnimatorUpdate::FireEvents(const Job& job)
+{
+    Animator& animator = *job.animator;
+    if (animator.m_IsFiringEvents)
+        return;
+    const Flag flag(job, &Animator::m_IsFiringEvents);
+    // Scripts may update the animator meanwhile.
+    const dynamic_array<ClipEventStepInfo> events = std::exchange(animator.m_Events, {});
+    if (!animator.m_FireEvents || !animator.m_HasAnimationEvents)
+        return;
+    for (const ClipEventStepInfo& info : events)
+        if (const AnimationClip* clip = info.clip; clip && job.IsValid())
+            clip->FireAnimationEvents(info, animator);
+}
+
+/// By the motion, unless a script does it.
+void AnimatorUpdate::MoveObject(const Job& job)
+{
+    Animator& animator = *job.animator;
+    const Flag flag(job, &Animator::m_IsMoving);
+    bool isHandled = false;
+    if (!animator.IsPlayingBack())
+    {
+        if (animator.SupportsOnAnimatorMove())
+        {
+            isHandled = true;
+            animator.GetGameObject().SendMessage(kOnAnimatorMove, {});
+            if (!job.IsValid())
+                return;
+        }
+        {
+            const DestructionBan ban;
+            isHandled |= SendMessages(animator, kOnStateMove);
+        }
+        if (job.IsValid() && !isHandled && animator.m_ApplyRootMotion)
+            animator.ApplyBuiltinRootMotion();
+        if (!job.IsValid())
+            return;
+    }
+    AnimatorRig& rig = *animator.m_Rig;
+    rig.RefreshAccess();
+    const TransformWriteOptions options = animator.GetWriteOptions();
+    const bool movesItself = animator.m_ApplyRootMotion || isHandled;
+    bool hasChanged = false;
+    if (animator.IsPlayingBack() && animator.m_ApplyRootMotion)
+        hasChanged = rig.WriteRoot(options);
+    hasChanged |= rig.GetBindings().WriteRoot(rig.avatar.output->values, rig.context.transform, movesItself, options);
+    if (hasChanged)
+        rig.animated.PrepareHierarchyForChanges();
+}
+
+void Animator::ApplyBuiltinRootMotion()
+{
+    if (!m_IsMoving || !IsInitialized() || IsPlayingBack())
+        return;
+    const AvatarInstance& avatar = m_Rig->avatar;
+    const int32_t id = GetInstanceID();
+    RootMotionData data = {.deltaPosition = m_Motion.deltaPosition,
+                           .targetRotation = ToQuaternion(QuatNormalizeSafe(avatar.memory.avatarX.q)),
+                           .gravityWeight = avatar.constant.IsHuman() ? avatar.output->motion.gravityWeight : 0,
+                           .applied = false,
+                           .teleport = m_UpdateMode != kAnimatorAnimatesPhysics};
+    GetGameObject().SendMessage(kOnAnimatorMoveBuiltin, MessageArgument(&data));
+    if (data.applied || !Object::FindLoaded(id) || !IsInitialized())
+        return;
+    m_Rig->RefreshAccess();
+    if (m_Rig->WriteRoot(GetWriteOptions()))
+        m_Rig->animated.PrepareHierarchyForChanges();
+}
+
+/// To scripts on states. Whether any has heard it.
+bool AnimatorUpdate::SendMessages(const Animator& animator, uint32_t messages, int32_t layer)
+{
+    bool hasBeenHeard = false;
+    if (animator.m_HasStateMachineBehaviours)
+        animator.ForEachController([&](AnimatorControllerPlayable& playable)
+                                   { hasBeenHeard |= SendStateMessages(playable, messages, layer); });
+    return hasBeenHeard;
+}
+
+// --- The second pass ---
+
+void AnimatorUpdate::RunSecondPass()
+{
+    for (Job& job : m_Jobs)
+    {
+        SyncFence(job.animator->m_ConsumerFence);
+        job.animator->m_Rig->RefreshAccess();
+        job.animator->ForEachController([&](const AnimatorControllerPlayable& playable)
+                                        { job.layerCount = std::max(job.layerCount, playable.GetLayerCount()); });
+    }
+    ForEachInParallel(&EvaluatePose);
+    WriteTransforms(nullptr);
+
+    int32_t passCount = 0;
+    for (const Job& job : m_Jobs)
+        if (const AvatarInstance* human = job.animator->GetHumanInstance())
+            passCount = std::max({passCount, job.layerCount, int32_t(human->output->playableIK)});
+    for (int32_t layer = 0; layer < passCount; ++layer)
+        RunIKPass(layer);
+
+    const DestructionBan ban;
+    ForEachValid(&WriteProperties);
+}
+
+void AnimatorUpdate::EvaluatePose(Job& job)
+{
+    Animator& animator = *job.animator;
+    AnimatorRig& rig = *animator.m_Rig;
+    AvatarInstance& avatar = rig.avatar;
+    rig.ReadRoot();
+    AnimationPassInput input = job.input;
+    input.deltaTime = avatar.input.deltaTime;
+    rig.ProcessAnimation({animator.m_Sources.data(), animator.m_Sources.size()}, input);
+    if (!avatar.constant.IsHuman())
+        return;
+    const bool hasSingleLayer =
+        job.layerCount == 1 && animator.m_ControllerPlayables.size() >= animator.m_Outputs.size();
+    avatar.EvaluateHumanPose(avatar.input.layersAffectMassCenter || hasSingleLayer);
+    avatar.EvaluateIK(true);
+    avatar.ApplyHumanPose();
+}
+
+/// Scripts set goals, for which the pose is then solved.
+void AnimatorUpdate::RunIKPass(int32_t layer)
+{
+    bool isNeeded = false;
+    ForEachValid(
+        [&](Job& job)
+        {
+            Animator& animator = *job.animator;
+            job.needsIK = false;
+            if (!animator.GetHumanInstance())
+                return;
+            bool needsIK = layer == 0 && animator.m_Rig->avatar.output->playableIK;
+            animator.ForEachController([&](const AnimatorControllerPlayable& playable)
+                                       { needsIK |= playable.HasIKPass(layer); });
+            if (!needsIK)
+                return;
+            const Flag flag(job, &Animator::m_IsInIKPass);
+            animator.GetGameObject().SendMessage(kOnAnimatorIK, MessageArgument(layer));
+            if (!job.IsValid())
+                return;
+            const DestructionBan ban;
+            SendMessages(animator, kOnStateIK, layer);
+            job.needsIK = isNeeded = true;
+        });
+    if (!isNeeded)
+        return;
+    for (Job& job : m_Jobs)
+    {
+        job.needsIK = job.needsIK && job.IsValid();
+        if (job.needsIK)
+            job.animator->m_Rig->RefreshAccess();
+    }
+    ForEachInParallel(
+        [](Job& job)
+        {
+            if (!job.needsIK)
+                return;
+            job.animator->m_Rig->avatar.EvaluateIK(false);
+            job.animator->m_Rig->avatar.ApplyHumanPose();
+        });
+    WriteTransforms(&Job::needsIK);
+}
+
+/// A hierarchy is written by one thread alone.
+void AnimatorUpdate::WriteTransforms(bool Job::*condition)
+{
+    struct Write
+    {
+        Animator* animator;
+        TransformHierarchy* hierarchy;
+        TransformWriteOptions options;
+        bool hasChanged = false;
+    };
+    std::vector<Write> writes;
+    for (const Job& job : m_Jobs)
+        if (!condition || job.*condition)
+            writes.push_back(
+                {job.animator, job.animator->m_Rig->context.transform.hierarchy, job.animator->GetWriteOptions()});
+    std::stable_sort(writes.begin(), writes.end(),
+                     [](const Write& a, const Write& b) { return std::less<>()(a.hierarchy, b.hierarchy); });
+    std::vector<size_t> ends; // of those that share one
+    for (size_t i = 1; i <= writes.size(); ++i)
+        if (i == writes.size() || writes[i].hierarchy != writes[i - 1].hierarchy)
+            ends.push_back(i);
+    if (ends.empty())
+        return;
+    ForEachJobBlock(ends.size(), 1,
+                    [&](size_t first, size_t end)
+                    {
+                        for (size_t i = first == 0 ? 0 : ends[first - 1]; i < ends[end - 1]; ++i)
+                            writes[i].hasChanged = writes[i].animator->m_Rig->WriteTransforms(writes[i].options);
+                    });
+    for (const Write& write : writes)
+        if (write.hasChanged)
+            write.animator->m_Rig->animated.PrepareHierarchyForChanges();
+}
+
+void AnimatorUpdate::WriteProperties(const Job& job)
+{
+    Animator& animator = *job.animator;
+    if (!animator.GetGameObject().IsActive())
+        return;
+    animator.m_IsWritingProperties = true;
+    const AnimatorBindings& bindings = animator.m_Rig->GetBindings();
+    const ValueArray& values = animator.m_Rig->avatar.output->values;
+    bindings.WriteFloats(values);
+    if (!animator.m_MustClear)
+        bindings.WriteObjects(values);
+    if (!animator.m_MustClear)
+        bindings.WriteInts(values);
+    animator.m_IsWritingProperties = false;
+    if (animator.m_MustClear)
+        return animator.ClearInternalState();
+
+    AvatarMemory& memory = animator.m_Rig->avatar.memory;
+    const float deltaTime = animator.m_Rig->avatar.input.deltaTime;
+    const AnimatorControllerPlayable* playable = animator.GetOwnControllerPlayable();
+    if (playable && animator.m_RecorderMode == kRecorderRecord && animator.m_Speed >= 0)
+        animator.m_Recorder.RecordFrame(memory, playable->GetControllerMemory(), deltaTime * animator.m_Speed);
+    memory.isFirstEvaluation &= deltaTime == 0;
+}
+
+// --- Entry points ---
+
+void UpdateAnimatorsFirstPass(std::span<PlayableOutput* const> outputs)
+{
+    const PlayableGraphWalk walk; // scripts may change the graphs
+    AnimatorUpdate(outputs, true).RunFirstPass();
+}
+
+void UpdateAnimatorsSecondPass(std::span<PlayableOutput* const> outputs)
+{
+    const PlayableGraphWalk walk;
+    AnimatorUpdate(outputs, false).RunSecondPass();
+}
+
+void Animator::Update(float deltaTime)
+{
+    const GameObject* gameObject = GetGameObjectPtr();
+    if (!gameObject || !gameObject->IsActive())
+        return;
+    if (!IsInitialized())
+        Initialize();
+    PlayableGraph* graph = m_Graph.Get();
+    if (!graph || !GetOwnControllerPlayable())
+        return;
+    const int32_t id = GetInstanceID();
+    m_IsUpdatedByHand = true;
+    GetDirectorManager().EvaluateNow(*graph, deltaTime);
+    if (Object::FindLoaded(id))
+        m_IsUpdatedByHand = false;
+}
+
+void Animator::EvaluateController(float deltaTime)
+{
+    if (AnimatorControllerPlayable* playable = GetOwnControllerPlayable())
+        playable->Advance(deltaTime);
+}
+
+/// Who comes into sight shows its present pose at once.
+void Animator::OnVisibilityChanged(bool isVisible)
+{
+    const bool hasBecomeVisible = std::exchange(m_IsVisible, isVisible) != isVisible && isVisible;
+    if (!IsAddedToManager())
+        return;
+    ApplyPlayableCulling();
+    if (!hasBecomeVisible || GetTimeManager().GetDeltaTime() == 0)
+        return;
+    if (!IsInitialized())
+        Initialize();
+    if (!IsInitialized())
+        return;
+    AvatarMemory& memory = m_Rig->avatar.memory;
+    const bool needsFirstPass =
+        std::exchange(memory.isFirstEvaluation, true) || m_CullingMode == kAnimatorCullsCompletely;
+    dynamic_array<PlayableOutput*> outputs(kMemTempAlloc);
+    for (AnimationPlayableOutput* output : m_Outputs)
+        outputs.push_back(output);
+    const std::span<PlayableOutput* const> span(outputs.data(), outputs.size());
+    if (needsFirstPass)
+        UpdateAnimatorsFirstPass(span);
+    UpdateAnimatorsSecondPass(span);
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Modules/Animation/Avatar/AvatarInstance.h"
+#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Math/Vector3f.h"
+
+class AnimatorControllerPlayable;
+
+/// How much of the way the part of the body is taken there.
+struct TargetMatchWeights
+{
+    Vector3f position; ///< for each axis of the world
+    float rotation;
+};
+
+/// Bends the motion of a state so that a part of the body gets to a place at a certain time of the state: a hand to a
+/// ledge, say. The parts of the body count as in AvatarInput.
+class TargetMatch
+{
+public:
+    struct Request
+    {
+        Vector3f position;
+        Quaternionf rotation;
+        int32_t bodyPart;
+        TargetMatchWeights weights;
+        float startTime; ///< of the state's first layer, in times through it; only the fraction counts
+        float targetTime;
+    };
+
+    bool IsRunning() const { return m_StartTime >= 0; }
+    /// Ignored while one runs, during a transition, and when the time in a state that doesn't loop is over.
+    void Start(const Request& request, const AnimatorControllerPlayable& playable, AvatarInput& input);
+    void SetCompletes(bool completes) { m_Completes = completes; } ///< also when the state is left before its time
+    void Stop() { m_StartTime = -1; }
+    void FinishNow() { m_IsFinishing = true; } ///< with the next step
+
+    /// Between ApplyFeetPivot and ApplyMotion. Any thread.
+    void Apply(const AnimatorControllerPlayable* playable, AvatarInstance& avatar);
+
+private:
+    void CorrectMotion(AvatarInstance& avatar, const xform& part, float share) const;
+
+    float m_StartTime = -1; // below 0: no match runs
+    int32_t m_StateID = 0;
+    Vector3f m_Position = Vector3f::kZero;
+    Quaternionf m_Rotation = Quaternionf::kIdentity;
+    TargetMatchWeights m_Weights = {};
+    bool m_IsFinishing = false;
+    bool m_Completes = false;
+};

@@ -1,0 +1,323 @@
+#include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
+#include "Modules/Animation/Avatar/Avatar.h"
+#include "Modules/Animation/Avatar/AvatarBuilder.h"
+#include "Modules/Animation/Avatar/Tests/People.h"
+#include "Modules/Animation/Controller/AnimatorController.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Mono/MonoScriptManager.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <functional>
+#include <gmock/gmock.h>
+
+namespace
+{
+std::string s_Trace;
+std::function<void(const std::string&)> s_OnCall;
+
+struct AnimatorTest : testing::Test, AnimatorSystem
+{
+    AnimatorTest()
+    {
+        scripting_add_internal_call(
+            "Game.AnimatorTracer::Call",
+            +[](ScriptingObjectPtr, ScriptingStringPtr message)
+            {
+                const core::string text = ScriptingStringToCppString(message);
+                s_Trace += std::string(text.c_str()) + ' ';
+                if (s_OnCall)
+                    s_OnCall(text.c_str());
+            });
+        s_Trace.clear();
+    }
+    ~AnimatorTest() { s_OnCall = nullptr; }
+
+    /// Waves, until it is tired; then it stretches.
+    static AnimatorController& MakeController(AnimationClip& wave, AnimationClip& stretch, bool hasScript = false)
+    {
+        const std::vector<GameData::BlendTreeNode> firstClip = {{.clip = 0}}, secondClip = {{.clip = 1}};
+        const GameData::AnimatorTransition toStretch = {.destination = 1,
+                                                        .conditions = {{"tired", GameData::AnimatorCondition::kIf}},
+                                                        .duration = 0.2F,
+                                                        .hasFixedDuration = true};
+        GameData::AnimatorControllerDescription description = {
+            .name = "Person",
+            .parameters = {{"speed", GameData::AnimatorParameter::kFloat, 0.5F},
+                           {"tired", GameData::AnimatorParameter::kTrigger, 0}},
+            .stateMachines = {{.states = {{.name = "Wave", .motions = {firstClip}, .transitions = {toStretch}},
+                                          {.name = "Stretch", .motions = {secondClip}}}}},
+            .clips = {{wave.GetInstanceID()}, {stretch.GetInstanceID()}}};
+        if (hasScript)
+        {
+            auto* script = CreateEngineObject<MonoBehaviour>();
+            script->GetScriptHost().SetScriptFromClass(FindGameClass("Game.StateTracer"));
+            description.behaviours = {{"Wave", {{script->GetInstanceID()}}}};
+        }
+        auto* controller = CreateEngineObject<AnimatorController>();
+        ReadStored(*controller, GameData::AnimatorController(description));
+        return *controller;
+    }
+
+    static void AddScript(GameObject& gameObject, const char* name)
+    {
+        GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass(name));
+        gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass(name));
+    }
+
+    /// Of the only script.
+    template <class T>
+    static T& GetField(GameObject& gameObject, const char* name)
+    {
+        const ScriptingObjectPtr script = gameObject.GetComponent<MonoBehaviour>()->GetScriptHost().GetInstance();
+        const ScriptingFieldPtr field = scripting_class_get_field_from_name(scripting_object_get_class(script), name);
+        return *reinterpret_cast<T*>(reinterpret_cast<char*>(script) + scripting_field_get_offset(field));
+    }
+
+    void SetTired()
+    {
+        puppet.ForEachController([](AnimatorControllerPlayable& playable)
+                                 { playable.SetBool(GameData::NameID("tired"), true); });
+    }
+    /// Where the arm is after each frame.
+    std::vector<float> GetWay(int frameCount)
+    {
+        std::vector<float> way;
+        for (int i = 0; i < frameCount; ++i)
+        {
+            RunFrame();
+            way.push_back(arm.GetLocalPosition().x);
+        }
+        return way;
+    }
+
+    AnimationPlayableOutput& MakeOutput(Playable& source)
+    {
+        auto& output = source.GetGraph()->CreateOutput<AnimationPlayableOutput>();
+        output.SetTarget(&puppet);
+        output.SetSourcePlayable(&source, 0);
+        return output;
+    }
+
+    GameObject& root = MakeGameObject("puppet", Vector3f::kZero);
+    Transform& arm = MakeChild(root, "arm");
+    Animator& puppet = Add<Animator>(root);
+    CapturedLog log;
+};
+
+testing::Matcher<std::vector<float>> Are(const std::vector<float>& values)
+{
+    return testing::Pointwise(testing::FloatNear(1e-5F), values);
+}
+} // namespace
+
+TEST_F(AnimatorTest, PlaysClipsOfAnyGraph)
+{
+    AnimationPlayableOutput& output = MakeOutput(MakePlayable(MakeGraph(), MakeClip("wave", "arm", 0, 2)));
+    EXPECT_THAT(GetWay(3), Are({0.2F, 0.4F, 0.6F}));
+    output.GetGraph().Destroy();
+    EXPECT_THAT(GetWay(1), Are({0.6F}));
+    EXPECT_FALSE(puppet.HasBoundPlayables());
+}
+
+TEST_F(AnimatorTest, LaysOutputsOverEachOther)
+{
+    PlayableGraph& graph = MakeGraph();
+    AnimationPlayableOutput& over = MakeOutput(MakePlayable(graph, MakeClip("over", "arm", 10, 10)));
+    AnimationPlayableOutput& under = MakeOutput(MakePlayable(graph, MakeClip("under", "arm", 4, 4)));
+    under.sortingOrder = 99;
+    over.SetWeight(0.25F);
+    EXPECT_THAT(GetWay(1), Are({5.5F}));
+    under.SetTarget(nullptr);
+    EXPECT_THAT(GetWay(1), Are({5.5F + 4.5F * 0.25F})) << "what it found counts as its default from then on";
+}
+
+TEST_F(AnimatorTest, PlaysAController)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    EXPECT_THAT(GetWay(2), Are({0.2F, 0.4F}));
+    SetTired();
+    EXPECT_THAT(GetWay(4), Are({0.6F, 5.4F, 10, 10}));
+
+    puppet.SetEnabled(false);
+    EXPECT_THAT(GetWay(1), Are({10}));
+    puppet.SetEnabled(true);
+    EXPECT_THAT(GetWay(1), Are({10})) << "the state machine went on";
+    root.SetActive(false);
+    root.SetActive(true);
+    EXPECT_THAT(GetWay(1), Are({0.2F})) << "and begins anew";
+}
+
+TEST_F(AnimatorTest, TellsScriptsOfStates)
+{
+    AddScript(root, "Game.AnimatorTracer");
+    AnimationClip& wave = MakeClip("wave", "arm", 0, 2);
+    AnimationEvent event;
+    event.time = 0.25F;
+    event.functionName = "OnStep";
+    wave.AddEvent(event);
+    puppet.SetRuntimeAnimatorController(&MakeController(wave, MakeClip("stretch", "arm", 10, 10), true));
+    s_Trace.clear();
+    GetWay(3);
+    SetTired();
+    GetWay(4);
+    EXPECT_EQ(s_Trace, "OnStateEnter OnStateUpdate OnStep OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
+}
+
+TEST_F(AnimatorTest, MovesTheWholeObject)
+{
+    puppet.SetApplyRootMotion(true);
+    MakeOutput(MakePlayable(MakeGraph(), MakeClip("walk", "", 0, 2)));
+    root.GetTransform()->SetLocalPosition(Vector3f(1, 0, 0));
+    std::vector<float> way;
+    for (int i = 0; i < 3; ++i)
+    {
+        RunFrame();
+        way.push_back(root.GetTransform()->GetLocalPosition().x);
+    }
+    EXPECT_THAT(way, Are({1.2F, 1.4F, 1.6F}));
+    EXPECT_NEAR(puppet.GetMotion().velocity.x, 2, 1e-4);
+}
+
+TEST_F(AnimatorTest, MeetsItsTargets)
+{
+    puppet.SetApplyRootMotion(true);
+    puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("walk", "", 0, 2), MakeClip("stretch", "arm", 1, 1)));
+    RunFrame();
+    const Quaternionf turn = EulerToQuaternion(Vector3f(0, 1, 0));
+    puppet.MatchTarget({Vector3f(5, 1, 0), turn, 0, {Vector3f(1, 1, 0), 1}, 0.25F, 0.8F}, false);
+    const Transform& transform = *root.GetTransform();
+    RunFrame();
+    EXPECT_FLOAT_EQ(transform.GetPosition().x, 0.4F);
+    EXPECT_TRUE(puppet.GetTargetMatch().IsRunning());
+    GetWay(6);
+    EXPECT_FALSE(puppet.GetTargetMatch().IsRunning());
+    EXPECT_NEAR(transform.GetPosition().x, 5, 1e-4F);
+    EXPECT_NEAR(transform.GetPosition().y, 1, 1e-4F);
+    EXPECT_NEAR(std::fabs(Dot(transform.GetRotation(), turn)), 1, 1e-4F);
+}
+
+TEST_F(AnimatorTest, ShowsRecordings)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    RunFrame();
+    EXPECT_EQ(puppet.GetPlaybackTime(), -1);
+    puppet.StartRecording(0);
+    EXPECT_THAT(GetWay(4), Are({0.4F, 0.6F, 0.8F, 1}));
+    puppet.StopRecording();
+    EXPECT_THAT(GetWay(2), Are({1.2F, 1.4F}));
+    EXPECT_FLOAT_EQ(puppet.GetRecorder().GetStopTime(), 0.3F);
+
+    puppet.StartPlayback();
+    for (const float time : {0.2F, 0.05F, 0.3F, 0.0F})
+    {
+        puppet.SetPlaybackTime(time);
+        EXPECT_THAT(GetWay(2), Are({0.4F + 2 * time, 0.4F + 2 * time}));
+    }
+    puppet.StopRecording();
+    EXPECT_THAT(GetWay(2), Are({0.6F, 0.8F})) << "goes on from there";
+}
+
+TEST_F(AnimatorTest, PeopleReachForThings)
+{
+    HumanDescription description;
+    GameObject& person = People::MakePerson(description);
+    auto* avatar = CreateEngineObject<Avatar>();
+    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    auto& animator = Add<Animator>(person);
+    animator.SetAvatar(avatar);
+    person.GetTransform()->SetLocalPosition(Vector3f(3, 0, 1));
+
+    // Its clip raises an arm.
+    auto* clip = CreateEngineObject<AnimationClip>();
+    AnimationCurve curve;
+    curve.AddKey({0, 0, 1});
+    curve.AddKey({1, 1, 1});
+    const int32_t muscle = BodyMuscleFromBone(kLeftUpperArm, 2);
+    clip->AddFloatCurve(curve, "", &Animator::GetClassType(), GetHumanMuscleName(muscle), {});
+    clip->GenerateMuscleClip();
+    AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *clip);
+    MakeOutput(playable).SetTarget(&animator);
+    RunFrame();
+    const Transform& hand = *animator.GetBoneTransform(kLeftHand);
+    const float before = hand.GetPosition().y;
+    GetWay(4);
+    EXPECT_GT(hand.GetPosition().y, before + 0.05F);
+    EXPECT_TRUE(animator.IsBoneTransform(hand));
+
+    AddScript(person, "Game.ReachingArm");
+    const Vector3f shoulder = animator.GetBoneTransform(kLeftUpperArm)->GetPosition();
+    const Vector3f target = shoulder + (hand.GetPosition() - shoulder) * 0.7F;
+    GetField<Vector3f>(person, "target") = target;
+    RunFrame();
+    EXPECT_GT(Magnitude(hand.GetPosition() - target), 0.05F) << "nobody has asked the script";
+    playable.playback.playableIK = true;
+    RunFrame();
+    EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+}
+
+/// Whatever a script does in the middle of a frame, the frame ends quietly.
+TEST_F(AnimatorTest, SurvivesItsScripts)
+{
+    const std::function<void(Animator&)> deeds[] = {
+        [](Animator& animator) { animator.SetEnabled(false); },
+        [](Animator& animator) { animator.Rebind(true); },
+        [](Animator& animator) { animator.SetRuntimeAnimatorController(nullptr); },
+        [](Animator& animator) { animator.GetGameObject().SetActive(false); },
+        [](Animator& animator) { animator.Update(0.1F); },
+        [](Animator& animator) { DestroyObjectImmediate(animator.GetRuntimeAnimatorController()); },
+        [](Animator& animator) { DestroyObjectImmediate(&animator.GetGameObject()); },
+        [](Animator& animator) { animator.ClearInternalControllerPlayable(); },
+    };
+    for (const char* moment : {"OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep"})
+        for (const auto& deed : deeds)
+        {
+            GameObject& doll = MakeGameObject("doll", Vector3f::kZero);
+            MakeChild(doll, "arm");
+            AddScript(doll, "Game.AnimatorTracer");
+            AddScript(doll, "Game.MoveTracer");
+            AnimationClip& wave = MakeClip("wave", "arm", 0, 2);
+            AnimationEvent event;
+            event.time = 0.15F;
+            event.functionName = "OnStep";
+            wave.AddEvent(event);
+            auto& animator = Add<Animator>(doll);
+            animator.SetRuntimeAnimatorController(&MakeController(wave, MakeClip("stretch", "arm", 10, 10), true));
+            const int32_t id = animator.GetInstanceID();
+            bool isDone = false;
+            s_OnCall = [&](const std::string& message)
+            {
+                if (message == moment && !std::exchange(isDone, true))
+                    deed(animator);
+            };
+            for (int i = 0; i < 6; ++i)
+            {
+                if (i == 3 && Object::FindLoaded(id))
+                    animator.ForEachController([](AnimatorControllerPlayable& playable)
+                                               { playable.SetBool(GameData::NameID("tired"), true); });
+                RunFrame();
+            }
+            s_OnCall = nullptr;
+            EXPECT_TRUE(isDone) << moment;
+            if (Object* left = Object::FindLoaded(id))
+                DestroyObjectImmediate(&static_cast<Animator*>(left)->GetGameObject());
+        }
+}
+
+struct AnimatorCallsTest : AnimatorTest, testing::WithParamInterface<const char*>
+{
+};
+TEST_P(AnimatorCallsTest, ScriptsSteerAnimators)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10), true));
+    RunScript("Game.AnimatorCalls", GetParam());
+}
+INSTANTIATE_TEST_SUITE_P(, AnimatorCallsTest, testing::Values("CheckParameters", "CheckStates", "CheckPlayables"),
+                         [](const auto& info) { return std::string(info.param); });

@@ -1,0 +1,527 @@
+#include "Modules/Animation/Playables/AnimationClipPlayable.h"
+
+#include "Modules/Animation/AnimationScriptingClasses.h"
+#include "Modules/Animation/Avatar/SkeletonValues.h"
+#include "Modules/Animation/Clip/ClipEvaluation.h"
+#include "Modules/Animation/Clip/ClipTransform.h"
+#include "Modules/Animation/Data/XformConversion.h"
+#include "Modules/Animation/Human/HumanPoseOperations.h"
+#include "Modules/Animation/StateMachine/ControllerMemory.h"
+
+#include <cmath>
+
+/// A clip with all that playing it for one animator needs.
+struct AnimationClipPlayable::Evaluation
+{
+    Evaluation(const AnimatorEvaluationContext& context, const ClipCurveMap& map, const ClipMuscleConstant& constant,
+               const ClipPlayback& playback);
+    ~Evaluation();
+
+    float GetLength() const { return constant.m_StopTime - constant.m_StartTime; }
+    void Sample(ClipMemory& memory, float time, dynamic_array<float>& values)
+    {
+        EvaluateClip(*constant.m_Clip, memory, time, values.data());
+    }
+
+    const ClipCurveMap& map;
+    const ClipMuscleConstant& constant;
+    const bool loops;
+    const bool hasRootCurves;    ///< of its own: motion or body curves
+    const bool hasRootTransform; ///< curves of the object's own transform
+
+    HeapRuntimeAllocator allocator{kMemAnimation};
+    ClipMemory* memory;
+    ClipMemory* targetMemory; ///< another time, which doesn't follow the clip's
+    dynamic_array<float> values{kMemAnimation};
+    dynamic_array<float> otherValues{kMemAnimation}; ///< at the time before, or of the target
+    float normalizedTime = 0;                        ///< of the values
+    RootMotionResult root;
+
+    /// What the clip drives at its ends, for clips that are bent or added. The other values are the defaults.
+    struct Ends
+    {
+        ValueArray *start, *stop, *reference;
+    };
+    const Ends& GetEnds(const AnimatorEvaluationContext& context);
+    Ends ends = {};
+};
+
+AnimationClipPlayable::Evaluation::Evaluation(const AnimatorEvaluationContext& context, const ClipCurveMap& map,
+                                              const ClipMuscleConstant& constant, const ClipPlayback& playback)
+    : map(map)
+    , constant(constant)
+    , loops(playback.overrideLoopTime ? playback.loopTime : constant.m_LoopTime)
+    , hasRootCurves(ClipHasMotionCurves(constant) || ClipHasRootCurves(constant))
+    , hasRootTransform(ClipDrivesTransform(context.rootValues, map.curves))
+{
+    const Clip& clip = *constant.m_Clip;
+    const uint32_t count = context.needsConstantCurves ? clip.GetCurveCount() : map.evaluatedCurveCount;
+    memory = CreateClipMemoryForCount(clip, count, allocator);
+    targetMemory = CreateClipMemoryForCount(clip, count, allocator);
+    values.resize(clip.GetCurveCount(), 0);
+    otherValues.resize(clip.GetCurveCount(), 0);
+}
+
+AnimationClipPlayable::Evaluation::~Evaluation()
+{
+    DestroyClipMemory(memory, allocator);
+    DestroyClipMemory(targetMemory, allocator);
+    for (ValueArray* end : {ends.start, ends.stop, ends.reference})
+        DestroyValueArray(end, allocator);
+}
+
+const AnimationClipPlayable::Evaluation::Ends&
+AnimationClipPlayable::Evaluation::GetEnds(const AnimatorEvaluationContext& context)
+{
+    if (ends.start)
+        return ends;
+    for (ValueArray** end : {&ends.start, &ends.stop, &ends.reference})
+    {
+        *end = CreateValueArray(*context.layout, allocator);
+        ValueArrayCopy(*context.defaultValues, **end);
+    }
+    GetClipStartStopReference(constant, map.curves, *ends.start, *ends.stop, *ends.reference);
+    return ends;
+}
+
+// --- The clip ---
+
+AnimationClipPlayable::AnimationClipPlayable()
+{
+    m_Capabilities = kInputsAreFixed | kWeightsAreFixed;
+}
+
+AnimationClipPlayable::~AnimationClipPlayable() = default;
+
+void AnimationClipPlayable::SetClip(AnimationClip* clip)
+{
+    if (m_Clip == clip)
+        return;
+    m_Clip = clip;
+    InvalidateBindings();
+}
+
+void AnimationClipPlayable::SetClipAndWatch(AnimationClip* clip)
+{
+    SetClip(clip);
+    m_ClipListener.Disconnect();
+    m_ClipReference = AssetReference(clip ? clip->GetInstanceID() : 0);
+    if (clip)
+        m_ClipListener.Connect(clip->GetChangeListeners(), &OnClipChanged, this);
+}
+
+void AnimationClipPlayable::OnClipChanged(void* playable, AssetChange change)
+{
+    auto& self = *static_cast<AnimationClipPlayable*>(playable);
+    self.DeallocateMemory();
+    self.InvalidateBindings();
+    if (change == kAssetCleanedUp)
+        self.m_Clip = nullptr;
+}
+
+void AnimationClipPlayable::AllocateMemory(const AnimatorEvaluationContext& context)
+{
+    if (!HasMemory() && m_Clip)
+    {
+        const ClipCurveMap* map = context.FindClip(m_Clip);
+        const ClipMuscleConstant* constant = m_Clip->GetValidMuscleClip();
+        if (map && constant)
+            m_Evaluation = std::make_unique<Evaluation>(context, *map, *constant, playback);
+        m_LastEventWeight = 0;
+    }
+    m_IsRootMotionProcessed = false;
+    AnimationPlayable::AllocateMemory(context);
+}
+
+void AnimationClipPlayable::DeallocateMemory()
+{
+    m_Evaluation = nullptr;
+    AnimationPlayable::DeallocateMemory();
+}
+
+void AnimationClipPlayable::CollectAnimationClips(dynamic_array<AnimationClip*>& clips)
+{
+    if (m_Clip)
+        clips.push_back(m_Clip);
+    AnimationPlayable::CollectAnimationClips(clips);
+}
+
+ScriptingClassPtr AnimationClipPlayable::GetScriptingType() const
+{
+    return GetAnimationScriptingClasses().animationClipPlayable;
+}
+bool AnimationClipPlayable::IsOfType(ScriptingClassPtr type) const
+{
+    return type == GetAnimationScriptingClasses().animationClipPlayable || AnimationPlayable::IsOfType(type);
+}
+
+// --- Time ---
+
+void AnimationClipPlayable::SetTime(double time)
+{
+    m_WasSetToSameTime |= m_HasSetTime && time == GetTime();
+    m_PreviousTime = GetTime();
+    m_HasSetTime = true;
+    AnimationPlayable::SetTime(time);
+}
+
+void AnimationClipPlayable::AdvanceTime(double delta)
+{
+    if (!std::exchange(m_HasSetTime, false))
+        m_PreviousTime = GetTime();
+    AnimationPlayable::AdvanceTime(delta);
+}
+
+/// Never below: a time that is meant to have reached something has.
+static float RoundUp(double value)
+{
+    const auto rounded = float(value);
+    return double(rounded) < value ? std::nextafter(rounded, std::numeric_limits<float>::infinity()) : rounded;
+}
+
+ClipMuscleInput AnimationClipPlayable::GetInput(const AnimationPassInput& input) const
+{
+    const double length = m_Evaluation->GetLength();
+    return {.time = length == 0 ? 0 : RoundUp(GetTime() / length),
+            .previousTime = length == 0 ? 0 : RoundUp(m_PreviousTime / length),
+            .speed = playback.speed,
+            .cycleOffset = playback.cycleOffset,
+            .frameRate = playback.frameRate,
+            .mirror = playback.mirror,
+            .accumulateLoops = input.needsRootTransform,
+            .relativeToStart = playback.removeStartOffset};
+}
+
+ClipTime AnimationClipPlayable::GetClipTime(float normalizedTime) const
+{
+    const ClipMuscleConstant& constant = m_Evaluation->constant;
+    return ComputeClipTime(m_Evaluation->loops, normalizedTime, constant.m_StartTime, constant.m_StopTime,
+                           constant.m_CycleOffset + playback.cycleOffset, playback.speed, playback.frameRate);
+}
+
+// --- Root motion ---
+
+/// What values become that the clip doesn't drive.
+const ValueArray& AnimationClipPlayable::GetFallback(const AnimatorEvaluationContext& context,
+                                                     const AnimationPassInput& input) const
+{
+    const bool keepsValues = !playback.writeDefaultValues && !input.isAdditive && input.previousValues;
+    return keepsValues ? *input.previousValues : input.GetDefaults(context);
+}
+
+bool AnimationClipPlayable::HasRootMotion(const AnimationPassInput& input) const
+{
+    return m_Evaluation && (m_Evaluation->hasRootCurves || (input.needsRootMotion && m_Evaluation->hasRootTransform));
+}
+
+void AnimationClipPlayable::ProcessRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                              AnimationNodeOutput& output)
+{
+    ValueArrayMaskClear(output.mask);
+    if (!m_Evaluation)
+    {
+        output.ResetMotion();
+        if (!playback.writeDefaultValues)
+        {
+            ValueArrayMaskSetTQS(context.rootValues, output.mask, true);
+            ValueArrayCopyTQS(context.rootValues, GetFallback(context, input), output.values);
+            if (input.earlyFloats)
+            {
+                ValueArrayMaskCopyFloats(*input.earlyFloats, output.mask);
+                ValueArrayCopyMaskedFloats(GetFallback(context, input), output.values, output.mask);
+            }
+        }
+    }
+    else
+    {
+        Evaluation& evaluation = *m_Evaluation;
+        const ClipMuscleInput clipInput = GetInput(input);
+        if (input.needsRootMotion)
+            evaluation.Sample(*evaluation.memory, GetClipTime(clipInput.previousTime).time, evaluation.otherValues);
+        const ClipTime now = GetClipTime(clipInput.time);
+        evaluation.Sample(*evaluation.memory, now.time, evaluation.values);
+        evaluation.normalizedTime = now.normalizedTime;
+        WriteRootValues(context, input, output);
+        WriteRootMotion(context, input, output);
+        if (input.targetBodyPart != -1 && input.needsRootMotion)
+            WriteTarget(context, input, output);
+    }
+    output.hasRootMotion = HasRootMotion(input);
+    m_IsRootMotionProcessed = true;
+}
+
+/// Those of the object's own transform, and the floats that are wanted early.
+void AnimationClipPlayable::WriteRootValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                            AnimationNodeOutput& output)
+{
+    Evaluation& evaluation = *m_Evaluation;
+    const ClipCurveIndexMap& curves = evaluation.map.curves;
+    const ValueArray& fallback = GetFallback(context, input);
+    CopyClipTransformToValueArray(context.rootValues, fallback, evaluation.values.data(), curves, output.values,
+                                  output.mask, !playback.writeDefaultValues);
+    if (input.earlyFloats)
+        CopyClipFloatsToValueArray(fallback, evaluation.values.data(), curves, *input.earlyFloats, output.values,
+                                   output.mask, !playback.writeDefaultValues);
+
+    const bool isBent = evaluation.loops && evaluation.constant.m_LoopBlend;
+    if (!input.isAdditive && !isBent)
+        return;
+    xform start, stop, reference;
+    GetClipTransformStartStopReference(context.rootValues, evaluation.constant, curves, output.mask, start, stop,
+                                       reference);
+    if (input.isAdditive)
+        ValueArraySubXform(context.rootValues, reference, output.values);
+    if (isBent)
+        ValueArrayAddWeightedXformDifference(context.rootValues, start, stop, output.values, evaluation.normalizedTime);
+}
+
+void AnimationClipPlayable::WriteRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                            AnimationNodeOutput& output)
+{
+    Evaluation& evaluation = *m_Evaluation;
+    const ClipMuscleConstant& constant = evaluation.constant;
+    const bool isHuman = context.avatar->IsHuman();
+    if (!input.needsRootMotion && !isHuman && !input.needsRootTransform)
+        return;
+    ClipMuscleInput clipInput = GetInput(input);
+    const float* previousValues = evaluation.otherValues.data();
+    if (!input.needsRootMotion)
+    {
+        clipInput.previousTime = clipInput.time;
+        previousValues = evaluation.values.data();
+    }
+    const RootMotionReference reference = ComputeRootMotionReference(context.rootValues, constant, previousValues,
+                                                                     evaluation.values.data(), evaluation.map.curves);
+    EvaluateClipRootMotion(constant, clipInput, previousValues, evaluation.values.data(),
+                           evaluation.hasRootTransform ? &reference : nullptr, output.motion, evaluation.root, isHuman,
+                           false, evaluation.loops);
+
+    if (input.needsRootMotion)
+    {
+        const int32_t gravityWeight = context.clips->gravityWeight;
+        if (gravityWeight != -1 && input.earlyFloats && output.mask.m_FloatValues[gravityWeight])
+            output.motion.gravityWeight = output.values.m_FloatValues[gravityWeight];
+        else
+            output.motion.gravityWeight =
+                isHuman || context.avatar->HasRootMotionBone() ? constant.m_LoopBlendPositionY : 1;
+        if (input.isAdditive)
+            MotionOutputResetMotion(output.motion);
+    }
+    if (input.needsRootTransform)
+    {
+        const ValueTQS& tqs = context.rootValues;
+        Float4 scale = kUnitScale;
+        if (input.needsRootMotion)
+            scale = GetLocalXform(context.transform).s * (isHuman ? context.avatar->m_Human->m_Scale : 1);
+        if (evaluation.root.positionActive && tqs.position != -1)
+        {
+            output.values.m_PositionValues[tqs.position] = evaluation.root.motionX.t * scale;
+            output.mask.m_PositionValues[tqs.position] = true;
+        }
+        if (evaluation.root.rotationActive && tqs.quaternion != -1)
+        {
+            output.values.m_QuaternionValues[tqs.quaternion] = evaluation.root.motionX.q;
+            output.mask.m_QuaternionValues[tqs.quaternion] = true;
+        }
+    }
+}
+
+/// Where the target's part of the body will be, as seen from where the object is.
+void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                        AnimationNodeOutput& output)
+{
+    Evaluation& evaluation = *m_Evaluation;
+    const bool isHuman = context.avatar->IsHuman();
+    ClipMuscleInput clipInput = GetInput(input);
+    clipInput.time = clipInput.previousTime = input.targetTime;
+    evaluation.Sample(*evaluation.targetMemory, GetClipTime(input.targetTime).time, evaluation.otherValues);
+    const float* values = evaluation.otherValues.data();
+    const RootMotionReference reference =
+        ComputeRootMotionReference(context.rootValues, evaluation.constant, values, values, evaluation.map.curves);
+    MotionOutput motion;
+    RootMotionResult root;
+    EvaluateClipRootMotion(evaluation.constant, clipInput, values, values,
+                           evaluation.hasRootTransform ? &reference : nullptr, motion, root, isHuman, false,
+                           evaluation.loops);
+    xform target = root.motionX;
+    constexpr int32_t kBody = 1, kFirstGoal = 2, kLastGoal = 5;
+    if (isHuman && input.targetBodyPart >= kBody && input.targetBodyPart <= kLastGoal)
+    {
+        HumanPose pose;
+        HumanPoseFromClip(evaluation.constant, clipInput, values, root, pose, evaluation.loops);
+        target = target * (input.targetBodyPart == kBody ? pose.m_RootX
+                                                         : pose.m_GoalArray[input.targetBodyPart - kFirstGoal].m_X);
+    }
+    output.motion.motionX = RelativeTo(evaluation.root.motionX, target);
+}
+
+// --- Everything else ---
+
+void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                             AnimationNodeOutput& output)
+{
+    if (!m_IsRootMotionProcessed)
+        ProcessRootMotion(context, input, output);
+    m_IsRootMotionProcessed = false;
+    output.hasRootMotion = HasRootMotion(input);
+    if (m_Evaluation)
+    {
+        CopyClipToValueArray(GetFallback(context, input), m_Evaluation->values.data(), m_Evaluation->map.curves,
+                             m_Evaluation->map.objects, output.values, output.mask, !playback.writeDefaultValues);
+        CorrectValues(context, input, output);
+    }
+    else
+    {
+        ValueArrayMaskFill(output.mask, !playback.writeDefaultValues);
+        ValueArrayMaskClearTQS(context.rootValues, output.mask);
+        if (!playback.writeDefaultValues)
+            ValueArrayCopyMasked(GetFallback(context, input), output.values, output.mask);
+    }
+    if (!context.avatar->IsHuman())
+        return;
+    output.footIK |= playback.footIK;
+    output.playableIK |= playback.playableIK;
+    if (m_Evaluation)
+        WriteHumanPose(input, output);
+    else
+        output.ResetHuman();
+}
+
+void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                          AnimationNodeOutput& output)
+{
+    Evaluation& evaluation = *m_Evaluation;
+    const bool movesBone = input.needsRootMotion && !input.isAdditive && context.avatar->HasRootMotionBone();
+    const auto reparent = [&](const xform& root, ValueArray& values)
+    { ReparentRootMotionBone(*context.avatar, context.skeletonValues, root, values); };
+    if (movesBone)
+        reparent(evaluation.root.currentX, output.values);
+
+    const bool isBent = evaluation.loops && evaluation.constant.m_LoopBlend;
+    if (!input.isAdditive && !isBent)
+        return;
+    const bool isNew = !evaluation.ends.start;
+    const auto& ends = evaluation.GetEnds(context);
+    if (isNew && movesBone) // where the clip starts and stops never changes
+    {
+        reparent(evaluation.root.startX, *ends.start);
+        reparent(evaluation.root.stopX, *ends.stop);
+    }
+    if (input.isAdditive)
+        ValueArraySub(*ends.reference, output.mask, output.values);
+    if (isBent)
+        ValueArrayAddWeightedDifference(*ends.start, *ends.stop, output.mask, output.values, evaluation.normalizedTime);
+}
+
+void AnimationClipPlayable::WriteHumanPose(const AnimationPassInput& input, AnimationNodeOutput& output)
+{
+    const Evaluation& evaluation = *m_Evaluation;
+    const ClipMuscleConstant& constant = evaluation.constant;
+    HumanPose& pose = *output.humanPose;
+    output.hasMuscles = ClipHasHumanCurves(constant);
+    HumanPoseFromClip(constant, GetInput(input), evaluation.values.data(), evaluation.root, pose, evaluation.loops);
+    if (input.isAdditive)
+    {
+        HumanPose reference;
+        if (constant.m_ValueArrayReferencePose.empty())
+            HumanPoseFromClipStartValues(constant, reference);
+        else
+            HumanPoseFromClipValues(constant, constant.m_ValueArrayReferencePose.data(), reference);
+        if (constant.m_Mirror)
+            HumanPoseMirror(reference);
+        pose.m_RootX = evaluation.root.motionX * pose.m_RootX;
+        HumanPoseSub(pose, pose, reference);
+        for (HumanGoal& goal : pose.m_GoalArray)
+            goal.m_X = {};
+    }
+    HumanPoseCopy(*output.bodyPose, pose);
+}
+
+// --- Events ---
+
+void AnimationClipPlayable::SetState(const AnimatorStateInfo& info, const StateMachineMemory* memory)
+{
+    m_StateInfo = info;
+    m_StateMemory = memory;
+}
+
+void AnimationClipPlayable::MoveEventRange(float time)
+{
+    m_EventRangeStart = std::exchange(m_HasEventRange, true) ? m_EventRangeEnd : time;
+    m_EventRangeEnd = time;
+}
+
+void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight)
+{
+    AnimationPlayable::CollectAnimationEvents(events, weight);
+    if (!m_Evaluation || !m_Clip->HasEvents() || GetPlayState() != kPlayStatePlaying)
+        return;
+    const bool isEntering = weight > 0 && m_LastEventWeight == 0;
+    const bool isLeaving = weight == 0 && m_LastEventWeight > 0;
+    m_LastEventWeight = weight;
+    if (!(weight > 0) && !isLeaving)
+        return;
+
+    const ClipMuscleConstant& constant = m_Evaluation->constant;
+    const float length = m_Evaluation->GetLength();
+    const float divisor = length == 0 ? 1 : length;
+    const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed;
+    float to = m_HasEventRange ? m_EventRangeEnd : float(GetTime()) / divisor;
+    float from = m_HasEventRange ? m_EventRangeStart : float(m_PreviousTime) / divisor;
+
+    // In seconds of the clip. Of a looping one the range goes on over the end, in the direction in which it plays.
+    const auto getTime = [&](float time)
+    {
+        return ComputeClipTime(true, time, constant.m_StartTime, constant.m_StopTime,
+                               constant.m_CycleOffset + playback.cycleOffset, playback.speed, -1);
+    };
+    if (m_Evaluation->loops)
+    {
+        const ClipTime start = getTime(from), end = getTime(to);
+        from = start.time;
+        to = end.time;
+        const float cycles = end.cycle - start.cycle;
+        if (cycles > 0 && speed > 0)
+            (end.cycle == 0 ? from : to) += (end.cycle == 0 ? -cycles : cycles) * length;
+        else if (cycles < 0 && speed < 0)
+            to += cycles * length;
+    }
+    else
+    {
+        for (float* time : {&from, &to})
+        {
+            *time = *time * length + constant.m_StartTime;
+            if (playback.speed < 0)
+                *time = constant.m_StopTime - *time;
+        }
+    }
+    constexpr float kMoment = 1e-6F;
+    if (isEntering || m_WasSetToSameTime) // also what lies exactly where it begins
+        from += std::signbit(speed) ? kMoment : -kMoment;
+    m_WasSetToSameTime = false;
+
+    bool keepsEventsAtStart = true;
+    if (isLeaving && m_Evaluation->loops && m_StateMemory) // no further than the transition has gone
+    {
+        const ClipTime start = getTime(m_StateMemory->transitionStartTime);
+        float end = start.time + (start.time == 0 && start.cycle != 0 ? length : 0) +
+                    m_StateMemory->transitionDuration * (m_StateMemory->hasFixedDuration ? 1 : length);
+        if (std::fabs(end - constant.m_StopTime) < kMoment)
+            end = constant.m_StopTime;
+        if (to >= end)
+        {
+            to = end;
+            keepsEventsAtStart = std::fmod(end, length) != 0;
+            from = std::min(from, to);
+        }
+    }
+    events.push_back({.clip = m_Clip,
+                      .time = to,
+                      .previousTime = from,
+                      .stateInfo = m_StateInfo,
+                      .clipInfo = {m_Clip->GetInstanceID(), weight},
+                      .speed = speed,
+                      .keepsEventsAtStart = keepsEventsAtStart,
+                      .overridesLooping = playback.overrideLoopTime,
+                      .isLooping = playback.loopTime});
+}

@@ -1,0 +1,103 @@
+#pragma once
+
+#include "Modules/Animation/Clip/ClipHumanPose.h"
+#include "Modules/Animation/Clip/ClipTime.h"
+#include "Modules/Animation/Clips/AssetChangeListener.h"
+#include "Modules/Animation/Playables/AnimationPlayable.h"
+#include "Runtime/BaseClasses/AssetReference.h"
+
+struct StateMachineMemory;
+
+/// How a clip is played. Changes count from the next frame on, or from the next binding on where that is said.
+struct ClipPlayback
+{
+    bool footIK = true;
+    bool playableIK = false;
+    bool removeStartOffset = false;
+    bool overrideLoopTime = false; ///< from the next binding on; with `loopTime`
+    bool loopTime = false;
+    float frameRate = -1; ///< above 0, only whole frames are shown
+
+    // For state machines.
+    float speed = 1; ///< below 0 backwards
+    bool mirror = false;
+    float cycleOffset = 0;
+    bool writeDefaultValues = true; ///< else what the clip doesn't drive stays as it is
+};
+
+/// Plays a clip in step with its own time.
+class AnimationClipPlayable final : public AnimationPlayable
+{
+public:
+    AnimationClipPlayable();
+    ~AnimationClipPlayable() override;
+
+    /// For who knows when the clip changes. Any thread.
+    void SetClip(AnimationClip* clip);
+    /// Keeps the clip in memory, and hears when it changes.
+    void SetClipAndWatch(AnimationClip* clip);
+    AnimationClip* GetClip() const { return m_Clip; }
+
+    ClipPlayback playback;
+
+    /// The state that it plays for. The memory outlives that.
+    void SetState(const AnimatorStateInfo& info, const StateMachineMemory* memory);
+    const AnimatorStateInfo& GetStateInfo() const { return m_StateInfo; }
+    /// Where it was before, for what happens since.
+    void SetPreviousTime(double time) { m_PreviousTime = time; }
+    /// Somebody else's time, in times through the clip, counts for events from now on. They lie between two calls.
+    void MoveEventRange(float time);
+    void ClearEventRange() { m_HasEventRange = false; }
+
+    void SetTime(double time) override;
+    void AdvanceTime(double delta) override;
+    Object* GetOutputObject() override { return m_Clip; }
+    ScriptingClassPtr GetScriptingType() const override;
+    bool IsOfType(ScriptingClassPtr type) const override;
+
+    void ProcessRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                           AnimationNodeOutput& output) override;
+    void ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                          AnimationNodeOutput& output) override;
+    void CollectAnimationClips(dynamic_array<AnimationClip*>& clips) override;
+    void CollectAnimationEvents(dynamic_array<ClipEventStepInfo>& events, float weight) override;
+    void AllocateMemory(const AnimatorEvaluationContext& context) override;
+    void DeallocateMemory() override;
+    void SetLastEventWeight(float weight) override { m_LastEventWeight = weight; }
+
+private:
+    struct Evaluation;
+
+    static void OnClipChanged(void* playable, AssetChange change);
+
+    ClipMuscleInput GetInput(const AnimationPassInput& input) const;
+    ClipTime GetClipTime(float normalizedTime) const;
+    void WriteRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                         AnimationNodeOutput& output);
+    void WriteRootValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                         AnimationNodeOutput& output);
+    void WriteTarget(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                     AnimationNodeOutput& output);
+    void CorrectValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                       AnimationNodeOutput& output);
+    void WriteHumanPose(const AnimationPassInput& input, AnimationNodeOutput& output);
+    const ValueArray& GetFallback(const AnimatorEvaluationContext& context, const AnimationPassInput& input) const;
+    bool HasRootMotion(const AnimationPassInput& input) const;
+
+    AnimationClip* m_Clip = nullptr;
+    AssetChangeListener m_ClipListener;
+    AssetReference m_ClipReference;
+    std::unique_ptr<Evaluation> m_Evaluation; // of a clip that the animator knows
+    double m_PreviousTime = 0;
+    bool m_IsRootMotionProcessed = false; // in this frame
+
+    // For events.
+    bool m_HasSetTime = false;       // since the last advance
+    bool m_WasSetToSameTime = false; // what lies exactly there happens
+    bool m_HasEventRange = false;
+    float m_EventRangeStart = 0;
+    float m_EventRangeEnd = 0;
+    float m_LastEventWeight = 0;
+    AnimatorStateInfo m_StateInfo = {};
+    const StateMachineMemory* m_StateMemory = nullptr;
+};

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Core/DynamicArray.h"
+
+class Transform;
+
+/// The renderers on a game object and below it, for a component that need only move what is seen.
+class RendererWatch
+{
+public:
+    /// Hears of each renderer that comes into sight, gets out of it, or is destroyed.
+    using Callback = void (*)(void* owner, ObjectEvent event);
+
+    RendererWatch(Callback callback, void* owner) : m_Callback(callback), m_Owner(owner) {}
+    RendererWatch(const RendererWatch&) = delete;
+    ~RendererWatch() { Stop(); }
+
+    /// Begins anew with those that there are now.
+    void Start(const Transform& root);
+    void Stop();
+    bool IsAnyVisible() const;
+
+private:
+    static void OnRendererEvent(void* watch, Object* renderer, int32_t event);
+    void Collect(const Transform& transform);
+
+    const Callback m_Callback;
+    void* const m_Owner;
+    dynamic_array<int32_t> m_Renderers{kMemAnimation};
+};
