@@ -32,6 +32,7 @@ struct ConstraintRank
     int64_t rank = 0;
     int64_t rankInHierarchy = 0;
     const IConstraint* lastVisitor = nullptr;
+    bool isAlone = false;  ///< in its hierarchy
     bool isSorted = false; ///< it takes part
 };
 
