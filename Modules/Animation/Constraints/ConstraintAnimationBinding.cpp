@@ -20,12 +20,17 @@ struct Property
     bool IsReference() const { return getReference; }
 
     const char* name;
-    bool isBool = false;
+    bool isBool = false; ///< is set to 0 or 1
     float (*get)(const IConstraint& constraint, int32_t source) = nullptr;
     void (*set)(IConstraint& constraint, int32_t source, float value) = nullptr;
     PPtr<Transform> (*getReference)(const IConstraint& constraint, int32_t source) = nullptr;
     void (*setReference)(IConstraint& constraint, int32_t source, PPtr<Transform> value) = nullptr;
 };
+
+bool IsOn(float value)
+{
+    return value > 0.001F || value < -0.001F;
+}
 
 // --- Properties from getters and setters ---
 
@@ -40,12 +45,11 @@ template <auto kGet>
 using ClassOf = typename Getter<decltype(kGet)>::Class;
 
 template <auto kGet, auto kSet>
-constexpr Property Number(const char* name, bool isBool = false)
+constexpr Property Number(const char* name)
 {
     using Class = ClassOf<kGet>;
     return {.name = name,
-            .isBool = isBool,
-            .get = [](const IConstraint& c, int32_t) { return float((static_cast<const Class&>(c).*kGet)()); },
+            .get = [](const IConstraint& c, int32_t) { return (static_cast<const Class&>(c).*kGet)(); },
             .set = [](IConstraint& c, int32_t, float value) { (static_cast<Class&>(c).*kSet)(value); }};
 }
 
@@ -107,8 +111,11 @@ constexpr Property WorldUpObject()
 }
 
 constexpr Property kWeight = Number<&IConstraint::GetWeight, &IConstraint::SetWeight>("m_Weight");
-constexpr Property kActive = Number<&IConstraint::GetActive, &IConstraint::SetActive>("m_Active", true);
-constexpr Property kActiveAsNumber = Number<&IConstraint::GetActive, &IConstraint::SetActive>("m_Active");
+constexpr Property kActive = {.name = "m_Active",
+                              .isBool = true,
+                              .get = [](const IConstraint& c, int32_t) { return float(c.GetActive()); },
+                              .set = [](IConstraint& c, int32_t, float value) { c.SetActive(IsOn(value)); }};
+constexpr Property kActiveAsNumber = {.name = kActive.name, .get = kActive.get, .set = kActive.set};
 constexpr Property kSourceTransform = {.name = "sourceTransform",
                                        .getReference = [](const IConstraint& c, int32_t source)
                                        { return c.GetSource(source).sourceTransform; },
@@ -317,7 +324,6 @@ public:
     core::string AttributeToPropertyPath(const BoundCurve&) const override { return {}; }
 
 private:
-    static bool IsOn(float value) { return value > 0.001F || value < -0.001F; }
     static IConstraint& GetConstraint(const BoundCurve& curve) { return static_cast<IConstraint&>(*curve.target); }
     static int32_t GetSource(const BoundCurve& curve) { return int32_t(curve.propertyIndex) >> kPropertyBits; }
     const Property* Find(uint32_t attribute) const
