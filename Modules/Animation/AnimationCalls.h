@@ -14,6 +14,7 @@ void BindAvatarCalls();
 void BindConstraintCalls();
 void BindControllerCalls();
 void BindControllerPlayableCalls();
+void BindHumanPoseHandlerCalls();
 void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();
 

@@ -194,12 +194,17 @@ void AvatarInstance::ApplyHumanPose()
     SkeletonPoseCopy(*m_HumanLocal, local);
     HumanFixTwist(human, local);
 
-    SkeletonPoseCopy(*constant.m_AvatarSkeletonPose, pose);
-    pose[0] = memory.avatarX;
+    HumanSkeletonToAvatar(constant, memory.avatarX, local, pose);
+}
+
+void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& rootX, SkeletonPose& human, SkeletonPose& pose)
+{
+    SkeletonPoseCopy(*avatar.m_AvatarSkeletonPose, pose);
+    pose[0] = rootX;
     // The hips stay where they are in the world, though their parent is the avatar's.
-    const int32_t root = std::max(constant.m_HumanSkeletonIndexArray[0], 0);
-    const xform hips = local[0] * local[1];
-    local[1] = RelativeTo(SkeletonPoseGetGlobalX(*constant.m_AvatarSkeleton, pose, root), hips);
-    local[0] = pose[root];
-    SkeletonPoseCopyByIndex(local, pose, constant.m_HumanSkeletonIndexArray);
+    const int32_t root = std::max(avatar.m_HumanSkeletonIndexArray[0], 0);
+    const xform hips = human[0] * human[1];
+    human[1] = RelativeTo(SkeletonPoseGetGlobalX(*avatar.m_AvatarSkeleton, pose, root), hips);
+    human[0] = pose[root];
+    SkeletonPoseCopyByIndex(human, pose, avatar.m_HumanSkeletonIndexArray);
 }

@@ -79,3 +79,7 @@ private:
     SkeletonPose* m_HumanGlobal = nullptr;
     xform m_BodyX; // where the step should have led the object
 };
+
+/// Brings a pose of the human's skeleton, in the world, into one of the avatar's, whose root stands there. The others
+/// of its nodes are as the avatar was set up. The first pose is of no use afterwards.
+void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& root, SkeletonPose& human, SkeletonPose& pose);

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Modules/Animation/Animator/AnimatorBindings.h"
+#include "Modules/Animation/Avatar/Avatar.h"
+#include "Modules/Animation/Human/HumanPose.h"
+
+#include <span>
+
+/// Lets scripts read and change the posture of a human without an animator: as muscles, or joint by joint.
+///
+///     HumanPoseHandler handler(avatar, transform);
+///     handler.ReadTransforms();
+///     HumanPose pose = handler.GetHumanPose();
+///     pose.m_DoFArray[0] = 1;
+///     handler.SetHumanPose(pose);
+///     handler.WriteTransforms();
+///
+/// In between it keeps a pose of the avatar's skeleton. Main thread only.
+class HumanPoseHandler
+{
+public:
+    /// The avatar must be human; it may go afterwards. Without a root there are no transforms.
+    HumanPoseHandler(const Avatar& avatar, Transform* root);
+    /// For GetAvatarPose and SetAvatarPose: joints by the ways to them.
+    HumanPoseHandler(const Avatar& avatar, std::span<const core::string> jointPaths);
+    ~HumanPoseHandler();
+    HumanPoseHandler(const HumanPoseHandler&) = delete;
+
+    // What cannot be done is logged, and changes nothing.
+
+    void ReadTransforms();
+    void WriteTransforms();
+
+    HumanPose GetHumanPose() const;
+    void SetHumanPose(const HumanPose& pose);
+
+    /// Seven numbers for each joint: its position and its rotation. Unknown joints are left out.
+    void GetAvatarPose(std::span<float> values) const;
+    void SetAvatarPose(std::span<const float> values);
+
+private:
+    Transform* GetRoot() const;
+    template <class Function>
+    void ForEachJoint(size_t valueCount, Function function) const;
+
+    AnimationBlobAllocator m_Allocator{4096, kMemAnimation};
+    const AvatarConstant& m_Avatar;
+    SkeletonPose& m_Pose; // local
+    int32_t m_RootID = 0; // 0: none was given
+    std::unique_ptr<AvatarTransforms> m_Transforms;
+    dynamic_array<int32_t> m_Joints{kMemAnimation}; // nodes, or -1
+    bool m_HasJoints = false;
+};
