@@ -134,10 +134,13 @@ void AudioSampleProvider::SetHandler(HandlerType type, const Handler& handler)
 {
     ReadWriteSpinLock::AutoWriteLock lock(m_HandlersLock);
     m_Handlers[type] = handler;
+    m_HasHandler[type] = handler.function != nullptr;
 }
 
 void AudioSampleProvider::CallHandler(HandlerType type, uint32_t frameCount)
 {
+    if (!m_HasHandler[type])
+        return;
     Handler handler;
     {
         ReadWriteSpinLock::AutoReadLock lock(m_HandlersLock);
@@ -227,7 +230,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
     if (frameCount == 0)
         return 0;
     output = output.first(size_t(frameCount) * m_ChannelCount);
-    if (m_IsPaddingChanged.exchange(false))
+    if (m_IsPaddingChanged && m_IsPaddingChanged.exchange(false))
         m_Fader.MarkSilent();
 
     if (GetQueuedSamples() == 0)
@@ -258,7 +261,7 @@ uint32_t AudioSampleProvider::ConsumeSampleFrames(std::span<float> output)
         m_Fader.FadeIn(read);
     if (read.size() < rest.size() || GetQueuedSamples() == 0 || !isEnabled)
         m_Fader.FadeOut(read);
-    m_IsSilent = m_Fader.IsSilent();
+    m_IsSilent.store(m_Fader.IsSilent(), std::memory_order_relaxed);
     if (!m_EnableSilencePadding)
         return ToFrames(begin + read.size());
     std::ranges::fill(rest.subspan(read.size()), 0.0f);

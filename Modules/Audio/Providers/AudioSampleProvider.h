@@ -131,6 +131,7 @@ private:
 
     mutable ReadWriteSpinLock m_HandlersLock; // not held while one is called
     Handler m_Handlers[kHandlerTypeCount];
+    std::atomic<bool> m_HasHandler[kHandlerTypeCount] = {}; // without the lock, for every block
     DeletionHandler m_DeletionHandler;
     ScriptingGCHandle m_ScriptObject;
 
