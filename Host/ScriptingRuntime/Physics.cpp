@@ -1,6 +1,7 @@
 #include "Host/ScriptingRuntime/Physics.h"
 
 #include "Host/ScriptingRuntime/Joints.h"
+#include "Host/ScriptingRuntime/Vehicles.h"
 
 #include <atomic>
 
@@ -21,6 +22,8 @@ const auto s_SphereCollider = PHYSICS_CLASS(SphereCollider, Collider);
 const auto s_CapsuleCollider = PHYSICS_CLASS(CapsuleCollider, Collider);
 const auto s_MeshCollider = PHYSICS_CLASS(MeshCollider, Collider);
 const auto s_CharacterController = PHYSICS_CLASS(CharacterController, Collider);
+const auto s_WheelCollider =
+    Class<WheelCollider, Collider>("QuarnEngine.WheelCollider", "QuarnEngine.VehiclesModule.dll").ConstructedAtBirth();
 const auto s_PhysicMaterial = PHYSICS_CLASS(PhysicMaterial, Object);
 
 const auto s_ArticulationBody = PHYSICS_CLASS(ArticulationBody, Behaviour);

@@ -11,7 +11,7 @@ class Collider;
 ///
 ///     word0   0-7 the layer; from 8 on the PxPairFlags that the collider wants for each of its pairs
 ///     word1   the collider's address, low half
-///     word2   0-15 ShapeTraits; 16-31 the body's vehicle + 1, set by the vehicles module. For queries: 0
+///     word2   ShapeTraits. For queries: 16-31 the body's vehicle + 1, set by the vehicles module
 ///     word3   the collider's address, high half
 namespace CollisionFilterWords
 {

@@ -4,10 +4,12 @@
 #include "Modules/Physics/PhysicsModule.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics/Vehicles/VehiclesModule.h"
 
 PhysicsSystem::PhysicsSystem()
 {
     InitializePhysicsModule();
+    InitializeVehiclesModule();
     auto* manager = MakeObject<PhysicsManager>();
     manager->Reset();
     SetManagerPtrInContext(kPhysicsManager, manager);
@@ -18,6 +20,7 @@ PhysicsSystem::~PhysicsSystem()
 {
     DestroyAllObjects();
     CleanupPhysicsModule();
+    CleanupVehiclesModule();
 }
 
 void PhysicsSystem::Step(int count)

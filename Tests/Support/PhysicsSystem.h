@@ -2,7 +2,7 @@
 
 #include "Tests/Support/ScriptingSystem.h"
 
-/// What the 3D physics needs besides: its module runs, and has its settings.
+/// What the 3D physics needs besides: its modules run, and has its settings.
 ///
 ///     struct DoorTest : testing::Test, PhysicsSystem {};
 ///     ...

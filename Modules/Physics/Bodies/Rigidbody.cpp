@@ -116,6 +116,7 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         ApplySettings();
         ApplyCollisionDetectionModeToColliders(m_Actor, m_CollisionDetection);
         RefilterActorShapes(m_Actor);
+        NotifyVehicleShapesChanged();
     }
     Create(isActive);
     if (!m_Actor)

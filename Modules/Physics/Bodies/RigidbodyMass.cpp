@@ -159,7 +159,10 @@ void Rigidbody::SetDensity(float density)
 {
     SyncBatchQueries();
     if (PxRigidDynamic* actor = GetWeighedActor())
+    {
         PxRigidBodyExt::updateMassAndInertia(*actor, density);
+        UpdateSprungMasses();
+    }
 }
 
 void Rigidbody::SetAutomaticCenterOfMass(bool automatic)
@@ -334,6 +337,7 @@ void Rigidbody::SetIncludeLayers(uint32_t layers)
         return;
     Store(*this, m_IncludeLayers, {layers});
     RefilterActorShapes(m_Actor);
+    NotifyVehicleShapesChanged();
 }
 
 void Rigidbody::SetExcludeLayers(uint32_t layers)
@@ -343,6 +347,7 @@ void Rigidbody::SetExcludeLayers(uint32_t layers)
         return;
     Store(*this, m_ExcludeLayers, {layers});
     RefilterActorShapes(m_Actor);
+    NotifyVehicleShapesChanged();
 }
 
 // --- What lives in the actor alone ---

@@ -299,12 +299,6 @@ void Collider::CreateWithGeometry(const PxGeometry& geometry, const Component* i
     }
 }
 
-namespace
-{
-constexpr char kCouldNotCreateActor[] =
-    "Could not create actor. Maybe you are using too many colliders or rigidbodies in your scene?";
-}
-
 void Collider::CreateOnBody(const PxGeometry& geometry, PxRigidActor* actor, const Transform& body, uint32_t traits)
 {
     if (!actor)

@@ -88,7 +88,7 @@ public:
     /// To be called when the messages that the game object or its body answer have changed.
     void UpdateContactReports();
     /// The body's or its own.
-    void LayerOverridesChanged();
+    virtual void LayerOverridesChanged();
     const LayerOverrides& GetLayerOverrides() const { return m_LayerOverrides; }
 
     bool IsIgnoring(const Collider& other) const;
@@ -136,9 +136,20 @@ protected:
 
     template <class T>
     bool Store(T& field, const T& value);
+    void UpdateLayerOverrides(const physx::PxRigidActor& actor);
+
+    static constexpr char kCouldNotCreateActor[] =
+        "Could not create actor. Maybe you are using too many colliders or rigidbodies in your scene?";
 
     physx::PxShape* m_Shape = nullptr; // its userData is this, as an Object
     PhysicsSceneRecord* m_PhysicsScene = nullptr;
+
+    // Stored. Wheels have them in another order.
+    BitField m_IncludeLayers;
+    BitField m_ExcludeLayers;
+    int32_t m_LayerOverridePriority = 0;
+    bool m_ProvidesContacts = false;
+    bool m_Enabled = true;
 
 private:
     void CreateOnBody(const physx::PxGeometry& geometry, physx::PxRigidActor* actor, const Transform& body,
@@ -153,7 +164,6 @@ private:
     physx::PxMaterial* ChoosePxMaterial() const;
     physx::PxShapeFlags ChooseShapeFlags(physx::PxGeometryType::Enum type, const physx::PxRigidActor& actor) const;
     uint32_t ChoosePairFlags(const physx::PxRigidActor& actor) const;
-    void UpdateLayerOverrides(const physx::PxRigidActor& actor);
 
     void OnLayersChanged();
     void OnRigidbodyAdded(Rigidbody* body);
@@ -162,12 +172,7 @@ private:
     void ChangeFilterWords(Function change);
 
     PPtr<PhysicMaterial> m_Material;
-    BitField m_IncludeLayers;
-    BitField m_ExcludeLayers;
-    int32_t m_LayerOverridePriority = 0;
     bool m_IsTrigger = false;
-    bool m_ProvidesContacts = false;
-    bool m_Enabled = true;
 
     bool m_HasModifiableContacts = false;
     bool m_IsRegistered = false; // the transform is watched for it

@@ -15,5 +15,5 @@ TEST_P(PhysicsCallsTest, ScriptsUseThePhysics)
 INSTANTIATE_TEST_SUITE_P(, PhysicsCallsTest,
                          testing::Values("CheckFalling", "CheckCollisions", "CheckTouches", "CheckModifiedContacts",
                                          "CheckQueries", "CheckBatches", "CheckCharacters", "CheckMaterials",
-                                         "CheckJoints", "CheckArticulations"),
+                                         "CheckJoints", "CheckArticulations", "CheckWheels"),
                          [](const auto& info) { return std::string(info.param); });

@@ -14,6 +14,7 @@
 #include "Modules/Physics/Joints/HingeJoint.h"
 #include "Modules/Physics/Joints/SpringJoint.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/Vehicles/WheelCollider.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -55,6 +56,7 @@ TEST_F(StoredPhysicsTest, EverythingIsStored)
     ExpectStoredAs<CapsuleCollider>(GameData::AsComponent(GameData::CapsuleCollider()));
     ExpectStoredAs<MeshCollider>(GameData::AsComponent(GameData::MeshCollider()));
     ExpectStoredAs<CharacterController>(GameData::AsComponent(GameData::CharacterController()));
+    ExpectStoredAs<WheelCollider>(GameData::AsComponent(GameData::WheelCollider()));
     ExpectStoredAs<HingeJoint>(GameData::AsComponent(GameData::HingeJoint()));
     ExpectStoredAs<SpringJoint>(GameData::AsComponent(GameData::SpringJoint()));
     ExpectStoredAs<FixedJoint>(GameData::AsComponent(GameData::FixedJoint()));

@@ -74,6 +74,28 @@ StoredObject CharacterController()
                      Vector3("m_Center", {0, 0, 0})});
 }
 
+StoredObject WheelCollider()
+{
+    const auto friction = [](std::string name, float extremumSlip, float asymptoteSlip, float asymptoteValue)
+    {
+        return Struct(std::move(name), "WheelFrictionCurve",
+                      {Float("m_ExtremumSlip", extremumSlip), Float("m_ExtremumValue", 1),
+                       Float("m_AsymptoteSlip", asymptoteSlip), Float("m_AsymptoteValue", asymptoteValue),
+                       Float("m_Stiffness", 1)});
+    };
+    return {.classID = 146,
+            .className = "WheelCollider",
+            .fields = {Vector3("m_Center", {0, 0, 0}), Float("m_Radius", 0.5f),
+                       Struct("m_SuspensionSpring", "JointSpring",
+                              {Float("spring", 35000), Float("damper", 4500), Float("targetPosition", 0.5f)}),
+                       Float("m_SuspensionDistance", 0.3f), Float("m_ForceAppPointDistance", 0), Float("m_Mass", 20),
+                       Float("m_WheelDampingRate", 0.25f), friction("m_ForwardFriction", 0.4f, 0.8f, 0.5f),
+                       friction("m_SidewaysFriction", 0.2f, 0.5f, 0.75f), LayerBits("m_IncludeLayers"),
+                       LayerBits("m_ExcludeLayers"), Int("m_LayerOverridePriority", 0, 0x800000),
+                       Bool("m_Enabled", true, 0x101), Bool("m_ProvidesContacts", false, 0x800000).Align()},
+            .version = 2};
+}
+
 namespace
 {
 enum JointFields

@@ -18,6 +18,7 @@ StoredObject SphereCollider();
 StoredObject CapsuleCollider();
 StoredObject MeshCollider(ObjectRef mesh = {});
 StoredObject CharacterController();
+StoredObject WheelCollider();
 
 StoredObject HingeJoint();
 StoredObject SpringJoint();

@@ -1,9 +1,9 @@
 #include "Host/ScriptingRuntime/Articulations.h"
-#include "Host/ScriptingRuntime/Joints.h"
 #include "Host/ScriptingRuntime/Physics.h"
 #include "Host/ScriptingRuntime/PhysicsCommands.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "Host/ScriptingRuntime/Vehicles.h"
 
 #include <set>
 #include <vector>
@@ -389,6 +389,46 @@ void CheckArticulations()
     Expect(std::abs(load->GetTransform()->GetPosition().y + 1) < 0.05F);
 }
 
+void CheckWheels()
+{
+    MakeFloor();
+    auto* car = Make<Rigidbody>("car", {0, 1, 0});
+    car->SetMass(1000);
+    car->GetGameObject()->AddComponent<BoxCollider>();
+    WheelCollider* wheels[4];
+    for (int i = 0; i < 4; ++i)
+    {
+        auto* place = New<GameObject>("wheel");
+        place->GetTransform()->SetParent(car->GetTransform());
+        place->GetTransform()->SetLocalPosition({i % 2 ? 0.8F : -0.8F, -0.2F, i / 2 ? 1.2F : -1.2F});
+        wheels[i] = place->AddComponent<WheelCollider>();
+    }
+    WheelHit hit;
+    Expect(!wheels[0]->GetGroundHit(&hit) && !hit.collider && !wheels[0]->IsGrounded());
+    Simulate(100);
+    Expect(wheels[0]->GetGroundHit(&hit) && hit.collider->GetGameObject()->GetName() == "floor");
+    Expect(IsNear(hit.normal, {0, 1, 0}) && wheels[0]->IsGrounded());
+
+    wheels[0]->SetSuspensionSpring({.spring = 30000, .damper = 4000, .targetPosition = 2});
+    Expect(wheels[0]->GetSuspensionSpring().targetPosition == 1);
+    WheelFrictionCurve friction = wheels[0]->GetForwardFriction();
+    friction.stiffness = 2;
+    wheels[0]->SetForwardFriction(friction);
+    Expect(wheels[0]->GetForwardFriction().stiffness == 2 && wheels[0]->GetForwardFriction().extremumSlip == 0.4F);
+    wheels[0]->SetSteerAngle(400);
+    Expect(std::abs(wheels[0]->GetSteerAngle() - 360) < 0.01F);
+    wheels[0]->SetSteerAngle(0);
+
+    for (WheelCollider* wheel : wheels)
+        wheel->SetMotorTorque(100);
+    Simulate(50);
+    Expect(car->GetVelocity().z > 0.3F && wheels[0]->GetRpm() > 5);
+    Vector3 position;
+    Quaternion rotation;
+    wheels[3]->GetWorldPose(&position, &rotation);
+    Expect(std::abs(position.y - wheels[3]->GetRadius()) < 0.05F);
+}
+
 const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckFalling", &CheckFalling)
                                 .StaticMethod("CheckCollisions", &CheckCollisions)
@@ -399,6 +439,7 @@ const auto s_PhysicsCalls = Class<void>("Game.PhysicsCalls")
                                 .StaticMethod("CheckCharacters", &CheckCharacters)
                                 .StaticMethod("CheckMaterials", &CheckMaterials)
                                 .StaticMethod("CheckJoints", &CheckJoints)
-                                .StaticMethod("CheckArticulations", &CheckArticulations);
+                                .StaticMethod("CheckArticulations", &CheckArticulations)
+                                .StaticMethod("CheckWheels", &CheckWheels);
 
 } // namespace

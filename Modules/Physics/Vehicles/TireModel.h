@@ -1,0 +1,43 @@
+#pragma once
+
+/// How much a tyre holds against the ground, by how much it slips: up to the extremum more and more, then less, and
+/// from the asymptote on always the same. Scripts have the same struct.
+struct WheelFrictionCurve
+{
+    static const char* GetTypeString() { return "WheelFrictionCurve"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(extremumSlip, "m_ExtremumSlip");
+        transfer.Transfer(extremumValue, "m_ExtremumValue");
+        transfer.Transfer(asymptoteSlip, "m_AsymptoteSlip");
+        transfer.Transfer(asymptoteValue, "m_AsymptoteValue");
+        transfer.Transfer(stiffness, "m_Stiffness");
+    }
+    bool operator==(const WheelFrictionCurve&) const = default;
+
+    /// For a slip either way.
+    float Evaluate(float slip) const;
+
+    float extremumSlip;
+    float extremumValue;
+    float asymptoteSlip;
+    float asymptoteValue;
+    float stiffness; ///< of the whole curve
+};
+
+/// Both ways in which a tyre may slip.
+struct WheelFriction
+{
+    WheelFrictionCurve forward = {0.4f, 1, 0.8f, 0.5f, 1};
+    WheelFrictionCurve sideways = {0.2f, 1, 0.5f, 0.75f, 1};
+};
+
+struct TireForces
+{
+    float forward;
+    float sideways;
+};
+
+/// What a tyre does that presses on the ground with `load`. Together, both forces stay within an ellipse.
+TireForces ComputeTireForces(const WheelFriction& friction, float forwardSlip, float sidewaysSlip, float load);

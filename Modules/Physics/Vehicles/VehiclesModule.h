@@ -1,0 +1,8 @@
+#pragma once
+
+// With the engine, like the physics module: before any object awakes, and after the last one is gone.
+void InitializeVehiclesModule();
+void CleanupVehiclesModule();
+
+/// What scripts call of wheels.
+void RegisterVehiclesInternalCalls();
