@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
+#include "Tests/Support/JobThreads.h"
 
 #include <Eigen/Geometry>
 #include <benchmark/benchmark.h>
@@ -14,7 +15,7 @@ static constexpr int kConstraintCount = 10000;
 
 static void Constraints_Update(benchmark::State& state)
 {
-    struct System : AnimationSystem
+    struct System : JobThreads, AnimationSystem
     {
         static Transform& MakeChild()
         {

@@ -1,5 +1,6 @@
 #include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 
+#include "Modules/Animation/Constraints/IConstraint.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/QuaternionToEulerSIMD.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -19,9 +20,18 @@ Float4 ToFloat4(const Quaternionf& q)
     return LoadFloat4(q.GetPtr());
 }
 
+/// QuatFromEuler for the one order that constraints know, multiplied out.
+Float4 FromEuler(Float4 radians)
+{
+    const Float4 s = FastSine(radians * 0.5F), c = FastCosine(radians * 0.5F);
+    const Float4 plus = Shuffle<0, 4, 4, 4>(s, c) * Shuffle<5, 1, 5, 5>(s, c) * Shuffle<6, 6, 2, 6>(s, c);
+    const Float4 minus = Shuffle<4, 0, 0, 0>(s, c) * Shuffle<1, 5, 1, 1>(s, c) * Shuffle<2, 2, 6, 2>(s, c);
+    return plus + minus * Float4{1, -1, -1, 1};
+}
+
 Float4 FromDegrees(const Vector3f& angles)
 {
-    return QuatFromEuler(ToFloat4(angles) * 0.017453292F, kOrderZXY);
+    return FromEuler(ToFloat4(angles) * 0.017453292F);
 }
 
 /// With the weights that count: parts of their sum. A single source keeps its own.
@@ -93,8 +103,10 @@ Float4 FinishRotation(const Constraint& c, Float4 wanted)
     const auto getAngles = [](Float4 q)
     { return QuaternionToEulerSIMD(Quaternionf(q[0], q[1], q[2], q[3]), kOrderZXY); };
     const Float4 constrained = QuatLerp(FromDegrees(c.rotationAtRest), wanted, c.weight);
+    if (c.rotationAxes == kAllAxes)
+        return constrained;
     const Float4 current = ToFloat4(c.constrainedTransform.GetLocalRotation());
-    return QuatFromEuler(SelectAxes(c.rotationAxes, getAngles(constrained), getAngles(current)), kOrderZXY);
+    return FromEuler(SelectAxes(c.rotationAxes, getAngles(constrained), getAngles(current)));
 }
 
 /// Goes from one rotation to the next, each time a part of the way.
