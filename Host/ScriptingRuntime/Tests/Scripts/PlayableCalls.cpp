@@ -1,6 +1,7 @@
 #include "Host/ScriptingRuntime/AudioPlayables.h"
 #include "Host/ScriptingRuntime/PlayableDirector.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+#include "Host/ScriptingRuntime/TexturePlayables.h"
 
 using namespace QuarnEngine;
 
@@ -195,6 +196,29 @@ void CheckSounds()
     graph.Destroy();
 }
 
+void CheckPictures()
+{
+    PlayableGraph graph = PlayableGraph::Create();
+    auto* camera = New<GameObject>("gate")->AddComponent<Camera>();
+    CameraPlayable playable = CameraPlayable::Create(graph, camera);
+    Expect(playable.GetCamera() == camera);
+    playable.SetCamera(nullptr);
+    Expect(!playable.GetCamera());
+    TextureMixerPlayable mixer = TextureMixerPlayable::Create(graph, 1);
+    Expect(graph.Connect(playable, 0, mixer, 0) && !graph.Connect(mixer, 0, playable, -1));
+    constexpr char kValidateType[] = "QuarnEngine.Experimental.Playables.CameraPlayable::ValidateType";
+    Expect(CallEngine<kValidateType, bool>(playable) && !CallEngine<kValidateType, bool>(mixer));
+
+    auto* monitor = New<RenderTexture>(RenderTextureDescriptor{.width = 4, .height = 4});
+    TexturePlayableOutput output = TexturePlayableOutput::Create(graph, "monitor", monitor);
+    output.SetSourcePlayable(mixer);
+    Expect(output.GetTarget() == monitor && output.GetSourcePlayable() == mixer);
+    output.SetTarget(nullptr);
+    Expect(!output.GetTarget());
+    ExpectThrows<System::ArgumentNullException>([] { CameraPlayable().GetCamera(); });
+    graph.Destroy();
+}
+
 /// Lasts for 5 seconds, and has one playable.
 struct TracerAsset : PlayableAsset
 {
@@ -296,6 +320,7 @@ const auto s_PlayableCalls =
         .StaticMethod("CheckPlayables", &CheckPlayables)
         .StaticMethod("CheckOutputs", &CheckOutputs)
         .StaticMethod("CheckSounds", &CheckSounds)
+        .StaticMethod("CheckPictures", &CheckPictures)
         .StaticMethod("CheckDirector", &CheckDirector)
         .StaticMethod("MakeDirector", &MakeDirector)
         .StaticMethod("TakeEvents", [] { return std::exchange(s_Events, ""); })

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/Cameras.h"
+#include "Host/ScriptingRuntime/Playables.h"
+#include "Host/ScriptingRuntime/RenderTextures.h"
+
+/// Pictures in playable graphs:
+///
+///     TextureMixerPlayable mixer = TextureMixerPlayable::Create(graph, 2);
+///     graph.Connect(CameraPlayable::Create(graph, gate), 0, mixer, 0);
+///     graph.Connect(CameraPlayable::Create(graph, hall), 0, mixer, 1);
+///     TexturePlayableOutput::Create(graph, "monitor", monitor).SetSourcePlayable(mixer);
+namespace QuarnEngine
+{
+
+#define CALL "QuarnEngine.Experimental.Playables.CameraPlayable::"
+/// What a camera has last drawn into its target texture.
+struct CameraPlayable : PlayableHandle
+{
+    static CameraPlayable Create(PlayableGraph graph, Camera* camera)
+    {
+        CameraPlayable playable;
+        CallEngine<CALL "InternalCreateCameraPlayable", bool>(graph, camera, &playable);
+        return playable;
+    }
+
+    Camera* GetCamera() const { return CallEngine<CALL "GetCameraInternal", Camera*>(*this); }
+    void SetCamera(Camera* camera) const { CallEngine<CALL "SetCameraInternal">(*this, camera); }
+};
+#undef CALL
+
+/// Lays its second input over the first.
+struct TextureMixerPlayable : PlayableHandle
+{
+    static TextureMixerPlayable Create(PlayableGraph graph, int32_t inputCount = 0)
+    {
+        TextureMixerPlayable playable;
+        CallEngine<"QuarnEngine.Experimental.Playables.TextureMixerPlayable::CreateTextureMixerPlayableInternal", bool>(
+            graph, &playable);
+        playable.SetInputCount(inputCount);
+        return playable;
+    }
+};
+
+#define NAMESPACE "QuarnEngine.Experimental.Playables."
+struct TexturePlayableOutput : PlayableOutputHandle
+{
+    static TexturePlayableOutput Create(PlayableGraph graph, std::string_view name, RenderTexture* target)
+    {
+        TexturePlayableOutput output;
+        CallEngine<NAMESPACE "TexturePlayableGraphExtensions::InternalCreateTextureOutput", bool>(graph, name, &output);
+        output.SetTarget(target);
+        return output;
+    }
+
+    RenderTexture* GetTarget() const
+    {
+        return CallEngine<NAMESPACE "TexturePlayableOutput::InternalGetTarget", RenderTexture*>(*this);
+    }
+    void SetTarget(RenderTexture* target) const
+    {
+        CallEngine<NAMESPACE "TexturePlayableOutput::InternalSetTarget">(*this, target);
+    }
+};
+#undef NAMESPACE
+
+} // namespace QuarnEngine
