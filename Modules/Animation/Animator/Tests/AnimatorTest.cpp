@@ -4,9 +4,9 @@
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/MonoScriptManager.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
@@ -151,6 +151,65 @@ TEST_F(AnimatorTest, PlaysAController)
     root.SetActive(false);
     root.SetActive(true);
     EXPECT_THAT(GetWay(1), Are({0.2F})) << "and begins anew";
+}
+
+TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
+{
+    puppet.SetKeepAnimatorStateOnDisable(true);
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    EXPECT_THAT(GetWay(2), Are({0.2F, 0.4F}));
+    root.SetActive(false);
+    root.SetActive(true);
+    EXPECT_THAT(GetWay(1), Are({0.6F}));
+    puppet.SetWriteDefaultValuesOnDisable(true);
+    root.SetActive(false);
+    EXPECT_EQ(arm.GetLocalPosition().x, 0);
+}
+
+TEST_F(AnimatorTest, WhatNobodySeesStandsStill)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    GetWay(1);
+    puppet.SetCullingMode(kAnimatorCullsTransforms); // there is no renderer
+    EXPECT_THAT(GetWay(2), Are({0.2F, 0.2F}));
+    puppet.SetCullingMode(kAnimatorAlwaysAnimates);
+    EXPECT_THAT(GetWay(1), Are({0.8F})) << "it went on";
+    puppet.SetCullingMode(kAnimatorCullsCompletely);
+    GetWay(3);
+    puppet.SetCullingMode(kAnimatorAlwaysAnimates);
+    EXPECT_THAT(GetWay(1), Are({1})) << "it stood still";
+}
+
+TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
+{
+    Transform& leg = MakeChild(root, "leg");
+    for (const bool writesDefaults : {true, false})
+    {
+        leg.SetLocalPosition(Vector3f(5, 0, 0));
+        AnimationClip &kick = MakeClip("kick", "leg", 7, 7), &wave = MakeClip("wave", "arm", 1, 1);
+        GameData::AnimatorControllerDescription description = {
+            .stateMachines = {{.states = {{.name = "Kick", .motions = {{{.clip = 0}}}},
+                                          {.name = "Wave", .motions = {{{.clip = 1}}}}}}},
+            .clips = {{kick.GetInstanceID()}, {wave.GetInstanceID()}}};
+        for (GameData::AnimatorState& state : description.stateMachines[0].states)
+            state.writesDefaults = writesDefaults;
+        auto* controller = CreateEngineObject<AnimatorController>();
+        ReadStored(*controller, GameData::AnimatorController(description));
+        puppet.SetRuntimeAnimatorController(controller);
+        RunFrame();
+        EXPECT_EQ(leg.GetLocalPosition().x, 7);
+        puppet.ForEachController(
+            [](AnimatorControllerPlayable& playable) {
+                playable.GotoState({GameData::NameID("Wave"), 0, 0, 0, 0, false});
+            });
+        RunFrame();
+        RunFrame();
+        EXPECT_EQ(arm.GetLocalPosition().x, 1);
+        EXPECT_EQ(leg.GetLocalPosition().x, writesDefaults ? 5 : 7);
+        puppet.SetRuntimeAnimatorController(nullptr);
+    }
 }
 
 TEST_F(AnimatorTest, TellsScriptsOfStates)
