@@ -3,9 +3,8 @@
 /// How much larger a proxy's box is, on every side.
 static constexpr float kFatMargin = 0.1F;
 
-BroadPhase2D::BroadPhase2D() : m_Pairs(kMemPhysics2D), m_MoveBuffer(kMemPhysics2D)
+BroadPhase2D::BroadPhase2D() : m_MoveBuffer(kMemPhysics2D)
 {
-    m_Pairs.reserve(256);
     m_MoveBuffer.reserve(128);
 }
 
@@ -41,15 +40,4 @@ void BroadPhase2D::MoveProxy(int32_t proxyId, const AABB2D& box, const Vector2f&
     fatBox.upperBound += Max(ahead, Vector2f::kZero);
     m_Tree.MoveLeaf(proxyId, fatBox);
     m_MoveBuffer.push_back(proxyId);
-}
-
-void BroadPhase2D::FindPairs(int32_t proxyId, dynamic_array<ProxyPair2D>& pairs) const
-{
-    m_Tree.Query(m_Tree.GetBox(proxyId),
-                 [&](int32_t other)
-                 {
-                     if (other != proxyId)
-                         pairs.push_back({std::min(proxyId, other), std::max(proxyId, other)});
-                     return true;
-                 });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Physics2D/Solver/DynamicTree2D.h"
+#include "Modules/Physics2D/Solver/StepBlocks2D.h"
 
 #include <algorithm>
 
@@ -18,7 +19,7 @@ struct ProxyPair2D
 ///
 ///     const int32_t proxy = broadPhase.CreateProxy(shape.ComputeAABB(transform, 0, true), record);
 ///     broadPhase.MoveProxy(proxy, newBox, displacement);
-///     broadPhase.UpdatePairs([](void* recordA, void* recordB) { ... });     // of proxies that have moved
+///     broadPhase.UpdatePairs(isWanted, [](void* recordA, void* recordB) { ... });     // of proxies that have moved
 class BroadPhase2D
 {
 public:
@@ -40,30 +41,42 @@ public:
     const dynamic_array<int32_t>& GetMoveBuffer() const { return m_MoveBuffer; }
     void ClearMoveBuffer() { m_MoveBuffer.clear(); }
 
-    /// Appends the proxy with each whose box overlaps its own.
-    void FindPairs(int32_t proxyId, dynamic_array<ProxyPair2D>& pairs) const;
-
-    /// Calls `callback(userDataA, userDataB)` for each pair that a moved proxy is in, once, in the order of their
-    /// numbers.
-    template <class Callback>
-    void UpdatePairs(Callback&& callback);
+    /// Calls `callback(userDataA, userDataB)` for each wanted pair that a moved proxy is in, once, in the order of
+    /// their numbers. Before that, jobs may call `isWanted(userDataA, userDataB)` for several pairs at once.
+    template <class Predicate, class Callback>
+    void UpdatePairs(const Predicate& isWanted, const Callback& callback);
 
 private:
     DynamicTree2D m_Tree;
     int32_t m_ProxyCount = 0;
-    dynamic_array<ProxyPair2D> m_Pairs;
+    BlockFindings2D<ProxyPair2D> m_Pairs;
     dynamic_array<int32_t> m_MoveBuffer;
 };
 
-template <class Callback>
-void BroadPhase2D::UpdatePairs(Callback&& callback)
+template <class Predicate, class Callback>
+void BroadPhase2D::UpdatePairs(const Predicate& isWanted, const Callback& callback)
 {
-    m_Pairs.clear();
-    for (const int32_t proxyId : m_MoveBuffer)
-        FindPairs(proxyId, m_Pairs);
+    const auto findPairs = [&](int32_t proxyId, dynamic_array<ProxyPair2D>& found)
+    {
+        m_Tree.Query(m_Tree.GetBox(proxyId),
+                     [&](int32_t other)
+                     {
+                         const ProxyPair2D pair = {std::min(proxyId, other), std::max(proxyId, other)};
+                         if (other != proxyId && isWanted(GetUserData(pair.proxyIdA), GetUserData(pair.proxyIdB)))
+                             found.push_back(pair);
+                         return true;
+                     });
+    };
+    m_Pairs.Find(m_MoveBuffer.size(), g_SolverSettings2D.jobOptions.m_NewContactsPerJob,
+                 [&](size_t first, size_t end, dynamic_array<ProxyPair2D>& found)
+                 {
+                     for (size_t i = first; i < end; ++i)
+                         findPairs(m_MoveBuffer[i], found);
+                 });
     m_MoveBuffer.clear();
-    std::sort(m_Pairs.begin(), m_Pairs.end());
-    ProxyPair2D* const end = std::unique(m_Pairs.begin(), m_Pairs.end());
-    for (const ProxyPair2D* pair = m_Pairs.begin(); pair != end; ++pair)
-        callback(m_Tree.GetUserData(pair->proxyIdA), m_Tree.GetUserData(pair->proxyIdB));
+    dynamic_array<ProxyPair2D>& pairs = m_Pairs.Combine();
+    std::sort(pairs.begin(), pairs.end());
+    const ProxyPair2D* const end = std::unique(pairs.begin(), pairs.end());
+    for (const ProxyPair2D* pair = pairs.begin(); pair != end; ++pair)
+        callback(GetUserData(pair->proxyIdA), GetUserData(pair->proxyIdB));
 }

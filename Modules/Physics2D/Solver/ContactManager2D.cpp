@@ -21,8 +21,9 @@ bool ContactManager2D::ShouldCollide(const PhysicsFixture2D& fixtureA, const Phy
 
 void ContactManager2D::FindNewContacts()
 {
-    broadPhase.UpdatePairs([this](void* proxyA, void* proxyB)
-                           { AddPair(*static_cast<FixtureProxy2D*>(proxyA), *static_cast<FixtureProxy2D*>(proxyB)); });
+    const auto get = [](void* record) -> const FixtureProxy2D& { return *static_cast<FixtureProxy2D*>(record); };
+    broadPhase.UpdatePairs([&](void* a, void* b) { return IsNewPair(get(a), get(b)); },
+                           [&](void* a, void* b) { AddPair(get(a), get(b)); });
 }
 
 static bool HasContact(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB)
@@ -51,10 +52,8 @@ bool ContactManager2D::IsNewPair(const FixtureProxy2D& proxyA, const FixtureProx
            ShouldCollide(*proxyA.fixture, *proxyB.fixture);
 }
 
-void ContactManager2D::AddPair(FixtureProxy2D& proxyA, FixtureProxy2D& proxyB)
+void ContactManager2D::AddPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB)
 {
-    if (!IsNewPair(proxyA, proxyB))
-        return;
     if (PhysicsContact2D* contact = PhysicsContact2D::Create(*proxyA.fixture, proxyA.childIndex, *proxyB.fixture,
                                                              proxyB.childIndex, m_Allocator))
         AddContact(*contact);
@@ -119,37 +118,69 @@ bool ContactManager2D::DoProxiesOverlap(const PhysicsContact2D& contact) const
     return broadPhase.GetFatAABB(proxyIdA).Overlaps(broadPhase.GetFatAABB(proxyIdB));
 }
 
-void ContactManager2D::Collide()
+/// Finds how the fixtures touch now, if either may have moved. Returns what there is to tell.
+uint32_t ContactManager2D::Update(PhysicsContact2D& contact) const
 {
-    Collide(normalContacts);
-    Collide(continuousContacts);
+    if (contact.flags & PhysicsContact2D::kFilter)
+    {
+        if (!IsStillAllowed(contact))
+            return PhysicsContact2D::kTellDestroy;
+        contact.flags &= ~PhysicsContact2D::kFilter;
+    }
+    if (!contact.IsAnyBodyMoving())
+        return 0;
+    return DoProxiesOverlap(contact) ? contact.UpdateManifold() : PhysicsContact2D::kTellDestroy;
 }
 
-void ContactManager2D::Collide(dynamic_array<PhysicsContact2D*>& list)
+void ContactManager2D::Collide()
 {
-    for (size_t i = 0; i < list.size();)
-    {
-        PhysicsContact2D& contact = *list[i];
-        if (contact.flags & PhysicsContact2D::kFilter)
+    if (g_SolverSettings2D.jobOptions.useMultithreading)
+        return CollideInJobs();
+    for (auto* list : {&normalContacts, &continuousContacts})
+        for (size_t i = 0; i < list->size();)
         {
-            if (!IsStillAllowed(contact))
+            PhysicsContact2D& contact = *(*list)[i];
+            const uint32_t changes = Update(contact);
+            if (changes & PhysicsContact2D::kTellDestroy)
             {
                 Destroy(&contact); // another one takes its place in the list
                 continue;
             }
-            contact.flags &= ~PhysicsContact2D::kFilter;
+            contact.Tell(changes, listener);
+            ++i;
         }
-        if (contact.IsAnyBodyMoving())
-        {
-            if (!DoProxiesOverlap(contact))
+}
+
+void ContactManager2D::CollideInJobs()
+{
+    struct Change
+    {
+        PhysicsContact2D* contact;
+        uint32_t changes;
+    };
+    const dynamic_array<PhysicsContact2D*>* const lists[] = {&normalContacts, &continuousContacts};
+    BlockFindings2D<Change> findings[2];
+    for (int i = 0; i < 2; ++i)
+        findings[i].Find(lists[i]->size(), g_SolverSettings2D.jobOptions.m_CollideContactsPerJob,
+                         [&](size_t first, size_t end, dynamic_array<Change>& found)
+                         {
+                             for (size_t j = first; j < end; ++j)
+                             {
+                                 PhysicsContact2D* const contact = (*lists[i])[j];
+                                 if (const uint32_t changes = Update(*contact))
+                                     found.push_back({contact, changes});
+                             }
+                         });
+    // Both are done: what is told wakes bodies.
+    for (BlockFindings2D<Change>& found : findings)
+        found.ForEach(
+            [&](const Change& change)
             {
-                Destroy(&contact);
-                continue;
-            }
-            contact.Update(listener);
-        }
-        ++i;
-    }
+                if (change.changes & PhysicsContact2D::kTellDestroy)
+                    Destroy(change.contact);
+                else
+                    change.contact->Tell(change.changes, listener);
+            });
 }
 
 void ContactManager2D::Destroy(PhysicsContact2D* contact)

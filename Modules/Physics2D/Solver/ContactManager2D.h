@@ -24,12 +24,6 @@ public:
     explicit ContactManager2D(BlockAllocator2D& allocator);
 
     void FindNewContacts();
-    void AddPair(FixtureProxy2D& proxyA, FixtureProxy2D& proxyB);
-    /// Links a contact that has just been made into the world, and wakes its bodies, but for those that were created
-    /// asleep.
-    void AddContact(PhysicsContact2D& contact);
-    /// Whether the two may have a contact, and don't have one yet.
-    bool IsNewPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB) const;
 
     /// Updates the contacts of moving bodies, and ends those whose fixtures are apart or have been forbidden to touch.
     void Collide();
@@ -46,10 +40,6 @@ public:
     void RefilterContactsBetween(const PhysicsBody2D& bodyA, const PhysicsBody2D& bodyB);
     void TouchProxies(const PhysicsFixture2D& fixture);
 
-    /// For contacts with kFilter: whether they may stay.
-    bool IsStillAllowed(const PhysicsContact2D& contact) const;
-    bool DoProxiesOverlap(const PhysicsContact2D& contact) const;
-
     BroadPhase2D broadPhase;
     PhysicsContact2D* contacts = nullptr; ///< all, the newest first
     dynamic_array<PhysicsContact2D*> normalContacts;
@@ -58,7 +48,17 @@ public:
     ContactListener2D* listener = nullptr;
 
 private:
-    void Collide(dynamic_array<PhysicsContact2D*>& list);
+    void AddPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB);
+    /// Links a contact that has just been made into the world, and wakes its bodies, but for those that were created
+    /// asleep.
+    void AddContact(PhysicsContact2D& contact);
+    /// Whether the two may have a contact, and don't have one yet.
+    bool IsNewPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB) const;
+
+    void CollideInJobs();
+    uint32_t Update(PhysicsContact2D& contact) const;
+    bool IsStillAllowed(const PhysicsContact2D& contact) const;
+    bool DoProxiesOverlap(const PhysicsContact2D& contact) const;
     bool ShouldCollide(const PhysicsFixture2D& fixtureA, const PhysicsFixture2D& fixtureB) const;
     template <class Predicate>
     void DestroyContactsIf(PhysicsBody2D& body, const Predicate& predicate);

@@ -1,20 +1,35 @@
 #include "Modules/Physics2D/Solver/Island2D.h"
 
-#include "Modules/Physics2D/Solver/Constraints/ContactSolver2D.h"
-#include "Modules/Physics2D/Solver/SolverSettings2D.h"
+#include "Modules/Physics2D/Solver/StepBlocks2D.h"
 
 #include <algorithm>
 
-Island2D::Island2D(PhysicsWorld2D& world, int32_t bodyCapacity, int32_t contactCapacity, int32_t jointCapacity)
-    : m_World(world)
-    , m_BodyCapacity(bodyCapacity)
-    , m_ContactCapacity(contactCapacity)
-    , m_Bodies(world.GetStackAllocator(), bodyCapacity)
-    , m_Contacts(world.GetStackAllocator(), contactCapacity)
-    , m_Joints(world.GetStackAllocator(), jointCapacity)
-    , m_Velocities(world.GetStackAllocator(), bodyCapacity)
-    , m_Positions(world.GetStackAllocator(), bodyCapacity)
+Island2D::Island2D(const IslandMemory2D& memory, PhysicsWorld2D& world, const TimeStep2D& step)
+    : m_World(&world)
+    , m_Data{step, memory.positions.data(), memory.velocities.data()}
+    , m_Bodies(memory.bodies.data())
+    , m_FallAsleep(memory.fallAsleep.data())
+    , m_ContactSolver{memory.contacts.data(), memory.positionConstraints.data(), memory.velocityConstraints.data()}
+    , m_Joints(memory.joints.data())
 {
+}
+
+void Island2D::Clear()
+{
+    m_BodyCount = m_ContactSolver.count = m_JointCount = 0;
+}
+
+void Island2D::BeginNext()
+{
+    m_Bodies += m_BodyCount;
+    m_FallAsleep += m_BodyCount;
+    m_Data.positions += m_BodyCount;
+    m_Data.velocities += m_BodyCount;
+    m_ContactSolver.contacts += m_ContactSolver.count;
+    m_ContactSolver.positionConstraints += m_ContactSolver.count;
+    m_ContactSolver.velocityConstraints += m_ContactSolver.count;
+    m_Joints += m_JointCount;
+    Clear();
 }
 
 void Island2D::Add(PhysicsBody2D& body)
@@ -25,10 +40,11 @@ void Island2D::Add(PhysicsBody2D& body)
 
 void Island2D::CacheIndices()
 {
-    for (int32_t i = 0; i < m_ContactCount; ++i)
+    for (int32_t i = 0; i < m_ContactSolver.count; ++i)
     {
-        m_Contacts[i]->islandIndexA = m_Contacts[i]->GetBodyA().islandIndex;
-        m_Contacts[i]->islandIndexB = m_Contacts[i]->GetBodyB().islandIndex;
+        PhysicsContact2D& contact = *m_ContactSolver.contacts[i];
+        contact.islandIndexA = contact.GetBodyA().islandIndex;
+        contact.islandIndexB = contact.GetBodyB().islandIndex;
     }
     for (int32_t i = 0; i < m_JointCount; ++i)
         m_Joints[i]->PrepareIsland();
@@ -36,25 +52,74 @@ void Island2D::CacheIndices()
         m_Bodies[i]->islandIndex = -1;
 }
 
-void Island2D::IntegrateVelocities(float h, const Vector2f& gravity)
+template <class Function>
+void Island2D::ForEachBody(const Function& function)
 {
+    ForEachBlock2D(size_t(m_BodyCount), g_SolverSettings2D.jobOptions.m_IslandSolverBodiesPerJob,
+                   [&](size_t first, size_t end)
+                   {
+                       for (size_t i = first; i < end; ++i)
+                           function(int32_t(i));
+                   });
+}
+
+void Island2D::Solve()
+{
+    ForEachBody([&](int32_t i) { IntegrateVelocity(i); });
+    PrepareContacts();
+    SolveVelocities();
     for (int32_t i = 0; i < m_BodyCount; ++i)
+        IntegratePosition(i);
+    SolvePositions();
+    ForEachBlock2D(size_t(m_BodyCount), g_SolverSettings2D.jobOptions.m_IslandSolverBodiesPerJob,
+                   [&](size_t first, size_t end) { MoveBodies(first, end); });
+}
+
+void Island2D::IntegrateVelocity(int32_t index)
+{
+    const float h = m_Data.step.dt;
+    PhysicsBody2D& body = *m_Bodies[index];
+    Vector2f v = body.linearVelocity;
+    float w = body.angularVelocity;
+    if (!body.IsStatic()) // static ones may bound islands that other jobs solve
     {
-        PhysicsBody2D& body = *m_Bodies[i];
         body.sweep.c0 = body.sweep.c;
         body.sweep.a0 = body.sweep.a;
-        Vector2f v = body.linearVelocity;
-        float w = body.angularVelocity;
-        if (body.IsDynamic())
-        {
-            v += h * (body.inverseMass * body.force + body.gravityScale * gravity);
-            w += h * body.inverseInertia * body.torque;
-            v *= 1 / (1 + h * body.linearDamping);
-            w *= 1 / (1 + h * body.angularDamping);
-        }
-        m_Positions[i] = {body.sweep.c, body.sweep.a, body.transform.rotation};
-        m_Velocities[i] = {Scale(v, body.linearFactors), w};
     }
+    if (body.IsDynamic())
+    {
+        v += h * (body.inverseMass * body.force + body.gravityScale * m_World->gravity);
+        w += h * body.inverseInertia * body.torque;
+        v *= 1 / (1 + h * body.linearDamping);
+        w *= 1 / (1 + h * body.angularDamping);
+    }
+    m_Data.positions[index] = {body.sweep.c, body.sweep.a, body.transform.rotation};
+    m_Data.velocities[index] = {Scale(v, body.linearFactors), w};
+}
+
+void Island2D::PrepareContacts()
+{
+    ForEachBlock2D(size_t(m_ContactSolver.count), g_SolverSettings2D.jobOptions.m_IslandSolverContactsPerJob,
+                   [&](size_t first, size_t end)
+                   {
+                       m_ContactSolver.InitializeContacts(m_Data, first, end);
+                       m_ContactSolver.InitializeVelocityConstraints(m_Data, first, end);
+                   });
+}
+
+void Island2D::SolveVelocities()
+{
+    if (m_Data.step.warmStarting)
+        m_ContactSolver.WarmStart(m_Data);
+    for (int32_t i = 0; i < m_JointCount; ++i)
+        m_Joints[i]->InitializeVelocityConstraints(m_Data);
+    for (int32_t iteration = 0; iteration < m_Data.step.velocityIterations; ++iteration)
+    {
+        for (int32_t i = 0; i < m_JointCount; ++i)
+            m_Joints[i]->SolveVelocityConstraints(m_Data);
+        m_ContactSolver.SolveVelocityConstraints(m_Data);
+    }
+    m_ContactSolver.StoreImpulses();
 }
 
 /// Bodies that are too fast are slowed down.
@@ -69,15 +134,24 @@ static void LimitVelocity(SolverVelocity2D& velocity, float h)
         velocity.w *= settings.maxRotationSpeed / __builtin_fabsf(rotation);
 }
 
-void Island2D::IntegratePositions(float h)
+void Island2D::IntegratePosition(int32_t index)
 {
-    for (int32_t i = 0; i < m_BodyCount; ++i)
+    const float h = m_Data.step.dt;
+    SolverPosition2D& position = m_Data.positions[index];
+    SolverVelocity2D& velocity = m_Data.velocities[index];
+    LimitVelocity(velocity, h);
+    position.c += h * Scale(velocity.v, m_Bodies[index]->linearFactors);
+    position.SetAngle(position.a + h * velocity.w);
+}
+
+void Island2D::SolvePositions()
+{
+    m_IsPositionSolved = false;
+    for (int32_t iteration = 0; iteration < m_Data.step.positionIterations && !m_IsPositionSolved; ++iteration)
     {
-        SolverPosition2D& position = m_Positions[i];
-        SolverVelocity2D& velocity = m_Velocities[i];
-        LimitVelocity(velocity, h);
-        position.c += h * Scale(velocity.v, m_Bodies[i]->linearFactors);
-        position.SetAngle(position.a + h * velocity.w);
+        m_IsPositionSolved = m_ContactSolver.SolvePositionConstraints(m_Data);
+        for (int32_t i = 0; i < m_JointCount; ++i)
+            m_IsPositionSolved &= m_Joints[i]->SolvePositionConstraints(m_Data);
     }
 }
 
@@ -90,104 +164,80 @@ static void WritePose(PhysicsBody2D& body, const SolverPosition2D& position, con
     body.transform = position.GetTransform(body.sweep.localCenter);
 }
 
-void Island2D::Solve(const TimeStep2D& step, const Vector2f& gravity, bool allowSleep)
-{
-    IntegrateVelocities(step.dt, gravity);
-    const SolverData2D data = {step, m_Positions.data(), m_Velocities.data()};
-    ContactSolver2D contactSolver(data, m_Contacts.data(), m_ContactCount, m_World.GetStackAllocator());
-    contactSolver.InitializeVelocityConstraints();
-    if (step.warmStarting)
-        contactSolver.WarmStart();
-    for (int32_t i = 0; i < m_JointCount; ++i)
-        m_Joints[i]->InitializeVelocityConstraints(data);
-    for (int32_t iteration = 0; iteration < step.velocityIterations; ++iteration)
-    {
-        for (int32_t i = 0; i < m_JointCount; ++i)
-            m_Joints[i]->SolveVelocityConstraints(data);
-        contactSolver.SolveVelocityConstraints();
-    }
-    contactSolver.StoreImpulses();
-
-    IntegratePositions(step.dt);
-    bool isPositionSolved = false;
-    for (int32_t iteration = 0; iteration < step.positionIterations && !isPositionSolved; ++iteration)
-    {
-        isPositionSolved = contactSolver.SolvePositionConstraints();
-        for (int32_t i = 0; i < m_JointCount; ++i)
-            isPositionSolved &= m_Joints[i]->SolvePositionConstraints(data);
-    }
-    for (int32_t i = 0; i < m_BodyCount; ++i)
-        if (!m_Bodies[i]->IsStatic())
-            WritePose(*m_Bodies[i], m_Positions[i], m_Velocities[i]);
-
-    if (ContactListener2D* listener = m_World.GetContactManager().listener)
-        for (int32_t i = 0; i < m_ContactCount; ++i)
-            listener->PostSolve(*m_Contacts[i], contactSolver.GetImpulse(i));
-    if (allowSleep)
-        SleepIfCalm(step.dt, isPositionSolved);
-}
-
-void Island2D::SleepIfCalm(float h, bool isPositionSolved)
+/// Bodies of one block fall asleep together.
+void Island2D::MoveBodies(size_t first, size_t end)
 {
     const SolverSettings2D& settings = g_SolverSettings2D;
     const float linearToleranceSquared = settings.linearSleepTolerance * settings.linearSleepTolerance;
     const float angularToleranceSquared = settings.angularSleepTolerance * settings.angularSleepTolerance;
     float shortestSleepTime = __FLT_MAX__;
-    for (int32_t i = 0; i < m_BodyCount; ++i)
+    for (size_t i = first; i < end; ++i)
     {
         PhysicsBody2D& body = *m_Bodies[i];
         if (body.IsStatic())
             continue;
+        WritePose(body, m_Data.positions[i], m_Data.velocities[i]);
         const bool isCalm = (body.flags & PhysicsBody2D::kAutoSleep) &&
                             body.angularVelocity * body.angularVelocity <= angularToleranceSquared &&
                             SqrMagnitude(body.linearVelocity) <= linearToleranceSquared;
-        body.sleepTime = isCalm ? body.sleepTime + h : 0;
+        if (m_World->allowSleep)
+            body.sleepTime = isCalm ? body.sleepTime + m_Data.step.dt : 0;
         shortestSleepTime = std::min(shortestSleepTime, body.sleepTime);
     }
-    if (isPositionSolved && shortestSleepTime >= settings.timeToSleep)
-        for (int32_t i = 0; i < m_BodyCount; ++i)
+    const bool fallAsleep = m_World->allowSleep && m_IsPositionSolved && shortestSleepTime >= settings.timeToSleep;
+    std::fill(m_FallAsleep + first, m_FallAsleep + end, fallAsleep);
+}
+
+void Island2D::TellImpulses() const
+{
+    if (ContactListener2D* listener = m_World->GetContactManager().listener)
+        for (int32_t i = 0; i < m_ContactSolver.count; ++i)
+            listener->PostSolve(*m_ContactSolver.contacts[i], m_ContactSolver.GetImpulse(i));
+}
+
+void Island2D::Finish()
+{
+    TellImpulses();
+    for (int32_t i = 0; i < m_BodyCount; ++i)
+        if (m_FallAsleep[i])
             m_Bodies[i]->PutToSleep();
 }
 
-void Island2D::SolveTOI(const TimeStep2D& subStep, int32_t toiIndexA, int32_t toiIndexB)
+void Island2D::SolveTOI(const TimeStep2D& subStep)
 {
+    m_Data.step = subStep;
     for (int32_t i = 0; i < m_BodyCount; ++i)
     {
         const PhysicsBody2D& body = *m_Bodies[i];
-        m_Positions[i] = {body.sweep.c, body.sweep.a, body.transform.rotation};
-        m_Velocities[i] = {body.linearVelocity, body.angularVelocity};
+        m_Data.positions[i] = {body.sweep.c, body.sweep.a, body.transform.rotation};
+        m_Data.velocities[i] = {body.linearVelocity, body.angularVelocity};
     }
-    const SolverData2D data = {subStep, m_Positions.data(), m_Velocities.data()};
-    ContactSolver2D contactSolver(data, m_Contacts.data(), m_ContactCount, m_World.GetStackAllocator());
+    m_ContactSolver.InitializeContacts(m_Data, 0, m_ContactSolver.count);
     for (int32_t iteration = 0; iteration < subStep.positionIterations; ++iteration)
-        if (contactSolver.SolveTOIPositionConstraints(toiIndexA, toiIndexB))
+        if (m_ContactSolver.SolveTOIPositionConstraints(m_Data))
             break;
     // From here the rest of the step begins.
-    for (const int32_t i : {toiIndexA, toiIndexB})
+    for (const int32_t i : {0, 1})
     {
-        m_Bodies[i]->sweep.c0 = m_Positions[i].c;
-        m_Bodies[i]->sweep.a0 = m_Positions[i].a;
+        m_Bodies[i]->sweep.c0 = m_Data.positions[i].c;
+        m_Bodies[i]->sweep.a0 = m_Data.positions[i].a;
     }
 
     // The impulses of the whole step stay as they are, for the next one.
-    contactSolver.InitializeVelocityConstraints();
+    m_ContactSolver.InitializeVelocityConstraints(m_Data, 0, m_ContactSolver.count);
     for (int32_t iteration = 0; iteration < subStep.velocityIterations; ++iteration)
-        contactSolver.SolveVelocityConstraints();
-    IntegrateTOIPositions(subStep.dt);
-    if (ContactListener2D* listener = m_World.GetContactManager().listener)
-        for (int32_t i = 0; i < m_ContactCount; ++i)
-            listener->PostSolve(*m_Contacts[i], contactSolver.GetImpulse(i));
+        m_ContactSolver.SolveVelocityConstraints(m_Data);
+    ForEachBody([&](int32_t i) { IntegrateTOIPosition(i); });
+    TellImpulses();
 }
 
-void Island2D::IntegrateTOIPositions(float h)
+void Island2D::IntegrateTOIPosition(int32_t index)
 {
-    for (int32_t i = 0; i < m_BodyCount; ++i)
-    {
-        SolverPosition2D& position = m_Positions[i];
-        SolverVelocity2D& velocity = m_Velocities[i];
-        LimitVelocity(velocity, h);
-        position.c += h * velocity.v;
-        position.SetAngle(position.a + h * velocity.w);
-        WritePose(*m_Bodies[i], position, velocity);
-    }
+    const float h = m_Data.step.dt;
+    SolverPosition2D& position = m_Data.positions[index];
+    SolverVelocity2D& velocity = m_Data.velocities[index];
+    LimitVelocity(velocity, h);
+    position.c += h * velocity.v;
+    position.SetAngle(position.a + h * velocity.w);
+    WritePose(*m_Bodies[index], position, velocity);
 }

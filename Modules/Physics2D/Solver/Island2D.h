@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Physics2D/Solver/Constraints/ContactSolver2D.h"
 #include "Modules/Physics2D/Solver/PhysicsWorld2D.h"
 
 /// Moves all bodies by a step: forces become velocities, contacts and joints correct them, and bodies that hardly move
@@ -9,44 +10,89 @@ void SolveDiscrete(PhysicsWorld2D& world, const TimeStep2D& step);
 /// Afterwards, stops bullets where they have touched something on the way, and lets them go on from there.
 void SolveContinuous(PhysicsWorld2D& world, const TimeStep2D& step);
 
+/// Room for the islands of a step, from the world's stack.
+struct IslandMemory2D
+{
+    IslandMemory2D(StackAllocator2D& allocator, size_t bodyCount, size_t contactCount, size_t jointCount)
+        : bodies(allocator, bodyCount)
+        , positions(allocator, bodyCount)
+        , velocities(allocator, bodyCount)
+        , fallAsleep(allocator, bodyCount)
+        , contacts(allocator, contactCount)
+        , positionConstraints(allocator, contactCount)
+        , velocityConstraints(allocator, contactCount)
+        , joints(allocator, jointCount)
+    {
+    }
+
+    ScratchArray2D<PhysicsBody2D*> bodies;
+    ScratchArray2D<SolverPosition2D> positions;
+    ScratchArray2D<SolverVelocity2D> velocities;
+    ScratchArray2D<bool> fallAsleep;
+    ScratchArray2D<PhysicsContact2D*> contacts;
+    ScratchArray2D<ContactPositionConstraint2D> positionConstraints;
+    ScratchArray2D<ContactVelocityConstraint2D> velocityConstraints;
+    ScratchArray2D<PhysicsJoint2D*> joints;
+};
+
 /// Bodies that touch each other or are joined, and therefore have to be solved together. Static bodies belong to all
 /// islands that they bound.
+///
+///     Island2D island(memory, world, step);
+///     island.Add(body); ...                       // bodies, contacts, joints
+///     island.CacheIndices();
+///     island.Solve();
+///     island.Finish();
+///
+/// Several islands may be solved as one. A copy has the same bodies, in the same memory.
 class Island2D
 {
 public:
-    /// The memory is taken from the world's stack, and given back with the island.
-    Island2D(PhysicsWorld2D& world, int32_t bodyCapacity, int32_t contactCapacity, int32_t jointCapacity);
+    Island2D(const IslandMemory2D& memory, PhysicsWorld2D& world, const TimeStep2D& step);
 
-    void Clear() { m_BodyCount = m_ContactCount = m_JointCount = 0; }
+    void Clear();
+    /// Goes on in the memory behind, while somebody else has a copy of what was here.
+    void BeginNext();
+
     void Add(PhysicsBody2D& body);
-    void Add(PhysicsContact2D& contact) { m_Contacts[m_ContactCount++] = &contact; }
+    void Add(PhysicsContact2D& contact) { m_ContactSolver.contacts[m_ContactSolver.count++] = &contact; }
     void Add(PhysicsJoint2D& joint) { m_Joints[m_JointCount++] = &joint; }
     /// Tells contacts and joints where their bodies are in the island. To be called when all have been added.
     void CacheIndices();
 
-    void Solve(const TimeStep2D& step, const Vector2f& gravity, bool allowSleep);
-    /// For what is left of a step after an impact between two of the bodies.
-    void SolveTOI(const TimeStep2D& subStep, int32_t toiIndexA, int32_t toiIndexB);
+    /// Moves the bodies by a step. Jobs may solve several islands at once: nothing else is changed.
+    void Solve();
+    /// Afterwards, for the thread that steps the world: tells of the impulses, and puts calm bodies to sleep.
+    void Finish();
 
-    bool IsFull() const { return m_BodyCount == m_BodyCapacity || m_ContactCount == m_ContactCapacity; }
+    /// For what is left of a step after an impact between the first two bodies. Tells of the impulses, too.
+    void SolveTOI(const TimeStep2D& subStep);
+
     int32_t GetBodyCount() const { return m_BodyCount; }
+    int32_t GetContactCount() const { return m_ContactSolver.count; }
+    int32_t GetJointCount() const { return m_JointCount; }
     PhysicsBody2D& GetBody(int32_t index) const { return *m_Bodies[index]; }
+    PhysicsBody2D* const* GetBodies() const { return m_Bodies; }
 
 private:
-    void IntegrateVelocities(float h, const Vector2f& gravity);
-    void IntegratePositions(float h);
-    void IntegrateTOIPositions(float h);
-    void SleepIfCalm(float h, bool isPositionSolved);
+    template <class Function>
+    void ForEachBody(const Function& function);
+    void PrepareContacts();
+    void IntegrateVelocity(int32_t index);
+    void IntegratePosition(int32_t index);
+    void IntegrateTOIPosition(int32_t index);
+    void SolveVelocities();
+    void SolvePositions();
+    void MoveBodies(size_t first, size_t end);
+    void TellImpulses() const;
 
-    PhysicsWorld2D& m_World;
+    PhysicsWorld2D* m_World;
+    SolverData2D m_Data;
+    PhysicsBody2D** m_Bodies;
+    bool* m_FallAsleep; ///< for each body
+    ContactSolver2D m_ContactSolver;
+    PhysicsJoint2D** m_Joints;
     int32_t m_BodyCount = 0;
-    int32_t m_ContactCount = 0;
     int32_t m_JointCount = 0;
-    const int32_t m_BodyCapacity;
-    const int32_t m_ContactCapacity;
-    ScratchArray2D<PhysicsBody2D*> m_Bodies;
-    ScratchArray2D<PhysicsContact2D*> m_Contacts;
-    ScratchArray2D<PhysicsJoint2D*> m_Joints;
-    ScratchArray2D<SolverVelocity2D> m_Velocities;
-    ScratchArray2D<SolverPosition2D> m_Positions;
+    bool m_IsPositionSolved = false;
 };

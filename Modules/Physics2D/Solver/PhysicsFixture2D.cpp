@@ -2,15 +2,17 @@
 
 #include "Modules/Physics2D/Solver/BroadPhase2D.h"
 
-void PhysicsFixture2D::Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to)
+void PhysicsFixture2D::UpdateProxies(const Transform2D& from, const Transform2D& to)
 {
     for (int32_t i = 0; i < proxyCount; ++i)
-    {
-        FixtureProxy2D& proxy = proxies[i];
-        proxy.aabb =
-            shape->ComputeAABB(from, proxy.childIndex, true).GetUnion(shape->ComputeAABB(to, proxy.childIndex, true));
-        broadPhase.MoveProxy(proxy.proxyId, proxy.aabb, to.position - from.position);
-    }
+        proxies[i].aabb = shape->ComputeAABB(from, i, true).GetUnion(shape->ComputeAABB(to, i, true));
+}
+
+void PhysicsFixture2D::Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to)
+{
+    UpdateProxies(from, to);
+    for (int32_t i = 0; i < proxyCount; ++i)
+        broadPhase.MoveProxy(proxies[i].proxyId, proxies[i].aabb, to.position - from.position);
 }
 
 void PhysicsFixture2D::CreateProxies(BroadPhase2D& broadPhase, const Transform2D& transform)

@@ -34,7 +34,9 @@ struct FixtureDef2D
 /// A shape on a body. Bodies make and own them; a 2D collider keeps track of its own.
 struct PhysicsFixture2D
 {
-    /// Moves the proxies from one place to another: their boxes cover the way.
+    /// Has the proxies' boxes cover the way from one place to another. The broad phase doesn't know it yet.
+    void UpdateProxies(const Transform2D& from, const Transform2D& to);
+    /// The same, and tells the broad phase.
     void Synchronize(BroadPhase2D& broadPhase, const Transform2D& from, const Transform2D& to);
 
     /// For the body, and for whoever uses a fixture that no body has.

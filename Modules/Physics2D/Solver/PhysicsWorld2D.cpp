@@ -1,6 +1,9 @@
 #include "Modules/Physics2D/Solver/PhysicsWorld2D.h"
 
 #include "Modules/Physics2D/Solver/Island2D.h"
+#include "Modules/Physics2D/Solver/StepBlocks2D.h"
+
+#include <algorithm>
 
 PhysicsWorld2D::PhysicsWorld2D(const Vector2f& worldGravity)
     : gravity(worldGravity)
@@ -176,17 +179,78 @@ void PhysicsWorld2D::Step(float dt, int32_t velocityIterations, int32_t position
 
 void PhysicsWorld2D::ClearForces()
 {
-    for (PhysicsBody2D* body : m_MovingBodies)
+    ForEachBlock2D(m_MovingBodies.size(), g_SolverSettings2D.jobOptions.m_ClearBodyForcesPerJob,
+                   [this](size_t first, size_t end)
+                   {
+                       for (size_t i = first; i < end; ++i)
+                       {
+                           m_MovingBodies[i]->force = Vector2f::kZero;
+                           m_MovingBodies[i]->torque = 0;
+                       }
+                   });
+}
+
+void PhysicsWorld2D::SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t count, int32_t bodiesPerJob)
+{
+    struct MovedProxy
     {
-        body->force = Vector2f::kZero;
-        body->torque = 0;
+        const FixtureProxy2D* proxy;
+        Vector2f way;
+    };
+    const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
+    BroadPhase2D& broadPhase = GetBroadPhase();
+    BlockFindings2D<MovedProxy> outside; // of the box that the broad phase has for it
+    const auto findIn = [&](const PhysicsBody2D& body, dynamic_array<MovedProxy>& found)
+    {
+        const Transform2D start = body.GetStartTransform();
+        for (PhysicsFixture2D* fixture = body.fixtures; fixture; fixture = fixture->next)
+        {
+            fixture->UpdateProxies(start, body.transform);
+            for (int32_t i = 0; i < fixture->proxyCount; ++i)
+                if (!broadPhase.GetFatAABB(fixture->proxies[i].proxyId).Contains(fixture->proxies[i].aabb))
+                    found.push_back({&fixture->proxies[i], body.transform.position - start.position});
+        }
+    };
+    outside.Find(count, bodiesPerJob,
+                 [&](size_t first, size_t end, dynamic_array<MovedProxy>& found)
+                 {
+                     for (size_t i = first; i < end; ++i)
+                         if (bodies[i]->flags & PhysicsBody2D::kIsland)
+                             findIn(*bodies[i], found);
+                 });
+    if (options.useMultithreading && options.useConsistencySorting)
+    {
+        dynamic_array<MovedProxy>& all = outside.Combine();
+        std::sort(all.begin(), all.end(),
+                  [](const MovedProxy& a, const MovedProxy& b) { return a.proxy->proxyId < b.proxy->proxyId; });
     }
+    outside.ForEach([&](const MovedProxy& moved)
+                    { broadPhase.MoveProxy(moved.proxy->proxyId, moved.proxy->aabb, moved.way); });
 }
 
 /// So that triggers tell of where the bodies are now.
 void PhysicsWorld2D::UpdateTriggerContacts()
 {
-    for (PhysicsContact2D* contact = m_ContactManager.contacts; contact; contact = contact->next)
-        if (contact->HasSensor() && contact->HasFlags(PhysicsContact2D::kEnabled) && contact->IsAnyBodyMoving())
-            contact->Update(m_ContactManager.listener);
+    const auto isToUpdate = [](const PhysicsContact2D& contact)
+    { return contact.HasSensor() && contact.HasFlags(PhysicsContact2D::kEnabled) && contact.IsAnyBodyMoving(); };
+    const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
+    if (!options.useMultithreading)
+    {
+        for (PhysicsContact2D* contact = m_ContactManager.contacts; contact; contact = contact->next)
+            if (isToUpdate(*contact))
+                contact->Update(m_ContactManager.listener);
+        return;
+    }
+    for (const auto* list : {&m_ContactManager.normalContacts, &m_ContactManager.continuousContacts})
+    {
+        BlockFindings2D<PhysicsContact2D*> triggers;
+        triggers.Find(list->size(), options.m_UpdateTriggerContactsPerJob,
+                      [&](size_t first, size_t end, dynamic_array<PhysicsContact2D*>& found)
+                      {
+                          for (size_t i = first; i < end; ++i)
+                              if (isToUpdate(*(*list)[i]))
+                                  found.push_back((*list)[i]);
+                      });
+        triggers.ForEach([&](PhysicsContact2D* contact) { contact->Update(m_ContactManager.listener); });
+    }
 }

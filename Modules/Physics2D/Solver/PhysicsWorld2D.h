@@ -55,6 +55,9 @@ public:
     template <class Callback>
     void SweepAABB(const AABB2D& box, const Vector2f& way, Callback&& callback) const;
 
+    /// For a step that has moved bodies: has the broad phase follow those of them that are in an island.
+    void SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t count, int32_t bodiesPerJob);
+
     bool IsLocked() const { return m_IsLocked; }
     /// The next step begins by looking for new contacts, not only after bodies have moved.
     void RequestNewContacts() { m_HasNewFixture = true; }

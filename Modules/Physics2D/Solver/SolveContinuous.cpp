@@ -1,5 +1,6 @@
 #include "Modules/Physics2D/Solver/Collision/TimeOfImpact2D.h"
 #include "Modules/Physics2D/Solver/Island2D.h"
+#include "Modules/Physics2D/Solver/StepBlocks2D.h"
 
 #include <algorithm>
 
@@ -26,21 +27,36 @@ private:
     const Sweep2D m_Sweep;
 };
 
+template <class T, class Function>
+void ForEachItem(const dynamic_array<T*>& items, const Function& function)
+{
+    ForEachBlock2D(items.size(), g_SolverSettings2D.jobOptions.m_ClearFlagsPerJob,
+                   [&](size_t first, size_t end)
+                   {
+                       for (size_t i = first; i < end; ++i)
+                           function(*items[i]);
+                   });
+}
+
 void ClearFlags(PhysicsWorld2D& world)
 {
-    for (PhysicsBody2D* body = world.GetBodyList(); body; body = body->next)
+    const auto clearBody = [](PhysicsBody2D& body)
     {
-        body->flags &= ~PhysicsBody2D::kIsland;
-        body->sweep.alpha0 = 0;
-        body->islandIndex = -1;
-    }
+        body.flags &= ~PhysicsBody2D::kIsland;
+        body.sweep.alpha0 = 0;
+        body.islandIndex = -1;
+    };
+    ForEachItem(world.GetMovingBodies(), clearBody);
+    ForEachItem(world.GetStaticBodies(), clearBody);
     // All contacts: what a bullet hits has to keep standing on its ground.
-    for (PhysicsContact2D* contact = world.GetContactManager().contacts; contact; contact = contact->next)
+    const auto clearContact = [](PhysicsContact2D& contact)
     {
-        contact->flags &= ~(PhysicsContact2D::kTimeOfImpact | PhysicsContact2D::kIsland);
-        contact->toiCount = 0;
-        contact->toi = 1;
-    }
+        contact.flags &= ~(PhysicsContact2D::kTimeOfImpact | PhysicsContact2D::kIsland);
+        contact.toiCount = 0;
+        contact.toi = 1;
+    };
+    ForEachItem(world.GetContactManager().normalContacts, clearContact);
+    ForEachItem(world.GetContactManager().continuousContacts, clearContact);
 }
 
 /// The part of the step after which the contact's fixtures touch; 1 when they don't.
@@ -68,32 +84,44 @@ bool MayHaveImpact(const PhysicsContact2D& contact)
 /// Null when nothing touches any more in this step.
 PhysicsContact2D* FindFirstImpact(const dynamic_array<PhysicsContact2D*>& contacts)
 {
+    const auto getEarlier = [](PhysicsContact2D* first, PhysicsContact2D& contact)
+    { return contact.toi < (first ? first->toi : 1) ? &contact : first; };
+    BlockFindings2D<PhysicsContact2D*> firsts;
+    firsts.Find(contacts.size(), g_SolverSettings2D.jobOptions.m_FindNearestContactsPerJob,
+                [&](size_t begin, size_t end, dynamic_array<PhysicsContact2D*>& found)
+                {
+                    PhysicsContact2D* first = nullptr;
+                    for (size_t i = begin; i < end; ++i)
+                    {
+                        PhysicsContact2D& contact = *contacts[i];
+                        if (!contact.HasFlags(PhysicsContact2D::kEnabled) || contact.toiCount > kMaxSubSteps)
+                            continue;
+                        if (!contact.HasFlags(PhysicsContact2D::kTimeOfImpact))
+                        {
+                            if (!MayHaveImpact(contact))
+                                continue;
+                            contact.toi = ComputeTimeOfImpact(contact);
+                            contact.flags |= PhysicsContact2D::kTimeOfImpact;
+                        }
+                        first = getEarlier(first, contact);
+                    }
+                    if (first)
+                        found.push_back(first);
+                });
     PhysicsContact2D* first = nullptr;
-    float firstAlpha = 1;
-    for (PhysicsContact2D* contact : contacts)
-    {
-        if (!contact->HasFlags(PhysicsContact2D::kEnabled) || contact->toiCount > kMaxSubSteps)
-            continue;
-        if (!contact->HasFlags(PhysicsContact2D::kTimeOfImpact))
-        {
-            if (!MayHaveImpact(*contact))
-                continue;
-            contact->toi = ComputeTimeOfImpact(*contact);
-            contact->flags |= PhysicsContact2D::kTimeOfImpact;
-        }
-        if (contact->toi < firstAlpha)
-        {
-            first = contact;
-            firstAlpha = contact->toi;
-        }
-    }
-    return firstAlpha > kLatestImpact ? nullptr : first;
+    firsts.ForEach([&](PhysicsContact2D* contact) { first = getEarlier(first, *contact); });
+    return first && first->toi <= kLatestImpact ? first : nullptr;
 }
 
 bool UpdateAndTest(PhysicsContact2D& contact, ContactListener2D* listener)
 {
     contact.Update(listener);
     return contact.HasFlags(PhysicsContact2D::kEnabled | PhysicsContact2D::kTouching);
+}
+
+bool IsFull(const Island2D& island)
+{
+    return island.GetBodyCount() == kMaxTOIBodies || island.GetContactCount() == kMaxTOIContacts;
 }
 
 void AddToIsland(Island2D& island, PhysicsBody2D& body)
@@ -111,7 +139,7 @@ void AddToIsland(Island2D& island, PhysicsContact2D& contact)
 /// Adds what the body touches at the time of the impact.
 void AddNeighbours(Island2D& island, PhysicsBody2D& body, float alpha, ContactListener2D* listener)
 {
-    for (const ContactEdge2D* edge = body.contacts; edge && !island.IsFull(); edge = edge->next)
+    for (const ContactEdge2D* edge = body.contacts; edge && !IsFull(island); edge = edge->next)
     {
         PhysicsContact2D& contact = *edge->contact;
         PhysicsBody2D& other = *edge->other;
@@ -137,18 +165,23 @@ void AddNeighbours(Island2D& island, PhysicsBody2D& body, float alpha, ContactLi
 }
 
 /// The island's bodies have moved once more: what they may meet has to be found anew.
-void ReleaseIsland(const Island2D& island)
+void ReleaseIsland(PhysicsWorld2D& world, const Island2D& island)
 {
+    for (int32_t i = 0; i < island.GetBodyCount(); ++i)
+        if (!island.GetBody(i).IsDynamic())
+            island.GetBody(i).flags &= ~PhysicsBody2D::kIsland;
+    world.SynchronizeFixtures(island.GetBodies(), size_t(island.GetBodyCount()),
+                              g_SolverSettings2D.jobOptions.m_SyncContinuousFixturesPerJob);
     for (int32_t i = 0; i < island.GetBodyCount(); ++i)
     {
         PhysicsBody2D& body = island.GetBody(i);
-        body.flags &= ~PhysicsBody2D::kIsland;
         if (!body.IsDynamic())
             continue;
-        body.SynchronizeFixtures();
+        body.flags &= ~PhysicsBody2D::kIsland;
         for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
             edge->contact->flags &= ~(PhysicsContact2D::kTimeOfImpact | PhysicsContact2D::kIsland);
     }
+    world.GetContactManager().FindNewContacts();
 }
 } // namespace
 
@@ -157,7 +190,8 @@ void SolveContinuous(PhysicsWorld2D& world, const TimeStep2D& step)
     ContactManager2D& contactManager = world.GetContactManager();
     if (contactManager.continuousContacts.empty())
         return;
-    Island2D island(world, kMaxTOIBodies, kMaxTOIContacts, 0);
+    const IslandMemory2D memory(world.GetStackAllocator(), kMaxTOIBodies, kMaxTOIContacts, 0);
+    Island2D island(memory, world, step);
     ClearFlags(world);
     while (PhysicsContact2D* impact = FindFirstImpact(contactManager.continuousContacts))
     {
@@ -195,8 +229,7 @@ void SolveContinuous(PhysicsWorld2D& world, const TimeStep2D& step)
         subStep.dtRatio = 1;
         subStep.positionIterations = 20;
         subStep.warmStarting = false;
-        island.SolveTOI(subStep, 0, 1);
-        ReleaseIsland(island);
-        contactManager.FindNewContacts();
+        island.SolveTOI(subStep);
+        ReleaseIsland(world, island);
     }
 }

@@ -1,13 +1,26 @@
 #include "Modules/Physics2D/Solver/Island2D.h"
+#include "Modules/Physics2D/Solver/StepBlocks2D.h"
+
+#include <deque>
 
 namespace
 {
 void ClearIslandFlags(PhysicsWorld2D& world)
 {
-    for (PhysicsBody2D* body = world.GetBodyList(); body; body = body->next)
-        body->flags &= ~(PhysicsBody2D::kIsland | PhysicsBody2D::kCreatedAsleep);
-    for (PhysicsContact2D* contact = world.GetContactManager().contacts; contact; contact = contact->next)
-        contact->flags &= ~PhysicsContact2D::kIsland;
+    const int32_t itemsPerJob = g_SolverSettings2D.jobOptions.m_ClearFlagsPerJob;
+    const auto clear = [&](const auto& list, uint32_t flags)
+    {
+        ForEachBlock2D(list.size(), itemsPerJob,
+                       [&](size_t first, size_t end)
+                       {
+                           for (size_t i = first; i < end; ++i)
+                               list[i]->flags &= ~flags;
+                       });
+    };
+    clear(world.GetMovingBodies(), PhysicsBody2D::kIsland | PhysicsBody2D::kCreatedAsleep);
+    clear(world.GetStaticBodies(), PhysicsBody2D::kCreatedAsleep);
+    clear(world.GetContactManager().normalContacts, PhysicsContact2D::kIsland);
+    clear(world.GetContactManager().continuousContacts, PhysicsContact2D::kIsland);
     for (PhysicsJoint2D* joint = world.GetJointList(); joint; joint = joint->next)
         joint->isInIsland = false;
 }
@@ -24,35 +37,37 @@ bool IsSolved(const PhysicsContact2D& contact)
 class IslandBuilder
 {
 public:
-    IslandBuilder(Island2D& island, StackAllocator2D& allocator, int32_t bodyCount)
-        : m_Island(island), m_Stack(allocator, bodyCount)
+    IslandBuilder(Island2D& island, PhysicsWorld2D& world)
+        : m_Island(island), m_Stack(world.GetStackAllocator(), world.GetMovingBodies().size())
     {
     }
 
     void Build(PhysicsBody2D& seed)
     {
-        m_Island.Clear();
         Push(seed);
         while (m_StackCount > 0)
         {
             PhysicsBody2D& body = *m_Stack[--m_StackCount];
             m_Island.Add(body);
-            if (body.IsStatic())
-                continue;
             body.flags |= PhysicsBody2D::kAwake;
             FollowContacts(body);
             FollowJoints(body);
         }
-        m_Island.CacheIndices();
     }
 
 private:
     void Push(PhysicsBody2D& body)
     {
-        if (body.flags & PhysicsBody2D::kIsland)
-            return;
-        body.flags |= PhysicsBody2D::kIsland;
-        m_Stack[m_StackCount++] = &body;
+        if (body.IsStatic())
+        {
+            if (body.islandIndex < 0)
+                m_Island.Add(body);
+        }
+        else if (!(body.flags & PhysicsBody2D::kIsland))
+        {
+            body.flags |= PhysicsBody2D::kIsland;
+            m_Stack[m_StackCount++] = &body;
+        }
     }
     void FollowContacts(const PhysicsBody2D& body)
     {
@@ -82,23 +97,74 @@ private:
     ScratchArray2D<PhysicsBody2D*> m_Stack;
 };
 
+/// Some islands, while a job solves them.
+struct SolveDiscreteIslandTask
+{
+    explicit SolveDiscreteIslandTask(const Island2D& ownIslands) : islands(ownIslands) {}
+
+    void Schedule()
+    {
+        const auto solve = [](void* task) { static_cast<SolveDiscreteIslandTask*>(task)->islands.Solve(); };
+        ScheduleJob(solved, solve, this);
+    }
+
+    Island2D islands;
+    JobFence solved;
+};
+
+/// Small islands are not worth a job each.
+bool IsWorthJob(const Island2D& islands)
+{
+    const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
+    const int64_t cost = int64_t(options.m_IslandSolverBodyCostScale) * islands.GetBodyCount() +
+                         int64_t(options.m_IslandSolverContactCostScale) * islands.GetContactCount() +
+                         int64_t(options.m_IslandSolverJointCostScale) * islands.GetJointCount();
+    return cost >= options.m_IslandSolverCostThreshold;
+}
+
 void SolveIslands(PhysicsWorld2D& world, const TimeStep2D& step)
 {
+    const bool useJobs = g_SolverSettings2D.jobOptions.useMultithreading;
     const ContactManager2D& contactManager = world.GetContactManager();
     const size_t contactCount = contactManager.normalContacts.size() + contactManager.continuousContacts.size();
-    Island2D island(world, world.GetBodyCount(), int32_t(contactCount), world.GetJointCount());
-    IslandBuilder builder(island, world.GetStackAllocator(), world.GetBodyCount());
+    const size_t jointCount = size_t(world.GetJointCount());
+    // A job's islands have each static body once: so many times may one be met.
+    const size_t bodyCount = size_t(world.GetBodyCount()) + (useJobs ? contactCount + jointCount : 0);
+    const IslandMemory2D memory(world.GetStackAllocator(), bodyCount, contactCount, jointCount);
+    Island2D islands(memory, world, step);
+    IslandBuilder builder(islands, world);
+    std::deque<SolveDiscreteIslandTask> tasks; // they stay where they are
+    const auto solve = [&]
+    {
+        islands.CacheIndices();
+        if (useJobs)
+        {
+            tasks.emplace_back(islands).Schedule();
+            islands.BeginNext();
+        }
+        else
+        {
+            islands.Solve();
+            islands.Finish();
+            islands.Clear();
+        }
+    };
+
     constexpr uint16_t kSeedMask = PhysicsBody2D::kIsland | PhysicsBody2D::kAwake | PhysicsBody2D::kActive;
     for (PhysicsBody2D* seed : world.GetMovingBodies())
     {
         if ((seed->flags & kSeedMask) != (PhysicsBody2D::kAwake | PhysicsBody2D::kActive))
             continue;
         builder.Build(*seed);
-        island.Solve(step, world.gravity, world.allowSleep);
-        for (int32_t i = 0; i < island.GetBodyCount(); ++i)
-            if (island.GetBody(i).IsStatic())
-                island.GetBody(i).flags &= ~PhysicsBody2D::kIsland; // it bounds others, too
+        if (!useJobs || IsWorthJob(islands))
+            solve();
     }
+    if (islands.GetBodyCount() > 0)
+        solve();
+    for (SolveDiscreteIslandTask& task : tasks)
+        SyncFence(task.solved);
+    for (SolveDiscreteIslandTask& task : tasks)
+        task.islands.Finish();
 }
 } // namespace
 
@@ -106,8 +172,7 @@ void SolveDiscrete(PhysicsWorld2D& world, const TimeStep2D& step)
 {
     ClearIslandFlags(world);
     SolveIslands(world, step);
-    for (PhysicsBody2D* body : world.GetMovingBodies())
-        if (body->flags & PhysicsBody2D::kIsland)
-            body->SynchronizeFixtures();
+    const dynamic_array<PhysicsBody2D*>& bodies = world.GetMovingBodies();
+    world.SynchronizeFixtures(bodies.data(), bodies.size(), g_SolverSettings2D.jobOptions.m_SyncDiscreteFixturesPerJob);
     world.GetContactManager().FindNewContacts();
 }

@@ -5,34 +5,21 @@
 
 #include <algorithm>
 
-ContactSolver2D::ContactSolver2D(const SolverData2D& data, PhysicsContact2D* const* contacts, int32_t contactCount,
-                                 StackAllocator2D& allocator)
-    : m_Data(data)
-    , m_Contacts(contacts)
-    , m_Count(contactCount)
-    , m_PositionConstraints(allocator, contactCount)
-    , m_VelocityConstraints(allocator, contactCount)
-{
-    for (int32_t i = 0; i < m_Count; ++i)
-        InitializeContact(i);
-}
-
 /// Whether layers let contacts with the other fixture move the fixture's body.
 static bool IsPushedBy(const PhysicsFixture2D& fixture, const PhysicsFixture2D& other)
 {
     return (fixture.forceReceiveLayers & other.layerBit) && (other.forceSendLayers & fixture.layerBit);
 }
 
-void ContactSolver2D::InitializeContact(int32_t index)
+static void Initialize(const PhysicsContact2D& contact, ContactVelocityConstraint2D& vc,
+                       ContactPositionConstraint2D& pc, const TimeStep2D& step)
 {
-    const PhysicsContact2D& contact = *m_Contacts[index];
     const Manifold2D& manifold = contact.manifold;
     const PhysicsBody2D& bodyA = contact.GetBodyA();
     const PhysicsBody2D& bodyB = contact.GetBodyB();
     const float pushA = IsPushedBy(*contact.fixtureA, *contact.fixtureB);
     const float pushB = IsPushedBy(*contact.fixtureB, *contact.fixtureA);
 
-    ContactVelocityConstraint2D& vc = m_VelocityConstraints[index];
     vc.indexA = contact.islandIndexA;
     vc.indexB = contact.islandIndexB;
     vc.pointCount = manifold.pointCount;
@@ -51,7 +38,6 @@ void ContactSolver2D::InitializeContact(int32_t index)
     vc.localCenterA = bodyA.sweep.localCenter;
     vc.localCenterB = bodyB.sweep.localCenter;
 
-    ContactPositionConstraint2D& pc = m_PositionConstraints[index];
     pc.localNormal = manifold.localNormal;
     pc.localPoint = manifold.localPoint;
     pc.type = manifold.type;
@@ -70,7 +56,7 @@ void ContactSolver2D::InitializeContact(int32_t index)
     pc.localCenterA = vc.localCenterA;
     pc.localCenterB = vc.localCenterB;
 
-    const float impulseScale = m_Data.step.warmStarting ? m_Data.step.dtRatio : 0;
+    const float impulseScale = step.warmStarting ? step.dtRatio : 0;
     for (int32_t j = 0; j < manifold.pointCount; ++j)
     {
         vc.points[j].normalImpulse = impulseScale * manifold.points[j].normalImpulse;
@@ -79,10 +65,10 @@ void ContactSolver2D::InitializeContact(int32_t index)
     }
 }
 
-void ContactSolver2D::InitializeVelocityConstraints()
+void ContactSolver2D::InitializeContacts(const SolverData2D& data, size_t first, size_t end)
 {
-    for (int32_t i = 0; i < m_Count; ++i)
-        InitializeVelocityConstraint(i);
+    for (size_t i = first; i < end; ++i)
+        Initialize(*contacts[i], velocityConstraints[i], positionConstraints[i], data.step);
 }
 
 static float InvertMass(float inverseMass)
@@ -90,14 +76,12 @@ static float InvertMass(float inverseMass)
     return inverseMass > 0 ? 1 / inverseMass : 0;
 }
 
-void ContactSolver2D::InitializeVelocityConstraint(int32_t index)
+static void InitializeVelocities(ContactVelocityConstraint2D& vc, const Manifold2D& manifold, const SolverData2D& data)
 {
-    ContactVelocityConstraint2D& vc = m_VelocityConstraints[index];
-    const Manifold2D& manifold = m_Contacts[index]->manifold;
-    const SolverPosition2D& positionA = m_Data.positions[vc.indexA];
-    const SolverPosition2D& positionB = m_Data.positions[vc.indexB];
-    const SolverVelocity2D& velocityA = m_Data.velocities[vc.indexA];
-    const SolverVelocity2D& velocityB = m_Data.velocities[vc.indexB];
+    const SolverPosition2D& positionA = data.positions[vc.indexA];
+    const SolverPosition2D& positionB = data.positions[vc.indexB];
+    const SolverVelocity2D& velocityA = data.velocities[vc.indexA];
+    const SolverVelocity2D& velocityB = data.velocities[vc.indexB];
 
     WorldManifold2D worldManifold;
     worldManifold.Initialize(manifold, positionA.GetTransform(vc.localCenterA), manifold.radiusA,
@@ -142,6 +126,12 @@ void ContactSolver2D::InitializeVelocityConstraint(int32_t index)
     }
 }
 
+void ContactSolver2D::InitializeVelocityConstraints(const SolverData2D& data, size_t first, size_t end)
+{
+    for (size_t i = first; i < end; ++i)
+        InitializeVelocities(velocityConstraints[i], contacts[i]->manifold, data);
+}
+
 namespace
 {
 /// The contact pushes its bodies apart at this point.
@@ -168,64 +158,25 @@ inline void WriteBack(const ContactVelocityConstraint2D& vc, const SolverData2D&
 }
 } // namespace
 
-void ContactSolver2D::WarmStart()
+void ContactSolver2D::WarmStart(const SolverData2D& data)
 {
-    for (int32_t i = 0; i < m_Count; ++i)
+    for (int32_t i = 0; i < count; ++i)
     {
-        const ContactVelocityConstraint2D& vc = m_VelocityConstraints[i];
+        const ContactVelocityConstraint2D& vc = velocityConstraints[i];
         const Vector2f tangent = RightNormal(vc.normal);
-        SolverVelocity2D velocityA = m_Data.velocities[vc.indexA];
-        SolverVelocity2D velocityB = m_Data.velocities[vc.indexB];
+        SolverVelocity2D velocityA = data.velocities[vc.indexA];
+        SolverVelocity2D velocityB = data.velocities[vc.indexB];
         for (int32_t j = 0; j < vc.pointCount; ++j)
         {
             const ContactVelocityConstraint2D::Point& point = vc.points[j];
             Apply(vc, point, point.normalImpulse * vc.normal + point.tangentImpulse * tangent, velocityA, velocityB);
         }
-        WriteBack(vc, m_Data, velocityA, velocityB);
-    }
-}
-
-void ContactSolver2D::SolveVelocityConstraints()
-{
-    for (int32_t i = 0; i < m_Count; ++i)
-    {
-        ContactVelocityConstraint2D& vc = m_VelocityConstraints[i];
-        const Vector2f tangent = RightNormal(vc.normal);
-        SolverVelocity2D velocityA = m_Data.velocities[vc.indexA];
-        SolverVelocity2D velocityB = m_Data.velocities[vc.indexB];
-
-        // Friction first: not moving into each other matters more, so it has the last word.
-        for (int32_t j = 0; j < vc.pointCount; ++j)
-        {
-            ContactVelocityConstraint2D::Point& point = vc.points[j];
-            const float speed = Dot(GetRelativeVelocity(point, velocityA, velocityB), tangent) - vc.tangentSpeed;
-            const float maxFriction = vc.friction * point.normalImpulse;
-            const float impulse =
-                std::clamp(point.tangentImpulse - point.tangentMass * speed, -maxFriction, maxFriction);
-            const float change = impulse - point.tangentImpulse;
-            point.tangentImpulse = impulse;
-            Apply(vc, point, change * tangent, velocityA, velocityB);
-        }
-        if (vc.pointCount == 1)
-        {
-            ContactVelocityConstraint2D::Point& point = vc.points[0];
-            const float speed = Dot(GetRelativeVelocity(point, velocityA, velocityB), vc.normal);
-            const float impulse = std::max(point.normalImpulse - point.normalMass * (speed - point.velocityBias), 0.0F);
-            const float change = impulse - point.normalImpulse;
-            point.normalImpulse = impulse;
-            Apply(vc, point, change * vc.normal, velocityA, velocityB);
-        }
-        else if (vc.pointCount == 2)
-        {
-            SolveNormalBlock(vc, velocityA, velocityB);
-        }
-        WriteBack(vc, m_Data, velocityA, velocityB);
+        WriteBack(vc, data, velocityA, velocityB);
     }
 }
 
 /// Finds both impulses at once: each point either carries and doesn't move, or is free and doesn't carry.
-void ContactSolver2D::SolveNormalBlock(ContactVelocityConstraint2D& vc, SolverVelocity2D& velocityA,
-                                       SolverVelocity2D& velocityB)
+static void SolveNormalBlock(ContactVelocityConstraint2D& vc, SolverVelocity2D& velocityA, SolverVelocity2D& velocityB)
 {
     ContactVelocityConstraint2D::Point& point1 = vc.points[0];
     ContactVelocityConstraint2D::Point& point2 = vc.points[1];
@@ -256,14 +207,52 @@ void ContactSolver2D::SolveNormalBlock(ContactVelocityConstraint2D& vc, SolverVe
     Apply(vc, point2, change.y * vc.normal, velocityA, velocityB);
 }
 
-void ContactSolver2D::StoreImpulses()
+void ContactSolver2D::SolveVelocityConstraints(const SolverData2D& data)
 {
-    for (int32_t i = 0; i < m_Count; ++i)
+    for (int32_t i = 0; i < count; ++i)
     {
-        const ContactVelocityConstraint2D& vc = m_VelocityConstraints[i];
+        ContactVelocityConstraint2D& vc = velocityConstraints[i];
+        const Vector2f tangent = RightNormal(vc.normal);
+        SolverVelocity2D velocityA = data.velocities[vc.indexA];
+        SolverVelocity2D velocityB = data.velocities[vc.indexB];
+
+        // Friction first: not moving into each other matters more, so it has the last word.
         for (int32_t j = 0; j < vc.pointCount; ++j)
         {
-            ManifoldPoint2D& point = m_Contacts[i]->manifold.points[j];
+            ContactVelocityConstraint2D::Point& point = vc.points[j];
+            const float speed = Dot(GetRelativeVelocity(point, velocityA, velocityB), tangent) - vc.tangentSpeed;
+            const float maxFriction = vc.friction * point.normalImpulse;
+            const float impulse =
+                std::clamp(point.tangentImpulse - point.tangentMass * speed, -maxFriction, maxFriction);
+            const float change = impulse - point.tangentImpulse;
+            point.tangentImpulse = impulse;
+            Apply(vc, point, change * tangent, velocityA, velocityB);
+        }
+        if (vc.pointCount == 1)
+        {
+            ContactVelocityConstraint2D::Point& point = vc.points[0];
+            const float speed = Dot(GetRelativeVelocity(point, velocityA, velocityB), vc.normal);
+            const float impulse = std::max(point.normalImpulse - point.normalMass * (speed - point.velocityBias), 0.0F);
+            const float change = impulse - point.normalImpulse;
+            point.normalImpulse = impulse;
+            Apply(vc, point, change * vc.normal, velocityA, velocityB);
+        }
+        else if (vc.pointCount == 2)
+        {
+            SolveNormalBlock(vc, velocityA, velocityB);
+        }
+        WriteBack(vc, data, velocityA, velocityB);
+    }
+}
+
+void ContactSolver2D::StoreImpulses()
+{
+    for (int32_t i = 0; i < count; ++i)
+    {
+        const ContactVelocityConstraint2D& vc = velocityConstraints[i];
+        for (int32_t j = 0; j < vc.pointCount; ++j)
+        {
+            ManifoldPoint2D& point = contacts[i]->manifold.points[j];
             point.normalImpulse = vc.points[j].normalImpulse;
             point.tangentImpulse = vc.points[j].tangentImpulse;
         }
@@ -272,7 +261,7 @@ void ContactSolver2D::StoreImpulses()
 
 ContactImpulse2D ContactSolver2D::GetImpulse(int32_t contactIndex) const
 {
-    const ContactVelocityConstraint2D& vc = m_VelocityConstraints[contactIndex];
+    const ContactVelocityConstraint2D& vc = velocityConstraints[contactIndex];
     ContactImpulse2D impulse = {};
     impulse.pointCount = vc.pointCount;
     for (int32_t j = 0; j < vc.pointCount; ++j)
@@ -316,10 +305,10 @@ struct PositionSolverManifold2D
 } // namespace
 
 /// Returns the deepest separation of its points.
-float ContactSolver2D::SolvePositionConstraint(const ContactPositionConstraint2D& pc, float baumgarteScale) const
+static float SolvePosition(const ContactPositionConstraint2D& pc, const SolverData2D& data, float baumgarteScale)
 {
-    SolverPosition2D& positionA = m_Data.positions[pc.indexA];
-    SolverPosition2D& positionB = m_Data.positions[pc.indexB];
+    SolverPosition2D& positionA = data.positions[pc.indexA];
+    SolverPosition2D& positionB = data.positions[pc.indexB];
     float minSeparation = 0;
     for (int32_t j = 0; j < pc.pointCount; ++j)
     {
@@ -345,33 +334,32 @@ float ContactSolver2D::SolvePositionConstraint(const ContactPositionConstraint2D
     return minSeparation;
 }
 
-bool ContactSolver2D::SolvePositionConstraints()
+bool ContactSolver2D::SolvePositionConstraints(const SolverData2D& data)
 {
     float minSeparation = 0;
-    for (int32_t i = 0; i < m_Count; ++i)
-        minSeparation = std::min(minSeparation,
-                                 SolvePositionConstraint(m_PositionConstraints[i], g_SolverSettings2D.baumgarteScale));
+    for (int32_t i = 0; i < count; ++i)
+        minSeparation =
+            std::min(minSeparation, SolvePosition(positionConstraints[i], data, g_SolverSettings2D.baumgarteScale));
     return minSeparation >= -3 * kLinearSlop;
 }
 
-bool ContactSolver2D::SolveTOIPositionConstraints(int32_t toiIndexA, int32_t toiIndexB)
+bool ContactSolver2D::SolveTOIPositionConstraints(const SolverData2D& data)
 {
     float minSeparation = 0;
-    for (int32_t i = 0; i < m_Count; ++i)
+    for (int32_t i = 0; i < count; ++i)
     {
-        ContactPositionConstraint2D pc = m_PositionConstraints[i];
-        if (pc.indexA != toiIndexA && pc.indexA != toiIndexB)
+        ContactPositionConstraint2D pc = positionConstraints[i];
+        if (pc.indexA > 1)
         {
             pc.appliedMassA = Vector2f::kZero;
             pc.inverseMassA = pc.inverseInertiaA = pc.appliedInertiaA = 0;
         }
-        if (pc.indexB != toiIndexA && pc.indexB != toiIndexB)
+        if (pc.indexB > 1)
         {
             pc.appliedMassB = Vector2f::kZero;
             pc.inverseMassB = pc.inverseInertiaB = pc.appliedInertiaB = 0;
         }
-        minSeparation =
-            std::min(minSeparation, SolvePositionConstraint(pc, g_SolverSettings2D.baumgarteTimeOfImpactScale));
+        minSeparation = std::min(minSeparation, SolvePosition(pc, data, g_SolverSettings2D.baumgarteTimeOfImpactScale));
     }
     return minSeparation >= -1.5F * kLinearSlop;
 }

@@ -3,7 +3,6 @@
 #include "Modules/Physics2D/Solver/Mat33.h"
 #include "Modules/Physics2D/Solver/PhysicsContact2D.h"
 #include "Modules/Physics2D/Solver/SolverData2D.h"
-#include "Modules/Physics2D/Solver/StackAllocator2D.h"
 
 /// What keeps two bodies from moving into each other, and lets them rub, at one or two points.
 struct ContactVelocityConstraint2D
@@ -67,44 +66,33 @@ struct ContactPositionConstraint2D
     Vector2f localCenterB;
 };
 
-/// Solves the contacts of an island.
+/// Solves the contacts of an island. Their bodies are where SolverData2D has them.
 ///
-///     ContactSolver2D solver(data, contacts, contactCount, allocator);
-///     solver.InitializeVelocityConstraints();
-///     solver.WarmStart();
-///     for (...) solver.SolveVelocityConstraints();
+///     solver.InitializeContacts(data, 0, solver.count);
+///     solver.InitializeVelocityConstraints(data, 0, solver.count);
+///     solver.WarmStart(data);
+///     for (...) solver.SolveVelocityConstraints(data);
 ///     solver.StoreImpulses();                          // for the next step
 ///     ... // the island moves its bodies
-///     for (...) solver.SolvePositionConstraints();
+///     for (...) solver.SolvePositionConstraints(data);
 ///
-/// It reads the contacts and their bodies when it is made. After that it knows the bodies only by the island's arrays.
-class ContactSolver2D
+/// The first two read the contacts and their bodies, and jobs may share them.
+struct ContactSolver2D
 {
-public:
-    ContactSolver2D(const SolverData2D& data, PhysicsContact2D* const* contacts, int32_t contactCount,
-                    StackAllocator2D& allocator);
-
-    void InitializeVelocityConstraints();
-    void WarmStart();
-    void SolveVelocityConstraints();
+    void InitializeContacts(const SolverData2D& data, size_t first, size_t end);
+    void InitializeVelocityConstraints(const SolverData2D& data, size_t first, size_t end);
+    void WarmStart(const SolverData2D& data);
+    void SolveVelocityConstraints(const SolverData2D& data);
     void StoreImpulses();
     /// Whether nothing overlaps by more than a little.
-    bool SolvePositionConstraints();
-    /// The same for an impact: only the two bodies that have it move.
-    bool SolveTOIPositionConstraints(int32_t toiIndexA, int32_t toiIndexB);
+    bool SolvePositionConstraints(const SolverData2D& data);
+    /// The same for an impact: only the two bodies that have it move, the island's first.
+    bool SolveTOIPositionConstraints(const SolverData2D& data);
 
     ContactImpulse2D GetImpulse(int32_t contactIndex) const;
 
-private:
-    void InitializeContact(int32_t index);
-    void InitializeVelocityConstraint(int32_t index);
-    static void SolveNormalBlock(ContactVelocityConstraint2D& constraint, SolverVelocity2D& velocityA,
-                                 SolverVelocity2D& velocityB);
-    float SolvePositionConstraint(const ContactPositionConstraint2D& constraint, float baumgarteScale) const;
-
-    const SolverData2D& m_Data;
-    PhysicsContact2D* const* m_Contacts;
-    const int32_t m_Count;
-    ScratchArray2D<ContactPositionConstraint2D> m_PositionConstraints;
-    ScratchArray2D<ContactVelocityConstraint2D> m_VelocityConstraints;
+    PhysicsContact2D** contacts;
+    ContactPositionConstraint2D* positionConstraints; ///< one for each contact
+    ContactVelocityConstraint2D* velocityConstraints;
+    int32_t count = 0;
 };

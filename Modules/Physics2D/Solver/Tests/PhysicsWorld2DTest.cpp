@@ -1,7 +1,10 @@
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
 #include "Modules/Physics2D/Solver/Tests/SolverFixture.h"
+#include "Tests/Support/JobThreads.h"
 
+#include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
 #include <random>
 #include <set>
@@ -109,7 +112,7 @@ std::vector<float> TumbleInBin(int steps, int garbage)
 }
 } // namespace
 
-TEST(PhysicsWorld2D, SameBitsEachRun)
+static void ExpectSameBitsEachRun()
 {
     const std::vector<float> poses = TumbleInBin(600, 0);
     EXPECT_EQ(poses, TumbleInBin(600, 777));
@@ -120,6 +123,84 @@ TEST(PhysicsWorld2D, SameBitsEachRun)
         EXPECT_LT(poses[i + 1], 9);
         EXPECT_LT(std::abs(poses[i + 3]), 0.5F);
     }
+}
+
+TEST(PhysicsWorld2D, SameBitsEachRun)
+{
+    ExpectSameBitsEachRun();
+}
+
+namespace
+{
+/// Steps share their work among jobs, however little it is.
+struct StepJobs : JobThreads
+{
+    StepJobs()
+    {
+        PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
+        options.ForEachCount([](int32_t& count, const char*) { count = 7; });
+        options.useMultithreading = options.useConsistencySorting = true;
+    }
+    ~StepJobs() { g_SolverSettings2D.jobOptions = {}; }
+};
+
+/// What somebody hears of rows of boxes that fall, some in pairs, through a sensor onto the ground.
+std::vector<std::string> ListenToFallingBoxes()
+{
+    struct Listener : ContactListener2D
+    {
+        void Write(const char* what, const PhysicsContact2D& contact)
+        {
+            log.push_back(what + std::to_string(names[contact.fixtureA]) + " " +
+                          std::to_string(names[contact.fixtureB]));
+        }
+        void BeginContact(PhysicsContact2D& contact) override { Write("begin ", contact); }
+        void EndContact(PhysicsContact2D& contact) override { Write("end ", contact); }
+        void PreSolve(PhysicsContact2D&) override {}
+        void PostSolve(PhysicsContact2D& contact, const ContactImpulse2D&) override { solved.insert(&contact); }
+
+        std::map<const PhysicsFixture2D*, int> names;
+        std::vector<std::string> log;
+        std::set<const PhysicsContact2D*> solved;
+    } listener;
+    PhysicsWorld2D world(Vector2f(0, -9.81F));
+    world.SetContactListener(&listener);
+    const auto add = [&](const Vector2f& place, const Vector2f& size, bool isSensor = false)
+    {
+        PolygonShape2D box;
+        box.SetAsBox(size.x / 2, size.y / 2);
+        const bool isSmall = size.x <= 1;
+        PhysicsBody2D* body = world.CreateBody(
+            {.type = isSmall ? PhysicsBodyType2D::kDynamic : PhysicsBodyType2D::kStatic, .position = place});
+        listener.names[body->CreateFixture({.shape = &box, .density = 1, .isSensor = isSensor})] =
+            int(listener.names.size());
+        return body;
+    };
+    add({0, -0.5F}, {500, 1});
+    add({0, 3}, {500, 0.5F}, true);
+    for (int i = 0; i < 100; ++i)
+    {
+        add({float(i) * 2 - 100, 5 + float(i % 3)}, {1, 1});
+        if (i % 4 == 0)
+            add({float(i) * 2 - 100, 6.5F + float(i % 3)}, {1, 1});
+    }
+    for (int i = 0; i < 200; ++i)
+        world.Step(0.02F, 8, 3);
+    EXPECT_EQ(listener.solved.size(), 125U);
+    for (const PhysicsBody2D* body : world.GetMovingBodies())
+        EXPECT_FALSE(body->IsAwake());
+    std::sort(listener.log.begin(), listener.log.end()); // jobs tell of sensors in another order
+    return listener.log;
+}
+} // namespace
+
+TEST(PhysicsWorld2D, JobsChangeNothingThatMatters)
+{
+    const std::vector<std::string> log = ListenToFallingBoxes();
+    EXPECT_EQ(log.size(), 125U + 2 * 125U);
+    const StepJobs jobs;
+    EXPECT_EQ(ListenToFallingBoxes(), log);
+    ExpectSameBitsEachRun();
 }
 
 TEST_F(PhysicsWorld2DTest, TellsOfContactsAndRefusesChangesMeanwhile)
@@ -368,7 +449,7 @@ TEST(BroadPhase2D, FindsWhatOverlaps)
         if (round % 50)
             continue;
 
-        broadPhase.UpdatePairs([](void*, void*) {});
+        broadPhase.UpdatePairs([](void*, void*) { return true; }, [](void*, void*) {});
         EXPECT_TRUE(broadPhase.GetMoveBuffer().empty());
         const AABB2D region = makeBox();
         std::set<int32_t> expected, found;
@@ -396,7 +477,7 @@ TEST(BroadPhase2D, LooksOnlyAtWhatHasLeftItsBox)
         EXPECT_EQ(second, &marks[1]);
         ++pairs;
     };
-    broadPhase.UpdatePairs(count);
+    broadPhase.UpdatePairs([](void*, void*) { return true; }, count);
     EXPECT_EQ(pairs, 1);
     broadPhase.MoveProxy(a, {Vector2f(0.05F, 0), Vector2f(1.05F, 1)}, Vector2f(0.05F, 0));
     EXPECT_TRUE(broadPhase.GetMoveBuffer().empty());
