@@ -105,7 +105,7 @@ void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
         pair = &AddPair(contact, *a.collider, *b.collider);
 
     const bool isEnabled = contact.HasFlags(PhysicsContact2D::kEnabled);
-    pair->isTrigger = contact.HasSensor();
+    pair->isTrigger = contact.hasSensor;
     ++pair->contactCount;
     contact.reportOwner = pair;
     contact.reportIndex = -1;

@@ -84,7 +84,7 @@ bool PlatformEffector2D::PassesThrough(const EffectorContact2D& contact) const
 
 void PlatformEffector2D::ContactBegins(const EffectorContact2D& contact)
 {
-    if (contact.contact->HasSensor() || contact.contact->HasFlags(PhysicsContact2D::kHeldDisabled))
+    if (contact.contact->hasSensor || contact.contact->HasFlags(PhysicsContact2D::kHeldDisabled))
         return;
     if (m_Settings.useOneWay && PassesThrough(contact))
         contact.contact->flags =
@@ -98,7 +98,7 @@ void PlatformEffector2D::AdjustSide(const EffectorContact2D& contact) const
 {
     PhysicsContact2D& touched = *contact.contact;
     Vector2f up;
-    if ((m_Settings.useSideFriction && m_Settings.useSideBounce) || touched.HasSensor() ||
+    if ((m_Settings.useSideFriction && m_Settings.useSideBounce) || touched.hasSensor ||
         touched.HasFlags(PhysicsContact2D::kHeldDisabled) || !FindUp(up))
         return;
     touched.MixMaterials();

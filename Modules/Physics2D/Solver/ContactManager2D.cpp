@@ -54,14 +54,18 @@ bool ContactManager2D::IsNewPair(const FixtureProxy2D& proxyA, const FixtureProx
 
 void ContactManager2D::AddPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB)
 {
-    if (PhysicsContact2D* contact = PhysicsContact2D::Create(*proxyA.fixture, proxyA.childIndex, *proxyB.fixture,
-                                                             proxyB.childIndex, m_Allocator))
-        AddContact(*contact);
+    PhysicsContact2D* const contact =
+        PhysicsContact2D::Create(*proxyA.fixture, proxyA.childIndex, *proxyB.fixture, proxyB.childIndex, m_Allocator);
+    if (!contact)
+        return;
+    contact->proxyIdA = contact->fixtureA->proxies[contact->childIndexA].proxyId;
+    contact->proxyIdB = contact->fixtureB->proxies[contact->childIndexB].proxyId;
+    AddContact(*contact);
 }
 
-static void Link(ContactEdge2D& edge, PhysicsContact2D& contact, PhysicsBody2D& body, PhysicsBody2D& other)
+static void Link(ContactEdge2D& edge, PhysicsBody2D& body)
 {
-    edge = {&other, &contact, nullptr, body.contacts};
+    edge.next = body.contacts;
     if (body.contacts)
         body.contacts->previous = &edge;
     body.contacts = &edge;
@@ -86,19 +90,20 @@ void ContactManager2D::AddContact(PhysicsContact2D& contact)
 {
     PhysicsBody2D& bodyA = contact.GetBodyA();
     PhysicsBody2D& bodyB = contact.GetBodyB();
-    const bool isContinuous = !contact.HasSensor() && ((bodyA.flags | bodyB.flags) & PhysicsBody2D::kBullet);
+    const bool isContinuous = !contact.hasSensor && ((bodyA.flags | bodyB.flags) & PhysicsBody2D::kBullet);
     if (isContinuous)
         contact.flags |= PhysicsContact2D::kContinuous;
     auto& list = isContinuous ? continuousContacts : normalContacts;
     contact.managerIndex = int32_t(list.size());
     list.push_back(&contact);
 
+    sensorContactCount += contact.hasSensor;
     contact.next = contacts;
     if (contacts)
         contacts->previous = &contact;
     contacts = &contact;
-    Link(contact.nodeA, contact, bodyA, bodyB);
-    Link(contact.nodeB, contact, bodyB, bodyA);
+    Link(contact.nodeA, bodyA);
+    Link(contact.nodeB, bodyB);
 
     if (DoesNewContactWake(*contact.fixtureA, *contact.fixtureB))
         for (PhysicsBody2D* body : {&bodyA, &bodyB})
@@ -109,13 +114,6 @@ void ContactManager2D::AddContact(PhysicsContact2D& contact)
 bool ContactManager2D::IsStillAllowed(const PhysicsContact2D& contact) const
 {
     return contact.GetBodyB().ShouldCollide(contact.GetBodyA()) && ShouldCollide(*contact.fixtureA, *contact.fixtureB);
-}
-
-bool ContactManager2D::DoProxiesOverlap(const PhysicsContact2D& contact) const
-{
-    const int32_t proxyIdA = contact.fixtureA->proxies[contact.childIndexA].proxyId;
-    const int32_t proxyIdB = contact.fixtureB->proxies[contact.childIndexB].proxyId;
-    return broadPhase.GetFatAABB(proxyIdA).Overlaps(broadPhase.GetFatAABB(proxyIdB));
 }
 
 /// Finds how the fixtures touch now, if either may have moved. Returns what there is to tell.
@@ -129,7 +127,8 @@ uint32_t ContactManager2D::Update(PhysicsContact2D& contact) const
     }
     if (!contact.IsAnyBodyMoving())
         return 0;
-    return DoProxiesOverlap(contact) ? contact.UpdateManifold() : PhysicsContact2D::kTellDestroy;
+    const bool isNear = broadPhase.GetFatAABB(contact.proxyIdA).Overlaps(broadPhase.GetFatAABB(contact.proxyIdB));
+    return isNear ? contact.UpdateManifold() : PhysicsContact2D::kTellDestroy;
 }
 
 void ContactManager2D::Collide()
@@ -188,6 +187,7 @@ void ContactManager2D::Destroy(PhysicsContact2D* contact)
     if (listener && contact->HasFlags(PhysicsContact2D::kTouching))
         listener->EndContact(*contact);
 
+    sensorContactCount -= contact->hasSensor;
     (contact->previous ? contact->previous->next : contacts) = contact->next;
     if (contact->next)
         contact->next->previous = contact->previous;

@@ -43,6 +43,7 @@ public:
     BroadPhase2D broadPhase;
     PhysicsContact2D* contacts = nullptr; ///< all, the newest first
     dynamic_array<PhysicsContact2D*> normalContacts;
+    int32_t sensorContactCount = 0;
     dynamic_array<PhysicsContact2D*> continuousContacts; ///< with bullets: their times of impact are looked for
     const CollisionFilter2D* filter = nullptr;           ///< null for the one by categories, masks and groups
     ContactListener2D* listener = nullptr;
@@ -58,7 +59,6 @@ private:
     void CollideInJobs();
     uint32_t Update(PhysicsContact2D& contact) const;
     bool IsStillAllowed(const PhysicsContact2D& contact) const;
-    bool DoProxiesOverlap(const PhysicsContact2D& contact) const;
     bool ShouldCollide(const PhysicsFixture2D& fixtureA, const PhysicsFixture2D& fixtureB) const;
     template <class Predicate>
     void DestroyContactsIf(PhysicsBody2D& body, const Predicate& predicate);

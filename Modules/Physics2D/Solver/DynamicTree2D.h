@@ -101,22 +101,22 @@ void DynamicTree2D::Query(const AABB2D& box, Callback&& callback) const
     if (m_Root == kNone)
         return;
     Stack stack;
-    stack.Push(m_Root);
+    if (m_Nodes[m_Root].aabb.Overlaps(box))
+        stack.Push(m_Root);
     while (!stack.IsEmpty())
     {
         const int32_t index = stack.Pop();
         const TreeNode2D& node = m_Nodes[index];
-        if (!node.aabb.Overlaps(box))
+        if (node.IsLeaf())
+        {
+            if (!callback(index))
+                return;
             continue;
-        if (!node.IsLeaf())
-        {
+        }
+        if (m_Nodes[node.child1].aabb.Overlaps(box))
             stack.Push(node.child1);
+        if (m_Nodes[node.child2].aabb.Overlaps(box))
             stack.Push(node.child2);
-        }
-        else if (!callback(index))
-        {
-            return;
-        }
     }
 }
 

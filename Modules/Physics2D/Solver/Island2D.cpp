@@ -102,8 +102,8 @@ void Island2D::PrepareContacts()
     ForEachBlock2D(size_t(m_ContactSolver.count), g_SolverSettings2D.jobOptions.m_IslandSolverContactsPerJob,
                    [&](size_t first, size_t end)
                    {
-                       m_ContactSolver.InitializeContacts(m_Data, first, end);
-                       m_ContactSolver.InitializeVelocityConstraints(m_Data, first, end);
+                       m_ContactSolver.InitializePositions(first, end);
+                       m_ContactSolver.InitializeVelocities(m_Data, first, end);
                    });
 }
 
@@ -117,7 +117,7 @@ void Island2D::SolveVelocities()
     {
         for (int32_t i = 0; i < m_JointCount; ++i)
             m_Joints[i]->SolveVelocityConstraints(m_Data);
-        m_ContactSolver.SolveVelocityConstraints(m_Data);
+        m_ContactSolver.SolveVelocities(m_Data);
     }
     m_ContactSolver.StoreImpulses();
 }
@@ -149,14 +149,15 @@ void Island2D::SolvePositions()
     m_IsPositionSolved = false;
     for (int32_t iteration = 0; iteration < m_Data.step.positionIterations && !m_IsPositionSolved; ++iteration)
     {
-        m_IsPositionSolved = m_ContactSolver.SolvePositionConstraints(m_Data);
+        m_IsPositionSolved = m_ContactSolver.SolvePositions(m_Data);
         for (int32_t i = 0; i < m_JointCount; ++i)
             m_IsPositionSolved &= m_Joints[i]->SolvePositionConstraints(m_Data);
     }
 }
 
-static void WritePose(PhysicsBody2D& body, const SolverPosition2D& position, const SolverVelocity2D& velocity)
+static void WritePose(PhysicsBody2D& body, SolverPosition2D& position, const SolverVelocity2D& velocity)
 {
+    position.Settle();
     body.sweep.c = position.c;
     body.sweep.a = position.a;
     body.linearVelocity = velocity.v;
@@ -210,11 +211,11 @@ void Island2D::SolveTOI(const TimeStep2D& subStep)
     {
         const PhysicsBody2D& body = *m_Bodies[i];
         m_Data.positions[i] = {body.sweep.c, body.sweep.a, body.transform.rotation};
-        m_Data.velocities[i] = {body.linearVelocity, body.angularVelocity};
+        m_Data.velocities[i] = {Scale(body.linearVelocity, body.linearFactors), body.angularVelocity};
     }
-    m_ContactSolver.InitializeContacts(m_Data, 0, m_ContactSolver.count);
+    m_ContactSolver.InitializePositions(0, m_ContactSolver.count);
     for (int32_t iteration = 0; iteration < subStep.positionIterations; ++iteration)
-        if (m_ContactSolver.SolveTOIPositionConstraints(m_Data))
+        if (m_ContactSolver.SolveTOIPositions(m_Data))
             break;
     // From here the rest of the step begins.
     for (const int32_t i : {0, 1})
@@ -224,9 +225,9 @@ void Island2D::SolveTOI(const TimeStep2D& subStep)
     }
 
     // The impulses of the whole step stay as they are, for the next one.
-    m_ContactSolver.InitializeVelocityConstraints(m_Data, 0, m_ContactSolver.count);
+    m_ContactSolver.InitializeVelocities(m_Data, 0, m_ContactSolver.count);
     for (int32_t iteration = 0; iteration < subStep.velocityIterations; ++iteration)
-        m_ContactSolver.SolveVelocityConstraints(m_Data);
+        m_ContactSolver.SolveVelocities(m_Data);
     ForEachBody([&](int32_t i) { IntegrateTOIPosition(i); });
     TellImpulses();
 }

@@ -7,7 +7,13 @@
 #include <algorithm>
 
 PhysicsContact2D::PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB)
-    : childIndexA(indexA), childIndexB(indexB), fixtureA(&a), fixtureB(&b)
+    : hasSensor(a.isSensor || b.isSensor)
+    , nodeA{b.body, this}
+    , nodeB{a.body, this}
+    , fixtureA(&a)
+    , fixtureB(&b)
+    , childIndexA(indexA)
+    , childIndexB(indexB)
 {
     manifold.radiusA = a.shape->radius;
     manifold.radiusB = b.shape->radius;
@@ -20,30 +26,10 @@ void PhysicsContact2D::MixMaterials()
     restitution = std::max(fixtureA->restitution, fixtureB->restitution);
 }
 
-bool PhysicsContact2D::HasSensor() const
-{
-    return fixtureA->isSensor || fixtureB->isSensor;
-}
-
-PhysicsBody2D& PhysicsContact2D::GetBodyA() const
-{
-    return *fixtureA->body;
-}
-
-PhysicsBody2D& PhysicsContact2D::GetBodyB() const
-{
-    return *fixtureB->body;
-}
-
-bool PhysicsContact2D::IsAnyBodyMoving() const
-{
-    return fixtureA->body->IsMoving() || fixtureB->body->IsMoving();
-}
-
 void PhysicsContact2D::WakeBodies() const
 {
-    fixtureA->body->WakeUp();
-    fixtureB->body->WakeUp();
+    GetBodyA().WakeUp();
+    GetBodyB().WakeUp();
 }
 
 uint32_t PhysicsContact2D::UpdateManifold()
@@ -51,9 +37,8 @@ uint32_t PhysicsContact2D::UpdateManifold()
     if (!(flags & kHeldDisabled))
         flags |= kEnabled;
     const bool wasTouching = flags & kTouching;
-    const bool hasSensor = HasSensor();
-    const Transform2D& transformA = fixtureA->body->transform;
-    const Transform2D& transformB = fixtureB->body->transform;
+    const Transform2D& transformA = GetBodyA().transform;
+    const Transform2D& transformB = GetBodyB().transform;
     bool isTouching;
     if (hasSensor)
     {

@@ -1,13 +1,9 @@
 #pragma once
 
 #include "Modules/Physics2D/Solver/Collision/Manifold2D.h"
+#include "Modules/Physics2D/Solver/PhysicsBody2D.h"
 
-#include <cstdint>
-
-class BlockAllocator2D;
-struct PhysicsBody2D;
 struct PhysicsContact2D;
-struct PhysicsFixture2D;
 
 /// The impulses with which a step has kept two fixtures apart, for each point of their manifold.
 struct ContactImpulse2D
@@ -36,8 +32,8 @@ struct ContactEdge2D
 {
     PhysicsBody2D* other;
     PhysicsContact2D* contact;
-    ContactEdge2D* previous;
-    ContactEdge2D* next;
+    ContactEdge2D* previous = nullptr;
+    ContactEdge2D* next = nullptr;
 };
 
 /// Two children of fixtures that are near to each other. It knows how they touch, and with what impulses they did last.
@@ -83,22 +79,28 @@ struct PhysicsContact2D
     void Tell(uint32_t changes, ContactListener2D* listener);
 
     bool HasFlags(uint32_t wanted) const { return (flags & wanted) == wanted; }
-    bool HasSensor() const;
-    bool IsAnyBodyMoving() const;
-    PhysicsBody2D& GetBodyA() const;
-    PhysicsBody2D& GetBodyB() const;
+    bool IsAnyBodyMoving() const { return nodeA.other->IsMoving() || nodeB.other->IsMoving(); }
+    PhysicsBody2D& GetBodyA() const { return *nodeB.other; }
+    PhysicsBody2D& GetBodyB() const { return *nodeA.other; }
     void WakeBodies() const;
 
     /// Friction and bounciness of both fixtures together.
     void MixMaterials();
 
+    // What islands are gathered by comes first, so that it lies together.
     uint32_t flags = kEnabled;
     int32_t islandIndexA = -1; ///< of the bodies, while an island is solved
     int32_t islandIndexB = -1;
+    const bool hasSensor;
+    ContactEdge2D nodeA; ///< where body A has it: the other is body B
+    ContactEdge2D nodeB;
+
+    PhysicsFixture2D* const fixtureA;
+    PhysicsFixture2D* const fixtureB;
     int32_t childIndexA;
     int32_t childIndexB;
-    PhysicsFixture2D* fixtureA;
-    PhysicsFixture2D* fixtureB;
+    int32_t proxyIdA = -1; ///< of the children, in the broad phase
+    int32_t proxyIdB = -1;
 
     Manifold2D manifold;
     float friction;
@@ -113,8 +115,6 @@ struct PhysicsContact2D
     void* reportOwner = nullptr;
     PhysicsContact2D* previous = nullptr;
     PhysicsContact2D* next = nullptr;
-    ContactEdge2D nodeA = {};
-    ContactEdge2D nodeB = {};
 
 protected:
     PhysicsContact2D(PhysicsFixture2D& a, int32_t indexA, PhysicsFixture2D& b, int32_t indexB);

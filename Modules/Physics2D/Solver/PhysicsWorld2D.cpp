@@ -231,8 +231,10 @@ void PhysicsWorld2D::SynchronizeFixtures(PhysicsBody2D* const* bodies, size_t co
 /// So that triggers tell of where the bodies are now.
 void PhysicsWorld2D::UpdateTriggerContacts()
 {
+    if (m_ContactManager.sensorContactCount == 0)
+        return;
     const auto isToUpdate = [](const PhysicsContact2D& contact)
-    { return contact.HasSensor() && contact.HasFlags(PhysicsContact2D::kEnabled) && contact.IsAnyBodyMoving(); };
+    { return contact.hasSensor && contact.HasFlags(PhysicsContact2D::kEnabled) && contact.IsAnyBodyMoving(); };
     const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
     if (!options.useMultithreading)
     {

@@ -238,7 +238,7 @@ int32_t FindContactPoints(PhysicsFixture2D& fixtureA, int32_t childIndexA, const
 
 void PhysicsContact2D::Destroy(PhysicsContact2D* contact, BlockAllocator2D& allocator)
 {
-    if (contact->manifold.pointCount > 0 && !contact->HasSensor())
+    if (contact->manifold.pointCount > 0 && !contact->hasSensor)
         contact->WakeBodies();
     allocator.Free(contact, sizeof(PhysicsContact2D));
 }

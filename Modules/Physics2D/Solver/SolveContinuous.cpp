@@ -77,7 +77,7 @@ float ComputeTimeOfImpact(const PhysicsContact2D& contact)
 
 bool MayHaveImpact(const PhysicsContact2D& contact)
 {
-    return !contact.HasSensor() && contact.IsAnyBodyMoving() &&
+    return !contact.hasSensor && contact.IsAnyBodyMoving() &&
            ((contact.GetBodyA().flags | contact.GetBodyB().flags) & PhysicsBody2D::kBullet);
 }
 
@@ -143,7 +143,7 @@ void AddNeighbours(Island2D& island, PhysicsBody2D& body, float alpha, ContactLi
     {
         PhysicsContact2D& contact = *edge->contact;
         PhysicsBody2D& other = *edge->other;
-        if (contact.HasFlags(PhysicsContact2D::kIsland) || contact.HasSensor() ||
+        if (contact.HasFlags(PhysicsContact2D::kIsland) || contact.hasSensor ||
             (other.IsDynamic() && !((body.flags | other.flags) & PhysicsBody2D::kBullet)))
             continue;
         const SavedPose pose(other);

@@ -25,14 +25,6 @@ void ClearIslandFlags(PhysicsWorld2D& world)
         joint->isInIsland = false;
 }
 
-/// Whether the contact ties its bodies together in this step.
-bool IsSolved(const PhysicsContact2D& contact)
-{
-    constexpr uint32_t kMask = PhysicsContact2D::kIsland | PhysicsContact2D::kTouching | PhysicsContact2D::kEnabled;
-    return (contact.flags & kMask) == (PhysicsContact2D::kTouching | PhysicsContact2D::kEnabled) &&
-           !contact.HasSensor() && (contact.GetBodyA().IsDynamic() || contact.GetBodyB().IsDynamic());
-}
-
 /// Gathers all that hangs together with a body, through others that are not static.
 class IslandBuilder
 {
@@ -73,7 +65,9 @@ private:
     {
         for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
         {
-            if (!IsSolved(*edge->contact))
+            constexpr uint32_t kWanted = PhysicsContact2D::kTouching | PhysicsContact2D::kEnabled;
+            if ((edge->contact->flags & (kWanted | PhysicsContact2D::kIsland)) != kWanted || edge->contact->hasSensor ||
+                !(body.IsDynamic() || edge->other->IsDynamic()))
                 continue;
             edge->contact->flags |= PhysicsContact2D::kIsland;
             m_Island.Add(*edge->contact);

@@ -18,25 +18,41 @@ struct TimeStep2D
 /// A body's centre of mass and angle while its island is solved.
 struct SolverPosition2D
 {
+    /// The rotation follows closely, which is much quicker than exactly. In the end, Settle makes good for it.
     void SetAngle(float angle)
     {
-        // Most bodies at rest don't turn: their sine and cosine are kept.
-        if (angle == a)
-            return;
+        const float turn = angle - a;
         a = angle;
-        rotation = Rotation2D(angle);
+        if (__builtin_fabsf(turn) > 0.02F)
+        {
+            rotation = Rotation2D(angle);
+        }
+        else if (turn != 0)
+        {
+            const Rotation2D old = rotation;
+            rotation.s += turn * (old.c - 0.5F * turn * old.s);
+            rotation.c -= turn * (old.s + 0.5F * turn * old.c);
+            isRough = true;
+        }
+    }
+    void Settle()
+    {
+        if (isRough)
+            rotation = Rotation2D(a);
     }
     Transform2D GetTransform(const Vector2f& localCenter) const { return {c - rotation.Apply(localCenter), rotation}; }
 
     Vector2f c;
     float a;
     Rotation2D rotation; ///< of the angle
+    bool isRough = false;
 };
 
-struct SolverVelocity2D
+struct alignas(16) SolverVelocity2D
 {
     Vector2f v;
     float w;
+    float unused = 0; ///< so that all fits one register
 };
 
 /// An island's state. Constraints find their bodies in it by island indices.

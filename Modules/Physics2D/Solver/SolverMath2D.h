@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <cmath>
@@ -83,11 +84,12 @@ struct AABB2D
         return lowerBound.x <= other.lowerBound.x && lowerBound.y <= other.lowerBound.y &&
                other.upperBound.x <= upperBound.x && other.upperBound.y <= upperBound.y;
     }
-    constexpr bool Overlaps(const AABB2D& other) const
+    bool Overlaps(const AABB2D& other) const
     {
-        // One branch for all four: which of them ends the test is anybody's guess.
-        return !((lowerBound.x > other.upperBound.x) | (lowerBound.y > other.upperBound.y) |
-                 (other.lowerBound.x > upperBound.x) | (other.lowerBound.y > upperBound.y));
+        // All four at once: which of them ends the test is anybody's guess.
+        const Float4 own = LoadFloat4(&lowerBound.x);
+        const Float4 others = LoadFloat4(&other.lowerBound.x);
+        return !IsAnyNegative(Shuffle<2, 3, 6, 7>(own, others) - Shuffle<4, 5, 0, 1>(own, others));
     }
     constexpr AABB2D GetUnion(const AABB2D& other) const
     {

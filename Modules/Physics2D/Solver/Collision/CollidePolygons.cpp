@@ -1,24 +1,52 @@
 #include "Modules/Physics2D/Solver/Collision/ClipVertex2D.h"
 #include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
+#include "Runtime/Math/Float4.h"
 
 #include <algorithm>
 
 namespace
 {
+/// Four points or directions of a polygon, from one on.
+struct Four
+{
+    explicit Four(const Vector2f* vectors)
+    {
+        const Float4 first = LoadFloat4(&vectors[0].x);
+        const Float4 second = LoadFloat4(&vectors[2].x);
+        x = Shuffle<0, 2, 4, 6>(first, second);
+        y = Shuffle<1, 3, 5, 7>(first, second);
+    }
+
+    Float4 x;
+    Float4 y;
+};
+
 /// The edge of `polygon` that keeps the points farthest away. The first one wins a tie.
 struct Separation
 {
     Separation(const PolygonShape2D& polygon, const Vector2f* points, int32_t pointCount)
     {
-        for (int32_t i = 0; i < polygon.count; ++i)
+        for (int32_t first = 0; first < polygon.count; first += 4)
         {
-            float nearest = __FLT_MAX__;
-            for (int32_t j = 0; j < pointCount; ++j)
-                nearest = std::min(nearest, Dot(polygon.normals[i], points[j] - polygon.vertices[i]));
-            if (nearest > distance)
+            const Four vertices(polygon.vertices + first);
+            const Four normals(polygon.normals + first);
+            Float4 nearest = Splat(__FLT_MAX__);
+            for (int32_t i = 0; i < pointCount; ++i)
             {
-                distance = nearest;
-                edge = i;
+                const Float4 distances =
+                    normals.x * (points[i].x - vertices.x) + normals.y * (points[i].y - vertices.y);
+                nearest = distances < nearest ? distances : nearest;
+            }
+            const Int4 edges = first + Int4{0, 1, 2, 3};
+            nearest = edges < polygon.count ? nearest : Splat(-__FLT_MAX__);
+            Float4 farthest = nearest;
+            const auto compareWith = [&](Float4 others) { farthest = farthest > others ? farthest : others; };
+            compareWith(Swizzle<2, 3, 0, 1>(farthest));
+            compareWith(Swizzle<1, 0, 3, 2>(farthest));
+            if (farthest[0] > distance)
+            {
+                distance = farthest[0];
+                edge = first + __builtin_ctz(~GetNegativeLanes(nearest - farthest));
             }
         }
     }

@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
 
 #include <algorithm>
+#include <bit>
 
 /// Whether layers let contacts with the other fixture move the fixture's body.
 static bool IsPushedBy(const PhysicsFixture2D& fixture, const PhysicsFixture2D& other)
@@ -11,8 +12,7 @@ static bool IsPushedBy(const PhysicsFixture2D& fixture, const PhysicsFixture2D& 
     return (fixture.forceReceiveLayers & other.layerBit) && (other.forceSendLayers & fixture.layerBit);
 }
 
-static void Initialize(const PhysicsContact2D& contact, ContactVelocityConstraint2D& vc,
-                       ContactPositionConstraint2D& pc, const TimeStep2D& step)
+void ContactPositionConstraint2D::Initialize(const PhysicsContact2D& contact)
 {
     const Manifold2D& manifold = contact.manifold;
     const PhysicsBody2D& bodyA = contact.GetBodyA();
@@ -20,256 +20,234 @@ static void Initialize(const PhysicsContact2D& contact, ContactVelocityConstrain
     const float pushA = IsPushedBy(*contact.fixtureA, *contact.fixtureB);
     const float pushB = IsPushedBy(*contact.fixtureB, *contact.fixtureA);
 
-    vc.indexA = contact.islandIndexA;
-    vc.indexB = contact.islandIndexB;
-    vc.pointCount = manifold.pointCount;
-    vc.friction = contact.friction;
-    vc.restitution = contact.restitution;
-    vc.tangentSpeed = contact.tangentSpeed;
-    vc.appliedMassA = pushA * bodyA.inverseMass;
-    vc.appliedMassB = pushB * bodyB.inverseMass;
-    vc.appliedInertiaA = pushA * bodyA.inverseInertia;
-    vc.appliedInertiaB = pushB * bodyB.inverseInertia;
-    vc.linearFactorsA = bodyA.linearFactors;
-    vc.linearFactorsB = bodyB.linearFactors;
-    vc.inverseMass = bodyA.inverseMass + bodyB.inverseMass;
-    vc.inverseInertiaA = bodyA.inverseInertia;
-    vc.inverseInertiaB = bodyB.inverseInertia;
-    vc.localCenterA = bodyA.sweep.localCenter;
-    vc.localCenterB = bodyB.sweep.localCenter;
+    type = manifold.type;
+    pointCount = manifold.pointCount;
+    localCenterA = bodyA.sweep.localCenter;
+    localCenterB = bodyB.sweep.localCenter;
+    const bool isFaceB = type == Manifold2D::kFaceB;
+    localPoint = manifold.localPoint - (isFaceB ? localCenterB : localCenterA);
+    localNormal = manifold.localNormal;
+    for (int i = 0; i < 2; ++i)
+        localPoints[i] = manifold.points[i].localPoint - (isFaceB ? localCenterA : localCenterB);
+    distance = manifold.radiusA + manifold.radiusB;
+    if (type != Manifold2D::kCircles)
+        distance += Dot(localPoint, localNormal);
 
-    pc.localNormal = manifold.localNormal;
-    pc.localPoint = manifold.localPoint;
-    pc.type = manifold.type;
-    pc.pointCount = manifold.pointCount;
-    pc.indexA = vc.indexA;
-    pc.indexB = vc.indexB;
-    pc.radius = manifold.radiusA + manifold.radiusB;
-    pc.inverseMassA = bodyA.inverseMass;
-    pc.inverseMassB = bodyB.inverseMass;
-    pc.inverseInertiaA = vc.inverseInertiaA;
-    pc.inverseInertiaB = vc.inverseInertiaB;
-    pc.appliedMassA = vc.appliedMassA * bodyA.linearFactors;
-    pc.appliedMassB = vc.appliedMassB * bodyB.linearFactors;
-    pc.appliedInertiaA = vc.appliedInertiaA;
-    pc.appliedInertiaB = vc.appliedInertiaB;
-    pc.localCenterA = vc.localCenterA;
-    pc.localCenterB = vc.localCenterB;
-
-    const float impulseScale = step.warmStarting ? step.dtRatio : 0;
-    for (int32_t j = 0; j < manifold.pointCount; ++j)
-    {
-        vc.points[j].normalImpulse = impulseScale * manifold.points[j].normalImpulse;
-        vc.points[j].tangentImpulse = impulseScale * manifold.points[j].tangentImpulse;
-        pc.localPoints[j] = manifold.points[j].localPoint;
-    }
+    indexA = contact.islandIndexA;
+    indexB = contact.islandIndexB;
+    inverseMassA = bodyA.inverseMass;
+    inverseMassB = bodyB.inverseMass;
+    inverseInertiaA = bodyA.inverseInertia;
+    inverseInertiaB = bodyB.inverseInertia;
+    appliedMassA = pushA * bodyA.inverseMass * bodyA.linearFactors;
+    appliedMassB = pushB * bodyB.inverseMass * bodyB.linearFactors;
+    appliedInertiaA = pushA * bodyA.inverseInertia;
+    appliedInertiaB = pushB * bodyB.inverseInertia;
 }
 
-void ContactSolver2D::InitializeContacts(const SolverData2D& data, size_t first, size_t end)
+void ContactSolver2D::InitializePositions(size_t first, size_t end)
 {
     for (size_t i = first; i < end; ++i)
-        Initialize(*contacts[i], velocityConstraints[i], positionConstraints[i], data.step);
+        positionConstraints[i].Initialize(*contacts[i]);
 }
 
-static float InvertMass(float inverseMass)
+/// How fast the bodies' points pass each other, in each way.
+inline Float4 ContactVelocityConstraint2D::GetSpeeds(Float4 velocityA, Float4 velocityB) const
 {
-    return inverseMass > 0 ? 1 / inverseMass : 0;
+    const Float4 apart = velocityB - velocityA;
+    return directionsX * Swizzle<0, 0, 0, 0>(apart) + directionsY * Swizzle<1, 1, 1, 1>(apart) +
+           (armsB * Swizzle<2, 2, 2, 2>(velocityB) - armsA * Swizzle<2, 2, 2, 2>(velocityA));
 }
 
-static void InitializeVelocities(ContactVelocityConstraint2D& vc, const Manifold2D& manifold, const SolverData2D& data)
+void ContactVelocityConstraint2D::InitializeArms(const WorldManifold2D& manifold, const Vector2f& centerA,
+                                                 const Vector2f& centerB)
 {
-    const SolverPosition2D& positionA = data.positions[vc.indexA];
-    const SolverPosition2D& positionB = data.positions[vc.indexB];
-    const SolverVelocity2D& velocityA = data.velocities[vc.indexA];
-    const SolverVelocity2D& velocityB = data.velocities[vc.indexB];
-
-    WorldManifold2D worldManifold;
-    worldManifold.Initialize(manifold, positionA.GetTransform(vc.localCenterA), manifold.radiusA,
-                             positionB.GetTransform(vc.localCenterB), manifold.radiusB);
-    const Vector2f normal = worldManifold.normal;
+    const Vector2f normal = manifold.normal;
     const Vector2f tangent = RightNormal(normal);
-    vc.normal = normal;
-
-    const auto getInverseMass = [&vc](const ContactVelocityConstraint2D::Point& p1,
-                                      const ContactVelocityConstraint2D::Point& p2, const Vector2f& direction)
+    directionsX = Float4{tangent.x, tangent.x, normal.x, normal.x};
+    directionsY = Float4{tangent.y, tangent.y, normal.y, normal.y};
+    const Vector2f& point2 = manifold.points[pointCount - 1];
+    const auto getArms = [&](const Vector2f& center)
     {
-        return vc.inverseMass + vc.inverseInertiaA * Cross(p1.rA, direction) * Cross(p2.rA, direction) +
-               vc.inverseInertiaB * Cross(p1.rB, direction) * Cross(p2.rB, direction);
+        const Vector2f r1 = manifold.points[0] - center;
+        const Vector2f r2 = point2 - center;
+        return Float4{r1.x, r2.x, r1.x, r2.x} * directionsY - Float4{r1.y, r2.y, r1.y, r2.y} * directionsX;
     };
-    for (int32_t j = 0; j < vc.pointCount; ++j)
-    {
-        ContactVelocityConstraint2D::Point& point = vc.points[j];
-        point.rA = worldManifold.points[j] - positionA.c;
-        point.rB = worldManifold.points[j] - positionB.c;
-        point.normalMass = InvertMass(getInverseMass(point, point, normal));
-        point.tangentMass = InvertMass(getInverseMass(point, point, tangent));
-        const float approach =
-            Dot(normal, velocityB.v + Cross(velocityB.w, point.rB) - velocityA.v - Cross(velocityA.w, point.rA));
-        point.velocityBias = approach < -g_SolverSettings2D.velocityThreshold ? -vc.restitution * approach : 0;
-    }
-    if (vc.pointCount < 2)
-        return;
+    armsA = getArms(centerA);
+    armsB = getArms(centerB);
+}
+
+void ContactVelocityConstraint2D::InitializeMasses(const ContactPositionConstraint2D& positions)
+{
+    const float inverseMass = positions.inverseMassA + positions.inverseMassB;
+    const Float4 turnsA = positions.inverseInertiaA * armsA;
+    const Float4 turnsB = positions.inverseInertiaB * armsB;
+    const Float4 inverseMasses = inverseMass + turnsA * armsA + turnsB * armsB;
+    const Float4 masses = inverseMasses > 0 ? 1 / inverseMasses : Float4{};
+    const float k11 = inverseMasses[2], k22 = inverseMasses[3];
+    const float k12 = inverseMass + turnsA[2] * armsA[3] + turnsB[2] * armsB[3];
 
     // Two points that say nearly the same cannot be told apart: one has to do.
     constexpr float kMaxConditionNumber = 1000;
-    const float k11 = getInverseMass(vc.points[0], vc.points[0], normal);
-    const float k22 = getInverseMass(vc.points[1], vc.points[1], normal);
-    const float k12 = getInverseMass(vc.points[0], vc.points[1], normal);
-    if (k11 * k11 < kMaxConditionNumber * (k11 * k22 - k12 * k12))
+    if (pointCount == 2 && k11 * k11 < kMaxConditionNumber * (k11 * k22 - k12 * k12))
     {
-        vc.K = {Vector2f(k11, k12), Vector2f(k12, k22)};
-        vc.normalMass = vc.K.GetInverse();
+        rubMasses = Vector2f(masses[0], masses[1]);
+        pushMasses = Vector2f(masses[2], masses[3]);
+        K = {Vector2f(k11, k12), Vector2f(k12, k22)};
+        pushMass = K.GetInverse();
     }
     else
     {
-        vc.pointCount = 1;
+        pointCount = 1;
+        impulses[1] = impulses[3] = 0;
+        rubMasses = Vector2f(masses[0], 0);
+        pushMasses = Vector2f(masses[2], 0);
+        K = {Vector2f(k11, 0), Vector2f::kZero};
+        pushMass = {Vector2f(masses[2], 0), Vector2f::kZero};
     }
 }
 
-void ContactSolver2D::InitializeVelocityConstraints(const SolverData2D& data, size_t first, size_t end)
+void ContactVelocityConstraint2D::InitializeChanges(const ContactPositionConstraint2D& positions)
+{
+    for (int i = 0; i < 4; ++i)
+    {
+        const Vector2f direction(directionsX[i], directionsY[i]);
+        const Vector2f moveA = Scale(positions.appliedMassA, direction);
+        const Vector2f moveB = Scale(positions.appliedMassB, direction);
+        changesA[i] = Float4{-moveA.x, -moveA.y, -positions.appliedInertiaA * armsA[i], 0};
+        changesB[i] = Float4{moveB.x, moveB.y, positions.appliedInertiaB * armsB[i], 0};
+    }
+    for (int i = 0; i < 2; ++i)
+        speedChanges[i] = GetSpeeds(changesA[i], changesB[i]);
+}
+
+void ContactVelocityConstraint2D::Initialize(const PhysicsContact2D& contact,
+                                             const ContactPositionConstraint2D& positions, const SolverData2D& data)
+{
+    indexA = positions.indexA;
+    indexB = positions.indexB;
+    pointCount = positions.pointCount;
+    friction = contact.friction;
+    const Manifold2D& manifold = contact.manifold;
+    const float impulseScale = data.step.warmStarting ? data.step.dtRatio : 0;
+    for (int i = 0; i < 2; ++i)
+    {
+        impulses[i] = impulseScale * manifold.points[i].tangentImpulse;
+        impulses[2 + i] = impulseScale * manifold.points[i].normalImpulse;
+    }
+
+    const SolverPosition2D& positionA = data.positions[indexA];
+    const SolverPosition2D& positionB = data.positions[indexB];
+    WorldManifold2D worldManifold;
+    worldManifold.Initialize(manifold, positionA.GetTransform(positions.localCenterA), manifold.radiusA,
+                             positionB.GetTransform(positions.localCenterB), manifold.radiusB);
+    InitializeArms(worldManifold, positionA.c, positionB.c);
+    InitializeMasses(positions);
+    InitializeChanges(positions);
+
+    const Float4 approach =
+        GetSpeeds(std::bit_cast<Float4>(data.velocities[indexA]), std::bit_cast<Float4>(data.velocities[indexB]));
+    const Float4 bounce = approach < -g_SolverSettings2D.velocityThreshold ? -contact.restitution * approach : Float4{};
+    wantedSpeeds = Float4{contact.tangentSpeed, contact.tangentSpeed, bounce[2], bounce[3]};
+}
+
+void ContactSolver2D::InitializeVelocities(const SolverData2D& data, size_t first, size_t end)
 {
     for (size_t i = first; i < end; ++i)
-        InitializeVelocities(velocityConstraints[i], contacts[i]->manifold, data);
+        velocityConstraints[i].Initialize(*contacts[i], positionConstraints[i], data);
 }
 
-namespace
+void ContactVelocityConstraint2D::WarmStart(SolverVelocity2D* velocities) const
 {
-/// The contact pushes its bodies apart at this point.
-inline void Apply(const ContactVelocityConstraint2D& vc, const ContactVelocityConstraint2D::Point& point,
-                  const Vector2f& impulse, SolverVelocity2D& velocityA, SolverVelocity2D& velocityB)
-{
-    velocityA.v -= vc.appliedMassA * impulse;
-    velocityA.w -= vc.appliedInertiaA * Cross(point.rA, impulse);
-    velocityB.v += vc.appliedMassB * impulse;
-    velocityB.w += vc.appliedInertiaB * Cross(point.rB, impulse);
+    auto velocityA = std::bit_cast<Float4>(velocities[indexA]);
+    auto velocityB = std::bit_cast<Float4>(velocities[indexB]);
+    for (int i = 0; i < 4; ++i)
+    {
+        velocityA += impulses[i] * changesA[i];
+        velocityB += impulses[i] * changesB[i];
+    }
+    velocities[indexA] = std::bit_cast<SolverVelocity2D>(velocityA);
+    velocities[indexB] = std::bit_cast<SolverVelocity2D>(velocityB);
 }
 
-inline Vector2f GetRelativeVelocity(const ContactVelocityConstraint2D::Point& point, const SolverVelocity2D& velocityA,
-                                    const SolverVelocity2D& velocityB)
+/// Finds both pushes at once: each point either carries and doesn't move, or is free and doesn't carry. The speeds are
+/// those that the points would have without any push.
+inline Vector2f ContactVelocityConstraint2D::FindPushes(const Vector2f& speedsWithout, const Vector2f& lastPushes) const
 {
-    return velocityB.v + Cross(velocityB.w, point.rB) - velocityA.v - Cross(velocityA.w, point.rA);
+    const Vector2f& b = speedsWithout;
+    const Vector2f both = -(pushMass * b);
+    if (both.x >= 0 && both.y >= 0)
+        return both;
+    const Vector2f single = -Scale(pushMasses, b);
+    if (single.x >= 0 && K.ex.y * single.x + b.y >= 0)
+        return Vector2f(single.x, 0);
+    if (single.y >= 0 && K.ey.x * single.y + b.x >= 0)
+        return Vector2f(0, single.y);
+    if (b.x >= 0 && b.y >= 0)
+        return Vector2f::kZero;
+    return lastPushes; // rounding: the next iteration will find something
 }
 
-inline void WriteBack(const ContactVelocityConstraint2D& vc, const SolverData2D& data,
-                      const SolverVelocity2D& velocityA, const SolverVelocity2D& velocityB)
+void ContactVelocityConstraint2D::Solve(SolverVelocity2D* velocities)
 {
-    data.velocities[vc.indexA] = {Scale(velocityA.v, vc.linearFactorsA), velocityA.w};
-    data.velocities[vc.indexB] = {Scale(velocityB.v, vc.linearFactorsB), velocityB.w};
+    auto velocityA = std::bit_cast<Float4>(velocities[indexA]);
+    auto velocityB = std::bit_cast<Float4>(velocities[indexB]);
+    Float4 speeds = GetSpeeds(velocityA, velocityB) - wantedSpeeds;
+    const auto change = [&](int way, float impulse)
+    {
+        const float difference = impulse - impulses[way];
+        impulses[way] = impulse;
+        velocityA += difference * changesA[way];
+        velocityB += difference * changesB[way];
+        return difference;
+    };
+
+    // Friction first: not moving into each other matters more, so it has the last word.
+#pragma GCC unroll 2
+    for (int i = 0; i < 2; ++i)
+    {
+        const float limit = friction * impulses[2 + i];
+        const float wanted = impulses[i] - rubMasses[i] * speeds[i];
+        speeds += change(i, std::max(std::min(wanted, limit), -limit)) * speedChanges[i];
+    }
+    const Vector2f lastPushes(impulses[2], impulses[3]);
+    const Vector2f pushes = FindPushes(Vector2f(speeds[2], speeds[3]) - K * lastPushes, lastPushes);
+    change(2, pushes.x);
+    change(3, pushes.y);
+    velocities[indexA] = std::bit_cast<SolverVelocity2D>(velocityA);
+    velocities[indexB] = std::bit_cast<SolverVelocity2D>(velocityB);
 }
-} // namespace
 
 void ContactSolver2D::WarmStart(const SolverData2D& data)
 {
     for (int32_t i = 0; i < count; ++i)
-    {
-        const ContactVelocityConstraint2D& vc = velocityConstraints[i];
-        const Vector2f tangent = RightNormal(vc.normal);
-        SolverVelocity2D velocityA = data.velocities[vc.indexA];
-        SolverVelocity2D velocityB = data.velocities[vc.indexB];
-        for (int32_t j = 0; j < vc.pointCount; ++j)
-        {
-            const ContactVelocityConstraint2D::Point& point = vc.points[j];
-            Apply(vc, point, point.normalImpulse * vc.normal + point.tangentImpulse * tangent, velocityA, velocityB);
-        }
-        WriteBack(vc, data, velocityA, velocityB);
-    }
+        velocityConstraints[i].WarmStart(data.velocities);
 }
 
-/// Finds both impulses at once: each point either carries and doesn't move, or is free and doesn't carry.
-static void SolveNormalBlock(ContactVelocityConstraint2D& vc, SolverVelocity2D& velocityA, SolverVelocity2D& velocityB)
-{
-    ContactVelocityConstraint2D::Point& point1 = vc.points[0];
-    ContactVelocityConstraint2D::Point& point2 = vc.points[1];
-    const Vector2f old(point1.normalImpulse, point2.normalImpulse);
-    const Vector2f speeds(Dot(GetRelativeVelocity(point1, velocityA, velocityB), vc.normal) - point1.velocityBias,
-                          Dot(GetRelativeVelocity(point2, velocityA, velocityB), vc.normal) - point2.velocityBias);
-    const Vector2f b = speeds - vc.K * old; // the speeds without the contact
-
-    Vector2f x = -(vc.normalMass * b);
-    if (!(x.x >= 0 && x.y >= 0))
-    {
-        x = Vector2f(-point1.normalMass * b.x, 0);
-        if (!(x.x >= 0 && vc.K.ex.y * x.x + b.y >= 0))
-        {
-            x = Vector2f(0, -point2.normalMass * b.y);
-            if (!(x.y >= 0 && vc.K.ey.x * x.y + b.x >= 0))
-            {
-                x = Vector2f::kZero;
-                if (!(b.x >= 0 && b.y >= 0))
-                    return; // rounding: the next iteration will find something
-            }
-        }
-    }
-    const Vector2f change = x - old;
-    point1.normalImpulse = x.x;
-    point2.normalImpulse = x.y;
-    Apply(vc, point1, change.x * vc.normal, velocityA, velocityB);
-    Apply(vc, point2, change.y * vc.normal, velocityA, velocityB);
-}
-
-void ContactSolver2D::SolveVelocityConstraints(const SolverData2D& data)
+void ContactSolver2D::SolveVelocities(const SolverData2D& data)
 {
     for (int32_t i = 0; i < count; ++i)
-    {
-        ContactVelocityConstraint2D& vc = velocityConstraints[i];
-        const Vector2f tangent = RightNormal(vc.normal);
-        SolverVelocity2D velocityA = data.velocities[vc.indexA];
-        SolverVelocity2D velocityB = data.velocities[vc.indexB];
-
-        // Friction first: not moving into each other matters more, so it has the last word.
-        for (int32_t j = 0; j < vc.pointCount; ++j)
-        {
-            ContactVelocityConstraint2D::Point& point = vc.points[j];
-            const float speed = Dot(GetRelativeVelocity(point, velocityA, velocityB), tangent) - vc.tangentSpeed;
-            const float maxFriction = vc.friction * point.normalImpulse;
-            const float impulse =
-                std::clamp(point.tangentImpulse - point.tangentMass * speed, -maxFriction, maxFriction);
-            const float change = impulse - point.tangentImpulse;
-            point.tangentImpulse = impulse;
-            Apply(vc, point, change * tangent, velocityA, velocityB);
-        }
-        if (vc.pointCount == 1)
-        {
-            ContactVelocityConstraint2D::Point& point = vc.points[0];
-            const float speed = Dot(GetRelativeVelocity(point, velocityA, velocityB), vc.normal);
-            const float impulse = std::max(point.normalImpulse - point.normalMass * (speed - point.velocityBias), 0.0F);
-            const float change = impulse - point.normalImpulse;
-            point.normalImpulse = impulse;
-            Apply(vc, point, change * vc.normal, velocityA, velocityB);
-        }
-        else if (vc.pointCount == 2)
-        {
-            SolveNormalBlock(vc, velocityA, velocityB);
-        }
-        WriteBack(vc, data, velocityA, velocityB);
-    }
+        velocityConstraints[i].Solve(data.velocities);
 }
 
 void ContactSolver2D::StoreImpulses()
 {
     for (int32_t i = 0; i < count; ++i)
     {
-        const ContactVelocityConstraint2D& vc = velocityConstraints[i];
-        for (int32_t j = 0; j < vc.pointCount; ++j)
+        const ContactVelocityConstraint2D& constraint = velocityConstraints[i];
+        for (int32_t j = 0; j < constraint.pointCount; ++j)
         {
-            ManifoldPoint2D& point = contacts[i]->manifold.points[j];
-            point.normalImpulse = vc.points[j].normalImpulse;
-            point.tangentImpulse = vc.points[j].tangentImpulse;
+            contacts[i]->manifold.points[j].tangentImpulse = constraint.impulses[j];
+            contacts[i]->manifold.points[j].normalImpulse = constraint.impulses[2 + j];
         }
     }
 }
 
 ContactImpulse2D ContactSolver2D::GetImpulse(int32_t contactIndex) const
 {
-    const ContactVelocityConstraint2D& vc = velocityConstraints[contactIndex];
-    ContactImpulse2D impulse = {};
-    impulse.pointCount = vc.pointCount;
-    for (int32_t j = 0; j < vc.pointCount; ++j)
-    {
-        impulse.normalImpulses[j] = vc.points[j].normalImpulse;
-        impulse.tangentImpulses[j] = vc.points[j].tangentImpulse;
-    }
-    return impulse;
+    const ContactVelocityConstraint2D& constraint = velocityConstraints[contactIndex];
+    const float* impulses = constraint.impulses;
+    return {{impulses[2], impulses[3]}, {impulses[0], impulses[1]}, constraint.pointCount};
 }
 
 namespace
@@ -277,23 +255,24 @@ namespace
 /// A point of a contact where its bodies are now.
 struct PositionSolverManifold2D
 {
-    void Initialize(const ContactPositionConstraint2D& pc, const Transform2D& transformA, const Transform2D& transformB,
-                    int32_t index)
+    PositionSolverManifold2D(const ContactPositionConstraint2D& pc, const SolverPosition2D& a,
+                             const SolverPosition2D& b, int32_t index)
     {
         if (pc.type == Manifold2D::kCircles)
         {
-            const Vector2f pointA = transformA.Apply(pc.localPoint);
-            const Vector2f pointB = transformB.Apply(pc.localPoints[0]);
+            const Vector2f pointA = a.c + a.rotation.Apply(pc.localPoint);
+            const Vector2f pointB = b.c + b.rotation.Apply(pc.localPoints[0]);
             normal = ToDirection(pointB - pointA);
             point = 0.5F * (pointA + pointB);
-            separation = Dot(pointB - pointA, normal) - pc.radius;
+            separation = Dot(pointB - pointA, normal) - pc.distance;
             return;
         }
         const bool isFaceA = pc.type == Manifold2D::kFaceA;
-        const Transform2D& faceTransform = isFaceA ? transformA : transformB;
-        normal = faceTransform.rotation.Apply(pc.localNormal);
-        point = (isFaceA ? transformB : transformA).Apply(pc.localPoints[index]);
-        separation = Dot(point - faceTransform.Apply(pc.localPoint), normal) - pc.radius;
+        const SolverPosition2D& face = isFaceA ? a : b;
+        const SolverPosition2D& other = isFaceA ? b : a;
+        normal = face.rotation.Apply(pc.localNormal);
+        point = other.c + other.rotation.Apply(pc.localPoints[index]);
+        separation = Dot(point - face.c, normal) - pc.distance;
         if (!isFaceA)
             normal = -normal;
     }
@@ -307,34 +286,33 @@ struct PositionSolverManifold2D
 /// Returns the deepest separation of its points.
 static float SolvePosition(const ContactPositionConstraint2D& pc, const SolverData2D& data, float baumgarteScale)
 {
-    SolverPosition2D& positionA = data.positions[pc.indexA];
-    SolverPosition2D& positionB = data.positions[pc.indexB];
+    SolverPosition2D& a = data.positions[pc.indexA];
+    SolverPosition2D& b = data.positions[pc.indexB];
     float minSeparation = 0;
     for (int32_t j = 0; j < pc.pointCount; ++j)
     {
-        PositionSolverManifold2D manifold;
-        manifold.Initialize(pc, positionA.GetTransform(pc.localCenterA), positionB.GetTransform(pc.localCenterB), j);
+        const PositionSolverManifold2D manifold(pc, a, b, j);
         minSeparation = std::min(minSeparation, manifold.separation);
-        const float C = std::clamp(baumgarteScale * (manifold.separation + kLinearSlop),
-                                   -g_SolverSettings2D.maxLinearCorrection, 0.0F);
-        if (C == 0)
+        if (!(manifold.separation < -kLinearSlop))
             continue;
-        const Vector2f rA = manifold.point - positionA.c;
-        const Vector2f rB = manifold.point - positionB.c;
+        const float correction =
+            std::min(-baumgarteScale * (manifold.separation + kLinearSlop), g_SolverSettings2D.maxLinearCorrection);
+        const Vector2f rA = manifold.point - a.c;
+        const Vector2f rB = manifold.point - b.c;
         const float rnA = Cross(rA, manifold.normal);
         const float rnB = Cross(rB, manifold.normal);
         const float K =
             pc.inverseMassA + pc.inverseMassB + pc.inverseInertiaA * rnA * rnA + pc.inverseInertiaB * rnB * rnB;
-        const Vector2f impulse = (K > 0 ? -C / K : 0) * manifold.normal;
-        positionA.c -= Scale(pc.appliedMassA, impulse);
-        positionA.SetAngle(positionA.a - pc.appliedInertiaA * Cross(rA, impulse));
-        positionB.c += Scale(pc.appliedMassB, impulse);
-        positionB.SetAngle(positionB.a + pc.appliedInertiaB * Cross(rB, impulse));
+        const float impulse = K > 0 ? correction / K : 0;
+        a.c -= impulse * Scale(pc.appliedMassA, manifold.normal);
+        a.SetAngle(a.a - impulse * pc.appliedInertiaA * rnA);
+        b.c += impulse * Scale(pc.appliedMassB, manifold.normal);
+        b.SetAngle(b.a + impulse * pc.appliedInertiaB * rnB);
     }
     return minSeparation;
 }
 
-bool ContactSolver2D::SolvePositionConstraints(const SolverData2D& data)
+bool ContactSolver2D::SolvePositions(const SolverData2D& data)
 {
     float minSeparation = 0;
     for (int32_t i = 0; i < count; ++i)
@@ -343,7 +321,7 @@ bool ContactSolver2D::SolvePositionConstraints(const SolverData2D& data)
     return minSeparation >= -3 * kLinearSlop;
 }
 
-bool ContactSolver2D::SolveTOIPositionConstraints(const SolverData2D& data)
+bool ContactSolver2D::SolveTOIPositions(const SolverData2D& data)
 {
     float minSeparation = 0;
     for (int32_t i = 0; i < count; ++i)

@@ -3,57 +3,23 @@
 #include "Modules/Physics2D/Solver/Mat33.h"
 #include "Modules/Physics2D/Solver/PhysicsContact2D.h"
 #include "Modules/Physics2D/Solver/SolverData2D.h"
-
-/// What keeps two bodies from moving into each other, and lets them rub, at one or two points.
-struct ContactVelocityConstraint2D
-{
-    struct Point
-    {
-        Vector2f rA; ///< from the bodies' centres of mass
-        Vector2f rB;
-        float normalImpulse;
-        float tangentImpulse;
-        float normalMass;
-        float tangentMass;
-        float velocityBias; ///< how fast the bodies bounce apart
-    };
-
-    Vector2f normal; ///< from A towards B
-    int32_t indexA;  ///< of the bodies, in the island
-    int32_t indexB;
-    int32_t pointCount;
-    float friction;
-    float tangentSpeed;
-    float restitution;
-    // How easily the contact moves each body: 0 where layers keep it from doing so.
-    float appliedMassA;
-    float appliedMassB;
-    float appliedInertiaA;
-    float appliedInertiaB;
-    Vector2f linearFactorsA;
-    Vector2f linearFactorsB;
-    Point points[2];
-    Mat22 K; ///< how the two points act on each other
-    Mat22 normalMass;
-
-    float inverseMass;     ///< of both bodies together
-    float inverseInertiaA; ///< whether or not it is applied
-    float inverseInertiaB;
-    Vector2f localCenterA;
-    Vector2f localCenterB;
-};
+#include "Runtime/Math/Float4.h"
 
 /// What pushes two bodies apart that overlap.
 struct ContactPositionConstraint2D
 {
+    void Initialize(const PhysicsContact2D& contact);
+
+    // The manifold, but seen from the bodies' centres of mass.
     Vector2f localPoints[2];
-    Vector2f localNormal;
     Vector2f localPoint;
+    Vector2f localNormal;
     Manifold2D::Type type;
     int32_t pointCount;
+    float distance; ///< that the points have to be from the other shape's, or along the normal from its body's centre
+
     int32_t indexA;
     int32_t indexB;
-    float radius; ///< of both shapes together
     float inverseMassA;
     float inverseMassB;
     float inverseInertiaA;
@@ -66,28 +32,71 @@ struct ContactPositionConstraint2D
     Vector2f localCenterB;
 };
 
+/// What keeps two bodies from moving into each other, and lets them rub, at one or two points. It works in four ways,
+/// and has a lane for each: rubbing at the first and at the second point, then pushing at the first and at the second.
+/// With a single point, the other's impulses stay 0.
+struct ContactVelocityConstraint2D
+{
+    void Initialize(const PhysicsContact2D& contact, const ContactPositionConstraint2D& positions,
+                    const SolverData2D& data);
+    /// Begins with the impulses of the step before.
+    void WarmStart(SolverVelocity2D* velocities) const;
+    /// Changes the velocities so that the bodies obey, or nearly so.
+    void Solve(SolverVelocity2D* velocities);
+
+    // How fast the bodies pass each other, in each way.
+    Float4 directionsX;
+    Float4 directionsY;
+    Float4 armsA; ///< what the bodies' rotation adds
+    Float4 armsB;
+    Float4 wantedSpeeds; ///< of a moving surface, and of bodies that bounce apart
+
+    // What an impulse of 1 changes, in each way.
+    Float4 changesA[4]; ///< x, y and rotation of the velocity; 0 where layers keep the contact from moving the body
+    Float4 changesB[4];
+    Float4 speedChanges[2]; ///< of the speeds in all ways, by rubbing
+
+    float impulses[4];
+    Vector2f rubMasses;
+    Vector2f pushMasses; ///< of each point alone
+    Mat22 K;             ///< how the points act on each other
+    Mat22 pushMass;      ///< of both together
+
+    int32_t indexA; ///< of the bodies, in the island
+    int32_t indexB;
+    int32_t pointCount;
+    float friction;
+
+private:
+    Float4 GetSpeeds(Float4 velocityA, Float4 velocityB) const;
+    void InitializeArms(const WorldManifold2D& manifold, const Vector2f& centerA, const Vector2f& centerB);
+    void InitializeMasses(const ContactPositionConstraint2D& positions);
+    void InitializeChanges(const ContactPositionConstraint2D& positions);
+    Vector2f FindPushes(const Vector2f& speedsWithout, const Vector2f& lastPushes) const;
+};
+
 /// Solves the contacts of an island. Their bodies are where SolverData2D has them.
 ///
-///     solver.InitializeContacts(data, 0, solver.count);
-///     solver.InitializeVelocityConstraints(data, 0, solver.count);
+///     solver.InitializePositions(0, solver.count);
+///     solver.InitializeVelocities(data, 0, solver.count);
 ///     solver.WarmStart(data);
-///     for (...) solver.SolveVelocityConstraints(data);
+///     for (...) solver.SolveVelocities(data);
 ///     solver.StoreImpulses();                          // for the next step
 ///     ... // the island moves its bodies
-///     for (...) solver.SolvePositionConstraints(data);
+///     for (...) solver.SolvePositions(data);
 ///
 /// The first two read the contacts and their bodies, and jobs may share them.
 struct ContactSolver2D
 {
-    void InitializeContacts(const SolverData2D& data, size_t first, size_t end);
-    void InitializeVelocityConstraints(const SolverData2D& data, size_t first, size_t end);
+    void InitializePositions(size_t first, size_t end);
+    void InitializeVelocities(const SolverData2D& data, size_t first, size_t end);
     void WarmStart(const SolverData2D& data);
-    void SolveVelocityConstraints(const SolverData2D& data);
+    void SolveVelocities(const SolverData2D& data);
     void StoreImpulses();
     /// Whether nothing overlaps by more than a little.
-    bool SolvePositionConstraints(const SolverData2D& data);
+    bool SolvePositions(const SolverData2D& data);
     /// The same for an impact: only the two bodies that have it move, the island's first.
-    bool SolveTOIPositionConstraints(const SolverData2D& data);
+    bool SolveTOIPositions(const SolverData2D& data);
 
     ContactImpulse2D GetImpulse(int32_t contactIndex) const;
 
