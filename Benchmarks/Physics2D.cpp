@@ -17,6 +17,7 @@
 #include <chipmunk/chipmunk.h>
 #include <polyclipping/clipper.hpp>
 #include <random>
+#include <tesselator.h>
 
 // Steps of 0.02 seconds for many boxes that never rest, with game objects that follow. Queries among 10,000 boxes.
 
@@ -330,11 +331,9 @@ void MergeComposite(benchmark::State& state)
         box.SetUsedByComposite(true);
     }
     auto& composite = Physics2DSystem::Add<CompositeCollider2D>(level);
+    composite.SetGenerationType(kGenerateManually);
     for (auto _ : state)
-    {
-        level.SetActive(false);
-        level.SetActive(true);
-    }
+        composite.GenerateGeometry();
     benchmark::DoNotOptimize(composite.GetPaths());
 }
 BENCHMARK(MergeComposite)->Unit(benchmark::kMicrosecond);
@@ -358,12 +357,18 @@ void MergeComposite_Clipper(benchmark::State& state)
 }
 BENCHMARK(MergeComposite_Clipper)->Unit(benchmark::kMicrosecond);
 
+Path2D MakeStar()
+{
+    Path2D star;
+    for (int i = 0; i < 30; ++i)
+        star.push_back(Rotation2D(float(i) * 6.2832F / 30).Apply({i & 1 ? 1.0F : 2.0F, 0}));
+    return star;
+}
+
 void CutPolygon(benchmark::State& state)
 {
     PathList2D paths;
-    Path2D& star = paths.emplace_back();
-    for (int i = 0; i < 30; ++i)
-        star.push_back(Rotation2D(float(i) * 6.2832F / 30).Apply({i & 1 ? 1.0F : 2.0F, 0}));
+    paths.push_back(MakeStar());
     for (auto _ : state)
     {
         PathList2D pieces(kMemTempAlloc);
@@ -372,4 +377,18 @@ void CutPolygon(benchmark::State& state)
     }
 }
 BENCHMARK(CutPolygon)->Arg(false)->Arg(true)->ArgName("delaunay")->Unit(benchmark::kMicrosecond);
+
+void CutPolygon_Tess2(benchmark::State& state)
+{
+    const Path2D star = MakeStar();
+    for (auto _ : state)
+    {
+        TESStesselator* tesselator = tessNewTess(nullptr);
+        tessAddContour(tesselator, 2, star.data(), sizeof(Vector2f), int(star.size()));
+        tessTesselate(tesselator, TESS_WINDING_ODD, TESS_POLYGONS, 8, 2, nullptr);
+        benchmark::DoNotOptimize(tessGetElements(tesselator));
+        tessDeleteTess(tesselator);
+    }
+}
+BENCHMARK(CutPolygon_Tess2)->Unit(benchmark::kMicrosecond);
 } // namespace

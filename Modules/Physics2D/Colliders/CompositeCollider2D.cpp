@@ -197,7 +197,7 @@ void CompositeCollider2D::RemoveCollider(const Collider2D& collider)
         return;
     if (record->isAwaited)
         --m_AwaitedCount;
-    m_SubColliders.erase(record);
+    m_SubColliders.erase_swap_back(record);
     SubCollidersChanged();
 }
 

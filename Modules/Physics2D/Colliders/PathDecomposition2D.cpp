@@ -2,7 +2,9 @@
 
 #include "Modules/Physics2D/Colliders/PreparedShapes2D.h"
 #include "Modules/Physics2D/Solver/Collision/PolygonShape2D.h"
+#include "Runtime/Allocator/Allocate.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 #include <tesselator.h>
@@ -46,9 +48,31 @@ static void Straighten(Path2D& piece)
     }
 }
 
+using Tesselator = std::unique_ptr<TESStesselator, decltype(&tessDeleteTess)>;
+
+static Tesselator MakeTesselator(const PathList2D& paths)
+{
+    size_t pointCount = 0;
+    for (const Path2D& path : paths)
+        pointCount += path.size();
+    const int bucketSize = int(std::clamp<size_t>(2 * pointCount, 16, 512)); // it clears whole buckets
+    TESSalloc allocator = {.memalloc = [](void*, unsigned size) { return AllocateWithLabel(size, 16, kMemPhysics2D); },
+                           .memrealloc = [](void*, void* memory, unsigned size)
+                           { return ReallocateWithLabel(memory, size, 16, kMemPhysics2D); },
+                           .memfree = [](void*, void* memory) { FreeWithLabel(memory, kMemPhysics2D); },
+                           .userData = nullptr,
+                           .meshEdgeBucketSize = bucketSize,
+                           .meshVertexBucketSize = bucketSize,
+                           .meshFaceBucketSize = bucketSize,
+                           .dictNodeBucketSize = bucketSize,
+                           .regionBucketSize = bucketSize,
+                           .extraVertices = 0};
+    return Tesselator(tessNewTess(&allocator), &tessDeleteTess);
+}
+
 bool DecomposePaths(const PathList2D& paths, const PathPlacement2D& placement, bool useDelaunay, PathList2D& pieces)
 {
-    const std::unique_ptr<TESStesselator, decltype(&tessDeleteTess)> tesselator(tessNewTess(nullptr), &tessDeleteTess);
+    const Tesselator tesselator = MakeTesselator(paths);
     bool hasContours = false;
     for (const Path2D& path : paths)
     {
@@ -68,6 +92,7 @@ bool DecomposePaths(const PathList2D& paths, const PathPlacement2D& placement, b
     for (int left = tessGetElementCount(tesselator.get()); left > 0; --left, element += kMaxPolygonVertices)
     {
         Path2D piece(kMemTempAlloc);
+        piece.reserve(kMaxPolygonVertices);
         for (int i = 0; i < kMaxPolygonVertices && element[i] != TESS_UNDEF; ++i)
         {
             const Vector2f& vertex = vertices[element[i]];

@@ -12,18 +12,16 @@ int32_t BroadPhase2D::CreateProxy(const AABB2D& box, void* userData)
 {
     const int32_t proxyId = m_Tree.CreateLeaf(box.GetGrown(kFatMargin), userData);
     ++m_ProxyCount;
-    m_MoveBuffer.push_back(proxyId);
+    TouchProxy(proxyId);
     return proxyId;
 }
 
 void BroadPhase2D::DestroyProxy(int32_t proxyId)
 {
-    for (size_t i = 0; i < m_MoveBuffer.size();)
+    if (const int32_t index = m_Tree.GetMark(proxyId); index != DynamicTree2D::kNone)
     {
-        if (m_MoveBuffer[i] == proxyId)
-            m_MoveBuffer.erase_swap_back(&m_MoveBuffer[i]);
-        else
-            ++i;
+        m_Tree.SetMark(m_MoveBuffer.back(), index);
+        m_MoveBuffer.erase_swap_back(&m_MoveBuffer[index]);
     }
     --m_ProxyCount;
     m_Tree.DestroyLeaf(proxyId);
@@ -39,5 +37,20 @@ void BroadPhase2D::MoveProxy(int32_t proxyId, const AABB2D& box, const Vector2f&
     fatBox.lowerBound += Min(ahead, Vector2f::kZero);
     fatBox.upperBound += Max(ahead, Vector2f::kZero);
     m_Tree.MoveLeaf(proxyId, fatBox);
+    TouchProxy(proxyId);
+}
+
+void BroadPhase2D::TouchProxy(int32_t proxyId)
+{
+    if (m_Tree.GetMark(proxyId) != DynamicTree2D::kNone)
+        return;
+    m_Tree.SetMark(proxyId, int32_t(m_MoveBuffer.size()));
     m_MoveBuffer.push_back(proxyId);
+}
+
+void BroadPhase2D::ClearMoveBuffer()
+{
+    for (const int32_t proxyId : m_MoveBuffer)
+        m_Tree.SetMark(proxyId, DynamicTree2D::kNone);
+    m_MoveBuffer.clear();
 }

@@ -31,7 +31,7 @@ public:
     void DestroyProxy(int32_t proxyId);
     void MoveProxy(int32_t proxyId, const AABB2D& box, const Vector2f& displacement);
     /// Has the proxy's pairs found again.
-    void TouchProxy(int32_t proxyId) { m_MoveBuffer.push_back(proxyId); }
+    void TouchProxy(int32_t proxyId);
 
     const AABB2D& GetFatAABB(int32_t proxyId) const { return m_Tree.GetBox(proxyId); }
     void* GetUserData(int32_t proxyId) const { return m_Tree.GetUserData(proxyId); }
@@ -39,7 +39,7 @@ public:
     int32_t GetProxyCount() const { return m_ProxyCount; }
     /// The proxies whose pairs are to be found.
     const dynamic_array<int32_t>& GetMoveBuffer() const { return m_MoveBuffer; }
-    void ClearMoveBuffer() { m_MoveBuffer.clear(); }
+    void ClearMoveBuffer();
 
     /// Calls `callback(userDataA, userDataB)` for each wanted pair that a moved proxy is in, once, in the order of
     /// their numbers. Before that, jobs may call `isWanted(userDataA, userDataB)` for several pairs at once.
@@ -47,7 +47,7 @@ public:
     void UpdatePairs(const Predicate& isWanted, const Callback& callback);
 
 private:
-    DynamicTree2D m_Tree;
+    DynamicTree2D m_Tree; ///< a leaf's mark is its place in the move buffer
     int32_t m_ProxyCount = 0;
     BlockFindings2D<ProxyPair2D> m_Pairs;
     dynamic_array<int32_t> m_MoveBuffer;
@@ -61,8 +61,11 @@ void BroadPhase2D::UpdatePairs(const Predicate& isWanted, const Callback& callba
         m_Tree.Query(m_Tree.GetBox(proxyId),
                      [&](int32_t other)
                      {
+                         // When both have moved, the smaller number finds the pair.
+                         if (other == proxyId || (other < proxyId && m_Tree.GetMark(other) != DynamicTree2D::kNone))
+                             return true;
                          const ProxyPair2D pair = {std::min(proxyId, other), std::max(proxyId, other)};
-                         if (other != proxyId && isWanted(GetUserData(pair.proxyIdA), GetUserData(pair.proxyIdB)))
+                         if (isWanted(GetUserData(pair.proxyIdA), GetUserData(pair.proxyIdB)))
                              found.push_back(pair);
                          return true;
                      });
@@ -73,10 +76,9 @@ void BroadPhase2D::UpdatePairs(const Predicate& isWanted, const Callback& callba
                      for (size_t i = first; i < end; ++i)
                          findPairs(m_MoveBuffer[i], found);
                  });
-    m_MoveBuffer.clear();
+    ClearMoveBuffer();
     dynamic_array<ProxyPair2D>& pairs = m_Pairs.Combine();
     std::sort(pairs.begin(), pairs.end());
-    const ProxyPair2D* const end = std::unique(pairs.begin(), pairs.end());
-    for (const ProxyPair2D* pair = pairs.begin(); pair != end; ++pair)
-        callback(GetUserData(pair->proxyIdA), GetUserData(pair->proxyIdB));
+    for (const ProxyPair2D& pair : pairs)
+        callback(GetUserData(pair.proxyIdA), GetUserData(pair.proxyIdB));
 }

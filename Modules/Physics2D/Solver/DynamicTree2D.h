@@ -25,6 +25,9 @@ public:
 
     const AABB2D& GetBox(int32_t leaf) const { return m_Nodes[leaf].aabb; }
     void* GetUserData(int32_t leaf) const { return m_Nodes[leaf].userData; }
+    /// A number that means something to whoever owns the leaf. At first it is kNone.
+    int32_t GetMark(int32_t leaf) const { return m_Nodes[leaf].child2; }
+    void SetMark(int32_t leaf, int32_t mark) { m_Nodes[leaf].child2 = mark; }
 
     /// Calls `callback(leaf)` for each leaf whose box overlaps this one, until it returns false.
     template <class Callback>
@@ -48,7 +51,7 @@ private:
         void* userData;
         int32_t parent; ///< the next free node, of a free one
         int32_t child1;
-        int32_t child2;
+        int32_t child2; ///< the mark, of a leaf
         int32_t height; ///< above the leaves; -1 of a free node
     };
 

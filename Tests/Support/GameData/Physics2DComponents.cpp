@@ -347,7 +347,7 @@ StoredObject DefaultPhysics2DSettings()
                        Bool("m_AutoSyncTransforms", false).Align(),
                        Vector("m_LayerCollisionMatrix", std::vector<uint32_t>(32, ~0U), row, kHidden).Align()},
             .version = 6,
-            .pathID = 14};
+            .pathID = 15};
 }
 
 } // namespace GameData
