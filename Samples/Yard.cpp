@@ -39,14 +39,14 @@ MeshDescription MakeBallMesh()
     return ball;
 }
 
-void AddBody(SerializedFile& objects, const GameObjectRef& owner, float mass, bool isHeld = false)
+ObjectRef AddBody(SerializedFile& objects, const GameObjectRef& owner, float mass, bool isHeld = false)
 {
     constexpr uint8_t kInterpolate = 1;
     StoredObject body = Rigidbody();
     body["m_Mass"] = mass;
     body["m_Interpolate"] = kInterpolate;
     body["m_IsKinematic"] = isHeld;
-    AddComponent(objects, owner, std::move(body));
+    return AddComponent(objects, owner, std::move(body));
 }
 
 /// The stones of each row lie over the gaps below them.
@@ -95,6 +95,60 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
         scenery.AddBox("post", {}, {x, 3, kHook[2]}, {0.25f, 6, 0.25f}, {0.4f, 0.3f, 0.2f});
     return joint;
 }
+
+/// Goes down towards +z.
+MeshDescription MakeRampMesh()
+{
+    constexpr float kWidth = 1.5f, kHeight = 1.5f, kLength = 3;
+    const Float3 top[] = {{-kWidth, kHeight, -kLength}, {kWidth, kHeight, -kLength}};
+    const Float3 back[] = {{-kWidth, 0, -kLength}, {kWidth, 0, -kLength}};
+    const Float3 end[] = {{-kWidth, 0, kLength}, {kWidth, 0, kLength}};
+    constexpr float kSlope = 2 * kLength / kHeight;
+    const float size = std::sqrt(kSlope * kSlope + 1);
+    MeshDescription ramp{.name = "ramp", .subMeshes = {{}}};
+    const auto addFace = [&](const Float3& normal, std::initializer_list<Float3> corners)
+    {
+        const auto first = uint16_t(ramp.vertices.size());
+        for (const Float3& corner : corners)
+            ramp.vertices.push_back({.position = corner, .normal = normal});
+        for (uint16_t i = 2; i < corners.size(); ++i)
+            for (const int corner : {0, i - 1, +i})
+                ramp.subMeshes[0].push_back(uint16_t(first + corner));
+    };
+    addFace({0, kSlope / size, 1 / size}, {top[0], end[0], end[1], top[1]});
+    addFace({0, 0, -1}, {back[0], top[0], top[1], back[1]});
+    addFace({-1, 0, 0}, {back[0], end[0], top[0]});
+    addFace({1, 0, 0}, {back[1], top[1], end[1]});
+    return ramp;
+}
+
+/// It waits on a ramp, beside the wall. Returns its body.
+ObjectRef AddCart(Scenery& scenery, Scene& yard, ObjectRef litShader)
+{
+    constexpr float kLane = 7.5f, kRampStart = kFarAway - 9;
+    const ObjectRef mesh = {2, yard.sharedAssets.Add(Mesh(MakeRampMesh())).pathID};
+    const GameObjectRef ramp = AddGameObject(yard.objects, "a ramp", {.position = {kLane, 0, kRampStart}});
+    AddComponent(yard.objects, ramp, MeshFilter(mesh));
+    AddComponent(yard.objects, ramp, MeshRenderer({scenery.AddMaterial("planks", litShader, {0.5f, 0.4f, 0.25f})}));
+    AddComponent(yard.objects, ramp, MeshCollider(mesh));
+
+    const GameObjectRef cart =
+        AddGameObject(yard.objects, "a cart", {.position = {kLane, 2, kRampStart - 1}}); // over the ramp
+    StoredObject box = BoxCollider();
+    box["m_Size"] = Vector3("m_Size", {1.2f, 0.4f, 2});
+    AddComponent(yard.objects, cart, std::move(box));
+    scenery.AddBox("load", cart, {0, 0.1f, 0}, {1.2f, 0.6f, 2}, {0.25f, 0.4f, 0.55f});
+    for (const float x : {-0.7f, 0.7f})
+        for (const float z : {-0.8f, 0.8f})
+        {
+            const GameObjectRef place = AddGameObject(yard.objects, "a wheel", {.parent = cart, .position = {x, 0, z}});
+            StoredObject wheel = WheelCollider();
+            wheel["m_Radius"] = 0.35f;
+            AddComponent(yard.objects, place, std::move(wheel));
+            scenery.AddBox("tyre", place, {0, -0.15f, 0}, {0.15f, 0.6f, 0.6f}, {0.1f, 0.1f, 0.1f});
+        }
+    return AddBody(yard.objects, cart, 1500, true);
+}
 } // namespace
 
 void AddYard(DataFolder& data, ObjectRef litShader)
@@ -107,13 +161,15 @@ void AddYard(DataFolder& data, ObjectRef litShader)
 
     const GameObjectRef garden = AddGameObject(yard.objects, "a garden", {.position = {0, 0.5f, kFarAway + 4}});
     StoredObject bed = BoxCollider();
-    bed["m_Size"] = Vector3("m_Size", {16, 1, 5});
+    bed["m_Size"] = Vector3("m_Size", {20, 1, 5});
     bed["m_IsTrigger"] = true;
     AddComponent(yard.objects, garden, std::move(bed));
     const GameObjectRef wall = AddWall(scenery, yard.objects);
     const ObjectRef ball = AddBall(scenery, yard, litShader);
+    const ObjectRef cart = AddCart(scenery, yard, litShader);
     AddScriptComponent(yard.objects, garden, script,
-                       {Reference("wall", "Transform", wall.transform), Reference("ball", "HingeJoint", ball)});
+                       {Reference("wall", "Transform", wall.transform), Reference("ball", "HingeJoint", ball),
+                        Reference("cart", "Rigidbody", cart)});
     scenery.AddBox("post", {}, {-6, 2, kFarAway - 4}, {0.12f, 4, 0.12f}, {0.2f, 0.25f, 0.2f});
     scenery.AddLamp({}, {-5.8f, 4.3f, kFarAway - 4}, {1, 0.8f, 0.45f}, 2);
     scenery.AddCamera({-7, 4.5f, kFarAway - 10}, {12, 32, 0})["m_Depth"] = 1.0f; // over the street

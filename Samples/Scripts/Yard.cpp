@@ -26,9 +26,32 @@ IEnumerator* Yard::TearDownTheWall()
     const Vector3 end = ball->GetTransform()->TransformPoint(ball->GetAnchor());
     Tell("The wall has %s. The chain has held: %s.", CountFallenStones() > 15 ? "a hole" : "hardly moved",
          (end - ball->GetConnectedAnchor()).Length() < 0.1f ? "yes" : "no");
+    co_yield BringTheCart();
     Tell("A picture: the rubble.");
     Time::SetTimeScale(1);
     co_yield New<WaitForSeconds>(0.1f);
+}
+
+IEnumerator* Yard::BringTheCart()
+{
+    cart->SetKinematic(false);
+    DriveCart(100, 0);
+    while (!m_HasCartArrived)
+        co_yield New<WaitForFixedUpdate>();
+    DriveCart(0, 1500);
+    co_yield New<WaitForSeconds>(1.5f);
+    Tell("A cart has come down its ramp for the stones. It %s.",
+         cart->GetVelocity().Length() < 0.1f ? "stands" : "rolls on");
+}
+
+void Yard::DriveCart(float motorTorque, float brakeTorque)
+{
+    for (int32_t i = 0; i < cart->GetTransform()->GetChildCount(); ++i)
+        if (auto* wheel = cart->GetTransform()->GetChild(i)->GetComponent<WheelCollider>())
+        {
+            wheel->SetMotorTorque(motorTorque);
+            wheel->SetBrakeTorque(brakeTorque);
+        }
 }
 
 int32_t Yard::CountFallenStones() const
@@ -42,5 +65,6 @@ int32_t Yard::CountFallenStones() const
 static const auto s_Yard = Class<Yard, MonoBehaviour>("Lanterns.Yard")
                                .Field("wall", &Yard::wall)
                                .Field("ball", &Yard::ball)
+                               .Field("cart", &Yard::cart)
                                .Method("OnTriggerEnter", &Yard::OnTriggerEnter);
 } // namespace Lanterns

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Joints.h"
+#include "Host/ScriptingRuntime/Vehicles.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns
@@ -11,15 +11,22 @@ struct Yard : MonoBehaviour
     // Set in the scene.
     Transform* wall = nullptr;
     HingeJoint* ball = nullptr;
+    Rigidbody* cart = nullptr;
 
     /// An iron ball swings against the wall.
     IEnumerator* TearDownTheWall();
 
-    void OnTriggerEnter() { m_HasStoneFallen = true; }
+    void OnTriggerEnter(Collider* other)
+    {
+        (other->GetAttachedRigidbody() == cart ? m_HasCartArrived : m_HasStoneFallen) = true;
+    }
 
 private:
+    IEnumerator* BringTheCart();
+    void DriveCart(float motorTorque, float brakeTorque);
     int32_t CountFallenStones() const;
 
     bool m_HasStoneFallen = false;
+    bool m_HasCartArrived = false;
 };
 } // namespace Lanterns

@@ -18,6 +18,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.AudioModule.dll", 2},
                  {"QuarnEngine.GridModule.dll", 2},
                  {"QuarnEngine.TilemapModule.dll", 2},
+                 {"QuarnEngine.VehiclesModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),
