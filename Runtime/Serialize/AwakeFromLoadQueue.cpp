@@ -1,5 +1,7 @@
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -9,6 +11,20 @@ namespace
 {
 constexpr uint32_t kGameObjectQueue = 1;
 constexpr uint32_t kScriptQueue = 22;
+
+/// Every component relies on a transform, but the file may have lost it.
+void ReplaceLostTransform(GameObject& gameObject)
+{
+    if (gameObject.GetTransform())
+        return;
+    LogErrorObject(gameObject.GetInstanceID(), "The transform of '%s' is damaged or missing: it gets a new one",
+                   gameObject.GetName());
+    auto& transform = static_cast<Transform&>(*Object::Produce(Component::GetClassType(), Transform::GetClassType(), 0,
+                                                               kMemBaseObject, kCreateObjectDefault));
+    transform.Reset();
+    transform.SetIsPersistent(gameObject.IsPersistent());
+    gameObject.AddComponentAtFront(transform);
+}
 } // namespace
 
 void AwakeFromLoadQueue::Reserve(size_t count)
@@ -43,6 +59,7 @@ void AwakeFromLoadQueue::RegisterLoadedObjects()
     // These must fit together before anybody asks for a hierarchy: all others are checked as they awake.
     for (const uint32_t queue : {kGameObjectQueue, kTransformQueue})
         ForEachInQueue(queue, [](Object& object) { object.CheckConsistency(); });
+    ForEachInQueue(kGameObjectQueue, [](Object& object) { ReplaceLostTransform(static_cast<GameObject&>(object)); });
 }
 
 void AwakeFromLoadQueue::PrepareTransformHierarchies()

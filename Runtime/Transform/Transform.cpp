@@ -132,7 +132,8 @@ void Transform::AwakeFromLoad(AwakeFromLoadMode mode)
         PrepareHierarchyForChanges();
     }
 
-    if (m_Scene || !IsSceneRoot())
+    GameObject* gameObject = GetGameObjectPtr();
+    if (m_Scene || !gameObject || !IsSceneRoot())
         return;
     RuntimeScene* scene = GetSceneManager().GetIntegratingScene();
     if (!scene)
@@ -140,8 +141,7 @@ void Transform::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!scene)
         return;
     scene->AttachRootTransform(*this);
-    if (GameObject* gameObject = GetGameObjectPtr())
-        NotifyGameObjectSceneChanged(*gameObject, scene, nullptr);
+    NotifyGameObjectSceneChanged(*gameObject, scene, nullptr);
 }
 
 void Transform::MainThreadCleanup()

@@ -102,6 +102,8 @@ void CollectFilterDSPs(Component& owner, dynamic_array<SoundKit::DSP*>& units)
 
 void ReleaseFilterDSPs(const Component& owner)
 {
+    if (!owner.GetGameObjectPtr()) // the file that it came from was damaged
+        return;
     const GameObject& gameObject = owner.GetGameObject();
     for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
     {

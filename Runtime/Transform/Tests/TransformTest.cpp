@@ -106,18 +106,20 @@ TEST_F(TransformTest, MendsDamagedLinks)
     const GameData::GameObjectRef i = add("i");
     father(i) = i.transform;
     children(i) = std::vector<Ref>{i.transform};
+    file[add("j", i).gameObject]["m_Component"][0]["component"] = Ref{0, 999};
     Load();
 
     std::vector<std::string> roots;
     for (const Transform& root : scene.GetRoots())
         roots.push_back(Describe(root));
     std::ranges::sort(roots);
-    ASSERT_EQ(roots.size(), 5u);
+    ASSERT_EQ(roots.size(), 6u);
     EXPECT_EQ(roots[0], "a(b c)");
     EXPECT_EQ(roots[1], "d");
     EXPECT_EQ(roots[2], "e");
     EXPECT_TRUE(roots[3] == "f(g(h))" || roots[3] == "g(h(f))" || roots[3] == "h(f(g))") << roots[3];
     EXPECT_EQ(roots[4], "i");
+    EXPECT_EQ(roots[5], "j"); // with a new transform
 }
 
 TEST_F(TransformTest, IsFoundByPath)
