@@ -11,7 +11,8 @@ namespace
 /// How many frames of the clip the array has room for, or holds.
 uint32_t GetFramesInArray(const AudioClip& clip, std::span<const float> samples, int32_t frames)
 {
-    const int32_t channels = clip.GetChannelCount();
+    // A damaged clip may say less than its sound has.
+    const int32_t channels = std::max(clip.GetChannelCount(), clip.GetSound().GetChannels());
     return channels > 0 ? std::min(uint32_t(std::max(frames, 0)), uint32_t(samples.size() / size_t(channels))) : 0;
 }
 

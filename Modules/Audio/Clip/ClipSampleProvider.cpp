@@ -86,8 +86,10 @@ uint32_t AudioClip::CreateLoadedSampleProvider(const SoundStretch& stretch, Scri
         return CreateFromStream(static_cast<const char*>(bank), SoundKit::kOpenMemoryPoint | SoundKit::kCreateStream,
                                 {.length = bankSize, .suggestedType = SoundKit::kBank}, m_Sound.GetID(), stretch,
                                 GetName(), exception);
+    // As the sound has it, whatever the clip's own fields say: the samples are read to that end.
     const uint32_t id = SoundDecoder::CreateMemoryAudioSampleProvider(
-        m_Sound.GetID(), {format, uint16_t(GetChannelCount()), uint32_t(GetFrequency()), GetSampleCount()}, stretch,
+        m_Sound.GetID(),
+        {format, uint16_t(m_Sound.GetChannels()), uint32_t(m_Sound.GetFrequency()), m_Sound.GetLengthPCM()}, stretch,
         samples);
     if (id == 0)
         *exception = CreateArgumentException("Unable to create sample provider for sound %s", GetName());
