@@ -4,6 +4,7 @@
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -104,8 +105,8 @@ void SpriteMask::ResetFromComponents()
 {
     Super::ResetFromComponents();
     SetMaterialCount(1);
-    // Provisional: a render pipeline may have another one.
-    SetMaterial(GetDefaultMaskMaterial(), 0);
+    const Material* const ofPipeline = GetRenderPipelineDefaultMaterial(kPipelineMaterial2DMask);
+    SetMaterial(ofPipeline ? ofPipeline->GetInstanceID() : GetDefaultMaskMaterial(), 0);
     m_IsCustomRangeActive = false;
     m_Range[kBack] = m_Range[kFront] = {};
     m_SpriteSortPoint = kSpriteSortsByCenter;

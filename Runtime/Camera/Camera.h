@@ -380,6 +380,9 @@ public:
     /// Finds out what it sees. Scripts hear "OnPreCull" before, and may have the camera see something else, or nothing:
     /// then `cull.isCulled` stays false.
     void Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull);
+    /// Only finds out: what is looked for stands in `cull.parameters`, but for the node lists. Shadows reach as far as
+    /// the distance, or the camera. False while it is culling already.
+    bool CullView(CullResults& cull, float shadowDistance);
     /// Draws it, into the target of the present CameraStackState.
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     /// Culls and draws it for each eye of a head-mounted display, or for both at once.
@@ -463,6 +466,7 @@ private:
     bool FireOnPreCull(const CameraCullingRequest& request);
     void PrepareSceneCullingParameters(const CameraCullingRequest& request, CullResults& cull);
     void PrepareSceneNodeLists(CullResults& cull);
+    bool IsCullingAlready() const;
     void FireOnPreRender();
     void RenderCulled(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void DoRender(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);

@@ -275,6 +275,18 @@ void RenderManager::RenderCamera(Camera& camera)
     GetRendererScene().ApplyPendingChanges();
 }
 
+void RenderManager::InvokeOnRenderObject()
+{
+    // Who leaves the list meanwhile is not called any more; who joins it is called by the next camera.
+    IntrusiveList<MonoBehaviour> waiting;
+    waiting.Append(m_OnRenderObjectCallbacks);
+    while (MonoBehaviour* script = waiting.GetFirst())
+    {
+        m_OnRenderObjectCallbacks.PushBack(waiting.GetFirstNode());
+        script->CallOnRenderObject();
+    }
+}
+
 void RenderManager::DiscardCameraIntermediateRenderers()
 {
     CameraDataMap::ClearAllIntermediateRenderers();

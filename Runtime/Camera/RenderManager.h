@@ -78,6 +78,7 @@ public:
     // --- What cameras draw besides renderers ---
 
     /// The scripts with an OnRenderObject, which is called after each camera.
+    void InvokeOnRenderObject();
     IntrusiveList<MonoBehaviour>& GetOnRenderObjectCallbacks() { return m_OnRenderObjectCallbacks; }
 
     void AddProjector(Projector* projector, int32_t renderQueue) { m_Projectors.emplace(renderQueue, projector); }

@@ -2,18 +2,38 @@
 
 #include "Runtime/Core/DynamicArray.h"
 
+#include <cstdint>
+
 class Camera;
+class Material;
+template <class T>
+class PPtr;
 
 // Games may bring a render pipeline of their own, written in scripts, in the place of the engine's. Its asset is a
 // scriptable object: see GraphicsSettings::GetCurrentRenderPipeline.
 
-// Provisional: the engine cannot run one.
-inline bool IsScriptableRenderPipelineActive()
-{
-    return false;
-}
-/// Has the pipeline draw what the cameras see.
-inline void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras) {}
+bool IsScriptableRenderPipelineActive();
+/// Has the pipeline draw what the cameras see. See ScriptableRenderContext.
+void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras);
 
 /// Scripts change to another pipeline when the asset is another one. Before each rendering.
 void CallHandleRenderPipelineChange();
+
+/// New renderers begin with these.
+enum RenderPipelineMaterial : uint32_t
+{
+    kPipelineMaterialStandard,
+    kPipelineMaterialParticle,
+    kPipelineMaterialLine,
+    kPipelineMaterialTerrain,
+    kPipelineMaterialUI,
+    kPipelineMaterialUIOverdraw,
+    kPipelineMaterialUIWithoutAlpha,
+    kPipelineMaterial2D,
+    kPipelineMaterial2DMask,
+    kPipelineMaterialCount
+};
+/// Null when there is no pipeline, or it leaves that to the engine.
+Material* GetRenderPipelineDefaultMaterial(RenderPipelineMaterial kind);
+/// The pipeline's, or that of the graphics settings.
+PPtr<Material> GetDefaultSpriteMaterial();

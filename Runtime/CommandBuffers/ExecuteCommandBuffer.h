@@ -32,5 +32,5 @@ void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, RenderNodeQueue&
 void ExecuteCommandBufferNow(const RenderingCommandBuffer& buffer, uint32_t queue);
 
 /// Warns of commands that would end a render pass, when the buffer runs in one, and tells of textures whose size is
-/// that of a camera, unless there is one.
-void ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bool isInsideRenderPass, bool hasCamera);
+/// that of a camera, unless there is one. Whether none would end the pass.
+bool ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bool isInsideRenderPass, bool hasCamera);

@@ -294,9 +294,6 @@ void BindRendering()
     BindInternalCall<&GetAllCameras>(CAMERA "::GetAllCamerasImpl");
     BindInternalCall(CAMERA "::GetFilterMode", [] { return 0; });
     BindInternalCall<&SetupCurrent>(CAMERA "::SetupCurrent");
-    // Provisional: there are no render pipelines of the game's own that could cull.
-    BindInternalCall(CAMERA "::GetCullingParameters_Internal",
-                     [](Camera* camera, bool isStereoAware, void* parameters) { return false; });
 
     BindInternalCall(CAMERA "::Render",
                      [](Camera& self) { self.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, ""); });

@@ -22,5 +22,8 @@ struct RendererList
 };
 static_assert(sizeof(RendererList) == 24);
 
+/// For messages.
+const char* GetRendererListTypeName(uint32_t type);
+
 /// Draws it, for a command buffer. A list that can't be drawn any more is told in the log.
 void ExecuteRendererList(const RendererList& list);

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -106,8 +107,7 @@ void SpriteRenderer::ResetFromComponents()
 {
     Super::ResetFromComponents();
     SetMaterialCount(1);
-    // Provisional: a render pipeline may have another one.
-    SetMaterial(GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(), 0);
+    SetMaterial(GetDefaultSpriteMaterial().GetInstanceID(), 0);
     SetDrawMode(kSpriteDrawSimple);
     if (const Sprite* sprite = m_Sprite)
         m_Size = sprite->GetSizeInUnits();

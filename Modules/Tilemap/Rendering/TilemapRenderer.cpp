@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -66,8 +67,7 @@ void TilemapRenderer::ResetFromComponents()
 {
     Super::ResetFromComponents();
     SetMaterialCount(1);
-    // Provisional: a render pipeline may have another one.
-    SetMaterial(GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(), 0);
+    SetMaterial(GetDefaultSpriteMaterial().GetInstanceID(), 0);
     m_Settings = {};
     m_AreChunksStale = m_AreBoundsStale = true;
 }

@@ -83,31 +83,24 @@ void Camera::PrepareSceneNodeLists(CullResults& cull)
                                       cull.lodData);
 }
 
-void Camera::Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull)
+/// With an error in the log.
+bool Camera::IsCullingAlready() const
 {
     if (m_IsCulling)
-    {
         LogErrorObject(GetInstanceID(),
                        "Recursive culling with the same camera is not possible for camera with name '%s'.", GetName());
-        return;
-    }
-    if (!IsValidToRender())
+    return m_IsCulling;
+}
+
+void Camera::Cull(const CameraCullingRequest& request, CullResults& cull, bool sendsOnPreCull)
+{
+    if (IsCullingAlready() || !IsValidToRender())
         return;
     const ComponentInUse inUse(*this);
     if (sendsOnPreCull && !FireOnPreCull(request))
         return;
 
-    const DeviceSample sample(*GetGfxDevice(), s_Culling);
-    m_IsCulling = true;
     PrepareSceneCullingParameters(request, cull);
-    if (TerrainModuleInterface* terrains = GetTerrainModuleInterface())
-        cull.terrainCulling = terrains->CreateCulling(cull.parameters);
-    ScheduleOcclusionVisibilityQuery(cull);
-    CullingGroup::CullAllAndSendEvents(cull);
-    GetRendererUpdateManager().UpdateAll(GetRendererScene());
-    ReflectionProbeAnchorManager::Update();
-    PrepareSceneNodeLists(cull);
-
     if (request.replacementShader)
     {
         cull.replacementShader = request.replacementShader;
@@ -118,13 +111,30 @@ void Camera::Cull(const CameraCullingRequest& request, CullResults& cull, bool s
         cull.replacementShader = shader;
         cull.replacementTag = GetShaderTagID(m_ReplacementTag);
     }
+    CullView(cull, GetQualitySettings().GetCurrent().shadowDistance);
+}
+
+bool Camera::CullView(CullResults& cull, float shadowDistance)
+{
+    if (IsCullingAlready())
+        return false;
+    const DeviceSample sample(*GetGfxDevice(), s_Culling);
+    m_IsCulling = true;
+    if (TerrainModuleInterface* terrains = GetTerrainModuleInterface())
+        cull.terrainCulling = terrains->CreateCulling(cull.parameters);
+    ScheduleOcclusionVisibilityQuery(cull);
+    CullingGroup::CullAllAndSendEvents(cull);
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    ReflectionProbeAnchorManager::Update();
+    PrepareSceneNodeLists(cull);
+
     if (cull.parameters.needsLighting)
     {
-        const QualitySetting& quality = GetQualitySettings().GetCurrent();
         cull.shadowCullData = NewWithLabel<ShadowCullData>(kMemTempJobAlloc);
-        SetupShadowCullData(*this, cull.parameters, quality.shadowProjection != 0,
-                            std::min(m_FarClip, quality.shadowDistance), *cull.shadowCullData);
+        SetupShadowCullData(*this, cull.parameters, GetQualitySettings().GetCurrent().shadowProjection != 0,
+                            std::min(m_FarClip, shadowDistance), *cull.shadowCullData);
     }
     SceneCulling(cull);
     m_IsCulling = false;
+    return true;
 }

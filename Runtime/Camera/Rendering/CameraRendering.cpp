@@ -173,13 +173,5 @@ void Camera::RenderFlaresAndHalos(uint32_t flags)
     }
     ExecuteCommandBuffers(kAfterHaloAndLensFlares);
 
-    // Who leaves the list meanwhile is not called any more; who joins it is called by the next camera.
-    IntrusiveList<MonoBehaviour>& scripts = GetRenderManager().GetOnRenderObjectCallbacks();
-    IntrusiveList<MonoBehaviour> waiting;
-    waiting.Append(scripts);
-    while (MonoBehaviour* script = waiting.GetFirst())
-    {
-        scripts.PushBack(waiting.GetFirstNode());
-        script->CallOnRenderObject();
-    }
+    GetRenderManager().InvokeOnRenderObject();
 }

@@ -140,18 +140,23 @@ void CommandBufferExecution::TellReadbackCallbacks()
 
 // --- Render passes ---
 
-void ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bool isInsideRenderPass, bool hasCamera)
+bool ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bool isInsideRenderPass, bool hasCamera)
 {
     const RecordedCommands& commands = buffer.GetCommands();
     const char* const name = buffer.GetName().c_str();
+    bool isValid = true;
     for (uint32_t kind = kRenderingCommandCount; isInsideRenderPass && kind-- > 0;)
-        if (commands.outsideRenderPass[kind])
-            LogStringOnce(core::Format("The rendering command %s is not supported inside a renderpass (CommandBuffer "
-                                       "%s)",
-                                       GetRenderingCommandName(kind), name),
-                          kWarning);
+    {
+        if (!commands.outsideRenderPass[kind])
+            continue;
+        isValid = false;
+        LogStringOnce(core::Format("The rendering command %s is not supported inside a renderpass (CommandBuffer "
+                                   "%s)",
+                                   GetRenderingCommandName(kind), name),
+                      kWarning);
+    }
     if (hasCamera)
-        return;
+        return isValid;
     const auto check = [=]<class Command>(const Command& command)
     {
         if constexpr (std::is_same_v<Command, RenderingCommands::GetTemporaryRT>)
@@ -164,4 +169,5 @@ void ValidateCommandBufferForRenderPass(const RenderingCommandBuffer& buffer, bo
     for (RenderingCommandReader reader(commands.stream); reader.HasMore() && reader.Read(check);)
     {
     }
+    return isValid;
 }

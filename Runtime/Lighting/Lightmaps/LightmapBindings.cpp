@@ -46,6 +46,13 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
     }
 }
 
+static void SetShadowMask(TextureID mask, BuiltinShaderParams& constants)
+{
+    if (const Texture2D* const white = GetBuiltinWhiteTexture(); mask == kNoTextureID && white)
+        mask = white->GetTextureID();
+    SetTexture(kShaderTexEnvShadowMask, mask, constants);
+}
+
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
                           const LightmapIndices& indices, const LightShaderContext& context)
 {
@@ -65,10 +72,16 @@ void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapS
                  hasMask ? isPlain : GetLightRuntimeRole(*light) != kLightRoleRealtime);
     const bool isMasked = hasMask && HasLightmap(indices, kStaticLightmap);
     keywords.Set(kBuiltinKeywordShadowsShadowmask, isMasked);
-    TextureID mask = isMasked ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask : kNoTextureID;
-    if (const Texture2D* const white = GetBuiltinWhiteTexture(); mask == kNoTextureID && white)
-        mask = white->GetTextureID();
-    SetTexture(kShaderTexEnvShadowMask, mask, context.constants);
+    SetShadowMask(isMasked ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask : kNoTextureID,
+                  context.constants);
+}
+
+void SetupShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices,
+                            const LightShaderContext& context)
+{
+    SetShadowMask(HasLightmap(indices, kStaticLightmap) ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask
+                                                        : kNoTextureID,
+                  context.constants);
 }
 
 void SetLightmapDecodeValues(const LightmapState& lightmaps, ShaderPropertySheet& properties)

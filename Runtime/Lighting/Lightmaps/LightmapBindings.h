@@ -20,5 +20,9 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
                           const LightmapIndices& indices, const LightShaderContext& context);
 
+/// The baked shadows of all lights, for who knows the lights' channels by himself. White where there are none.
+void SetupShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices,
+                            const LightShaderContext& context);
+
 /// How colours above 1 are stored, for all objects.
 void SetLightmapDecodeValues(const LightmapState& lightmaps, ShaderPropertySheet& properties);

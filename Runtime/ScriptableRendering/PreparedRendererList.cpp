@@ -1,0 +1,264 @@
+#include "Runtime/ScriptableRendering/PreparedRendererList.h"
+
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/ScriptableRendering/ScriptableCulling.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+#include <algorithm>
+#include <cmath>
+
+static ProfilerMarker s_Collect("RenderLoop.CollectItems", kProfilerRender);
+
+PreparedRendererList::PreparedRendererList(const RendererListDescription& description)
+    : SharedObject(kMemTempJobAlloc)
+    , m_Scene(&description.cullResults->GetScene())
+    , m_Drawing(description.drawing)
+    , m_Filter(description.filter)
+    , m_Frame(GetRendererUpdateManager().GetFrameCount())
+    , m_StateTag(description.stateTag)
+    , m_IsPassTag(description.isPassTag)
+    , m_OverrideMaterial(FindMaterial(m_Drawing.overrideMaterial, m_Drawing.overrideMaterialPass))
+    , m_FallbackMaterial(FindMaterial(m_Drawing.fallbackMaterial, 0))
+{
+    const std::span<const int32_t> tagValues = description.stateTagValues;
+    m_StateTagValues.assign(tagValues.begin(), tagValues.end());
+    m_StateBlocks.assign(description.stateBlocks, description.stateBlocks + tagValues.size());
+
+    m_OverrideShader = PPtr<Shader>(m_Drawing.overrideShader);
+    if (m_OverrideShader && m_OverrideMaterial.material)
+    {
+        LogWarning("overrideMaterial and overrideShader can't both be used in the same DrawRenderers call.");
+        m_OverrideShader = nullptr;
+    }
+    if (m_OverrideShader && !m_OverrideShader->GetRuntimeShader())
+        m_OverrideShader = nullptr;
+    const bool hasMotionPass =
+        std::ranges::find(m_Drawing.passNames, int32_t(kShaderTagMotionVectors)) != std::end(m_Drawing.passNames);
+    m_DrawsMotion = hasMotionPass && (m_Drawing.perObjectData & kPerObjectMotionVectors);
+    ScheduleJob(
+        m_Prepared, [](void* list) { static_cast<PreparedRendererList*>(list)->CollectItems(); }, this);
+}
+
+PreparedRendererList::~PreparedRendererList()
+{
+    SyncFence(m_Prepared);
+}
+
+bool PreparedRendererList::HasItems() const
+{
+    SyncFence(m_Prepared);
+    return !m_Items.empty();
+}
+
+auto PreparedRendererList::FindMaterial(int32_t materialID, int32_t pass) const -> MaterialOverride
+{
+    MaterialOverride found;
+    if (Material* material = PPtr<Material>(materialID); material && material->GetShader())
+    {
+        const SharedMaterialData* data = material->AcquireSharedMaterialData();
+        found.material = SharedObjectRef<const SharedMaterialData>(data);
+        data->Release(); // the reference holds it
+        found.pass = std::max(pass, 0);
+    }
+    return found;
+}
+
+// --- Finding what is drawn ---
+
+void PreparedRendererList::CollectItems()
+{
+    const ProfilerMarker::AutoSample sample(s_Collect);
+    const uint32_t count = m_Scene->renderNodes.GetRendererNodeCount();
+    m_Items.reserve(size_t(count) * 2);
+    for (uint32_t i = 0; i < count; ++i)
+        CollectNode(i);
+    if (m_Drawing.sorting.criteria != 0)
+        std::stable_sort(m_Items.begin(), m_Items.end(),
+                         [](const Item& a, const Item& b) { return a.order < b.order; });
+}
+
+void PreparedRendererList::CollectNode(uint32_t nodeIndex)
+{
+    constexpr uint32_t kBias = 0x8000; // of sorting layers
+    const RenderNode& node = m_Scene->renderNodes.GetNode(nodeIndex);
+    if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly || (m_Filter.layerMask >> node.layer & 1) == 0 ||
+        (m_Filter.renderingLayerMask & node.renderingLayerMask) == 0 ||
+        (m_DrawsMotion && node.flags.motionVectorMode == kMotionVectorsCamera))
+        return;
+    const Place place = GetPlace(node);
+    const auto layer = int32_t(place.sortingKey >> 16) - int32_t(kBias);
+    if (layer < m_Filter.firstSortingLayer || layer > m_Filter.lastSortingLayer)
+        return;
+    const bool hasOwnMotion = HasOwnMotion(node);
+    for (uint32_t slot = 0; slot < node.materialCount; ++slot)
+        CollectMaterial(nodeIndex, slot, place, hasOwnMotion);
+}
+
+auto PreparedRendererList::GetPlace(const RenderNode& node) const -> Place
+{
+    const RendererSortSettings& sorting = m_Drawing.sorting;
+    const uint32_t group = node.sortingGroup >> 12;
+    const bool isInGroup = (sorting.criteria & kSortBackToFront) && group < m_Scene->sortingGroups.size();
+    const SortingGroupRecord* const record = isInGroup ? &m_Scene->sortingGroups[group] : nullptr;
+    const Vector3f center = record ? record->bounds.m_Center : node.worldBounds.m_Center;
+    const uint32_t key = record ? record->sortingKey : node.sortingKey;
+    switch (sorting.distanceMetric)
+    {
+    case RendererSortSettings::kOrthographic:
+    {
+        const Vector4f depthRow = sorting.worldToCamera.GetRow(2);
+        return {Dot(depthRow.GetXYZ(), center) + depthRow.w, key};
+    }
+    case RendererSortSettings::kAlongAxis:
+        return {-Dot(center, sorting.axis), key};
+    default:
+        return {-SqrMagnitude(center - sorting.cameraPosition), key};
+    }
+}
+
+/// Apart from that of the camera.
+bool PreparedRendererList::HasOwnMotion(const RenderNode& node) const
+{
+    constexpr float kTolerance = 1e-5F;
+    if (node.flags.motionVectorMode == kMotionVectorsForceNone)
+        return true;
+    if (node.previousMatrixFrame != m_Frame)
+        return false;
+    for (int i = 0; i < 16; ++i)
+        if (std::abs(node.worldMatrix.GetPtr()[i] - node.previousWorldMatrix.GetPtr()[i]) > kTolerance)
+            return true;
+    return false;
+}
+
+static const SubShader& GetActiveSubShader(const Shader& shader)
+{
+    return shader.GetRuntimeShader()->GetActiveSubShader();
+}
+
+static bool IsPassDisabled(const SharedMaterialData& material, int32_t tag)
+{
+    return std::ranges::find(material.disabledPassTags, tag) != material.disabledPassTags.end();
+}
+
+void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, const Place& place, bool hasOwnMotion)
+{
+    const RenderNode& node = m_Scene->renderNodes.GetNode(nodeIndex);
+    const SharedMaterialData* material = node.materials[slot].data;
+    if (!material || !material->shader || !material->shader->GetRuntimeShader())
+        return;
+    const Shader& queueShader = m_OverrideShader ? *m_OverrideShader : *material->shader;
+    const int32_t ownQueue = node.materials[slot].renderQueue;
+    const int32_t queue = ownQueue >= 0 ? ownQueue : queueShader.GetRuntimeShader()->GetRenderQueue();
+    if (queue < m_Filter.firstQueue || queue > m_Filter.lastQueue)
+        return;
+
+    dynamic_array<int32_t> passes(kMemTempAlloc);
+    const auto findPasses = [&]
+    {
+        for (const int32_t name : m_Drawing.passNames)
+        {
+            const bool isForced = hasOwnMotion && name == kShaderTagMotionVectors;
+            if (name < 0 || (!isForced && IsPassDisabled(*material, name)))
+                continue;
+            const int32_t pass = GetActiveSubShader(*material->shader).FindPass(name);
+            if (pass >= 0)
+                passes.push_back(pass);
+        }
+    };
+    findPasses();
+    if (passes.empty() && hasOwnMotion && m_FallbackMaterial.material &&
+        m_FallbackMaterial.material->shader->GetRuntimeShader())
+    {
+        material = m_FallbackMaterial.material.Get();
+        findPasses();
+    }
+    if (passes.empty())
+        return;
+
+    const bool hasMotionPass = GetActiveSubShader(*material->shader).FindPass(kShaderTagMotionVectors) >= 0;
+    if (m_DrawsMotion && !hasOwnMotion && !hasMotionPass)
+        return;
+    if (m_Filter.excludesMovingObjects && node.flags.motionVectorMode != kMotionVectorsCamera && hasMotionPass &&
+        (hasOwnMotion || !IsPassDisabled(*material, kShaderTagMotionVectors)))
+        return;
+
+    int32_t onlyPass = -1;
+    if (m_OverrideMaterial.material)
+    {
+        material = m_OverrideMaterial.material.Get();
+        onlyPass = m_OverrideMaterial.pass;
+    }
+    Shader* const shader = m_OverrideShader ? m_OverrideShader : material->shader;
+    if (m_OverrideShader)
+        onlyPass = std::max(m_Drawing.overrideShaderPass, 0);
+    if (!shader->GetRuntimeShader())
+        return;
+    const SubShader& subShader = GetActiveSubShader(*shader);
+    if (onlyPass >= 0)
+        passes.assign(onlyPass < int32_t(subShader.GetPassCount()) ? 1 : 0, onlyPass);
+
+    const uint32_t lastSubMesh = node.staticBatchSubMeshCount == 0 ? slot : node.staticBatchSubMeshCount - 1U;
+    Item item = {.node = nodeIndex,
+                 .subMesh = node.staticBatchFirstSubMesh + std::min(slot, lastSubMesh),
+                 .slot = slot,
+                 .material = material,
+                 .shader = shader,
+                 .subShader = shader->GetRuntimeShader()->GetActiveSubShaderIndex()};
+    for (uint32_t position = 0; position < passes.size(); ++position)
+    {
+        item.passIndex = passes[position];
+        item.pass = &subShader.GetPass(uint32_t(item.passIndex));
+        item.order = GetOrder(item, position, place, queue);
+        m_Items.push_back(item);
+    }
+}
+
+DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position, const Place& place,
+                                            int32_t queue) const
+{
+    constexpr uint32_t kNoGroup = RenderObjectData::kNoSortingGroup << 12;
+    constexpr int32_t kSignBit16 = 0x8000;
+    constexpr uint32_t kSignBit32 = 0x80000000;
+    const RenderNode& node = m_Scene->renderNodes.GetNode(item.node);
+    const uint32_t criteria = m_Drawing.sorting.criteria;
+    DrawOrderKey key;
+    if (criteria & kSortBySortingLayer)
+        key.Append(place.sortingKey, 32);
+    if (criteria & kSortByRenderQueue)
+        key.Append(uint32_t(queue + kSignBit16), 16);
+    if (criteria & kSortByRendererPriority)
+        key.Append(uint32_t(node.rendererPriority) ^ kSignBit32, 32);
+    if (criteria & kSortBackToFront)
+    {
+        key.AppendFloat(place.distance);
+        key.Append(std::min(node.sortingGroup, kNoGroup), 32);
+        key.Append(item.slot, 16);
+    }
+    if (criteria & kSortQuantizedFrontToBack)
+        key.Append(std::bit_cast<uint32_t>(place.distance) >> 24, 8);
+    if (criteria & kSortByStateChanges)
+    {
+        const bool isStatic = node.staticBatchSubMeshCount != 0;
+        const auto material = uint32_t(reinterpret_cast<uintptr_t>(item.material) / alignof(std::max_align_t));
+        key.Append(node.lodFadeMode, 2);
+        key.Append(!isStatic, 1);
+        if (!isStatic)
+        {
+            key.Append(node.lightmapIndex[kStaticLightmap], 16);
+            key.Append(node.lightmapIndex[kDynamicLightmap], 16);
+        }
+        key.Append(material, 32);
+        key.Append(node.meshID, 32);
+        key.Append(item.subMesh, 16);
+    }
+    key.Append(item.node, 32);
+    key.Append(position, 4);
+    return key;
+}

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Runtime/Camera/RenderLoops/DrawOrder.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/ScriptableRendering/RendererListSettings.h"
+#include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
+
+class SharedMaterialData;
+class SharedRendererScene;
+class SubShader;
+struct RenderNode;
+
+/// Objects that a render pipeline wants drawn. A job finds and sorts them, while others are prepared; then the device's
+/// jobs draw them:
+///
+///     auto* list = NewWithLabel<PreparedRendererList>(kMemTempJobAlloc, description);
+///     ...
+///     list->Draw();
+///     GetGfxDevice()->ReleaseSharedObject(list);
+///
+/// Made and drawn on the main thread.
+class PreparedRendererList final : public SharedObject
+{
+public:
+    /// The description needs cull results. What it points to may go then.
+    explicit PreparedRendererList(const RendererListDescription& description);
+
+    bool HasItems() const;
+    void Draw();
+
+private:
+    struct Item
+    {
+        uint32_t node;
+        uint32_t subMesh;
+        uint32_t slot; ///< of the material
+        const SharedMaterialData* material;
+        Shader* shader;
+        ShaderPass* pass;
+        int32_t subShader;
+        int32_t passIndex;
+        DrawOrderKey order;
+    };
+    struct MaterialOverride
+    {
+        SharedObjectRef<const SharedMaterialData> material;
+        int32_t pass = 0;
+    };
+    struct Place
+    {
+        float distance;
+        uint32_t sortingKey;
+    };
+    struct Job;
+
+    ~PreparedRendererList() override;
+
+    MaterialOverride FindMaterial(int32_t materialID, int32_t pass) const;
+
+    // On a job
+    void CollectItems();
+    void CollectNode(uint32_t nodeIndex);
+    void CollectMaterial(uint32_t nodeIndex, uint32_t slot, const Place& place, bool hasOwnMotion);
+    Place GetPlace(const RenderNode& node) const;
+    bool HasOwnMotion(const RenderNode& node) const;
+    DrawOrderKey GetOrder(const Item& item, uint32_t position, const Place& place, int32_t queue) const;
+
+    const RenderStateOverride* FindStates(const Item& item) const;
+
+    const SharedObjectRef<SharedRendererScene> m_Scene;
+    const RendererDrawingSettings m_Drawing;
+    const RendererFilterSettings m_Filter;
+    const uint32_t m_Frame; ///< see RendererUpdateManager::GetFrameCount
+    const int32_t m_StateTag;
+    const bool m_IsPassTag;
+    dynamic_array<int32_t> m_StateTagValues{kMemTempJobAlloc};
+    dynamic_array<RenderStateBlock> m_StateBlocks{kMemTempJobAlloc};
+    dynamic_array<RenderStateOverride> m_States{kMemTempJobAlloc};
+    MaterialOverride m_OverrideMaterial;
+    MaterialOverride m_FallbackMaterial;
+    Shader* m_OverrideShader = nullptr;
+    bool m_DrawsMotion = false;
+
+    mutable JobFence m_Prepared;
+    dynamic_array<Item> m_Items{kMemTempJobAlloc}; ///< after the fence
+};

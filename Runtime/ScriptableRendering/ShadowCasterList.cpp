@@ -1,0 +1,157 @@
+#include "Runtime/ScriptableRendering/ShadowCasterList.h"
+
+#include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Jobs/JobBatchDispatcher.h"
+#include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/Culling/ShadowSplits.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+
+#include <algorithm>
+
+static ProfilerMarker s_Draw("Shadows.Draw", kProfilerRender);
+
+SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingSettings& settings)
+{
+    if (!settings.cullResults)
+    {
+        LogError("A valid CullResults must be assigned to DrawShadows");
+        return {};
+    }
+    const ShadowedLight* const light = settings.cullResults->FindShadowedLight(settings.lightIndex);
+    if (!light)
+    {
+        LogError("Light index must be a valid shadow casting light");
+        return {};
+    }
+    const bool hasCasters =
+        std::ranges::any_of(light->casterLists, [](const IndexList& list) { return list.size != 0; });
+    if (!hasCasters && !light->batchRendererGroups)
+    {
+        LogError("No valid shadow casters, use CullResults.GetShadowCasterBounds to determine if there are visible "
+                 "shadow caster for the light");
+        return {};
+    }
+    const CullResults& cull = settings.cullResults->GetCullResults();
+    InvokeShadowCasterCallbacks(light->casterLists, *cull.shadowCullData, cull.shadowCullData->cameraToWorld);
+
+    auto* const list = NewWithLabel<ShadowCasterList>(kMemTempJobAlloc, settings);
+    SharedObjectRef<ShadowCasterList> result(list);
+    list->Release(); // the reference holds it
+    JobBatchDispatcher dispatcher;
+    RenderQueueExtractionContext* extraction = BeginRenderQueueExtraction(
+        list->m_Nodes, {light->casterLists, cull.parameters.sceneNodeLists, cull.lodData, light->batchRendererGroups},
+        0, dispatcher);
+    if (!extraction || !EndRenderQueueExtraction(extraction, dispatcher))
+        return {};
+    ScheduleJob(
+        list->m_Prepared, [](void* self) { static_cast<ShadowCasterList*>(self)->CollectPasses(); }, list);
+    return result;
+}
+
+static const SharedLightData& GetLight(const ShadowDrawingSettings& settings)
+{
+    return *settings.cullResults->GetCullResults().activeLights.lights[settings.lightIndex].lightData;
+}
+
+ShadowCasterList::ShadowCasterList(const ShadowDrawingSettings& settings)
+    : SharedObject(kMemTempJobAlloc)
+    , m_RenderingLayers(settings.usesRenderingLayers ? GetLight(settings).m_RenderingLayerMask : ~0U)
+    , m_CasterFilter(settings.casterFilter)
+    , m_LightToWorld(GetLight(settings).localToWorld)
+    , m_IsDirectional(GetLight(settings).m_Type == kLightDirectional)
+    , m_WorldToClip(settings.split.cullingMatrix)
+{
+}
+
+bool ShadowCasterList::IsWanted(const RenderNode& node) const
+{
+    const bool isStatic = node.flags.isStaticShadowCaster;
+    return (node.renderingLayerMask & m_RenderingLayers) != 0 &&
+           (m_CasterFilter != ShadowDrawingSettings::kMovingCasters || !isStatic) &&
+           (m_CasterFilter != ShadowDrawingSettings::kStaticCasters || isStatic);
+}
+
+void ShadowCasterList::CollectPasses()
+{
+    AddNodePasses(m_Nodes, {}, kPassesForShadows, m_Passes);
+    erase_if(m_Passes, [this](const NodePass& pass) { return !IsWanted(m_Nodes.GetNode(pass.node)); });
+    SortNodePasses(m_Nodes, m_WorldToClip, m_Passes);
+}
+
+/// Draws some of the casters.
+struct ShadowCasterList::Job final : SharedObject
+{
+    Job(const NodePass* first, const NodePass* end)
+        : SharedObject(kMemTempJobAlloc), passes(first, end, kMemTempJobAlloc), properties(kMemTempJobAlloc)
+    {
+        properties.CopyFrom(GetGlobalShaderProperties());
+    }
+
+    static void Run(SharedObject* jobObject, SharedObject* listObject)
+    {
+        auto& job = static_cast<Job&>(*jobObject);
+        const auto& list = static_cast<const ShadowCasterList&>(*listObject);
+        GfxDevice& device = *GetGfxDevice();
+        const DeviceSample sample(device, s_Draw);
+        {
+            NodePassDrawer drawer(device, list.m_Nodes, job.properties);
+            for (const NodePass& pass : job.passes)
+            {
+                const uint32_t mode = list.m_Nodes.GetNode(pass.node).flags.shadowCastingMode;
+                const bool isTwoSided = mode == kShadowCastingTwoSided;
+                drawer.Draw(pass, uint32_t(isTwoSided),
+                            [&] { device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown); });
+            }
+        }
+        device.SetForceCullMode(kCullUnknown);
+        device.SetOddNegativeScale(false);
+    }
+
+    const dynamic_array<NodePass> passes;
+    GlobalShaderProperties properties;
+};
+
+/// The shadow of a caster is as wide as the caster, and ends at the side of the sphere that the light reaches last.
+static bool ReachesSphere(const AABB& caster, const Vector4f& sphere, const Matrix4x4f& lightToWorld)
+{
+    const float reach = Magnitude(caster.GetExtent()) + sphere.w;
+    const Vector3f offset = caster.GetCenter() - sphere.GetXYZ();
+    const float x = Dot(offset, lightToWorld.GetAxis(0)), y = Dot(offset, lightToWorld.GetAxis(1));
+    return x * x + y * y <= reach * reach && Dot(offset, lightToWorld.GetAxis(2)) <= reach;
+}
+
+void ShadowCasterList::Draw(const ShadowSplitData& split)
+{
+    constexpr size_t kPassesPerJob = 256;
+    SyncFence(m_Prepared);
+    const int planeCount = std::clamp(split.cullingPlaneCount, 0, ShadowSplitData::kMaximumPlanes);
+    dynamic_array<NodePass> passes(kMemTempAlloc);
+    for (const NodePass& pass : m_Passes)
+    {
+        const AABB& bounds = m_Nodes.GetNode(pass.node).worldBounds;
+        if (IntersectAABBPlaneBounds(bounds, split.cullingPlanes, planeCount) &&
+            (!m_IsDirectional || !(split.cullingSphere.w > 0) ||
+             ReachesSphere(bounds, split.cullingSphere, m_LightToWorld)))
+            passes.push_back(pass);
+    }
+    if (passes.empty())
+        return;
+
+    GfxDevice& device = *GetGfxDevice();
+    device.AddShadowCasterStat(uint32_t(passes.size()));
+    const size_t count = passes.size();
+    const size_t jobCount =
+        std::min<size_t>(std::max(device.GetGraphicsJobWorkerCount(), 1U), (count + kPassesPerJob - 1) / kPassesPerJob);
+    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
+    for (size_t i = 0; i < jobCount; ++i)
+        jobs.push_back(NewWithLabel<Job>(kMemTempJobAlloc, passes.data() + count * i / jobCount,
+                                         passes.data() + count * (i + 1) / jobCount));
+    JobFence noFence;
+    device.ExecuteDeviceJobs(int32_t(jobs.size()), &Job::Run, jobs.data(), this, &noFence);
+    for (SharedObject* job : jobs)
+        job->Release();
+}

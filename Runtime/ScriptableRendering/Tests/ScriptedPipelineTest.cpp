@@ -1,0 +1,108 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+namespace
+{
+constexpr char kShader[] = R"(#pragma shader Plain
+#pragma property _Color color 1 1 1 1
+#pragma pass
+#pragma tag LIGHTMODE TestPipeline
+#pragma state srcBlend 5 destBlend 10
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP, _WorldToShadow;
+in vec3 in_POSITION0;
+out vec3 shadow;
+void main()
+{
+    vec4 place = quarn_ObjectToWorld * vec4(in_POSITION0, 1);
+    gl_Position = quarn_MatrixVP * place;
+    shadow = (_WorldToShadow * place).xyz * 0.5 + 0.5;
+}
+#pragma fragment
+uniform vec4 _Color;
+uniform sampler2D _ShadowMap;
+in vec3 shadow;
+out vec4 color;
+void main() { color = vec4(_Color.rgb * (texture(_ShadowMap, shadow.xy).r < shadow.z - 0.02 ? 0.4 : 1), _Color.a); }
+#pragma pass
+#pragma tag LIGHTMODE SHADOWCASTER
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(gl_FragCoord.z); }
+)";
+
+/// A camera looks down on cubes.
+struct ScriptedPipelineTest : testing::Test, RenderingSystem, TestScripts
+{
+    ScriptedPipelineTest()
+        : RenderingSystem(160, 120), shader(AddShader(GameData::ReadShaderSource(kShader))), cube(*MakeObject<Mesh>())
+    {
+        ReadStored(cube, GameData::Mesh(GameData::CubeMesh()));
+        cube.AwakeFromLoad(kAwakeFromFile);
+        Add("Camera", {0, 5, -8}, {0.55F, 0, 0}).GetComponent<Camera>()->SetFov(45);
+        Light& sun = *Add("Light", {}, {0.9F, 0.6F, 0}).GetComponent<Light>();
+        sun.SetType(kLightDirectional);
+        sun.SetShadows(kShadowHard);
+    }
+
+    static GameObject& Add(const char* component, const Vector3f& position, const Vector3f& angles)
+    {
+        GameObject& object = *CreateActiveGameObjectWithComponents("object", {"Transform", component});
+        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
+        return object;
+    }
+    void AddCube(const Vector3f& position, const Vector3f& size, const ColorRGBAf& color, int32_t queue = -1)
+    {
+        GameObject& object = Add("MeshRenderer", position, {});
+        object.GetTransform()->SetLocalScale(size);
+        AddComponentByName(object, "MeshFilter");
+        object.GetComponent<MeshFilter>()->SetSharedMesh(&cube);
+        Material& material = *Material::CreateMaterial(shader, 0);
+        material.SetColor(FastPropertyName("_Color"), color);
+        material.SetCustomRenderQueue(queue);
+        object.GetComponent<MeshRenderer>()->SetMaterial(material.GetInstanceID(), 0);
+    }
+
+    Shader& shader;
+    Mesh& cube;
+};
+} // namespace
+
+TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
+{
+    AddCube({0, -0.1F, 0}, {8, 0.2F, 8}, {0.9F, 0.9F, 0.8F, 1});
+    AddCube({-1, 0.5F, 0}, {1, 1, 1}, {0.9F, 0.2F, 0.1F, 1});
+    AddCube({1.2F, 1.5F, 0.5F}, {1, 1, 1}, {0.2F, 0.6F, 0.2F, 1});
+    AddCube({0.5F, 0.6F, -2}, {1.5F, 1, 0.2F}, {0.2F, 0.3F, 1, 0.5F}, 3000);
+    RunScript("Game.TestPipeline", "Use");
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ScriptedPipeline"));
+    EXPECT_EQ(log.GetText(), "");
+
+    // In a render pass it looks the same.
+    RunScript("Game.TestPipeline", "UsePass");
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ScriptedPipeline"));
+    EXPECT_EQ(log.GetText(), "");
+
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
