@@ -165,19 +165,19 @@ Result SoundContent::ReadSamples(Decoder& decoder)
     if (m_Format == kCompressed)
         m_Format = kPCM16;
     const size_t frameSize = GetFrameSize();
-    constexpr uint32_t kStep = 1 << 16; // frames, of sounds that don't know their length
-    uint32_t capacity = std::max(m_Frames, 1u);
-    if (m_Frames == 0)
-        capacity = kStep;
+    constexpr uint32_t kStep = 1 << 16;     // frames, of sounds that don't know their length
+    constexpr uint32_t kBelieved = 1 << 24; // a damaged file may claim any length: room for more comes with the frames
+    uint32_t capacity = m_Frames == 0 ? kStep : std::min(m_Frames, kBelieved);
     m_Samples.Resize(capacity * frameSize);
     uint32_t frames = 0;
     while (m_Samples.Data())
     {
         const uint32_t read = decoder.Read(m_Samples.Data() + frames * frameSize, capacity - frames, m_Format);
         frames += read;
-        if (frames < capacity || m_Frames != 0)
+        if (frames < capacity || frames == m_Frames)
             break;
-        m_Samples.Grow((capacity *= 2) * frameSize);
+        capacity = m_Frames == 0 ? capacity * 2 : uint32_t(std::min<uint64_t>(m_Frames, uint64_t(capacity) * 2));
+        m_Samples.Grow(capacity * frameSize);
     }
     m_Frames = m_LoopEnd = frames;
     return frames > 0 ? kOk : kBadFile;
