@@ -143,7 +143,7 @@ void SkinnedMeshRenderer::UpdateBoneTransforms()
 
 bool SkinnedMeshRenderer::GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count)
 {
-    // Provisional: there are no animators, whose bones need no transforms.
+    // Provisional: animators cannot tell yet where bones are that have no transforms.
     if (count > m_Bones.size())
         return false;
     if (m_BoneTransforms.IsBuilt())
