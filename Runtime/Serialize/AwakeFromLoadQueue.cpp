@@ -2,6 +2,7 @@
 
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -24,6 +25,14 @@ void ReplaceLostTransform(GameObject& gameObject)
     transform.Reset();
     transform.SetIsPersistent(gameObject.IsPersistent());
     gameObject.AddComponentAtFront(transform);
+}
+
+/// Components that no game object lists never awake: their classes rely on having one. Script components without one
+/// are scriptable objects.
+bool IsLostComponent(Object& object)
+{
+    const Component* component = dynamic_object_cast<Component>(&object);
+    return component && !component->GetGameObjectPtr() && !ManagedHostAttribute::Of(object.GetType());
 }
 } // namespace
 
@@ -80,7 +89,11 @@ void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
                    [&](Object& object)
                    {
                        if (mode == kAwakeFromFile && queue != kGameObjectQueue && queue != kTransformQueue)
+                       {
                            object.CheckConsistency();
+                           if (IsLostComponent(object))
+                               return;
+                       }
                        object.AwakeFromLoad(mode);
                    });
 }

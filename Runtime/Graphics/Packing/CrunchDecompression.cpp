@@ -32,7 +32,7 @@ GraphicsFormat GetUnpackedFormat(CrunchFormat crunchFormat, GraphicsFormat expec
 bool DecodeLevels(CrunchDecoder& decoder, uint8_t* buffer, GraphicsFormat format, int width, int height, int imageCount,
                   int firstLevel, int levelCount)
 {
-    if (decoder.GetFaceCount() != imageCount || !decoder.ReadPalettes())
+    if (!decoder.ReadPalettes())
         return false;
     const size_t imageSize = ComputeMipChainSize2D(width, height, format, levelCount);
     dynamic_array<uint8_t*> images(imageCount, kMemTempAlloc);
@@ -72,8 +72,12 @@ void* DecompressCrunch(const void* data, uint64_t& size, GraphicsFormat& format,
     width = std::max(width >> firstLevel, 1);
     height = std::max(height >> firstLevel, 1);
     levelCount = std::min(CalculateMipMapCount3D(width, height, 1), levelCount - firstLevel);
-    size = imageCount * ComputeMipChainSize2D(width, height, format, levelCount);
-    auto* buffer = static_cast<uint8_t*>(AllocateWithLabel(size, 16, label));
+    // A damaged texture may claim more than was packed: no room is made for that.
+    const bool isPacked = decoder->GetFaceCount() == imageCount &&
+                          uint32_t(width) <= std::max(decoder->GetWidth() >> firstLevel, 1U) &&
+                          uint32_t(height) <= std::max(decoder->GetHeight() >> firstLevel, 1U);
+    size = isPacked ? imageCount * ComputeMipChainSize2D(width, height, format, levelCount) : 0;
+    auto* buffer = isPacked ? static_cast<uint8_t*>(AllocateWithLabel(size, 16, label)) : nullptr;
     if (!buffer || !DecodeLevels(*decoder, buffer, format, width, height, imageCount, firstLevel, levelCount))
     {
         FreeWithLabel(buffer, label);

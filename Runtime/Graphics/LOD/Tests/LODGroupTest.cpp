@@ -204,6 +204,7 @@ TEST_F(LODGroupTest, GroupsComeFromFiles)
     };
     add("Old", 1, 1);
     add("New", 2, 10);
+    AddComponent(scene, {}, MakeStoredGroup(2, 1, {})); // whose game object is lost: it never awakes
     LoadScene(scene);
 
     const auto& old = *FindGameObject("Old").GetComponent<LODGroup>();
