@@ -111,6 +111,7 @@ static void AddStreetScenery(Scene& street, const GameObjectRef& root, ObjectRef
         scenery.AddBox("post", root, {x, 1.25f, 2}, {0.12f, 2.5f, 0.12f}, {0.2f, 0.25f, 0.2f});
         scenery.AddLamp(root, {x, 2.8f, 1.6f}, {1, 0.8f, 0.45f}, 1.5f);
     }
+    scenery.AddPuddle(root, {2.2f, 0, 0.8f}, {3, 0.02f, 2.2f});
     scenery.AddCamera({2.5f, 2, -6}, {5, 0, 0});
 }
 
@@ -146,11 +147,14 @@ DataFolder MakeSampleGame()
         level["shadowResolution"] = 3;
         level["shadowDistance"] = 40.0f;
         level["shadowCascades"] = 4;
+        level["realtimeReflectionProbes"] = true;
     }
     const auto addShader = [&](const char* name)
     { return data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + name + ".shader")); };
     addShader("BlitCopy");
     addShader("GUITexture");
+    for (const char* const shader : {"CubeBlend", "CubeBlur", "CubeCopy"}) // for reflections
+        addShader(shader);
     const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
     data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
     data.Manager("GraphicsSettings")["m_Deferred"]["m_Shader"] = addShader("DeferredShading");

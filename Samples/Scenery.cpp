@@ -89,6 +89,25 @@ void Scenery::AddLamp(const GameObjectRef& parent, const Float3& position, const
                  std::move(light));
 }
 
+void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, const Float3& size)
+{
+    const ObjectRef water =
+        FromScene(m_Scene.sharedAssets.Add(Material({.name = "water",
+                                                     .shader = m_LitShader,
+                                                     .floats = {{"_Mirror", 0.6f}},
+                                                     .colors = {{"_Color", {0.05f, 0.06f, 0.08f, 1}}},
+                                                     .isInstanced = true})));
+    const GameObjectRef puddle = AddBox("puddle", parent, position, size, water);
+    constexpr int32_t kRealtime = 1;
+    StoredObject probe = ReflectionProbe();
+    probe["m_Mode"] = kRealtime;
+    probe["m_Resolution"] = 256;
+    probe["m_BoxProjection"] = true;
+    probe["m_BoxSize"] = Vector3("m_BoxSize", {20, 8, 12}); // as far as the houses
+    probe["m_BoxOffset"] = Vector3("m_BoxOffset", {0, 3.9f, 0});
+    AddBehaviour(m_Scene.objects, puddle, std::move(probe));
+}
+
 void Scenery::AddSun(const Float3& angles, const Rgb& color, float intensity)
 {
     constexpr int32_t kDirectional = 1;

@@ -28,6 +28,8 @@ public:
 
     /// Shines into all directions, and throws shadows. The air glows around it.
     void AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity);
+    /// Mirrors what stands around it, as it is when the scene begins.
+    void AddPuddle(const GameData::GameObjectRef& parent, const Float3& position, const Float3& size);
     void AddSun(const Float3& angles, const Rgb& color, float intensity);
     /// For changes: the latest settings hold for the whole scene.
     GameData::StoredObject& Settings() { return m_Scene.objects[m_Settings]; }

@@ -87,14 +87,16 @@ static bool IsLightmapped(const RenderNode& node)
 }
 
 /// With deferred shading, all lights light all objects, except where that can't be done.
-static bool NeedsLightsInDeferredShading(const RenderNode& node, const ActiveLights& active)
+static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRendererScene& scene)
 {
+    const ActiveLights& active = scene.activeLights;
     constexpr uint32_t kTargetsWithShadowMask = 5;
     constexpr int32_t kLastOpaqueQueue = 2500;
     if (IsLightmapped(node) && (GetGraphicsCaps().m_MaxRenderTargets < kTargetsWithShadowMask ||
                                 (active.hasMainLight && active.lights[0].runtimeRole == kLightRoleBakedIndirect)))
         return true;
-    // Provisional: objects with light probes need lights, too, but there are none.
+    if (scene.lightProbes.HasProbes() && node.flags.lightProbeUsage != kLightProbesOff)
+        return true;
     return std::any_of(node.materials, node.materials + node.materialCount,
                        [&](const RenderNodeMaterial& material)
                        {
@@ -145,7 +147,7 @@ static void CullPerObjectLights(void* userData, uint32_t index)
         const size_t first = entries.size();
         uint32_t& offset = culling.output.offsets[i];
         offset = uint32_t(first);
-        if (culling.renderingPath == kRenderPathDeferred && !NeedsLightsInDeferredShading(node, active))
+        if (culling.renderingPath == kRenderPathDeferred && !NeedsLightsInDeferredShading(node, culling.scene))
             continue;
         const bool isLightmapped = IsLightmapped(node);
         const AABB relativeBounds(node.worldBounds.m_Center - culling.origin, node.worldBounds.m_Extent);
