@@ -120,6 +120,13 @@ SubShader& GetSubShader(const Material& material)
 {
     return material.GetShader()->GetRuntimeShader()->GetActiveSubShader();
 }
+
+/// A shader that could not be read has no passes.
+bool HasPasses(const Material& material)
+{
+    const Shader* const shader = material.GetShader();
+    return shader && shader->GetRuntimeShader();
+}
 } // namespace
 
 void RenderSkybox(Material& material, Camera& camera)
@@ -153,7 +160,7 @@ void RenderSkybox(Material& material, Camera& camera)
 
 bool IsSixSidedSkybox(const Material& material)
 {
-    return GetSubShader(material).GetPassCount() == kSkyboxFaceCount;
+    return HasPasses(material) && GetSubShader(material).GetPassCount() == kSkyboxFaceCount;
 }
 
 void DrawSkyboxFace(GfxDevice& device, Material& material, uint32_t pass)
@@ -167,6 +174,8 @@ void DrawSkyboxFace(GfxDevice& device, Material& material, uint32_t pass)
 
 void DrawSkyboxMesh(GfxDevice& device, Material& material)
 {
+    if (!HasPasses(material))
+        return;
     const SubShader& subShader = GetSubShader(material);
     for (uint32_t pass = 0; pass < subShader.GetPassCount(); ++pass)
     {

@@ -66,7 +66,8 @@ bool AllowBatching(const MeshRenderer& renderer)
     {
         const Material* const material = reference;
         const Shader* const shader = material ? material->GetShader() : nullptr;
-        if (shader && shader->GetRuntimeShader()->GetDisableBatching() != RuntimeShader::kBatchingAllowed)
+        const RuntimeShader* const runtime = shader ? shader->GetRuntimeShader() : nullptr;
+        if (runtime && runtime->GetDisableBatching() != RuntimeShader::kBatchingAllowed)
             return false;
     }
     return true;
