@@ -10,7 +10,9 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Threads/CurrentThread.h"
 
+#include <atomic>
 #include <utility>
 
 static ScriptingObjectPtr GetPipelineAsset()
@@ -21,7 +23,10 @@ static ScriptingObjectPtr GetPipelineAsset()
 
 bool IsScriptableRenderPipelineActive()
 {
-    return GetPipelineAsset() != nullptr;
+    static std::atomic<bool> s_IsActive;
+    if (CurrentThread::IsMainThread())
+        s_IsActive = GetPipelineAsset() != nullptr;
+    return s_IsActive;
 }
 
 void CallHandleRenderPipelineChange()

@@ -12,6 +12,7 @@ class PPtr;
 // Games may bring a render pipeline of their own, written in scripts, in the place of the engine's. Its asset is a
 // scriptable object: see GraphicsSettings::GetCurrentRenderPipeline.
 
+/// Other threads get what the main thread has found last.
 bool IsScriptableRenderPipelineActive();
 /// Has the pipeline draw what the cameras see. See ScriptableRenderContext.
 void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras);
