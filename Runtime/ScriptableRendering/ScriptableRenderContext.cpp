@@ -137,16 +137,15 @@ void ScriptableRenderContext::DrawList(const RendererList& list)
         DrawRenderers(list.index);
         break;
     case kRendererListSkybox:
-        DrawSkybox(m_Skyboxes[list.index]);
+        DrawSkybox(std::exchange(m_Skyboxes[list.index], {}));
         break;
     default:
     {
         ShadowEntry& entry = m_Shadows[list.index];
-        if (entry.isDrawn)
+        if (std::exchange(entry.isDrawn, true))
             ReportSecondDraw("Shadows");
         else if (entry.casters)
             entry.casters->Draw(entry.split);
-        entry.isDrawn = true;
     }
     }
 }
@@ -164,9 +163,9 @@ void ScriptableRenderContext::DrawRenderers(uint32_t index)
     }
 }
 
-void ScriptableRenderContext::DrawSkybox(SkyboxSettings& settings)
+void ScriptableRenderContext::DrawSkybox(const SkyboxSettings& settings)
 {
-    Camera* const camera = PPtr<Camera>(std::exchange(settings.camera, 0));
+    Camera* const camera = PPtr<Camera>(settings.camera);
     if (!camera)
     {
         ReportSecondDraw("Skybox");
@@ -393,11 +392,12 @@ bool ScriptableRenderContext::AreRenderPassesValid() const
 
 void ScriptableRenderContext::Submit()
 {
+    if (std::exchange(m_IsSubmitting, true)) // by a script that is called meanwhile: its commands come next
+        return;
     m_CameraTarget = nullptr;
-    // Scripts that are called meanwhile may ask for more, which the next Submit does.
-    const std::vector<std::function<void()>> commands = std::exchange(m_Commands, {});
-    for (const std::function<void()>& command : commands)
-        command();
+    while (!m_Commands.empty())
+        for (const std::function<void()>& command : std::exchange(m_Commands, {}))
+            command();
     if (ScriptableRenderPass* pass = std::exchange(m_RunningPass, nullptr))
     {
         LogError("RenderPass: Missing EndRenderPass. It's required to end a RenderPass before calling "
@@ -408,6 +408,7 @@ void ScriptableRenderContext::Submit()
     m_CommandBuffersInPasses.clear();
     ReleaseLists();
     m_Generation = ++s_LastGeneration;
+    m_IsSubmitting = false;
 }
 
 void ScriptableRenderContext::ReleaseLists()

@@ -128,7 +128,7 @@ private:
     size_t GetListCount(uint32_t type) const;
     RendererList MakeHandle(size_t count, RendererListType type);
     void DrawRenderers(uint32_t index);
-    void DrawSkybox(SkyboxSettings& settings);
+    void DrawSkybox(const SkyboxSettings& settings);
     void SetCurrentTarget(Camera& camera);
     void ReleaseLists();
 
@@ -138,6 +138,7 @@ private:
     const dynamic_array<Camera*>& m_Cameras;
     uint32_t m_Generation = ++s_LastGeneration; ///< a new one after each Submit
     std::vector<std::function<void()>> m_Commands;
+    bool m_IsSubmitting = false;
     dynamic_array<RenderersEntry> m_Renderers{kMemTempJobAlloc};
     std::vector<CastersEntry> m_Casters;
     std::vector<ShadowEntry> m_Shadows;

@@ -245,18 +245,21 @@ void CustomRenderTexture::AdvanceTime(float deltaTime)
         TriggerInitialization();
 }
 
-void CustomRenderTexture::PrepareForRendering()
+bool CustomRenderTexture::PrepareForRendering()
 {
-    Create();
+    if (!Create())
+        return false;
     EnsureDoubleBufferConsistency();
     const Material* material = m_Material;
+    const bool isReady = GetRenderTarget()->IsCreated();
     if (!material || m_ShaderPass < uint32_t(material->GetPassCount()))
-        return;
+        return isReady;
     if (m_ShaderPass != 0)
         LogWarning("The current pass %d is not valid for the material %s on Custom Render Texture %s. Setting "
                    "pass to 0.",
                    int32_t(m_ShaderPass), material->GetName(), GetName());
     m_ShaderPass = 0;
+    return isReady;
 }
 
 dynamic_array<CustomRenderTexture*> CustomRenderTexture::GetDependencies() const

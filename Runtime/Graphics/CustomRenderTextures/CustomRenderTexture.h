@@ -138,11 +138,18 @@ public:
     /// Whether an update paints this face of a cube, or this slice of a volume.
     bool IsImageUpdated(int32_t image) const;
     void AdvanceTime(float deltaTime);
-    void PrepareForRendering();
+    /// False when the device can't make it.
+    bool PrepareForRendering();
     RenderTexture* GetRenderTarget() { return m_DoubleBuffered ? GetDoubleBufferRenderTexture() : this; }
     void CopyFromDoubleBuffer();
     void InitializationDone() { m_NeedsInitialization = false; }
     void UpdatesDone();
+    /// Nothing is painted until somebody asks again.
+    void DropRequests()
+    {
+        m_NeedsInitialization = false;
+        m_RequestedUpdates = 0;
+    }
 
 protected:
     ~CustomRenderTexture() override;

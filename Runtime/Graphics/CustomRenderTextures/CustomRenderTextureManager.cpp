@@ -120,10 +120,14 @@ TextureList PrepareTextures(const TextureList& textures, bool (*isWanted)(const 
 {
     TextureList wanted(kMemTempAlloc);
     for (CustomRenderTexture* texture : textures)
-        if (isWanted(*texture))
+    {
+        if (!isWanted(*texture))
+            continue;
+        if (texture->PrepareForRendering())
             wanted.push_back(texture);
-    for (CustomRenderTexture* texture : wanted)
-        texture->PrepareForRendering();
+        else
+            texture->DropRequests(); // else the window would be painted
+    }
     const DependencyOrder order(wanted);
     if (!order.HasCycle())
         return order.GetSorted();

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -8,6 +9,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -105,4 +107,40 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     EXPECT_EQ(log.GetText(), "");
 
     GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
+
+TEST_F(ScriptedPipelineTest, ScriptsRecordWhileTheContextSubmits)
+{
+    AddCube({0, 0, 0}, {1, 1, 1}, {1, 0, 0, 1});
+    static int s_Calls;
+    static ScriptableRenderContext* s_Context;
+    static RendererListDescription* s_List;
+    s_Calls = 0;
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    ASSERT_TRUE(GetScriptableCullingParameters(*PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]), parameters));
+    const RendererDrawingSettings drawing = {
+        .passNames = {GetShaderTagID("TestPipeline"), -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1}};
+    const RendererFilterSettings filter = {0, 5000, ~0U, ~0U, 0, -32768, 32767};
+    RendererListDescription list = {context.Cull(parameters), drawing, filter};
+    s_Context = &context;
+    s_List = &list;
+
+    auto* const buffer = NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
+    buffer->AddIssuePluginEvent(
+        [](int)
+        {
+            ++s_Calls;
+            s_Context->DrawRenderers(*s_List);
+            s_Context->Submit(); // by a script that doesn't know
+        },
+        0);
+    context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+    context.DrawRenderers(list);
+    context.Submit();
+    context.Submit();
+    buffer->Release();
+    EXPECT_EQ(s_Calls, 1);
+    EXPECT_EQ(log.GetText(), "");
 }

@@ -146,3 +146,16 @@ TEST_F(CustomRenderTextureTest, PaintsFirstWhatOthersRead)
     NextFrame();
     EXPECT_NE(log.TakeText().find("Update order will not be sorted."), std::string::npos);
 }
+
+TEST_F(CustomRenderTextureTest, LeavesTheWindowAloneWithoutSurfaces)
+{
+    window.device.Clear(kGfxClearAll, {1, 0, 0, 1}, 1, 0);
+    CustomRenderTexture& texture = Make("Flat cube");
+    texture.SetDimension(kTexDimCube);
+    texture.SetWidth(4);
+    NextFrame();
+    EXPECT_NE(log.TakeText(), "");
+    NextFrame();
+    EXPECT_EQ(log.GetText(), ""); // nobody has asked again
+    EXPECT_EQ(window.GetPixel(4, 4), (Pixel{255, 0, 0, 255}));
+}
