@@ -8,6 +8,7 @@
 #include "Runtime/Camera/RenderLoopContext.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -31,6 +32,16 @@ bool SupportsMotionVectors()
         return false;
     const Shader* shader = settings->m_MotionVectors.m_Shader;
     return shader && shader->IsSupported() && GetGraphicsCaps().IsFormatSupported(kFormatRG16_SFloat, kUsageRender);
+}
+
+bool HasMoved(const RenderNode& node, uint32_t frame)
+{
+    constexpr float kTolerance = 1e-5F;
+    if (node.previousMatrixFrame != frame)
+        return false;
+    const float* const present = node.worldMatrix.GetPtr();
+    return !std::equal(present, present + 16, node.previousWorldMatrix.GetPtr(),
+                       [](float a, float b) { return std::abs(a - b) <= kTolerance; });
 }
 
 namespace
@@ -96,16 +107,6 @@ private:
     dynamic_array<Draw> m_Draws{kMemTempJobAlloc};
 };
 
-bool AreSame(const Matrix4x4f& a, const Matrix4x4f& b)
-{
-    constexpr float kTolerance = 1e-5F;
-    for (int row = 0; row < 4; ++row)
-        for (int column = 0; column < 4; ++column)
-            if (std::abs(a.Get(row, column) - b.Get(row, column)) > kTolerance)
-                return false;
-    return true;
-}
-
 void MovingObjects::Collect()
 {
     const dynamic_array<RenderObjectData>& objects = m_Context->m_OpaqueObjects;
@@ -117,7 +118,8 @@ void MovingObjects::Collect()
         const bool knowsPrevious = node.previousMatrixFrame == m_Context->m_MotionVectorFrame;
         const Matrix4x4f& previous = knowsPrevious ? node.previousWorldMatrix : node.worldMatrix;
         const MotionPass own(*objects[i].shader);
-        if (own.pass || node.flags.motionVectorMode == kMotionVectorsForceNone || !AreSame(previous, node.worldMatrix))
+        if (own.pass || node.flags.motionVectorMode == kMotionVectorsForceNone ||
+            HasMoved(node, m_Context->m_MotionVectorFrame))
             m_Draws.push_back({i, own.pass ? own : m_BuiltinPass, previous});
     }
     // What shares a pass follows each other.
@@ -185,17 +187,8 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
 void MovingObjects::Render()
 {
     constexpr uint32_t kLeastPerJob = 128;
-    GfxDevice& device = *GetGfxDevice();
-    const DeviceSample sample(device, s_Render);
-    const auto count = uint32_t(m_Draws.size());
-    const uint32_t perJob = std::max(kLeastPerJob, count / std::max(device.GetGraphicsJobWorkerCount(), 1U) + 1);
-    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (uint32_t first = 0; first < count; first += perJob)
-        jobs.push_back(NewWithLabel<Job>(kMemTempJobAlloc, first, std::min(first + perJob, count)));
-    if (!jobs.empty())
-        device.ExecuteDeviceJobs(int32_t(jobs.size()), &Job::Run, jobs.data(), this, nullptr);
-    for (SharedObject* job : jobs)
-        job->Release();
+    const DeviceSample sample(*GetGfxDevice(), s_Render);
+    RunDeviceJobs<Job>(uint32_t(m_Draws.size()), kLeastPerJob, *this);
 }
 
 RenderTexture* LendTexture(bool hasOwnDepth)

@@ -77,8 +77,7 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
                                   : subShader >= 0          ? runtimeShader.GetSubShaderRenderQueue(subShader)
                                                             : runtimeShader.GetRenderQueue();
             object.renderQueue = int16_t(std::clamp(queue, INT16_MIN, INT16_MAX));
-            const uint32_t lastSubMesh = node.staticBatchSubMeshCount == 0 ? slot : node.staticBatchSubMeshCount - 1U;
-            object.subMeshIndex = uint16_t(node.staticBatchFirstSubMesh + std::min(slot, lastSubMesh));
+            object.subMeshIndex = uint16_t(node.GetSubMesh(slot));
             object.materialIndex = uint16_t(slot << 1);
             object.nodeIndex = nodeIndex;
             object.rendererPriority = node.rendererPriority;

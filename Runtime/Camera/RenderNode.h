@@ -117,6 +117,13 @@ struct RenderNode : RendererData
     }
     bool HasPropertiesPerMaterial() const { return (propertiesKey & 1) != 0; }
 
+    /// The mesh's part that a material is for. Further materials draw the last one again.
+    uint32_t GetSubMesh(uint32_t material) const
+    {
+        const uint32_t count = staticBatchSubMeshCount;
+        return staticBatchFirstSubMesh + (count != 0 && material >= count ? count - 1 : material);
+    }
+
     // --- What the render loops read ---
 
     Kind kind = kOrdinary;

@@ -1,6 +1,7 @@
 #include "Runtime/ScriptableRendering/PreparedRendererList.h"
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -96,7 +97,8 @@ void PreparedRendererList::CollectNode(uint32_t nodeIndex)
     const auto layer = int32_t(place.sortingKey >> 16) - int32_t(kBias);
     if (layer < m_Filter.firstSortingLayer || layer > m_Filter.lastSortingLayer)
         return;
-    const bool hasOwnMotion = HasOwnMotion(node);
+    const bool hasOwnMotion =
+        node.flags.motionVectorMode == kMotionVectorsForceNone || HasMoved(node, m_Frame); // apart from the camera's
     for (uint32_t slot = 0; slot < node.materialCount; ++slot)
         CollectMaterial(nodeIndex, slot, place, hasOwnMotion);
 }
@@ -121,20 +123,6 @@ auto PreparedRendererList::GetPlace(const RenderNode& node) const -> Place
     default:
         return {-SqrMagnitude(center - sorting.cameraPosition), key};
     }
-}
-
-/// Apart from that of the camera.
-bool PreparedRendererList::HasOwnMotion(const RenderNode& node) const
-{
-    constexpr float kTolerance = 1e-5F;
-    if (node.flags.motionVectorMode == kMotionVectorsForceNone)
-        return true;
-    if (node.previousMatrixFrame != m_Frame)
-        return false;
-    for (int i = 0; i < 16; ++i)
-        if (std::abs(node.worldMatrix.GetPtr()[i] - node.previousWorldMatrix.GetPtr()[i]) > kTolerance)
-            return true;
-    return false;
 }
 
 static const SubShader& GetActiveSubShader(const Shader& shader)
@@ -204,9 +192,8 @@ void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, co
     if (onlyPass >= 0)
         passes.assign(onlyPass < int32_t(subShader.GetPassCount()) ? 1 : 0, onlyPass);
 
-    const uint32_t lastSubMesh = node.staticBatchSubMeshCount == 0 ? slot : node.staticBatchSubMeshCount - 1U;
     Item item = {.node = nodeIndex,
-                 .subMesh = node.staticBatchFirstSubMesh + std::min(slot, lastSubMesh),
+                 .subMesh = node.GetSubMesh(slot),
                  .slot = slot,
                  .material = material,
                  .shader = shader,

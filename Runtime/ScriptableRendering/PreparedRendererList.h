@@ -62,7 +62,6 @@ private:
     void CollectNode(uint32_t nodeIndex);
     void CollectMaterial(uint32_t nodeIndex, uint32_t slot, const Place& place, bool hasOwnMotion);
     Place GetPlace(const RenderNode& node) const;
-    bool HasOwnMotion(const RenderNode& node) const;
     DrawOrderKey GetOrder(const Item& item, uint32_t position, const Place& place, int32_t queue) const;
 
     const RenderStateOverride* FindStates(const Item& item) const;

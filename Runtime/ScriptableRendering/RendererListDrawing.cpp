@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
@@ -129,7 +130,7 @@ struct PassState
 
 struct PreparedRendererList::Job final : SharedObject
 {
-    Job(size_t firstItem, size_t endItem) : SharedObject(kMemTempJobAlloc), first(firstItem), end(endItem)
+    Job(uint32_t firstItem, uint32_t endItem) : SharedObject(kMemTempJobAlloc), first(firstItem), end(endItem)
     {
         properties.CopyFrom(GetGlobalShaderProperties());
     }
@@ -140,8 +141,8 @@ struct PreparedRendererList::Job final : SharedObject
     }
     void Draw(const PreparedRendererList& list);
 
-    const size_t first;
-    const size_t end;
+    const uint32_t first;
+    const uint32_t end;
     GlobalShaderProperties properties{kMemTempJobAlloc};
 };
 
@@ -161,7 +162,7 @@ void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
 
     const auto wants = [&](uint32_t data) { return (list.m_Drawing.perObjectData & data) != 0; };
     PassState lastState;
-    for (size_t i = first; i < end; ++i)
+    for (uint32_t i = first; i < end; ++i)
     {
         const Item& item = list.m_Items[i];
         const RenderNode& node = scene.renderNodes.GetNode(item.node);
@@ -254,7 +255,7 @@ static RenderStateOverride MakeStates(GfxDevice& device, const RenderStateBlock&
 
 void PreparedRendererList::Draw()
 {
-    constexpr size_t kItemsPerJob = 256;
+    constexpr uint32_t kItemsPerJob = 256;
     if (!HasItems())
         return;
     SyncFence(m_Scene->lightsOfNodes.fence);
@@ -263,14 +264,5 @@ void PreparedRendererList::Draw()
     for (const RenderStateBlock& block : m_StateBlocks)
         m_States.push_back(MakeStates(device, block));
 
-    const size_t count = m_Items.size();
-    const size_t jobCount =
-        std::min<size_t>(std::max(device.GetGraphicsJobWorkerCount(), 1U), (count + kItemsPerJob - 1) / kItemsPerJob);
-    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (size_t i = 0; i < jobCount; ++i)
-        jobs.push_back(NewWithLabel<Job>(kMemTempJobAlloc, count * i / jobCount, count * (i + 1) / jobCount));
-    JobFence noFence;
-    device.ExecuteDeviceJobs(int32_t(jobs.size()), &Job::Run, jobs.data(), this, &noFence);
-    for (SharedObject* job : jobs)
-        job->Release();
+    RunDeviceJobs<Job>(uint32_t(m_Items.size()), kItemsPerJob, *this);
 }

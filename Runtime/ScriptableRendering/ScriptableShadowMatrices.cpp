@@ -1,7 +1,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
-#include "Runtime/Lighting/Shadows/ShadowCascades.h"
+#include "Runtime/Lighting/Shadows/ShadowMap.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/ScriptableRendering/ScriptableCulling.h"
 
@@ -41,12 +41,6 @@ bool ScriptableCullResults::GetShadowCasterBounds(int32_t light, AABB& bounds) c
     return true;
 }
 
-/// Nothing nearer to the light throws a shadow.
-static float GetNearPlane(const LightState& light)
-{
-    return std::max(std::min(0.01F * light.GetRange(), 0.1F), light.m_Shadows.m_NearPlane);
-}
-
 static void SetCullingPlanes(const ScriptableCullResults::ShadowMatrices& matrices, ShadowSplitData& split)
 {
     Plane planes[6];
@@ -62,10 +56,10 @@ bool ScriptableCullResults::GetSpotShadowMatrices(int32_t lightIndex, ShadowMatr
     if (!FindShadows(lightIndex, kLightSpot))
         return false;
     const LightState& light = *m_Cull.activeLights.lights[lightIndex].lightData;
-    out.split.cullingNearPlane = GetNearPlane(light);
-    out.view.SetScale(Vector3f(1, 1, -1));
-    out.view *= light.worldToLocal;
-    out.projection.SetPerspective(light.m_SpotAngle, 1, out.split.cullingNearPlane, light.GetRange());
+    const ShadowProjection projection = GetSpotShadowProjection(light);
+    out.view = projection.view;
+    out.projection = projection.projection;
+    out.split.cullingNearPlane = GetShadowNearPlane(light);
     SetCullingPlanes(out, out.split);
     return true;
 }
@@ -77,13 +71,10 @@ bool ScriptableCullResults::GetPointShadowMatrices(int32_t lightIndex, int32_t f
     if (face < 0 || face >= kCubeFaceCount || !FindShadows(lightIndex, kLightPoint))
         return false;
     const LightState& light = *m_Cull.activeLights.lights[lightIndex].lightData;
-    out.split.cullingNearPlane = GetNearPlane(light);
-    const CubeFaceAxes& axes = kCubeFaceAxes[face];
-    Matrix4x4f toLight;
-    toLight.SetTranslate(-light.GetPosition());
-    out.view.SetBasisTransposed(axes.columns, axes.rows, axes.back);
-    out.view = out.view * toLight;
-    out.projection.SetPerspective(90 + fieldOfViewBias, 1, out.split.cullingNearPlane, 1.01F * light.GetRange());
+    const ShadowProjection projection = GetPointShadowProjection(light, face, 90 + fieldOfViewBias);
+    out.view = projection.view;
+    out.projection = projection.projection;
+    out.split.cullingNearPlane = GetShadowNearPlane(light);
     SetCullingPlanes(out, out.split);
     return true;
 }

@@ -1,6 +1,7 @@
 #include "Runtime/ScriptableRendering/ShadowCasterList.h"
 
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
@@ -85,8 +86,10 @@ void ShadowCasterList::CollectPasses()
 /// Draws some of the casters.
 struct ShadowCasterList::Job final : SharedObject
 {
-    Job(const NodePass* first, const NodePass* end)
-        : SharedObject(kMemTempJobAlloc), passes(first, end, kMemTempJobAlloc), properties(kMemTempJobAlloc)
+    Job(uint32_t first, uint32_t end, const dynamic_array<NodePass>& all)
+        : SharedObject(kMemTempJobAlloc)
+        , passes(all.data() + first, all.data() + end, kMemTempJobAlloc)
+        , properties(kMemTempJobAlloc)
     {
         properties.CopyFrom(GetGlobalShaderProperties());
     }
@@ -126,7 +129,7 @@ static bool ReachesSphere(const AABB& caster, const Vector4f& sphere, const Matr
 
 void ShadowCasterList::Draw(const ShadowSplitData& split)
 {
-    constexpr size_t kPassesPerJob = 256;
+    constexpr uint32_t kPassesPerJob = 256;
     SyncFence(m_Prepared);
     const int planeCount = std::clamp(split.cullingPlaneCount, 0, ShadowSplitData::kMaximumPlanes);
     dynamic_array<NodePass> passes(kMemTempAlloc);
@@ -138,20 +141,6 @@ void ShadowCasterList::Draw(const ShadowSplitData& split)
              ReachesSphere(bounds, split.cullingSphere, m_LightToWorld)))
             passes.push_back(pass);
     }
-    if (passes.empty())
-        return;
-
-    GfxDevice& device = *GetGfxDevice();
-    device.AddShadowCasterStat(uint32_t(passes.size()));
-    const size_t count = passes.size();
-    const size_t jobCount =
-        std::min<size_t>(std::max(device.GetGraphicsJobWorkerCount(), 1U), (count + kPassesPerJob - 1) / kPassesPerJob);
-    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (size_t i = 0; i < jobCount; ++i)
-        jobs.push_back(NewWithLabel<Job>(kMemTempJobAlloc, passes.data() + count * i / jobCount,
-                                         passes.data() + count * (i + 1) / jobCount));
-    JobFence noFence;
-    device.ExecuteDeviceJobs(int32_t(jobs.size()), &Job::Run, jobs.data(), this, &noFence);
-    for (SharedObject* job : jobs)
-        job->Release();
+    GetGfxDevice()->AddShadowCasterStat(uint32_t(passes.size()));
+    RunDeviceJobs<Job>(uint32_t(passes.size()), kPassesPerJob, *this, passes);
 }

@@ -6,6 +6,7 @@
 #include "Runtime/Serialize/StoredInput.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 
+#include <gtest/gtest.h>
 #include <stdexcept>
 
 using GameData::Field;
@@ -127,4 +128,17 @@ void FillWithDistinctValues(GameData::StoredObject& stored)
     uint32_t counter = 0;
     for (Field& field : stored.fields)
         Fill(field, counter);
+}
+
+void ExpectStoredAs(Object& object, GameData::StoredObject stored)
+{
+    EXPECT_EQ(DescribeLayout(object), DescribeLayout(stored));
+    EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
+
+    FillWithDistinctValues(stored);
+    for (GameData::Field& field : stored.fields)
+        if (field.name == "m_GameObject")
+            field = GameData::ObjectRef();
+    ReadStored(object, stored);
+    EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
 }

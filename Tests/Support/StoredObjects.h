@@ -30,3 +30,7 @@ std::string DescribeLayout(const GameData::StoredObject& stored);
 /// Every field tells its own place: to show that a routine finds them all. Truth values take turns, references hold an
 /// instance ID, and empty sequences get elements.
 void FillWithDistinctValues(GameData::StoredObject& stored);
+
+/// An object with its default values stores exactly this, and brings every field back. References to game objects are
+/// left out: there are none to be found.
+void ExpectStoredAs(Object& object, GameData::StoredObject stored);

@@ -28,19 +28,11 @@ using GameData::StoredObject;
 struct StoredPhysicsTest : testing::Test, PhysicsSystem
 {
     template <class T>
-    static void ExpectStoredAs(StoredObject stored)
+    static void ExpectStoredAs(const StoredObject& stored)
     {
         T& object = *MakeObject<T>();
         object.Reset();
-        EXPECT_EQ(DescribeLayout(object), DescribeLayout(stored));
-        EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
-
-        FillWithDistinctValues(stored);
-        for (GameData::Field& field : stored.fields)
-            if (field.name == "m_GameObject")
-                field = GameData::ObjectRef();
-        ReadStored(object, stored);
-        EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
+        ::ExpectStoredAs(object, stored);
     }
 };
 

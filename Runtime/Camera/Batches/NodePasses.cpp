@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Batches/NodePasses.h"
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
@@ -12,12 +13,6 @@
 #include <algorithm>
 
 // Finding passes
-
-static uint32_t GetSubMesh(const RenderNode& node, uint32_t material)
-{
-    const uint32_t count = node.staticBatchSubMeshCount;
-    return node.staticBatchFirstSubMesh + (count ? std::min(material, count - 1) : material);
-}
 
 static bool IsOpaque(const RenderNodeMaterial& material)
 {
@@ -40,7 +35,7 @@ void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replac
             const RenderNodeMaterial& material = node.materials[index];
             if (!material.data || !material.data->shader || (kind == kPassesForDepth && !IsOpaque(material)))
                 continue;
-            NodePass pass = {.material = material.data, .node = i, .subMesh = GetSubMesh(node, index)};
+            NodePass pass = {.material = material.data, .node = i, .subMesh = node.GetSubMesh(index)};
             pass.shader = replacement.shader ? const_cast<Shader*>(replacement.shader) : material.data->shader;
             pass.subShader = GetReplacementSubShaderIndex(*material.data->shader, replacement, *material.data);
             if (pass.subShader == -1)
@@ -139,8 +134,8 @@ struct NodePassRun final : SharedObject
 
 struct NodePassJob final : SharedObject
 {
-    explicit NodePassJob(const GlobalShaderProperties& source)
-        : SharedObject(kMemTempJobAlloc), properties(kMemTempJobAlloc)
+    NodePassJob(uint32_t firstPass, uint32_t endPass, const GlobalShaderProperties& source)
+        : SharedObject(kMemTempJobAlloc), first(firstPass), end(endPass), properties(kMemTempJobAlloc)
     {
         properties.CopyFrom(source);
     }
@@ -159,8 +154,9 @@ struct NodePassJob final : SharedObject
         device.SetOddNegativeScale(false);
     }
 
+    const uint32_t first;
+    const uint32_t end;
     GlobalShaderProperties properties;
-    uint32_t first = 0, end = 0;
 };
 } // namespace
 
@@ -173,19 +169,6 @@ void DrawNodePasses(SharedRendererScene& scene, const ReplacementShader& replace
     AddNodePasses(scene.renderNodes, replacement, kind, run->passes);
     SortNodePasses(scene.renderNodes, device.GetProjectionMatrix() * worldToCamera, run->passes);
 
-    const uint32_t count = uint32_t(run->passes.size());
-    const uint32_t jobCount = std::min(std::max(device.GetGraphicsJobWorkerCount(), 1U), count / kPassesPerJob + 1);
-    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (uint32_t i = 0; i < jobCount; ++i)
-    {
-        auto* const job = NewWithLabel<NodePassJob>(kMemTempJobAlloc, properties);
-        job->first = count * i / jobCount;
-        job->end = count * (i + 1) / jobCount;
-        jobs.push_back(job);
-    }
-    JobFence noFence;
-    device.ExecuteDeviceJobs(int32_t(jobs.size()), &NodePassJob::Run, jobs.data(), run, &noFence);
-    for (SharedObject* job : jobs)
-        job->Release();
+    RunDeviceJobs<NodePassJob>(uint32_t(run->passes.size()), kPassesPerJob, *run, properties);
     device.ReleaseSharedObject(run);
 }

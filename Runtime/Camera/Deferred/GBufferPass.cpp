@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
+#include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
@@ -212,15 +213,5 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
 
 void GBufferPass::Render()
 {
-    GfxDevice& device = *GetGfxDevice();
-    const auto count = uint32_t(m_Draws.size());
-    const uint32_t perJob =
-        std::max(device.GetDeviceCountLimit(), count / std::max(device.GetGraphicsJobWorkerCount(), 1U) + 1);
-    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (uint32_t first = 0; first < count; first += perJob)
-        jobs.push_back(NewWithLabel<GBufferJob>(kMemTempJobAlloc, first, std::min(first + perJob, count)));
-    if (!jobs.empty())
-        device.ExecuteDeviceJobs(int32_t(jobs.size()), &GBufferJob::Run, jobs.data(), this, nullptr);
-    for (SharedObject* job : jobs)
-        job->Release();
+    RunDeviceJobs<GBufferJob>(uint32_t(m_Draws.size()), GetGfxDevice()->GetDeviceCountLimit(), *this);
 }

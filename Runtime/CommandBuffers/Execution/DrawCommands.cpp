@@ -73,12 +73,10 @@ void CommandBufferExecution::Execute(const DrawRenderer& command)
     if (index == CommandBufferState::kNoNode)
         return;
     const RenderNode& node = m_Nodes.GetNode(index);
-    const uint32_t count = node.staticBatchSubMeshCount;
-    const uint32_t subMesh = count > 0 ? std::min<uint32_t>(command.subMesh, count - 1) : command.subMesh;
     m_Device.SetWorldMatrixAndType(node.worldMatrix, node.transformType, &node);
     DrawWithPasses(command.material, command.pass,
                    [&](const AppliedPass& pass) {
-                       node.draw(m_Nodes, {index, node.staticBatchFirstSubMesh + subMesh}, pass.channels);
+                       node.draw(m_Nodes, {index, node.GetSubMesh(uint32_t(command.subMesh))}, pass.channels);
                    });
 }
 

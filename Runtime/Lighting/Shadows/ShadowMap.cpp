@@ -184,36 +184,50 @@ void ShadowMap::FitDirectionalLight(dynamic_array<AABB>& casters)
                               m_IsStable, m_View);
 }
 
-/// Nothing nearer throws a shadow.
-static float GetNearPlane(const LightState& light)
+float GetShadowNearPlane(const LightState& light)
 {
     return std::max(std::min(0.01F * light.GetRange(), 0.1F), light.m_Shadows.m_NearPlane);
+}
+
+ShadowProjection GetSpotShadowProjection(const LightState& light)
+{
+    ShadowProjection result;
+    result.view.SetScale(Vector3f(1, 1, -1));
+    result.view *= light.worldToLocal;
+    result.projection.SetPerspectiveCotan(light.spotCotangent, GetShadowNearPlane(light), light.GetRange());
+    return result;
+}
+
+ShadowProjection GetPointShadowProjection(const LightState& light, int face, float fieldOfView)
+{
+    const CubeFaceAxes& axes = kCubeFaceAxes[face];
+    Matrix4x4f toLight;
+    toLight.SetTranslate(-light.GetPosition());
+    ShadowProjection result;
+    result.view.SetBasisTransposed(axes.columns, axes.rows, axes.back);
+    result.view = result.view * toLight;
+    result.projection.SetPerspective(fieldOfView, 1, GetShadowNearPlane(light), 1.01F * light.GetRange());
+    return result;
 }
 
 void ShadowMap::FitPointLight(dynamic_array<AABB>& casters)
 {
     m_PartCount = kCubeFaceCount;
-    Matrix4x4f toLight, views[kCubeFaceCount], projections[kCubeFaceCount];
-    toLight.SetTranslate(-m_Light->GetPosition());
+    Matrix4x4f views[kCubeFaceCount], projections[kCubeFaceCount];
     for (int i = 0; i < kCubeFaceCount; ++i)
     {
-        const CubeFaceAxes& face = kCubeFaceAxes[i];
-        views[i].SetBasisTransposed(face.columns, face.rows, face.back);
-        m_Parts[i].view = views[i] = views[i] * toLight;
-        m_Parts[i].projection.SetPerspective(90, 1, GetNearPlane(*m_Light), 1.01F * m_Light->GetRange());
-        projections[i] = m_Parts[i].projection;
+        m_Parts[i] = GetPointShadowProjection(*m_Light, i);
         m_Parts[i].viewport = {0, 0, m_Width, m_Height};
+        views[i] = m_Parts[i].view;
+        projections[i] = m_Parts[i].projection;
     }
     ComputeCasterFaceMasks(m_PartsOfNodes.data(), casters, views, projections, &m_View);
 }
 
 void ShadowMap::FitSpotLight()
 {
-    ShadowProjection& part = m_Parts[0];
-    part.view.SetScale(Vector3f(1, 1, -1));
-    part.view *= m_Light->worldToLocal;
-    part.projection.SetPerspectiveCotan(m_Light->spotCotangent, GetNearPlane(*m_Light), m_Light->GetRange());
-    part.viewport = {0, 0, m_Width, m_Height};
+    m_Parts[0] = GetSpotShadowProjection(*m_Light);
+    m_Parts[0].viewport = {0, 0, m_Width, m_Height};
 }
 
 // For shaders

@@ -17,6 +17,13 @@ GraphicsFormat GetShadowMapDepthFormat();
 /// The depth range of a point light's map, its bias, and a factor against rounding, as shaders compare distances.
 Vector4f GetPointLightProjectionParams(const LightState& light);
 
+/// How far from a light the first shadows are thrown.
+float GetShadowNearPlane(const LightState& light);
+/// What a spot light sees, and what a point light sees on a side of the cube around it, or a little more. Without a
+/// viewport.
+ShadowProjection GetSpotShadowProjection(const LightState& light);
+ShadowProjection GetPointShadowProjection(const LightState& light, int face, float fieldOfView = 90);
+
 /// What a light sees: where it doesn't shine lies in shadow. Made for one camera in one frame, in two steps, with jobs
 /// in between that find out what throws shadows into which part of the map:
 ///

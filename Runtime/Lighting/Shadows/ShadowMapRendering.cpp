@@ -1,5 +1,6 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Billboards/BillboardCamera.h"
@@ -19,8 +20,8 @@ static ProfilerMarker s_RenderJob("Shadows.RenderJob", kProfilerRender);
 /// Draws some of the casters into one part of the map.
 struct ShadowCasterJob final : SharedObject
 {
-    ShadowCasterJob(uint32_t inPart, uint32_t first, uint32_t end, const GlobalShaderProperties& source)
-        : SharedObject(kMemTempJobAlloc), part(inPart), firstPass(first), endPass(end), properties(kMemTempJobAlloc)
+    ShadowCasterJob(uint32_t first, uint32_t end, uint32_t inPart, const GlobalShaderProperties& source)
+        : SharedObject(kMemTempJobAlloc), firstPass(first), endPass(end), part(inPart), properties(kMemTempJobAlloc)
     {
         properties.CopyFrom(source);
     }
@@ -72,8 +73,8 @@ struct ShadowCasterJob final : SharedObject
         device.SetOddNegativeScale(false);
     }
 
-    const uint32_t part;
     const uint32_t firstPass, endPass;
+    const uint32_t part;
     GlobalShaderProperties properties;
 };
 
@@ -115,8 +116,7 @@ RenderTexture* ShadowMap::LendTexture() const
 
 Vector4f GetPointLightProjectionParams(const LightState& light)
 {
-    const float range = light.GetRange();
-    const float zNear = std::max(std::min(0.01F * range, 0.1F), light.m_Shadows.m_NearPlane), zFar = 1.01F * range;
+    const float zNear = GetShadowNearPlane(light), zFar = 1.01F * light.GetRange();
     return Vector4f(zFar / (zNear - zFar), zNear * zFar / (zNear - zFar), light.m_Shadows.m_Bias, 0.97F);
 }
 
@@ -180,17 +180,7 @@ void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
     const uint32_t commandBufferPass = GetCommandBufferPasses(light, part);
     m_Light->ExecuteCommandBuffers(kBeforeShadowMapPass, commandBufferPass);
     SetBillboardCameraParams(shaderContext, device.GetBuiltinParams(), isPoint, projection.view, light.GetPosition());
-    const uint32_t count = uint32_t(m_Passes.size());
-    const uint32_t jobCount =
-        std::min(std::max(device.GetGraphicsJobWorkerCount(), 1U), (count + kCastersPerJob - 1) / kCastersPerJob);
-    dynamic_array<SharedObject*> jobs(kMemTempAlloc);
-    for (uint32_t i = 0; i < jobCount; ++i)
-        jobs.push_back(NewWithLabel<ShadowCasterJob>(kMemTempJobAlloc, part, count * i / jobCount,
-                                                     count * (i + 1) / jobCount, shaderContext));
-    JobFence noFence;
-    device.ExecuteDeviceJobs(int32_t(jobs.size()), &ShadowCasterJob::Run, jobs.data(), this, &noFence);
-    for (SharedObject* job : jobs)
-        job->Release();
+    RunDeviceJobs<ShadowCasterJob>(uint32_t(m_Passes.size()), kCastersPerJob, *this, part, shaderContext);
     m_Light->ExecuteCommandBuffers(kAfterShadowMapPass, commandBufferPass);
     if (hasBorder)
         device.DisableScissor();
