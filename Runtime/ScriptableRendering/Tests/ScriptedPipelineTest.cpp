@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -143,4 +144,67 @@ TEST_F(ScriptedPipelineTest, ScriptsRecordWhileTheContextSubmits)
     buffer->Release();
     EXPECT_EQ(s_Calls, 1);
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ScriptedPipelineTest, CullResultsTellOfLights)
+{
+    AddCube({0, 0, 0}, {1, 1, 1}, {1, 0, 0, 1});
+    for (const LightType type : {kLightSpot, kLightPoint})
+    {
+        Light& lamp = *Add("Light", {0, 2, 0}, {1.57F, 0, 0}).GetComponent<Light>();
+        lamp.SetType(type);
+        lamp.SetRange(5);
+        lamp.SetShadows(kShadowHard);
+    }
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    ASSERT_TRUE(GetScriptableCullingParameters(*PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]), parameters));
+    parameters.shadowDistance = 20;
+    ScriptableCullResults* const results = context.Cull(parameters);
+    ASSERT_TRUE(results);
+    ASSERT_EQ(results->GetTables().visibleLightCount, 3);
+    enum
+    {
+        kSun,
+        kSpot,
+        kLamp
+    };
+
+    AABB casters;
+    EXPECT_TRUE(results->GetShadowCasterBounds(kSpot, casters));
+    EXPECT_FALSE(results->GetShadowCasterBounds(3, casters));
+    EXPECT_EQ(log.TakeText(), "Out of range light index\n");
+
+    // The cube lies in the middle of what each light sees.
+    ScriptableCullResults::ShadowMatrices matrices;
+    const auto isInMiddle = [&]
+    {
+        const Vector4f place = matrices.split.cullingMatrix.MultiplyVector4(Vector4f(0, 0, 0, 1));
+        return std::abs(place.x) < 0.01F * place.w && std::abs(place.y) < 0.01F * place.w &&
+               std::abs(place.z) < place.w;
+    };
+    constexpr int kDown = 3;
+    EXPECT_TRUE(results->GetSpotShadowMatrices(kSpot, matrices) && isInMiddle());
+    EXPECT_FALSE(results->GetSpotShadowMatrices(kLamp, matrices));
+    EXPECT_TRUE(results->GetPointShadowMatrices(kLamp, kDown, 0, matrices) && isInMiddle());
+    EXPECT_FALSE(results->GetPointShadowMatrices(kLamp, 6, 0, matrices));
+    EXPECT_TRUE(results->GetDirectionalShadowMatrices(kSun, {0, 2, {0.3F, 0, 0}, 256, 0}, matrices));
+    EXPECT_FALSE(results->GetDirectionalShadowMatrices(kSun, {0, 5, {}, 256, 0}, matrices));
+
+    // Scripts may give lights other numbers, and leave some out.
+    const int32_t before = results->GetLightIndexCount();
+    ASSERT_GE(before, 2);
+    const int32_t withoutSpot[] = {0, -1, 1}, none[] = {-1, -1, -1};
+    results->SetLightIndexMap(withoutSpot);
+    EXPECT_EQ(results->GetLightIndexCount(), before - 1);
+    results->SetLightIndexMap(none);
+    EXPECT_EQ(results->GetLightIndexCount(), 0);
+    EXPECT_TRUE(results->GetScene().lightsOfNodes.Get(0).empty());
+    results->FillIndices(nullptr);
+    EXPECT_NE(log.TakeText().find("Size was: 0 bytes"), std::string::npos);
+
+    parameters.cullingPlaneCount = 11;
+    EXPECT_FALSE(context.Cull(parameters));
+    EXPECT_EQ(log.TakeText(), "Culling parameters has no valid culling planes\n");
 }
