@@ -1,0 +1,35 @@
+#include "Modules/Video/VideoMedia.h"
+
+#include <iterator>
+
+namespace
+{
+VideoMediaFactory s_Factories[kVideoMediaUnknown] = {};
+}
+
+double VideoMedia::GetDuration() const
+{
+    const float frameRate = GetInfo().frameRate;
+    return frameRate > 0 ? double(GetFrameCount()) / frameRate : 0;
+}
+
+int64_t VideoMedia::TimeToFrame(double seconds) const
+{
+    return int64_t(GetInfo().frameRate * seconds + 0.5);
+}
+
+double VideoMedia::FrameToTime(int64_t frame) const
+{
+    const float frameRate = GetInfo().frameRate;
+    return frameRate > 0 ? double(frame) / frameRate : 0;
+}
+
+std::unique_ptr<VideoMedia> CreateVideoMedia(VideoMediaKind kind)
+{
+    return kind < std::size(s_Factories) && s_Factories[kind] ? s_Factories[kind]() : nullptr;
+}
+
+void SetVideoMediaFactory(VideoMediaKind kind, VideoMediaFactory factory)
+{
+    s_Factories[kind] = factory;
+}

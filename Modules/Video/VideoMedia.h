@@ -1,0 +1,105 @@
+#pragma once
+
+#include "Modules/Video/TimingAverage.h"
+#include "Modules/Video/VideoMediaInfo.h"
+
+#include <memory>
+
+class Image;
+class NativeVideoFrames;
+
+/// What is asked of a film when it is opened.
+struct VideoMediaRequest
+{
+    bool planar = false;     ///< pictures will be read as planes, or shown by the media itself
+    bool splitAlpha = false; ///< the right half of each picture is the transparency of the left one
+};
+
+struct VideoFrameInfo
+{
+    int64_t index = 0;
+    double time = 0; ///< seconds since the film's beginning
+};
+
+/// Reads one film: a file, a stretch of one, or an address in the network.
+///
+///     std::unique_ptr<VideoMedia> media = CreateVideoMedia(kVideoMediaWebM);
+///     if (media->OpenRange(path, 0, 0, request) && media->FinishOpen())
+///         while (media->ReadVideoFrame(picture, frame))
+///             ...
+///
+/// It may be opened on any thread. Then one thread at a time reads and seeks; meanwhile the main thread asks for what
+/// stands in the first section. Pictures lie with their lowest row first.
+class VideoMedia
+{
+public:
+    VideoMedia() = default;
+    VideoMedia(const VideoMedia&) = delete;
+    virtual ~VideoMedia() = default;
+
+    // --- What it is; while it is open ---
+
+    virtual const VideoMediaInfo& GetInfo() const = 0;
+    virtual VideoMediaKind GetKind() const = 0;
+    virtual int64_t GetFrameCount() const = 0; ///< may be corrected at the film's end
+    virtual double GetDuration() const;        ///< in seconds
+    virtual VideoError GetError() const { return kVideoNoError; }
+    int64_t TimeToFrame(double seconds) const; ///< the nearest one
+    double FrameToTime(int64_t frame) const;
+
+    /// Its frames in the form of the platform, when it can show them by itself. Null for most.
+    virtual NativeVideoFrames* GetNativeFrames() { return nullptr; }
+    /// Whether planes of colour come one by one: U and V. Else they are one image of two channels.
+    virtual bool HasSeparateChromaPlanes() const { return true; }
+
+    // --- Opening and closing ---
+
+    /// Whether opening takes as long as a download.
+    virtual bool IsRemotePath(const core::string& path) const { return false; }
+    virtual void SetHardwareAccelerationAllowed(bool isAllowed) {}
+
+    /// Takes `size` bytes from `offset` on; 0 is all up to the end. False when it can't be played: GetError may tell
+    /// why.
+    virtual bool OpenRange(const core::string& path, uint64_t offset, uint64_t size,
+                           const VideoMediaRequest& request) = 0;
+    virtual bool FinishOpen() { return true; } ///< the rest, on the main thread
+    /// It may be opened anew.
+    virtual void Close() = 0;
+
+    // --- Reading ---
+
+    /// Reads the next picture, and the sound up to it. False at the end, where `frame` still gets the last index and
+    /// time, and when the picture is damaged, which is left out then.
+    virtual bool ReadVideoFrame(Image& image, VideoFrameInfo& frame) = 0;
+    /// The same without the conversion to colours. Transparency lies to the right of the luma. `v` is null when the
+    /// planes of colour are one.
+    virtual bool ReadVideoFramePlanes(Image& y, Image& u, Image* v, VideoFrameInfo& frame) { return false; }
+
+    /// Tracks are on at first.
+    virtual void SetAudioTrackEnabled(uint16_t track, bool enable) {}
+    /// Takes up to so many samples of what has been read, channels side by side. What nobody takes is kept for some
+    /// seconds. False when there is no such track.
+    virtual bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples)
+    {
+        return false;
+    }
+
+    /// The next picture is the one at that time, or one that comes up to `earlyStop` seconds before it. False when the
+    /// film has no such time.
+    virtual bool SeekToTime(double seconds, double earlyStop) = 0;
+    /// Back to the first picture.
+    virtual bool Rewind() = 0;
+    /// What is read now won't be seen: the reading thread may stop early. Main thread.
+    virtual void CancelPendingDecode() {}
+
+    // How long a picture and a seek take.
+    TimingAverage m_DecodeTime{0.9F};
+    TimingAverage m_SeekTime{0.9F};
+};
+
+/// Null when nobody reads films of that kind.
+std::unique_ptr<VideoMedia> CreateVideoMedia(VideoMediaKind kind);
+
+/// Who reads a kind says so when the module starts.
+using VideoMediaFactory = std::unique_ptr<VideoMedia> (*)();
+void SetVideoMediaFactory(VideoMediaKind kind, VideoMediaFactory factory);

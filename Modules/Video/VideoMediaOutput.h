@@ -1,0 +1,81 @@
+#pragma once
+
+#include "Modules/Audio/Providers/AudioSampleProvider.h"
+#include "Modules/Video/VideoMediaInfo.h"
+
+#include <memory>
+
+class JobBatchDispatcher;
+class Texture;
+class VideoJobChain;
+class VideoMedia;
+class VideoPlayback;
+
+/// A frame that an output has picked. Outputs know what else there is to it.
+struct VideoFrame
+{
+    double time = 0;
+};
+
+/// One for each audio track; empty for those that nobody hears.
+using VideoTrackProviders = dynamic_array<SharedObjectRef<AudioSampleProvider>>;
+
+/// Decodes the frames of a film ahead of time, in jobs, and brings the one that is due into a texture. On the way it
+/// hands the sound to the sample providers. Belongs to a playback, which calls it once a frame:
+///
+///     if (output->AcquireFrame(time, playback, frame) || frame)
+///         output->UpdateTextures(time, texture, frame, playback, false, frameIndex);
+///     if (output->GetQueuedJobCount() > 0)
+///         output->ScheduleDecode(jobs, dispatcher, providers, loops);
+///
+/// Times go on past the end of a film that loops. Main thread only.
+class VideoMediaOutput
+{
+public:
+    virtual ~VideoMediaOutput() = default; ///< no job of its film runs any more
+
+    /// What needs the main thread, before all else.
+    virtual void Initialize() = 0;
+    VideoError GetError() const { return m_Error; }
+    virtual bool HasAlpha() const = 0;
+
+    // --- Decoding ---
+
+    virtual int32_t GetQueuedJobCount() const = 0; ///< how many jobs there is room for
+    /// Adds so many jobs, at least one. With `loops`, they may go on from the film's beginning.
+    virtual void ScheduleDecode(VideoJobChain& jobs, JobBatchDispatcher& dispatcher, VideoTrackProviders providers,
+                                bool loops) = 0;
+    /// A job throws all frames away.
+    virtual void FlushFrames(VideoJobChain& jobs, JobBatchDispatcher& dispatcher) = 0;
+
+    // --- Showing ---
+
+    virtual bool HasFrameReady() const = 0; ///< there are enough to begin
+    virtual bool HasPendingWork() const { return HasFrameReady(); }
+    virtual bool GetNextFrameTime(double& seconds) const = 0; ///< false without a frame
+
+    /// Picks the frame to show. May ask the playback to seek ahead when decoding can't keep up.
+    virtual bool AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame) = 0;
+    /// With `holdOnly` the texture keeps what it shows, if the film is about to be rewound. False when nothing is
+    /// shown.
+    virtual bool UpdateTextures(double time, Texture* target, VideoFrame* frame, VideoPlayback& playback, bool holdOnly,
+                                int64_t& frameIndex) = 0;
+    /// Leaves out what lies between the two times, its sound too.
+    virtual void PrepareStep(double fromTime, double toTime, VideoPlayback& playback) {}
+
+    // --- Looping ---
+
+    /// Whether the jobs rewind the film by themselves.
+    virtual bool HasWrappedFrames() const = 0;
+    /// The film was rewound: what comes next is so much later.
+    virtual void BeginLoop(double seconds) = 0;
+    /// It loops no more: frames that lie past the end go.
+    virtual void DropWrappedFrames() {}
+
+protected:
+    VideoError m_Error = kVideoNoError;
+};
+
+/// Of the film's own frames, when the picture goes into a texture and it has some; else one that keeps up to
+/// `frameCount` pictures in memory. For an open film, on any thread.
+std::unique_ptr<VideoMediaOutput> CreateVideoMediaOutput(VideoMedia& media, bool textureOutput, uint32_t frameCount);
