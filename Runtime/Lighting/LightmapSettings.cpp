@@ -192,7 +192,7 @@ Vector4f GetRealtimeLightmapDecodeValues()
 {
     constexpr float kGammaExponent = 1 / 2.2F, kRange = 5;
     GlobalIlluminationInterface* const illumination = GetGlobalIlluminationInterface();
-    return {illumination && illumination->IsRealtimeLightmapHDR() ? 1 : kRange,
+    return {illumination && illumination->IsIrradianceFormatRGB9e5() ? 1 : kRange,
             GetActiveColorSpace() == kGammaColorSpace ? kGammaExponent : 1, 0, 0};
 }
 

@@ -142,8 +142,8 @@ void Camera::DoRender(CullResults& cull, GlobalShaderProperties& shaderContext, 
     if (!(flags & kRenderFlagNoScriptCallbacks))
         SendCameraCallback(*this, kOnPostRender);
     GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
-    if (IsStillWanted(flags) && illumination && illumination->IsActive())
-        illumination->AfterCameraUpdate(*this);
+    if (IsStillWanted(flags) && illumination)
+        illumination->OnCameraRender();
     DisableSinglePassStereo(shaderContext, flags);
     device.SetOddNegativeScale(false);
 }

@@ -108,8 +108,10 @@ public:
         GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
         if (illumination && property.name == s_EmissionColor && property.component == kBlue &&
             renderer.GetRendererData().HasLightmap(kDynamicLightmap))
-            illumination->UpdateRendererEmission(renderer,
-                                                 sheet.FindProperty(property.name, kShaderPropVector).GetVector());
+        {
+            const Vector4f& color = sheet.FindProperty(property.name, kShaderPropVector).GetVector();
+            illumination->SetEmissive(&renderer, ColorRGBAf(color.x, color.y, color.z, color.w));
+        }
     }
 
     void SetPPtrValue(const BoundCurve&, int32_t) const override {}

@@ -434,7 +434,7 @@ static void FindCustomLights(LocalLightCulling& local)
         local.customLightCounts[kind] = local.customLights.size() - countBefore;
     }
     if (GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface())
-        illumination->SetCustomLights(local.customLights);
+        illumination->SetLights(local.customLights);
 }
 
 void CullAllVisibleLights(CullResults& cull)

@@ -219,7 +219,7 @@ void LightProbesManager::FinishTetrahedralization(BuildJob& job)
 {
     Apply(job);
     if (GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface())
-        illumination->UpdateLightProbes();
+        illumination->UpdateScene(0);
     DeleteWithLabel(&job, kMemGI);
     TellScriptsTetrahedralizationCompleted();
 }

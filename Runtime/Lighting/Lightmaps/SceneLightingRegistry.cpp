@@ -124,7 +124,7 @@ void OnSceneLoadedLightmaps(int32_t sceneHandle, AwakeFromLoadQueue& loadedObjec
     if (own && mode != kLoadSceneRestart)
         AddLightProbes(sceneHandle, own->GetLightProbes());
     if (GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface())
-        illumination->SceneLoaded(sceneHandle);
+        illumination->UpdateScene(sceneHandle);
 }
 
 // A scene goes
@@ -175,7 +175,7 @@ void OnSceneUnloadingLightmaps(int32_t sceneHandle)
         if (shift.delta != 0)
             bakedShifts.push_back(shift);
     if (GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface())
-        illumination->UpdateSystems(sceneHandle, mapping, GetCurrentLightProbes().GetSharedData().data);
+        illumination->UpdateSceneData(sceneHandle, mapping, GetCurrentLightProbes().GetSharedData().data);
     if (bakedShifts.empty() && realtimeShifts.empty())
         return;
     LightmapUsers everything = FindAllLightmapUsers();

@@ -271,7 +271,7 @@ bool ReflectionProbes::Update()
 bool ReflectionProbes::ProcessQueues()
 {
     GlobalIlluminationInterface* const illumination = GetGlobalIlluminationInterface();
-    const bool hasLight = !illumination || illumination->AreSystemsReady();
+    const bool hasLight = !illumination || illumination->IsConverged();
     const auto isReady = [hasLight](const RefreshStep& step)
     { return hasLight || step.probe->m_RefreshMode != kRefreshOnAwake; };
     for (;;)

@@ -128,11 +128,16 @@ void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_
 void LoadSceneOperation::LoadLighting()
 {
     GlobalIlluminationInterface* illumination = GetGlobalIlluminationInterface();
-    const LightmapSettings* lightmaps = illumination ? FindLightmapSettings(m_LoadedObjects) : nullptr;
-    if (!lightmaps)
+    if (!illumination)
         return;
+    const LightmapSettings* lightmaps = FindLightmapSettings(m_LoadedObjects);
+    if (!lightmaps)
+    {
+        illumination->LoadSceneData(m_Scene.GetHandle(), "", EnlightenSceneMapping()); // which ends the loading
+        return;
+    }
     core::string folder;
-    illumination->GetGIDataFolder(m_Scene.GetHandle(), *lightmaps, folder);
+    illumination->GetGIDataFolder(m_Scene.GetHandle(), folder);
     const int32_t lightingID = lightmaps->GetLightingSettings().GetInstanceID();
     Object* lighting = Object::IDToPointerThreadSafe(lightingID);
     if (!lighting && lightingID != 0)

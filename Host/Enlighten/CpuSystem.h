@@ -1,0 +1,61 @@
+#pragma once
+
+#include "Host/Enlighten/MaterialInput.h"
+#include "Host/Enlighten/OutputTexture.h"
+
+#include <memory>
+
+namespace Enlighten
+{
+class SystemSolver;
+
+enum SystemOutput
+{
+    kIrradiance,
+    kDirectionality,
+    kOutputCount
+};
+
+/// A part of the scene whose surfaces pass light on, and which gets a lightmap. An update manager makes it, and owns it
+/// once it has been added. Games may derive their own, and have the manager make that:
+///
+///     CpuSystem* system = manager.AllocateSystem(workspace, visibility);
+///     manager.AllocateSystemSolutionSpace(*system, core, {irradiance, directionality});
+///     manager.AddSystem(system);
+///     system->SetMaterialInput(albedo, emissive);
+///
+/// On the manager's thread alone.
+class CpuSystem
+{
+public:
+    CpuSystem();
+    virtual ~CpuSystem();
+    CpuSystem(const CpuSystem&) = delete;
+    CpuSystem& operator=(const CpuSystem&) = delete;
+
+    const GeoGuid& GetGuid() const;
+
+    /// What shines from afar. The same one again changes nothing.
+    void SetEnvironment(const GeoGuid& environment);
+    /// Copies both; null keeps the last ones.
+    void SetMaterialInput(const AlbedoBuffer* albedo, const EmissiveBuffer* emissive);
+
+    /// How many more updates must solve the system, whether anything has changed or not.
+    void SetRequiredUpdates(uint32_t count);
+    uint32_t GetRequiredUpdates() const;
+
+    /// False while the next update would change the lightmap.
+    bool IsConverged() const;
+
+protected:
+    /// There is new light. CommitOutput() writes it into the textures.
+    virtual void PublishOutput() { CommitOutput(); }
+    void CommitOutput();
+    /// Whether the texture holds light by now.
+    bool IsOutputValid(SystemOutput output) const;
+
+private:
+    friend class MultithreadCpuUpdateManager;
+    const std::unique_ptr<SystemSolver> m_Solver;
+};
+} // namespace Enlighten

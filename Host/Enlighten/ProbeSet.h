@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Host/Enlighten/PrecomputedData.h"
+
+#include <memory>
+
+namespace Enlighten
+{
+class ProbeSetSolver;
+
+/// Probes whose light the solver keeps up to date, as spherical harmonics in memory of the game's. An update manager
+/// makes it, and owns it once it has been added.
+///
+/// On the manager's thread alone.
+class ProbeSet
+{
+public:
+    ~ProbeSet();
+
+    const GeoGuid& GetGuid() const;
+    /// What shines from afar. The same one again changes nothing.
+    void SetEnvironment(const GeoGuid& environment);
+    /// Changes with the light.
+    uint32_t GetOutputVersion() const;
+
+private:
+    friend class MultithreadCpuUpdateManager;
+    explicit ProbeSet(std::unique_ptr<ProbeSetSolver> solver);
+    template <class T, class... Arguments>
+    friend T* Geo::New(const char*, Arguments&&...);
+
+    const std::unique_ptr<ProbeSetSolver> m_Solver;
+};
+} // namespace Enlighten
