@@ -1,0 +1,112 @@
+#include "Modules/Video/Playback/VideoDataProvider.h"
+
+#include "Modules/WebRequest/IWWWStream.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Core/StringCompare.h"
+#include "Runtime/Files/FileOperations.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/Thread.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+constexpr core::string_ref kFileScheme = "file://";
+
+struct Stretch
+{
+    uint64_t start;
+    uint64_t size;
+};
+
+/// What there is of the one that is asked for.
+Stretch ClampStretch(uint64_t offset, uint64_t size, uint64_t available)
+{
+    const uint64_t start = std::min(offset, available);
+    const uint64_t rest = available - start;
+    return {start, size == 0 ? rest : std::min(size, rest)};
+}
+} // namespace
+
+std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size)
+{
+    const core::string path = ResolveMediaPath(location);
+    if (core::HasURLScheme(path))
+    {
+        // Provisional: waits for web requests, whose stream VideoDataDownloadProvider takes.
+        LogError("Films can't be downloaded yet: %s", path.c_str());
+        return nullptr;
+    }
+    auto file = std::make_unique<VideoDataFileProvider>();
+    return file->Open(path, offset, size) ? std::move(file) : nullptr;
+}
+
+bool VideoDataFileProvider::Open(core::string_ref path, uint64_t offset, uint64_t size)
+{
+    if (!m_File.Open(path, kFileModeRead))
+        return false;
+    const Stretch stretch = ClampStretch(offset, size, m_File.GetSize());
+    m_Start = stretch.start;
+    m_Size = stretch.size;
+    return true;
+}
+
+uint64_t VideoDataFileProvider::ReadAt(uint64_t position, uint64_t count, void* buffer)
+{
+    if (position >= m_Size)
+        return 0;
+    uint64_t read = 0;
+    m_File.ReadAt(m_Start + position, std::min(count, m_Size - position), buffer, read);
+    return read;
+}
+
+bool VideoDataDownloadProvider::Download(IWWWStream& stream, uint64_t offset, uint64_t size)
+{
+    while (!stream.IsDone() && !stream.HasFailed())
+        Thread::Sleep(0.001);
+    if (stream.HasFailed())
+        return false;
+    stream.Lock();
+    const Stretch stretch = ClampStretch(offset, size, stream.GetBytesReceived());
+    const uint8_t* const first = stream.GetData() + stretch.start;
+    m_Bytes.assign(first, first + stretch.size);
+    stream.Unlock();
+    return !m_Bytes.empty();
+}
+
+uint64_t VideoDataDownloadProvider::ReadAt(uint64_t position, uint64_t count, void* buffer)
+{
+    if (position >= m_Bytes.size())
+        return 0;
+    count = std::min(count, m_Bytes.size() - position);
+    std::memcpy(buffer, m_Bytes.data() + position, count);
+    return count;
+}
+
+core::string ResolveMediaPath(const core::string& location)
+{
+    if (core::BeginsWithCaseInsensitive(location, kFileScheme))
+        return ResolvePath(core::string_ref(location).substr(kFileScheme.size()));
+    return core::HasURLScheme(location) ? location : ResolvePath(location);
+}
+
+VideoMediaKind DetectVideoMediaKind(const core::string& location)
+{
+    static constexpr struct
+    {
+        const char* extension;
+        VideoMediaKind kind;
+    } kKinds[] = {{"mov", kVideoMediaPlatform}, {"dv", kVideoMediaPlatform},  {"mp4", kVideoMediaPlatform},
+                  {"m4v", kVideoMediaPlatform}, {"mpg", kVideoMediaPlatform}, {"mpeg", kVideoMediaPlatform},
+                  {"ogv", kVideoMediaOgg},      {"vp8", kVideoMediaWebM},     {"webm", kVideoMediaWebM},
+                  {"resource", kVideoMediaWebM}};
+
+    core::string_ref extension = GetPathNameExtension(location);
+    extension = extension.substr(0, extension.rfind('?'));
+    for (const auto& known : kKinds)
+        if (core::CompareStringRef(extension, known.extension, core::kCompareIgnoringCase) == 0)
+            return known.kind;
+    const bool isInNetwork = core::HasURLScheme(location) && !core::BeginsWithCaseInsensitive(location, kFileScheme);
+    return isInNetwork ? kVideoMediaPlatform : kVideoMediaUnknown;
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Modules/Video/VideoMediaInfo.h"
+#include "Runtime/Files/File.h"
+
+#include <memory>
+
+class IWWWStream;
+
+/// The bytes of a film: a stretch of a file, or a download. One thread at a time.
+///
+///     std::unique_ptr<VideoDataProvider> data = OpenVideoData(path, offset, 0);
+///     if (data && data->ReadAt(0, sizeof header, &header) == sizeof header)
+///         ...
+class VideoDataProvider
+{
+public:
+    virtual ~VideoDataProvider() = default;
+
+    virtual uint64_t GetSize() const = 0;
+    /// Returns how many there were. Positions begin with the stretch.
+    virtual uint64_t ReadAt(uint64_t position, uint64_t count, void* buffer) = 0;
+};
+
+/// `size` bytes from `offset` on, or as many as there are; 0 is all up to the end. Null when the file can't be opened.
+/// Waits for the whole download, where the location lies in the network.
+std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size);
+
+/// Reads from the file, each time.
+class VideoDataFileProvider final : public VideoDataProvider
+{
+public:
+    bool Open(core::string_ref path, uint64_t offset, uint64_t size);
+
+    uint64_t GetSize() const override { return m_Size; }
+    uint64_t ReadAt(uint64_t position, uint64_t count, void* buffer) override;
+
+private:
+    File m_File;
+    uint64_t m_Start = 0;
+    uint64_t m_Size = 0;
+};
+
+/// Has everything in memory.
+class VideoDataDownloadProvider final : public VideoDataProvider
+{
+public:
+    /// Waits for the stream's end. False when nothing has come.
+    bool Download(IWWWStream& stream, uint64_t offset, uint64_t size);
+
+    uint64_t GetSize() const override { return m_Bytes.size(); }
+    uint64_t ReadAt(uint64_t position, uint64_t count, void* buffer) override;
+
+private:
+    dynamic_array<uint8_t> m_Bytes{kMemVideo};
+};
+
+/// The path to open, or the address as it is. "file://" is left out.
+core::string ResolveMediaPath(const core::string& location);
+
+/// By the file's extension. Addresses in the network without a known one are the platform's.
+VideoMediaKind DetectVideoMediaKind(const core::string& location);
