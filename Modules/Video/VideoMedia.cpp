@@ -1,5 +1,7 @@
 #include "Modules/Video/VideoMedia.h"
 
+#include "Modules/Video/WebM/VP8VideoMedia.h"
+
 #include <iterator>
 
 namespace
@@ -26,6 +28,8 @@ double VideoMedia::FrameToTime(int64_t frame) const
 
 std::unique_ptr<VideoMedia> CreateVideoMedia(VideoMediaKind kind)
 {
+    if (kind == kVideoMediaWebM)
+        return std::make_unique<VP8VideoMedia>();
     return kind < std::size(s_Factories) && s_Factories[kind] ? s_Factories[kind]() : nullptr;
 }
 

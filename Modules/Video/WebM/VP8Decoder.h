@@ -1,0 +1,45 @@
+#pragma once
+
+#include <span>
+#include <vpx/vp8dx.h>
+#include <vpx/vpx_decoder.h>
+
+/// Decodes pictures of a VP8 film, each of which builds on those before.
+class VP8Decoder
+{
+public:
+    VP8Decoder() = default;
+    VP8Decoder(const VP8Decoder&) = delete;
+    ~VP8Decoder() { Close(); }
+
+    bool Open(unsigned width, unsigned height)
+    {
+        Close();
+        const vpx_codec_dec_cfg_t settings = {1, width, height}; // one thread: others decode other films
+        m_IsOpen = vpx_codec_dec_init(&m_Codec, vpx_codec_vp8_dx(), &settings, 0) == VPX_CODEC_OK;
+        return m_IsOpen;
+    }
+    bool IsOpen() const { return m_IsOpen; }
+    void Close()
+    {
+        if (m_IsOpen)
+            vpx_codec_destroy(&m_Codec);
+        m_IsOpen = false;
+    }
+
+    /// Null when the data are damaged. Holds until the next call. The first row is the lowest: strides are negative.
+    const vpx_image_t* Decode(std::span<const uint8_t> frame)
+    {
+        if (vpx_codec_decode(&m_Codec, frame.data(), unsigned(frame.size()), nullptr, 0) != VPX_CODEC_OK)
+            return nullptr;
+        vpx_codec_iter_t iterator = nullptr;
+        vpx_image_t* const picture = vpx_codec_get_frame(&m_Codec, &iterator);
+        if (picture)
+            vpx_img_flip(picture);
+        return picture;
+    }
+
+private:
+    vpx_codec_ctx_t m_Codec;
+    bool m_IsOpen = false;
+};

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+#include <memory>
+#include <span>
+#include <vorbis/codec.h>
+
+namespace webm
+{
+struct TrackEntry;
+}
+
+/// Decodes a sound of a WebM film, packet by packet, and keeps the samples until somebody takes them: those of all
+/// channels side by side, in the engine's order. One thread at a time.
+class WebMVorbisTrack
+{
+public:
+    /// Null when it can't be played. `index` and `path` are for the log.
+    static std::unique_ptr<WebMVorbisTrack> Create(const webm::TrackEntry& entry, int index, const core::string& path);
+    WebMVorbisTrack(const WebMVorbisTrack&) = delete;
+    ~WebMVorbisTrack();
+
+    uint64_t GetNumber() const { return m_Number; } ///< in the file
+    uint16_t GetChannelCount() const { return uint16_t(m_Info.channels); }
+    uint32_t GetSampleRate() const { return uint32_t(m_Info.rate); }
+
+    bool IsEnabled() const { return m_IsEnabled; }
+    void SetEnabled(bool enable) { m_IsEnabled = enable; }
+
+    /// The time, in seconds, is that of the packet's block. False when it is damaged.
+    bool Decode(std::span<uint8_t> packet, double time);
+    /// Forgets all samples: what comes next belongs to another place of the film.
+    void Restart();
+    /// The film ends at that time, and begins anew. The sound ends there, too, so that it stays in step.
+    void BeginLoop(double filmEnd);
+    /// Moves up to so many samples.
+    void TakeSamples(size_t maxCount, dynamic_array<float>& samples);
+
+private:
+    explicit WebMVorbisTrack(uint64_t number);
+    bool ReadHeaders(std::span<uint8_t> headers);
+
+    static constexpr double kUnknownTime = -1;
+
+    const uint64_t m_Number;
+    bool m_IsEnabled = true;
+    int64_t m_PacketCount = 0;
+    std::span<const uint8_t> m_ChannelMap; ///< output channel i is the stream's channel m_ChannelMap[i]
+    dynamic_array<float> m_Samples{kMemVideo};
+    double m_EndTime = kUnknownTime; // of the samples, in the film
+
+    vorbis_info m_Info;
+    vorbis_comment m_Comment;
+    vorbis_dsp_state m_State = {};
+    vorbis_block m_Block = {};
+};
