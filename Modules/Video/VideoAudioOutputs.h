@@ -2,34 +2,36 @@
 
 #include "Modules/Video/VideoMediaOutput.h"
 
-class AudioSampleProviderChannel;
 class AudioSource;
+class VideoMedia;
 
-/// Where the sound of a film goes. Each track that somebody wants has a sample provider, which the film's jobs fill,
-/// and which is played by an audio source, or as it is, or read by a script. Belongs to a playback. Main thread only.
+/// Where the sound of a film goes. Each track that somebody wants has a sample provider, which the film's jobs fill. An
+/// audio source plays it, or the loudspeakers as it is, or a script reads it. Belongs to a playback. Main thread only.
 class VideoAudioOutputs
 {
 public:
     VideoAudioOutputs();
     ~VideoAudioOutputs();
 
-    /// Before the film is open. Tracks behind this one lose their targets. Without a source the sound is played as it
+    /// Before the film is open. Tracks behind this one lose their targets. Without a source the track is played as it
     /// is, or with `apiOnly` left to scripts.
     void SetTarget(uint16_t track, bool isEnabled, bool apiOnly, const AudioSource* source);
     bool IsTrackEnabled(uint16_t track) const;
-    uint32_t GetSampleProviderID(uint16_t track) const; ///< 0 when nobody plays or reads it
 
-    /// The film is open. Returns whether the track is to be decoded.
-    bool SetupTrack(uint16_t track, const VideoAudioTrackInfo& info, bool isPlaying);
+    /// For a film that has just been opened. Makes it decode the tracks that are wanted, and no others.
+    void Open(VideoMedia& media, float speed);
     void Update(bool isPlaying); ///< once a frame
 
+    uint32_t GetSampleProviderID(uint16_t track) const; ///< 0 when nobody plays or reads it
     SharedObjectRef<AudioSampleProvider> GetTrackProvider(uint16_t track) const;
-    VideoTrackProviders GetTrackProviders(uint16_t trackCount) const;
+    VideoTrackProviders GetTrackProviders() const;
+
+    // For all tracks
     void SetConsumersEnabled(bool enable);
-    void SetSpeed(float speed);
+    void SetSpeed(float speed); ///< below 0 nothing changes
     void DropAllQueuedFrames();
 
-    // Of tracks that are played as they are.
+    // Of tracks that are played as they are. Where there is no track, nothing happens.
     float GetDirectVolume(uint16_t track) const;
     void SetDirectVolume(uint16_t track, float volume);
     bool GetDirectMute(uint16_t track) const;
@@ -37,8 +39,16 @@ public:
 
 private:
     struct Track;
+    struct DirectSound
+    {
+        float volume = 1;
+        bool isMuted = false;
+    };
 
     const Track* Find(uint16_t track) const;
+    void Connect(Track& track, const VideoAudioTrackInfo& info);
+    void UpdateTrack(Track& track, const DirectSound& direct, bool isPlaying);
 
     dynamic_array<Track> m_Tracks;
+    dynamic_array<DirectSound> m_DirectSounds; // of all that the film has
 };

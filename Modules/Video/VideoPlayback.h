@@ -17,31 +17,50 @@ struct VideoCallback
     void* userData = nullptr;
 };
 
+/// The same for scripts: keeps a delegate without parameters.
+class VideoDelegate
+{
+public:
+    VideoDelegate() = default;
+    VideoDelegate(const VideoDelegate&) = delete;
+    ~VideoDelegate() { m_Delegate.Release(); }
+
+    /// Calls this one from now on; null calls nobody.
+    VideoCallback Set(ScriptingObjectPtr delegate);
+
+private:
+    static void Invoke(void* self);
+
+    ScriptingGCHandle m_Delegate;
+};
+
 /// A film that plays: video players, playables and scripts hold one. Its manager makes it and takes it back:
 ///
-///     VideoPlayback* playback = manager.CreatePlayback(...);
-///     ...                                                     // IsPrepared: it has a size now
+///     VideoPlayback* playback = manager.CreatePlayback(location, false, error);
+///     ...                                                     // until it is ready
 ///     playback->StartPlayback();
 ///     if (playback->GetTexture(texture, frameIndex))
 ///         ...                                                 // once a frame
 ///     manager.Release(playback);
 ///
-/// Main thread only.
+/// Callbacks come while it is updated, and may call anything, also release it. Main thread only.
 class VideoPlayback
 {
 public:
     VideoPlayback() = default;
     VideoPlayback(const VideoPlayback&) = delete;
 
-    // --- The film; empty until it is prepared ---
+    // --- The film ---
 
+    /// There is no size, duration and sound until it is prepared.
     virtual const VideoMediaInfo& GetInfo() const = 0;
     float GetFrameRate() const { return GetInfo().frameRate; }
     uint16_t GetAudioTrackCount() const { return uint16_t(GetInfo().audioTracks.size()); }
-    virtual float GetDuration() const = 0;
+    const VideoAudioTrackInfo& GetAudioTrackInfo(uint16_t track) const; ///< empty when there is no such track
+    virtual double GetDuration() const = 0;
     virtual uint64_t GetFrameCount() const = 0;
     virtual bool HasAlpha() const = 0;
-    virtual VideoError GetStatus() const = 0; ///< why there won't be a film, or no more of it
+    virtual VideoError GetStatus() const = 0; ///< why it can't be played
     virtual bool IsPrepared() const = 0;      ///< it is open
     virtual bool IsReady() const = 0;         ///< and has frames to show
 
@@ -49,45 +68,51 @@ public:
 
     void StartPlayback();
     void PausePlayback();
-    void StopPlayback();
+    void StopPlayback(); ///< and back to the beginning
     bool IsPlaying() const { return m_Clock.IsPlaying(); }
     bool IsPlayingOrPaused() const { return m_Clock.IsPlayingOrPaused(); }
-    void Step(); ///< one frame on
+    virtual void Step() = 0; ///< to the next frame, when there is one
 
+    /// In seconds since the film's beginning, also when it loops.
     virtual double GetTime() const = 0;
-    /// The callback comes in a later frame; not at all when another seek takes its place.
+    /// `completed` is called in a later update; never when another seek has taken this one's place.
     void SeekToTime(double seconds, VideoCallback completed = {});
-    void SeekToFrame(int64_t frame, VideoCallback completed = {});
-    void SeekToTimeManaged(double seconds, ScriptingObjectPtr delegate);
-    void SeekToFrameManaged(int64_t frame, ScriptingObjectPtr delegate);
+    void SeekToFrame(int64_t frame, VideoCallback completed = {}); ///< once it is prepared
     /// For outputs: decoding can't keep up.
     virtual void SeekAhead(double seconds) = 0;
+    VideoDelegate m_SeekDelegate; ///< for seeks of scripts
 
     float GetPlaybackSpeed() const { return float(m_Clock.GetRate()); }
     virtual void SetPlaybackSpeed(float speed) = 0;
     virtual bool GetLoop() const = 0;
     virtual void SetLoop(bool loop) = 0;
-    /// Whether frames are left out when the film is late; else time waits for them.
+    /// Whether frames are left out when they come late; else the film takes longer.
     virtual bool GetSkipOnDrop() const = 0;
     virtual void SetSkipOnDrop(bool skip) = 0;
 
     VideoPresentationClock& GetPresentationClock() { return m_Clock; }
-    const VideoPresentationClock& GetPresentationClock() const { return m_Clock; }
-    void SetExternalReference(const VideoExternalReference* reference, void (*resynced)(void* userData, double time),
-                              void* userData);
-    /// Seeks when the film is too far from the reference.
+    /// From now on the film goes as fast as the reference, which lives as long as the film or is taken back. Whoever
+    /// wants to hears to what time it had to jump.
+    void SetExternalReference(const VideoExternalReference* reference,
+                              void (*resynced)(void* userData, double time) = nullptr, void* userData = nullptr);
+    /// Jumps when the film is too far from its reference.
     void SyncToExternalReference();
 
     // --- Pictures ---
 
-    /// Brings the frame that is due into the texture. Without one, `shouldWait` tells whether the game should stand
-    /// still until it is decoded: when every frame counts.
+    /// Brings the frame that is due into the texture. When there is none, `shouldWait` tells whether the game should
+    /// wait until it is decoded, since every frame is recorded.
     bool GetTexture(Texture* target, int64_t& frameIndex, bool* shouldWait = nullptr);
-    void SetFrameDroppedCallback(void (*dropped)(void* userData, uint64_t frameCount), void* userData);
+    int64_t GetLastFrameIndex() const { return m_LastFrameIndex; } ///< -1 before the first
+    /// Told whenever frames have been left out.
+    void SetFrameDroppedCallback(VideoCallback dropped) { m_FrameDropped = dropped; }
 
     /// Whether colours are made linear.
     bool GetAdjustToLinearSpace() const { return m_AdjustToLinearSpace; }
     void SetAdjustToLinearSpace(bool adjust) { m_AdjustToLinearSpace = adjust; }
+
+    /// For a film that scripts hold, once. The object stands for nothing when the film has been released.
+    ScriptingObjectPtr CreateScriptingObject();
 
     // --- Sound ---
 
@@ -100,18 +125,31 @@ public:
 protected:
     virtual ~VideoPlayback() = default;
 
-    virtual void SeekMediaToTime(double seconds, VideoCallback completed) = 0;
-    virtual double FrameToTime(int64_t frame) const = 0;
-    virtual void StepForward() = 0;
+    virtual void SeekMedia(double seconds, VideoCallback completed) = 0;
     virtual void OnStop() = 0;
     virtual bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) = 0;
     virtual bool GetTextureForNextFrame(Texture* target, int64_t& frameIndex) = 0;
     virtual bool HasFrameAfter(double time) const = 0;
+    void DetachScriptingObject();
 
     VideoPresentationClock m_Clock;
     VideoAudioOutputs m_AudioOutputs;
     int64_t m_LastFrameIndex = -1; // that was shown
 
 private:
+    static void OnSeekCompleted(void* self);
+    static void OnResynced(void* self);
+    double MeasureDrift() const;
+    uint64_t CountDroppedFrames(int64_t newIndex) const;
+
     bool m_AdjustToLinearSpace = true;
+    bool m_IsLastFrameKnown = false; // since the start or a seek
+    VideoCallback m_FrameDropped;
+    VideoCallback m_SeekCompleted;
+
+    double m_ResyncGain = 0.5; // of the drift: how far beyond the reference the film jumps
+    void (*m_Resynced)(void* userData, double time) = nullptr;
+    void* m_ResyncedUserData = nullptr;
+
+    ScriptingGCHandle m_ScriptingObject;
 };

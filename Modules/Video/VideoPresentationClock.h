@@ -19,6 +19,7 @@ public:
     virtual bool IsStepping() const { return false; } ///< goes on by a fixed step each frame: somebody records them
 
 protected:
+    constexpr VideoSourceClock() = default;
     ~VideoSourceClock() = default;
 };
 
@@ -55,7 +56,8 @@ public:
     bool IsPlayingOrPaused() const { return m_State != kStopped; }
 
     double GetTime() const;
-    void SetTime(double time); ///< ends a seek
+    void SetTime(double time);  ///< ends a seek
+    void Shift(double seconds); ///< the reference time, too
     double GetRate() const { return m_Rate; }
     void SetRate(double rate);
 

@@ -1,0 +1,6 @@
+#pragma once
+
+// The video module's internal calls.
+void BindVideoPlayerCalls();
+void BindVideoClipCalls();
+void BindVideoPlaybackCalls();

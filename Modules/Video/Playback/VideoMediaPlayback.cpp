@@ -1,0 +1,407 @@
+#include "Modules/Video/Playback/VideoMediaPlayback.h"
+
+#include "Modules/Video/Playback/VideoDataProvider.h"
+#include "Modules/Video/Playback/VideoOpenLanes.h"
+#include "Runtime/Core/BootConfigParameter.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Stavlex/Timer.h"
+
+#include <algorithm>
+#include <cmath>
+
+static BootConfigParameter<bool> s_AllowHardwareAcceleration("video-allow-hw-acceleration", true);
+
+/// Times this near are the same.
+static constexpr double kTimeTolerance = 0.00005;
+
+VideoMediaPlayback::VideoMediaPlayback(const VideoLocation& location, uint32_t frameQueueSize)
+    : m_Location(location)
+    , m_FrameQueueSize(frameQueueSize)
+    , m_Media(
+          CreateVideoMedia(location.kind == kVideoMediaUnknown ? DetectVideoMediaKind(location.path) : location.kind))
+    , m_SourceRate(m_Clock.GetSourceRate())
+{
+    if (!m_Media)
+    {
+        m_Status = kVideoCannotReadFile;
+        m_IsClosed = true;
+        return;
+    }
+    m_Media->SetHardwareAccelerationAllowed(s_AllowHardwareAcceleration.Get());
+    m_OpenFence = VideoOpenLanes::Schedule([](void* self) { static_cast<VideoMediaPlayback*>(self)->Open(); }, this,
+                                           m_Media->IsRemotePath(m_Location.path));
+}
+
+VideoMediaPlayback::~VideoMediaPlayback() = default;
+
+// --- Opening and closing ---
+
+static VideoError GetErrorOr(VideoError error, VideoError otherwise)
+{
+    return error != kVideoNoError ? error : otherwise;
+}
+
+void VideoMediaPlayback::Open()
+{
+    const VideoMediaRequest request{.planar = m_Location.textureOutput, .splitAlpha = m_Location.splitAlpha};
+    if (m_Media->OpenRange(m_Location.path, m_Location.offset, m_Location.size, request))
+        m_Output = CreateVideoMediaOutput(*m_Media, m_Location.textureOutput, m_FrameQueueSize);
+    else
+        m_OpenError = GetErrorOr(m_Media->GetError(), kVideoCannotReadFile);
+    m_IsOpenDone.store(true, std::memory_order_release);
+}
+
+VideoError VideoMediaPlayback::FinishOpen()
+{
+    if (m_OpenError != kVideoNoError)
+        return m_OpenError;
+    if (!m_Media->FinishOpen())
+        return GetErrorOr(m_Media->GetError(), kVideoCannotReadFile);
+    if (!m_Output)
+        return kVideoCannotReadFile;
+    m_Output->Initialize();
+    return m_Output->GetError();
+}
+
+void VideoMediaPlayback::CompleteOpen()
+{
+    m_Status = FinishOpen();
+    if (m_Status != kVideoNoError)
+    {
+        m_Output.reset();
+        m_Media.reset();
+        return;
+    }
+    m_IsOpen = true;
+    m_AudioOutputs.Open(*m_Media, float(m_Clock.GetRate() * m_SourceRate));
+    m_AudioOutputs.SetConsumersEnabled(IsPlaying());
+    std::exchange(m_Prepared, {})();
+}
+
+void VideoMediaPlayback::Close()
+{
+    StopPlayback();
+    DetachScriptingObject();
+    m_IsClosing = true;
+    m_Seek.reset();
+    m_Prepared = {};
+    m_LoopPoint = {};
+    InvalidateJobs();
+    const auto close = [](void* self)
+    {
+        VideoMediaPlayback& playback = *static_cast<VideoMediaPlayback*>(self);
+        WaitForFence(playback.m_Jobs.GetLast(), true);
+        if (playback.m_Media)
+            playback.m_Media->Close();
+        playback.m_IsClosed.store(true, std::memory_order_release);
+    };
+    if (BackgroundJobQueue* queue = GetBackgroundJobQueue())
+        m_CloseFence = queue->ScheduleJob(close, this, m_OpenFence);
+    else
+        close(this);
+}
+
+void VideoMediaPlayback::WaitUntilClosed()
+{
+    if (BackgroundJobQueue* queue = GetBackgroundJobQueue())
+        queue->WaitForFence(m_CloseFence);
+}
+
+/// What is being read is no longer wanted.
+void VideoMediaPlayback::InvalidateJobs()
+{
+    m_Jobs.Invalidate();
+    if (m_IsOpen)
+        m_Media->CancelPendingDecode();
+}
+
+// --- The film ---
+
+const VideoMediaInfo& VideoMediaPlayback::GetInfo() const
+{
+    static const VideoMediaInfo s_Unknown = {.frameRate = 30};
+    return m_IsOpen ? m_Media->GetInfo() : s_Unknown;
+}
+
+uint64_t VideoMediaPlayback::GetFrameCount() const
+{
+    return m_IsOpen ? uint64_t(std::max<int64_t>(m_Media->GetFrameCount(), 0)) : 0;
+}
+
+double VideoMediaPlayback::GetLastFrameTime() const
+{
+    return double(std::max<int64_t>(m_LastFrameIndex, 0)) / GetFrameRate();
+}
+
+// --- Time ---
+
+double VideoMediaPlayback::GetTime() const
+{
+    const double duration = GetDuration();
+    if (duration <= 0)
+        return 0;
+    const double time = m_Clock.GetTime();
+    return m_Loop ? std::fmod(time, duration) : std::min(time, std::nextafter(duration, 0));
+}
+
+void VideoMediaPlayback::SetLoop(bool loop)
+{
+    const double time = GetTime();
+    if (std::exchange(m_Loop, loop) == loop || loop || !m_IsOpen)
+        return;
+    m_Output->DropWrappedFrames();
+    m_Clock.Shift(time - m_Clock.GetTime()); // without the loops
+}
+
+void VideoMediaPlayback::SetPlaybackSpeed(float speed)
+{
+    m_Clock.SetRate(speed);
+    m_AudioOutputs.SetSpeed(float(speed * m_SourceRate));
+}
+
+void VideoMediaPlayback::UpdateSourceRate()
+{
+    const double rate = m_Clock.GetSourceRate();
+    if (std::exchange(m_SourceRate, rate) != rate)
+        m_AudioOutputs.SetSpeed(float(m_Clock.GetRate() * rate));
+}
+
+void VideoMediaPlayback::Step()
+{
+    if (!m_IsOpen || int64_t(GetFrameCount()) <= m_Media->TimeToFrame(GetTime()) + 1)
+        return;
+    const double time = m_Clock.GetTime();
+    const double next = time + 1 / GetFrameRate();
+    m_Output->PrepareStep(time, next, *this);
+    m_Clock.SetTime(next);
+}
+
+void VideoMediaPlayback::OnStop()
+{
+    m_LastCheckTime = -1;
+    InvalidateJobs();
+    if (m_IsOpen)
+        m_Seek = Seek{.time = 0, .clockTime = 0};
+}
+
+// --- Seeking ---
+
+void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
+{
+    if (!m_Media)
+        return;
+    const double duration = GetDuration();
+    const double loops = duration > 0 ? std::trunc(m_Clock.GetTime() / duration) : 0;
+    Seek seek{.time = seconds, .clockTime = seconds, .completed = completed};
+    if (m_IsOpen && !m_Seek)
+    {
+        const int64_t distance = m_Media->TimeToFrame(seconds) - m_Media->TimeToFrame(GetTime());
+        if (distance == 0 || distance == 1)
+        {
+            // There is nothing to read anew.
+            if (distance == 1)
+            {
+                m_AudioOutputs.DropAllQueuedFrames();
+                Step();
+            }
+            seek.clockTime = loops * duration + seconds;
+            seek.isScheduled = true;
+            m_Seek = seek;
+            return;
+        }
+    }
+    m_AudioOutputs.DropAllQueuedFrames();
+    InvalidateJobs();
+    m_Seek = seek;
+}
+
+void VideoMediaPlayback::SeekAhead(double seconds)
+{
+    if (m_Seek)
+        return;
+    m_Clock.m_IsSeeking = true;
+    m_AudioOutputs.DropAllQueuedFrames();
+    InvalidateJobs();
+    m_Seek = Seek{.time = seconds, .isCatchUp = true};
+}
+
+/// A job that calls the film, unless that has become pointless.
+struct VideoMediaPlayback::ReadJob
+{
+    static void Schedule(VideoJobChain& jobs, JobBatchDispatcher& dispatcher, const ReadJob& job)
+    {
+        jobs.Add(dispatcher, &Run, NewWithLabel<ReadJob>(kMemTempJobAlloc, job));
+    }
+
+    static void Run(void* userData)
+    {
+        ReadJob* job = static_cast<ReadJob*>(userData);
+        if (job->generation == job->jobs->GetGeneration())
+            job->read(*job);
+        DeleteWithLabel(job, kMemTempJobAlloc);
+    }
+
+    const VideoJobChain* jobs;
+    uint32_t generation;
+    VideoMedia* media;
+    void (*read)(const ReadJob& job);
+    double time = 0;
+    double earlyStop = 0;
+};
+
+void VideoMediaPlayback::ScheduleSeek(JobBatchDispatcher& dispatcher)
+{
+    m_Output->FlushFrames(m_Jobs, dispatcher);
+    const double last = m_Media->FrameToTime(int64_t(GetFrameCount()) - 1);
+    m_Seek->time = std::max(std::min(m_Seek->time, last), 0.0);
+    m_Seek->clockTime = std::max(std::min(m_Seek->clockTime, last), 0.0);
+    ReadJob::Schedule(m_Jobs, dispatcher,
+                      {.jobs = &m_Jobs,
+                       .generation = m_Jobs.GetGeneration(),
+                       .media = m_Media.get(),
+                       .read =
+                           [](const ReadJob& job)
+                       {
+                           const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
+                           job.media->SeekToTime(job.time, job.earlyStop);
+                           job.media->m_SeekTime.AddSample(Stavlex_Timer_GetHighPrecisionTimerTicks() - start);
+                       },
+                       .time = m_Seek->time,
+                       .earlyStop = m_Seek->isCatchUp ? m_Clock.GetRate() : 0});
+    m_Seek->fence = m_Jobs.GetLast();
+    m_Seek->isScheduled = true;
+}
+
+void VideoMediaPlayback::CompleteSeek()
+{
+    const Seek seek = *m_Seek;
+    m_Seek.reset();
+    if (seek.isCatchUp)
+    {
+        m_Clock.m_IsSeeking = false;
+        m_Clock.Shift(GetTime() - m_Clock.GetTime()); // the output begins anew, without the loops
+    }
+    else
+    {
+        m_LastCheckTime = -1;
+        m_TakesTimeFromOutput = true;
+        m_Clock.SetTime(seek.clockTime);
+    }
+    seek.completed();
+}
+
+// --- Once a frame ---
+
+bool VideoMediaPlayback::NeedsDecodeWork() const
+{
+    if (!m_IsOpen)
+        return false;
+    const bool canRewind = m_IsRewindWanted && IsFenceDone(m_RewindFence);
+    return (m_Seek && !m_Seek->isScheduled) || canRewind || m_Output->GetQueuedJobCount() > 0;
+}
+
+void VideoMediaPlayback::ScheduleDecodeWork(JobBatchDispatcher& dispatcher)
+{
+    const bool beginsAnew = m_Seek && !m_Seek->isScheduled;
+    if (beginsAnew)
+        ScheduleSeek(dispatcher);
+    if (m_IsRewindWanted && IsFenceDone(m_RewindFence))
+    {
+        m_IsRewindWanted = false;
+        ReadJob::Schedule(m_Jobs, dispatcher,
+                          {.jobs = &m_Jobs,
+                           .generation = m_Jobs.GetGeneration(),
+                           .media = m_Media.get(),
+                           .read = [](const ReadJob& job) { job.media->Rewind(); }});
+        m_RewindFence = m_Jobs.GetLast();
+    }
+    if (beginsAnew || m_Output->GetQueuedJobCount() > 0)
+        m_Output->ScheduleDecode(m_Jobs, dispatcher, m_AudioOutputs.GetTrackProviders(),
+                                 m_Loop && m_Clock.GetRate() != 0);
+}
+
+void VideoMediaPlayback::Update()
+{
+    if (m_IsClosing)
+        return;
+    if (!m_IsOpen && m_Media && m_IsOpenDone.load(std::memory_order_acquire))
+        CompleteOpen();
+    if (!m_IsOpen || m_IsClosing)
+        return;
+    m_AudioOutputs.Update(IsPlaying());
+    if (m_Status == kVideoNoError)
+        m_Status = m_Media->GetError();
+    UpdateSourceRate();
+    if (m_Seek && m_Seek->isScheduled && IsFenceDone(m_Seek->fence))
+        CompleteSeek();
+    if (m_IsClosing || m_Seek || !IsAtEnd())
+        return;
+    if (!m_Loop)
+    {
+        PausePlayback();
+    }
+    else if (!m_Output->HasWrappedFrames())
+    {
+        m_Output->BeginLoop(GetDuration());
+        m_IsRewindWanted = true;
+    }
+    m_LoopPoint();
+}
+
+/// Whether the film has come to its end, or begun anew, since the last call.
+bool VideoMediaPlayback::IsAtEnd()
+{
+    const double frameRate = GetFrameRate();
+    const double time = m_SkipOnDrop ? GetTime() : GetLastFrameTime();
+    double end = GetDuration() - 0.0001;
+    if (!m_SkipOnDrop)
+        end = double(m_Media->TimeToFrame(end) - 1) / frameRate;
+    if (m_LastEndTime != -1 && std::abs(end - m_LastEndTime) > 0.000001)
+        m_LastCheckTime -= 0.00001; // a new end can be reached again
+    m_LastEndTime = end;
+
+    const double lastTime = std::exchange(m_LastCheckTime, time);
+    const bool isReached = time >= end && time != lastTime;
+    if (!m_Loop)
+        return isReached;
+    const bool beginsByItself = m_SkipOnDrop || m_Output->HasWrappedFrames();
+    return (beginsByItself && lastTime > time) || (!m_SkipOnDrop && isReached);
+}
+
+// --- Pictures ---
+
+bool VideoMediaPlayback::FetchFrame(double time, Texture* target, int64_t& frameIndex)
+{
+    if (!m_IsOpen || (m_Seek && (!m_Seek->isCatchUp || m_Seek->isScheduled)))
+        return false;
+    VideoFrame* frame = nullptr;
+    const bool isRewinding = m_IsRewindWanted || !IsFenceDone(m_RewindFence);
+    return (m_Output->AcquireFrame(time, *this, frame) || frame) &&
+           m_Output->UpdateTextures(time, target, frame, *this, isRewinding, frameIndex);
+}
+
+bool VideoMediaPlayback::GetTextureAtClockTime(Texture* target, int64_t& frameIndex)
+{
+    return FetchFrame(m_Clock.GetTime(), target, frameIndex);
+}
+
+bool VideoMediaPlayback::GetTextureForNextFrame(Texture* target, int64_t& frameIndex)
+{
+    double time = 0;
+    if (!m_IsOpen || m_Seek || !m_Output->GetNextFrameTime(time))
+        return false;
+    if (IsPlaying())
+        time = std::min(time, m_Clock.GetTime());
+    else if (!m_TakesTimeFromOutput)
+        time = GetLastFrameTime();
+    if (!FetchFrame(time, target, frameIndex))
+        return false;
+    m_TakesTimeFromOutput = false;
+    return true;
+}
+
+bool VideoMediaPlayback::HasFrameAfter(double time) const
+{
+    double next = 0;
+    return m_IsOpen && m_Output->GetNextFrameTime(next) && next > time + kTimeTolerance;
+}

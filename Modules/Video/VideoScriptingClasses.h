@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingClassTable.h"
+
+/// What the video module calls in scripts, and makes objects of.
+struct VideoScriptingClasses
+{
+    void Find();
+
+    ScriptingClassPtr VideoClipPlayable;
+    ScriptingClassPtr VideoPlayback;
+
+    // Static; the first argument is the player.
+    ScriptingMethodPtr VideoPlayer_InvokePrepareCompletedCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeStartedCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeFrameReadyCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeLoopPointReachedCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeSeekCompletedCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeFrameDroppedCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeClockResyncOccurredCallback_Internal;
+    ScriptingMethodPtr VideoPlayer_InvokeErrorReceivedCallback_Internal;
+};
+
+inline const VideoScriptingClasses& GetVideoScriptingClasses()
+{
+    return ScriptingClassTable<VideoScriptingClasses>::Get();
+}
