@@ -599,6 +599,7 @@ void Detector::DetectUniformBuffers()
     gl.maxUniformBlockSize = gl.maxUniformBufferBindings = gl.mapWholeUBOForWritingFlags = 0;
     caps.m_MinConstantBufferOffsetAlignment = 0;
     caps.m_HasSetConstantBuffer = gl.hasUniformBuffers && IsComputeLevel(level);
+    caps.m_HasBatchedDraws = gl.hasUniformBuffers;
     if (gl.hasUniformBuffers)
     {
         constexpr uint32_t kMaxBindings = 64;

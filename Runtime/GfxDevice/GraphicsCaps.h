@@ -214,6 +214,7 @@ struct GraphicsCaps
     bool m_HasConservativeRaster = false;
     bool m_HasExplicitUniformLocations = false;
     bool m_HasSetConstantBuffer = false;
+    bool m_HasBatchedDraws = false; ///< see GfxDevice::DrawBuffers
     bool m_HasIndirectArgumentsBuffer = true;
     bool m_HasRayTracing = false;
     bool m_HasDynamicResolution = false;

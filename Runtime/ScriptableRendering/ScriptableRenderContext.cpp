@@ -6,6 +6,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
@@ -24,6 +25,7 @@ ScriptableRenderContext::~ScriptableRenderContext()
 
 ScriptableCullResults* ScriptableRenderContext::Cull(const ScriptableCullingParameters& parameters)
 {
+    UpdateSRPBatcherActivity();
     std::unique_ptr<ScriptableCullResults> results = ScriptableCullResults::Cull(parameters);
     return results ? m_CullResults.emplace_back(std::move(results)).get() : nullptr;
 }
@@ -407,6 +409,7 @@ void ScriptableRenderContext::Submit()
     m_DescribedPass.reset();
     m_CommandBuffersInPasses.clear();
     ReleaseLists();
+    UpdateSRPBatcherActivity();
     m_Generation = ++s_LastGeneration;
     m_IsSubmitting = false;
 }

@@ -232,6 +232,8 @@ private:
     void ClearRuntimeProperties();
     void UpdateKeywordsAndHashes(Shader* shader);
     void UpdateHashesIfNeeded();
+    bool NeedsBatchUpdate() const;
+    void UpdateBatchData();
     void BindSharedData(Shader* shader, bool keepsKeywords);
     void MarkForUpdate();
     uint32_t ApplyPass(ShaderPass& pass, GlobalShaderProperties& globalProperties, Shader& shader, int32_t subShader,

@@ -1,7 +1,11 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Shaders/Batching/BatcherActivity.h"
+#include "Runtime/Shaders/Batching/ShaderBatching.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/PropertyValueRef.h"
@@ -103,6 +107,7 @@ SharedMaterialData& Material::GetWritableSharedData()
         std::exchange(m_SharedData, copy)->Release();
     }
     GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMaterial, GetInstanceID());
+    m_SharedData->needsBatchUpdate = true;
     return *m_SharedData;
 }
 
@@ -176,17 +181,61 @@ void Material::UpdateHashesIfNeeded()
         UpdateKeywordsAndHashes(m_Shader);
 }
 
+// --- What batches bind ---
+
+bool Material::NeedsBatchUpdate() const
+{
+    return m_SharedData->needsBatchUpdate && IsSRPBatcherActive() && m_SharedData->shader &&
+           m_SharedData->shader->GetBatching().isAnyCompatible;
+}
+
+static void UpdateConstantBuffer(GfxDevice& device, const ShaderBatching& batching, SharedMaterialData& data)
+{
+    const size_t size = batching.HasMaterialBuffer() ? size_t(batching.materialBufferSize) : 0;
+    if (data.constantBuffer && data.constantBuffer->GetDesc().size != size)
+        RenderBufferManager::ReleaseGraphicsBufferDeferred(std::exchange(data.constantBuffer, nullptr));
+    if (size == 0)
+        return;
+    dynamic_array<uint8_t> values(size, 0, kMemTempAlloc);
+    PackMaterialValues(batching, *data.properties, values.data());
+    if (data.constantBuffer)
+        return device.UpdateBufferImmediate(data.constantBuffer, values.data(), 0);
+    data.constantBuffer =
+        device.CreateBuffer({.size = size, .target = kGfxBufferConstant, .mode = kGfxBufferModeDiscard});
+    device.UpdateBuffer(data.constantBuffer, values.data(), 0);
+}
+
+void Material::UpdateBatchData()
+{
+    SharedMaterialData& data = GetWritableSharedData(); // others may draw without batches with what they hold
+    data.needsBatchUpdate = false;
+    GfxDevice& device = *GetGfxDevice();
+    const ShaderBatching& batching = data.shader->GetBatching();
+    UpdateConstantBuffer(device, batching, data);
+    data.textureIDs.clear();
+    for (const ShaderBatching::Texture& texture : batching.textures)
+    {
+        const TexturePropertyBinding* const binding =
+            FindMaterialTextureValue(*data.properties, texture.name, texture.dimension, device.GetBuiltinParams());
+        data.textureIDs.push_back(binding && binding->textureID != kNoTextureID
+                                      ? binding->textureID
+                                      : GetDefaultTextureIDForDimension(texture.dimension));
+    }
+}
+
 SharedMaterialData* Material::AcquireSharedMaterialData()
 {
     EnsureBuilt();
     UpdateHashesIfNeeded();
+    if (NeedsBatchUpdate())
+        UpdateBatchData();
     m_SharedData->AddRef();
     return m_SharedData;
 }
 
 bool Material::IsReadyForRendering() const
 {
-    return m_SharedData->isBuilt && !m_SharedData->needsUpdate;
+    return m_SharedData->isBuilt && !m_SharedData->needsUpdate && !NeedsBatchUpdate();
 }
 
 SharedMaterialData* Material::AcquireSharedMaterialDataIfReady()

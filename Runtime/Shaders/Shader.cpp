@@ -78,6 +78,7 @@ Shader::Shader(MemLabelId label, ObjectCreationMode mode)
     , m_ParsedForm(NewWithLabel<SerializedShader>(label))
     , m_Dependencies(label)
     , m_KeywordSpace(label)
+    , m_Batching(NewWithLabel<ShaderBatching>(label))
 {
 }
 
@@ -85,6 +86,7 @@ Shader::~Shader()
 {
     DeleteWithLabel(m_BlobStore, GetMemoryLabel());
     DeleteWithLabel(m_ParsedForm, GetMemoryLabel());
+    DeleteWithLabel(m_Batching, GetMemoryLabel());
 }
 
 void Shader::MainThreadCleanup()
@@ -177,7 +179,7 @@ void Shader::FinishLoad()
 
     const bool isUsable = m_RuntimeShader->Finish(*m_ParsedForm, *this);
     m_TextureStacks.Build(m_ParsedForm->m_PropInfo.m_Props);
-    // Provisional: the layouts for the batcher are not worked out.
+    AnalyzeBatcherCompatibility();
     ForEachStoredProgram(*m_ParsedForm,
                          [](SerializedProgram& program) { program.m_PlayerSubPrograms.clear_dealloc(); });
     if (m_BlobStore && m_BlobStore->IsResident())
@@ -187,6 +189,13 @@ void Shader::FinishLoad()
     }
     if (!isUsable)
         SetRuntimeShader(s_ErrorRuntimeShader);
+}
+
+/// Others may draw with passes that it has from them, and make their programs meanwhile.
+void Shader::AnalyzeBatcherCompatibility()
+{
+    WaitForRenderJobs();
+    AnalyzeShaderBatching(*this, *m_Batching);
 }
 
 void Shader::UpdateSubShaderSelection()

@@ -14,6 +14,7 @@ class ShaderPass;
 class Texture;
 struct SerializedProperty;
 struct SerializedShader;
+struct ShaderBatching;
 
 /// What the graphics device runs to draw something. Materials use it by its name, its properties and its keywords:
 ///
@@ -63,6 +64,9 @@ public:
     void CopyPassStateFrom(int32_t subShader, int32_t pass, const Shader& source);
     /// Whether the first pass of all writes no colors.
     bool TestFirstPassDeviceState() const;
+
+    /// How the batcher of render pipelines draws with it: also see SubShader::GetBatching.
+    const ShaderBatching& GetBatching() const { return *m_Batching; }
 
     /// Up to which level of detail subshaders are used. -1: as the global one says.
     int32_t GetMaximumLOD() const;
@@ -135,6 +139,7 @@ protected:
 private:
     void BuildRuntimeShader();
     void FinishLoad();
+    void AnalyzeBatcherCompatibility();
     void SetRuntimeShader(RuntimeShader* shader);
     void RebindParsedKeywords();
     void UpdateSubShaderSelection();
@@ -160,4 +165,5 @@ private:
     LocalKeywordSpace m_KeywordSpace;
     ShaderTextureStacks m_TextureStacks;
     std::map<core::string, PPtr<Texture>> m_NonModifiableTextures;
+    ShaderBatching* const m_Batching;
 };

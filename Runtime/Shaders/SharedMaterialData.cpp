@@ -1,5 +1,7 @@
 #include "Runtime/Shaders/SharedMaterialData.h"
 
+#include "Runtime/Graphics/RenderBufferManager.h"
+
 SharedMaterialData::SharedMaterialData(MemLabelId label)
     : SharedObject(label), keywords(label), properties(NewWithLabel<ShaderPropertySheet>(label, label))
 {
@@ -26,5 +28,6 @@ SharedMaterialData::SharedMaterialData(const SharedMaterialData& source)
 
 SharedMaterialData::~SharedMaterialData()
 {
+    RenderBufferManager::ReleaseGraphicsBufferDeferred(constantBuffer);
     properties->Release();
 }

@@ -7,8 +7,9 @@
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
-class Shader;
+class GfxBuffer;
 class GrabPassRecordMap;
+class Shader;
 class ShaderPass;
 class ShaderSubProgram;
 struct GlobalShaderProperties;
@@ -46,6 +47,11 @@ public:
     int32_t ownerInstanceID = 0;                           ///< the material that built it last
     dynamic_array<int32_t> disabledPassTags{kMemMaterial}; ///< "LightMode" tags of passes that are not drawn
     ShaderTagMap overrideTags{kMemMaterial};
+
+    // For batches: see ShaderBatching. Kept up to date while the batcher is active.
+    GfxBuffer* constantBuffer = nullptr;               ///< null: the shader has none
+    dynamic_array<TextureID> textureIDs{kMemMaterial}; ///< by the shader's numbers
+    bool needsBatchUpdate = true;                      ///< the two are old
 
 private:
     ~SharedMaterialData() override;

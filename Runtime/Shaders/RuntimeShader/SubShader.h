@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Shaders/Batching/ShaderBatching.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
 
 class RuntimeShader;
@@ -56,6 +57,9 @@ public:
     /// -1: has none of its own.
     int32_t GetShadowCasterPass() const { return m_ShadowCasterPass; }
 
+    const SubShaderBatching& GetBatching() const { return m_Batching; }
+    void SetBatching(SubShaderBatching batching) { m_Batching = std::move(batching); }
+
 private:
     friend class RuntimeShader;
 
@@ -94,4 +98,5 @@ private:
     bool m_CastsShadows = true;
     int32_t m_ShadowCasterPass = -1;
     dynamic_array<PendingUse> m_PendingUses;
+    SubShaderBatching m_Batching;
 };

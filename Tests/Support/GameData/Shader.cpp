@@ -182,7 +182,17 @@ static std::string CodeRecord(const ShaderVariant& variant)
     return writer.Bytes();
 }
 
-/// What the text declares after "uniform".
+/// The values of a constant buffer, as OpenGL's "std140" lays them out, or those that lie in none.
+struct ValueBlock
+{
+    std::string name;
+    ByteWriter values = ByteWriter();
+    uint32_t count = 0;
+    uint32_t size = 0;
+};
+
+/// What the text declares: lines that begin with "uniform", and those of a block between "layout(std140) uniform Name"
+/// and "};".
 static std::string ParameterRecord(const std::string& code)
 {
     struct Type
@@ -194,46 +204,86 @@ static std::string ParameterRecord(const std::string& code)
         {"float", 0, 1, 1, 0},     {"vec2", 0, 1, 2, 0},      {"vec3", 0, 1, 3, 0},
         {"vec4", 0, 1, 4, 0},      {"int", 1, 1, 1, 0},       {"mat4", 0, 4, 4, 0},
         {"sampler2D", 0, 0, 0, 2}, {"sampler3D", 0, 0, 0, 3}, {"samplerCube", 0, 0, 0, 4}};
-    ByteWriter values, textures;
-    uint32_t valueCount = 0, textureCount = 0;
+    constexpr uint32_t kConstantBufferBinding = 1;
+    std::vector<ValueBlock> blocks = {{""}};
+    ByteWriter bindings;
+    uint32_t textureCount = 0;
+    size_t block = 0;          // that the lines belong to
+    bool isKnownBlock = false; // of a stage before
     std::istringstream lines(code);
     for (std::string line; std::getline(lines, line);)
     {
         std::istringstream words(line);
         std::string keyword, type, name;
-        words >> keyword >> type;
-        if (keyword != "uniform")
+        words >> keyword;
+        if (keyword == "layout(std140)")
+        {
+            words >> keyword >> name;
+            isKnownBlock = std::ranges::find(blocks, name, &ValueBlock::name) != blocks.end();
+            if (!isKnownBlock)
+                blocks.push_back({name});
+            block = blocks.size() - 1;
             continue;
-        const Type& layout = *std::find_if(std::begin(kTypes), std::end(kTypes) - 1,
-                                           [&](const Type& known) { return type == known.name; });
+        }
+        if (keyword == "};")
+            block = isKnownBlock = false;
+        if (isKnownBlock || keyword == "{" || (block == 0 && keyword != "uniform"))
+            continue;
+        if (block == 0)
+            words >> type;
+        else
+            type = keyword;
+        const Type* const layout = std::ranges::find(kTypes, type, &Type::name);
+        if (layout == std::end(kTypes))
+            continue;
         while (std::getline(words >> std::ws, name, ','))
         {
             name = name.substr(0, name.find(';'));
-            if (layout.textureDimension)
+            if (layout->textureDimension)
             {
-                Text(textures, name);
-                for (uint32_t word : {0u, textureCount, textureCount, layout.textureDimension << 1})
-                    textures.U32(word);
+                Text(bindings, name);
+                for (uint32_t word : {0u, textureCount, textureCount, layout->textureDimension << 1})
+                    bindings.U32(word);
                 ++textureCount;
                 continue;
             }
-            Text(values, name);
+            const size_t bracket = name.find('[');
+            const uint32_t arraySize = bracket == std::string::npos ? 0 : std::stoul(name.substr(bracket + 1));
+            ValueBlock& values = blocks[block];
+            uint32_t place = values.count++;
+            if (block != 0)
+            {
+                const bool hasVectors = layout->columns > 2 || arraySize > 0;
+                const uint32_t alignment = hasVectors ? 16 : layout->columns * 4;
+                place = (values.size + alignment - 1) / alignment * alignment;
+                values.size = place + std::max(arraySize, 1U) *
+                                          (arraySize > 0 || layout->rows > 1 ? layout->rows * 16 : layout->columns * 4);
+            }
+            Text(values.values, name.substr(0, bracket));
             for (uint32_t word :
-                 {layout.component, layout.rows, layout.columns, uint32_t(layout.rows > 1), 0u, valueCount})
-                values.U32(word);
-            ++valueCount;
+                 {layout->component, layout->rows, layout->columns, uint32_t(layout->rows > 1), arraySize, place})
+                values.values.U32(word);
         }
     }
     ByteWriter writer;
     writer.U32(kRecordVersion);
-    writer.U32(1); // constant buffers: the first holds what lies in none
-    Text(writer, "");
-    writer.U32(0);
-    writer.U32(valueCount);
-    writer.Raw(values.Bytes());
-    writer.U32(0); // structures
-    writer.U32(textureCount);
-    writer.Raw(textures.Bytes());
+    writer.U32(blocks.size()); // the first holds what lies in none
+    for (const ValueBlock& values : blocks)
+    {
+        Text(writer, values.name);
+        writer.U32((values.size + 15) / 16 * 16);
+        writer.U32(values.count);
+        writer.Raw(values.values.Bytes());
+        writer.U32(0); // structures
+    }
+    writer.U32(textureCount + blocks.size() - 1);
+    writer.Raw(bindings.Bytes());
+    for (size_t i = 1; i < blocks.size(); ++i)
+    {
+        Text(writer, blocks[i].name);
+        for (uint32_t word : {kConstantBufferBinding, uint32_t(i - 1), 0U})
+            writer.U32(word);
+    }
     return writer.Bytes();
 }
 

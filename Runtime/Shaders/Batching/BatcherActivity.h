@@ -1,0 +1,8 @@
+#pragma once
+
+/// Whether render pipelines draw in batches. It changes on the main thread alone, between what a pipeline has drawn and
+/// what it culls next.
+bool IsSRPBatcherActive();
+
+/// After the scripts' setting, or the device, may have changed.
+void UpdateSRPBatcherActivity();

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/Threads/Mutex.h"
+
+/// Where a shader that draws instances out of a buffer wants to be told of each property's place there. It reads that
+/// in up to three constant buffers, from constants with names like "quarn_WELDInstancingF16_Metadata_Color".
+class InstancingMetadata
+{
+public:
+    enum BufferKind : int32_t
+    {
+        kNoBuffer = -1,
+        kBuiltinProperties,
+        kMaterialProperties,
+        kUserProperties,
+        kBufferCount
+    };
+    static BufferKind GetBufferKind(FastPropertyName constantBuffer);
+
+    enum ElementType : int32_t
+    {
+        kOther = 0,
+        kFloat = 1,
+        kHalf = 2,
+        kInt = 3,
+        kUnsigned = 5
+    };
+    struct Constant
+    {
+        FastPropertyName name;
+        FastPropertyName property; ///< whose place it tells
+        int32_t buffer;            ///< BufferKind
+        int32_t offset;
+        int32_t elementCount;
+        int32_t elementType; ///< ElementType
+    };
+    struct Layout
+    {
+        int32_t bufferSizes[kBufferCount] = {};        ///< 0: the shader doesn't have it
+        dynamic_array<Constant> constants{kMemShader}; ///< sorted by their properties
+    };
+
+    // The analysis of a shader fills it: see BatchingAnalysis.h.
+
+    void Clear();
+    /// Constants of other buffers are ignored; those with odd names, too, with a warning.
+    void AddConstant(const GpuProgramParameters::ConstantBufferParameter& buffer, FastPropertyName name,
+                     int32_t offset);
+    void Finish();
+    bool IsEmpty() const { return m_Layout.constants.empty(); }
+
+    /// From any thread.
+    Layout GetLayout() const;
+
+private:
+    mutable Mutex m_Mutex; // guards what follows
+    Layout m_Layout;
+};
