@@ -7,6 +7,7 @@
 
 namespace Enlighten
 {
+class Scene;
 class SystemSolver;
 
 enum SystemOutput
@@ -48,14 +49,14 @@ public:
     bool IsConverged() const;
 
 protected:
-    /// There is new light. CommitOutput() writes it into the textures.
-    virtual void PublishOutput() { CommitOutput(); }
-    void CommitOutput();
-    /// Whether the texture holds light by now.
+    /// The last update has written into the textures.
+    virtual void PublishOutput() {}
+    /// Whether there is light in the texture.
     bool IsOutputValid(SystemOutput output) const;
 
 private:
     friend class MultithreadCpuUpdateManager;
+    friend class Scene;
     const std::unique_ptr<SystemSolver> m_Solver;
 };
 } // namespace Enlighten

@@ -40,7 +40,7 @@ void SetLogHandler(LogHandler handler)
     s_LogHandler = handler;
 }
 
-void LogError(const char* message)
+void ReportError(const char* message)
 {
     if (s_LogHandler)
         s_LogHandler(kSeverityError, message);
@@ -65,13 +65,12 @@ bool GeoRGBXTexture::Load(IGeoInputStream& stream)
 {
     constexpr uint32_t kMagic = 0xAD105174;
     constexpr uint32_t kVersion = 1;
-    constexpr uint32_t kLargest = 16384;
     struct
     {
         uint32_t magic, version, width, height;
     } header;
     if (stream.Read(&header, sizeof(header), 1) != 1 || header.magic != kMagic || header.version != kVersion ||
-        header.width > kLargest || header.height > kLargest)
+        uint64_t(header.width) * header.height > stream.GetLeft() / 4)
         return false;
     const size_t texelCount = size_t(header.width) * header.height;
     void* texels = Allocate(texelCount * 4, 16, "GeoRGBXTexture texels");

@@ -71,7 +71,7 @@ using LogHandler = void (*)(int severity, const char* message);
 
 /// Null for nobody.
 void SetLogHandler(LogHandler handler);
-void LogError(const char* message);
+void ReportError(const char* message);
 
 // Files
 
@@ -83,6 +83,8 @@ public:
     virtual uint64_t Read(void* destination, uint64_t elementSize, uint64_t count) = 0;
     virtual uint64_t Tell() const = 0;
     virtual bool Seek(uint64_t position) = 0;
+    /// How many bytes lie between here and the end.
+    virtual uint64_t GetLeft() = 0;
     virtual bool IsEof() const = 0;
     /// Stays false after a failure.
     virtual bool IsOk() const = 0;

@@ -7,7 +7,7 @@
 // to 16 bytes: a size of -1, null or false mean that the data are of another make, or don't fit together.
 //
 //     AlbedoBuffer* albedo = CreateAlbedoBuffer(workspace, Geo::Allocate(CalcAlbedoBufferSize(workspace), 16, "..."));
-//     InitialiseAlbedoBufferFromTexture(materials, materialData, {texels, width, height, 4 * width}, albedo);
+//     InitialiseAlbedoBufferFromTexture(materialData, {texels, width, height, 4 * width}, albedo);
 //     system.SetMaterialInput(albedo, emissive);
 
 namespace Enlighten
@@ -34,8 +34,7 @@ int32_t CalcEmissiveBufferSize(const InputWorkspace* workspace);
 EmissiveBuffer* CreateEmissiveBuffer(const InputWorkspace* workspace, void* memory);
 
 /// Four bytes a texel, with sRGB encoding.
-bool InitialiseAlbedoBufferFromTexture(const DynamicMaterialWorkspace* materials,
-                                       const ClusterAlbedoWorkspaceMaterialData* data, const TextureParameters& texture,
+bool InitialiseAlbedoBufferFromTexture(const ClusterAlbedoWorkspaceMaterialData* data, const TextureParameters& texture,
                                        AlbedoBuffer* albedo);
 /// Four half-precision floats a texel. Surfaces whose glow is set keep it.
 bool InitialiseEmissiveBufferFromTexture(const DynamicMaterialWorkspace* materials,

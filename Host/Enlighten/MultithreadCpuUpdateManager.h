@@ -90,6 +90,10 @@ protected:
     virtual CpuSystem* CreateSystem();
 
 private:
+    void Shine(); ///< surfaces send light
+    void FillLightmaps();
+    void FillProbes();
+
     const std::unique_ptr<Scene> m_Scene;
 };
 } // namespace Enlighten

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+// What a game needs so that light goes from surface to surface while it runs. It is worked out here, for scenes that
+// are made of a few rectangles.
+
+namespace GameData
+{
+
+using Guid = std::array<uint8_t, 16>;
+
+/// A rectangle that passes light on: a system of its own, whose lightmap covers it. It is lit on the side from which
+/// the columns go to the right and the rows go up.
+struct LitRectangle
+{
+    std::string name;
+    std::array<float, 3> corner;
+    std::array<float, 3> columns, rows; ///< from the corner to the next ones
+    int width = 8, height = 8;          ///< of the lightmap, even
+
+    Guid SystemGuid() const;  ///< as the solver knows it
+    Guid DataHash() const;    ///< after which its files are named
+    Guid SurfaceGuid() const; ///< of the one thing that lies in the system
+};
+
+struct LitProbes
+{
+    std::string name;
+    std::vector<std::array<float, 3>> positions;
+
+    Guid SetGuid() const;
+    Guid DataHash() const;
+};
+
+/// The files, by their paths below the scene's folder.
+std::map<std::string, std::string> Illumination(const std::vector<LitRectangle>& rectangles,
+                                                const std::vector<LitProbes>& probes = {});
+
+} // namespace GameData
