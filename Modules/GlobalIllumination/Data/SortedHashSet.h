@@ -1,0 +1,136 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Hash128.h"
+
+#include <algorithm>
+
+/// The first word counts first.
+struct HashLess
+{
+    bool operator()(const Hash128& a, const Hash128& b) const
+    {
+        return a.words[0] != b.words[0] ? a.words[0] < b.words[0] : a.words[1] < b.words[1];
+    }
+};
+
+inline const Hash128& GetHashKey(const Hash128& key)
+{
+    return key;
+}
+
+/// Entries without duplicates, each found by a hash, which `GetHashKey(entry)` tells. Adding is cheap: the entries are
+/// sorted when somebody looks at them again.
+///
+///     SortedHashSet<Hash128> wanted(kMemGI);
+///     wanted.Add(system);
+///     if (SortedHashSet<Hash128>::Difference(loaded, wanted, missing, unwanted) > 0) ...
+///
+/// Of entries with one key, any stays. One thread at a time, also for reading.
+template <class T>
+class SortedHashSet
+{
+public:
+    using Keys = dynamic_array<Hash128>;
+
+    explicit SortedHashSet(MemLabelId label = kMemDefault) : m_Entries(label) {}
+
+    void Add(const T& entry)
+    {
+        m_Entries.push_back(entry);
+        SetChanged();
+    }
+
+    /// Null when there is none.
+    const T* Find(const Hash128& key) const
+    {
+        EnsureSorted();
+        const auto found = std::lower_bound(m_Entries.begin(), m_Entries.end(), key,
+                                            [](const T& entry, const Hash128& wanted)
+                                            { return HashLess()(GetHashKey(entry), wanted); });
+        return found != m_Entries.end() && GetHashKey(*found) == key ? &*found : nullptr;
+    }
+
+    /// Does nothing when there is none.
+    void Erase(const Hash128& key)
+    {
+        const T* const found = Find(key);
+        if (!found)
+            return;
+        m_Entries[size_t(found - m_Entries.data())] = m_Entries.back();
+        m_Entries.pop_back();
+        SetChanged();
+    }
+
+    void Clear()
+    {
+        m_Entries.clear_dealloc();
+        SetChanged();
+    }
+
+    size_t GetCount() const { return GetEntries().size(); }
+    const dynamic_array<T>& GetEntries() const
+    {
+        EnsureSorted();
+        return m_Entries;
+    }
+
+    /// Tells sets with other keys apart. Zero for the empty set.
+    Hash128 GetCombinedHash() const
+    {
+        EnsureSorted();
+        if (m_IsHashStale)
+        {
+            m_CombinedHash.Reset();
+            for (const T& entry : m_Entries)
+                m_CombinedHash.Append(GetHashKey(entry));
+            m_IsHashStale = false;
+        }
+        return m_CombinedHash;
+    }
+
+    /// Adds the keys that only one of the sets has, in their order. Returns how many there are.
+    static size_t Difference(const SortedHashSet& a, const SortedHashSet& b, Keys& onlyInB, Keys& onlyInA)
+    {
+        if (a.GetCombinedHash() == b.GetCombinedHash())
+            return 0;
+        const size_t countBefore = onlyInA.size() + onlyInB.size();
+        const T* left = a.m_Entries.begin();
+        const T* right = b.m_Entries.begin();
+        while (left != a.m_Entries.end() || right != b.m_Entries.end())
+        {
+            if (right == b.m_Entries.end() ||
+                (left != a.m_Entries.end() && HashLess()(GetHashKey(*left), GetHashKey(*right))))
+                onlyInA.push_back(GetHashKey(*left++));
+            else if (left == a.m_Entries.end() || HashLess()(GetHashKey(*right), GetHashKey(*left)))
+                onlyInB.push_back(GetHashKey(*right++));
+            else
+                ++left, ++right;
+        }
+        return onlyInA.size() + onlyInB.size() - countBefore;
+    }
+
+private:
+    void SetChanged()
+    {
+        m_MustSort = true;
+        m_IsHashStale = true;
+    }
+
+    void EnsureSorted() const
+    {
+        if (!m_MustSort)
+            return;
+        m_MustSort = false;
+        std::sort(m_Entries.begin(), m_Entries.end(),
+                  [](const T& a, const T& b) { return HashLess()(GetHashKey(a), GetHashKey(b)); });
+        const auto end = std::unique(m_Entries.begin(), m_Entries.end(),
+                                     [](const T& a, const T& b) { return GetHashKey(a) == GetHashKey(b); });
+        m_Entries.erase(end, m_Entries.end());
+    }
+
+    mutable dynamic_array<T> m_Entries;
+    mutable bool m_MustSort = false;
+    mutable bool m_IsHashStale = false;
+    mutable Hash128 m_CombinedHash;
+};
