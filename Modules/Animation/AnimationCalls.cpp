@@ -10,6 +10,8 @@ void RegisterAnimationCalls()
     BindControllerCalls();
     BindControllerPlayableCalls();
     BindHumanPoseHandlerCalls();
+    BindHumanStreamCalls();
     BindHumanTraitCalls();
     BindLegacyAnimationCalls();
+    BindStreamCalls();
 }

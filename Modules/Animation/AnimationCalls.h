@@ -15,8 +15,10 @@ void BindConstraintCalls();
 void BindControllerCalls();
 void BindControllerPlayableCalls();
 void BindHumanPoseHandlerCalls();
+void BindHumanStreamCalls();
 void BindHumanTraitCalls();
 void BindLegacyAnimationCalls();
+void BindStreamCalls();
 
 /// What a script constructor does: the engine's half of the new object.
 template <class T>

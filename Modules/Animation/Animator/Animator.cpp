@@ -84,6 +84,7 @@ void Animator::MainThreadCleanup()
     if (PlayableGraph* graph = m_Graph.Get())
         graph->Destroy();
     m_Renderers.Stop();
+    m_Jobs = nullptr;
     Super::MainThreadCleanup();
 }
 

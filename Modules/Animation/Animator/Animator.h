@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Animation/Animator/AnimatorJobs.h"
 #include "Modules/Animation/Animator/AnimatorRecorder.h"
 #include "Modules/Animation/Animator/AnimatorRig.h"
 #include "Modules/Animation/Animator/TargetMatch.h"
@@ -154,6 +155,30 @@ public:
     void RemoveBoundPlayable(AnimationPlayableOutput& output);
     void OnBoundOutputSourceChanged(AnimationPlayableOutput& output);
 
+    // --- Jobs of scripts: see AnimationScriptPlayable ---
+
+    /// Made when somebody asks.
+    AnimatorJobs& GetJobs();
+    /// Binds or unbinds what they reach. The animator binds anew before it goes on.
+    template <class Function>
+    auto ChangeHandles(Function function)
+    {
+        struct Unbinding
+        {
+            ~Unbinding() { animator.ClearControllerDataSet(); }
+            Animator& animator;
+        };
+        const Unbinding afterwards{*this};
+        return function(GetJobs().handles);
+    }
+    // These do nothing unless it is initialised.
+    void ResolveHandles(bool inScene);
+    void UnbindHandles(bool inScene);
+    /// What it shows now, outside of a frame. Changes of transforms are lost when it is closed. False when there is
+    /// nothing that it could play.
+    bool OpenAnimationStream(AnimationStream& stream);
+    void CloseAnimationStream(AnimationStream& stream);
+
     // --- Playing by hand ---
 
     /// A whole frame of the controller's graph, at once.
@@ -204,6 +229,8 @@ private:
     /// Later, if it is writing right now.
     void ClearInternalState();
     void ClearControllerDataSet();
+    /// Before a pass: waits for those that it depends on.
+    void PrepareJobs();
     void SetupControllerBindings();
     void KeepDefaultValues();
     void BindPlayables();
@@ -287,6 +314,8 @@ private:
     bool m_IsWritingProperties = false;
     bool m_MustClear = false;       // once that is done
     bool m_IsUpdatedByHand = false; // even if it is disabled
+
+    std::unique_ptr<AnimatorJobs> m_Jobs;
 
     AnimatorRecorder m_Recorder;
     int32_t m_RecorderMode = kRecorderOffline;

@@ -31,6 +31,8 @@ void Animator::Initialize()
     }
     if (!constant && !m_HasTransformHierarchy)
         return;
+    if (m_Jobs && m_HasTransformHierarchy)
+        constant = m_Jobs->ChooseAvatar(constant, GetAvatar(), GetAvatarRoot().GetGameObject());
     m_Rig =
         std::make_unique<AnimatorRig>(*gameObject->GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
     m_Rig->context.animator = this;
@@ -142,15 +144,20 @@ dynamic_array<AnimationClip*> Animator::CollectAnimationClips()
 void Animator::SetupControllerBindings()
 {
     const dynamic_array<AnimationClip*> clips = CollectAnimationClips();
+    const dynamic_array<GenericBinding> others =
+        m_Jobs ? m_Jobs->handles.GetDrivenValues() : dynamic_array<GenericBinding>(kMemTempAlloc);
     std::shared_ptr<const ClipBindingSet> bindings;
     RuntimeAnimatorController* controller = GetRuntimeAnimatorController();
-    if (controller && m_Outputs.size() == 1 && m_Outputs[0] == m_Output.Get())
+    if (controller && m_Outputs.size() == 1 && m_Outputs[0] == m_Output.Get() && others.empty())
         bindings = controller->GetAnimationSetBindings();
-    else if (!clips.empty())
-        bindings = BuildClipBindingSet(std::span<AnimationClip* const>(clips.data(), clips.size()));
+    else if (!clips.empty() || !others.empty())
+        bindings = BuildClipBindingSet(std::span<AnimationClip* const>(clips.data(), clips.size()),
+                                       {others.data(), others.size()});
     if (!bindings || !m_Rig)
         return;
     m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization);
+    if (m_Jobs)
+        m_Jobs->Bind(m_Rig->context);
     KeepDefaultValues();
 }
 
@@ -173,6 +180,8 @@ void Animator::ClearControllerDataSet()
         return;
     }
     ForEachSource([](AnimationPlayable& source) { source.DeallocateTree(); });
+    if (m_Jobs)
+        m_Jobs->ExpireStreams();
     if (m_Rig)
         m_Rig->Unbind();
     m_ClipLinks.Clear();

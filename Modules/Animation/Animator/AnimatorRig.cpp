@@ -5,6 +5,7 @@
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 #include "Modules/Animation/Playables/AnimationLayerMixerPlayable.h"
+#include "Modules/Animation/Streams/AnimationStream.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <atomic>
@@ -66,7 +67,7 @@ void AnimatorRig::Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsCo
     m_Shown = CreateValueArray(m_Bindings->GetLayout(), m_Allocator);
     SetDefaultValues(m_Bindings->GetDefaultValues());
 
-    static std::atomic<uint32_t> s_LastVersion;
+    static std::atomic<uint32_t> s_LastVersion{AnimationStream::kNoVersion};
     context.version = ++s_LastVersion;
     context.layout = &m_Bindings->GetLayout();
     context.defaultValues = &m_Bindings->GetDefaultValues();

@@ -199,7 +199,7 @@ void AnimatorUpdate::PrepareMotion(Job& job)
 {
     Animator& animator = *job.animator;
     AnimatorRig& rig = *animator.m_Rig;
-    SyncFence(animator.m_ConsumerFence);
+    animator.PrepareJobs();
     if (animator.IsPlayingBack())
     {
         if (animator.m_RecorderMode == kRecorderRecord) // backwards
@@ -346,7 +346,7 @@ void AnimatorUpdate::RunSecondPass()
 {
     for (Job& job : m_Jobs)
     {
-        SyncFence(job.animator->m_ConsumerFence);
+        job.animator->PrepareJobs();
         job.animator->m_Rig->RefreshAccess();
         job.animator->ForEachController([&](const AnimatorControllerPlayable& playable)
                                         { job.layerCount = std::max(job.layerCount, playable.GetLayerCount()); });

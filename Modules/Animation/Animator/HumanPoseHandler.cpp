@@ -87,16 +87,7 @@ HumanPose HumanPoseHandler::GetHumanPose() const
     const Human& human = *m_Avatar.m_Human;
     HumanPoses poses(human);
     SkeletonPose& local = poses.Make();
-    for (uint32_t i = 0; i < local.size(); ++i)
-        if (const int32_t node = m_Avatar.m_HumanSkeletonIndexArray[i]; node != -1)
-            local[i] = m_Pose[node];
-    // The hips, as seen from the whole object.
-    xform hips = local[1];
-    for (int32_t node = m_Avatar.m_HumanSkeletonIndexArray[0]; node > 0;
-         node = m_Avatar.m_AvatarSkeleton->GetParent(node))
-        hips = m_Pose[node] * hips;
-    local[1] = hips;
-    local[0] = m_Pose[0];
+    HumanSkeletonFromAvatar(m_Avatar, m_Pose, local);
 
     HumanPose pose;
     HumanPoseFromSkeletonPose(human, local, pose, {poses.Make(), poses.Make(), poses.Make()});

@@ -29,8 +29,9 @@ void AnimationNodeOutput::ResetHuman()
 {
     for (HumanPose* pose : {humanPose.get(), bodyPose.get()})
         if (pose)
-            HumanPoseReset(*pose);
-    hasMuscles = false;
+            *pose = {};
+    hasMuscles = footIK = playableIK = false;
+    isUnadjusted = true;
 }
 
 void AnimationNodeOutput::CopyFrom(const AnimationNodeOutput& other)

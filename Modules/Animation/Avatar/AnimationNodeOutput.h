@@ -18,7 +18,7 @@ public:
 
     /// Nothing moves.
     void ResetMotion();
-    void ResetHuman();
+    void ResetHuman(); ///< with all that is said of its pose
     /// Of the same layout.
     void CopyFrom(const AnimationNodeOutput& other);
 

@@ -200,6 +200,11 @@ void AvatarInstance::ApplyHumanPose()
 void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& rootX, SkeletonPose& human, SkeletonPose& pose)
 {
     SkeletonPoseCopy(*avatar.m_AvatarSkeletonPose, pose);
+    HumanBonesToAvatar(avatar, rootX, human, pose);
+}
+
+void HumanBonesToAvatar(const AvatarConstant& avatar, const xform& rootX, SkeletonPose& human, SkeletonPose& pose)
+{
     pose[0] = rootX;
     // The hips stay where they are in the world, though their parent is the avatar's.
     const int32_t root = std::max(avatar.m_HumanSkeletonIndexArray[0], 0);
@@ -207,4 +212,15 @@ void HumanSkeletonToAvatar(const AvatarConstant& avatar, const xform& rootX, Ske
     human[1] = RelativeTo(SkeletonPoseGetGlobalX(*avatar.m_AvatarSkeleton, pose, root), hips);
     human[0] = pose[root];
     SkeletonPoseCopyByIndex(human, pose, avatar.m_HumanSkeletonIndexArray);
+}
+
+void HumanSkeletonFromAvatar(const AvatarConstant& avatar, const SkeletonPose& pose, SkeletonPose& human)
+{
+    for (uint32_t i = 0; i < human.size(); ++i)
+        if (const int32_t node = avatar.m_HumanSkeletonIndexArray[i]; node != -1)
+            human[i] = pose[node];
+    // The hips, as seen from the whole object.
+    for (int32_t node = avatar.m_HumanSkeletonIndexArray[0]; node > 0; node = avatar.m_AvatarSkeleton->GetParent(node))
+        human[1] = pose[node] * human[1];
+    human[0] = pose[0];
 }

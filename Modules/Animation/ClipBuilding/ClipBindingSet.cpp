@@ -43,21 +43,9 @@ struct HashBinding
     }
 };
 
-/// Whether two clips drive the same value.
 struct IsSameBinding
 {
-    bool operator()(const GenericBinding& a, const GenericBinding& b) const
-    {
-        if (a.path != b.path || a.typeID != b.typeID || GetAttribute(a) != GetAttribute(b) ||
-            a.isPPtrCurve != b.isPPtrCurve)
-            return false;
-        const bool isRotation = IsTransform(a) && GetAttribute(a) == kTransformRotation; // of any order
-        if (a.customType != b.customType && !isRotation)
-            return false;
-        // Two assets may stand for one script.
-        return a.script == b.script || (a.script && b.script && GetScriptClass(a.script) &&
-                                        GetScriptClass(a.script) == GetScriptClass(b.script));
-    }
+    bool operator()(const GenericBinding& a, const GenericBinding& b) const { return DriveSameValue(a, b); }
 };
 
 /// A value that some clips drive.
@@ -105,8 +93,10 @@ auto GetOrder(const Entry& entry)
 class Builder
 {
 public:
-    explicit Builder(std::span<AnimationClip* const> clips)
+    Builder(std::span<AnimationClip* const> clips, std::span<const GenericBinding> others)
     {
+        for (const GenericBinding& binding : others)
+            m_Values.try_emplace(binding).first->second.isAnimated = true;
         for (AnimationClip* clip : clips)
         {
             ClipCurveMap& map = m_Set->clips.emplace_back();
@@ -300,9 +290,23 @@ private:
 };
 } // namespace
 
-std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips)
+bool DriveSameValue(const GenericBinding& a, const GenericBinding& b)
 {
-    return Builder(clips).Build();
+    if (a.path != b.path || a.typeID != b.typeID || GetAttribute(a) != GetAttribute(b) ||
+        a.isPPtrCurve != b.isPPtrCurve)
+        return false;
+    const bool isRotation = IsTransform(a) && GetAttribute(a) == kTransformRotation; // of any order
+    if (a.customType != b.customType && !isRotation)
+        return false;
+    // Two assets may stand for one script.
+    return a.script == b.script ||
+           (a.script && b.script && GetScriptClass(a.script) && GetScriptClass(a.script) == GetScriptClass(b.script));
+}
+
+std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips,
+                                                    std::span<const GenericBinding> others)
+{
+    return Builder(clips, others).Build();
 }
 
 std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<const PPtr<AnimationClip>> clips)

@@ -57,6 +57,10 @@ struct ClipBindingSet
     bool hasRootMotion = false;           ///< any clip
 };
 
-/// Clips may be null.
-std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips);
+/// Clips may be null. `others` are values that are animated by something else.
+std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips,
+                                                    std::span<const GenericBinding> others = {});
 std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<const PPtr<AnimationClip>> clips);
+
+/// Whether two clips, each by its binding, drive one value.
+bool DriveSameValue(const GenericBinding& a, const GenericBinding& b);

@@ -80,6 +80,26 @@ float HumanGetFootHeight(const Human& human, bool left)
     return human.GetAxes(left ? kLeftFoot : kRightFoot).m_Length;
 }
 
+static xform MoveGoal(const Human& human, int32_t goal, xform x, float direction)
+{
+    if (goal < kLeftHandGoal)
+    {
+        const float height = direction * HumanGetFootHeight(human, goal == kLeftFootGoal) / human.m_Scale;
+        x.t += QuatRotate(x.q, x.s * Float4{height, 0, 0, 0});
+    }
+    return x;
+}
+
+xform HumanGoalToJoint(const Human& human, int32_t goal, const xform& x)
+{
+    return MoveGoal(human, goal, x, -1);
+}
+
+xform HumanGoalFromJoint(const Human& human, int32_t goal, const xform& x)
+{
+    return MoveGoal(human, goal, x, 1);
+}
+
 Float4 HumanGetGoalAxisRotation(int32_t goal)
 {
     constexpr float kHalfRoot = 0.707107F;

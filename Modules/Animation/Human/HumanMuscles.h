@@ -15,6 +15,9 @@ void HumanPoseAdjustForMissingBones(const Human& human, HumanPose& pose);
 // Of the goals of hands and feet. See HumanGoalIndex.
 
 float HumanGetFootHeight(const Human& human, bool left);
+// A foot's goal is on the ground, its joint is the ankle. In a HumanPose's lengths.
+xform HumanGoalToJoint(const Human& human, int32_t goal, const xform& x);
+xform HumanGoalFromJoint(const Human& human, int32_t goal, const xform& x);
 /// From the goal's frame to that of the joint at the limb's end.
 Float4 HumanGetGoalAxisRotation(int32_t goal);
 /// Where the knee or the elbow points to, in a global pose.

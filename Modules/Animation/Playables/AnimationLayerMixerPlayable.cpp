@@ -251,8 +251,7 @@ void AnimationLayerMixerPlayable::Process(const AnimatorEvaluationContext& conte
         layerInput.isAdditive = m_Layers[i].isAdditive;
         layerInput.humanMask = m_Layers[i].humanMask;
         layerInput.previousValues = m_Memory->below;
-        layer.output.footIK = false;
-        layer.output.isUnadjusted = true;
+        pass.Clear(layer.output); // of the frame before: some playables only add to what they find
         pass.Evaluate(*source, context, layerInput, layer.output);
         pass.Blend({context, layerInput, layer.mask, layer.hasRootMotion, weight}, layer.output, output);
     }

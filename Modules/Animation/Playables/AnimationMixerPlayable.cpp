@@ -88,8 +88,6 @@ struct AnimationMixing : MixingPass
 
     void Evaluate(AnimationPlayable& source, AnimationNodeOutput& output) const
     {
-        output.footIK = output.playableIK = false;
-        output.isUnadjusted = true;
         source.ProcessAnimation(context, input, output);
     }
     void Clear(AnimationNodeOutput& output) const
@@ -151,6 +149,7 @@ void AnimationMixerPlayable::Process(Pass pass, AnimationNodeOutput& output)
     float sum = 0;
     for (const Mix::Input& input : inputs)
     {
+        pass.Clear(m_Mix->output); // of the input before: some playables only add to what they find
         pass.Evaluate(*input.playable, m_Mix->output);
         pass.Add(output, m_Mix->output, m_Mix->weights, input.weight);
         sum += input.weight;

@@ -6,6 +6,7 @@
 #include "Runtime/Transform/TransformAccess.h"
 
 class Animator;
+class AnimatorHandleBindings;
 
 /// What an animator tells its playables when it binds them. Good until it unbinds them.
 struct AnimatorEvaluationContext
@@ -22,6 +23,7 @@ struct AnimatorEvaluationContext
     bool needsConstantCurves = true;          ///< else clips need only be evaluated as far as their map says
     TransformAccess transform;                ///< of the animated object
     Animator* animator = nullptr;
+    const AnimatorHandleBindings* handles = nullptr; ///< what jobs of scripts reach. Null when there is nothing
 };
 
 /// What is wanted of one pass. Mixers change it from input to input.

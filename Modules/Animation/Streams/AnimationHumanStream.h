@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Modules/Animation/Human/MuscleHandle.h"
+#include "Modules/Animation/Streams/AnimationStream.h"
+
+enum StreamSpace : uint8_t
+{
+    kHumanSpace, ///< of a HumanPose: as seen from the object, in lengths of its own
+    kWorldSpace
+};
+
+/// The pose of a human in an AnimationStream, as its muscles, its body as a whole, and the goals of hands and feet.
+///
+///     AnimationHumanStream human{&stream};
+///     human.SetGoal(kLeftHandGoal, &xform::t, handle, kWorldSpace);
+///     human.FindGoal(kLeftHandGoal)->m_WeightT = 1;
+///     human.SolveIK();
+///
+/// Without a human, and with numbers that don't exist, everything is 0 or the identity, and nothing changes. Scripts
+/// have it by value: it is good as long as the variable that holds the stream.
+struct AnimationHumanStream
+{
+    using Part = Float4 xform::*; ///< translation or rotation
+
+    bool IsValid() const { return stream && stream->IsHuman(); }
+    float GetScale() const;
+    float GetFootHeight(bool left) const;
+    Float4 GetFootVelocity(bool left) const;
+
+    /// As the avatar was set up.
+    void ResetToStancePose();
+    Float4 GetBody(Part part, StreamSpace space);
+    void SetBody(Part part, Float4 value, StreamSpace space);
+    float GetMuscle(const MuscleHandle& muscle);
+    void SetMuscle(const MuscleHandle& muscle, float value);
+
+    // Where hands and feet shall be, once SolveIK is called. Before somebody sets it, it is where clips have them.
+
+    Float4 GetGoal(int32_t goal, Part part, StreamSpace space);
+    void SetGoal(int32_t goal, Part part, Float4 value, StreamSpace space);
+    /// Where they are.
+    Float4 GetGoalFromPose(int32_t goal, Part part);
+    /// Where knees and elbows point to, in the world.
+    Float4 GetHint(int32_t hint);
+    void SetHint(int32_t hint, Float4 position);
+    /// For weights. Null when there is none.
+    HumanGoal* FindGoal(int32_t goal);
+    /// For where it looks. Null without a human.
+    HumanPose* FindPose() { return IsValid() ? stream->output->humanPose.get() : nullptr; }
+    void SolveIK();
+
+    AnimationStream* stream; ///< null when it is no human's
+
+private:
+    HumanPose& BeginWrite();
+    xform GetGoalInPose(int32_t goal) const;
+};
+static_assert(sizeof(AnimationHumanStream) == 8); // scripts know the layout

@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Modules/Animation/Playables/AnimatorEvaluationContext.h"
+#include "Modules/Animation/Streams/StreamWorkspace.h"
+
+class AnimationScriptPlayable;
+class AnimatorHandleBindings;
+
+/// The passes of an animator that jobs take part in. Also the numbers of the jobs' functions.
+enum StreamPass : int32_t
+{
+    kRootMotionPass = 0,
+    kAnimationPass = 1
+};
+
+/// For streams whose playable has inputs.
+struct StreamInputs
+{
+    AnimationScriptPlayable& playable;
+    StreamPass pass;
+};
+
+/// What a script's job sees of an animator while that is evaluated: the pose so far, which the job may change, and how
+/// the whole object moves. It reaches transforms and properties through handles, see StreamHandles.h, and humans
+/// through AnimationHumanStream.
+///
+///     AnimationStream stream(context, input, output, workspace, &inputs);
+///     ...                                              // the job runs
+///     stream.Commit();
+///
+/// Scripts have it by value, and may keep it: whatever is asked of a stream that is no longer open, or that never was,
+/// has the neutral answer, and changes nothing. One thread at a time.
+struct AnimationStream
+{
+    static constexpr uint32_t kNoVersion = 1; ///< of no animator
+
+    AnimationStream() = default;
+    /// Opens it, with what is in the output.
+    AnimationStream(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                    AnimationNodeOutput& output, StreamWorkspace& workspace, StreamInputs* inputs);
+    /// Writes the pose into the output, and closes the stream.
+    void Commit();
+
+    bool IsOpen() const { return workspace && workspace->isOpen; }
+    bool IsHuman() const { return IsOpen() && workspace->human; }
+    float GetDeltaTime() const { return IsOpen() ? input->deltaTime : 0; }
+
+    // --- How the object moves. A warning, unless somebody wants to know it or the object is a human ---
+
+    Float4 GetVelocity() const;
+    void SetVelocity(Float4 velocity);
+    Float4 GetAngularVelocity() const; ///< Euler angles, in radians per second
+    void SetAngularVelocity(Float4 velocity);
+    Float4 GetRootMotionPosition() const; ///< of the object's own transform, if it is animated
+    Float4 GetRootMotionRotation() const;
+    void CopyMotion(const AnimationStream& source);
+
+    // --- Inputs of the playable ---
+
+    int32_t GetInputStreamCount() const;
+    /// Evaluates the input, each time. Not open when there is none.
+    AnimationStream GetInputStream(int32_t index) const;
+    float GetInputWeight(int32_t index) const;
+
+    // --- The pose, for handles and humans. Only while it is open ---
+
+    /// Brings the workspace's pose up to date.
+    void EnsureSkeletonPose();
+    /// The same for the output's human pose.
+    void EnsureHumanPose();
+    void MarkWritten(int32_t node, uint32_t channels);
+
+    // Scripts know the layout.
+    uint32_t version = kNoVersion; ///< the context's; handles that have it are up to date
+    const AnimatorEvaluationContext* context = nullptr;
+    const AnimationPassInput* input = nullptr;
+    AnimationNodeOutput* output = nullptr;
+    StreamWorkspace* workspace = nullptr;
+    StreamInputs* inputs = nullptr;
+    const AnimatorHandleBindings* handles = nullptr; ///< null when the animator has none
+
+private:
+    bool HasRootMotion() const;
+    void WriteHumanSkeleton();
+};
+static_assert(sizeof(AnimationStream) == 56);

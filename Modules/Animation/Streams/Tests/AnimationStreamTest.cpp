@@ -1,0 +1,86 @@
+#include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
+#include "Modules/Animation/Avatar/Avatar.h"
+#include "Modules/Animation/Avatar/AvatarBuilder.h"
+#include "Modules/Animation/Avatar/Tests/People.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Mono/MonoScriptManager.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Runtime/Mono/ScriptingWrappers.h"
+#include "Tests/Support/CapturedLog.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+struct AnimationStreamTest : testing::Test, AnimatorSystem
+{
+    AnimationStreamTest()
+    {
+        hand.SetLocalPosition(Vector3f(1, 0, 0));
+        root.GetTransform()->SetLocalPosition(Vector3f(10, 0, 0));
+        GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Glowing"));
+    }
+    ~AnimationStreamTest() override { EXPECT_EQ(log.TakeText(), ""); }
+
+    static void Run(const char* method) { RunScript("Game.AnimationJobs", method); }
+
+    GameObject& root = MakeGameObject("puppet", Vector3f::kZero);
+    Transform& arm = MakeChild(root, "arm");
+    Transform& hand = MakeChild(arm.GetGameObject(), "hand");
+    GameObject& target = MakeGameObject("target", Vector3f(5, 6, 7));
+    Animator& puppet = Add<Animator>(root);
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(AnimationStreamTest, JobsMoveTransforms)
+{
+    Run("MoveTransforms");
+    RunFrame();
+    EXPECT_EQ(arm.GetPosition(), Vector3f(10, 2, 0));
+    EXPECT_LT(Magnitude(hand.GetPosition() - Vector3f(5, 6, 7)), 1e-4F);
+    DestroyObjectImmediate(&target);
+    RunFrame();
+    EXPECT_LT(Magnitude(hand.GetPosition() - Vector3f(9, 2, 0)), 1e-4F) << "where it was, as the arm sees it";
+}
+
+TEST_F(AnimationStreamTest, JobsHandOnProperties)
+{
+    Run("HandOnProperties");
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Animation binding 'wish' already exists"));
+    RunFrame();
+    RunFrame();
+    Run("CheckWhatIsLeft");
+}
+
+TEST_F(AnimationStreamTest, JobsMixTheirInputs)
+{
+    const auto clips = reinterpret_cast<ScriptingArrayPtr>(RunScript("Game.AnimationJobs", "GetClips"));
+    SetScriptingArrayElement(clips, 0, GetOrCreateScriptingWrapper(&MakeClip("first", "arm", 4, 4)));
+    SetScriptingArrayElement(clips, 1, GetOrCreateScriptingWrapper(&MakeClip("second", "arm", 0, 10)));
+    Run("MixInputs");
+    RunFrame();
+    RunFrame();
+    EXPECT_FLOAT_EQ(arm.GetLocalPosition().x, 4);
+    EXPECT_FLOAT_EQ(hand.GetLocalPosition().x, 2);
+}
+
+TEST_F(AnimationStreamTest, JobsMoveHumans)
+{
+    HumanDescription description;
+    GameObject& person = People::MakePerson(description);
+    auto* avatar = CreateEngineObject<Avatar>();
+    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    person.GetTransform()->SetLocalPosition(Vector3f(3, 0, 1));
+    person.GetTransform()->SetLocalRotation(EulerToQuaternion(Vector3f(0, 1, 0)));
+    auto& animator = Add<Animator>(person);
+    animator.SetAvatar(avatar);
+    // As far as the arm reaches. The figure stands on its middle, since nothing else says where it is.
+    animator.Initialize();
+    target.GetTransform()->SetLocalPosition(Vector3f(3, 0.5F, 1));
+    Run("Reach");
+    RunFrame();
+    const Transform& hand = *animator.GetBoneTransform(kLeftHand);
+    EXPECT_LT(Magnitude(hand.GetPosition() - target.GetTransform()->GetPosition()), 0.02F);
+}
