@@ -49,8 +49,6 @@ public:
 
     /// Its frames in the form of the platform, when it can show them by itself. Null for most.
     virtual NativeVideoFrames* GetNativeFrames() { return nullptr; }
-    /// Whether planes of colour come one by one: U and V. Else they are one image of two channels.
-    virtual bool HasSeparateChromaPlanes() const { return true; }
 
     // --- Opening and closing ---
 
@@ -71,9 +69,8 @@ public:
     /// Reads the next picture, and the sound up to it. False at the end, where `frame` still gets the last index and
     /// time, and when the picture is damaged, which is left out then.
     virtual bool ReadVideoFrame(Image& image, VideoFrameInfo& frame) = 0;
-    /// The same without the conversion to colours. Transparency lies to the right of the luma. `v` is null when the
-    /// planes of colour are one.
-    virtual bool ReadVideoFramePlanes(Image& y, Image& u, Image* v, VideoFrameInfo& frame) { return false; }
+    /// The same without the conversion to colours. Transparency lies to the right of the luma.
+    virtual bool ReadVideoFramePlanes(Image& y, Image& u, Image& v, VideoFrameInfo& frame) { return false; }
 
     /// Tracks are on at first.
     virtual void SetAudioTrackEnabled(uint16_t track, bool enable) {}

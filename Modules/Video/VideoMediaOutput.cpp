@@ -1,7 +1,12 @@
 #include "Modules/Video/VideoMediaOutput.h"
 
-// Provisional: films have no pictures until there are outputs.
+#include "Modules/Video/Frames/VideoMediaMemoryOutput.h"
+#include "Modules/Video/Frames/VideoMediaNativeOutput.h"
+#include "Modules/Video/VideoMedia.h"
+
 std::unique_ptr<VideoMediaOutput> CreateVideoMediaOutput(VideoMedia& media, bool textureOutput, uint32_t frameCount)
 {
-    return nullptr;
+    if (NativeVideoFrames* const frames = textureOutput ? media.GetNativeFrames() : nullptr)
+        return std::make_unique<VideoMediaNativeOutput>(media, *frames);
+    return std::make_unique<VideoMediaMemoryOutput>(media, textureOutput, frameCount);
 }

@@ -229,7 +229,7 @@ bool VP8VideoMedia::ReadVideoFrame(Image& image, VideoFrameInfo& frame)
     return true;
 }
 
-bool VP8VideoMedia::ReadVideoFramePlanes(Image& y, Image& u, Image* v, VideoFrameInfo& frame)
+bool VP8VideoMedia::ReadVideoFramePlanes(Image& y, Image& u, Image& v, VideoFrameInfo& frame)
 {
     Picture picture;
     if (!ReadPicture(picture, frame))
@@ -239,8 +239,7 @@ bool VP8VideoMedia::ReadVideoFramePlanes(Image& y, Image& u, Image* v, VideoFram
     const int width = m_AlphaDecoder.IsOpen() ? y.GetWidth() / 2 : y.GetWidth();
     CopyPlane(*picture.colors, VPX_PLANE_Y, y.ClipImage(0, 0, width, height), kBlack);
     CopyPlane(*picture.colors, VPX_PLANE_U, u, kGrey);
-    if (v)
-        CopyPlane(*picture.colors, VPX_PLANE_V, *v, kGrey);
+    CopyPlane(*picture.colors, VPX_PLANE_V, v, kGrey);
     if (!m_AlphaDecoder.IsOpen())
         return true;
     const ImageReference right = y.ClipImage(width, 0, y.GetWidth() - width, height);

@@ -26,7 +26,7 @@ public:
     void Close() override;
 
     bool ReadVideoFrame(Image& image, VideoFrameInfo& frame) override;
-    bool ReadVideoFramePlanes(Image& y, Image& u, Image* v, VideoFrameInfo& frame) override;
+    bool ReadVideoFramePlanes(Image& y, Image& u, Image& v, VideoFrameInfo& frame) override;
     void SetAudioTrackEnabled(uint16_t track, bool enable) override;
     bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples) override;
     bool SeekToTime(double seconds, double earlyStop) override;

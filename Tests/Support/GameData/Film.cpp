@@ -51,14 +51,13 @@ public:
         settings.g_h = unsigned(film.height);
         settings.g_timebase = {1, 1000};
         settings.g_lag_in_frames = 0;
-        settings.rc_target_bitrate = unsigned(film.width * film.height / 40 + 200);
-        settings.rc_end_usage = VPX_Q;
+        settings.rc_target_bitrate = 1000000; // whatever is needed
+        settings.rc_max_quantizer = 12;
         settings.kf_mode = VPX_KF_DISABLED;
         if (vpx_codec_enc_init(&m_Codec, vpx_codec_vp8_cx(), &settings, 0) != VPX_CODEC_OK ||
             !vpx_img_alloc(&m_Picture, VPX_IMG_FMT_I420, settings.g_w, settings.g_h, 16))
             throw std::runtime_error("cannot make pictures");
-        vpx_codec_control(&m_Codec, VP8E_SET_CQ_LEVEL, 10);
-        vpx_codec_control(&m_Codec, VP8E_SET_CPUUSED, 8);
+        vpx_codec_control(&m_Codec, VP8E_SET_CPUUSED, -8); // the same films, however busy the machine is
     }
     PictureEncoder(const PictureEncoder&) = delete;
     ~PictureEncoder()

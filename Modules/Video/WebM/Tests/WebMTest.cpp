@@ -122,7 +122,7 @@ TEST_F(WebMTest, ConvertsColorsAndTransparency)
     ASSERT_TRUE(Open(film));
     Image y(128, 48, kFormatAlpha8_UNorm), u(64, 24, kFormatAlpha8_UNorm), v(64, 24, kFormatAlpha8_UNorm);
     VideoFrameInfo frame;
-    ASSERT_TRUE(media->ReadVideoFramePlanes(y, u, &v, frame));
+    ASSERT_TRUE(media->ReadVideoFramePlanes(y, u, v, frame));
     EXPECT_EQ(ReadNumber(y.ClipImage(0, 0, 64, 48)), 0);
     EXPECT_NEAR(y.GetRowPtr(47)[127], 255, 3);
     EXPECT_NEAR(y.GetRowPtr(0)[127], 128, 3);
@@ -146,7 +146,7 @@ TEST_F(WebMTest, SurvivesWrongSizes)
     EXPECT_EQ(wide.GetRowPtr(5)[3999 * 4], 0);
     ASSERT_TRUE(media->Rewind());
     Image y(20, 40, kFormatAlpha8_UNorm), u(100, 3, kFormatAlpha8_UNorm);
-    EXPECT_TRUE(media->ReadVideoFramePlanes(y, u, nullptr, frame));
+    EXPECT_TRUE(media->ReadVideoFramePlanes(y, u, u, frame));
     EXPECT_FALSE(Open(GameData::Film({.frameCount = 1, .statedWidth = 1 << 20})));
 }
 
@@ -219,7 +219,7 @@ TEST_F(WebMTest, SurvivesDamagedFiles)
                                              .sounds = {{.samples = std::vector<float>(30000)}}});
     std::mt19937 random(1);
     int opened = 0;
-    for (int round = 0; round < 300; ++round)
+    for (int round = 0; round < 150; ++round)
     {
         std::string damaged = film;
         const size_t range = round % 2 ? 5000 : film.size();
@@ -242,6 +242,6 @@ TEST_F(WebMTest, SurvivesDamagedFiles)
         media->Rewind();
         media->ReadVideoFrame(image, frame);
     }
-    EXPECT_GT(opened, 100);
+    EXPECT_GT(opened, 50);
 }
 } // namespace

@@ -1,0 +1,158 @@
+#include "Modules/Video/Frames/VideoShaders.h"
+#include "Modules/Video/Playback/VideoPlaybackMgr.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ShowTexture.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gmock/gmock.h>
+#include <random>
+
+namespace
+{
+constexpr int kFrameCount = 60;
+constexpr int kFrameRate = 25;
+
+struct VideoOutputTest : testing::Test, RenderingSystem
+{
+    struct Clock final : VideoSourceClock
+    {
+        double GetTime() const override { return time; }
+        bool IsStepping() const override { return isStepping; }
+
+        double time = 0;
+        bool isStepping = true; // so that each frame is waited for
+    };
+
+    ~VideoOutputTest()
+    {
+        manager.reset();
+        ReleaseVideoShaders();
+    }
+
+    void Play(const GameData::FilmDescription& film, bool textureOutput)
+    {
+        const std::string path = folder.Write("film.webm", GameData::Film(film));
+        VideoError error;
+        playback = manager->CreatePlayback({.path = path.c_str(), .textureOutput = textureOutput}, true, error);
+        playback->GetPresentationClock().SetSourceClock(clock);
+        while (!playback->IsReady() && playback->GetStatus() == kVideoNoError)
+            Update();
+    }
+    void Update()
+    {
+        manager->Update();
+        WaitForFence(playback->GetDecodeFence());
+    }
+
+    static Texture& MakeTarget(bool isRendered)
+    {
+        if (!isRendered)
+        {
+            Texture2D& texture = *Texture2D::Create();
+            texture.InitTexture(64, 48, kTextureFormatRGBA32, {.flags = kTextureCreateWithoutData});
+            return texture;
+        }
+        RenderTextureDesc desc;
+        desc.width = 64;
+        desc.height = 48;
+        desc.depthStencilFormat = kFormatNone;
+        auto* const texture = MakeObject<RenderTexture>();
+        texture->SetRenderTextureDesc(desc);
+        return *texture;
+    }
+    int ReadNumber(Texture& texture)
+    {
+        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        ShowTexture(texture);
+        return GameData::ReadFilmNumber([&](double x, double y)
+                                        { return window.GetPixel(int(x * 64), 63 - int(y * 64))[2] > 60; });
+    }
+
+    std::unique_ptr<VideoPlaybackMgr> manager = std::make_unique<VideoPlaybackMgr>();
+    VideoMediaPlayback* playback = nullptr;
+    Clock clock;
+};
+
+TEST_F(VideoOutputTest, ShowsTheFrameThatIsDue)
+{
+    for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
+        AddEngineShader(name);
+    for (const bool isRendered : {false, true})
+    {
+        SCOPED_TRACE(isRendered ? "drawn" : "uploaded");
+        Texture& target = MakeTarget(isRendered);
+        Play({.frameCount = kFrameCount, .frameRate = kFrameRate, .hasAlpha = isRendered}, isRendered);
+        ASSERT_TRUE(playback->IsReady()) << log.GetText();
+        playback->GetPresentationClock().SetTime(0);
+        playback->SetLoop(true);
+        playback->StartPlayback();
+        const double start = clock.time;
+        for (int i = 0; i < 150; ++i) // two and a half times the film
+        {
+            int64_t index = -1;
+            ASSERT_TRUE(playback->GetTexture(&target, index)) << i;
+            ASSERT_EQ(index, i % kFrameCount);
+            if (i % 7 == 0)
+            {
+                ASSERT_EQ(ReadNumber(target), index);
+            }
+            clock.time = start + (i + 1.001) / kFrameRate;
+            Update();
+        }
+        manager->Release(playback);
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VideoOutputTest, FollowsEveryWhim)
+{
+    Texture& target = MakeTarget(false);
+    clock.isStepping = false;
+    std::mt19937 random(1);
+    const auto chance = [&](uint32_t percent) { return random() % 100 < percent; };
+    for (int film = 0; film < 10; ++film)
+    {
+        Play({.frameCount = kFrameCount, .frameRate = kFrameRate, .sounds = {{.samples = std::vector<float>(100000)}}},
+             false);
+        for (int i = 0; i < 200; ++i)
+        {
+            if (chance(5))
+                playback->StartPlayback();
+            if (chance(3))
+                playback->PausePlayback();
+            if (chance(1))
+                playback->StopPlayback();
+            if (chance(5))
+                playback->SetLoop(chance(70));
+            if (chance(5))
+                playback->SeekToFrame(random() % kFrameCount);
+            if (chance(5))
+                playback->Step();
+            clock.time += chance(5) ? 1 : 0.01;
+            manager->Update();
+            int64_t index = -1;
+            if (playback->GetTexture(&target, index) && index >= 0 && chance(10))
+            {
+                ASSERT_EQ(ReadNumber(target), index);
+            }
+        }
+        // Still, it is where it is told to be.
+        playback->PausePlayback();
+        const auto wanted = int(random() % kFrameCount);
+        playback->SeekToFrame(wanted);
+        int64_t index = -1;
+        for (int i = 0; i < 100 && index != wanted; ++i)
+        {
+            Update();
+            playback->GetTexture(&target, index);
+        }
+        ASSERT_EQ(index, wanted) << "film " << film;
+        ASSERT_EQ(ReadNumber(target), wanted);
+        manager->Release(playback);
+    }
+}
+} // namespace

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Modules/Video/VideoMediaOutput.h"
+
+#include <atomic>
+
+/// What all outputs have in common: jobs that decode a frame each, one after the other, and bring the sound up to it to
+/// the sample providers.
+class VideoDecodingOutput : public VideoMediaOutput
+{
+public:
+    void ScheduleDecode(VideoJobChain& jobs, JobBatchDispatcher& dispatcher, VideoTrackProviders providers,
+                        bool loops) final;
+    void FlushFrames(VideoJobChain& jobs, JobBatchDispatcher& dispatcher) final;
+
+protected:
+    /// Jobs that were scheduled together.
+    struct Batch
+    {
+        bool IsWanted() const;
+
+        VideoDecodingOutput* output;
+        const VideoJobChain* jobs;
+        uint32_t generation;
+        VideoTrackProviders providers;
+        bool loops;
+        std::atomic<int32_t> jobsLeft;
+    };
+
+    explicit VideoDecodingOutput(VideoMedia& media) : m_Media(media) {}
+
+    // On job threads, one at a time. What they read may be unwanted by then.
+    virtual void DecodeNextFrame(const Batch& batch) = 0;
+    virtual void DropAllFrames() = 0;
+    void QueueAudio(const Batch& batch);
+
+    int32_t GetPendingJobs() const { return m_PendingJobs; }
+
+    // What decides whether decoding can keep up. In seconds, by the speed.
+
+    /// The time that so many frames take, or for films that are recorded most of one frame.
+    static double GetWindow(VideoPlayback& playback, double frameCount);
+    /// Into the film; its end is still inside.
+    static double WrapTime(const VideoPlayback& playback, double time);
+    /// The playback seeks to where it will be once that is done.
+    void SeekAhead(VideoPlayback& playback, double time, double leadFrames) const;
+
+    VideoMedia& m_Media;
+
+private:
+    std::atomic<int32_t> m_PendingJobs{0};
+    dynamic_array<float> m_Samples{kMemVideo}; // of one track, on their way
+};

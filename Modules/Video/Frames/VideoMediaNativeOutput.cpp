@@ -1,0 +1,87 @@
+#include "Modules/Video/Frames/VideoMediaNativeOutput.h"
+
+#include "Modules/Video/Frames/VideoShaders.h"
+#include "Modules/Video/NativeVideoFrames.h"
+#include "Modules/Video/VideoMedia.h"
+#include "Modules/Video/VideoPlayback.h"
+#include "Stavlex/Timer.h"
+
+#include <algorithm>
+
+void VideoMediaNativeOutput::Initialize()
+{
+    if (!VideoShadersAvailable())
+        m_Error = kVideoResourceNotAvailable;
+}
+
+bool VideoMediaNativeOutput::HasAlpha() const
+{
+    return m_Frames.HasSplitAlpha();
+}
+
+int32_t VideoMediaNativeOutput::GetQueuedJobCount() const
+{
+    constexpr int32_t kMaxJobCount = 8;
+    return std::max(kMaxJobCount - GetPendingJobs(), 0);
+}
+
+void VideoMediaNativeOutput::DecodeNextFrame(const Batch& batch)
+{
+    if (!m_Frames.CanDecodeNativeFrame())
+        return;
+    const uint64_t start = Stavlex_Timer_GetHighPrecisionTimerTicks();
+    m_Frames.DecodeNativeFrame();
+    QueueAudio(batch);
+    m_Media.m_DecodeTime.AddSample(Stavlex_Timer_GetHighPrecisionTimerTicks() - start);
+}
+
+void VideoMediaNativeOutput::DropAllFrames()
+{
+    m_Frames.FlushNativeFrames();
+    m_LoopOffset = 0;
+}
+
+bool VideoMediaNativeOutput::HasFrameReady() const
+{
+    return m_Frames.IsNativeFrameReady();
+}
+
+bool VideoMediaNativeOutput::GetNextFrameTime(double& seconds) const
+{
+    if (!m_Frames.PeekNativeFrameTime(seconds))
+        return false;
+    seconds += m_LoopOffset;
+    return true;
+}
+
+bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame)
+{
+    constexpr double kTolerance = 0.00005;
+    constexpr double kToleratedFrames = 5;
+    constexpr double kLeadFrames = 20;
+    const double filmTime = WrapTime(playback, time);
+    double frameTime;
+    if (!m_Frames.PeekNativeFrameTime(frameTime) || frameTime > filmTime + kTolerance)
+        return false;
+    m_Frame.time = frameTime;
+    if (playback.GetPresentationClock().IsSourceClockStepping())
+    {
+        frame = nullptr;
+        return true;
+    }
+    if (playback.GetSkipOnDrop() && playback.IsPlaying() &&
+        filmTime > frameTime + GetWindow(playback, kToleratedFrames))
+    {
+        SeekAhead(playback, time, kLeadFrames);
+        return false;
+    }
+    frame = &m_Frame;
+    return true;
+}
+
+bool VideoMediaNativeOutput::UpdateTextures(double time, Texture* target, VideoFrame* frame, VideoPlayback& playback,
+                                            bool holdOnly, int64_t& frameIndex)
+{
+    return !holdOnly && m_Frames.PresentNativeFrame(target, playback.GetAdjustToLinearSpace(),
+                                                    WrapTime(playback, frame ? frame->time : time), frameIndex);
+}
