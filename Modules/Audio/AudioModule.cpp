@@ -9,6 +9,7 @@
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/Audio/Source/AudioListener.h"
 #include "Modules/Audio/Source/AudioSource.h"
+#include "Modules/Audio/VideoTextures/BaseVideoTexture.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Modules/Module.h"
@@ -35,10 +36,9 @@ class AudioModule final : public AudioModuleInterface
     int32_t GetOutputSampleRate() override { return GetAudioManager().GetOutputSampleRate(); }
     uint32_t GetDSPBufferSize() override { return GetAudioManager().GetDSPBufferSize(); }
 
-    // Provisional: there are no textures that show a camera or a film, nor the loop's step for them.
-    void PlayerQuits() override {}
-    void UpdateVideoTextures() override {}
-    void ScenesAreReplaced() override {}
+    void PlayerQuits() override { BaseVideoTexture::StopAll(); }
+    void UpdateVideoTextures() override { BaseVideoTexture::UpdateAll(); }
+    void ScenesAreReplaced() override { BaseVideoTexture::PauseAll(); }
 
     AudioClip* CreateAudioClip(IWWWStream& stream, core::string_ref url, const WebAudioClipOptions& options) override
     {
@@ -136,6 +136,7 @@ void RegisterAudioCalls()
     BindAudioPlayableCalls();
     BindAudioMixerCalls();
     BindAudioSampleProviderCalls();
+    BindWebCamTextureCalls();
 }
 
 } // namespace
@@ -151,12 +152,15 @@ void InitializeAudioModule()
                               GetAudioModuleInterface()->FixedUpdate();
                       });
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAudio, [] { GetAudioModuleInterface()->Update(); });
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateVideoTextures,
+                      [] { GetAudioModuleInterface()->UpdateVideoTextures(); });
 }
 
 void CleanupAudioModule()
 {
     SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_AudioFixedUpdate, nullptr);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAudio, nullptr);
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateVideoTextures, nullptr);
     SetAudioModuleInterface(nullptr);
 }
 

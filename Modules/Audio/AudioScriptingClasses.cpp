@@ -6,16 +6,17 @@ static ScriptingMethodPtr FindAudioMethod(const char* className, const char* met
     return FindScriptingMethodOrError("QuarnEngine.AudioModule.dll", nameSpace, className, method);
 }
 
-static ScriptingClassPtr FindPlayableClass(const char* name)
+static ScriptingClassPtr FindAudioClass(const char* name, const char* nameSpace = "QuarnEngine.Audio")
 {
-    return FindScriptingClassOrError("QuarnEngine.AudioModule.dll", "QuarnEngine.Audio", name);
+    return FindScriptingClassOrError("QuarnEngine.AudioModule.dll", nameSpace, name);
 }
 
 void AudioScriptingClasses::Find()
 {
-    AudioClipPlayable = FindPlayableClass("AudioClipPlayable");
-    AudioMixerPlayable = FindPlayableClass("AudioMixerPlayable");
-    AudioPlayableOutput = FindPlayableClass("AudioPlayableOutput");
+    AudioClipPlayable = FindAudioClass("AudioClipPlayable");
+    AudioMixerPlayable = FindAudioClass("AudioMixerPlayable");
+    AudioPlayableOutput = FindAudioClass("AudioPlayableOutput");
+    WebCamDevice = FindAudioClass("WebCamDevice", "QuarnEngine");
     AudioClip_InvokePCMReaderCallback_Internal = FindAudioMethod("AudioClip", "InvokePCMReaderCallback_Internal");
     AudioClip_InvokePCMSetPositionCallback_Internal =
         FindAudioMethod("AudioClip", "InvokePCMSetPositionCallback_Internal");

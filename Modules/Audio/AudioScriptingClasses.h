@@ -10,6 +10,7 @@ struct AudioScriptingClasses
     ScriptingClassPtr AudioClipPlayable;
     ScriptingClassPtr AudioMixerPlayable;
     ScriptingClassPtr AudioPlayableOutput;
+    ScriptingClassPtr WebCamDevice;
     ScriptingMethodPtr AudioClip_InvokePCMReaderCallback_Internal;
     ScriptingMethodPtr AudioClip_InvokePCMSetPositionCallback_Internal;
     ScriptingMethodPtr AudioSettings_InvokeOnAudioConfigurationChanged;

@@ -40,7 +40,7 @@ public:
     virtual int32_t GetOutputSampleRate() = 0;
     virtual uint32_t GetDSPBufferSize() = 0; ///< the clock's steps
 
-    // For all textures that show a camera or a film.
+    // For all textures that show a camera.
     virtual void PlayerQuits() = 0;
     virtual void UpdateVideoTextures() = 0;
     virtual void ScenesAreReplaced() = 0; ///< the objects of the old ones are about to go

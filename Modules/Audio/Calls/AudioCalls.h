@@ -10,3 +10,4 @@ void BindAudioRecordingCalls();
 void BindAudioPlayableCalls();
 void BindAudioMixerCalls();
 void BindAudioSampleProviderCalls();
+void BindWebCamTextureCalls();

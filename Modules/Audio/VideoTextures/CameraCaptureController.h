@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Host/Camera.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Threads/Mutex.h"
+
+/// Has a camera deliver pictures into an image, on a thread of the camera's own.
+///
+///     CameraCaptureController controller;
+///     if (controller.Initialize(device, 640, 480, 30))
+///         controller.Start();
+///     ...                                                // once a frame
+///     const auto lock = controller.Lock();               // no picture comes meanwhile
+///     if (controller.TakeUpdate(width, height) && !controller.HasTarget())
+///         controller.SetTarget(image);                   // of that size
+class CameraCaptureController
+{
+public:
+    CameraCaptureController() = default;
+    CameraCaptureController(const CameraCaptureController&) = delete;
+    ~CameraCaptureController() { Pause(); }
+
+    /// Takes the camera's format whose size and rate are nearest. False when it can't be used.
+    bool Initialize(size_t device, int32_t width, int32_t height, double rate);
+    void Start();
+    void Pause(); ///< no picture comes after it
+
+    [[nodiscard]] Mutex::AutoLock Lock() { return Mutex::AutoLock(m_Mutex); }
+    // With the lock:
+    bool HasTarget() const { return m_Target != nullptr; }
+    /// Pictures of other sizes are left out. Null: all of them.
+    void SetTarget(const ImageReference* target) { m_Target = target; }
+    /// Whether a picture has come since the last call, and its size.
+    bool TakeUpdate(int32_t& width, int32_t& height);
+
+private:
+    void OnPicture(const Host::CameraPicture& picture);
+
+    std::unique_ptr<Host::Camera> m_Camera;
+
+    Mutex m_Mutex; // guards all below
+    const ImageReference* m_Target = nullptr;
+    int32_t m_Width = 0;
+    int32_t m_Height = 0;
+    bool m_IsUpdated = false;
+};
+
+/// A camera as scripts see it.
+struct CaptureDevice
+{
+    core::string name; ///< unlike those of the others
+    bool isFrontFacing;
+};
+dynamic_array<CaptureDevice> EnumerateCaptureDevices();
+/// -1, with an error in the log, when there is none. Without a name: the first one.
+int32_t FindCaptureDevice(const core::string& name);

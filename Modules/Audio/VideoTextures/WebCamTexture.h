@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Modules/Audio/VideoTextures/BaseVideoTexture.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Graphics/TextureAccessResult.h"
+#include "Runtime/Math/Vector2f.h"
+
+class CameraCaptureController;
+
+/// Shows what a camera sees:
+///
+///     texture->SetRequestedSize(640, 480);
+///     texture->Play();
+///
+/// What is asked for takes effect when it begins to play after a stop. Pictures come from the second frame on.
+class WebCamTexture final : public BaseVideoTexture
+{
+    DECLARE_NATIVE_CLASS(WebCamTexture, BaseVideoTexture, 158)
+
+public:
+    WebCamTexture(MemLabelId label, ObjectCreationMode mode);
+
+    /// The first camera's, as long as nobody chose one.
+    core::string GetDeviceName() const;
+    void SetDeviceName(core::string_ref name) { Change(m_DeviceName, core::string(name)); }
+    int32_t GetRequestedWidth() const { return m_RequestedWidth; }
+    void SetRequestedWidth(int32_t width) { Change(m_RequestedWidth, width); }
+    int32_t GetRequestedHeight() const { return m_RequestedHeight; }
+    void SetRequestedHeight(int32_t height) { Change(m_RequestedHeight, height); }
+    float GetRequestedFPS() const { return m_RequestedFPS; }
+    void SetRequestedFPS(float fps) { Change(m_RequestedFPS, fps); }
+
+    void Play() override;
+    void Pause() override;
+    void Stop() override;
+
+    /// Black while there is no picture.
+    ColorRGBAf GetPixel(int x, int y) const;
+    // As long as the first picture has not come, they leave the colours as they are.
+    TextureAccessResult GetPixels(int x, int y, int width, int height, ColorRGBAf* out) const;
+    TextureAccessResult GetPixels32(ColorRGBA32* out) const; ///< all of them
+
+    void MainThreadCleanup() override;
+
+private:
+    ~WebCamTexture() override;
+
+    void UpdateVideo() override;
+    GraphicsFormat GetGraphicsFormatOfPicture() const override { return kFormatBGRA8_UNorm; }
+
+    template <class T>
+    void Change(T& field, const T& value)
+    {
+        field = value;
+        ReportObjectChanged(this);
+    }
+
+    core::string m_DeviceName;
+    int32_t m_RequestedWidth = 0;
+    int32_t m_RequestedHeight = 0;
+    float m_RequestedFPS = 0;
+    std::unique_ptr<CameraCaptureController> m_Controller; // null while it is stopped
+};
