@@ -3,6 +3,7 @@
 #include "Modules/Video/VideoScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <algorithm>
 #include <cmath>
@@ -148,6 +149,11 @@ void VideoPlayback::OnResynced(void* self)
 }
 
 // --- Pictures ---
+
+bool VideoPlayback::GetAdjustToLinearSpace() const
+{
+    return m_AdjustToLinearSpace && GetActiveColorSpace() == kLinearColorSpace;
+}
 
 bool VideoPlayback::GetTexture(Texture* target, int64_t& frameIndex, bool* shouldWait)
 {

@@ -107,8 +107,8 @@ public:
     /// Told whenever frames have been left out.
     void SetFrameDroppedCallback(VideoCallback dropped) { m_FrameDropped = dropped; }
 
-    /// Whether colours are made linear.
-    bool GetAdjustToLinearSpace() const { return m_AdjustToLinearSpace; }
+    /// Whether the film's colours are sRGB: in a game with linear ones they are converted.
+    bool GetAdjustToLinearSpace() const;
     void SetAdjustToLinearSpace(bool adjust) { m_AdjustToLinearSpace = adjust; }
 
     /// For a film that scripts hold, once. The object stands for nothing when the film has been released.

@@ -25,8 +25,9 @@ TestScripts::TestScripts()
          "QuarnEngine.GameCenterModule.dll", "QuarnEngine.InputLegacyModule.dll", "QuarnEngine.PhysicsModule.dll",
          "QuarnEngine.Physics2DModule.dll", "QuarnEngine.SpriteMaskModule.dll", "QuarnEngine.AudioModule.dll",
          "QuarnEngine.GridModule.dll", "QuarnEngine.TilemapModule.dll", "QuarnEngine.AnimationModule.dll",
-         "QuarnEngine.DirectorModule.dll", "QuarnEngine.InputModule.dll", "QuarnEngine.VehiclesModule.dll", "Game.dll"},
-        {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+         "QuarnEngine.DirectorModule.dll", "QuarnEngine.InputModule.dll", "QuarnEngine.VehiclesModule.dll",
+         "QuarnEngine.VideoModule.dll", "Game.dll"},
+        {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

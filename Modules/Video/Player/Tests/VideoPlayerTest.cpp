@@ -1,0 +1,289 @@
+#include "Modules/Video/Player/VideoPlayer.h"
+#include "Modules/Video/Frames/VideoShaders.h"
+#include "Modules/Video/Playback/VideoPlaybackMgr.h"
+#include "Modules/Video/Player/VideoManager.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Video.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/ShowTexture.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gmock/gmock.h>
+
+namespace
+{
+constexpr int kFrameCount = 60;
+constexpr int kFrameRate = 25;
+
+constexpr char kScreenShader[] = R"(
+#pragma shader Test/Screen
+#pragma property _MainTex texture white
+#pragma pass
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+in vec2 in_TEXCOORD0;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = vec4(texture(_MainTex, uv).rgb, 1);
+}
+)";
+
+/// Time goes on by a 25th of a second each frame, and waits for each picture.
+struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
+{
+    VideoPlayerTest() : RenderingSystem(160, 120)
+    {
+        for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
+            AddEngineShader(name);
+        GetTimeManager().ResetTime(true);
+        GetTimeManager().SetCaptureDeltaTime(1.0F / kFrameRate);
+
+        Camera& camera = Add<Camera>(MakeGameObject("eye", {0, 0, -4}));
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor({0.1F, 0.2F, 0.4F, 1});
+        eye = &camera;
+    }
+    ~VideoPlayerTest()
+    {
+        dynamic_array<Object*> players;
+        Object::FindObjectsOfType(VideoPlayer::GetClassType(), players, false);
+        for (Object* player : players)
+            static_cast<VideoPlayer*>(player)->Stop();
+        VideoPlaybackMgr::DestroyGlobal();
+        ReleaseVideoShaders();
+    }
+
+    VideoClip& MakeClip(GameData::FilmDescription film = {.frameCount = kFrameCount, .frameRate = kFrameRate})
+    {
+        const std::string bytes = GameData::Film(film);
+        folder.Write("film.webm", bytes);
+        VideoClip& clip = *MakeObject<VideoClip>();
+        ReadStored(clip, GameData::VideoClip("film", {.source = "film.webm",
+                                                      .size = bytes.size(),
+                                                      .width = film.width,
+                                                      .height = film.height,
+                                                      .frameCount = uint64_t(film.frameCount)}));
+        return clip;
+    }
+
+    void PlayFrame()
+    {
+        GetTimeManager().Update(0);
+        GetVideoManager().Update();
+        GetVideoManager().RenderAll();
+        RenderFrame();
+    }
+
+    void PlayUntil(const VideoPlayer& player, int64_t frame)
+    {
+        for (int i = 0; i < 200 && player.GetFrame() != frame; ++i)
+            PlayFrame();
+        ASSERT_EQ(player.GetFrame(), frame);
+    }
+
+    static RenderTexture& MakeTarget(int width, int height, TextureDimension dimension)
+    {
+        RenderTextureDesc desc;
+        desc.width = width;
+        desc.height = height;
+        desc.dimension = dimension;
+        desc.depthStencilFormat = kFormatNone;
+        RenderTexture& texture = *MakeObject<RenderTexture>();
+        texture.SetRenderTextureDesc(desc);
+        return texture;
+    }
+    /// Of the picture that fills the window.
+    int ReadNumber()
+    {
+        return GameData::ReadFilmNumber([&](double x, double y)
+                                        { return window.GetPixel(int(x * 160), 119 - int(y * 120))[0] > 128; });
+    }
+
+    Camera* eye;
+};
+} // namespace
+
+TEST_F(VideoPlayerTest, EverythingIsStored)
+{
+    using namespace GameData;
+    StoredObject clip = GameData::VideoClip("", {});
+    clip["m_OriginalPath"] = "";
+    for (const char* const field : {"m_ProxyWidth", "m_ProxyHeight", "Width", "Height", "m_FrameRate", "m_FrameCount"})
+        clip[field] = 0;
+    clip["m_Format"] = 8;
+    ExpectStoredAs(*MakeObject<::VideoClip>(), clip);
+    ExpectStoredAs(*MakeObject<::VideoPlayer>(), AsBehaviour(GameData::VideoPlayer()));
+}
+
+TEST_F(VideoPlayerTest, FilmsPlayOnABox)
+{
+    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kScreenShader)), 0);
+    MeshRenderer& box = AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0}, {2.4F, 1.8F, 1});
+    VideoPlayer& player = Add<VideoPlayer>(box.GetGameObject());
+    EXPECT_EQ(player.GetRenderMode(), kVideoMaterialOverride);
+    RunScript("Game.VideoCalls", "Listen");
+    player.SetSendFrameReadyEvents(true);
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetLooping(true);
+    player.SetClip(&MakeClip());
+
+    for (int i = 0; i < 200 && player.GetFrame() < 25; ++i)
+        PlayFrame();
+    EXPECT_TRUE(window.Shows("FilmOnABox"));
+    for (int i = 0; i < 40; ++i)
+        PlayFrame();
+    std::string expected = "prepared\nstarted\n";
+    for (int i = 0; i <= 65; ++i)
+    {
+        if (i == kFrameCount + 2) // pictures come a little early
+            expected += "end\n";
+        expected += "frame " + std::to_string(i % kFrameCount) + "\n";
+    }
+    EXPECT_EQ(log.TakeText(), expected);
+}
+
+/// Cameras see it behind all else, or in front; textures of any size and shape take it.
+TEST_F(VideoPlayerTest, FilmsAreSeenWhereverTheyAreWanted)
+{
+    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kScreenShader)), 0);
+    AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {-1, 0, 0}, {1, 1, 1});
+    VideoPlayer& player = Add<VideoPlayer>(eye->GetGameObject());
+    EXPECT_EQ(player.GetRenderMode(), kVideoCameraFarPlane);
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetClip(&MakeClip());
+    PlayUntil(player, 7);
+    EXPECT_TRUE(window.Shows("FilmBehindBox"));
+    player.SetRenderMode(kVideoCameraNearPlane);
+    player.SetAspectRatio(kVideoNoScaling);
+    player.SetTargetCameraAlpha(0.5F);
+    PlayUntil(player, 8);
+    EXPECT_TRUE(window.Shows("FilmBeforeBox"));
+
+    RenderTexture& flat = MakeTarget(120, 48, kTexDim2D);
+    player.SetRenderMode(kVideoRenderTexture);
+    player.SetAspectRatio(kVideoFitInside);
+    player.SetTargetTexture(&flat);
+    EXPECT_TRUE(player.IsPlaying());
+    PlayUntil(player, 9);
+    ShowTexture(flat);
+    EXPECT_TRUE(window.Shows("FilmInWideTexture"));
+
+    RenderTexture& exact = MakeTarget(64, 48, kTexDim2D);
+    player.SetTargetTexture(&exact);
+    PlayUntil(player, 10);
+    EXPECT_EQ(player.GetTexture(), &exact); // without a detour
+    ShowTexture(exact);
+    EXPECT_EQ(ReadNumber(), 10);
+
+    RenderTexture& cube = MakeTarget(64, 64, kTexDimCube);
+    player.SetTargetTexture(&cube);
+    PlayUntil(player, 11);
+    // The frame is a lying cross, whose middle lies ahead.
+    const auto describe = [&]
+    {
+        std::string rows;
+        for (int y = 5; y < 120; y += 10)
+            for (int x = 5; x < 160; x += 10)
+                rows += window.GetPixel(x, y)[0] > 180 ? '#' : '.';
+        return rows;
+    };
+    ShowTexture(*player.GetTexture(), "sampler2D", "texture(_MainTex, vec2(1 + uv.x, 1 + uv.y) / vec2(4, 3))");
+    const std::string middle = describe();
+    ShowTexture(cube, "samplerCube", "texture(_MainTex, vec3(uv * 2 - 1, 1))");
+    EXPECT_EQ(describe(), middle);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VideoPlayerTest, ListenersMayDoAnything)
+{
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetPlayOnAwake(false);
+    player.SetClip(&MakeClip());
+    const int32_t instanceID = player.GetInstanceID();
+    RunScript("Game.VideoCalls", "PlayWhenPrepared");
+    for (int i = 0; i < 100 && Object::FindLoaded(instanceID); ++i)
+        PlayFrame();
+    EXPECT_EQ(log.GetText(), "prepared\nstarted\n");
+    PlayFrame();
+    EXPECT_LE(VideoPlaybackMgr::GetGlobal().GetPlaybackCount(), 1u);
+}
+
+TEST_F(VideoPlayerTest, ScriptsAskAndCommand)
+{
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetClip(&MakeClip());
+    RunScript("Game.VideoCalls", "CheckPlayer");
+    EXPECT_THAT(log.TakeText(), testing::EndsWith("Cannot Play a disabled VideoPlayer\n"));
+
+    RunScript("Game.VideoCalls", "Listen");
+    folder.Write("damaged.webm", "This is no film.");
+    player.SetAudioOutputMode(kVideoAudioNone);
+    player.SetURL("damaged.webm");
+    for (int i = 0; i < 100 && player.GetPlayback(); ++i)
+        PlayFrame();
+    EXPECT_THAT(log.TakeText(), testing::EndsWith("VideoPlayer cannot play url : damaged.webm\n\nCannot read file.\n"));
+    player.SetURL("moon");
+    PlayFrame();
+    EXPECT_EQ(log.TakeText(), "VideoPlayer cannot play url : moon\n");
+}
+
+TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
+{
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetTimeUpdateMode(kVideoGameTime);
+    GetVideoManager().SetPaused(true);
+    player.SetClip(&MakeClip());
+    player.SetTime(1);
+    for (int i = 0; i < 100 && !player.IsPrepared(); ++i)
+        PlayFrame();
+    for (int i = 0; i < 10; ++i)
+        PlayFrame();
+    EXPECT_TRUE(player.IsPaused());
+    EXPECT_EQ(player.GetFrame(), 25);
+    GetVideoManager().SetPaused(false);
+    EXPECT_TRUE(player.IsPlaying());
+
+    // It ends once, and begins anew.
+    for (int i = 0; i < 100 && player.IsPlaying(); ++i)
+        PlayFrame();
+    EXPECT_EQ(player.GetFrame(), kFrameCount - 1);
+    player.Play();
+    PlayUntil(player, 3);
+    player.StepForward();
+    PlayFrame();
+    EXPECT_TRUE(player.IsPaused());
+    EXPECT_EQ(player.GetFrame(), 4);
+    player.SetFrame(30);
+    for (int i = 0; i < 10; ++i)
+        PlayFrame();
+    EXPECT_EQ(player.GetFrame(), 30);
+    GetVideoManager().SetPaused(true);
+    GetVideoManager().SetPaused(false);
+    EXPECT_TRUE(player.IsPaused());
+}

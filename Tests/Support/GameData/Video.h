@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Tests/Support/GameData/SerializedFile.h"
+
+// Films as the game's data have them, and players for them. Film.h makes the films themselves.
+
+namespace GameData
+{
+
+/// Where a film lies in a resource file.
+struct VideoClipData
+{
+    std::string source;
+    uint64_t size;
+    uint64_t offset = 0;
+    int width = 64;
+    int height = 48;
+    double frameRate = 25;
+    uint64_t frameCount = 25;
+    std::vector<uint16_t> channelCounts = {}; ///< for each track of sound
+};
+StoredObject VideoClip(std::string name, const VideoClipData& data);
+
+/// A behaviour: see SceneComponents.h.
+StoredObject VideoPlayer(ObjectRef clip = {});
+
+} // namespace GameData
