@@ -1,5 +1,6 @@
 #include "Host/ScriptingRuntime/Physics.h"
 
+#include "Host/ScriptingRuntime/Cloth.h"
 #include "Host/ScriptingRuntime/Joints.h"
 #include "Host/ScriptingRuntime/Vehicles.h"
 
@@ -24,6 +25,11 @@ const auto s_MeshCollider = PHYSICS_CLASS(MeshCollider, Collider);
 const auto s_CharacterController = PHYSICS_CLASS(CharacterController, Collider);
 const auto s_WheelCollider =
     Class<WheelCollider, Collider>("QuarnEngine.WheelCollider", "QuarnEngine.VehiclesModule.dll").ConstructedAtBirth();
+const auto s_Cloth = Class<Cloth, Component>("QuarnEngine.Cloth", "QuarnEngine.ClothModule.dll").ConstructedAtBirth();
+const auto s_ClothSkinningCoefficient =
+    Class<ClothSkinningCoefficient>("QuarnEngine.ClothSkinningCoefficient", "QuarnEngine.ClothModule.dll");
+const auto s_ClothSphereColliderPair =
+    Class<ClothSphereColliderPair>("QuarnEngine.ClothSphereColliderPair", "QuarnEngine.ClothModule.dll");
 const auto s_PhysicMaterial = PHYSICS_CLASS(PhysicMaterial, Object);
 
 const auto s_ArticulationBody = PHYSICS_CLASS(ArticulationBody, Behaviour);

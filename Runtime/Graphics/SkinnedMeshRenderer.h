@@ -79,6 +79,11 @@ public:
     void BakeMesh(Mesh& target, bool useScale);
     /// For jobs: all that it takes to deform the mesh. Null when nothing moves. The caller releases it.
     SkinMeshInfo* PrepareSkin();
+    /// The same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to the
+    /// graphics device.
+    SkinMeshInfo* PrepareSkinInMemory();
+    /// False when there are none.
+    bool UploadSkinnedVertices();
     // Null when there are none. The caller owns the new object.
     GraphicsBuffer* GetVertexBuffer() const;
     GraphicsBuffer* GetPreviousVertexBuffer() const; ///< or the present one
@@ -86,9 +91,14 @@ public:
     int32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
     void SetVertexBufferTarget(int32_t target);
 
-    /// The slot of the cloth that moves the vertices; -1: none.
+    static constexpr int32_t kNoCloth = -1;
+    /// Of the cloth that moves the vertices.
     int32_t GetClothSlot() const { return m_ClothSlot; }
-    void SetClothSlot(int32_t slot) { m_ClothSlot = slot; }
+    void SetClothSlot(int32_t slot);
+    /// Where the cloth is, in the root's space.
+    void SetLocalAABB(const AABB& bounds);
+    /// Another one with each mesh that it gets.
+    uint32_t GetMeshVersion() const { return m_MeshVersion; }
 
     // --- For the manager ---
 
@@ -110,8 +120,6 @@ protected:
     void UnregisterProbeAnchor() override;
 
 private:
-    static constexpr int32_t kNoCloth = -1;
-
     void ResolveMesh();
     void OnDidModifyMesh();
     void OnDidModifyMeshDelete();
@@ -135,6 +143,7 @@ private:
     SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
     void UpdateVertexBuffer();
     void ReleaseVertexBuffers();
+    void UploadSimulatedVertices();
     void WaitForVertices();
     bool SkinNow();
 
@@ -153,6 +162,8 @@ private:
     bool m_NeedsSkinning = true; // before the next draw
     int32_t m_VertexBufferTarget = 1;
     int32_t m_ClothSlot = kNoCloth;
+    uint32_t m_MeshVersion = 0;
+    dynamic_array<uint8_t> m_SkinnedVertices{kMemRenderer}; // while there is a cloth
 
     BoneTransforms m_BoneTransforms;
     GeometryJobFence m_VerticesFence;

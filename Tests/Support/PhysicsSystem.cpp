@@ -1,26 +1,39 @@
 #include "Tests/Support/PhysicsSystem.h"
 
+#include "Modules/Cloth/ClothModule.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsModule.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/Vehicles/VehiclesModule.h"
 
-PhysicsSystem::PhysicsSystem()
+void StartPhysics()
 {
     InitializePhysicsModule();
     InitializeVehiclesModule();
+    InitializeClothModule();
     auto* manager = MakeObject<PhysicsManager>();
     manager->Reset();
     SetManagerPtrInContext(kPhysicsManager, manager);
     manager->AwakeFromLoad(kAwakeDefault);
 }
 
+void StopPhysics()
+{
+    CleanupPhysicsModule();
+    CleanupVehiclesModule();
+    CleanupClothModule();
+}
+
+PhysicsSystem::PhysicsSystem()
+{
+    StartPhysics();
+}
+
 PhysicsSystem::~PhysicsSystem()
 {
     DestroyAllObjects();
-    CleanupPhysicsModule();
-    CleanupVehiclesModule();
+    StopPhysics();
 }
 
 void PhysicsSystem::Step(int count)

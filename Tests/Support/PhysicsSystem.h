@@ -2,6 +2,11 @@
 
 #include "Tests/Support/ScriptingSystem.h"
 
+// For fixtures that need more than the PhysicsSystem: the modules, with the settings of a new project. All objects are
+// gone before they stop.
+void StartPhysics();
+void StopPhysics();
+
 /// What the 3D physics needs besides: its modules run, and has its settings.
 ///
 ///     struct DoorTest : testing::Test, PhysicsSystem {};

@@ -26,8 +26,7 @@ static void AddManager(ManagerSlot slot, const GameData::StoredObject& stored)
     SetManagerPtrInContext(slot, manager);
 }
 
-/// As when a scene is left: assets outlive those who show them.
-static void DestroyGameObjects()
+void RenderingSystem::DestroyGameObjects()
 {
     dynamic_array<int32_t> gameObjectIDs;
     Object::FindAllDerivedObjectIDs(GameObject::GetClassType(), gameObjectIDs, true);

@@ -30,6 +30,9 @@ struct RenderingSystem : JobThreads, GameObjectSystem
         Screen(int width, int height) { SetSize(width, height, kWindowed); }
     };
 
+    /// As when a scene is left: assets outlive those who show them.
+    static void DestroyGameObjects();
+
     CapturedLog log;
     Screen screen;
     OffscreenDevice window;

@@ -26,8 +26,8 @@ TestScripts::TestScripts()
          "QuarnEngine.Physics2DModule.dll", "QuarnEngine.SpriteMaskModule.dll", "QuarnEngine.AudioModule.dll",
          "QuarnEngine.GridModule.dll", "QuarnEngine.TilemapModule.dll", "QuarnEngine.AnimationModule.dll",
          "QuarnEngine.DirectorModule.dll", "QuarnEngine.InputModule.dll", "QuarnEngine.VehiclesModule.dll",
-         "QuarnEngine.VideoModule.dll", "Game.dll"},
-        {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+         "QuarnEngine.VideoModule.dll", "QuarnEngine.ClothModule.dll", "Game.dll"},
+        {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

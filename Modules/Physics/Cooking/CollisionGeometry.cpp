@@ -44,33 +44,33 @@ bool HasSameBits(const Vector3f& a, const Vector3f& b)
 /// The first of each place stays. What is nowhere goes, with its triangles: bodies that touch it would follow.
 void CollisionGeometry::WeldVertices()
 {
-    constexpr uint32_t kFree = 0xFFFFFFFF;
     const size_t count = vertices.size();
     const size_t tableSize = std::bit_ceil(count * 2);
-    dynamic_array<uint32_t> table(tableSize, kFree, kMemTempAlloc); // indices of kept vertices, by their hashes
-    dynamic_array<uint32_t> keptAs(count, kFree, kMemTempAlloc);
+    dynamic_array<uint32_t> table(tableSize, kDropped, kMemTempAlloc); // indices of kept vertices, by their hashes
+    weldedTo.clear();
+    weldedTo.resize(count, kDropped);
     uint32_t keptCount = 0;
     for (size_t i = 0; i < count; ++i)
     {
         if (!IsFinite(vertices[i]))
             continue;
         size_t slot = HashBits(vertices[i]) & (tableSize - 1);
-        while (table[slot] != kFree && !HasSameBits(vertices[table[slot]], vertices[i]))
+        while (table[slot] != kDropped && !HasSameBits(vertices[table[slot]], vertices[i]))
             slot = (slot + 1) & (tableSize - 1);
-        if (table[slot] == kFree)
+        if (table[slot] == kDropped)
         {
             table[slot] = keptCount;
             vertices[keptCount++] = vertices[i];
         }
-        keptAs[i] = table[slot];
+        weldedTo[i] = table[slot];
     }
     vertices.resize_uninitialized(keptCount);
 
     size_t indexCount = 0;
     for (size_t i = 0; i < indices.size(); i += 3)
     {
-        const uint32_t corners[] = {keptAs[indices[i]], keptAs[indices[i + 1]], keptAs[indices[i + 2]]};
-        if (std::find(corners, corners + 3, kFree) == corners + 3)
+        const uint32_t corners[] = {weldedTo[indices[i]], weldedTo[indices[i + 1]], weldedTo[indices[i + 2]]};
+        if (std::find(corners, corners + 3, kDropped) == corners + 3)
             indexCount = size_t(std::copy_n(corners, 3, indices.begin() + indexCount) - indices.begin());
     }
     indices.resize_uninitialized(indexCount);

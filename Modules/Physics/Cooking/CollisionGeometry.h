@@ -14,6 +14,9 @@ struct CollisionGeometry
     dynamic_array<Vector3f> vertices{kMemTempAlloc};
     dynamic_array<uint32_t> indices{kMemTempAlloc}; ///< three for each triangle
 
+    static constexpr uint32_t kDropped = 0xFFFFFFFF;
+    dynamic_array<uint32_t> weldedTo{kMemTempAlloc}; ///< which point each vertex of the mesh has become
+
 private:
     void WeldVertices();
 };

@@ -1,3 +1,4 @@
+#include "Modules/Cloth/Cloth.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/ConstantForce.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
@@ -43,6 +44,7 @@ TEST_F(StoredPhysicsTest, EverythingIsStored)
     ExpectStoredAs<Rigidbody>(GameData::AsComponent(GameData::Rigidbody()));
     ExpectStoredAs<ConstantForce>(GameData::AsBehaviour(GameData::ConstantForce()));
     ExpectStoredAs<ArticulationBody>(GameData::AsBehaviour(GameData::ArticulationBody()));
+    ExpectStoredAs<Cloth>(GameData::AsBehaviour(GameData::Cloth()));
     ExpectStoredAs<BoxCollider>(GameData::AsComponent(GameData::BoxCollider()));
     ExpectStoredAs<SphereCollider>(GameData::AsComponent(GameData::SphereCollider()));
     ExpectStoredAs<CapsuleCollider>(GameData::AsComponent(GameData::CapsuleCollider()));

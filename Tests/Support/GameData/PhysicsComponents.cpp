@@ -278,6 +278,52 @@ StoredObject ArticulationBody()
             .version = 5};
 }
 
+StoredObject Cloth()
+{
+    constexpr float kThird = 1.0f / 3, kSixth = 1.0f / 6;
+    const auto coefficient = [](std::array<float, 2> value)
+    {
+        return Struct("data", "ClothConstrainCoefficients",
+                      {Float("maxDistance", value[0]), Float("collisionSphereDistance", value[1])});
+    };
+    const auto pair = [](int)
+    {
+        return Struct("data", "ClothSphereColliderPair",
+                      {Reference("first", "SphereCollider", {}), Reference("second", "SphereCollider", {})});
+    };
+    const auto index = [](uint32_t value) { return UInt("data", value); };
+    const auto weights = [](const std::array<float, 3>& value) { return Vector3("data", value); };
+    return {.classID = 183,
+            .className = "Cloth",
+            .fields = {Float("m_StretchingStiffness", 1),
+                       Float("m_BendingStiffness", 0),
+                       Bool("m_UseTethers", true),
+                       Bool("m_UseGravity", true).Align(),
+                       Float("m_Damping", 0),
+                       Vector3("m_ExternalAcceleration", {0, 0, 0}),
+                       Vector3("m_RandomAcceleration", {0, 0, 0}),
+                       Float("m_WorldVelocityScale", 0.5f),
+                       Float("m_WorldAccelerationScale", 1),
+                       Float("m_Friction", 0.5f),
+                       Float("m_CollisionMassScale", 0),
+                       Bool("m_UseContinuousCollision", true),
+                       Bool("m_UseVirtualParticles", true, 0x800000).Align(),
+                       Float("m_SolverFrequency", 120, 0x800000),
+                       Float("m_SleepThreshold", 0.1f),
+                       Vector("m_Coefficients", std::vector<std::array<float, 2>>(), coefficient, 1).Align(),
+                       References("m_CapsuleColliders", "CapsuleCollider", {}).Align(),
+                       Vector("m_SphereColliders", std::vector<int>(), pair).Align(),
+                       Float("m_SelfCollisionDistance", 0, 0x800000),
+                       Float("m_SelfCollisionStiffness", 0.2f, 0x800000),
+                       Vector("m_SelfAndInterCollisionIndices", std::vector<uint32_t>(), index).Align(),
+                       Vector("m_VirtualParticleWeights",
+                              std::vector<std::array<float, 3>>{
+                                  {kThird, kThird, kThird}, {2 * kThird, kSixth, kSixth}, {0.5f, 0.5f, 0}},
+                              weights)
+                           .Align(),
+                       Vector("m_VirtualParticleIndices", std::vector<uint32_t>(), index).Align()}};
+}
+
 StoredObject PhysicMaterial(std::string name)
 {
     return {.classID = 134,

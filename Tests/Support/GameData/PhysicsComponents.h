@@ -26,8 +26,9 @@ StoredObject FixedJoint();
 StoredObject CharacterJoint();
 StoredObject ConfigurableJoint();
 
-StoredObject ConstantForce(); ///< for AddBehaviour(), like the next
+StoredObject ConstantForce(); ///< for AddBehaviour(), like the next two
 StoredObject ArticulationBody();
+StoredObject Cloth();
 
 StoredObject PhysicMaterial(std::string name); ///< an asset
 StoredObject DefaultPhysicsManager();          ///< a global manager

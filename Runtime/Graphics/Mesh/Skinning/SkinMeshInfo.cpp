@@ -39,16 +39,17 @@ void ReleaseSkinMeshInfo(SkinMeshInfo* info)
     FreeWithLabel(info, kMemTempJobAlloc);
 }
 
-/// With no more than a root that turns and scales.
-static void CopyVertices(const SkinMeshInfo& info, size_t size)
+/// Without bones.
+static void PlaceVertices(const SkinMeshInfo& info, size_t size)
 {
-    memcpy(info.outputVertices, info.sourceVertices, size);
     if (!info.skinMatrices)
         return;
     for (size_t offset = 0; offset < size; offset += uint32_t(info.stride))
     {
-        Vector3f& position = *reinterpret_cast<Vector3f*>(info.outputVertices + offset);
-        position = info.skinMatrices->MultiplyVector3(position);
+        auto* vectors = reinterpret_cast<Vector3f*>(info.outputVertices + offset);
+        vectors[0] = info.skinMatrices->MultiplyPoint3(vectors[0]);
+        for (int i = 1; i <= info.hasNormals + info.hasTangents; ++i)
+            vectors[i] = info.skinMatrices->MultiplyVector3(vectors[i]);
     }
 }
 
@@ -58,10 +59,16 @@ void DeformSkinnedMesh(SkinMeshInfo& info)
     if (!info.outputVertices)
         return;
     const size_t size = size_t(uint32_t(info.stride)) * uint32_t(info.vertexCount);
-    if (info.blendShapeWeightCount == 0)
-        return info.boneCount == 0 ? CopyVertices(info, size) : SkinVertices(info);
     if (info.boneCount == 0)
-        return ApplyBlendShapes(info, info.outputVertices);
+    {
+        if (info.blendShapeWeightCount == 0)
+            memcpy(info.outputVertices, info.sourceVertices, size);
+        else
+            ApplyBlendShapes(info, info.outputVertices);
+        return PlaceVertices(info, size);
+    }
+    if (info.blendShapeWeightCount == 0)
+        return SkinVertices(info);
 
     constexpr size_t kReadBehindLast = 16;
     dynamic_array<uint8_t> moved(kMemTempAlloc);

@@ -12,9 +12,19 @@ void SkinnedMeshRenderer::BakeMesh(Mesh& target, bool useScale)
     const Transform& transform = *GetGameObject().GetTransform();
     const Matrix4x4f worldToSpace =
         useScale ? transform.GetWorldToLocalMatrix() : transform.GetWorldToLocalMatrixNoScale();
+    UploadSimulatedVertices(); // which waits until they are all there
     SkinMeshInfo* info = PrepareSkin(worldToSpace);
     if (!info)
         return;
+    const bool isCloth = m_SkinnedVertices.size() == size_t(uint32_t(info->vertexCount)) * uint32_t(info->stride);
+    if (isCloth)
+    {
+        const Transform& root = GetActualRootBone();
+        info->sourceVertices = m_SkinnedVertices.data();
+        info->boneCount = 0;
+        info->blendShapeWeightCount = 0;
+        info->skinMatrices[0] = worldToSpace * root.GetLocalToWorldMatrixNoScale();
+    }
     const SharedMeshData& source = *info->sharedMeshData;
     VertexData moved(source.vertices);
     info->outputVertices = moved.GetData() + moved.GetStream(0).offset;
@@ -35,7 +45,7 @@ void SkinnedMeshRenderer::BakeMesh(Mesh& target, bool useScale)
     target.DropSkinCaches();
     target.SetChannelsDirty(channels, true);
 
-    const MinMaxAABB bounds = CalculateBoneBounds(worldToSpace);
+    const MinMaxAABB bounds = isCloth ? MinMaxAABB() : CalculateBoneBounds(worldToSpace);
     if (bounds.IsEmpty())
         target.RecalculateBounds();
     else

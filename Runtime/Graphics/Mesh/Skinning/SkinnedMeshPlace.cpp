@@ -122,6 +122,13 @@ void SkinnedMeshRenderer::SetLocalBounds(const AABB& bounds)
     Super::SetLocalBounds(bounds);
 }
 
+void SkinnedMeshRenderer::SetLocalAABB(const AABB& bounds)
+{
+    m_AABB = bounds;
+    m_DirtyAABB = false;
+    MarkDirty();
+}
+
 const AABB& SkinnedMeshRenderer::GetLocalBounds()
 {
     UpdateNow();

@@ -147,6 +147,7 @@ void SkinnedMeshRenderer::ResolveMesh()
     if (mesh == m_CachedMesh)
         return;
     m_CachedMesh = mesh;
+    ++m_MeshVersion;
     if (mesh)
         m_MeshLink.Attach(mesh->GetUsers());
     else
@@ -171,6 +172,17 @@ void SkinnedMeshRenderer::OnDidModifyMesh()
 void SkinnedMeshRenderer::OnDidModifyMeshDelete()
 {
     m_CachedMesh = nullptr;
+    ++m_MeshVersion;
+    MarkDirty();
+}
+
+void SkinnedMeshRenderer::SetClothSlot(int32_t slot)
+{
+    if (m_ClothSlot == slot)
+        return;
+    m_ClothSlot = slot;
+    m_NeedsSkinning = true;
+    m_SkinnedVertices.clear_dealloc();
     MarkDirty();
 }
 

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 // How the vertices of skinned meshes are moved: jobs write them straight into buffers of the graphics device.
 
@@ -77,7 +78,7 @@ SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
         info->boneInfluences = mesh.GetBoneWeights(uint32_t(info->bonesPerVertex), size);
     }
     else if (m_ClothSlot != kNoCloth)
-        info->skinMatrices[0] = GetActualRootBone().GetTransformAccess().GetRotationAndScale();
+        info->skinMatrices[0] = Matrix4x4f(GetActualRootBone().GetWorldScale()); // as the bones of others would
     else
         info->skinMatrices = nullptr;
 
@@ -96,11 +97,26 @@ SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
         const ChannelInfo& place = vertices.GetChannel(channel);
         return place.stream == 0 && place.format == kVertexFloat && place.dimension == dimension;
     };
+    if ((boneCount > 0 || shapeCount > 0 || info->skinMatrices) && !isInFirstStream(kChannelPosition, 3))
+    {
+        ReleaseSkinMeshInfo(info); // only floats can be moved
+        return nullptr;
+    }
     info->sourceVertices = vertices.GetData() + vertices.GetStream(0).offset;
     info->stride = int32_t(vertices.GetStream(0).stride);
     info->hasNormals = isInFirstStream(kChannelNormal, 3);
     info->hasTangents = info->hasNormals && isInFirstStream(kChannelTangent, 4);
     info->sharedMeshData = m_CachedMesh->AcquireSharedMeshData();
+    return info;
+}
+
+SkinMeshInfo* SkinnedMeshRenderer::PrepareSkinInMemory()
+{
+    SkinMeshInfo* info = PrepareSkin();
+    if (!info)
+        return nullptr;
+    m_SkinnedVertices.resize_uninitialized(size_t(uint32_t(info->vertexCount)) * uint32_t(info->stride));
+    info->outputVertices = m_SkinnedVertices.data();
     return info;
 }
 
@@ -143,6 +159,26 @@ void SkinnedMeshRenderer::UpdateVertexBuffer()
     buffers->Release();
 }
 
+bool SkinnedMeshRenderer::UploadSkinnedVertices()
+{
+    if (!m_CachedMesh || m_SkinnedVertices.empty())
+        return false;
+    UpdateVertexBuffer();
+    GfxBuffer* buffer = m_Vertices->vertexBuffers[0];
+    if (buffer->GetDesc().size != m_SkinnedVertices.size())
+    {
+        LogError("Skinned mesh VBO size does not match skin data associated to Cloth.");
+        return false;
+    }
+    if (void* memory = GetGfxDevice()->BeginBufferWrite(buffer, 0, 0))
+    {
+        memcpy(memory, m_SkinnedVertices.data(), m_SkinnedVertices.size());
+        GetGfxDevice()->EndBufferWrite(buffer, m_SkinnedVertices.size());
+    }
+    m_NeedsSkinning = false;
+    return true;
+}
+
 void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t count)
 {
     dynamic_array<GeometryJobEntry> jobs(kMemTempAlloc);
@@ -161,6 +197,14 @@ void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t 
         GetGfxDevice()->ScheduleGeometryJobs(&DeformSkinnedMeshJob, jobs.data(), uint32_t(jobs.size()));
 }
 
+/// When a cloth has them.
+void SkinnedMeshRenderer::UploadSimulatedVertices()
+{
+    ClothModuleInterface* cloths = GetClothModuleInterface();
+    if (m_ClothSlot != kNoCloth && cloths)
+        cloths->UploadSkinData(m_ClothSlot);
+}
+
 /// For a renderer that is drawn before its turn. False when there is nothing to draw.
 bool SkinnedMeshRenderer::SkinNow()
 {
@@ -169,9 +213,7 @@ bool SkinnedMeshRenderer::SkinNow()
     SkinAll(&self, 1);
     if (m_NeedsSkinning)
         return false;
-    ClothModuleInterface* cloths = GetClothModuleInterface();
-    if (m_ClothSlot != kNoCloth && cloths)
-        cloths->UploadSkinData(m_ClothSlot);
+    UploadSimulatedVertices();
     return true;
 }
 

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Modules/Cloth/SimulatedCloth.h"
+#include "Modules/Cloth/Solver/ClothSolver.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/XorshiftRandom.h"
+
+/// Simulates all cloths, once for each frame that is rendered: by the fixed steps that have gone by since the last one.
+/// Jobs do the work while the main thread goes on with the frame:
+///
+///     each fixed step        AccumulateTime
+///     after LateUpdate       BeginUpdate: takes over changes; schedules skinning, simulation, reading back
+///     before the cameras     FinishUpdate: waits for them, and hands the vertices over
+///
+/// There while the physics runs. Main thread only.
+class ClothManager
+{
+public:
+    ClothManager();
+    ClothManager(const ClothManager&) = delete;
+    ~ClothManager();
+
+    SimulatedCloth& Add(Cloth& cloth);
+    void Remove(SimulatedCloth& cloth);
+    /// By the number that its renderer has.
+    SimulatedCloth& GetBySlot(int32_t slot) const { return *m_Cloths[slot]; }
+
+    void AccumulateTime(float time) { m_Time += time; }
+    void BeginUpdate();
+    void FinishUpdate();
+    /// Before anything changes that they read, or is read that they write.
+    void WaitForJobs() { SyncFence(m_Fence); }
+
+    ClothSolver& GetSolver() { return m_Solver; }
+    void SetGravity(const Vector3f& gravity) { m_Gravity = gravity; }
+
+private:
+    void ScheduleJobs();
+
+    dynamic_array<SimulatedCloth*> m_Cloths{kMemPhysics}; // by slot; null: free
+    dynamic_array<SimulatedCloth*> m_Seen{kMemPhysics};   // in this frame
+    ClothSolver m_Solver;
+    Vector3f m_Gravity = Vector3f::kZero;
+    XorshiftRandom m_Random;
+    float m_Time = 0; // that is yet to be simulated
+    float m_SimulatedTime = 0;
+    JobFence m_Fence; // of the last job of the frame
+};
+
+/// Null without physics.
+ClothManager* GetClothManager();
+void CreateClothManager();
+void DestroyClothManager();

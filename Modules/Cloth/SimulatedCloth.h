@@ -1,0 +1,124 @@
+#pragma once
+
+#include "Modules/Cloth/ClothMesh.h"
+#include "Modules/Cloth/Solver/ClothSimulation.h"
+#include "Runtime/Core/StrideIterator.h"
+#include "Runtime/Math/AABB.h"
+
+#include <memory>
+
+class Cloth;
+struct ClothConstrainCoefficients;
+class SkinnedMeshRenderer;
+class Transform;
+struct SkinMeshInfo;
+struct XorshiftRandom;
+
+/// How an attempt to make cloth has ended. What went wrong is in the log.
+enum class ClothResult
+{
+    kWorks,
+    kWaits, ///< until its mesh or its settings change
+    kLeaves ///< it can't be simulated, unless it awakes anew
+};
+
+/// A Cloth while it is simulated, or could be. Its particles lie in the space of the renderer's root bone, without that
+/// bone's scale. In each frame they get to know where the bones would have them, move on, and take the vertices of the
+/// renderer with them.
+///
+/// Belongs to the ClothManager. Main thread only, but for Skin and ReadBack.
+class SimulatedCloth
+{
+public:
+    SimulatedCloth(Cloth& cloth, int32_t slot);
+    SimulatedCloth(const SimulatedCloth&) = delete;
+    ~SimulatedCloth();
+
+    // --- For the component ---
+
+    Mesh* GetMesh() const; ///< of which it is made
+    // Of the particles, as they are.
+    const dynamic_array<Vector3f>& GetPositions() const;
+    const dynamic_array<Vector3f>& GetNormals() const;
+
+    void Start();
+    void Stop();
+    void Fade(bool enabled, float duration);
+    void StopFading();
+    /// With `rebuild`, also what is fixed has changed.
+    void SettingsChanged(bool rebuild);
+    /// The root has been put elsewhere, and the cloth is not to notice.
+    void ClearTransformMotion();
+    /// Looks whether its renderer has got another one.
+    ClothResult UpdateMesh();
+
+    // --- For the manager, in the order of a frame ---
+
+    /// It starts, stops and fades by the time of the simulation.
+    void AdvanceTime(float time);
+    ClothResult ApplyChanges(const Vector3f& gravity);
+    /// False when nobody sees it, or when the bones are gone.
+    bool PrepareFrame(XorshiftRandom& random);
+    void Skin();
+    void ReadBack();
+    void FinishFrame();
+    /// The renderer draws what ReadBack has written. False when there is nothing.
+    bool Upload();
+
+    Cloth& GetCloth() const { return m_Cloth; }
+    int32_t GetSlot() const { return m_Slot; }
+
+private:
+    struct Fading
+    {
+        bool isActive = false;
+        float weight = 0; // of the simulation
+        float target = 1;
+        float duration = 0.1f;
+    };
+    struct MeshState
+    {
+        bool operator==(const MeshState&) const = default;
+
+        uint32_t version = 0;
+        uint32_t vertexCount = 0;
+    };
+
+    SkinnedMeshRenderer* FindRenderer() const;
+    MeshState GetMeshState() const;
+    ClothResult Build(SkinnedMeshRenderer& renderer);
+    void SetSimulation(std::unique_ptr<ClothSimulation> simulation);
+    void SetRunning(bool running);
+    ClothConstrainCoefficients GetCoefficients(uint32_t particle) const;
+    void ApplySettings();
+    void UpdateColliders(const Transform& root);
+    void UpdateAcceleration(XorshiftRandom& random);
+    void FindVertices(const SkinMeshInfo& info);
+    void FeedConstraints();
+
+    Cloth& m_Cloth;
+    const int32_t m_Slot;
+    const int32_t m_RendererID;                      // it may go first
+    std::unique_ptr<ClothSimulation> m_Simulation;   // in the solver while it runs
+    dynamic_array<int32_t> m_Colliders{kMemPhysics}; // instance IDs, for each of its spheres
+
+    ClothMesh m_Mesh;
+    MeshState m_MeshState; // when it was last looked at
+    bool m_HasFailed = false;
+    bool m_MustRebuild = true;
+    bool m_HasNewSettings = true;
+    bool m_MustReset = true; // to the pose of the bones, at the next chance
+    bool m_IsWanted = false;
+    bool m_IsRunning = false;
+    Fading m_Fade;
+
+    // Of this frame
+    SkinMeshInfo* m_Skin = nullptr;
+    Vector3f m_RootPosition;
+    Quaternionf m_RootRotation;
+    Vector3f m_RootScale;
+    float m_MeshSize; // half of its diagonal
+    StrideIterator<Vector3f> m_VertexPositions;
+    StrideIterator<Vector3f> m_VertexNormals; // null when it has none
+    AABB m_LocalBounds;
+};

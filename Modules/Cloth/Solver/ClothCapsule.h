@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Modules/Cloth/Solver/FourParticles.h"
+
+/// Something that cloths don't enter: all that lies between two spheres, or a single one. Spheres are a centre and a
+/// radius.
+class ClothCapsule
+{
+public:
+    struct Ends
+    {
+        Float4 first;
+        Float4 second;
+    };
+
+    /// During one step it moves from one place to the other.
+    ClothCapsule(const Ends& from, const Ends& to);
+
+    /// A bit for each of the particles that is inside, or within reach.
+    uint32_t FindNear(const FourParticles& particles, Float4 reach) const;
+    /// No point of it goes further in a step.
+    float GetWay() const { return m_Way; }
+
+    /// The way out for a particle that has gone from `previous` to `position`; zero when it is outside. Friction also
+    /// holds it back. A continuous search finds particles that have gone right through.
+    Float4 PushOut(Float4 previous, Float4 position, float friction, bool isContinuous) const;
+
+private:
+    struct Nearest
+    {
+        float place; ///< between the ends
+        Float4 away; ///< from there to the particle
+        float distance;
+        float radius; ///< there
+    };
+    static Nearest FindNearest(const Ends& ends, Float4 position);
+    bool FindEntry(Float4 previous, Float4 position, Nearest& entry) const;
+
+    Ends m_From;
+    Ends m_To;
+    float m_Way;
+};

@@ -1,0 +1,216 @@
+#include "Modules/Cloth/Solver/ClothFabric.h"
+
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector3f.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <queue>
+#include <tuple>
+#include <vector>
+
+namespace
+{
+using Particles = const dynamic_array<Float4>&;
+
+constexpr uint32_t kNoParticle = 0xFFFFFFFF;
+constexpr float kFar = std::numeric_limits<float>::infinity();
+
+struct Edge
+{
+    uint32_t a, b;         // the smaller one first
+    uint32_t opposites[2]; // the third corners of its triangles
+    uint32_t triangleCount;
+};
+
+Vector3f GetPosition(Float4 particle)
+{
+    return Vector3f(particle[0], particle[1], particle[2]);
+}
+
+float GetDistance(Particles particles, uint32_t a, uint32_t b)
+{
+    return Magnitude(GetPosition(particles[b] - particles[a]));
+}
+
+dynamic_array<Edge> FindEdges(const dynamic_array<uint32_t>& triangles)
+{
+    dynamic_array<Edge> edges(kMemTempAlloc);
+    edges.reserve(triangles.size());
+    for (size_t i = 0; i + 2 < triangles.size(); i += 3)
+        for (int corner = 0; corner < 3; ++corner)
+        {
+            const uint32_t a = triangles[i + corner], b = triangles[i + (corner + 1) % 3];
+            edges.push_back({std::min(a, b), std::max(a, b), {triangles[i + (corner + 2) % 3], kNoParticle}, 1});
+        }
+    std::sort(edges.begin(), edges.end(),
+              [](const Edge& l, const Edge& r)
+              { return std::tie(l.a, l.b, l.opposites[0]) < std::tie(r.a, r.b, r.opposites[0]); });
+    size_t count = 0;
+    for (const Edge& edge : edges)
+    {
+        Edge* last = count ? &edges[count - 1] : nullptr;
+        if (!last || last->a != edge.a || last->b != edge.b)
+            edges[count++] = edge;
+        else if (last->triangleCount++ == 1)
+            last->opposites[1] = edge.opposites[0];
+    }
+    edges.resize_uninitialized(count);
+    return edges;
+}
+
+/// Its two triangles make a quad: they have their widest angles opposite to it, right ones or nearly so.
+bool IsDiagonal(Particles particles, const Edge& edge)
+{
+    constexpr float kNearlyRight = 0.2f; // a cosine
+    const auto isWide = [&](uint32_t corner)
+    {
+        const Vector3f toA = GetPosition(particles[edge.a] - particles[corner]);
+        const Vector3f toB = GetPosition(particles[edge.b] - particles[corner]);
+        return Dot(toA, toB) <= kNearlyRight * Magnitude(toA) * Magnitude(toB);
+    };
+    return edge.triangleCount == 2 && isWide(edge.opposites[0]) && isWide(edge.opposites[1]);
+}
+
+/// Puts links together that have no particle in common.
+class LinkPacker
+{
+public:
+    LinkPacker(dynamic_array<ClothLinks>& out, uint32_t unusedParticle) : m_Out(out), m_UnusedParticle(unusedParticle)
+    {
+    }
+
+    void Add(uint32_t a, uint32_t b, float length)
+    {
+        size_t i = m_FirstOpen;
+        while (i < m_Out.size() && !IsFreeFor(m_Out[i], a, b))
+            ++i;
+        if (i == m_Out.size())
+        {
+            const uint32_t unused = m_UnusedParticle;
+            m_Out.push_back({{unused, unused, unused, unused}, {unused, unused, unused, unused}, Splat(0)});
+        }
+        ClothLinks& links = m_Out[i];
+        const auto place = int(std::find(links.first, links.first + 4, m_UnusedParticle) - links.first);
+        links.first[place] = a;
+        links.second[place] = b;
+        links.length[place] = length;
+        while (m_FirstOpen < m_Out.size() &&
+               (m_Out[m_FirstOpen].first[3] != m_UnusedParticle || m_Out.size() - m_FirstOpen > kMaxOpen))
+            ++m_FirstOpen;
+    }
+
+private:
+    static constexpr size_t kMaxOpen = 16;
+
+    bool IsFreeFor(const ClothLinks& links, uint32_t a, uint32_t b) const
+    {
+        if (links.first[3] != m_UnusedParticle)
+            return false;
+        for (int i = 0; i < 3; ++i)
+            if (links.first[i] == a || links.first[i] == b || links.second[i] == a || links.second[i] == b)
+                return false;
+        return true;
+    }
+
+    dynamic_array<ClothLinks>& m_Out;
+    uint32_t m_UnusedParticle;
+    size_t m_FirstOpen = 0;
+};
+
+/// From one triangle into the other, when both are laid flat. 0: the straight way leads past their edge.
+float GetWayAcross(Particles particles, const Edge& edge)
+{
+    const Vector3f a = GetPosition(particles[edge.a]), side = GetPosition(particles[edge.b]) - a;
+    const float length = Magnitude(side);
+    const auto lieFlat = [&](uint32_t corner)
+    {
+        const Vector3f way = GetPosition(particles[corner]) - a;
+        return Vector2f(Dot(way, side) / length, Magnitude(Cross(way, side)) / length);
+    };
+    const Vector2f first = lieFlat(edge.opposites[0]), second = lieFlat(edge.opposites[1]);
+    const float height = first.y + second.y, crossing = first.x + (second.x - first.x) * first.y / height;
+    return crossing >= 0 && crossing <= length ? std::hypot(second.x - first.x, height) : 0;
+}
+
+/// From the fixed particles to all others, through the cloth.
+void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_array<ClothLinks>& out)
+{
+    struct Way
+    {
+        float length;
+        uint32_t particle;
+        bool operator<(const Way& other) const { return length > other.length; } // the queue has the shortest on top
+    };
+    std::vector<std::vector<Way>> neighbours(particles.size());
+    const auto connect = [&](uint32_t a, uint32_t b, float length)
+    {
+        neighbours[a].push_back({length, b});
+        neighbours[b].push_back({length, a});
+    };
+    for (const Edge& edge : edges)
+    {
+        connect(edge.a, edge.b, GetDistance(particles, edge.a, edge.b));
+        if (const float across = edge.triangleCount == 2 ? GetWayAcross(particles, edge) : 0; across > 0)
+            connect(edge.opposites[0], edge.opposites[1], across);
+    }
+    std::vector<Way> nearest(particles.size(), {kFar, kNoParticle}); // fixed particles
+    std::priority_queue<Way> queue;
+    for (uint32_t i = 0; i < particles.size(); ++i)
+        if (particles[i][3] == 0)
+        {
+            nearest[i] = {0, i};
+            queue.push({0, i});
+        }
+    while (!queue.empty())
+    {
+        const Way reached = queue.top();
+        queue.pop();
+        if (reached.length > nearest[reached.particle].length)
+            continue;
+        for (const Way& next : neighbours[reached.particle])
+        {
+            const float length = reached.length + next.length;
+            if (!(length < nearest[next.particle].length))
+                continue;
+            nearest[next.particle] = {length, nearest[reached.particle].particle};
+            queue.push({length, next.particle});
+        }
+    }
+    // Fixed particles never move, so that many tethers may share one.
+    size_t count = 0;
+    const auto unused = uint32_t(particles.size());
+    for (uint32_t i = 0; i < particles.size(); ++i)
+    {
+        if (particles[i][3] == 0 || nearest[i].particle == kNoParticle)
+            continue;
+        if (count % 4 == 0)
+            out.push_back({{unused, unused, unused, unused}, {unused, unused, unused, unused}, Splat(0)});
+        ClothLinks& links = out.back();
+        links.first[count % 4] = i;
+        links.second[count % 4] = nearest[i].particle;
+        links.length[count++ % 4] = nearest[i].length;
+    }
+}
+} // namespace
+
+ClothFabric::ClothFabric(Particles particles, const dynamic_array<uint32_t>& triangles)
+{
+    const auto unused = uint32_t(particles.size());
+    LinkPacker packers[kClothLinkKindCount] = {{links[0], unused}, {links[1], unused}, {links[2], unused}};
+    const auto add = [&](ClothLinkKind kind, uint32_t a, uint32_t b)
+    {
+        if (a != b && particles[a][3] + particles[b][3] > 0)
+            packers[kind].Add(a, b, GetDistance(particles, a, b));
+    };
+    const dynamic_array<Edge> edges = FindEdges(triangles);
+    for (const Edge& edge : edges)
+    {
+        const bool isDiagonal = IsDiagonal(particles, edge);
+        add(isDiagonal ? kClothShearing : kClothStretching, edge.a, edge.b);
+        if (edge.triangleCount == 2)
+            add(isDiagonal ? kClothShearing : kClothBending, edge.opposites[0], edge.opposites[1]);
+    }
+    AddTethers(particles, edges, tethers);
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Float4.h"
+
+/// What a link between two particles of a cloth resists.
+enum ClothLinkKind : uint32_t
+{
+    kClothStretching,
+    kClothShearing, ///< across a quad
+    kClothBending,
+    kClothLinkKindCount
+};
+
+/// Four links that have no particle in common, so that they can be solved at once. Places that are left over link the
+/// particle behind the last one to itself.
+struct ClothLinks
+{
+    uint32_t first[4];
+    uint32_t second[4];
+    Float4 length;
+};
+
+/// How the particles of a cloth hold together, as they lie when it is made.
+struct ClothFabric
+{
+    /// Particles are positions with their inverse masses; what has none never moves by itself. Three indices a
+    /// triangle, all below the number of particles.
+    ClothFabric(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
+
+    dynamic_array<ClothLinks> links[kClothLinkKindCount];
+    /// From each particle to the nearest fixed one, as long as the way through the cloth.
+    dynamic_array<ClothLinks> tethers;
+};

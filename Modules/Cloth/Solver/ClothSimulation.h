@@ -1,0 +1,166 @@
+#pragma once
+
+#include "Modules/Cloth/Solver/ClothCapsule.h"
+#include "Modules/Cloth/Solver/ClothFabric.h"
+#include "Modules/Cloth/Solver/ClothSettings.h"
+#include "Modules/Cloth/Solver/NearPairs.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/Quaternionf.h"
+
+#include <span>
+
+/// A point of a triangle that collides like a particle.
+struct ClothVirtualParticle
+{
+    uint32_t corners[3];
+    Vector3f weights; ///< their sum is 1
+};
+
+/// One piece of cloth: particles, and what holds them together and apart. All places are those in its frame, which
+/// moves through the world:
+///
+///     ClothSimulation cloth(particles, triangles);
+///     cloth.SetGravity({0, -9.81f, 0});
+///     cloth.MoveFrame(position, rotation);             // at each frame
+///     cloth.Simulate(0.02f);
+///     draw(cloth.GetParticles());
+///
+/// One thread at a time.
+class ClothSimulation
+{
+public:
+    ClothSimulation(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
+
+    void SetSettings(const ClothSettings& settings);
+    // Along the axes of the world.
+    void SetGravity(const Vector3f& gravity);
+    void SetAcceleration(const Vector3f& acceleration); ///< beside gravity
+
+    // --- What it bumps into ---
+
+    /// Centres and radii. If they have moved, they do so while it simulates; else they are new.
+    void SetSpheres(std::span<const Float4> spheres, bool haveMoved);
+    struct SpherePair
+    {
+        bool operator==(const SpherePair&) const = default;
+
+        uint32_t first, second;
+    };
+    /// All between two spheres. Indices of spheres that don't exist do nothing.
+    void SetCapsules(std::span<const SpherePair> capsules);
+    /// Those with corners that don't exist are left out.
+    void SetVirtualParticles(std::span<const ClothVirtualParticle> particles);
+    /// The only ones that collide with each other and with other cloths. None: all do.
+    void SetCollidingParticles(std::span<const uint32_t> particles);
+
+    // --- Its frame ---
+
+    /// Where it will be when the next simulation is done.
+    void MoveFrame(const Vector3f& position, const Quaternionf& rotation);
+    /// The cloth comes along, and feels nothing.
+    void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
+
+    // --- Its particles ---
+
+    uint32_t GetParticleCount() const { return m_ParticleCount; }
+    /// Positions with their inverse masses.
+    std::span<const Float4> GetParticles() const { return {m_Particles.data(), m_ParticleCount}; }
+    /// Puts them there, at rest.
+    void PlaceParticles(std::span<const Float4> positions);
+
+    /// Spheres, one for each particle, that it must not leave, or must not enter.
+    class Constraints
+    {
+    public:
+        /// To be written whole. They take effect bit by bit, until the next simulation is done.
+        std::span<Float4> Edit(uint32_t count);
+        void Clear();
+        bool IsEmpty() const { return m_To.empty(); }
+        Float4 operator[](size_t particle) const { return m_To[particle]; }
+
+    private:
+        friend class ClothSimulation;
+        Float4 GetAt(size_t particle, float progress) const;
+        bool HaveChanged() const;
+
+        dynamic_array<Float4> m_From{kMemPhysics};
+        dynamic_array<Float4> m_To{kMemPhysics};
+    };
+    Constraints motion;
+    Constraints separation;
+
+    void* owner = nullptr; ///< for whoever made it
+
+    /// Cloths sleep when all of their particles have been slow for a while, and nothing changes.
+    void WakeUp() { m_RestTime = 0; }
+
+    void Simulate(float time);
+
+    // --- Meeting others ---
+
+    Float4 ToWorld(Float4 place) const;
+    Float4 FromWorld(Float4 place) const;
+    /// Copies of those that collide with their like.
+    void GetCollidingParticles(dynamic_array<Float4>& particles) const;
+    /// Takes them back, in the same order, with new positions.
+    void MoveCollidingParticles(std::span<const Float4> particles);
+
+private:
+    struct Frame
+    {
+        bool operator==(const Frame&) const = default;
+
+        Vector3f position = Vector3f::kZero;
+        Quaternionf rotation = Quaternionf::kIdentity;
+    };
+
+    bool IsDisturbed() const;
+    void Settle();
+    float GetLongestWay() const;
+    /// Of a value from 0 to 1, how much takes effect in one step.
+    float GetShare(float value) const;
+
+    void Step();
+    void MoveFreely();
+    void SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers);
+    void KeepInside();
+    void KeepOutside();
+    void FindCapsules();
+    void Collide();
+    void CollideWithItself();
+    void MarkTouching(uint32_t particle);
+
+    const uint32_t m_ParticleCount;
+    const ClothFabric m_Fabric;
+    ClothSettings m_Settings;
+    Vector3f m_Gravity = Vector3f::kZero;
+    Vector3f m_Acceleration = Vector3f::kZero;
+
+    dynamic_array<Float4> m_Particles{kMemPhysics}; // and one that no link moves
+    dynamic_array<Float4> m_Previous{kMemPhysics};
+    dynamic_array<float> m_InverseMasses{kMemPhysics}; // those in m_Particles are less while they touch something
+
+    dynamic_array<Float4> m_Spheres{kMemPhysics};
+    dynamic_array<Float4> m_PreviousSpheres{kMemPhysics};
+    dynamic_array<SpherePair> m_Capsules{kMemPhysics};
+    dynamic_array<ClothCapsule> m_Obstacles{kMemPhysics}; // of this step
+    dynamic_array<ClothVirtualParticle> m_VirtualParticles{kMemPhysics};
+    dynamic_array<uint32_t> m_CollidingParticles{kMemPhysics};
+    NearPairs m_NearPairs;
+
+    // Its frame goes from one to the other, and is at the third.
+    Frame m_From;
+    Frame m_To;
+    Frame m_Frame;
+    Vector3f m_FrameVelocity = Vector3f::kZero;
+    Quaternionf m_FrameTurn = Quaternionf::kIdentity; // in the last step
+
+    // Of this step
+    float m_Step = 0;     // in seconds
+    float m_LastStep = 0; // the one before; 0: none
+    float m_Begin = 0;    // of all that is simulated at once, from 0 to 1
+    float m_End = 1;
+
+    float m_RestTime = 0;
+    bool m_HasNewSettings = true;
+};

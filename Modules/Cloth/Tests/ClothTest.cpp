@@ -1,0 +1,249 @@
+#include "Modules/Cloth/Cloth.h"
+#include "Modules/Cloth/ClothModule.h"
+#include "Modules/Cloth/SimulatedCloth.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/ClothModuleInterface.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <cmath>
+#include <vector>
+
+namespace
+{
+/// A chequered flag, 3 units wide and 2 high, from its pole at x = 0 on. No two squares share a vertex.
+constexpr int kColumns = 18, kRows = 12;
+Mesh& MakeFlag()
+{
+    std::vector<Vector3f> positions;
+    std::vector<Vector3f> normals;
+    std::vector<ColorRGBA32> colors;
+    std::vector<uint16_t> triangles;
+    for (int row = 0; row < kRows; ++row)
+        for (int column = 0; column < kColumns; ++column)
+        {
+            for (const int corner : {0, 1, 2, 2, 1, 3})
+                triangles.push_back(uint16_t(positions.size() + corner));
+            for (int corner = 0; corner < 4; ++corner)
+            {
+                positions.emplace_back(float(column + corner % 2) / 6, float(row + corner / 2) / 6, 0.0f);
+                normals.push_back({0, 0, -1});
+                colors.push_back((row / 3 + column / 3) % 2 ? ColorRGBA32(255, 255, 255, 255)
+                                                            : ColorRGBA32(200, 30, 30, 255));
+            }
+        }
+    Mesh& mesh = *Mesh::Create();
+    mesh.SetVertices(positions.data(), positions.size());
+    mesh.SetNormals(normals.data(), normals.size());
+    mesh.SetColors32(colors.data(), colors.size());
+    mesh.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
+    return mesh;
+}
+
+struct ClothTest : testing::Test, RenderingSystem, TestScripts
+{
+    ClothTest() : RenderingSystem(240, 160)
+    {
+        StartPhysics();
+        GameData::SerializedFile scene;
+        GameData::StoredObject camera = GameData::Camera();
+        camera["m_BackGroundColor"] = GameData::Color("m_BackGroundColor", {0.2f, 0.4f, 0.7f, 1});
+        AddBehaviour(
+            scene, AddGameObject(scene, "Eye", {.position = {3.2f, 1.4f, -2.6f}, .rotation = {0.15f, -0.3f, 0, 0.94f}}),
+            std::move(camera));
+        LoadScene(scene);
+        GetClothModuleInterface()->SetGravity({0, -9.81f, 0});
+    }
+    ~ClothTest()
+    {
+        DestroyGameObjects();
+        DestroyAllObjects();
+        StopPhysics();
+    }
+
+    /// Without bones.
+    static Cloth& AddFlag(const Vector3f& position)
+    {
+        GameObject& pole = MakeGameObject("Pole", position);
+        auto& renderer = Add<SkinnedMeshRenderer>(pole);
+        Material* material = Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+        renderer.SetMesh(PPtr<Mesh>(&MakeFlag()));
+        renderer.SetMaterialCount(1);
+        renderer.SetMaterial(material->GetInstanceID(), 0);
+        return Add<Cloth>(pole);
+    }
+    /// Everything along x = 0 stays there.
+    static void FixAtPole(Cloth& cloth)
+    {
+        std::vector<ClothConstrainCoefficients> coefficients;
+        for (const Vector3f& place : cloth.GetSimulated()->GetPositions())
+            coefficients.push_back({.maxDistance = place.x == 0 ? 0 : ClothConstrainCoefficients::kFree});
+        cloth.SetCoefficients(coefficients);
+    }
+
+    static SkinnedMeshRenderer& GetRenderer(const Cloth& cloth)
+    {
+        return *cloth.GetGameObject().GetComponent<SkinnedMeshRenderer>();
+    }
+
+    static void Run(int frames)
+    {
+        const auto run = [](PlayerLoopSystem system) { g_PlayerLoopStepTable[size_t(system)](); };
+        for (int i = 0; i < frames; ++i)
+        {
+            run(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate);
+            run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothBeginUpdate);
+            UpdateAllRenderers();
+            run(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes);
+            run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothFinishUpdate);
+            RenderFrame();
+        }
+    }
+};
+} // namespace
+
+TEST_F(ClothTest, FlagsBlowInTheWind)
+{
+    Cloth& flag = AddFlag({0, -0.5f, 0});
+    FixAtPole(flag);
+    flag.SetRandomAcceleration({4, 4, 8});
+    for (int i = 0; i <= 60; ++i)
+    {
+        flag.SetExternalAcceleration({16, 6, 25 * std::sin(float(i) * 0.3f)}); // gusts
+        Run(1);
+    }
+    EXPECT_TRUE(window.Shows("Flag"));
+    EXPECT_EQ(flag.GetSimulated()->GetPositions().size(), (kColumns + 1) * (kRows + 1)); // its squares hold together
+    const AABB bounds = GetRenderer(flag).GetWorldAABB();
+    EXPECT_GT(bounds.m_Extent.z, 0.2f);
+    EXPECT_LT(bounds.m_Extent.x, 1.6f);
+}
+
+TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
+{
+    const Vector3f corner = {1, 2, 3};
+    for (const float scale : {1.0f, 0.5f, -0.5f})
+    {
+        Cloth& cloth = AddFlag(corner);
+        Transform& root = *cloth.GetGameObject().GetTransform();
+        root.SetLocalRotation(EulerToQuaternion({0.4f, 0.8f, scale}));
+        root.SetLocalScale({scale, std::abs(scale), std::abs(scale)});
+        const ClothConstrainCoefficients fixed = {.maxDistance = 0};
+        cloth.SetCoefficients({&fixed, 1});
+        ClothSettings settings = cloth.GetSettings();
+        settings.damping = 0.5f;
+        cloth.SetSettings(settings);
+        Run(400);
+
+        // As it is drawn, and as scripts bake it.
+        const AABB drawn = GetRenderer(cloth).GetWorldAABB();
+        Mesh& mesh = *Mesh::Create();
+        GetRenderer(cloth).BakeMesh(mesh, true);
+        const AABB baked = TransformAABB(mesh.GetLocalBounds(), root.GetLocalToWorldMatrix());
+        const float length = std::sqrt(13.0f) * std::abs(scale);
+        EXPECT_NEAR(drawn.GetMin().y, corner.y - length, 0.3f) << scale;
+        EXPECT_NEAR(baked.GetMin().y, corner.y - length, 0.3f) << scale;
+        EXPECT_TRUE(CompareApproximately(drawn.m_Center, Vector3f(corner.x, corner.y - length / 2, corner.z), 0.3f));
+    }
+}
+
+TEST_F(ClothTest, ClothLiesOnColliders)
+{
+    Cloth& cloth = AddFlag({-1.5f, 0, 0});
+    cloth.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1.57079633f, 0, 0})); // flat
+    GameObject& ball = MakeGameObject("Ball", {0, -0.6f, 1});
+    const ClothSphereColliderPair pair = {PPtr<SphereCollider>(&Add<SphereCollider>(ball)), {}};
+    GameObject& beam = MakeGameObject("Beam", {0, -3, 1});
+    auto& capsule = Add<CapsuleCollider>(beam);
+    capsule.SetDirection(2);
+    capsule.SetHeight(5);
+    const PPtr<CapsuleCollider> capsules[] = {PPtr<CapsuleCollider>(&capsule)};
+    cloth.SetSphereColliders({&pair, 1});
+    cloth.SetCapsuleColliders(capsules);
+    Run(50);
+    const auto getHighest = [&] { return GetRenderer(cloth).GetWorldAABB().GetMax().y; };
+    EXPECT_NEAR(getHighest(), -0.1f, 0.05f);
+    DestroyObjectHighLevel(&ball);
+    Run(100);
+    EXPECT_NEAR(getHighest(), -2.5f, 0.1f);
+}
+
+TEST_F(ClothTest, ChangesReachTheSimulation)
+{
+    Cloth& cloth = AddFlag({0, 0, 0});
+    SkinnedMeshRenderer& renderer = GetRenderer(cloth);
+    const auto getDepth = [&]
+    {
+        float depth = 0;
+        for (const Vector3f& place : cloth.GetSimulated()->GetPositions())
+            depth = std::max(depth, std::abs(place.z));
+        return depth;
+    };
+    FixAtPole(cloth);
+    GetClothModuleInterface()->SetGravity({0, 0, 0});
+    Run(10);
+    EXPECT_NEAR(getDepth(), 0, 1e-4f);
+    GetClothModuleInterface()->SetGravity({0, 0, 5});
+    Run(20);
+    EXPECT_GT(getDepth(), 0.05f);
+
+    // Back to the bones, and then it is theirs.
+    cloth.SetEnabledFading(false, 0.2f);
+    Run(5);
+    EXPECT_TRUE(cloth.GetEnabled());
+    Run(10);
+    EXPECT_FALSE(cloth.GetEnabled());
+    EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth);
+    cloth.SetEnabled(true);
+    Run(1);
+    EXPECT_NEAR(getDepth(), 0, 0.01f);
+
+    // A smaller mesh, and one that is no good.
+    const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
+    const uint16_t triangle[] = {0, 1, 2};
+    Mesh& small = *Mesh::Create();
+    small.SetVertices(corners, 3);
+    small.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
+    renderer.SetMesh(PPtr<Mesh>(&small));
+    Run(20); // the first of the coefficients stay: one corner is free
+    EXPECT_EQ(cloth.GetSimulated()->GetPositions().size(), 3);
+    EXPECT_GT(getDepth(), 0.05f);
+
+    log.TakeText();
+    const ClothConstrainCoefficients fixed = {.maxDistance = 0};
+    cloth.SetCoefficients(std::vector(3, fixed));
+    Run(3);
+    EXPECT_EQ(log.TakeText(), "Cannot bake Cloth: : All cloth particles are fixed.\n");
+    EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth); // drawn as its bones have it
+    cloth.SetCoefficients({&fixed, 1});                                // the others are free
+    cloth.SetExternalAcceleration({NAN, 0, 0});
+    Run(3);
+    EXPECT_EQ(getDepth(), 0);
+    cloth.SetExternalAcceleration({0, 0, 0});
+    Run(20);
+    EXPECT_GT(getDepth(), 0.05f);
+
+    DestroyObjectHighLevel(&renderer.GetGameObject());
+    Run(1);
+}
+
+TEST_F(ClothTest, ScriptsReachEverything)
+{
+    RegisterClothInternalCalls();
+    RunScript("Game.ClothCalls", "CheckCloth");
+}
