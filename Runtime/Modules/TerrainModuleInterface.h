@@ -2,9 +2,13 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/AABB.h"
+#include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
+#include "Runtime/Shaders/FastPropertyName.h"
 
 class CustomCullingOutput;
+class Material;
+class Mesh;
 class Object;
 class TerrainCulling;
 struct IndexList;
@@ -12,6 +16,16 @@ struct LightmapIndexShift;
 struct SceneCullingParameters;
 struct SceneNodeList;
 struct ShadowCullData;
+
+/// How the ground of a terrain is drawn for global illumination: see MetaPass.h.
+struct TerrainMetaPass
+{
+    Mesh* mesh = nullptr;
+    Material* material = nullptr;
+    FastPropertyName texture; ///< of the material, which covers the whole terrain
+    Matrix4x4f localToWorld = Matrix4x4f::identity;
+    Vector4f lightmapScaleOffset = {1, 1, 0, 0}; ///< the terrain's own
+};
 
 /// What cameras want of terrains, which decide for themselves what of them is seen: patches of the ground, trees and
 /// grass. Main thread only.
@@ -32,6 +46,9 @@ public:
 
     /// As seen from the terrain's corner.
     virtual AABB GetBounds(const Object& terrain) const { return AABB::kZero; }
+
+    /// False when there is nothing to draw.
+    virtual bool GetMetaPass(const Object& terrain, TerrainMetaPass& pass) const { return false; }
 
     /// Of these terrains, as of all renderers: scenes have come or gone.
     virtual void ShiftLightmapIndices(const dynamic_array<Object*>& terrains, const LightmapIndexShift& baked,

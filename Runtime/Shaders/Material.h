@@ -142,6 +142,8 @@ public:
 
     /// Everything that it is drawn with. Holds until something changes.
     const ShaderPropertySheet& GetProperties() const;
+    /// Those that are stored.
+    const QuarnPropertySheet& GetSavedProperties() const { return m_SavedProperties; }
     bool HasProperty(FastPropertyName name) const;
     bool HasProperty(FastPropertyName name, ShaderPropertyType type) const;
     dynamic_array<core::string> GetPropertyNames(ShaderPropertyType type) const;

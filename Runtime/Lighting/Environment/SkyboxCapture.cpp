@@ -117,29 +117,37 @@ bool ProcessSkybox(Material* material, SkyboxCubeTarget& target)
     return true;
 }
 
-bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe)
+bool ReadSkybox(Material& material, int size, const TakeSkyboxFace& take)
 {
-    constexpr int kSize = 64;
-    probe.SetZero();
     GfxDevice* const device = GetUncheckedGfxDevice();
-    if (!material || !device || !CanDrawFloats())
+    if (!device)
         return false;
-    BorrowedTarget picture(kSize, kFormatRGBA16_SFloat);
-    SkyboxCaptureContext capture(*device, *material);
+    BorrowedTarget picture(size, ChooseColorFormat());
+    SkyboxCaptureContext capture(*device, material);
     if (!capture.IsReady() || !picture.Create())
         return false;
-    Image image(kSize, kSize, kFormatRGBA32_SFloat, kMemTempAlloc);
+    Image image(size, size, kFormatRGBA32_SFloat, kMemTempAlloc);
     image.ClearImage(ColorRGBAf(0, 0, 0, 0)); // devices that draw nothing read nothing back either
     for (int face = 0; face < kCubeFaceCount; ++face)
     {
         picture.Activate();
         capture.DrawFace(CubeFace(face));
-        device->ReadbackImage(0, 0, kSize, kSize, image);
+        device->ReadbackImage(0, 0, size, size, image);
         if (!GetGraphicsCaps().m_UVStartsAtBottom)
             image.FlipImageY();
-        AddCubeFace(image, CubeFace(face), picture.IsGamma(), probe);
+        take(image, CubeFace(face), picture.IsGamma());
     }
     return true;
+}
+
+bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe)
+{
+    constexpr int kSize = 64;
+    probe.SetZero();
+    return material && GetUncheckedGfxDevice() && CanDrawFloats() &&
+           ReadSkybox(*material, kSize,
+                      [&](const Image& image, CubeFace face, bool isGamma)
+                      { AddCubeFace(image, face, isGamma, probe); });
 }
 
 // Light

@@ -5,6 +5,8 @@
 #include "Runtime/Graphics/CubeFaces.h"
 #include "Runtime/Graphics/Image.h"
 
+#include <functional>
+
 class Cubemap;
 class Material;
 struct SphericalHarmonicsL2;
@@ -46,6 +48,10 @@ struct SkyboxCubeTarget
 };
 /// Draws the sky into the cube, without its smaller levels. False, and nothing has changed, when it cannot be drawn.
 bool ProcessSkybox(Material* material, SkyboxCubeTarget& target);
+
+/// Draws the sky, and hands over its sides one by one, as floating-point images. False when it cannot be drawn.
+using TakeSkyboxFace = std::function<void(const Image& image, CubeFace face, bool isGamma)>;
+bool ReadSkybox(Material& material, int size, const TakeSkyboxFace& take);
 
 /// What a sky lights things with. False, and an empty probe, when it cannot be drawn. Main thread only.
 bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe);

@@ -10,96 +10,96 @@
 namespace GameData
 {
 
-using Vector = std::array<float, 3>;
+using Vec3 = std::array<float, 3>;
 static constexpr float kPi = std::numbers::pi_v<float>;
 static constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
 // --- Names ---
 
-static Guid MakeGuid(const std::string& name)
+static Hash128 MakeGuid(const std::string& name)
 {
-    Guid guid;
+    Hash128 guid;
     uint64_t hash = 14695981039346656037U;
-    for (size_t i = 0; i < guid.size(); ++i)
+    for (uint32_t& word : guid)
     {
-        for (const char c : name + char('a' + i))
+        for (const char c : name + '.')
             hash = (hash ^ uint8_t(c)) * 1099511628211U;
-        guid[i] = uint8_t(hash >> 32);
+        word = uint32_t(hash >> 32);
     }
     return guid;
 }
 
-Guid LitRectangle::SystemGuid() const
+Hash128 LitRectangle::SystemGuid() const
 {
     return MakeGuid(name + " system");
 }
-Guid LitRectangle::DataHash() const
+Hash128 LitRectangle::DataHash() const
 {
     return MakeGuid(name + " data");
 }
-Guid LitRectangle::SurfaceGuid() const
+Hash128 LitRectangle::SurfaceGuid() const
 {
     return MakeGuid(name + " surface");
 }
-Guid LitProbes::SetGuid() const
+Hash128 LitProbes::SetGuid() const
 {
     return MakeGuid(name + " probes");
 }
-Guid LitProbes::DataHash() const
+Hash128 LitProbes::DataHash() const
 {
     return MakeGuid(name + " probe data");
 }
 
 // --- Geometry ---
 
-static Vector operator+(Vector a, Vector b)
+static Vec3 operator+(Vec3 a, Vec3 b)
 {
     return {a[0] + b[0], a[1] + b[1], a[2] + b[2]};
 }
-static Vector operator-(Vector a, Vector b)
+static Vec3 operator-(Vec3 a, Vec3 b)
 {
     return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
 }
-static Vector operator*(Vector a, float factor)
+static Vec3 operator*(Vec3 a, float factor)
 {
     return {a[0] * factor, a[1] * factor, a[2] * factor};
 }
-static float Dot(Vector a, Vector b)
+static float Dot(Vec3 a, Vec3 b)
 {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 }
-static float Length(Vector a)
+static float Length(Vec3 a)
 {
     return std::sqrt(Dot(a, a));
 }
-static Vector Cross(Vector a, Vector b)
+static Vec3 Cross(Vec3 a, Vec3 b)
 {
     return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 
 /// Towards those who see it, in the left-handed world of the engine.
-static Vector Normal(const LitRectangle& rectangle)
+static Vec3 Normal(const LitRectangle& rectangle)
 {
-    const Vector normal = Cross(rectangle.rows, rectangle.columns);
+    const Vec3 normal = Cross(rectangle.rows, rectangle.columns);
     return normal * (1 / Length(normal));
 }
 
-static Vector PlaceOn(const LitRectangle& rectangle, float column, float row)
+static Vec3 PlaceOn(const LitRectangle& rectangle, float column, float row)
 {
     return rectangle.corner + rectangle.columns * column + rectangle.rows * row;
 }
 
 /// How far a ray goes until it hits something.
-static float Trace(const std::vector<LitRectangle>& rectangles, Vector from, Vector direction)
+static float Trace(const std::vector<LitRectangle>& rectangles, Vec3 from, Vec3 direction)
 {
     float nearest = kInfinity;
     for (const LitRectangle& rectangle : rectangles)
     {
-        const Vector normal = Normal(rectangle);
+        const Vec3 normal = Normal(rectangle);
         const float distance = Dot(rectangle.corner - from, normal) / Dot(direction, normal);
         if (!(distance > 1e-4F && distance < nearest))
             continue;
-        const Vector place = from + direction * distance - rectangle.corner;
+        const Vec3 place = from + direction * distance - rectangle.corner;
         const float column = Dot(place, rectangle.columns) / Dot(rectangle.columns, rectangle.columns);
         const float row = Dot(place, rectangle.rows) / Dot(rectangle.rows, rectangle.rows);
         if (column >= 0 && column <= 1 && row >= 0 && row <= 1)
@@ -113,9 +113,9 @@ struct CubeTexel
 {
     CubeTexel(int index, int size)
     {
-        static constexpr Vector kColumns[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 0}, {1, 0, 0}, {1, 0, 0}, {-1, 0, 0}};
-        static constexpr Vector kRows[] = {{0, -1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}, {0, -1, 0}, {0, -1, 0}};
-        static constexpr Vector kFront[] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
+        static constexpr Vec3 kColumns[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 0}, {1, 0, 0}, {1, 0, 0}, {-1, 0, 0}};
+        static constexpr Vec3 kRows[] = {{0, -1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}, {0, -1, 0}, {0, -1, 0}};
+        static constexpr Vec3 kFront[] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
         const int face = index / (size * size);
         const float column = (2 * float(index % size) + 1) / float(size) - 1;
         const float row = (2 * float(index / size % size) + 1) / float(size) - 1;
@@ -125,14 +125,14 @@ struct CubeTexel
         solidAngle = 4 / (float(size) * float(size) * distance * distance * distance);
     }
 
-    Vector direction;
+    Vec3 direction;
     float solidAngle;
 };
 
 // --- Light ---
 
 /// Light leaves a rectangle at the middles of pairs of texels.
-static Vector PointOn(const LitRectangle& rectangle, int column, int row)
+static Vec3 PointOn(const LitRectangle& rectangle, int column, int row)
 {
     return PlaceOn(rectangle, (2 * float(column) + 1) / float(rectangle.width),
                    (2 * float(row) + 1) / float(rectangle.height));
@@ -142,18 +142,18 @@ struct Transfer
 {
     uint32_t source;
     float weight;
-    Vector direction;
+    Vec3 direction;
 };
 
 /// What reaches a point; one without a normal gets light from all sides.
-static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rectangles, Vector point,
-                                           const Vector* normal)
+static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rectangles, Vec3 point,
+                                           const Vec3* normal)
 {
     constexpr int kCellsAlongEdge = 4;
     constexpr uint32_t kCellCount = 6 * kCellsAlongEdge * kCellsAlongEdge;
     std::vector<Transfer> transfers;
     const float whole = normal ? kPi : 4 * kPi;
-    const auto add = [&](uint32_t source, float solidAngle, Vector direction)
+    const auto add = [&](uint32_t source, float solidAngle, Vec3 direction)
     {
         const float cosine = normal ? Dot(direction, *normal) : 1;
         if (cosine > 0)
@@ -170,9 +170,9 @@ static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rect
         const float area = Length(Cross(rectangle.rows, rectangle.columns)) / float(columns * rows);
         for (int i = 0; i < columns * rows; ++i, ++source)
         {
-            const Vector way = PointOn(rectangle, i % columns, i / columns) - point;
+            const Vec3 way = PointOn(rectangle, i % columns, i / columns) - point;
             const float distance = Length(way);
-            const Vector direction = way * (1 / distance);
+            const Vec3 direction = way * (1 / distance);
             const float cosine = -Dot(direction, Normal(rectangle));
             if (cosine > 0 && Trace(rectangles, point, direction) > distance * 0.999F)
                 add(source, cosine * area / (distance * distance + area / kPi), direction);
@@ -193,14 +193,14 @@ static void Float(ByteWriter& out, float value)
 {
     out.U32(std::bit_cast<uint32_t>(value));
 }
-static void Floats(ByteWriter& out, Vector values)
+static void Floats(ByteWriter& out, Vec3 values)
 {
     for (const float value : values)
         Float(out, value);
 }
-static std::string_view View(const Guid& guid)
+static std::string_view View(const Hash128& guid)
 {
-    return {reinterpret_cast<const char*>(guid.data()), guid.size()};
+    return {reinterpret_cast<const char*>(guid.data()), sizeof(guid)};
 }
 
 static ByteWriter Table(std::string_view signature, size_t first, size_t second = 0, size_t third = 0)
@@ -333,11 +333,11 @@ static std::string GroupMap(const LitRectangle& rectangle)
     return out.Bytes();
 }
 
-static std::string PathOf(const Guid& hash, const char* extension)
+static std::string PathOf(const Hash128& hash, const char* extension)
 {
     std::string digits;
-    for (const uint8_t byte : hash)
-        for (const int digit : {byte >> 4, byte & 15})
+    for (const char byte : View(hash))
+        for (const int digit : {uint8_t(byte) >> 4, byte & 15})
             digits += "0123456789abcdef"[digit];
     return digits.substr(0, 2) + "/" + digits + "." + extension;
 }
@@ -350,7 +350,7 @@ static void AddSystem(const std::vector<LitRectangle>& all, const LitRectangle& 
     ByteWriter guid;
     guid.Raw(View(rectangle.SystemGuid()));
 
-    const Vector normal = Normal(rectangle);
+    const Vec3 normal = Normal(rectangle);
     std::vector<std::vector<Transfer>> texels;
     for (int y = 0; y < rectangle.height; ++y)
         for (int x = 0; x < rectangle.width; ++x)
@@ -384,7 +384,7 @@ static void AddProbes(const std::vector<LitRectangle>& all, const LitProbes& pro
     core.U32(probes.positions.size());
     positions.U32(probes.positions.size());
     std::vector<std::vector<Transfer>> targets;
-    for (const Vector& position : probes.positions)
+    for (const Vec3& position : probes.positions)
     {
         targets.push_back(FindTransfers(all, position, nullptr));
         Floats(positions, position);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Tests/Support/GameData/Field.h"
+
 #include <array>
 #include <cstdint>
 #include <map>
@@ -12,8 +14,6 @@
 namespace GameData
 {
 
-using Guid = std::array<uint8_t, 16>;
-
 /// A rectangle that passes light on: a system of its own, whose lightmap covers it. It is lit on the side from which
 /// the columns go to the right and the rows go up.
 struct LitRectangle
@@ -23,9 +23,9 @@ struct LitRectangle
     std::array<float, 3> columns, rows; ///< from the corner to the next ones
     int width = 8, height = 8;          ///< of the lightmap, even
 
-    Guid SystemGuid() const;  ///< as the solver knows it
-    Guid DataHash() const;    ///< after which its files are named
-    Guid SurfaceGuid() const; ///< of the one thing that lies in the system
+    Hash128 SystemGuid() const;  ///< as the solver knows it
+    Hash128 DataHash() const;    ///< after which its files are named
+    Hash128 SurfaceGuid() const; ///< of the one thing that lies in the system
 };
 
 struct LitProbes
@@ -33,8 +33,8 @@ struct LitProbes
     std::string name;
     std::vector<std::array<float, 3>> positions;
 
-    Guid SetGuid() const;
-    Guid DataHash() const;
+    Hash128 SetGuid() const;
+    Hash128 DataHash() const;
 };
 
 /// The files, by their paths below the scene's folder.

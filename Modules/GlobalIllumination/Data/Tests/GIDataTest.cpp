@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-static Hash128 ToHash(const GameData::Guid& guid)
+static Hash128 ToHash(const GameData::Hash128& guid)
 {
     return std::bit_cast<Hash128>(guid);
 }

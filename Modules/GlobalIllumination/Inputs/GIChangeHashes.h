@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Runtime/Core/Hash128.h"
+
+class Material;
+class Matrix4x4f;
+struct LightDataGI;
+struct LightState;
+
+// Tell whether anything has changed that global illumination would have to work out again. Each is the same as long as
+// its subject looks the same; what moves by less than a thousandth has not moved. Main thread only.
+
+/// What lights the scene from all around.
+Hash128 ComputeEnvironmentLightingHash();
+Hash128 ComputeSkyboxLightingHash(const Material& skybox);
+/// What a material looks like when its surface is drawn for global illumination. Zero for none.
+Hash128 ComputeMetaPassHash(const Material* material);
+Hash128 ComputeMatrixHash(const Matrix4x4f& matrix);
+Hash128 ComputeLightHash(const LightState& light);
+/// Without whose light it is.
+Hash128 ComputeLightDataHash(const LightDataGI& light);
