@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/ScriptingRuntime/Cameras.h"
+#include "Host/ScriptingRuntime/Materials.h"
 #include "Host/ScriptingRuntime/Playables.h"
 #include "Host/ScriptingRuntime/RenderTextures.h"
 
@@ -26,6 +27,25 @@ struct CameraPlayable : PlayableHandle
 
     Camera* GetCamera() const { return CallEngine<CALL "GetCameraInternal", Camera*>(*this); }
     void SetCamera(Camera* camera) const { CallEngine<CALL "SetCameraInternal">(*this, camera); }
+};
+#undef CALL
+
+#define CALL "QuarnEngine.Experimental.Playables.MaterialEffectPlayable::"
+/// Draws its inputs with a material, whose textures they are.
+struct MaterialEffectPlayable : PlayableHandle
+{
+    /// A pass of -1 is all of them.
+    static MaterialEffectPlayable Create(PlayableGraph graph, Material* material, int32_t pass = -1)
+    {
+        MaterialEffectPlayable playable;
+        CallEngine<CALL "InternalCreateMaterialEffectPlayable", bool>(graph, material, pass, &playable);
+        return playable;
+    }
+
+    Material* GetMaterial() const { return CallEngine<CALL "GetMaterialInternal", Material*>(*this); }
+    void SetMaterial(Material* material) const { CallEngine<CALL "SetMaterialInternal">(*this, material); }
+    int32_t GetPass() const { return CallEngine<CALL "GetPassInternal", int32_t>(*this); }
+    void SetPass(int32_t pass) const { CallEngine<CALL "SetPassInternal">(*this, pass); }
 };
 #undef CALL
 

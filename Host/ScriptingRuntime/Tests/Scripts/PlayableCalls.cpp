@@ -209,6 +209,13 @@ void CheckPictures()
     constexpr char kValidateType[] = "QuarnEngine.Experimental.Playables.CameraPlayable::ValidateType";
     Expect(CallEngine<kValidateType, bool>(playable) && !CallEngine<kValidateType, bool>(mixer));
 
+    MaterialEffectPlayable effect = MaterialEffectPlayable::Create(graph, nullptr, 2);
+    Expect(!effect.GetMaterial() && effect.GetPass() == 2);
+    effect.SetPass(-1);
+    Expect(effect.GetPass() == -1);
+    constexpr char kIsEffect[] = "QuarnEngine.Experimental.Playables.MaterialEffectPlayable::ValidateType";
+    Expect(CallEngine<kIsEffect, bool>(effect) && !CallEngine<kIsEffect, bool>(mixer));
+
     auto* monitor = New<RenderTexture>(RenderTextureDescriptor{.width = 4, .height = 4});
     TexturePlayableOutput output = TexturePlayableOutput::Create(graph, "monitor", monitor);
     output.SetSourcePlayable(mixer);

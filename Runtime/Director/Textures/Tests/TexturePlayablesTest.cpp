@@ -2,13 +2,17 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Director/Textures/CameraPlayable.h"
+#include "Runtime/Director/Textures/MaterialEffectPlayable.h"
 #include "Runtime/Director/Textures/TextureMixerPlayable.h"
 #include "Runtime/Director/Textures/TexturePlayableOutput.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ShowTexture.h"
@@ -148,6 +152,50 @@ TEST_F(TexturePlayablesTest, TargetsOfAnyFormatShowThePicture)
     output.SetTarget(&target);
     output.SetSourcePlayable(&graph.CreatePlayable<Playable>(kPlayableScript), 0);
     EXPECT_EQ(Evaluate(), kClear) << "it makes no pictures";
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TexturePlayablesTest, MaterialsDrawTheirInputs)
+{
+    // The first picture above, the second below; a second pass turns it all blue.
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(
+#pragma shader Effect
+#pragma property _MainTex texture white
+#pragma property _SecondTex texture white
+#pragma state zTest 8 culling 0
+#pragma vertex
+in vec4 in_POSITION0;
+out vec2 uv;
+void main() { uv = in_POSITION0.xy; gl_Position = vec4(uv * 2 - 1, 0, 1); }
+#pragma pass
+#pragma fragment
+uniform sampler2D _MainTex;
+uniform sampler2D _SecondTex;
+in vec2 uv;
+out vec4 color;
+void main() { color = uv.y > 0.5 ? texture(_MainTex, uv) : texture(_SecondTex, uv); }
+#pragma pass
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(0, 0, 1, 1); }
+)"));
+    auto& effect = graph.CreatePlayable<MaterialEffectPlayable>();
+    output.SetSourcePlayable(&effect, 0);
+    Playable::Connect(&graph.CreatePlayable<Playable>(kPlayableScript), &effect, 0, -1);
+    Playable::Connect(&graph.CreatePlayable<Painting>("vec4(1, 0, 0, 1)", 32, 8), &effect, 0, -1);
+    Playable::Connect(&graph.CreatePlayable<Painting>("vec4(0, 1, 0, 1)", 8, 64), &effect, 0, -1);
+    Playable::Connect(&graph.CreatePlayable<Painting>("vec4(1)", 128, 128), &effect, 0, -1); // one too many
+    EXPECT_EQ(Evaluate(), kClear) << "no material yet";
+
+    effect.SetMaterial(PPtr<Material>(Material::CreateMaterial(shader, 0)));
+    effect.SetPass(0);
+    Evaluate();
+    EXPECT_EQ(window.GetPixel(32, 48), (Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(window.GetPixel(32, 16), kGreen);
+    EXPECT_EQ(effect.GetOutputTexture()->GetDataWidth(), 32);
+    EXPECT_EQ(effect.GetOutputTexture()->GetDataHeight(), 64);
+    effect.SetPass(-1);
+    EXPECT_EQ(Evaluate(), (Pixel{0, 0, 255, 255}));
     EXPECT_EQ(log.GetText(), "");
 }
 
