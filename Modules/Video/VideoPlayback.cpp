@@ -120,7 +120,7 @@ void VideoPlayback::SyncToExternalReference()
 {
     const bool isBusy = m_Clock.m_IsSeeking || m_Clock.m_IsResyncing;
     const double duration = GetDuration();
-    if (!m_Clock.GetExternalReference() || isBusy || !IsPlaying() || GetPlaybackSpeed() == 0 || duration <= 0)
+    if (!m_Clock.HasReference() || isBusy || !IsPlaying() || GetPlaybackSpeed() == 0 || duration <= 0)
         return;
 
     const double frame = 1 / GetFrameRate();

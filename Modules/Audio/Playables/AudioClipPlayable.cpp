@@ -102,22 +102,7 @@ void AudioClipPlayable::SetTime(double time)
 
 void AudioClipPlayable::AdvanceTime(double delta)
 {
-    bool isPauseDue = false;
-    if (!HasFlag(kHasSetTime))
-    {
-        if (m_PauseDelay > 0)
-        {
-            isPauseDue = delta >= m_PauseDelay;
-            delta = std::min(delta, m_PauseDelay);
-            m_PauseDelay -= delta;
-        }
-        if (m_StartDelay > 0)
-        {
-            const double waited = std::min(delta, m_StartDelay);
-            m_StartDelay -= waited;
-            delta -= waited;
-        }
-    }
+    const bool isPauseDue = !HasFlag(kHasSetTime) && m_Delays.Advance(delta);
     Playable::AdvanceTime(delta);
     if (isPauseDue)
         Pause();
@@ -201,9 +186,9 @@ static double GetHeardDelay(double delay, float speed)
 
 void AudioClipPlayable::SchedulePause(const AudioPlayableUpdate& update)
 {
-    if (m_PauseDelay > 0)
+    if (m_Delays.pause > 0)
         m_Channel->SetDelay(SoundChannelInstance::kDSPClockEnd,
-                            GetClockIn(GetHeardDelay(m_PauseDelay, m_EffectiveSpeed), update));
+                            GetClockIn(GetHeardDelay(m_Delays.pause, m_EffectiveSpeed), update));
 }
 
 void AudioClipPlayable::StartChannel(const AudioPlayableUpdate& update)
@@ -215,9 +200,9 @@ void AudioClipPlayable::StartChannel(const AudioPlayableUpdate& update)
     MakeChannel(*clip, GetTime(), m_EffectiveSpeed);
     if (!m_Channel)
         return;
-    if (m_StartDelay > 0)
+    if (m_Delays.start > 0)
         m_Channel->SetDelay(SoundChannelInstance::kDSPClockStart,
-                            GetClockIn(GetHeardDelay(m_StartDelay, m_EffectiveSpeed), update));
+                            GetClockIn(GetHeardDelay(m_Delays.start, m_EffectiveSpeed), update));
     SchedulePause(update);
     Unpause();
 }

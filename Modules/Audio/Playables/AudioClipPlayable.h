@@ -3,6 +3,7 @@
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Playables/AudioPlayable.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Director/PlayableDelays.h"
 
 /// Plays a clip in step with its own time. While somebody moves the time of a graph that stands, it plays what passes
 /// by.
@@ -26,10 +27,10 @@ public:
     bool IsChannelPlaying() const { return m_Channel && m_Channel->IsPlaying(); }
 
     // In seconds from now
-    void SetStartDelay(double delay) { ChangeDelay(m_StartDelay, delay); }
-    double GetStartDelay() const { return m_StartDelay; }
-    void SetPauseDelay(double delay) { ChangeDelay(m_PauseDelay, delay); } ///< 0: it doesn't pause
-    double GetPauseDelay() const { return m_PauseDelay; }
+    void SetStartDelay(double delay) { ChangeDelay(m_Delays.start, delay); }
+    double GetStartDelay() const { return m_Delays.start; }
+    void SetPauseDelay(double delay) { ChangeDelay(m_Delays.pause, delay); } ///< 0: it doesn't pause
+    double GetPauseDelay() const { return m_Delays.pause; }
 
     void PrepareFrame(const TraversalContext& context) override;
     void SetTime(double time) override;
@@ -64,8 +65,7 @@ private:
     float m_Weight = 1;
     float m_StereoPan = 0;
     float m_SpatialBlend = 0;
-    double m_StartDelay = 0;
-    double m_PauseDelay = 0;
+    PlayableDelays m_Delays;
     float m_EffectiveSpeed = 1;
     SoundChannel m_Channel;
 

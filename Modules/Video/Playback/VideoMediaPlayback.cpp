@@ -81,6 +81,7 @@ void VideoMediaPlayback::CompleteOpen()
 void VideoMediaPlayback::Close()
 {
     StopPlayback();
+    SetExternalReference(nullptr); // it may go before the film does
     DetachScriptingObject();
     m_IsClosing = true;
     m_Seek.reset();

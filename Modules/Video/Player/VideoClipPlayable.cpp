@@ -5,12 +5,18 @@
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Graphics/RenderTexture.h"
 
-#include <algorithm>
 #include <cmath>
 
 ScriptingClassPtr VideoClipPlayable::GetScriptingType() const
 {
     return GetVideoScriptingClasses().VideoClipPlayable;
+}
+
+void VideoClipPlayable::SetClip(PPtr<VideoClip> clip)
+{
+    if (m_Clip != clip)
+        ReleasePlayback();
+    m_Clip = clip;
 }
 
 void VideoClipPlayable::SetLooped(bool looped)
@@ -20,43 +26,36 @@ void VideoClipPlayable::SetLooped(bool looped)
         m_Playback->SetLoop(looped);
 }
 
-void VideoClipPlayable::OnDestroy()
-{
-    ReleasePlayback();
-    TexturePlayable::OnDestroy();
-}
-
 // --- Time ---
 
 void VideoClipPlayable::AdvanceTime(double delta)
 {
-    bool isPauseDue = false;
-    if (!HasFlag(kHasSetTime))
-    {
-        if (m_PauseDelay > 0)
-        {
-            isPauseDue = delta >= m_PauseDelay;
-            delta = std::min(delta, m_PauseDelay);
-            m_PauseDelay -= delta;
-        }
-        const double waited = std::clamp(delta, 0.0, m_StartDelay);
-        m_StartDelay -= waited;
-        delta -= waited;
-        m_Wish = m_StartDelay > 0 ? kOpen : kPlay;
-        if (GetSpeed() != 0)
-            m_Clock.Advance(delta / GetSpeed());
-    }
+    const bool isPauseDue = !HasFlag(kHasSetTime) && m_Delays.Advance(delta);
     TexturePlayable::AdvanceTime(delta);
     if (!isPauseDue)
         return;
-    m_Wish = kRelease;
     Pause();
+    ReleasePlayback();
+}
+
+void VideoClipPlayable::OnPlayStateChanged(PlayState state)
+{
+    if (m_Playback && state == kPlayStatePaused)
+        m_Playback->PausePlayback();
+}
+
+void VideoClipPlayable::OnPlayerPaused(bool isPaused)
+{
+    if (!IsPlaying())
+        return;
+    if (isPaused)
+        m_Playback->PausePlayback();
+    else if (GetPlayState() == kPlayStatePlaying)
+        m_Playback->StartPlayback();
 }
 
 void VideoClipPlayable::SetTime(double time)
 {
-    if (GetSpeed() != 0)
-        m_Clock.time = time / GetSpeed();
     const VideoClip* clip = GetClip();
     if (m_Looped && clip && clip->GetLength() > 0)
         time = std::fmod(time, clip->GetLength());
@@ -65,7 +64,7 @@ void VideoClipPlayable::SetTime(double time)
     TexturePlayable::SetTime(time);
 }
 
-/// For a film that stands: a playing one follows its clock.
+/// For a film that stands.
 void VideoClipPlayable::SeekTo(double time)
 {
     const float frameRate = m_Playback->GetFrameRate();
@@ -92,9 +91,18 @@ void VideoClipPlayable::OnSeekDone(void* self)
 
 // --- The film ---
 
-void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo&)
+void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
 {
-    FulfilWish();
+    if (!m_Playback)
+        CreatePlayback();
+    if (!m_Playback || m_Delays.start > 0)
+        return;
+    VideoPresentationClock& clock = m_Playback->GetPresentationClock();
+    if (!m_Playback->IsPlayingOrPaused())
+        clock.SetTime(GetTime());
+    clock.SetReferenceTime(GetTime());
+    m_Playback->SetPlaybackSpeed(frame.effectiveSpeed);
+    m_Playback->StartPlayback();
     ShowFrame();
 }
 
@@ -103,17 +111,6 @@ void VideoClipPlayable::ShowFrame()
     int64_t frame;
     if (GetOutputTexture() && IsPlaying())
         m_Playback->GetTexture(GetOutputTexture(), frame);
-}
-
-void VideoClipPlayable::FulfilWish()
-{
-    const Wish wish = std::exchange(m_Wish, kNoWish);
-    if (wish == kRelease)
-        ReleasePlayback();
-    if ((wish == kOpen || wish == kPlay) && !m_Playback)
-        CreatePlayback();
-    if (wish == kPlay)
-        SetRunning(GetPlayState() == kPlayStatePlaying);
 }
 
 void VideoClipPlayable::CreatePlayback()
@@ -127,10 +124,7 @@ void VideoClipPlayable::CreatePlayback()
         return;
     GetOrCreateOutputTexture(int32_t(clip->GetWidth()), int32_t(clip->GetHeight()));
     m_Playback->SetAdjustToLinearSpace(clip->GetSRGB());
-    m_Playback->SetPlaybackSpeed(float(GetSpeed()));
     m_Playback->SetLoop(m_Looped);
-    m_Playback->SetExternalReference(&m_Clock);
-    m_Playback->GetPresentationClock().SetTime(GetTime());
 }
 
 void VideoClipPlayable::ReleasePlayback()
@@ -138,19 +132,12 @@ void VideoClipPlayable::ReleasePlayback()
     ReleaseOutputTexture();
     if (VideoMediaPlayback* playback = std::exchange(m_Playback, nullptr))
         VideoPlaybackMgr::GetGlobal().Release(playback);
-    m_Clock.isHeld = true;
     m_IsSeeking = false;
     m_NextSeek = -1;
 }
 
-void VideoClipPlayable::SetRunning(bool isRunning)
+void VideoClipPlayable::OnDestroy()
 {
-    m_Clock.isHeld = !isRunning;
-    if (!m_Playback)
-        return;
-    m_Playback->SetPlaybackSpeed(float(GetSpeed()));
-    if (isRunning)
-        m_Playback->StartPlayback();
-    else
-        m_Playback->PausePlayback();
+    ReleasePlayback();
+    TexturePlayable::OnDestroy();
 }

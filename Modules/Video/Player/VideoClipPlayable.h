@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Video/Player/VideoClip.h"
+#include "Runtime/Director/PlayableDelays.h"
 #include "Runtime/Director/Textures/TexturePlayable.h"
 
 /// Plays a film in a playable graph: at its own time there is the clip's picture in its texture.
@@ -9,59 +10,47 @@
 ///     film.SetClip(clip);
 ///     film.SetStartDelay(0.5); // in its own time
 ///
-/// The film is opened while a start delay passes. It follows the playable's time; while that stands, it shows the
-/// frame of whatever time is set.
+/// The film is opened while a start delay passes. It plays along with the playable's time; while that stands, it shows
+/// the frame of whatever time is set.
 class VideoClipPlayable final : public TexturePlayable
 {
 public:
-    void SetClip(PPtr<VideoClip> clip) { m_Clip = clip; }
+    VideoClipPlayable() { SetJobSafe(false); } // films are the main thread's
+
+    void SetClip(PPtr<VideoClip> clip);
     VideoClip* GetClip() const { return m_Clip; }
     void SetLooped(bool looped);
     bool GetLooped() const { return m_Looped; }
     bool IsPlaying() const { return m_Playback && m_Playback->IsPlayingOrPaused(); }
 
     // In seconds from now
-    void SetStartDelay(double delay) { m_StartDelay = delay; }
-    double GetStartDelay() const { return m_StartDelay; }
-    void SetPauseDelay(double delay) { m_PauseDelay = delay; } ///< 0: it doesn't pause
-    double GetPauseDelay() const { return m_PauseDelay; }
+    void SetStartDelay(double delay) { m_Delays.start = delay; }
+    double GetStartDelay() const { return m_Delays.start; }
+    void SetPauseDelay(double delay) { m_Delays.pause = delay; } ///< 0: it doesn't pause
+    double GetPauseDelay() const { return m_Delays.pause; }
 
     void SetTime(double time) override;
     Object* GetOutputObject() override { return GetClip(); }
     void ProcessFrame(int32_t port, const PlayableFrameInfo& frame) override;
     ScriptingClassPtr GetScriptingType() const override;
-    void OnPlayerPaused(bool isPaused) override { SetRunning(!isPaused); }
-    void OnPlayStateChanged(PlayState state) override { SetRunning(state == kPlayStatePlaying); }
+    void OnPlayerPaused(bool isPaused) override;
+    void OnPlayStateChanged(PlayState state) override;
     void OnDestroy() override;
     void AdvanceTime(double delta) override;
     bool ConnectInput(Playable*, int32_t, int32_t) override { return false; }
 
 private:
-    /// What is to become of the film. Frames may be prepared by jobs, which leave it to ProcessFrame.
-    enum Wish
-    {
-        kNoWish,
-        kOpen,
-        kPlay,
-        kRelease
-    };
-
-    void FulfilWish();
     void CreatePlayback();
     void ReleasePlayback();
-    void SetRunning(bool isRunning);
     void ShowFrame();
     void SeekTo(double time);
     static void OnSeekDone(void* self);
 
     PPtr<VideoClip> m_Clip;
     bool m_Looped = false;
-    double m_StartDelay = 0;
-    double m_PauseDelay = 0;
+    PlayableDelays m_Delays;
 
-    Wish m_Wish = kNoWish;
     VideoMediaPlayback* m_Playback = nullptr; // the global playback manager's
-    VideoExternalReference m_Clock;           // the playable's time in seconds that pass
     bool m_IsSeeking = false;
     double m_NextSeek = -1; // once this one is done; -1: none
 };

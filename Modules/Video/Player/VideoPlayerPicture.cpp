@@ -250,7 +250,10 @@ void VideoPlayer::RenderToCamera(Camera& camera)
     else if (camera.GetStereoEnabled())
         depth = std::max(depth, 0.5f);
     const auto place = [&](float x, float y)
-    { return camera.ScreenToWorldPoint(Vector3f(rect.x + x * rect.width, rect.y + y * rect.height, depth), kStereoEyeMono); };
+    {
+        return camera.ScreenToWorldPoint(Vector3f(rect.x + x * rect.width, rect.y + y * rect.height, depth),
+                                         kStereoEyeMono);
+    };
     const Vector3f origin = place(0, 0), right = place(1, 0) - origin, up = place(0, 1) - origin;
     Matrix4x4f matrix = Matrix4x4f::identity;
     matrix.SetBasis(right, up, Cross(right, up));

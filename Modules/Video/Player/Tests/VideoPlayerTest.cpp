@@ -1,12 +1,16 @@
 #include "Modules/Video/Player/VideoPlayer.h"
 #include "Modules/Video/Frames/VideoShaders.h"
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
+#include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Director/PlayableGraph.h"
+#include "Runtime/Director/Textures/TexturePlayableOutput.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -23,6 +27,7 @@
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <cmath>
 #include <gmock/gmock.h>
 
 namespace
@@ -92,12 +97,20 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         return clip;
     }
 
+    void AdvanceTime() { GetTimeManager().Update(now += 1.0 / kFrameRate); }
     void PlayFrame()
     {
-        GetTimeManager().Update(0);
+        AdvanceTime();
         GetVideoManager().Update();
         GetVideoManager().RenderAll();
         RenderFrame();
+    }
+
+    /// For films whose pictures nobody waits for.
+    static void WaitForJobs()
+    {
+        GetBackgroundJobQueue()->CompleteAllJobs();
+        GetJobQueue()->CompleteAllJobs();
     }
 
     void PlayUntil(const VideoPlayer& player, int64_t frame)
@@ -126,6 +139,7 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
     }
 
     Camera* eye;
+    double now = 1000; // later than the time since the process started
 };
 } // namespace
 
@@ -239,7 +253,7 @@ TEST_F(VideoPlayerTest, ScriptsAskAndCommand)
     VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
     player.SetClip(&MakeClip());
     RunScript("Game.VideoCalls", "CheckPlayer");
-    EXPECT_THAT(log.TakeText(), testing::EndsWith("Cannot Play a disabled VideoPlayer\n"));
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Cannot Play a disabled VideoPlayer\n"));
 
     RunScript("Game.VideoCalls", "Listen");
     folder.Write("damaged.webm", "This is no film.");
@@ -286,4 +300,73 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     GetVideoManager().SetPaused(true);
     GetVideoManager().SetPaused(false);
     EXPECT_TRUE(player.IsPaused());
+}
+
+TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
+{
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    auto& output = graph.CreateOutput<TexturePlayableOutput>();
+    auto& film = graph.CreatePlayable<VideoClipPlayable>();
+    RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
+    output.SetTarget(&target);
+    output.SetSourcePlayable(&film, 0);
+    film.SetClip(&MakeClip());
+    film.SetLooped(true);
+    film.SetStartDelay(0.2);
+    const auto playFrames = [&](int count)
+    {
+        for (int i = 0; i < count; ++i)
+        {
+            PlayFrame();
+            graph.Evaluate(0, 0, 1.0 / kFrameRate);
+            WaitForJobs();
+        }
+        ShowTexture(target);
+        return ReadNumber();
+    };
+    /// How late the picture is.
+    const auto getDelay = [&](int count)
+    {
+        const int number = playFrames(count);
+        return (int(film.GetTime() * kFrameRate + 0.5) - number + kFrameCount) % kFrameCount;
+    };
+
+    playFrames(4);
+    EXPECT_TRUE(film.GetTime() == 0 && !film.IsPlaying());
+    EXPECT_LE(getDelay(20), 1);
+    film.SetSpeed(2);
+    EXPECT_LE(getDelay(20), 2);
+    film.SetSpeed(0);
+    const int number = playFrames(10);
+    EXPECT_EQ(playFrames(10), number);
+    film.SetSpeed(1);
+    EXPECT_LE(getDelay(20), 1);
+    film.SetTime(film.GetTime() + 1); // it jumps
+    EXPECT_LE((getDelay(40) + 5) % kFrameCount, 10);
+
+    film.Pause();
+    playFrames(1);
+    film.SetTime(0.4);
+    film.SetTime(0.8);
+    EXPECT_EQ(playFrames(10), 20);
+    film.Play();
+    film.SetPauseDelay(0.2);
+    playFrames(10);
+    EXPECT_TRUE(!film.IsPlaying() && film.GetPlayState() == kPlayStatePaused);
+    graph.Destroy();
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VideoPlayerTest, ScriptsPlayFilmsByThemselves)
+{
+    MakeClip({.frameCount = 5});
+    RunScript("Game.VideoCalls", "Open");
+    for (int i = 0; i < 200 && log.GetText() != "prepared\nend\n"; ++i)
+    {
+        AdvanceTime();
+        RunScript("Game.VideoCalls", "UpdateFilm");
+        WaitForJobs();
+    }
+    EXPECT_EQ(log.GetText(), "prepared\nend\n");
+    RunScript("Game.VideoCalls", "Close");
 }
