@@ -6,6 +6,8 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/RayTracing/RayTracingAccelerationStructure.h"
+#include "Runtime/Shaders/RayTracing/RayTracingShader.h"
 
 #include <algorithm>
 
@@ -111,8 +113,8 @@ void BindDispatches()
 
 // --- Ray tracing, which no device has: arguments are checked, and that is all. ---
 
-using RayShader = Required<Object, "rayTracingShader">;
-struct AccelerationStructure;
+using RayShader = Required<RayTracingShader, "rayTracingShader">;
+using AccelerationStructure = RayTracingAccelerationStructure;
 
 template <class... A>
 void IgnoreForRays(Buffer, RayShader, A...)

@@ -1,4 +1,5 @@
 #include "Runtime/Shaders/Compute/ComputeShader.h"
+#include "Runtime/Shaders/RayTracing/RayTracingShader.h"
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -31,4 +32,10 @@ TEST_F(ComputeShaderCallsTest, ScriptsComputePictures)
     Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, false);
     ShowTexture(static_cast<RenderTexture&>(*textures.back()));
     EXPECT_EQ(window.GetPixel(32, 32), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+}
+
+TEST_F(ComputeShaderCallsTest, ScriptsLearnThatNobodyTracesRays)
+{
+    MakeObject<RayTracingShader>()->AwakeFromLoad(kAwakeFromFile);
+    RunScript("Game.RayTracingCalls", "CheckRays");
 }
