@@ -20,6 +20,7 @@ class Texture;
 struct CameraTargetBuffers;
 struct CullResults;
 struct GlobalShaderProperties;
+struct LODParameters;
 struct Plane;
 struct SceneCullingParameters;
 enum SinglePassStereo : uint32_t;
@@ -281,6 +282,8 @@ public:
     /// Whether the camera can see anything at all.
     bool IsValidToRender();
     void CalculateCullingParameters(SceneCullingParameters& parameters);
+    /// How large it sees things.
+    LODParameters GetLODParameters();
     /// `base` is what the far plane's distance has besides the far distance.
     void CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f& worldToClip, float& base, bool forceExact,
                                         float farDistance);

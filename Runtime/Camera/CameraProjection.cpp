@@ -320,10 +320,8 @@ void Camera::CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f
     base = -position;
 }
 
-void Camera::CalculateCullingParameters(SceneCullingParameters& parameters)
+LODParameters Camera::GetLODParameters()
 {
-    parameters.cullingMatrix = GetCullingMatrix();
-
     LODParameters lod;
     lod.isOrthographic = m_Orthographic;
     const bool isSeenFromEyes =
@@ -332,11 +330,17 @@ void Camera::CalculateCullingParameters(SceneCullingParameters& parameters)
     lod.fieldOfView = GetGateFittedFieldOfView();
     lod.orthoSize = m_OrthographicSize;
     lod.cameraPixelHeight = int32_t(GetPixelRect(true).height);
+    return lod;
+}
+
+void Camera::CalculateCullingParameters(SceneCullingParameters& parameters)
+{
+    parameters.cullingMatrix = GetCullingMatrix();
 
     Plane planes[6];
     float base;
     CalculateFarPlaneCullingPlanes(planes, parameters.cullingMatrix, base, false, m_FarClip);
-    parameters.Set(lod, m_CullingMask.m_Bits, GetSceneCullingMask(), planes, int(std::size(planes)));
+    parameters.Set(GetLODParameters(), m_CullingMask.m_Bits, GetSceneCullingMask(), planes, int(std::size(planes)));
     parameters.cameraInstanceID = GetInstanceID();
     parameters.position = GetPosition();
     for (size_t i = 0; i < std::size(m_LayerCullDistances); ++i)

@@ -60,31 +60,29 @@ void BindGlobalSettings()
     BindProperty<[] { return false; }, [](bool) {}>(TEXTURE, "allowThreadedTextureCreation");
 }
 
-template <auto kMember>
-uint64_t GetStatistic()
+template <auto kGetter, auto... kSetter>
+void BindManagerProperty(const char* name)
 {
-    return GetTextureStreamingManager().GetStatistics().*kMember;
+    BindProperty<[] { return (GetTextureStreamingManager().*kGetter)(); },
+                 [](bool value) { (GetTextureStreamingManager().*kSetter)(value); }...>(TEXTURE, name);
 }
 
 void BindStreaming()
 {
-    using S = TextureStreamingManager::Statistics;
-    BindProperty<&GetStatistic<&S::totalMemory>>(TEXTURE, "totalTextureMemory");
-    BindProperty<&GetStatistic<&S::desiredMemory>>(TEXTURE, "desiredTextureMemory");
-    BindProperty<&GetStatistic<&S::targetMemory>>(TEXTURE, "targetTextureMemory");
-    BindProperty<&GetStatistic<&S::currentMemory>>(TEXTURE, "currentTextureMemory");
-    BindProperty<&GetStatistic<&S::nonStreamingMemory>>(TEXTURE, "nonStreamingTextureMemory");
-    BindProperty<&GetStatistic<&S::uploadCount>>(TEXTURE, "streamingMipmapUploadCount");
-    BindProperty<&GetStatistic<&S::rendererCount>>(TEXTURE, "streamingRendererCount");
-    BindProperty<&GetStatistic<&S::textureCount>>(TEXTURE, "streamingTextureCount");
-    BindProperty<&GetStatistic<&S::nonStreamingTextureCount>>(TEXTURE, "nonStreamingTextureCount");
-    BindProperty<&GetStatistic<&S::pendingLoadCount>>(TEXTURE, "streamingTexturePendingLoadCount");
-    BindProperty<&GetStatistic<&S::loadingCount>>(TEXTURE, "streamingTextureLoadingCount");
-    BindProperty<[] { return GetTextureStreamingManager().GetForceLoadAll(); }, [](bool force)
-                 { GetTextureStreamingManager().SetForceLoadAll(force); }>(TEXTURE, "streamingTextureForceLoadAll");
-    BindProperty<[] { return GetTextureStreamingManager().GetDiscardUnusedMips(); }, [](bool discard)
-                 { GetTextureStreamingManager().SetDiscardUnusedMips(discard); }>(TEXTURE,
-                                                                                  "streamingTextureDiscardUnusedMips");
+    using M = TextureStreamingManager;
+    BindManagerProperty<&M::GetTotalTextureMemory>("totalTextureMemory");
+    BindManagerProperty<&M::GetDesiredTextureMemory>("desiredTextureMemory");
+    BindManagerProperty<&M::GetTargetTextureMemory>("targetTextureMemory");
+    BindManagerProperty<&M::GetCurrentTextureMemory>("currentTextureMemory");
+    BindManagerProperty<&M::GetNonStreamingTextureMemory>("nonStreamingTextureMemory");
+    BindManagerProperty<&M::GetMipmapUploadCount>("streamingMipmapUploadCount");
+    BindManagerProperty<&M::GetRendererCount>("streamingRendererCount");
+    BindManagerProperty<&M::GetStreamingTextureCount>("streamingTextureCount");
+    BindManagerProperty<&M::GetNonStreamingTextureCount>("nonStreamingTextureCount");
+    BindManagerProperty<&M::GetPendingLoadCount>("streamingTexturePendingLoadCount");
+    BindManagerProperty<&M::GetLoadingCount>("streamingTextureLoadingCount");
+    BindManagerProperty<&M::GetForceLoadAll, &M::SetForceLoadAll>("streamingTextureForceLoadAll");
+    BindManagerProperty<&M::GetDiscardUnusedMips, &M::SetDiscardUnusedMips>("streamingTextureDiscardUnusedMips");
     BindInternalCall(TEXTURE "::SetStreamingTextureMaterialDebugProperties",
                      [] { GetTextureStreamingManager().SetMaterialDebugProperties(); });
 }

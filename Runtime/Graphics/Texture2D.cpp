@@ -510,12 +510,16 @@ void Texture2D::AwakeFromLoadThreaded()
             streaming.GetDesiredMipmapLevel(*this) == -1 && streaming.GetRequestedMipmapLevel(*this) == -1;
         level = isUnknown ? most : std::min(streaming.GetLoadedMipmapLevel(*this), most);
     }
-    StartAsyncUpload(std::clamp(level, 0, m_MipCount - 1));
+    RequestStreamedMipLevel(level);
 }
 
 bool Texture2D::RequestStreamedMipLevel(int level)
 {
-    return StartAsyncUpload(std::clamp(level, 0, m_MipCount));
+    level = std::clamp(level, 0, m_MipCount - 1);
+    if (!StartAsyncUpload(level))
+        return false;
+    m_FirstLoadedLevel = level;
+    return true;
 }
 
 void Texture2D::FillAsyncUploadDesc(AsyncTextureLoadData& load)

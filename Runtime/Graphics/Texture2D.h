@@ -111,8 +111,13 @@ public:
 
     // --- Mip levels ---
 
-    /// By the texture streaming manager.
+    /// Loads the file from this level on. False when it has none, or is being loaded.
     bool RequestStreamedMipLevel(int level);
+    /// Of the last such load.
+    int32_t GetFirstLoadedLevel() const { return m_FirstLoadedLevel; }
+    /// Whether it always has them all.
+    bool GetLoadsAllMips() const { return m_LoadsAllMips; }
+    void SetLoadsAllMips(bool loadsAll) { m_LoadsAllMips = loadsAll; }
     int32_t GetStreamingIndex() const { return m_StreamingIndex; }
     void SetStreamingIndex(int32_t index) { m_StreamingIndex = index; }
     bool IsPreProcessed() const { return m_IsPreProcessed; } ///< for the device, when the game was built
@@ -199,6 +204,8 @@ private:
     bool m_IgnoreMipmapLimit = false;
     int32_t m_StreamingMipmapsPriority = 0;
     int32_t m_StreamingIndex = -1; ///< -1: the texture streaming manager does not know it
+    int32_t m_FirstLoadedLevel = 0;
+    bool m_LoadsAllMips = false;
     int32_t m_MipsStripped = 0;
     core::string m_MipmapLimitGroupName;
 };

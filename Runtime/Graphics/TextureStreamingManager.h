@@ -1,82 +1,186 @@
 #pragma once
 
-#include <cstdint>
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingJob.h"
+#include "Runtime/Jobs/JobFence.h"
 
+#include <atomic>
+
+class Camera;
+class Material;
+class Mesh;
 class Renderer;
+class Texture;
 class Texture2D;
+class Vector2f;
 
-/// Keeps the large mipmaps of textures in memory only as long as something near needs them. Main thread only.
-// Provisional: textures keep all that they have.
+/// Keeps the large mip levels of textures in memory only as long as something near needs them.
+///
+/// Textures that were built for it have their pixels in a resource file. Once a frame, a job works out which levels the
+/// cameras need, and what the memory budget allows; then some textures load more of their file, or less. The quality
+/// settings switch all that on:
+///
+///     GetTextureStreamingManager().SetMemoryBudget(512);
+///     GetTextureStreamingManager().SetActive(true);
+///
+/// Textures, renderers and materials report by themselves. Nobody is noted before streaming is switched on for the
+/// first time, or a script asks for numbers. Main thread only, save where something else is said.
 class TextureStreamingManager
 {
 public:
-    void Update() {}
+    TextureStreamingManager();
+    TextureStreamingManager(const TextureStreamingManager&) = delete;
+    ~TextureStreamingManager();
 
-    // Where textures are drawn, and how large.
-    void AddRenderer(Renderer& renderer) {}
-    void RemoveRenderer(Renderer& renderer) {}
-    void OnMaterialsChanged(Renderer& renderer) {}
+    /// Once a frame.
+    void Update();
+    /// For the next update alone.
+    void AddCamera(const StreamingCameraRecord& camera) { m_Cameras.push_back(camera); }
+    /// All that render, if the quality settings want them.
+    void AddRenderingCameras(bool (*isKnownAlready)(const Camera& camera) = nullptr);
+    /// Somebody else adds them from now on.
+    void SetAddsRenderingCameras(bool adds) { m_AddsRenderingCameras = adds; }
 
-    void SetActive(bool isActive) {}
-    void SetMemoryBudget(float megabytes) {}
-    void SetRenderersPerFrame(int32_t count) { m_RenderersPerFrame = count; }
-    int32_t GetRenderersPerFrame() const { return m_RenderersPerFrame; }
+    // --- Settings ---
 
-    // Each does nothing when it has been done.
-    void AddTexture(Texture2D& texture) {}
-    void RemoveTexture(Texture2D& texture) {}
-    /// When the number of levels that the settings leave out has changed.
-    void UpdateMipmapLimitLevel(Texture2D& texture) {}
-
-    bool IsStreamingInEffect() const { return false; }
-
-    // For scripts. Levels are a texture's largest: -1 when nobody knows.
-
-    int32_t GetRequestedMipmapLevel(const Texture2D& texture) const { return -1; }
-    void SetRequestedMipmapLevel(Texture2D& texture, int32_t level) {}
-    void ClearRequestedMipmapLevel(Texture2D& texture) {}
-    bool IsRequestedMipmapLevelLoaded(const Texture2D& texture) const { return true; }
-    int32_t GetMinimumMipmapLevel(const Texture2D& texture) const { return 0; }
-    void SetMinimumMipmapLevel(Texture2D& texture, int32_t level) {}
-    void ClearMinimumMipmapLevel(Texture2D& texture) {}
-    bool GetLoadAllMips(const Texture2D& texture) const { return false; }
-    void SetLoadAllMips(Texture2D& texture, bool loadAll) {}
-    int32_t GetCalculatedMipmapLevel(const Texture2D& texture) const { return -1; }
-    int32_t GetDesiredMipmapLevel(const Texture2D& texture) const { return -1; }
-    int32_t GetLoadingMipmapLevel(const Texture2D& texture) const { return -1; }
-    int32_t GetLoadedMipmapLevel(const Texture2D& texture) const { return -1; }
-
-    /// Memory is in bytes.
-    struct Statistics
-    {
-        uint64_t totalMemory = 0;   ///< if all textures had all levels
-        uint64_t desiredMemory = 0; ///< without a budget
-        uint64_t targetMemory = 0;
-        uint64_t currentMemory = 0;
-        uint64_t nonStreamingMemory = 0;
-        uint64_t uploadCount = 0;
-        uint64_t rendererCount = 0;
-        uint64_t textureCount = 0;
-        uint64_t nonStreamingTextureCount = 0;
-        uint64_t pendingLoadCount = 0;
-        uint64_t loadingCount = 0;
-    };
-    Statistics GetStatistics() const { return {}; }
-    void SetMaterialDebugProperties() {}
-
+    void SetActive(bool isActive);
+    bool IsActive() const { return m_IsActive; }
+    /// 0: everything is loaded.
+    void SetMemoryBudget(float megabytes);
+    /// How many are looked at in a frame.
+    void SetRenderersPerFrame(int32_t count);
     bool GetForceLoadAll() const { return m_ForceLoadAll; }
-    void SetForceLoadAll(bool force) { m_ForceLoadAll = force; }
+    void SetForceLoadAll(bool force);
+    /// Levels that nobody needs go, though there is room.
     bool GetDiscardUnusedMips() const { return m_DiscardUnusedMips; }
     void SetDiscardUnusedMips(bool discard) { m_DiscardUnusedMips = discard; }
 
+    /// Whether textures come with their small levels first. Any thread.
+    bool IsStreamingInEffect() const;
+
+    // --- What there is. Adding and removing does nothing when it has been done. ---
+
+    void AddTexture(Texture2D& texture);
+    void RemoveTexture(Texture2D& texture);
+    /// When the number of levels that the settings leave out has changed.
+    void UpdateMipmapLimitLevel(const Texture2D& texture);
+
+    void AddRenderer(Renderer& renderer);
+    void RemoveRenderer(Renderer& renderer);
+    void RendererMaterialChanged(const Renderer& renderer);
+    /// Of a renderer's own material. Who shares one looks at it only once.
+    void MaterialTextureChanged(const Material& material);
+    void MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale);
+
+    // --- Levels of a texture, 0 being the largest. Any thread may ask for a texture that is still being loaded. ---
+
+    static constexpr int32_t kNoLevel = -1;
+
+    // Set by scripts, which go before what cameras need. kNoLevel: not set, or the texture doesn't stream.
+    int32_t GetRequestedMipmapLevel(const Texture2D& texture) const;
+    void SetRequestedMipmapLevel(const Texture2D& texture, int32_t level);
+    void ClearRequestedMipmapLevel(const Texture2D& texture);
+    /// Also when there is no request.
+    bool IsRequestedMipmapLevelLoaded(const Texture2D& texture) const;
+    /// It never gets a smaller one.
+    int32_t GetMinimumMipmapLevel(const Texture2D& texture) const;
+    void SetMinimumMipmapLevel(const Texture2D& texture, int32_t level);
+    void ClearMinimumMipmapLevel(const Texture2D& texture);
+    bool GetLoadAllMips(const Texture2D& texture) const;
+    /// Also for one that is not known yet.
+    void SetLoadAllMips(Texture2D& texture, bool loadsAll);
+
+    // What the last job found. kNoLevel when nothing streams.
+    int32_t GetCalculatedMipmapLevel(const Texture2D& texture) const; ///< by the cameras
+    int32_t GetDesiredMipmapLevel(const Texture2D& texture) const;    ///< with all settings but the budget
+
+    int32_t GetLoadingMipmapLevel(const Texture2D& texture) const;
+    int32_t GetLoadedMipmapLevel(const Texture2D& texture) const;
+
+    // --- For scripts: counts, and memory in bytes ---
+
+    uint64_t GetTotalTextureMemory() const; ///< if all textures had all levels
+    uint64_t GetDesiredTextureMemory() const;
+    uint64_t GetTargetTextureMemory() const; ///< what the budget allows of that
+    uint64_t GetCurrentTextureMemory();
+    uint64_t GetNonStreamingTextureMemory();
+    uint64_t GetMipmapUploadCount() const { return m_UploadCount; }
+    uint64_t GetRendererCount() const;
+    uint64_t GetStreamingTextureCount();
+    uint64_t GetNonStreamingTextureCount();
+    uint64_t GetPendingLoadCount() const; ///< textures that have not the level that they should have
+    uint64_t GetLoadingCount() const { return m_LoadingCount; }
+    /// Tells shaders of each streaming texture "_MainTex", in "_MainTex_MipInfo": how many levels it may lose, how many
+    /// it has, which one it should have, and which it has.
+    void SetMaterialDebugProperties();
+
 private:
-    bool m_ForceLoadAll = false;
+    struct NonStreamingTexture
+    {
+        Texture2D* texture;
+        uint64_t size;
+    };
+    /// As the last job found them, while the next one is at work.
+    struct Levels
+    {
+        uint8_t calculated, desired, target;
+    };
+
+    // What there is
+    TextureStreamingData& GetWritableData();
+    void GatherTextures();
+    void Register(Texture2D& texture);
+    const StreamingTextureRecord* FindRecord(const Texture2D& texture) const; ///< null when it doesn't stream
+    StreamingTextureRecord* FindWritableRecord(const Texture2D& texture);
+    const Levels* FindLevels(const Texture2D& texture) const;
+    void SetLevel(const Texture2D& texture, int8_t StreamingTextureRecord::*field, int32_t level);
+    template <class GetLevel>
+    uint64_t AddUpMemory(const GetLevel& getLevel) const;
+
+    // An update
+    void UpdateLoadingState();
+    void CopyResults();
+    int GetFreeRequestCount() const;
+    bool RequestLevel(size_t slot, int level);
+    void LoadMipLevels();
+    void UpdateRenderers();
+    void ScheduleUpdateJob();
+    void ResetMipLevels();
+    void RestoreMipLevels();
+
+    // What renderers show (RendererTextures.cpp)
+    void LinkTexture(Texture* texture, const Mesh& mesh, int32_t uvSet, const Vector2f& scale,
+                     dynamic_array<StreamingTextureLink>& links) const;
+    void GatherRendererTextures(const Renderer& renderer);
+
+    TextureStreamingData* m_Data;                               // a reference
+    dynamic_array<Texture2D*> m_Textures{kMemTextureStreaming}; // by slot; null where it is free
+    dynamic_array<Renderer*> m_Renderers{kMemTextureStreaming}; // in the order of the data
+    dynamic_array<NonStreamingTexture> m_NonStreamingTextures{kMemTextureStreaming};
+    uint64_t m_NonStreamingMemory = 0;
+    uint64_t m_StreamingTextureCount = 0;
+    bool m_AreTexturesGathered = false;
+
+    // Loading threads look at these.
+    std::atomic<bool> m_IsActive{false};
+    std::atomic<bool> m_ForceLoadAll{false};
+    std::atomic<uint64_t> m_MemoryBudget{0};
+
     bool m_DiscardUnusedMips = false;
-    int32_t m_RenderersPerFrame = 512;
+    bool m_AddsRenderingCameras = true;
+    uint32_t m_RenderersPerFrame = 512;
+    dynamic_array<StreamingCameraRecord> m_Cameras{kMemTextureStreaming};
+
+    TextureStreamingJob m_Job;
+    TextureStreamingResults m_Results; // the job's, while it runs
+    JobFence m_JobFence;
+    uint32_t m_NextSlice = 0;
+
+    dynamic_array<Levels> m_Levels{kMemTextureStreaming}; // by slot
+    TextureStreamingMemory m_Memory;                      // as the last job found it
+    uint64_t m_UploadCount = 0;
+    uint64_t m_LoadingCount = 0;
+    bool m_IsRestorePending = false; // some textures have not got back what streaming took from them
 };
 
-inline TextureStreamingManager& GetTextureStreamingManager()
-{
-    static TextureStreamingManager s_Manager;
-    return s_Manager;
-}
+/// As long as the engine runs.
+TextureStreamingManager& GetTextureStreamingManager();

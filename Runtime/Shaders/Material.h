@@ -70,6 +70,8 @@ public:
     /// The object's own copy of the material, or of the default one: the source itself when it is that already. Unless
     /// `quiet`, the log warns while the game is not playing. Null when there is no default.
     static Material* InstantiateForOwner(Material* source, const Object& owner, bool quiet);
+    /// Of the object that it was instantiated for; 0 when anybody may use it.
+    int32_t GetOwnerInstanceID() const { return m_OwnerInstanceID; }
     /// Keywords, tags, left out passes and how it is drawn; no values.
     void CopySettingsFromOther(Material& source);
     /// Of all that is stored, so that equal materials are known.
@@ -270,7 +272,7 @@ private:
     QuarnPropertySheet m_SavedProperties;
     dynamic_array<BuildTextureStackReference> m_BuildTextureStacks{kMemMaterial};
 
-    int32_t m_OwnerInstanceID = 0; ///< of the object that it was instantiated for
+    int32_t m_OwnerInstanceID = 0;
     // What GetFirstPropertyNameByAttribute has found for the present shader.
     mutable std::optional<FastPropertyName> m_MainTextureProperty;
     mutable std::optional<FastPropertyName> m_MainColorProperty;

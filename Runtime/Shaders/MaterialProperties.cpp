@@ -141,6 +141,7 @@ void Material::WriteTexture(FastPropertyName name, const Texture* texture, const
     {
         found->second.m_Texture = texture;
         ReportObjectChanged(this);
+        GetTextureStreamingManager().MaterialTextureChanged(*this);
     }
     WriteRuntime(name, write);
 }
@@ -168,6 +169,8 @@ void Material::SetTextureScaleAndOffset(FastPropertyName name, const Vector2f& s
     auto& saved = m_SavedProperties.m_TexEnvs;
     if (const auto found = saved.find(name); found != saved.end())
     {
+        if (found->second.m_Scale != scale)
+            GetTextureStreamingManager().MaterialTextureScaleChanged(found->second.m_Texture, scale);
         found->second.m_Scale = scale;
         found->second.m_Offset = offset;
         ReportObjectChanged(this);
@@ -196,6 +199,8 @@ void Material::SetTextureScaleOffsetComponent(FastPropertyName name, uint32_t co
     {
         Vector2f& half = component < 2 ? found->second.m_Scale : found->second.m_Offset;
         (component % 2 ? half.y : half.x) = value;
+        if (component < 2)
+            GetTextureStreamingManager().MaterialTextureScaleChanged(found->second.m_Texture, half);
         ReportObjectChanged(this);
     }
     WriteRuntime(name,

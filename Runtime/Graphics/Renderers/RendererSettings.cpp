@@ -35,7 +35,7 @@ void Renderer::SetMaterialArray(const dynamic_array<PPtr<Material>>& materials)
 void Renderer::SetMaterial(int32_t materialID, int32_t index)
 {
     m_Materials[index].SetInstanceID(materialID);
-    GetTextureStreamingManager().OnMaterialsChanged(*this);
+    GetTextureStreamingManager().RendererMaterialChanged(*this);
     ReportChange();
 }
 

@@ -135,8 +135,7 @@ void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveCh
     TextureStreamingManager& streaming = GetTextureStreamingManager();
     streaming.SetActive(level.streamingMipmapsActive);
     streaming.SetMemoryBudget(level.streamingMipmapsMemoryBudget);
-    if (streaming.GetRenderersPerFrame() != level.streamingMipmapsRenderersPerFrame)
-        streaming.SetRenderersPerFrame(level.streamingMipmapsRenderersPerFrame);
+    streaming.SetRenderersPerFrame(level.streamingMipmapsRenderersPerFrame);
 
     if (!applyExpensiveChanges || previousLevel == kNoPreviousLevel)
         return;

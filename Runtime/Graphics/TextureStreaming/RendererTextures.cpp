@@ -1,0 +1,120 @@
+// Which textures renderers show, and how large they lie on the meshes.
+
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/Material.h"
+
+static Mesh* FindMesh(const Renderer& renderer)
+{
+    const GameObject& gameObject = renderer.GetGameObject();
+    if (const auto* const filter = gameObject.GetComponent<MeshFilter>())
+        return filter->GetSharedMesh();
+    if (const auto* const skin = gameObject.GetComponent<SkinnedMeshRenderer>())
+        return skin->GetMesh();
+    return nullptr;
+}
+
+static bool HasUVSet(const Mesh& mesh, int32_t uvSet)
+{
+    return mesh.GetAvailableChannels() >> (kChannelTexCoord0 + uvSet) & 1;
+}
+
+/// Null when it has none.
+static const LightmapData* FindLightmap(const Renderer& renderer)
+{
+    const LightmapSettings* const settings = GetLightmapSettingsIfExists();
+    const uint16_t index = renderer.GetRendererData().lightmapIndex[kStaticLightmap];
+    return settings && index < settings->GetLightmaps().size() ? &settings->GetLightmaps()[index] : nullptr;
+}
+
+/// How often the texture is repeated on the surface that it would cover once.
+static float GetTiling(const Vector2f& scale)
+{
+    constexpr float kLeast = 1e-6F;
+    const float tiling = scale.x * scale.y;
+    return tiling < kLeast ? 1 : tiling;
+}
+
+void TextureStreamingManager::LinkTexture(Texture* texture, const Mesh& mesh, int32_t uvSet, const Vector2f& scale,
+                                          dynamic_array<StreamingTextureLink>& links) const
+{
+    const auto* const flat = dynamic_object_cast<Texture2D>(texture);
+    if (!flat || !FindRecord(*flat))
+        return;
+    const float metric = mesh.GetUVDistributionMetric(uvSet);
+    links.push_back({flat->GetStreamingIndex(), metric / GetTiling(scale), metric});
+}
+
+void TextureStreamingManager::GatherRendererTextures(const Renderer& renderer)
+{
+    // Assets may have to be loaded, which changes the data: no looking into them before all is known.
+    dynamic_array<StreamingTextureLink> links(kMemTempAlloc);
+    if (const Mesh* const mesh = FindMesh(renderer))
+    {
+        const bool hasUVs = HasUVSet(*mesh, 0), hasLightmapUVs = HasUVSet(*mesh, 1);
+        if (hasUVs)
+            for (const Material* material : renderer.GetMaterialArray())
+                if (material)
+                    for (const auto& [name, value] : material->GetSavedProperties().m_TexEnvs)
+                        LinkTexture(value.m_Texture, *mesh, 0, value.m_Scale, links);
+        const LightmapData* const lightmap = FindLightmap(renderer);
+        if (lightmap && (hasUVs || hasLightmapUVs))
+        {
+            const Vector4f& placing = renderer.GetRendererData().lightmapScaleOffset[kStaticLightmap];
+            for (const PPtr<Texture2D>& texture :
+                 {lightmap->m_Lightmap, lightmap->m_DirLightmap, lightmap->m_ShadowMask})
+                LinkTexture(texture, *mesh, hasLightmapUVs, {placing.x, placing.y}, links);
+        }
+    }
+    TextureStreamingData& data = GetWritableData();
+    StreamingRendererRecord& record = data.renderers[renderer.GetTextureStreamingSlot()];
+    data.SetLinks(record, links);
+    record.isDirty = false;
+}
+
+void TextureStreamingManager::MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale)
+{
+    const auto* const flat = dynamic_object_cast<Texture2D>(texture);
+    if (!flat || flat->GetDimension() != kTexDim2D || !FindRecord(*flat))
+        return;
+    for (StreamingTextureLink& link : GetWritableData().links)
+        if (link.texture == flat->GetStreamingIndex())
+            link.metric = link.rawMetric / GetTiling(scale);
+}
+
+// --- For shaders that show how textures stream ---
+
+void TextureStreamingManager::SetMaterialDebugProperties()
+{
+    const int32_t maxLevelReduction = GetQualitySettings().GetCurrent().streamingMipmapsMaxLevelReduction;
+    const auto describe = [&](Material& material, core::string_ref name, Texture* texture)
+    {
+        const auto* const flat = dynamic_object_cast<Texture2D>(texture);
+        if (flat && FindRecord(*flat))
+            material.SetVector(FastPropertyName((core::string(name) + "_MipInfo").c_str()),
+                               {float(maxLevelReduction - flat->GetMipsStripped()), float(flat->GetMipmapCount()),
+                                float(GetDesiredMipmapLevel(*flat)), float(GetLoadedMipmapLevel(*flat))});
+    };
+    for (const Renderer* renderer : m_Renderers)
+    {
+        const Mesh* const mesh = FindMesh(*renderer);
+        const LightmapData* const lightmap = FindLightmap(*renderer);
+        if (!mesh || !(HasUVSet(*mesh, 0) || (HasUVSet(*mesh, 1) && lightmap)))
+            continue;
+        for (Material* material : renderer->GetMaterialArray())
+        {
+            if (!material)
+                continue;
+            for (const auto& [name, value] : material->GetSavedProperties().m_TexEnvs)
+                describe(*material, name.GetName(), value.m_Texture);
+            if (lightmap)
+                describe(*material, "quarn_Lightmap", lightmap->m_Lightmap);
+        }
+    }
+}

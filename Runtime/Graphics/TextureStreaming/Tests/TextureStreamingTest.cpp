@@ -1,0 +1,126 @@
+#include "Runtime/Graphics/TextureStreaming/Tests/StreamedPicture.h"
+
+namespace
+{
+using Pixel = OffscreenDevice::Pixel;
+constexpr Pixel kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlue = {0, 0, 255, 255};
+
+struct TextureStreamingTest : testing::Test, StreamedPicture
+{
+};
+} // namespace
+
+TEST_F(TextureStreamingTest, WhatComesNearGetsItsLargeLevels)
+{
+    SwitchOn();
+    Texture2D& texture = LoadTexture();
+    Show(texture);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2) << "the settings allow no smaller one";
+    const uint64_t far = manager.GetCurrentTextureMemory();
+
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    EXPECT_EQ(Look(), kBlue);
+    RunFrames();
+    EXPECT_EQ(Look(), kRed);
+    EXPECT_EQ(manager.GetCurrentTextureMemory(), far + 4 * (64 * 64 + 32 * 32));
+    EXPECT_EQ(manager.GetMipmapUploadCount(), 1);
+    EXPECT_EQ(manager.GetPendingLoadCount(), 0);
+
+    eye.GetTransform()->SetPosition({0, 0, -20});
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0) << "there is room for it";
+    manager.SetDiscardUnusedMips(true);
+    RunFrames();
+    EXPECT_EQ(manager.GetCurrentTextureMemory(), far);
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    EXPECT_EQ(Look(), kBlue);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(TextureStreamingTest, ScriptsAskForLevels)
+{
+    SwitchOn();
+    Texture2D& texture = LoadTexture();
+    const Material& material = Show(texture);
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    const Pixel colors[] = {kRed, kGreen, kBlue};
+    for (const int level : {2, 0, 1})
+    {
+        manager.SetRequestedMipmapLevel(texture, level);
+        manager.SetDiscardUnusedMips(true);
+        RunFrames();
+        EXPECT_TRUE(manager.IsRequestedMipmapLevelLoaded(texture));
+        EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), level);
+        EXPECT_EQ(Look(), colors[level]);
+    }
+    for (const auto& [asked, given] : {std::pair(5, 2), {-3, 0}})
+    {
+        manager.SetRequestedMipmapLevel(texture, asked);
+        EXPECT_EQ(manager.GetRequestedMipmapLevel(texture), given);
+    }
+    manager.ClearRequestedMipmapLevel(texture);
+    EXPECT_EQ(manager.GetRequestedMipmapLevel(texture), -1);
+
+    manager.SetMaterialDebugProperties();
+    const ColorRGBAf info = material.GetColor(FastPropertyName("_MainTex_MipInfo"));
+    EXPECT_EQ(info, ColorRGBAf(2, 7, 1, 1)) << "may lose, has, wants, is at";
+}
+
+TEST_F(TextureStreamingTest, WithoutStreamingAllComesBack)
+{
+    QualitySettings& quality = GetQualitySettings();
+    const struct
+    {
+        const char* what;
+        void (*off)(QualitySettings&);
+        void (*on)(QualitySettings&);
+    } switches[] = {
+        {"inactive", [](QualitySettings& q) { q.SetStreamingMipmapsActive(false); },
+         [](QualitySettings& q) { q.SetStreamingMipmapsActive(true); }},
+        {"no budget", [](QualitySettings& q) { q.SetStreamingMipmapsMemoryBudget(0); },
+         [](QualitySettings& q) { q.SetStreamingMipmapsMemoryBudget(64); }},
+        {"forced", [](QualitySettings&) { GetTextureStreamingManager().SetForceLoadAll(true); },
+         [](QualitySettings&) { GetTextureStreamingManager().SetForceLoadAll(false); }},
+    };
+    SwitchOn();
+    manager.SetDiscardUnusedMips(true);
+    Texture2D& texture = LoadTexture();
+    Show(texture);
+    for (const auto& each : switches)
+    {
+        RunFrames();
+        EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2) << each.what;
+        each.off(quality);
+        EXPECT_EQ(manager.GetPendingLoadCount(), 1) << each.what;
+        RunFrames();
+        EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0) << each.what;
+        EXPECT_EQ(manager.GetPendingLoadCount(), 0) << each.what;
+        EXPECT_EQ(manager.GetCurrentTextureMemory(), manager.GetTotalTextureMemory()) << each.what;
+        each.on(quality);
+    }
+}
+
+TEST_F(TextureStreamingTest, CountsWhatThereIs)
+{
+    Texture2D& early = LoadTexture();
+    EXPECT_EQ(manager.GetTotalTextureMemory(), 0) << "nobody has asked for it";
+    const uint64_t others = manager.GetNonStreamingTextureCount();
+    EXPECT_EQ(manager.GetStreamingTextureCount(), 1);
+    const uint64_t memory = manager.GetNonStreamingTextureMemory();
+
+    Texture2D& plain = MakeTexture({.width = 4, .height = 4, .pixels = std::string(64, 'a')});
+    Texture2D& late = LoadTexture();
+    EXPECT_EQ(manager.GetNonStreamingTextureMemory(), memory + 64);
+    DestroyObjectHighLevel(&early);
+    Texture2D& next = LoadTexture();
+    EXPECT_EQ(manager.GetStreamingTextureCount(), 2);
+    EXPECT_EQ(manager.GetTotalTextureMemory(), memory + 64 + 2 * (4 * 5461 + 8));
+    next.ForgetStoredPixels(); // somebody gives it others
+    EXPECT_EQ(manager.GetStreamingTextureCount(), 1);
+    EXPECT_EQ(manager.GetNonStreamingTextureCount(), others + 2);
+    DestroyObjectHighLevel(&plain);
+    DestroyObjectHighLevel(&next);
+    EXPECT_EQ(manager.GetNonStreamingTextureMemory(), memory);
+    EXPECT_EQ(manager.GetRequestedMipmapLevel(late), -1);
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingData.h"
+
+/// From where textures are seen.
+struct StreamingCameraRecord
+{
+    LODParameters view; ///< orthographic cameras count as if they were not
+    float mipBias = 0;
+    float aspect = 1;
+};
+
+/// In bytes.
+struct TextureStreamingMemory
+{
+    uint64_t nonStreaming = 0;
+    uint64_t current = 0;
+    uint64_t target = 0;  ///< once all has been loaded
+    uint64_t desired = 0; ///< without a budget
+    uint64_t total = 0;   ///< if all textures had all levels
+};
+
+/// How the textures are seen, by their slots: from how near, and which level is large enough.
+struct StreamingViews
+{
+    void Resize(size_t count, uint8_t level);
+    void Reset(size_t count, uint8_t level);
+    /// What is nearer or larger counts.
+    void Merge(const StreamingViews& other);
+
+    dynamic_array<float> sqrDistances{kMemTextureStreaming};
+    dynamic_array<uint8_t> levels{kMemTextureStreaming};
+};
+
+/// What the jobs work out, each from the results of those before it. A job looks at one slice of the renderers; the
+/// others keep what they had.
+struct TextureStreamingResults
+{
+    /// Slices and textures that are new count as unseen.
+    void Resize(size_t textureCount, size_t rendererCount, uint8_t unseenLevel);
+    /// All slices go on with what all of them know.
+    void SetRenderersPerSlice(uint32_t count, size_t rendererCount, uint8_t unseenLevel);
+    void Clear();
+
+    uint32_t renderersPerSlice = 512;
+    dynamic_array<StreamingViews> slices{kMemTextureStreaming};
+    StreamingViews views; ///< of all slices
+    dynamic_array<uint8_t> desiredLevels{kMemTextureStreaming};
+    dynamic_array<uint8_t> targetLevels{kMemTextureStreaming}; ///< those that the budget allows
+    /// The most important texture first: its slot in the low half, what it is sorted by in the high one.
+    dynamic_array<uint64_t> order{kMemTextureStreaming};
+    dynamic_array<uint32_t> loadList{kMemTextureStreaming}; ///< those whose level should change next
+};
+
+/// Finds out how large each texture is seen, fits them all into the budget, and says which levels should be loaded. On
+/// any thread, while nobody else touches the results:
+///
+///     TextureStreamingJob job{.data = data, .results = &results, .cameras = ...};
+///     job.Update();
+struct TextureStreamingJob
+{
+    void Update();
+
+    SharedObjectRef<const TextureStreamingData> data;
+    TextureStreamingResults* results = nullptr;
+    uint32_t slice = 0;
+    dynamic_array<StreamingCameraRecord> cameras{kMemTextureStreaming};
+    uint64_t budget = 0;
+    uint8_t maxLevelReduction = 0; ///< no texture loses more levels
+    bool discardUnusedMips = false;
+    uint32_t maxLoadCount = 0;
+    TextureStreamingMemory memory; ///< what doesn't stream is known before
+
+private:
+    void UpdateSlice();
+    void MergeSlices();
+    void MemoryBudget();
+    void SortByImportance();
+    void KeepLoadedLevels();
+    void ReduceToBudget();
+    void CalcLoadOrder();
+};
