@@ -1,4 +1,5 @@
 #include "Modules/Video/Player/VideoPlayer.h"
+#include "Modules/Audio/Source/AudioSource.h"
 #include "Modules/Video/Frames/VideoShaders.h"
 #include "Modules/Video/Playback/VideoPlaybackMgr.h"
 #include "Modules/Video/Player/VideoClipPlayable.h"
@@ -15,6 +16,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/AudioOutput.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -25,6 +27,7 @@
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/ShowTexture.h"
+#include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
@@ -93,7 +96,8 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
                                                       .size = bytes.size(),
                                                       .width = film.width,
                                                       .height = film.height,
-                                                      .frameCount = uint64_t(film.frameCount)}));
+                                                      .frameCount = uint64_t(film.frameCount),
+                                                      .channelCounts = std::vector<uint16_t>(film.sounds.size(), 1)}));
         return clip;
     }
 
@@ -369,4 +373,66 @@ TEST_F(VideoPlayerTest, ScriptsPlayFilmsByThemselves)
     }
     EXPECT_EQ(log.GetText(), "prepared\nend\n");
     RunScript("Game.VideoCalls", "Close");
+}
+
+namespace
+{
+struct FilmSoundTest : VideoPlayerTest, AudioOutput
+{
+    ~FilmSoundTest() { DestroyAllObjects(); }
+
+    /// Three seconds, of which the first is silent.
+    VideoClip& MakeClipWithTone()
+    {
+        std::vector<float> samples = MakeTone(1000, 3 * kRate).samples;
+        std::fill_n(samples.begin(), kRate, 0.0F);
+        return MakeClip({.frameCount = 75, .sounds = {{.samples = samples}}});
+    }
+    /// Plays a frame, and tells how loud it is.
+    float ListenToFrame()
+    {
+        WaitForJobs();
+        PlayFrame();
+        return MeasureStereo(PlayFrames(4), 1000).first;
+    }
+};
+} // namespace
+
+TEST_F(FilmSoundTest, SoundIsInStep)
+{
+    for (const bool hasSource : {true, false})
+    {
+        SCOPED_TRACE(hasSource);
+        GameObject& object = MakeGameObject("film", {0, 0, 0});
+        AudioSource* source = hasSource ? &Add<AudioSource>(object) : nullptr;
+        VideoPlayer& player = Add<VideoPlayer>(object);
+        EXPECT_EQ(player.GetAudioOutputMode(), hasSource ? kVideoAudioSource : kVideoAudioDirect);
+        player.SetTimeUpdateMode(kVideoDSPTime);
+        player.SetClip(&MakeClipWithTone());
+        player.SetTargetAudioSource(0, source);
+
+        float volume = 0;
+        while (volume < 0.1F && player.GetFrame() < 60)
+            volume = ListenToFrame();
+        EXPECT_NEAR(player.GetFrame(), 25, 1);
+        ListenToFrame();
+        const float full = ListenToFrame();
+        EXPECT_GT(full, 0.3F);
+
+        player.Pause();
+        ListenToFrame();
+        EXPECT_LT(ListenToFrame(), 0.001F);
+        player.Play();
+        ListenToFrame();
+        if (hasSource)
+            source->SetVolume(0.5F);
+        else
+            player.SetDirectAudioVolume(0, 0.5F);
+        ListenToFrame();
+        EXPECT_NEAR(ListenToFrame(), full / 2, 0.02F);
+        player.Stop();
+        ListenToFrame();
+        EXPECT_LT(ListenToFrame(), 0.001F);
+    }
+    EXPECT_EQ(log.GetText(), "");
 }
