@@ -140,6 +140,21 @@ struct Animator : Behaviour
 #undef ANIMATOR_PROPERTY
 #undef CALL
 
+/// Takes the transforms of an animated figure away, which cost time, and brings them back. The game object has the
+/// animator.
+struct AnimatorUtility
+{
+    /// Paths of transforms that stay, below the game object. Null is fine.
+    static void OptimizeTransformHierarchy(GameObject* gameObject, Array<String*>* exposedTransforms)
+    {
+        CallEngine<"QuarnEngine.AnimatorUtility::OptimizeTransformHierarchy">(gameObject, exposedTransforms);
+    }
+    static void DeoptimizeTransformHierarchy(GameObject* gameObject)
+    {
+        CallEngine<"QuarnEngine.AnimatorUtility::DeoptimizeTransformHierarchy">(gameObject);
+    }
+};
+
 struct AnimatorControllerPlayable : PlayableHandle
 {
 };

@@ -9,6 +9,7 @@ void RegisterAnimationCalls()
     BindConstraintCalls();
     BindControllerCalls();
     BindControllerPlayableCalls();
+    BindHierarchyOptimizationCalls();
     BindHumanPoseHandlerCalls();
     BindHumanStreamCalls();
     BindHumanTraitCalls();

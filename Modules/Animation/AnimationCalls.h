@@ -14,6 +14,7 @@ void BindAvatarCalls();
 void BindConstraintCalls();
 void BindControllerCalls();
 void BindControllerPlayableCalls();
+void BindHierarchyOptimizationCalls();
 void BindHumanPoseHandlerCalls();
 void BindHumanStreamCalls();
 void BindHumanTraitCalls();

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Mesh/Skinning/BoneTransforms.h"
+#include "Runtime/Graphics/Mesh/Skinning/SkeletonBones.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/SharedMeshRenderingData.h"
 #include "Runtime/Math/MinMaxAABB.h"
@@ -14,7 +15,8 @@ struct RendererUpdateRecord;
 struct SkinMeshInfo;
 struct TransformChangeRecord;
 
-/// Draws a mesh that its bones and blend shapes move. The bones are transforms, one for each bind pose of the mesh:
+/// Draws a mesh that its bones and blend shapes move. The bones are transforms, one for each bind pose of the mesh.
+/// Without any, an animator above has them in its skeleton.
 ///
 ///     renderer.SetMesh(mesh);
 ///     renderer.SetBones(transforms);
@@ -166,6 +168,7 @@ private:
     dynamic_array<uint8_t> m_SkinnedVertices{kMemRenderer}; // while there is a cloth
 
     BoneTransforms m_BoneTransforms;
+    SkeletonBones m_SkeletonBones; // in place of m_Bones, when there are none
     GeometryJobFence m_VerticesFence;
     // Draws may hold references.
     SharedObjectRef<SharedMeshRenderingData> m_Vertices;

@@ -7,7 +7,9 @@
 #include <cstdint>
 #include <memory>
 
-class Animator;
+class Component;
+class GameObject;
+class Matrix4x4f;
 class Object;
 struct JobFence;
 struct NativeTypeRecord;
@@ -84,11 +86,19 @@ public:
     virtual ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object&, ScriptingObjectPtr) const { return nullptr; }
     virtual void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*&) const {} ///< null stays null
 
+    /// The one that animates this game object: its own, or the nearest above it. Null when there is none.
+    virtual Component* FindAnimator(const GameObject&) const { return nullptr; }
     /// For skinned meshes whose bones are no transforms any more: the places of the bones in the animator's skeleton.
     /// False when it has transforms, or, with an error in the log, when it hasn't all of these bones.
-    virtual bool GetSkeletonBoneIndices(Animator&, const uint32_t*, size_t, uint16_t*) const { return false; }
+    virtual bool GetSkeletonBoneIndices(Component& animator, const uint32_t*, size_t, uint16_t*) const { return false; }
+    /// Where such bones are, seen from another space than the world. False when the animator shows nothing.
+    virtual bool GetSkeletonBoneMatrices(Component& animator, const uint16_t* bones, size_t count,
+                                         const Matrix4x4f& worldToSpace, Matrix4x4f* matrices) const
+    {
+        return false;
+    }
     /// For jobs that use what the animator writes: they run after this fence, and leave theirs here. Null without one.
-    virtual JobFence* GetAnimatorJobFence(Animator&) const { return nullptr; }
+    virtual JobFence* GetAnimatorJobFence(Component& animator) const { return nullptr; }
 
 protected:
     ~AnimationModuleInterface() = default;

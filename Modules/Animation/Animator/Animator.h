@@ -128,6 +128,9 @@ public:
     Transform& GetAvatarRoot();
     Transform* GetBoneTransform(int32_t bone);
     bool IsBoneTransform(const Transform& transform) const;
+    /// Of nodes of the avatar's skeleton, seen from another space than the world. Only without a transform hierarchy;
+    /// false when there is nothing to show.
+    bool GetSkeletonMatrices(std::span<const uint16_t> nodes, const Matrix4x4f& worldToSpace, Matrix4x4f* matrices);
 
     // --- Playables ---
 

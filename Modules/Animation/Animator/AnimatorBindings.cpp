@@ -5,6 +5,9 @@
 #include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Runtime/Core/HashMap.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -48,22 +51,28 @@ private:
 
 // --- The avatar's transforms ---
 
+/// Of a skinned mesh on the transform, in the avatar's skeleton. -1 when there is none.
+static int32_t FindRootBone(const Transform& transform, const AvatarConstant& avatar)
+{
+    const auto* renderer = transform.GetGameObject().GetComponent<SkinnedMeshRenderer>();
+    const Mesh* mesh = renderer ? renderer->GetMesh() : nullptr;
+    return mesh ? SkeletonFindNode(*avatar.m_AvatarSkeleton, mesh->GetRootBoneNameHash()) : -1;
+}
+
 AvatarTransforms::AvatarTransforms(Transform& root, const AvatarConstant& avatar, bool hasTransformHierarchy)
 {
-    const auto bind = [&](Transform* transform, uint32_t node)
-    {
-        if (transform)
-            m_Transforms.Add({.propertyIndex = node, .target = transform, .kind = kTransformRotation});
-    };
-    if (!hasTransformHierarchy)
+    if (!hasTransformHierarchy && avatar.GetNodeCount())
     {
         // Those that are left lie below the root, under their own names.
+        const BlobArray<uint32_t>& names = avatar.m_SkeletonNameIDArray;
         for (uint32_t i = 0; i < root.GetChildCount(); ++i)
         {
-            const BlobArray<uint32_t>& names = avatar.m_SkeletonNameIDArray;
-            const auto name = std::find(names.begin(), names.end(), HashName(root.GetChild(i).GetName()));
-            if (name != names.end())
-                bind(&root.GetChild(i), uint32_t(name - names.begin()));
+            Transform& child = root.GetChild(i);
+            const auto name = std::find(names.begin(), names.end(), HashName(child.GetName()));
+            const int32_t node = name == names.end() ? -1 : int32_t(name - names.begin());
+            const int32_t rootBone = FindRootBone(child, avatar);
+            if (node != -1 || rootBone != -1)
+                Add(child, node, rootBone == -1 ? node : rootBone);
         }
     }
     else if (avatar.IsHuman())
@@ -77,10 +86,16 @@ AvatarTransforms::AvatarTransforms(Transform& root, const AvatarConstant& avatar
             if (node != -1)
                 isMoved[node] = true;
         for (uint32_t node = 0; node < isMoved.size(); ++node)
-            if (isMoved[node])
-                bind(transforms.Find(skeleton.m_ID[node]), node);
+            if (Transform* transform = isMoved[node] ? transforms.Find(skeleton.m_ID[node]) : nullptr)
+                Add(*transform, int32_t(node), int32_t(node));
     }
     m_Transforms.Watch();
+}
+
+void AvatarTransforms::Add(Transform& transform, int32_t node, int32_t poseNode)
+{
+    m_Transforms.Add({.propertyIndex = uint32_t(node), .target = &transform, .kind = kTransformRotation});
+    m_PoseNodes.push_back(poseNode);
 }
 
 Transform* AvatarTransforms::GetTransform(int32_t node) const
@@ -98,18 +113,21 @@ bool AvatarTransforms::Contains(const Transform& transform) const
 }
 
 bool AvatarTransforms::Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy,
-                             const TransformWriteOptions& options) const
+                             const TransformWriteOptions& options, const dynamic_array<bool>* scaledNodes) const
 {
     bool hasChanged = false;
-    for (const BoundCurve& curve : m_Transforms)
+    for (size_t i = 0; i < m_PoseNodes.size(); ++i)
     {
+        const BoundCurve& curve = m_Transforms[i];
         if (!curve.target || curve.propertyIndex == 0)
             continue;
         const TransformAccess access = GetTransformOf(curve).GetTransformAccessUnsynced();
-        const xform& x = pose[curve.propertyIndex];
-        if (access.hierarchy == &hierarchy)
-            hasChanged |=
-                access.SetLocalPositionAndRotation(ToVector(x.t), ToQuaternion(QuatNormalizeSafe(x.q)), options);
+        if (access.hierarchy != &hierarchy)
+            continue;
+        const xform& x = pose[m_PoseNodes[i]];
+        hasChanged |= access.SetLocalPositionAndRotation(ToVector(x.t), ToQuaternion(QuatNormalizeSafe(x.q)), options);
+        if (scaledNodes && curve.propertyIndex < scaledNodes->size() && (*scaledNodes)[curve.propertyIndex])
+            hasChanged |= access.SetLocalScale(ToVector(x.s), options);
     }
     return hasChanged;
 }
@@ -118,7 +136,7 @@ void AvatarTransforms::Read(SkeletonPose& pose) const
 {
     for (const BoundCurve& curve : m_Transforms)
     {
-        if (!curve.target)
+        if (!curve.target || curve.propertyIndex >= pose.size())
             continue;
         const xform local = GetLocalXform(GetTransformOf(curve).GetTransformAccess());
         pose[curve.propertyIndex].t = local.t;
@@ -256,6 +274,21 @@ private:
                     {.propertyIndex = value.m_Index, .target = target, .kind = binding.attribute});
         }
         m_Bindings.m_Transforms.Watch();
+        if (!m_Options.hasTransformHierarchy)
+            FindScaledNodes();
+    }
+
+    void FindScaledNodes()
+    {
+        dynamic_array<bool>& isScaled = m_Bindings.m_ScaledNodes;
+        isScaled.resize(m_Avatar.GetNodeCount(), false);
+        for (uint32_t node = 0; node < isScaled.size(); ++node)
+        {
+            const int32_t parent = m_Avatar.m_AvatarSkeleton->GetParent(int32_t(node));
+            const bool isBone = m_Avatar.IsHuman() && m_Avatar.m_HumanSkeletonReverseIndexArray[node] != -1;
+            isScaled[node] =
+                !isBone && (m_Bindings.m_SkeletonValues[node].scale != -1 || (parent != -1 && isScaled[parent]));
+        }
     }
 
     void ReadDefaults(ValueArray& values) const

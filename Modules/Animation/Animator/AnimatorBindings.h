@@ -15,6 +15,7 @@ struct AnimatorBindingOptions
 };
 
 /// The transforms of an avatar's nodes that the avatar itself moves: the bones of a human, and what carries them.
+/// Without a transform hierarchy, all that are left. Skinned meshes among these go where their root bone goes.
 class AvatarTransforms
 {
 public:
@@ -24,15 +25,18 @@ public:
     Transform* GetTransform(int32_t node) const;
     bool Contains(const Transform& transform) const;
 
-    /// Position and rotation of all nodes but the root; those that have left the hierarchy stay as they are. Any thread
-    /// that has it for itself.
-    bool Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy,
-               const TransformWriteOptions& options) const;
+    /// Position and rotation of all nodes but the root, and the scale of some; those that have left the hierarchy stay
+    /// as they are. Any thread that has it for itself.
+    bool Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy, const TransformWriteOptions& options,
+               const dynamic_array<bool>* scaledNodes = nullptr) const;
     /// The same from the transforms.
     void Read(SkeletonPose& pose) const;
 
 private:
+    void Add(Transform& transform, int32_t node, int32_t poseNode);
+
     BoundCurves m_Transforms; // by their nodes: the property index. Those that are destroyed are unbound
+    dynamic_array<int32_t> m_PoseNodes{kMemAnimation}; // where each of them goes
 };
 
 /// Where the values go that an animator's clips drive, together with their layout and what they are by default. Targets
@@ -52,6 +56,8 @@ public:
     const ValueArrayConstant& GetLayout() const { return *m_Layout; }
     ValueArray& GetDefaultValues() const { return *m_DefaultValues; }
     std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
+    /// Without a transform hierarchy: those that clips scale, themselves or by an ancestor.
+    const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
     const ValueTQS& GetRootValues() const { return m_RootValues; } ///< of the animated object itself
     bool NeedsConstantCurves() const { return m_NeedsConstantCurves; }
 
@@ -81,6 +87,7 @@ private:
     ValueArrayConstant* m_Layout = nullptr;
     ValueArray* m_DefaultValues = nullptr;
     dynamic_array<ValueTQS> m_SkeletonValues{kMemAnimation};
+    dynamic_array<bool> m_ScaledNodes{kMemAnimation};
     ValueTQS m_RootValues;
     bool m_NeedsConstantCurves = true;
     BoundCurves m_Properties; // floats, ints, objects

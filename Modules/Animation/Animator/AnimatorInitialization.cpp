@@ -3,6 +3,7 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Controller/ControllerConstant.h"
+#include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -121,6 +122,26 @@ Transform* Animator::GetBoneTransform(int32_t bone)
 bool Animator::IsBoneTransform(const Transform& transform) const
 {
     return IsInitialized() && m_Rig->transforms.Contains(transform);
+}
+
+bool Animator::GetSkeletonMatrices(std::span<const uint16_t> nodes, const Matrix4x4f& worldToSpace,
+                                   Matrix4x4f* matrices)
+{
+    if (!m_Rig)
+        Initialize();
+    const SkeletonPose* pose = m_Rig ? m_Rig->GetGlobalPose() : nullptr;
+    if (!pose)
+        return false;
+    Matrix4x4f rootToSpace;
+    MultiplyMatrices3x4(worldToSpace, GetAvatarRoot().GetLocalToWorldMatrix(), rootToSpace);
+    for (size_t i = 0; i < nodes.size(); ++i)
+    {
+        const xform& x = (*pose)[nodes[i]];
+        Matrix4x4f matrix;
+        matrix.SetTRS(ToVector(x.t), ToQuaternion(x.q), ToVector(x.s));
+        MultiplyMatrices3x4(rootToSpace, matrix, matrices[i]);
+    }
+    return true;
 }
 
 // --- Clips ---

@@ -41,6 +41,7 @@ AnimatorRig::AnimatorRig(Transform& animated, Transform& root, const AvatarConst
     if (!hasTransformHierarchy)
     {
         m_Global = CreateSkeletonPose(avatar.constant.GetNodeCount(), m_Allocator);
+        UpdateGlobalPose();
     }
     else if (avatar.constant.IsHuman())
     {
@@ -203,12 +204,10 @@ void AnimatorRig::ProcessAnimation(std::span<const AnimatorSource> sources, Anim
 
 // --- Transforms ---
 
-void AnimatorRig::ComputeGlobalPose(const xform& rootX, SkeletonPose& global) const
+void AnimatorRig::UpdateGlobalPose()
 {
-    const Skeleton& skeleton = *avatar.constant.m_AvatarSkeleton;
-    global[0] = rootX;
-    for (uint32_t node = 1; node < skeleton.GetNodeCount(); ++node)
-        global[node] = global[skeleton.GetParent(int32_t(node))] * avatar.pose[node];
+    for (uint32_t node = 1; node < m_Global->size(); ++node)
+        (*m_Global)[node] = (*m_Global)[avatar.constant.m_AvatarSkeleton->GetParent(int32_t(node))] * avatar.pose[node];
 }
 
 bool AnimatorRig::WriteTransforms(const TransformWriteOptions& options)
@@ -226,8 +225,8 @@ bool AnimatorRig::WriteExposedTransforms(const TransformWriteOptions& options)
     if (!avatar.constant.m_AvatarSkeleton)
         return false;
     ValuesToSkeletonPose(avatar.constant, context.skeletonValues, avatar.output->values, avatar.pose);
-    ComputeGlobalPose({}, *m_Global);
-    return transforms.Write(*m_Global, *context.transform.hierarchy, options);
+    UpdateGlobalPose();
+    return transforms.Write(*m_Global, *context.transform.hierarchy, options, &m_Bindings->GetScaledNodes());
 }
 
 bool AnimatorRig::WriteRoot(const TransformWriteOptions& options) const

@@ -60,8 +60,8 @@ public:
     bool WriteRoot(const TransformWriteOptions& options) const;
     /// Values as they were before any clip was played.
     void WriteDefaultValues(bool keepsRoot, const TransformWriteOptions& options);
-    /// Of the avatar's skeleton in the world, with the object where it is now.
-    void ComputeGlobalPose(const xform& root, SkeletonPose& global) const;
+    /// The skeleton as it is shown, seen from `root`. Null with a transform hierarchy.
+    const SkeletonPose* GetGlobalPose() const { return m_Global; }
 
     Transform& animated;
     Transform& root;
@@ -75,6 +75,7 @@ private:
     template <class Pass>
     void Process(std::span<const AnimatorSource> sources, AnimationPassInput& input, Pass pass);
     bool WriteExposedTransforms(const TransformWriteOptions& options);
+    void UpdateGlobalPose();
 
     HeapRuntimeAllocator m_Allocator{kMemAnimation};
     std::unique_ptr<AnimatorBindings> m_Bindings;

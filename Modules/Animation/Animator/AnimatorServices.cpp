@@ -1,11 +1,18 @@
 #include "Modules/Animation/Animator/Animator.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Binding/AnimationServices.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Logging/LogEntry.h"
 
-bool AnimationServices::GetSkeletonBoneIndices(Animator& animator, const uint32_t* boneIDs, size_t count,
+Component* AnimationServices::FindAnimator(const GameObject& gameObject) const
+{
+    return GetComponentInParent(gameObject, Animator::GetClassType());
+}
+
+bool AnimationServices::GetSkeletonBoneIndices(Component& component, const uint32_t* boneIDs, size_t count,
                                                uint16_t* indices) const
 {
+    auto& animator = static_cast<Animator&>(component);
     const AvatarConstant* avatar = animator.GetAvatarConstant();
     if (animator.HasTransformHierarchy() || !avatar || !avatar->m_AvatarSkeleton)
         return false;
@@ -24,7 +31,13 @@ bool AnimationServices::GetSkeletonBoneIndices(Animator& animator, const uint32_
     return true;
 }
 
-JobFence* AnimationServices::GetAnimatorJobFence(Animator& animator) const
+bool AnimationServices::GetSkeletonBoneMatrices(Component& animator, const uint16_t* bones, size_t count,
+                                                const Matrix4x4f& worldToSpace, Matrix4x4f* matrices) const
 {
-    return &animator.GetConsumerFence();
+    return static_cast<Animator&>(animator).GetSkeletonMatrices({bones, count}, worldToSpace, matrices);
+}
+
+JobFence* AnimationServices::GetAnimatorJobFence(Component& animator) const
+{
+    return &static_cast<Animator&>(animator).GetConsumerFence();
 }

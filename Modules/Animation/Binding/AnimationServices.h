@@ -13,9 +13,12 @@ public:
     }
     ClipPropertyCurveSet* CreateClipPropertyCurveSet(Object& clip, ScriptingObjectPtr target) const override;
     void DestroyClipPropertyCurveSet(ClipPropertyCurveSet*& set) const override;
-    bool GetSkeletonBoneIndices(Animator& animator, const uint32_t* boneIDs, size_t count,
+    Component* FindAnimator(const GameObject& gameObject) const override;
+    bool GetSkeletonBoneIndices(Component& animator, const uint32_t* boneIDs, size_t count,
                                 uint16_t* indices) const override;
-    JobFence* GetAnimatorJobFence(Animator& animator) const override;
+    bool GetSkeletonBoneMatrices(Component& animator, const uint16_t* bones, size_t count,
+                                 const Matrix4x4f& worldToSpace, Matrix4x4f* matrices) const override;
+    JobFence* GetAnimatorJobFence(Component& animator) const override;
 
 private:
     GenericAnimationBindings m_Bindings;

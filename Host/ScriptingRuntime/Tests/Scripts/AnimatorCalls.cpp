@@ -62,7 +62,6 @@ const auto s_StateTracer = Class<StateTracer, StateMachineBehaviour>("Game.State
                                .Method("OnStateExit", &StateTracer::OnStateExit)
                                .Method("OnStateUpdate", &StateTracer::OnStateUpdate);
 
-
 /// The test has made the puppet: "speed" is 0.5, "tired" a trigger; the first state is "Wave".
 void CheckParameters()
 {
@@ -116,6 +115,8 @@ void CheckPlayables()
     output.SetSourcePlayable(mixer);
     Expect(output.GetSourcePlayable() == mixer);
     ExpectThrows<System::NullReferenceException>([] { AnimationPlayableOutput().SetTarget(nullptr); });
+    AnimatorUtility::OptimizeTransformHierarchy(animator.GetGameObject(), nullptr); // has no avatar
+    ExpectThrows<System::NullReferenceException>([] { AnimatorUtility::DeoptimizeTransformHierarchy(nullptr); });
 }
 
 const auto s_AnimatorCalls = Class<void>("Game.AnimatorCalls")

@@ -64,7 +64,7 @@ bool SkinnedMeshRenderer::CanUpdateOnJob(const TransformHierarchy& hierarchy) co
 {
     const Transform& root = GetActualRootBone();
     return root.HasHierarchy() && root.GetTransformAccessUnsynced().hierarchy == &hierarchy && !m_DirtyAABB &&
-           (!m_UpdateWhenOffscreen || !IsMovedByBones() || m_BoneTransforms.IsCurrent(hierarchy));
+           (!m_UpdateWhenOffscreen || !IsMovedByBones() || (!m_Bones.empty() && m_BoneTransforms.IsCurrent(hierarchy)));
 }
 
 bool SkinnedMeshRenderer::IsMovedByBones() const
@@ -140,6 +140,12 @@ const AABB& SkinnedMeshRenderer::GetLocalBounds()
 /// From here on, jobs have all that they ask for.
 void SkinnedMeshRenderer::UpdateBoneTransforms()
 {
+    if (m_Bones.empty())
+    {
+        if (m_CachedMesh && m_CachedMesh->GetSharedMeshData().HasBoneWeights())
+            m_SkeletonBones.Bind(GetGameObject(), *m_CachedMesh);
+        return;
+    }
     const TransformAccess own = GetGameObject().GetTransform()->GetTransformAccess();
     if (m_BoneTransforms.IsCurrent(*own.hierarchy))
         return;
@@ -150,7 +156,8 @@ void SkinnedMeshRenderer::UpdateBoneTransforms()
 
 bool SkinnedMeshRenderer::GetBoneMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count)
 {
-    // Provisional: animators cannot tell yet where bones are that have no transforms.
+    if (m_Bones.empty())
+        return m_SkeletonBones.GetMatrices(worldToSpace, matrices, count);
     if (count > m_Bones.size())
         return false;
     if (m_BoneTransforms.IsBuilt())

@@ -62,7 +62,11 @@ void SkinnedMeshRenderer::CleanupClass()
 // --- Life ---
 
 SkinnedMeshRenderer::SkinnedMeshRenderer(MemLabelId label, ObjectCreationMode mode)
-    : Renderer(label, mode, kRendererSkinnedMesh), m_Bones(label), m_BlendShapeWeights(label), m_BoneTransforms(label)
+    : Renderer(label, mode, kRendererSkinnedMesh)
+    , m_Bones(label)
+    , m_BlendShapeWeights(label)
+    , m_BoneTransforms(label)
+    , m_SkeletonBones(label)
 {
     constexpr uint32_t kDynamicGeometry = 3;
     m_Data.flags.rayTracingMode = kDynamicGeometry;
@@ -128,6 +132,7 @@ void SkinnedMeshRenderer::RegisterProbeAnchor()
 void SkinnedMeshRenderer::UnregisterProbeAnchor()
 {
     Super::UnregisterProbeAnchor();
+    m_SkeletonBones.Clear();
     SkinnedMeshRendererManager::Get().Remove(*this);
 }
 
@@ -166,6 +171,7 @@ void SkinnedMeshRenderer::OnDidModifyMesh()
 {
     m_NeedsSkinning = true;
     m_BoneTransforms.Clear(); // its boxes must be found again, too
+    m_SkeletonBones.Clear();
     MarkDirty();
 }
 
@@ -192,6 +198,7 @@ void SkinnedMeshRenderer::SetBones(const dynamic_array<PPtr<Transform>>& bones)
 {
     m_Bones = bones;
     m_BoneTransforms.Clear();
+    m_SkeletonBones.Clear();
     MarkDirty();
     ReportChange();
 }

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+
+#include <cstdint>
+
+class Component;
+class GameObject;
+class Matrix4x4f;
+class Mesh;
+class Object;
+
+/// The bones of a skinned mesh without transforms: they are in the skeleton of the nearest animator above, which finds
+/// them by the names that the mesh has for them.
+///
+///     if (bones.Bind(gameObject, mesh))
+///         bones.GetMatrices(worldToRoot, matrices, count);
+///
+/// Main thread only.
+class SkeletonBones
+{
+public:
+    explicit SkeletonBones(MemLabelId label) : m_Nodes(label) {}
+    SkeletonBones(const SkeletonBones&) = delete;
+    ~SkeletonBones() { Clear(); }
+
+    /// False when there is no such animator, or when it lacks any of them. Asked again, it answers at once, until the
+    /// animator has changed.
+    bool Bind(const GameObject& gameObject, const Mesh& mesh);
+    void Clear();
+
+    /// In another space than the world. False when there are fewer.
+    bool GetMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count) const;
+
+private:
+    static void OnAnimatorEvent(void* userData, Object* animator, int32_t event);
+
+    Component* m_Animator = nullptr;
+    dynamic_array<uint16_t> m_Nodes; // of the animator's skeleton
+};
