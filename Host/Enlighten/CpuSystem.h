@@ -45,7 +45,7 @@ public:
     void SetRequiredUpdates(uint32_t count);
     uint32_t GetRequiredUpdates() const;
 
-    /// False while the next update would change the lightmap.
+    /// Whether the last update has found nothing to change. Always without a lightmap.
     bool IsConverged() const;
 
 protected:

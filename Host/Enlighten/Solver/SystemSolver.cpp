@@ -69,6 +69,7 @@ bool SystemSolver::ReadLightmap(const RadSystemCore& core, IGpuTexture* const (&
     m_Width = uint32_t(core.outputWidth);
     m_Height = uint32_t(core.outputHeight);
     m_Received.assign(texelCount, Color{});
+    isConverged = false;
     return true;
 }
 
@@ -145,7 +146,7 @@ void SystemSolver::EndShining(Scene& scene)
         return;
     m_Light.swap(m_NewLight);
     m_LightVersion = scene.GetNextVersion();
-    isConverged = false;
+    isConverged = m_Received.empty();
 }
 
 // Receiving light

@@ -154,6 +154,7 @@ TEST_F(SolverTest, ARedWallMakesTheFloorReddish)
     std::ranges::copy(std::array{0.0F, 0.0F, 1.0F}, sun.direction); // onto the wall alone
     std::ranges::fill(sun.color, 1.0F);
     manager->AddLight(sun);
+    EXPECT_FALSE(manager->FindSystem(GetGuid(floor))->IsConverged());
     EXPECT_LT(Solve(), 30);
     const auto [red, green, blue] = floorMap.GetMean();
     EXPECT_GT(red, 0.1F);
