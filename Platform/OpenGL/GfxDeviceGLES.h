@@ -290,6 +290,8 @@ private:
     void ApplyFrontFace();
     void ApplyMatrices();
     void SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVertex);
+    void DrawBatches(const BatchedDraws& draws);
+    void BindInstanceBuffer(int32_t place, const DrawBatchInstances& instances);
     void DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize, BufferGLES& arguments,
                       uint32_t offset);
     void DrawProceduralIndirect(GfxPrimitiveType topology, BufferGLES* indexBuffer, GfxBufferID arguments,

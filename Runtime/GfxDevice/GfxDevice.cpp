@@ -125,6 +125,11 @@ void GfxDevice::SetWorldMatrixAndType(const Matrix4x4f& matrix, uint32_t transfo
     SetPerRendererParams(index, xr->GetLateLatchKind(index), xr->GetLateLatchSlot(index));
 }
 
+void GfxDevice::DrawBuffers(const BatchedDraws& draws)
+{
+    FreeWithLabel(draws.batches, kMemTempJobAlloc);
+}
+
 void GfxDevice::SetWorldMatrix(const Matrix4x4f& matrix)
 {
     m_WorldMatrix = matrix;

@@ -373,7 +373,8 @@ public:
     virtual void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size) = 0;
     virtual void EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) = 0;
     virtual void DeleteBuffer(GfxBuffer* buffer) = 0;
-    virtual void DrawBuffers(const BatchedDraws& draws) {}
+    /// Where GraphicsCaps::m_HasBatchedDraws says so. Elsewhere nothing is drawn.
+    virtual void DrawBuffers(const BatchedDraws& draws);
     /// Made on first use, and kept as long as the device lives.
     virtual VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) { return nullptr; }
     virtual GfxBuffer* GetDefaultVertexBuffer(uint32_t index) { return m_DefaultVertexBuffers[index]; }

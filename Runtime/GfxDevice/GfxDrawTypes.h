@@ -47,26 +47,80 @@ struct GfxTextureParam
 };
 static_assert(sizeof(GfxTextureParam) == 16);
 
-struct DrawBatch;
-struct DrawBatchInstances;
-struct VertexStreamSetup;
+class VertexDeclaration;
+
+/// The buffers that vertices come from.
+struct VertexStreamSetup
+{
+    static constexpr uint32_t kMostStreams = 9; ///< of a mesh, and the default vertices
+
+    bool operator==(const VertexStreamSetup&) const = default;
+
+    VertexDeclaration* declaration = nullptr;
+    GfxBuffer* indexBuffer = nullptr;
+    uint32_t streamCount = 0;
+    GfxBuffer* streams[kMostStreams] = {};
+};
+
+/// Objects out of one mesh, which the shader finds in a buffer by their numbers.
+struct DrawBatchInstances
+{
+    uint64_t count;
+    const int32_t* indices; ///< the lower 24 bits are the number, the others a signed fade between levels of detail
+    uint64_t flags;         ///< for the shader
+    GfxBuffer* metadata[3]; ///< constant buffers; null: none
+    GfxBufferID buffer;     ///< with the objects
+    uint32_t offset;        ///< of the part of it that a shader sees as a constant buffer
+    uint32_t size;          ///< 0: it sees it whole
+};
+static_assert(sizeof(DrawBatchInstances) == 64);
+
+/// One draw of BatchedDraws.
+struct DrawBatch
+{
+    enum Flags : uint8_t
+    {
+        kNewMaterial = 1,
+        kNewStreams = 2,
+        kMirrored = 4,
+        kNewMetadata = 8,
+        kNewInstanceBuffer = 16
+    };
+
+    GfxBuffer* constantBuffer; ///< of the material; may be null
+    uint32_t rangeCount;
+    uint8_t flags;
+    uint8_t objectTextureCount;
+    uint8_t materialTextureCounts[6]; ///< by ShaderType, from kShaderVertex on. They come behind the object's.
+};
+static_assert(sizeof(DrawBatch) == 24);
+
+/// An object that an XR display moves at the last moment: see XRRenderInterface.
+struct DrawBatchLateLatch
+{
+    uint32_t batch;
+    uint32_t kind;
+    uint32_t slot;
+    uint32_t index;
+};
 
 /// Draws that a scripted render pipeline has put together because they share a program. Each array is read from its
 /// start to its end while the batches are drawn, and lives until then.
 struct BatchedDraws
 {
     uint32_t batchCount;
-    DrawBatch* batches; ///< the device frees them, under kMemTempJobAlloc
-    const DrawBatchInstances* instances;
+    DrawBatch* batches;                  ///< the device frees them, under kMemTempJobAlloc
+    const DrawBatchInstances* instances; ///< one for each batch, or null
     const DrawBuffersRange* ranges;
     const GfxTextureParam* textures;
     const VertexStreamSetup* streamSetups;
     const uint8_t* rows; ///< constants, a row for each batch
-    uint64_t reserved[2];
+    const DrawBatchLateLatch* lateLatches;
+    uint64_t lateLatchCount;
     /// Of the rows, the instances' numbers, the batch's own buffer, three of each instance, and the instances' data.
     /// Six bits for the vertex stage, then six for the fragment stage: the binding and 1, or 0.
     uint64_t bindings[7];
     uint32_t rowStride;
-    uint32_t rowSize;
+    uint32_t rowSize; ///< how much of the row's buffer the shader declares, which may be more
 };
 static_assert(sizeof(BatchedDraws) == 136);

@@ -23,18 +23,30 @@ void DrawMeshData::ReleaseSharedMeshData() const
             mesh.renderingData->Release();
 }
 
-DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels)
-    : m_Device(device), m_IndexBuffer(mesh.indexBuffer), m_StreamCount(mesh.streamCount)
+DrawVertexBuffers::DrawVertexBuffers(GfxDevice& device, const DrawMeshData& mesh, uint32_t channels) : m_Device(device)
 {
-    std::copy_n(mesh.streams, mesh.streamCount, m_Streams);
+    static_assert(VertexStreamSetup::kMostStreams > DrawMeshData::kMaxStreams);
+    m_Streams.indexBuffer = mesh.indexBuffer;
+    m_Streams.streamCount = mesh.streamCount;
+    std::copy_n(mesh.streams, mesh.streamCount, m_Streams.streams);
     const VertexFormat* format = mesh.format;
     if (!format)
         format = GetMeshVertexFormatManager().GetVertexFormat(mesh.geometry->vertices.GetChannels());
     bool usesDefaultStream;
-    m_Declaration = format->GetVertexDeclaration(device, channels, usesDefaultStream, mesh.additional[0].format,
-                                                 mesh.additional[1].format);
+    m_Streams.declaration = format->GetVertexDeclaration(device, channels, usesDefaultStream, mesh.additional[0].format,
+                                                         mesh.additional[1].format);
     if (usesDefaultStream)
-        m_Streams[m_StreamCount++] = device.GetDefaultVertexBuffer(0);
+        m_Streams.streams[m_Streams.streamCount++] = device.GetDefaultVertexBuffer(0);
+}
+
+bool FitRangeIntoIndices(const GfxBuffer* indexBuffer, DrawBuffersRange& range)
+{
+    if (!indexBuffer)
+        return true;
+    const uint64_t size = indexBuffer->GetDesc().size;
+    const uint64_t available = (size - std::min<uint64_t>(size, range.firstIndexByte)) / indexBuffer->GetDesc().stride;
+    range.indexCount = uint32_t(std::min<uint64_t>(range.indexCount, available));
+    return range.indexCount > 0; // to the device, no indices would mean no index buffer
 }
 
 void DrawVertexBuffers::Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const
@@ -42,32 +54,28 @@ void DrawVertexBuffers::Draw(const DrawBuffersRange* ranges, uint32_t rangeCount
     const auto draw = [&](const DrawBuffersRange* first, const DrawBuffersRange* end)
     {
         if (first < end)
-            m_Device.DrawBuffersWithArgs(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, first,
-                                         uint32_t(end - first), m_Declaration);
+            m_Device.DrawBuffersWithArgs(m_Streams.indexBuffer, 0, m_Streams.streams, nullptr,
+                                         uint16_t(m_Streams.streamCount), first, uint32_t(end - first),
+                                         m_Streams.declaration);
     };
-    if (!m_IndexBuffer)
-        return draw(ranges, ranges + rangeCount);
-    const uint64_t size = m_IndexBuffer->GetDesc().size, indexSize = m_IndexBuffer->GetDesc().stride;
     const DrawBuffersRange* first = ranges;
     for (const DrawBuffersRange* range = ranges; range < ranges + rangeCount; ++range)
     {
-        const uint64_t available = (size - std::min<uint64_t>(size, range->firstIndexByte)) / indexSize;
-        if (range->indexCount > 0 && range->indexCount <= available)
+        DrawBuffersRange rest = *range;
+        const bool hasRest = FitRangeIntoIndices(m_Streams.indexBuffer, rest);
+        if (hasRest && rest.indexCount == range->indexCount)
             continue;
         draw(first, range);
         first = range + 1;
-        // Scripts may set sub-meshes without a check. And to the device, no indices would mean no index buffer.
-        DrawBuffersRange rest = *range;
-        rest.indexCount = uint32_t(std::min<uint64_t>(range->indexCount, available));
-        draw(&rest, &rest + (rest.indexCount > 0));
+        draw(&rest, &rest + hasRest);
     }
     draw(first, ranges + rangeCount);
 }
 
 void DrawVertexBuffers::DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const
 {
-    m_Device.DrawBuffersIndirect(m_IndexBuffer, 0, m_Streams, nullptr, m_StreamCount, m_Declaration, topology,
-                                 arguments, argumentsOffset);
+    m_Device.DrawBuffersIndirect(m_Streams.indexBuffer, 0, m_Streams.streams, nullptr, uint16_t(m_Streams.streamCount),
+                                 m_Streams.declaration, topology, arguments, argumentsOffset);
 }
 
 bool IsTessellationActive(GfxDevice& device)

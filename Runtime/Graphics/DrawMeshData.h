@@ -59,13 +59,15 @@ public:
     void Draw(const DrawBuffersRange* ranges, uint32_t rangeCount) const;
     void DrawIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) const;
 
+    const VertexStreamSetup& GetStreams() const { return m_Streams; }
+
 private:
     GfxDevice& m_Device;
-    GfxBuffer* const m_IndexBuffer;
-    GfxBuffer* m_Streams[DrawMeshData::kMaxStreams + 1];
-    uint16_t m_StreamCount;
-    VertexDeclaration* m_Declaration;
+    VertexStreamSetup m_Streams;
 };
+
+/// Cuts the range off where the indices end: scripts may set sub-meshes without a check. False when nothing is left.
+bool FitRangeIntoIndices(const GfxBuffer* indexBuffer, DrawBuffersRange& range);
 
 /// Whether the shaders that are set make their triangles of patches.
 bool IsTessellationActive(GfxDevice& device);

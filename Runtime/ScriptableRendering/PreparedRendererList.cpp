@@ -6,7 +6,9 @@
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
 #include "Runtime/ScriptableRendering/ScriptableCulling.h"
+#include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
@@ -27,6 +29,7 @@ PreparedRendererList::PreparedRendererList(const RendererListDescription& descri
     , m_IsPassTag(description.isPassTag)
     , m_OverrideMaterial(FindMaterial(m_Drawing.overrideMaterial, m_Drawing.overrideMaterialPass))
     , m_FallbackMaterial(FindMaterial(m_Drawing.fallbackMaterial, 0))
+    , m_UsesBatcher(IsSRPBatcherActive() && (m_Drawing.perObjectData & kPerObjectReflectionProbeData) == 0)
 {
     const std::span<const int32_t> tagValues = description.stateTagValues;
     m_StateTagValues.assign(tagValues.begin(), tagValues.end());
@@ -198,6 +201,7 @@ void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, co
                  .material = material,
                  .shader = shader,
                  .subShader = shader->GetRuntimeShader()->GetActiveSubShaderIndex()};
+    item.isBatched = m_UsesBatcher && SRPBatcher::CanDraw(node, item.subMesh, *material, *shader, item.subShader);
     for (uint32_t position = 0; position < passes.size(); ++position)
     {
         item.passIndex = passes[position];
@@ -233,7 +237,9 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     if (criteria & kSortByStateChanges)
     {
         const bool isStatic = node.staticBatchSubMeshCount != 0;
-        const auto material = uint32_t(reinterpret_cast<uintptr_t>(item.material) / alignof(std::max_align_t));
+        const auto getBits = [](const void* address, size_t alignment, uint32_t count)
+        { return uint32_t(reinterpret_cast<uintptr_t>(address) / alignment) & ((1U << count) - 1); };
+        key.Append(!item.isBatched, 1);
         key.Append(node.lodFadeMode, 2);
         key.Append(!isStatic, 1);
         if (!isStatic)
@@ -241,7 +247,8 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
             key.Append(node.lightmapIndex[kStaticLightmap], 16);
             key.Append(node.lightmapIndex[kDynamicLightmap], 16);
         }
-        key.Append(material, 32);
+        key.Append(getBits(item.pass, alignof(ShaderPass), 10), 10);
+        key.Append(getBits(item.material, alignof(std::max_align_t), 22), 22);
         key.Append(node.meshID, 32);
         key.Append(item.subMesh, 16);
     }

@@ -8,6 +8,7 @@
 class SharedMaterialData;
 class SharedRendererScene;
 class SubShader;
+struct MaterialPass;
 struct RenderNode;
 
 /// Objects that a render pipeline wants drawn. A job finds and sorts them, while others are prepared; then the device's
@@ -39,6 +40,7 @@ private:
         ShaderPass* pass;
         int32_t subShader;
         int32_t passIndex;
+        bool isBatched; ///< by the SRPBatcher
         DrawOrderKey order;
     };
     struct MaterialOverride
@@ -65,6 +67,7 @@ private:
     DrawOrderKey GetOrder(const Item& item, uint32_t position, const Place& place, int32_t queue) const;
 
     const RenderStateOverride* FindStates(const Item& item) const;
+    MaterialPass GetPass(const Item& item) const;
 
     const SharedObjectRef<SharedRendererScene> m_Scene;
     const RendererDrawingSettings m_Drawing;
@@ -79,6 +82,7 @@ private:
     MaterialOverride m_FallbackMaterial;
     Shader* m_OverrideShader = nullptr;
     bool m_DrawsMotion = false;
+    const bool m_UsesBatcher;
 
     mutable JobFence m_Prepared;
     dynamic_array<Item> m_Items{kMemTempJobAlloc}; ///< after the fence

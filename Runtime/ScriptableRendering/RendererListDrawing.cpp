@@ -4,8 +4,8 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
-#include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
 #include "Runtime/ScriptableRendering/PreparedRendererList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
@@ -15,44 +15,17 @@
 #include <algorithm>
 
 static ProfilerMarker s_Draw("RenderLoop.Draw", kProfilerRender);
+static ProfilerMarker s_DrawBatches("RenderLoop.DrawSRPBatcher", kProfilerRender);
 
 namespace
 {
-/// What shaders of render pipelines read of the lights and reflection probes that reach the object: the first ones, and
-/// where all of them stand in a buffer that the pipeline has filled.
-class ObjectIndices
+/// Where the reflection probes of an object stand in a buffer that the pipeline has filled.
+class ObjectProbeIndices
 {
 public:
-    ObjectIndices(BatchRenderer& batches, const SharedRendererScene& scene, const RendererDrawingSettings& settings)
-        : m_Batches(batches), m_Scene(scene), m_Settings(settings)
-    {
-    }
+    ObjectProbeIndices(BatchRenderer& batches, const SharedRendererScene& scene) : m_Batches(batches), m_Scene(scene) {}
 
-    void SetLights(const RenderNode& node, uint32_t nodeIndex)
-    {
-        constexpr size_t kDirectlyKnown = 8;
-        const std::span<const PerObjectLight> lights = m_Scene.lightsOfNodes.Get(nodeIndex);
-        const bool isLitByMainLight = IsLitByMainLight(node);
-        const auto isSame = [](const PerObjectLight& a, const PerObjectLight& b) { return a.light == b.light; };
-        if (m_HasLights && isLitByMainLight == m_IsLitByMainLight &&
-            std::ranges::equal(lights, m_Lights, isSame)) // elsewhere in the buffer stands the same
-            return;
-        m_HasLights = true;
-        m_IsLitByMainLight = isLitByMainLight;
-        m_Lights = lights;
-        const auto start = float(lights.data() - m_Scene.lightsOfNodes.entries.data());
-        m_Batches.SetConstant(kShaderVecLightData,
-                              Vector4f(lights.empty() ? 0 : start, float(lights.size()), isLitByMainLight, 0));
-        if ((m_Settings.perObjectData & kPerObjectLightIndices) == 0)
-            return;
-        float indices[kDirectlyKnown] = {};
-        for (size_t i = 0; i < std::min(lights.size(), kDirectlyKnown); ++i)
-            indices[i] = float(lights[i].light);
-        m_Batches.SetConstant(kShaderVecLightIndices0, Vector4f(indices[0], indices[1], indices[2], indices[3]));
-        m_Batches.SetConstant(kShaderVecLightIndices1, Vector4f(indices[4], indices[5], indices[6], indices[7]));
-    }
-
-    void SetReflectionProbes(uint32_t nodeIndex)
+    void Set(uint32_t nodeIndex)
     {
         const std::span<const uint32_t> probes = m_Scene.reflectionProbesOfNodes.Get(nodeIndex);
         if (m_HasProbes && std::ranges::equal(probes, m_Probes))
@@ -65,25 +38,17 @@ public:
     }
 
 private:
-    bool IsLitByMainLight(const RenderNode& node) const
-    {
-        const dynamic_array<ActiveLight>& lights = m_Scene.activeLights.lights;
-        const int32_t index = m_Settings.mainLightIndex >= 0      ? m_Settings.mainLightIndex
-                              : m_Scene.activeLights.hasMainLight ? 0
-                                                                  : -1;
-        return index >= 0 && size_t(index) < lights.size() &&
-               !IsLightExcludedFromObject(lights[index], node.layer, node.HasLightmap(kStaticLightmap));
-    }
-
     BatchRenderer& m_Batches;
     const SharedRendererScene& m_Scene;
-    const RendererDrawingSettings& m_Settings;
-    bool m_HasLights = false;
-    bool m_IsLitByMainLight = false;
-    std::span<const PerObjectLight> m_Lights;
     bool m_HasProbes = false;
     std::span<const uint32_t> m_Probes;
 };
+
+void SetLights(const ObjectLights& lights, BatchRenderer& batches)
+{
+    for (uint32_t i = 0; i < ObjectLights::kVectorCount; ++i)
+        batches.SetConstant(BuiltinShaderVector(kShaderVecLightData + i), lights.GetConstants()[i]);
+}
 
 void SetLightProbe(const LightProbeContext& probes, const RenderNode& node, uint32_t subMesh, LightProbeMode mode,
                    ObjectConstants& constants)
@@ -105,14 +70,12 @@ void SetMotion(const RenderNode& node, uint32_t frame, BatchRenderer& batches)
 {
     if (node.flags.motionVectorMode == kMotionVectorsCamera)
         return;
-    const Matrix4x4f& previous = node.previousMatrixFrame == frame ? node.previousWorldMatrix : node.worldMatrix;
+    const MotionConstants motion(node, frame);
     Matrix4x4f inverse;
-    Matrix4x4f::Invert3DAffine(previous, inverse);
-    batches.SetConstant(kShaderMatMatrixPreviousM, previous);
+    Matrix4x4f::Invert3DAffine(motion.previousMatrix, inverse);
+    batches.SetConstant(kShaderMatMatrixPreviousM, motion.previousMatrix);
     batches.SetConstant(kShaderMatMatrixPreviousMI, inverse);
-    constexpr float kDepthBias = -0.001F;
-    batches.SetConstant(kShaderVecMotionVectorsParams,
-                        Vector4f(0, node.flags.motionVectorMode != kMotionVectorsForceNone, kDepthBias, 1));
+    batches.SetConstant(kShaderVecMotionVectorsParams, motion.params);
 }
 
 /// What must be equal for items to be drawn without applying the pass again.
@@ -140,6 +103,8 @@ struct PreparedRendererList::Job final : SharedObject
         static_cast<Job*>(job)->Draw(static_cast<const PreparedRendererList&>(*list));
     }
     void Draw(const PreparedRendererList& list);
+    void DrawItems(const PreparedRendererList& list, uint32_t begin, uint32_t end);
+    uint32_t DrawBatches(const PreparedRendererList& list, uint32_t begin);
 
     const uint32_t first;
     const uint32_t end;
@@ -148,21 +113,67 @@ struct PreparedRendererList::Job final : SharedObject
 
 void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
 {
+    SetLightmapDecodeValues(*list.m_Scene->lightmaps, properties.sheet);
+    for (uint32_t i = first; i < end;)
+    {
+        i = DrawBatches(list, i);
+        if (i == end)
+            break;
+        const uint32_t begin = i;
+        const Item& odd = list.m_Items[begin]; // may be one whose pass turned out not to suit batches
+        while (i < end && list.m_Items[i].isBatched == odd.isBatched &&
+               (!odd.isBatched || list.m_Items[i].pass == odd.pass))
+            ++i;
+        DrawItems(list, begin, i);
+    }
+    GetGfxDevice()->SetOddNegativeScale(false);
+}
+
+MaterialPass PreparedRendererList::GetPass(const Item& item) const
+{
+    MaterialPass pass = {};
+    pass.material = item.material;
+    pass.shader = item.shader;
+    pass.pass = item.pass;
+    pass.subShader = item.subShader;
+    pass.passIndex = item.passIndex;
+    pass.item = {item.node, item.subMesh};
+    pass.stateOverride = FindStates(item);
+    return pass;
+}
+
+/// Returns the first item that is to be drawn otherwise.
+uint32_t PreparedRendererList::Job::DrawBatches(const PreparedRendererList& list, uint32_t begin)
+{
+    if (!list.m_Items[begin].isBatched)
+        return begin;
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceSample sample(device, s_DrawBatches);
+    SRPBatcher batcher(device, list.m_Scene->renderNodes, properties,
+                       {list.m_Scene.Get(), &list.m_Drawing, list.m_Frame});
+    uint32_t i = begin;
+    while (i < end && list.m_Items[i].isBatched && batcher.Add(list.GetPass(list.m_Items[i])))
+        ++i;
+    return i;
+}
+
+void PreparedRendererList::Job::DrawItems(const PreparedRendererList& list, uint32_t begin, uint32_t itemsEnd)
+{
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_Draw);
     const SharedRendererScene& scene = *list.m_Scene;
     const LightmapState& lightmaps = *scene.lightmaps;
-    SetLightmapDecodeValues(lightmaps, properties.sheet);
     const Matrix4x4f worldToCamera = device.GetViewMatrix();
     const LightShaderContext lights = {device.GetBuiltinParams(), properties, worldToCamera};
     BatchRenderer batches(device, scene.renderNodes, list.m_Drawing.flags & RendererDrawingSettings::kDynamicBatching,
                           list.m_Frame);
     ObjectConstants constants(batches, properties);
-    ObjectIndices indices(batches, scene, list.m_Drawing);
+    ObjectLights objectLights(scene, list.m_Drawing);
+    ObjectProbeIndices probeIndices(batches, scene);
 
     const auto wants = [&](uint32_t data) { return (list.m_Drawing.perObjectData & data) != 0; };
     PassState lastState;
-    for (uint32_t i = first; i < end; ++i)
+    for (uint32_t i = begin; i < itemsEnd; ++i)
     {
         const Item& item = list.m_Items[i];
         const RenderNode& node = scene.renderNodes.GetNode(item.node);
@@ -170,8 +181,8 @@ void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
         constants.SetLODFade(node);
         constants.SetRenderingLayer(node.renderingLayerMask);
         constants.SetRendererBounds(node.worldBounds);
-        if (wants(kPerObjectLightData | kPerObjectLightIndices))
-            indices.SetLights(node, item.node);
+        if (wants(kPerObjectLightData | kPerObjectLightIndices) && objectLights.Update(node, item.node))
+            SetLights(objectLights, batches);
         if (wants(kPerObjectLightmaps))
             constants.SetLightmaps(node);
         const LightProbeMode probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
@@ -188,7 +199,7 @@ void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
                                                                 scene.reflectionProbesOfNodes.Get(item.node), node,
                                                                 true));
         else if (wants(kPerObjectReflectionProbeData))
-            indices.SetReflectionProbes(item.node);
+            probeIndices.Set(item.node);
         if (wants(kPerObjectMotionVectors))
             SetMotion(node, list.m_Frame, batches);
 
@@ -207,20 +218,11 @@ void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
                 SetupLightmaps(lightmaps, node.lightmapIndex, lights);
             if (wants(kPerObjectShadowMask))
                 SetupShadowMaskTexture(lightmaps, node.lightmapIndex, lights);
-            MaterialPass pass = {};
-            pass.material = item.material;
-            pass.shader = item.shader;
-            pass.pass = item.pass;
-            pass.subShader = item.subShader;
-            pass.passIndex = item.passIndex;
-            pass.item = renderItem;
-            pass.stateOverride = list.FindStates(item);
-            batches.ApplyPass(pass, properties);
+            batches.ApplyPass(list.GetPass(item), properties);
         }
         batches.Add(renderItem);
     }
     batches.Flush();
-    device.SetOddNegativeScale(false);
 }
 
 const RenderStateOverride* PreparedRendererList::FindStates(const Item& item) const

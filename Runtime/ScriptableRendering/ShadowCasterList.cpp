@@ -9,11 +9,14 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
+#include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
 
 static ProfilerMarker s_Draw("Shadows.Draw", kProfilerRender);
+static ProfilerMarker s_DrawBatches("Shadows.DrawSRPBatcher", kProfilerRender);
 
 SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingSettings& settings)
 {
@@ -65,6 +68,7 @@ ShadowCasterList::ShadowCasterList(const ShadowDrawingSettings& settings)
     , m_LightToWorld(GetLight(settings).localToWorld)
     , m_IsDirectional(GetLight(settings).m_Type == kLightDirectional)
     , m_WorldToClip(settings.split.cullingMatrix)
+    , m_UsesBatcher(IsSRPBatcherActive())
 {
 }
 
@@ -99,22 +103,66 @@ struct ShadowCasterList::Job final : SharedObject
         auto& job = static_cast<Job&>(*jobObject);
         const auto& list = static_cast<const ShadowCasterList&>(*listObject);
         GfxDevice& device = *GetGfxDevice();
-        const DeviceSample sample(device, s_Draw);
-        {
-            NodePassDrawer drawer(device, list.m_Nodes, job.properties);
-            for (const NodePass& pass : job.passes)
-            {
-                const uint32_t mode = list.m_Nodes.GetNode(pass.node).flags.shadowCastingMode;
-                const bool isTwoSided = mode == kShadowCastingTwoSided;
-                drawer.Draw(pass, uint32_t(isTwoSided),
-                            [&] { device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown); });
-            }
-        }
+        if (list.m_UsesBatcher)
+            job.DrawBatches(device, list);
+        job.DrawPasses(device, list);
         device.SetForceCullMode(kCullUnknown);
         device.SetOddNegativeScale(false);
     }
 
-    const dynamic_array<NodePass> passes;
+    /// What it draws is no longer among the passes.
+    void DrawBatches(GfxDevice& device, const ShadowCasterList& list)
+    {
+        const DeviceSample sample(device, s_DrawBatches);
+        SRPBatcher batcher(device, list.m_Nodes, properties, {});
+        dynamic_array<NodePass> rest(kMemTempJobAlloc);
+        bool wasTwoSided = false;
+        for (const NodePass& pass : passes)
+        {
+            const RenderNode& node = list.m_Nodes.GetNode(pass.node);
+            if (!SRPBatcher::CanDraw(node, pass.subMesh, *pass.material, *pass.shader, pass.subShader))
+            {
+                rest.push_back(pass);
+                continue;
+            }
+            if (IsTwoSided(node) != wasTwoSided)
+            {
+                batcher.ForgetPass();
+                SetTwoSided(device, wasTwoSided = !wasTwoSided);
+            }
+            MaterialPass materialPass = {};
+            materialPass.material = pass.material;
+            materialPass.shader = pass.shader;
+            materialPass.pass = pass.pass;
+            materialPass.subShader = pass.subShader;
+            materialPass.passIndex = pass.passIndex;
+            materialPass.item = {pass.node, pass.subMesh};
+            if (!batcher.Add(materialPass))
+                rest.push_back(pass);
+        }
+        passes.swap(rest);
+    }
+
+    void DrawPasses(GfxDevice& device, const ShadowCasterList& list)
+    {
+        if (passes.empty())
+            return;
+        const DeviceSample sample(device, s_Draw);
+        NodePassDrawer drawer(device, list.m_Nodes, properties);
+        for (const NodePass& pass : passes)
+        {
+            const bool isTwoSided = IsTwoSided(list.m_Nodes.GetNode(pass.node));
+            drawer.Draw(pass, uint32_t(isTwoSided), [&] { SetTwoSided(device, isTwoSided); });
+        }
+    }
+
+    static bool IsTwoSided(const RenderNode& node) { return node.flags.shadowCastingMode == kShadowCastingTwoSided; }
+    static void SetTwoSided(GfxDevice& device, bool isTwoSided)
+    {
+        device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown);
+    }
+
+    dynamic_array<NodePass> passes;
     GlobalShaderProperties properties;
 };
 

@@ -57,6 +57,7 @@ private:
     const Matrix4x4f m_LightToWorld;
     const bool m_IsDirectional;
     const Matrix4x4f m_WorldToClip;
+    const bool m_UsesBatcher;
     RenderNodeQueue m_Nodes{kMemTempJobAlloc};
     JobFence m_Prepared;
     dynamic_array<NodePass> m_Passes{kMemTempJobAlloc}; ///< after the fence

@@ -62,6 +62,12 @@ void ConstantBuffersGLES::MarkConstantBufferOverridden(uint64_t key)
         m_Buffers[index]->isOverridden = true;
 }
 
+void ConstantBuffersGLES::MarkBindingOverridden(int32_t bindIndex)
+{
+    for (Record* record : m_Buffers)
+        record->isOverridden |= record->bindIndex == bindIndex;
+}
+
 void ConstantBuffersGLES::SetConstantBufferBinding(int32_t index, int32_t bindIndex, bool force)
 {
     if (index < 0 || bindIndex < 0)

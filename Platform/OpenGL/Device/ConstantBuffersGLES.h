@@ -30,6 +30,8 @@ public:
     int32_t CreateConstantBuffer(uint64_t key, const void* data, size_t size);
     /// Somebody's own buffer has taken its place, until SetConstantBufferBinding ends that by force.
     void MarkConstantBufferOverridden(uint64_t key);
+    /// The same for the one that is bound there.
+    void MarkBindingOverridden(int32_t bindIndex);
     // Both ignore -1.
     void SetConstantBufferBinding(int32_t index, int32_t bindIndex, bool force);
     void SetConstantBufferData(int32_t index, uint32_t offset, const void* data, size_t size);

@@ -291,9 +291,3 @@ void GfxDeviceGLES::DrawProceduralIndirect(GfxPrimitiveType topology, BufferGLES
     ++g_GfxDeviceStats.m_Counters.batches;
     m_StereoState.EndDraw();
 }
-
-/// Provisional: only script pipelines fill batches; until they do, nothing is drawn, and the list is given back.
-void GfxDeviceGLES::DrawBuffers(const BatchedDraws& draws)
-{
-    FreeWithLabel(draws.batches, kMemTempJobAlloc);
-}

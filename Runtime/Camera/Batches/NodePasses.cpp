@@ -76,7 +76,9 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
         const RenderNode& node = nodes.GetNode(pass.node);
         const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
         const float depth = place.w > 0 ? std::clamp(place.z / place.w, 0.0F, 1.0F) : 0; // of the far half
-        const uint64_t material = (reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0x1FFFFFFF;
+        // What shares a pass comes together, even if the materials differ.
+        const uint64_t passBits = (reinterpret_cast<uintptr_t>(pass.pass) / alignof(ShaderPass)) & 0x3FF;
+        const uint64_t material = passBits << 19 | ((reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0x7FFFF);
         pass.order = uint64_t(GetNodeState(node)) << 61 | material << 32 | uint64_t(depth * 0xFFFF) << 16 |
                      (node.meshID & 0xFFFF);
     }

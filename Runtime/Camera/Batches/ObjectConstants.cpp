@@ -34,6 +34,39 @@ Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode)
     return {sign * float(fade) * kUnit, sign * float(fade & 0xF000) * kUnit, 0, 0};
 }
 
+ReflectionProbeConstants::ReflectionProbeConstants(const ReflectionProbeBlendData& probes, uint32_t index)
+{
+    const int32_t difference = probes.samples[0].importance - probes.samples[1].importance;
+    const float blend = index == 0 ? probes.weight : float((difference > 0) - (difference < 0));
+    const ReflectionProbeSample& probe = probes.samples[index];
+    decodeValues = probe.decodeValues;
+    boxMax = Vector4f(probe.bounds.GetMax(), probe.blendDistance);
+    boxMin = Vector4f(probe.bounds.GetMin(), blend);
+    position = Vector4f(probe.position, probe.boxProjection);
+}
+
+ProbeVolumeConstants::ProbeVolumeConstants(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode)
+    : ProbeVolumeConstants(ProbeVolumeSample(), false, ProbeVolumeSample().light)
+{
+    if (volume == RenderNode::kNoProbe)
+        return;
+    const ProbeVolumeSample& sample = volumes.samples[volume];
+    *this = ProbeVolumeConstants(sample, true, probeMode == kLightProbesRealtime ? sample.realtimeLight : sample.light);
+}
+
+ProbeVolumeConstants::ProbeVolumeConstants(const ProbeVolumeSample& volume, bool isOn, TextureID lightTexture)
+    : params(isOn ? 1.0F : 0.0F, volume.isLocal ? 1.0F : 0.0F, volume.texelSize, 0)
+    , worldToVolume(volume.worldToVolume)
+    , inverseSize(1, 1, 1, 0)
+    , min(volume.bounds.GetMin(), 0)
+    , light(lightTexture)
+{
+    constexpr float kFlat = 1e-5F; // everywhere along the axis the light is the same
+    for (int axis = 0; axis < 3 && isOn; ++axis)
+        if (volume.bounds.m_Extent[axis] > kFlat)
+            inverseSize[axis] = 0.5F / volume.bounds.m_Extent[axis];
+}
+
 ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties& shaderContext)
     : m_Batches(batches)
     , m_ShaderContext(shaderContext)
@@ -52,7 +85,7 @@ ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties&
     constants.SetVector(kShaderVecRenderingLayer, Vector4f(0, 0, 0, 0));
     shaderContext.keywords.Disable(kBuiltinKeywordLightProbeSH);
     const ProbeVolumeSample noVolume;
-    SetProbeVolume(noVolume, false, noVolume.light);
+    SetProbeVolume({noVolume, false, noVolume.light});
 }
 
 void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasProbe)
@@ -84,20 +117,18 @@ void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes
     if (probes == m_ReflectionProbes)
         return;
     m_ReflectionProbes = probes;
-    const int32_t difference = probes.samples[0].importance - probes.samples[1].importance;
-    const float blends[] = {probes.weight, float((difference > 0) - (difference < 0))};
     for (uint32_t i = 0; i < std::size(probes.samples); ++i)
     {
         constexpr uint32_t kVectorsOfEach = kShaderVecSpecCube1HDR - kShaderVecSpecCube0HDR;
-        const ReflectionProbeSample& probe = probes.samples[i];
+        const ReflectionProbeConstants probe(probes, i);
         const auto set = [&](BuiltinShaderVector constant, const Vector4f& value)
         { m_Batches.SetConstant(BuiltinShaderVector(constant + i * kVectorsOfEach), value); };
         set(kShaderVecSpecCube0HDR, probe.decodeValues);
-        set(kShaderVecSpecCube0BoxMin, Vector4f(probe.bounds.GetMin(), blends[i]));
-        set(kShaderVecSpecCube0BoxMax, Vector4f(probe.bounds.GetMax(), probe.blendDistance));
-        set(kShaderVecSpecCube0ProbePosition, Vector4f(probe.position, probe.boxProjection));
+        set(kShaderVecSpecCube0BoxMin, probe.boxMin);
+        set(kShaderVecSpecCube0BoxMax, probe.boxMax);
+        set(kShaderVecSpecCube0ProbePosition, probe.position);
         m_Batches.SetTexture(BuiltinShaderTexEnv(kShaderTexEnvSpecCube0 + i),
-                             {.textureID = probe.texture, .dimension = kTexDimCube});
+                             {.textureID = probes.samples[i].texture, .dimension = kTexDimCube});
     }
 }
 
@@ -109,23 +140,16 @@ void ObjectConstants::SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t
         return;
     m_ProbeVolume = volume;
     m_ShowsRealtimeVolume = isRealtime;
-    const ProbeVolumeSample sample = isOn ? volumes.samples[volume] : ProbeVolumeSample();
-    SetProbeVolume(sample, isOn, isRealtime ? sample.realtimeLight : sample.light);
+    SetProbeVolume({volumes, volume, probeMode});
 }
 
-void ObjectConstants::SetProbeVolume(const ProbeVolumeSample& volume, bool isOn, TextureID light)
+void ObjectConstants::SetProbeVolume(const ProbeVolumeConstants& volume)
 {
-    constexpr float kFlat = 1e-5F; // everywhere along the axis the light is the same
-    Vector4f inverseSize(1, 1, 1, 0);
-    for (int axis = 0; axis < 3 && isOn; ++axis)
-        if (volume.bounds.m_Extent[axis] > kFlat)
-            inverseSize[axis] = 0.5F / volume.bounds.m_Extent[axis];
-    m_Batches.SetConstant(kShaderVecProbeVolumeMin, Vector4f(volume.bounds.GetMin(), 0));
-    m_Batches.SetConstant(kShaderVecProbeVolumeSizeInv, inverseSize);
-    m_Batches.SetConstant(kShaderVecProbeVolumeParams,
-                          Vector4f(isOn ? 1.0F : 0.0F, volume.isLocal ? 1.0F : 0.0F, volume.texelSize, 0));
+    m_Batches.SetConstant(kShaderVecProbeVolumeMin, volume.min);
+    m_Batches.SetConstant(kShaderVecProbeVolumeSizeInv, volume.inverseSize);
+    m_Batches.SetConstant(kShaderVecProbeVolumeParams, volume.params);
     m_Batches.SetConstant(kShaderMatProbeVolumeWorldToObject, volume.worldToVolume);
-    m_Batches.SetTexture(kShaderTexEnvProbeVolumeSH, {.textureID = light, .dimension = kTexDim3D});
+    m_Batches.SetTexture(kShaderTexEnvProbeVolumeSH, {.textureID = volume.light, .dimension = kTexDim3D});
 }
 
 void ObjectConstants::SetLightmaps(const RenderNode& node)

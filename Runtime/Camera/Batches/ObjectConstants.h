@@ -7,6 +7,8 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 
+struct ProbeVolumeConstants;
+
 /// What shaders know of the object that they draw, beside its place: light from probes, lightmaps, how far it has
 /// faded. Each function only does something when the value is new, so that objects with the same values are drawn
 /// together:
@@ -44,7 +46,7 @@ public:
     void SetRendererBounds(const AABB& bounds);
 
 private:
-    void SetProbeVolume(const ProbeVolumeSample& volume, bool isOn, TextureID light);
+    void SetProbeVolume(const ProbeVolumeConstants& volume);
 
     BatchRenderer& m_Batches;
     GlobalShaderProperties& m_ShaderContext;
@@ -61,5 +63,31 @@ private:
     AABB m_RendererBounds;
 };
 
-/// How a node has faded between levels of detail, as shaders read it.
+// The same for those who write the constants elsewhere.
+
+/// How a node has faded between levels of detail.
 Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode);
+
+struct ReflectionProbeConstants
+{
+    /// `index`: the first or the second of the two that are blended.
+    ReflectionProbeConstants(const ReflectionProbeBlendData& probes, uint32_t index);
+
+    Vector4f decodeValues;
+    Vector4f boxMax;
+    Vector4f boxMin;
+    Vector4f position;
+};
+
+struct ProbeVolumeConstants
+{
+    /// RenderNode::kNoProbe is none.
+    ProbeVolumeConstants(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode);
+    ProbeVolumeConstants(const ProbeVolumeSample& volume, bool isOn, TextureID lightTexture);
+
+    Vector4f params;
+    Matrix4x4f worldToVolume;
+    Vector4f inverseSize;
+    Vector4f min;
+    TextureID light;
+};

@@ -46,11 +46,17 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
     }
 }
 
-static void SetShadowMask(TextureID mask, BuiltinShaderParams& constants)
+static TextureID GetMaskOrWhite(TextureID mask)
 {
-    if (const Texture2D* const white = GetBuiltinWhiteTexture(); mask == kNoTextureID && white)
-        mask = white->GetTextureID();
-    SetTexture(kShaderTexEnvShadowMask, mask, constants);
+    const Texture2D* const white = GetBuiltinWhiteTexture();
+    return mask == kNoTextureID && white ? white->GetTextureID() : mask;
+}
+
+TextureID GetShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices)
+{
+    return GetMaskOrWhite(HasLightmap(indices, kStaticLightmap)
+                              ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask
+                              : kNoTextureID);
 }
 
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
@@ -72,16 +78,14 @@ void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapS
                  hasMask ? isPlain : GetLightRuntimeRole(*light) != kLightRoleRealtime);
     const bool isMasked = hasMask && HasLightmap(indices, kStaticLightmap);
     keywords.Set(kBuiltinKeywordShadowsShadowmask, isMasked);
-    SetShadowMask(isMasked ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask : kNoTextureID,
-                  context.constants);
+    SetTexture(kShaderTexEnvShadowMask,
+               isMasked ? GetShadowMaskTexture(lightmaps, indices) : GetMaskOrWhite(kNoTextureID), context.constants);
 }
 
 void SetupShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices,
                             const LightShaderContext& context)
 {
-    SetShadowMask(HasLightmap(indices, kStaticLightmap) ? lightmaps.GetLightmap(indices[kStaticLightmap]).shadowMask
-                                                        : kNoTextureID,
-                  context.constants);
+    SetTexture(kShaderTexEnvShadowMask, GetShadowMaskTexture(lightmaps, indices), context.constants);
 }
 
 void SetLightmapDecodeValues(const LightmapState& lightmaps, ShaderPropertySheet& properties)

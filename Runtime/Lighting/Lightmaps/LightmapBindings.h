@@ -24,5 +24,8 @@ void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapS
 void SetupShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices,
                             const LightShaderContext& context);
 
+/// The texture alone.
+TextureID GetShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices);
+
 /// How colours above 1 are stored, for all objects.
 void SetLightmapDecodeValues(const LightmapState& lightmaps, ShaderPropertySheet& properties);

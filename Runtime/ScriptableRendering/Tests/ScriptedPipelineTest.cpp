@@ -23,11 +23,20 @@ namespace
 {
 constexpr char kShader[] = R"(#pragma shader Plain
 #pragma property _Color color 1 1 1 1
+layout(std140) uniform QuarnPerDraw
+{
+    mat4 quarn_ObjectToWorld, quarn_WorldToObject;
+    vec4 quarn_LODFade, quarn_WorldTransformParams;
+};
+layout(std140) uniform QuarnPerMaterial
+{
+    vec4 _Color;
+};
 #pragma pass
 #pragma tag LIGHTMODE TestPipeline
 #pragma state srcBlend 5 destBlend 10
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP, _WorldToShadow;
+uniform mat4 quarn_MatrixVP, _WorldToShadow;
 in vec3 in_POSITION0;
 out vec3 shadow;
 void main()
@@ -37,7 +46,6 @@ void main()
     shadow = (_WorldToShadow * place).xyz * 0.5 + 0.5;
 }
 #pragma fragment
-uniform vec4 _Color;
 uniform sampler2D _ShadowMap;
 in vec3 shadow;
 out vec4 color;
@@ -45,7 +53,7 @@ void main() { color = vec4(_Color.rgb * (texture(_ShadowMap, shadow.xy).r < shad
 #pragma pass
 #pragma tag LIGHTMODE SHADOWCASTER
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
 #pragma fragment
@@ -101,7 +109,14 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     EXPECT_TRUE(window.Shows("ScriptedPipeline"));
     EXPECT_EQ(log.GetText(), "");
 
-    // In a render pass it looks the same.
+    // In batches it looks the same.
+    GraphicsSettings::SetUseSRPBatching(true);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ScriptedPipeline"));
+    EXPECT_EQ(log.GetText(), "");
+    GraphicsSettings::SetUseSRPBatching(false);
+
+    // And in a render pass.
     RunScript("Game.TestPipeline", "UsePass");
     RenderFrame();
     EXPECT_TRUE(window.Shows("ScriptedPipeline"));

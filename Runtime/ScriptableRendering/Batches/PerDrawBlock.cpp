@@ -1,0 +1,292 @@
+#include "Runtime/ScriptableRendering/Batches/PerDrawBlock.h"
+
+#include "Runtime/Lighting/DefaultLightProbe.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Math/Float4.h"
+#include "Runtime/Math/HalfFloat.h"
+#include "Runtime/Math/JacobiSVD3x3.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+static constexpr uint32_t kVectorSize = 16, kHalfVectorSize = 8;
+// In the group of the transform
+static constexpr uint32_t kLODFadeOffset = 2 * sizeof(Matrix4x4f), kRendererIDOffset = kLODFadeOffset + 8;
+
+void InvertObjectMatrix(const Matrix4x4f& matrix, Matrix4x4f& inverse)
+{
+    constexpr float kNothing = 1e-30F, kFlat = 1e-6F;
+    const Float4 x = LoadFloat3(matrix.m_Data), y = LoadFloat3(matrix.m_Data + 4), z = LoadFloat3(matrix.m_Data + 8);
+    const auto cross = [](Float4 a, Float4 b)
+    { return Swizzle<1, 2, 0, 3>(a) * Swizzle<2, 0, 1, 3>(b) - Swizzle<2, 0, 1, 3>(a) * Swizzle<1, 2, 0, 3>(b); };
+    const auto sum = [](Float4 v) { return v[0] + v[1] + v[2]; };
+    const float squaredScale = sum(x * x + y * y + z * z) / 3;
+    const Float4 yz = cross(y, z);
+    const float determinant = sum(x * yz);
+    const float cubedScale = squaredScale * std::sqrt(squaredScale);
+
+    Float4 column0, column1, column2;
+    if (squaredScale > kNothing && std::abs(determinant) > kFlat * cubedScale)
+    {
+        const Float4 row0 = yz / determinant, row1 = cross(z, x) / determinant, row2 = cross(x, y) / determinant;
+        const Float4 zero = {}, xy01 = Shuffle<0, 4, 1, 5>(row0, row1), xy2 = Shuffle<0, 4, 1, 5>(row2, zero);
+        column0 = Shuffle<0, 1, 4, 5>(xy01, xy2);
+        column1 = Shuffle<2, 3, 6, 7>(xy01, xy2);
+        column2 = Shuffle<0, 1, 4, 5>(Shuffle<2, 6, 2, 6>(row0, row1), Shuffle<2, 4, 2, 4>(row2, zero));
+    }
+    else
+    {
+        const float scale = squaredScale > kNothing ? std::sqrt(squaredScale) : 1;
+        float columns[12];
+        StoreFloat4(columns, x / scale);
+        StoreFloat4(columns + 4, y / scale);
+        StoreFloat4(columns + 8, z / scale);
+        PseudoInverse3x3(columns, columns);
+        column0 = LoadFloat3(columns) / scale;
+        column1 = LoadFloat3(columns + 4) / scale;
+        column2 = LoadFloat3(columns + 8) / scale;
+    }
+    const float* const place = matrix.m_Data + 12;
+    Float4 column3 = -(column0 * place[0] + column1 * place[1] + column2 * place[2]);
+    column3[3] = 1;
+    StoreFloat4(inverse.m_Data, column0);
+    StoreFloat4(inverse.m_Data + 4, column1);
+    StoreFloat4(inverse.m_Data + 8, column2);
+    StoreFloat4(inverse.m_Data + 12, column3);
+}
+
+PerDrawBlockWriter::PerDrawBlockWriter(const Source& source) : m_Source(source)
+{
+    if (IsAsked(kPerObjectLightData | kPerObjectLightIndices))
+        m_Lights.emplace(*source.scene, *source.settings);
+}
+
+/// Those that nobody asks for are left out.
+static uint32_t GetWantedGroups(const RendererDrawingSettings* settings)
+{
+    constexpr uint32_t kAlways = 1 << kPerDrawTransform | 1 << kPerDrawRenderingLayer;
+    if (!settings)
+        return kAlways;
+    const uint32_t data = settings->perObjectData;
+    const auto group = [data](uint32_t dataForGroup, uint32_t groups) { return data & dataForGroup ? groups : 0; };
+    return kAlways | 1 << kPerDrawLightmaps | 1 << kPerDrawBounds |
+           group(kPerObjectLightProbe, 1 << kPerDrawLightProbe) |
+           group(kPerObjectProbeVolume, 1 << kPerDrawProbeVolume) |
+           group(kPerObjectMotionVectors, 1 << kPerDrawMotion) |
+           group(kPerObjectLightData | kPerObjectLightIndices, 1 << kPerDrawLights) |
+           group(kPerObjectProbeOcclusion, 1 << kPerDrawProbeOcclusion) |
+           group(kPerObjectReflectionProbes, 1 << kPerDrawReflection0 | 1 << kPerDrawReflection1 |
+                                                 1 << kPerDrawReflectionBox0 | 1 << kPerDrawReflectionBox1);
+}
+
+void PerDrawBlockWriter::BeginPass(const PerDrawLayout& layout, const BatchBindings& bindings)
+{
+    m_Layout = &layout;
+    m_Bindings = &bindings;
+    m_Groups = layout.GetGroupMask() & GetWantedGroups(m_Source.settings);
+    const uint32_t size = layout.GetRequiredSize(m_Groups);
+    m_BlockSize = (size + kVectorSize - 1) / kVectorSize * kVectorSize;
+    int32_t used = 0;
+    for (uint32_t group = 0; group < kPerDrawGroupCount; ++group)
+        used += Wants(PerDrawGroup(group)) ? layout.groups[group].size : 0;
+    m_HasGaps = uint32_t(used) != m_BlockSize;
+    const auto isRead = [&](PerDrawTexture texture) { return bindings.perDrawTextures[texture].textureSlot >= 0; };
+    m_ReadsReflections = IsAsked(kPerObjectReflectionProbes) &&
+                         ((m_Groups & (1 << kPerDrawReflection0 | 1 << kPerDrawReflection1 |
+                                       1 << kPerDrawReflectionBox0 | 1 << kPerDrawReflectionBox1)) != 0 ||
+                          isRead(kPerDrawReflectionCube0) || isRead(kPerDrawReflectionCube1));
+    std::ranges::fill(m_BoundTextures, std::nullopt);
+}
+
+void PerDrawBlockWriter::Write(const RenderNode& node, uint32_t nodeIndex, uint8_t* block,
+                               dynamic_array<GfxTextureParam>& textures)
+{
+    m_Block = block;
+    m_Textures = &textures;
+    if (m_HasGaps)
+        memset(block, 0, m_BlockSize);
+    if (Wants(kPerDrawTransform))
+        WriteTransform(node);
+    if (Wants(kPerDrawRenderingLayer))
+    {
+        const Vector4f layer(std::bit_cast<float>(node.renderingLayerMask), 0, 0, 0);
+        WriteVectors(kPerDrawRenderingLayer, &layer, 1);
+    }
+    if (!m_Source.scene)
+        return;
+    if (IsAsked(kPerObjectShadowMask))
+        Bind(kPerDrawShadowMask, GetShadowMaskTexture(*m_Source.scene->lightmaps, node.lightmapIndex));
+    WriteLightmaps(node);
+    WriteLightProbes(node);
+    if (Wants(kPerDrawMotion))
+        WriteMotion(node);
+    if (Wants(kPerDrawLights))
+    {
+        m_Lights->Update(node, nodeIndex);
+        WriteVectors(kPerDrawLights, m_Lights->GetConstants(), ObjectLights::kVectorCount);
+    }
+    if (m_ReadsReflections)
+        WriteReflectionProbes(node, nodeIndex);
+    if (Wants(kPerDrawBounds))
+    {
+        const AABB& bounds = node.worldBounds;
+        const Vector4f vectors[] = {Vector4f(bounds.GetMin(), 0), Vector4f(bounds.GetMax(), 0)};
+        WriteVectors(kPerDrawBounds, vectors, 2);
+    }
+}
+
+bool PerDrawBlockWriter::AreEqual(const uint8_t* block, const uint8_t* other) const
+{
+    const uint32_t id =
+        Wants(kPerDrawTransform) ? uint32_t(m_Layout->groups[kPerDrawTransform].offset) + kRendererIDOffset : 0;
+    const uint32_t next = Wants(kPerDrawTransform) ? id + sizeof(int32_t) : 0;
+    return memcmp(block, other, id) == 0 && memcmp(block + next, other + next, m_BlockSize - next) == 0;
+}
+
+// --- The groups ---
+
+/// All of such a group may be half.
+void PerDrawBlockWriter::WriteVectors(PerDrawGroup group, const Vector4f* vectors, uint32_t count)
+{
+    const PerDrawLayout::Group& place = m_Layout->groups[group];
+    uint8_t* const destination = m_Block + place.offset;
+    if (place.size == int32_t(count * kVectorSize))
+    {
+        memcpy(destination, vectors, count * kVectorSize);
+        return;
+    }
+    for (uint32_t i = 0; i < count * 4; ++i)
+    {
+        const uint16_t half = FloatToHalf(vectors[i / 4][int(i % 4)]);
+        memcpy(destination + i * sizeof(half), &half, sizeof(half));
+    }
+}
+
+void PerDrawBlockWriter::WriteTransform(const RenderNode& node)
+{
+    uint8_t* const destination = m_Block + m_Layout->groups[kPerDrawTransform].offset;
+    Matrix4x4f inverse;
+    InvertObjectMatrix(node.worldMatrix, inverse);
+    memcpy(destination, &node.worldMatrix, sizeof(Matrix4x4f));
+    memcpy(destination + sizeof(Matrix4x4f), &inverse, sizeof(Matrix4x4f));
+    Vector4f fade = GetLODFadeVector(node.lodFade, node.lodFadeMode);
+    fade.z = std::bit_cast<float>(node.rendererID);
+    memcpy(destination + kLODFadeOffset, &fade, sizeof(fade));
+
+    const float sign = (node.transformType & kTransformTypeNegativeScale) != 0 ? -1.0F : 1.0F;
+    uint8_t* const params = destination + kLODFadeOffset + kVectorSize;
+    if (m_Layout->usesHalf)
+    {
+        const uint16_t halves[4] = {0, 0, 0, FloatToHalf(sign)};
+        static_assert(sizeof(halves) == kHalfVectorSize);
+        memcpy(params, halves, sizeof(halves));
+    }
+    else
+    {
+        const float floats[4] = {0, 0, 0, sign};
+        memcpy(params, floats, sizeof(floats));
+    }
+}
+
+void PerDrawBlockWriter::WriteLightmaps(const RenderNode& node)
+{
+    Vector4f placed[kLightmapKindCount] = {Vector4f(0, 0, 0, 0), Vector4f(0, 0, 0, 0)};
+    const bool isBaked = node.HasLightmap(kStaticLightmap), isRealtime = node.HasLightmap(kDynamicLightmap);
+    if (IsAsked(kPerObjectLightmaps) && (isBaked || isRealtime))
+    {
+        // The texture coordinates of static batches lie where they should already.
+        const bool isMoved = node.staticBatchSubMeshCount == 0;
+        for (int kind = 0; kind < kLightmapKindCount; ++kind)
+            placed[kind] = isMoved ? node.lightmapScaleOffset[kind] : Vector4f(1, 1, 0, 0);
+        const LightmapState& lightmaps = *m_Source.scene->lightmaps;
+        if (isRealtime)
+        {
+            const LightmapTextureIDs lightmap = lightmaps.GetRealtimeLightmap(node.lightmapIndex[kDynamicLightmap]);
+            Bind(kPerDrawDynamicLightmap, lightmap.color);
+            if (lightmaps.mode != kLightmapsNonDirectional)
+                Bind(kPerDrawDynamicDirectionality, lightmap.directional);
+        }
+        if (isBaked)
+        {
+            const LightmapTextureIDs lightmap = lightmaps.GetLightmap(node.lightmapIndex[kStaticLightmap]);
+            Bind(kPerDrawLightmap, lightmap.color);
+            Bind(kPerDrawLightmapDirectionality, lightmap.directional);
+        }
+    }
+    if (Wants(kPerDrawLightmaps))
+        WriteVectors(kPerDrawLightmaps, placed, kLightmapKindCount);
+}
+
+void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node)
+{
+    if (!Wants(kPerDrawLightProbe) && !Wants(kPerDrawProbeVolume) && !Wants(kPerDrawProbeOcclusion))
+        return;
+    const LightProbeContext& probes = m_Source.scene->lightProbes;
+    const LightProbeMode mode = EvaluateLightProbeMode(probes, node);
+    const bool hasProbes = mode != kLightProbesLightmapped && mode != kLightProbesAmbient;
+    if (Wants(kPerDrawProbeOcclusion))
+    {
+        const Vector4f occlusion = hasProbes && probes.HasOcclusion() && !node.HasLightmap(kStaticLightmap)
+                                       ? probes.GetInterpolatedProbeOcclusion(node.lightProbe)
+                                       : Vector4f(1, 1, 1, 1);
+        WriteVectors(kPerDrawProbeOcclusion, &occlusion, 1);
+    }
+    if (Wants(kPerDrawLightProbe))
+    {
+        ObjectConstants::LightProbeConstants vectors;
+        if (mode == kLightProbesLightmapped)
+            std::copy_n(kDefaultLightProbe, std::size(vectors), vectors);
+        else
+            (hasProbes ? probes.GetInterpolatedProbe(node.lightProbe, mode) : probes.GetAmbientProbe())
+                .GetShaderConstants(vectors);
+        WriteVectors(kPerDrawLightProbe, vectors, uint32_t(std::size(vectors)));
+    }
+    if (!Wants(kPerDrawProbeVolume))
+        return;
+    if (!m_ProbeVolume || node.proxyVolume != m_ProbeVolumeIndex || mode != m_ProbeVolumeMode)
+        m_ProbeVolume.emplace(m_Source.scene->probeVolumes, m_ProbeVolumeIndex = node.proxyVolume,
+                              m_ProbeVolumeMode = mode);
+    Bind(kPerDrawProbeVolumeTexture, m_ProbeVolume->light);
+    static_assert(offsetof(ProbeVolumeConstants, light) == 7 * kVectorSize);
+    WriteVectors(kPerDrawProbeVolume, &m_ProbeVolume->params, 7);
+}
+
+void PerDrawBlockWriter::WriteReflectionProbes(const RenderNode& node, uint32_t nodeIndex)
+{
+    const SharedRendererScene& scene = *m_Source.scene;
+    const ReflectionProbeBlendData probes = BlendReflectionProbes(
+        scene.defaultReflection, scene.reflectionProbes, scene.reflectionProbesOfNodes.Get(nodeIndex), node, true);
+    for (uint32_t i = 0; i < std::size(probes.samples); ++i)
+    {
+        const auto decodeValues = PerDrawGroup(kPerDrawReflection0 + i), box = PerDrawGroup(kPerDrawReflectionBox0 + i);
+        const ReflectionProbeConstants probe(probes, i);
+        Bind(PerDrawTexture(kPerDrawReflectionCube0 + i), probes.samples[i].texture);
+        if (Wants(decodeValues))
+            WriteVectors(decodeValues, &probe.decodeValues, 1);
+        if (Wants(box))
+            WriteVectors(box, &probe.boxMax, 3);
+    }
+}
+
+void PerDrawBlockWriter::WriteMotion(const RenderNode& node)
+{
+    const MotionConstants motion(node, m_Source.frame);
+    uint8_t* const destination = m_Block + m_Layout->groups[kPerDrawMotion].offset;
+    Matrix4x4f inverse;
+    InvertObjectMatrix(motion.previousMatrix, inverse);
+    memcpy(destination, &motion.previousMatrix, sizeof(Matrix4x4f));
+    memcpy(destination + sizeof(Matrix4x4f), &inverse, sizeof(Matrix4x4f));
+    memcpy(destination + 2 * sizeof(Matrix4x4f), &motion.params, sizeof(motion.params));
+}
+
+void PerDrawBlockWriter::Bind(PerDrawTexture texture, TextureID id)
+{
+    GfxTextureParam param = m_Bindings->perDrawTextures[texture];
+    if (param.textureSlot < 0 || m_BoundTextures[texture] == id)
+        return;
+    m_BoundTextures[texture] = param.texture = id;
+    m_Textures->push_back(param);
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/ScriptableRendering/Batches/ObjectLights.h"
+#include "Runtime/Shaders/Batching/BatchBindings.h"
+
+#include <optional>
+
+/// Writes what batched shaders know of an object: their constant buffer "QuarnPerDraw", and the textures that come with
+/// the object.
+///
+///     PerDrawBlockWriter objects({&scene, &settings, frame});
+///     objects.BeginPass(layout, bindings);
+///     objects.Write(node, nodeIndex, memory, textures);      // objects.GetBlockSize() bytes
+///
+/// What the objects of one run share is worked out once. Belongs to one drawing job.
+class PerDrawBlockWriter
+{
+public:
+    struct Source
+    {
+        const SharedRendererScene* scene = nullptr;        ///< null for shadows, which know places and layers alone
+        const RendererDrawingSettings* settings = nullptr; ///< likewise
+        uint32_t frame = 0;                                ///< see RendererUpdateManager::GetFrameCount
+    };
+    explicit PerDrawBlockWriter(const Source& source);
+
+    /// Both must last as long as the pass.
+    void BeginPass(const PerDrawLayout& layout, const BatchBindings& bindings);
+    uint32_t GetBlockSize() const { return m_BlockSize; }
+
+    /// Only textures that differ from those of the object before are added.
+    void Write(const RenderNode& node, uint32_t nodeIndex, uint8_t* block, dynamic_array<GfxTextureParam>& textures);
+    /// Whether shaders see no difference between two objects, but for their numbers.
+    bool AreEqual(const uint8_t* block, const uint8_t* other) const;
+
+private:
+    bool Wants(PerDrawGroup group) const { return (m_Groups >> group & 1) != 0; }
+    bool IsAsked(uint32_t perObjectData) const
+    {
+        return m_Source.settings && (m_Source.settings->perObjectData & perObjectData) != 0;
+    }
+    void WriteVectors(PerDrawGroup group, const Vector4f* vectors, uint32_t count);
+    void WriteTransform(const RenderNode& node);
+    void WriteLightmaps(const RenderNode& node);
+    void WriteLightProbes(const RenderNode& node);
+    void WriteReflectionProbes(const RenderNode& node, uint32_t nodeIndex);
+    void WriteMotion(const RenderNode& node);
+    void Bind(PerDrawTexture texture, TextureID id);
+
+    const Source m_Source;
+    std::optional<ObjectLights> m_Lights;
+
+    // Of the pass
+    const PerDrawLayout* m_Layout = nullptr;
+    const BatchBindings* m_Bindings = nullptr;
+    uint32_t m_Groups = 0;
+    uint32_t m_BlockSize = 0;
+    bool m_HasGaps = false; ///< between the groups
+    bool m_ReadsReflections = false;
+    std::optional<TextureID> m_BoundTextures[kPerDrawTextureCount];
+
+    // Of the object before
+    std::optional<ProbeVolumeConstants> m_ProbeVolume;
+    uint16_t m_ProbeVolumeIndex = RenderNode::kNoProbe;
+    LightProbeMode m_ProbeVolumeMode = kLightProbesLightmapped;
+
+    // While an object is written
+    uint8_t* m_Block = nullptr;
+    dynamic_array<GfxTextureParam>* m_Textures = nullptr;
+};
+
+/// Also for objects that are scaled to a plane, a line or a point: what is lost there becomes 0.
+void InvertObjectMatrix(const Matrix4x4f& matrix, Matrix4x4f& inverse);

@@ -1,0 +1,258 @@
+#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
+
+#include "Runtime/Allocator/BatchAllocator.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Camera/XRRenderInterface.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/GPUInstancing.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
+
+static ProfilerMarker s_Flush("SRPBatcher.Flush", kProfilerRender);
+
+SRPBatcher::SRPBatcher(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& shaderContext,
+                       const PerDrawBlockWriter::Source& source)
+    : m_Device(device), m_Nodes(nodes), m_ShaderContext(shaderContext), m_Source(source), m_Objects(source)
+{
+}
+
+SRPBatcher::~SRPBatcher()
+{
+    Flush();
+    m_ShaderContext.keywords.Disable(kBuiltinKeywordLodFadeCrossfade);
+}
+
+bool SRPBatcher::CanDraw(const RenderNode& node, uint32_t subMesh, const SharedMaterialData& material,
+                         const Shader& shader, int32_t subShader)
+{
+    const SubShaderBatching& batching = shader.GetRuntimeShader()->GetSubShader(uint32_t(subShader)).GetBatching();
+    return batching.IsCompatible() && batching.perDraw.size > 0 && !material.needsBatchUpdate &&
+           material.shader == &shader && node.draw == &DrawMeshNode && !node.GetProperties(subMesh) &&
+           node.flags.lightProbeUsage != kLightProbesCustom;
+}
+
+// --- The pass ---
+
+uint32_t SRPBatcher::GetVariant(const RenderNode& node) const
+{
+    uint32_t variant = 0;
+    const auto set = [&variant](Variant bit, bool isSet) { variant |= isSet ? uint32_t(bit) : 0; };
+    set(kCrossFades, node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse);
+    const uint32_t data = m_Source.settings ? m_Source.settings->perObjectData : 0;
+    if (data & kPerObjectLightmaps)
+    {
+        set(kHasStaticLightmap, node.HasLightmap(kStaticLightmap));
+        set(kHasDynamicLightmap, node.HasLightmap(kDynamicLightmap));
+    }
+    if (data & kPerObjectLightProbe)
+        set(kHasLightProbe, EvaluateLightProbeMode(m_Source.scene->lightProbes, node) != kLightProbesLightmapped);
+    return variant;
+}
+
+static bool HasSameKeywords(const SharedMaterialData& a, const SharedMaterialData& b, const ShaderPass& pass)
+{
+    if (&a == &b || (a.keywordHash == b.keywordHash && a.keywords == b.keywords))
+        return true;
+    if (a.shader != pass.GetOwner())
+        return false;
+    ShaderKeywordSet first(a.keywords, kMemTempAlloc), second(b.keywords, kMemTempAlloc);
+    first.And(pass.GetKeywordMask());
+    second.And(pass.GetKeywordMask());
+    return first == second;
+}
+
+/// Given by scripts. Batches have no place for them.
+static bool HasBuffers(const SharedMaterialData& material)
+{
+    return material.properties->GetPropertyCount(kShaderPropConstantBuffer) != 0 ||
+           material.properties->GetPropertyCount(kShaderPropBuffer) != 0;
+}
+
+bool SRPBatcher::NeedsPass(const MaterialPass& pass, uint32_t variant) const
+{
+    return pass.pass != m_Pass.pass || pass.shader != m_Pass.shader || pass.subShader != m_Pass.subShader ||
+           pass.stateOverride != m_Pass.stateOverride || variant != m_Variant ||
+           (pass.material != m_Pass.material && (pass.material->stateKey != m_Pass.material->stateKey ||
+                                                 !HasSameKeywords(*pass.material, *m_Pass.material, *pass.pass) ||
+                                                 HasBuffers(*pass.material) || HasBuffers(*m_Pass.material)));
+}
+
+void SRPBatcher::ForgetPass()
+{
+    Flush();
+    m_Pass = {};
+}
+
+bool SRPBatcher::ApplyPass(const MaterialPass& pass, const RenderNode& node, uint32_t variant)
+{
+    Flush();
+    m_Pass = pass;
+    m_Variant = variant;
+    GlobalKeywordState& keywords = m_ShaderContext.keywords;
+    SetInstancingKeywords(keywords, kInstancingOff);
+    keywords.Set(kBuiltinKeywordLodFadeCrossfade, (variant & kCrossFades) != 0);
+    if (m_Source.settings && m_Source.settings->perObjectData & kPerObjectLightmaps)
+        SetLightmapKeywords(*m_Source.scene->lightmaps, node.lightmapIndex, keywords);
+    if (m_Source.settings)
+        keywords.Set(kBuiltinKeywordLightProbeSH, (variant & kHasLightProbe) != 0);
+
+    ShaderVariants variants = {};
+    m_Channels = ApplyShaderPassWithKeywords(*pass.material, m_ShaderContext, *pass.shader, *pass.pass, pass.subShader,
+                                             pass.passIndex, pass.stateOverride, pass.grabRecords, &variants);
+    m_IsUsable = m_Channels != ShaderPass::kCannotBeApplied && m_Bindings.Read(variants, pass.shader->GetBatching());
+    m_IsTessellated = variants[kShaderHull] || IsTessellationActive(m_Device);
+    m_Objects.BeginPass(pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(pass.subShader)).GetBatching().perDraw,
+                        m_Bindings);
+    return m_IsUsable;
+}
+
+// --- The draws ---
+
+bool SRPBatcher::Add(const MaterialPass& pass)
+{
+    const RenderNode& node = m_Nodes.GetNode(pass.item.node);
+    const uint32_t variant = GetVariant(node);
+    if (!m_Pass.pass || NeedsPass(pass, variant))
+        ApplyPass(pass, node, variant);
+    if (m_IsUsable)
+        AddDraw(pass, node);
+    return m_IsUsable;
+}
+
+void SRPBatcher::AddDraw(const MaterialPass& pass, const RenderNode& node)
+{
+    const auto& mesh = *static_cast<const DrawMeshData*>(node.drawData);
+    if (!mesh.CanBeDrawn())
+        return;
+    const dynamic_array<SubMesh>& subMeshes = mesh.geometry->subMeshes;
+    DrawBuffersRange range =
+        GetDrawRange(subMeshes[std::min<size_t>(pass.item.subMesh, subMeshes.size() - 1)], m_IsTessellated);
+    if (!FitRangeIntoIndices(mesh.indexBuffer, range))
+        return;
+
+    const size_t textureCount = m_Textures.size();
+    m_Rows.resize_uninitialized(m_Rows.size() + m_Objects.GetBlockSize());
+    m_Objects.Write(node, pass.item.node, m_Rows.end() - m_Objects.GetBlockSize(), m_Textures);
+    DrawBatch batch = {};
+    batch.objectTextureCount = uint8_t(m_Textures.size() - textureCount);
+    if (batch.objectTextureCount == 0 && JoinStaticBatch(node, mesh, *pass.material, range))
+        return;
+
+    batch.rangeCount = 1;
+    if ((node.transformType & kTransformTypeNegativeScale) != 0)
+        batch.flags |= DrawBatch::kMirrored;
+    if (m_Streams.empty() || !mesh.HasSameBuffers(*m_Mesh))
+        AddStreams(mesh, batch);
+    if (m_Batches.empty() || pass.material != m_Material)
+        AddMaterial(*pass.material, batch);
+    AddLateLatch(node);
+    m_Ranges.push_back(range);
+    m_Batches.push_back(batch);
+    m_Mesh = &mesh;
+    m_Material = pass.material;
+    m_Node = &node;
+    m_IndexCount = range.indexCount;
+}
+
+/// Parts of static batches are drawn as one when shaders see no difference between them.
+bool SRPBatcher::JoinStaticBatch(const RenderNode& node, const DrawMeshData& mesh, const SharedMaterialData& material,
+                                 const DrawBuffersRange& range)
+{
+    constexpr uint32_t kMostIndices = 0x60000;
+    const uint32_t size = m_Objects.GetBlockSize();
+    if (m_Batches.empty() || node.staticBatchSubMeshCount == 0 || m_Node->staticBatchSubMeshCount == 0 ||
+        &material != m_Material || !mesh.HasSameBuffers(*m_Mesh) || m_IndexCount + range.indexCount > kMostIndices ||
+        m_Variant & kCrossFades || range.topology != m_Ranges.back().topology ||
+        !m_Objects.AreEqual(m_Rows.end() - size, m_Rows.end() - 2 * size))
+        return false;
+    m_Rows.resize_uninitialized(m_Rows.size() - size);
+    m_IndexCount += range.indexCount;
+
+    DrawBuffersRange& last = m_Ranges.back();
+    const uint32_t indexSize = mesh.indexBuffer ? mesh.indexBuffer->GetDesc().stride : 0;
+    const bool isList = range.topology == kPrimitiveTriangles || range.topology == kPrimitiveQuads;
+    if (!isList || indexSize == 0 || last.baseVertex != range.baseVertex ||
+        last.firstIndexByte + last.indexCount * indexSize != range.firstIndexByte)
+    {
+        m_Ranges.push_back(range);
+        ++m_Batches.back().rangeCount;
+        return true;
+    }
+    const uint32_t end = std::max(last.firstVertex + last.vertexCount, range.firstVertex + range.vertexCount);
+    last.indexCount += range.indexCount;
+    last.firstVertex = std::min(last.firstVertex, range.firstVertex);
+    last.vertexCount = end - last.firstVertex;
+    return true;
+}
+
+void SRPBatcher::AddStreams(const DrawMeshData& mesh, DrawBatch& batch)
+{
+    const VertexStreamSetup streams = DrawVertexBuffers(m_Device, mesh, m_Channels).GetStreams();
+    if (!m_Streams.empty() && streams == m_Streams.back())
+        return;
+    batch.flags |= DrawBatch::kNewStreams;
+    m_Streams.push_back(streams);
+}
+
+void SRPBatcher::AddMaterial(const SharedMaterialData& material, DrawBatch& batch)
+{
+    batch.flags |= DrawBatch::kNewMaterial;
+    batch.constantBuffer = material.constantBuffer;
+    std::ranges::copy(m_Bindings.materialTextureCounts, batch.materialTextureCounts);
+    for (const BatchBindings::MaterialTexture& texture : m_Bindings.materialTextures)
+    {
+        m_Textures.push_back(texture.place);
+        m_Textures.back().texture = material.textureIDs[texture.number];
+    }
+}
+
+void SRPBatcher::AddLateLatch(const RenderNode& node)
+{
+    const uint32_t index = node.lateLatchIndex;
+    const XRRenderInterface* const xr = index == RendererData::kNoLateLatchIndex ? nullptr : GetXRRenderInterface();
+    if (xr && xr->IsLateLatchingEnabled())
+        m_LateLatches.push_back(
+            {uint32_t(m_Batches.size()), xr->GetLateLatchKind(index), xr->GetLateLatchSlot(index), index});
+}
+
+void SRPBatcher::Flush()
+{
+    if (m_Batches.empty())
+        return;
+    const ProfilerMarker::AutoSample sample(s_Flush);
+    BatchedDraws draws = {};
+    draws.batchCount = uint32_t(m_Batches.size());
+    draws.rowStride = m_Objects.GetBlockSize();
+    draws.rowSize = uint32_t(
+        m_Pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(m_Pass.subShader)).GetBatching().perDraw.size);
+    draws.lateLatchCount = m_LateLatches.size();
+    std::ranges::copy(m_Bindings.buffers, draws.bindings);
+
+    // The device frees all of it by the first array.
+    BatchAllocator memory;
+    memory.Add(&draws.batches, m_Batches.size(), m_Batches.data(), m_Batches.size());
+    const auto copy = [&memory]<class T>(const T*& destination, const dynamic_array<T>& source)
+    { memory.Add(const_cast<T**>(&destination), source.size(), source.data(), source.size()); };
+    copy(draws.ranges, m_Ranges);
+    copy(draws.textures, m_Textures);
+    copy(draws.streamSetups, m_Streams);
+    copy(draws.lateLatches, m_LateLatches);
+    copy(draws.rows, m_Rows);
+    if (memory.Commit(kMemTempJobAlloc, true))
+        m_Device.DrawBuffers(draws);
+
+    m_Batches.clear();
+    m_Ranges.clear();
+    m_Textures.clear();
+    m_Streams.clear();
+    m_LateLatches.clear();
+    m_Rows.clear();
+}

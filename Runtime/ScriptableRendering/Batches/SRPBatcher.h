@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Runtime/Camera/Batches/BatchRenderer.h"
+#include "Runtime/ScriptableRendering/Batches/PerDrawBlock.h"
+
+struct DrawMeshData;
+
+/// Draws many objects with few calls, though they have materials and meshes of their own: as long as the shader stays
+/// the same, the device gets all that differs from object to object in one list.
+///
+///     SRPBatcher batcher(device, nodes, shaderContext, {&scene, &settings, frame});
+///     for (const MaterialPass& pass : passes)
+///         if (!SRPBatcher::CanDraw(nodes.GetNode(pass.item.node), pass) || !batcher.Add(pass))
+///             ... draw it otherwise ...
+///     batcher.Flush();
+///
+/// Lives on the stack of one drawing job. While it does, nobody else may draw on the job's device.
+class SRPBatcher
+{
+public:
+    SRPBatcher(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& shaderContext,
+               const PerDrawBlockWriter::Source& source);
+    SRPBatcher(const SRPBatcher&) = delete;
+    ~SRPBatcher();
+
+    /// What is to be drawn without batches: for this, many things can be the reason. Any thread.
+    static bool CanDraw(const RenderNode& node, uint32_t subMesh, const SharedMaterialData& material,
+                        const Shader& shader, int32_t subShader);
+
+    /// False when the pass can't be applied in a way that suits batches. What was added before is drawn then.
+    bool Add(const MaterialPass& pass);
+    void Flush();
+    /// Something has changed on the device that passes must be applied for.
+    void ForgetPass();
+
+private:
+    /// What of an object decides on the variant of the shader.
+    enum Variant : uint32_t
+    {
+        kCrossFades = 1,
+        kHasStaticLightmap = 2,
+        kHasDynamicLightmap = 4,
+        kHasLightProbe = 8
+    };
+
+    uint32_t GetVariant(const RenderNode& node) const;
+    bool NeedsPass(const MaterialPass& pass, uint32_t variant) const;
+    bool ApplyPass(const MaterialPass& pass, const RenderNode& node, uint32_t variant);
+    void AddDraw(const MaterialPass& pass, const RenderNode& node);
+    bool JoinStaticBatch(const RenderNode& node, const DrawMeshData& mesh, const SharedMaterialData& material,
+                         const DrawBuffersRange& range);
+    void AddStreams(const DrawMeshData& mesh, DrawBatch& batch);
+    void AddMaterial(const SharedMaterialData& material, DrawBatch& batch);
+    void AddLateLatch(const RenderNode& node);
+
+    GfxDevice& m_Device;
+    const RenderNodeQueue& m_Nodes;
+    GlobalShaderProperties& m_ShaderContext;
+    const PerDrawBlockWriter::Source m_Source;
+    PerDrawBlockWriter m_Objects;
+
+    // The pass that is applied
+    MaterialPass m_Pass = {}; ///< without a pass: none
+    uint32_t m_Variant = 0;
+    bool m_IsUsable = false;
+    uint32_t m_Channels = 0;
+    bool m_IsTessellated = false;
+    BatchBindings m_Bindings;
+
+    // What is not drawn yet: see BatchedDraws
+    dynamic_array<DrawBatch> m_Batches{kMemTempAlloc};
+    dynamic_array<DrawBuffersRange> m_Ranges{kMemTempAlloc};
+    dynamic_array<GfxTextureParam> m_Textures{kMemTempAlloc};
+    dynamic_array<VertexStreamSetup> m_Streams{kMemTempAlloc};
+    dynamic_array<DrawBatchLateLatch> m_LateLatches{kMemTempAlloc};
+    dynamic_array<uint8_t> m_Rows{kMemTempAlloc};
+
+    // Of the last draw among them
+    const SharedMaterialData* m_Material = nullptr;
+    const DrawMeshData* m_Mesh = nullptr;
+    const RenderNode* m_Node = nullptr;
+    uint32_t m_IndexCount = 0;
+};
