@@ -12,6 +12,9 @@ static const auto s_CubemapArray =
 static const auto s_Texture3D = Class<Texture3D, Texture>("QuarnEngine.Texture3D", kAssembly).ConstructedAtBirth();
 static const auto s_Texture2DArray =
     Class<Texture2DArray, Texture>("QuarnEngine.Texture2DArray", kAssembly).ConstructedAtBirth();
+static const auto s_StreamingController =
+    Class<StreamingController, Behaviour>("QuarnEngine.StreamingController", "QuarnEngine.StreamingModule.dll")
+        .ConstructedAtBirth();
 static const auto s_RenderTexture =
     Class<RenderTexture, Texture>("QuarnEngine.RenderTexture", kAssembly).ConstructedAtBirth();
 static const auto s_CustomRenderTexture =

@@ -40,6 +40,12 @@ struct Texture : Object
         kTrilinear
     };
     void SetFilterMode(FilterMode mode) { CallEngine<"QuarnEngine.Texture::set_filterMode">(this, mode); }
+
+    /// What all textures take, in bytes, with the levels that they have now.
+    static uint64_t GetCurrentTextureMemory()
+    {
+        return CallEngine<"QuarnEngine.Texture::get_currentTextureMemory", uint64_t>();
+    }
 };
 
 /// A picture. Its lowest row comes first:
@@ -84,6 +90,35 @@ struct Texture2D : Texture
         constexpr bool kUpdateMipMaps = true;
         CallEngine<"QuarnEngine.Texture2D::ApplyImpl">(this, kUpdateMipMaps, makeNoLongerReadable);
     }
+
+    /// For textures that load their large levels when they are needed: this one and all smaller ones, whatever cameras
+    /// see.
+    void SetRequestedMipmapLevel(int32_t level)
+    {
+        CallEngine<"QuarnEngine.Texture2D::set_requestedMipmapLevel">(this, level);
+    }
+    int32_t GetLoadedMipmapLevel() { return CallEngine<"QuarnEngine.Texture2D::get_loadedMipmapLevel", int32_t>(this); }
+};
+
+struct Camera;
+
+/// Says how well textures are to be seen from its game object, and has a camera's textures ready before it is switched
+/// on.
+struct StreamingController : Behaviour
+{
+    StreamingController() {}
+
+    void SetMipmapBias(float bias)
+    {
+        CallEngine<"QuarnEngine.StreamingController::set_streamingMipmapBias">(this, bias);
+    }
+    /// 0 seconds: until the camera is on.
+    void SetPreloading(float seconds = 0, bool activateCamera = false, Camera* cameraToDisable = nullptr)
+    {
+        CallEngine<"QuarnEngine.StreamingController::SetPreloading">(this, seconds, activateCamera, cameraToDisable);
+    }
+    void CancelPreloading() { CallEngine<"QuarnEngine.StreamingController::CancelPreloading">(this); }
+    bool IsPreloading() { return CallEngine<"QuarnEngine.StreamingController::IsPreloading", bool>(this); }
 };
 
 /// The six sides of what surrounds a place.

@@ -20,14 +20,27 @@ TestScripts::TestScripts()
                                     atexit(&CleanupScriptingRuntime) == 0;
     EXPECT_TRUE(s_IsRunning);
 
-    SetScriptingAssemblies(
-        {"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "QuarnEngine.AssetBundleModule.dll",
-         "QuarnEngine.GameCenterModule.dll", "QuarnEngine.InputLegacyModule.dll", "QuarnEngine.PhysicsModule.dll",
-         "QuarnEngine.Physics2DModule.dll", "QuarnEngine.SpriteMaskModule.dll", "QuarnEngine.AudioModule.dll",
-         "QuarnEngine.GridModule.dll", "QuarnEngine.TilemapModule.dll", "QuarnEngine.AnimationModule.dll",
-         "QuarnEngine.DirectorModule.dll", "QuarnEngine.InputModule.dll", "QuarnEngine.VehiclesModule.dll",
-         "QuarnEngine.VideoModule.dll", "QuarnEngine.ClothModule.dll", "Game.dll"},
-        {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+    SetScriptingAssemblies({"QuarnEngine.dll",
+                            "QuarnEngine.CoreModule.dll",
+                            "QuarnEngine.AssetBundleModule.dll",
+                            "QuarnEngine.GameCenterModule.dll",
+                            "QuarnEngine.InputLegacyModule.dll",
+                            "QuarnEngine.PhysicsModule.dll",
+                            "QuarnEngine.Physics2DModule.dll",
+                            "QuarnEngine.SpriteMaskModule.dll",
+                            "QuarnEngine.AudioModule.dll",
+                            "QuarnEngine.GridModule.dll",
+                            "QuarnEngine.TilemapModule.dll",
+                            "QuarnEngine.AnimationModule.dll",
+                            "QuarnEngine.DirectorModule.dll",
+                            "QuarnEngine.InputModule.dll",
+                            "QuarnEngine.VehiclesModule.dll",
+                            "QuarnEngine.VideoModule.dll",
+                            "QuarnEngine.ClothModule.dll",
+                            "QuarnEngine.SpriteShapeModule.dll",
+                            "QuarnEngine.StreamingModule.dll",
+                            "Game.dll"},
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

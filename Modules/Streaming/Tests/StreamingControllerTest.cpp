@@ -77,6 +77,8 @@ TEST_F(StreamingControllerTest, CamerasPreloadWhatTheyWillSee)
     EXPECT_TRUE(nextCamera.GetEnabled());
     EXPECT_FALSE(camera.GetEnabled());
 
+    RunScript("Game.TextureCalls", "CheckStreaming");
+
     nextCamera.SetEnabled(false);
     controller.SetPreloading(0, true, nullptr);
     for (int second = 0; second < 10; ++second)

@@ -47,7 +47,26 @@ void CheckPixels()
     Expect((*CallEngine<"QuarnEngine.Texture3D::GetPixels", Array<Color>*>(fog, 0))[7].b == 1);
     ExpectThrows<System::ArgumentException>([&] { CallEngine<"QuarnEngine.Texture3D::SetPixels32">(fog, colors, 1); });
 }
+
+/// "Wall" has its levels in a file.
+void CheckStreaming()
+{
+    Texture2D* texture = nullptr;
+    for (Texture2D* each : *Object::FindObjectsOfType<Texture2D>())
+        texture = each->GetName() == "Wall" ? each : texture;
+    texture->SetRequestedMipmapLevel(7);
+    Expect(CallEngine<"QuarnEngine.Texture2D::get_requestedMipmapLevel", int32_t>(texture) == 2); // there is no more
+    Expect(texture->GetLoadedMipmapLevel() <= 2 && Texture::GetCurrentTextureMemory() > 0);
+
+    auto* controller = New<GameObject>("next")->AddComponent<StreamingController>();
+    controller->SetPreloading(2);
+    Expect(controller->IsPreloading());
+    controller->CancelPreloading();
+    Expect(!controller->IsPreloading());
+    Object::DestroyImmediate(controller->GetGameObject());
+}
 const auto s_TextureCalls = Class<void>("Game.TextureCalls")
                                 .StaticMethod("CheckFormat", &CheckFormat)
-                                .StaticMethod("CheckPixels", &CheckPixels);
+                                .StaticMethod("CheckPixels", &CheckPixels)
+                                .StaticMethod("CheckStreaming", &CheckStreaming);
 } // namespace

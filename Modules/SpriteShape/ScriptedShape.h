@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Runtime/Graphics/SharedMeshData.h"
+
+/// A place in memory that scripts read and write by themselves.
+struct SpriteShapeDataInfo
+{
+    void* buffer = nullptr;
+    int32_t count = 0;
+    int32_t offset = 0; ///< of the first element, in bytes
+    int32_t stride = 0;
+};
+
+/// A part of a shape, as scripts write it. Its vertices and indices follow those of the segment before; index 0 is its
+/// own first vertex.
+struct ScriptShapeSegment
+{
+    int32_t unused;
+    int32_t indexCount;
+    int32_t vertexCount;
+    int32_t sprite; ///< among those of the renderer; -1: the inside
+};
+static_assert(sizeof(ScriptShapeSegment) == 16);
+
+/// Arrays that scripts, or their jobs, fill with the triangles of a shape.
+class ScriptedShape
+{
+public:
+    /// Positions and texture coordinates are always there.
+    static constexpr uint32_t kLeastChannels = 1 << kChannelPosition | 1 << kChannelTexCoord0;
+
+    ScriptedShape();
+    ScriptedShape(const ScriptedShape&) = delete;
+    ~ScriptedShape() { m_Mesh->Release(); }
+
+    // Counts below 0 mean 0. What still fits stays.
+    void SetMeshSize(int32_t vertexCount, int32_t indexCount, uint32_t channels);
+    /// There are never fewer than before.
+    void SetSegmentCount(int32_t count);
+
+    SpriteShapeDataInfo GetIndices();
+    SpriteShapeDataInfo GetSegments();
+    /// Nothing for one that there is not.
+    SpriteShapeDataInfo GetChannel(int32_t channel);
+
+    /// Sorts the segments by their sprites, and joins those with the same texture, of which `textures` has one for each
+    /// sprite. The inside, if it has a texture, stands alone. Segments that don't fit into the arrays, and what follows
+    /// them, are left out. Returns the sprites of the new mesh's parts.
+    dynamic_array<int32_t> Pack(SharedMeshData& target, const void* fillTexture,
+                                const dynamic_array<const void*>& textures) const;
+
+private:
+    SharedMeshData* m_Mesh;
+    dynamic_array<ScriptShapeSegment> m_Segments{kMemSprites};
+};

@@ -1,0 +1,191 @@
+// How sprite shapes are drawn.
+
+#include "Modules/SpriteShape/SpriteShapeRenderer.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/Sprites/Rendering/SpriteDraw.h"
+
+#include <set>
+
+void SpriteShapeRenderer::InitializeClass()
+{
+    constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
+    GetRendererUpdateManager().RegisterType(kRendererSpriteShape,
+                                            {.update = &UpdateRendererTransforms<SpriteShapeRenderer, kMirrored>});
+    RenderNodeCallbacks::Register(kRendererSpriteShape, {&BuildNodes<false>, &BuildNodes<true>});
+}
+
+// --- New geometry ---
+
+void SpriteShapeRenderData::ReleaseProperties()
+{
+    for (ShaderPropertySheet* sheet : properties)
+        sheet->Release();
+    properties.clear();
+}
+
+void SpriteShapeRenderer::UpdateRenderData()
+{
+    if (m_NewGeometry == kNothingNew)
+        return;
+    SyncFence(m_GeometryFence);
+    if (m_NewGeometry == kFromScripts)
+    {
+        dynamic_array<const void*> textures(kMemTempAlloc);
+        for (const Sprite* sprite : m_Sprites)
+            textures.push_back(sprite ? static_cast<Texture2D*>(sprite->GetRenderData().texture) : nullptr);
+        const Texture2D* const shapeTexture = m_ShapeTexture;
+        auto* const data = NewWithLabel<SpriteShapeRenderData>(kMemSprites);
+        m_RenderData = SharedObjectRef<SpriteShapeRenderData>(data);
+        data->Release();
+        const dynamic_array<int32_t> parts =
+            m_ScriptedShape.Pack(data->triangles.UnshareMeshData(), shapeTexture, textures);
+        for (const int32_t sprite : parts)
+            data->sprites.push_back(size_t(sprite) < m_Sprites.size() ? m_Sprites[sprite] : PPtr<Sprite>());
+        data->hasFill = shapeTexture && !parts.empty() && parts[0] < 0;
+        data->bounds = m_LocalAABB;
+    }
+    m_NewGeometry = kNothingNew;
+    if (!m_RenderData)
+        return;
+    UpdateProperties(*m_RenderData);
+    m_RenderData->triangles.SetDirty();
+    m_RenderData->triangles.UpdateGPUBuffers();
+    m_LocalAABB = m_RenderData->bounds;
+    UpdateLocalBounds();
+}
+
+/// Each part has a texture of its own, and may have further ones. Since parts follow each other without a new pass,
+/// they all have what one of them has: from the material, if not from their sprite.
+void SpriteShapeRenderer::UpdateProperties(SpriteShapeRenderData& data) const
+{
+    static const FastPropertyName s_BaseMap("_BaseMap");
+    data.ReleaseProperties();
+    std::set<FastPropertyName> furtherNames;
+    for (size_t i = 0; i < data.sprites.size(); ++i)
+    {
+        auto* const sheet = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
+        data.properties.push_back(sheet);
+        const Sprite* const sprite = data.sprites[i];
+        if (sprite)
+            SetSecondarySpriteTextures(*sheet, sprite->GetRenderData());
+        for (uint32_t k = 0; k < sheet->GetPropertyCount(kShaderPropTexture); ++k)
+            furtherNames.insert(sheet->GetProperty(k, kShaderPropTexture).name);
+
+        const bool isFill = i == 0 && data.hasFill;
+        const Texture2D* const texture = isFill   ? static_cast<Texture2D*>(m_ShapeTexture)
+                                         : sprite ? static_cast<Texture2D*>(sprite->GetRenderData().texture)
+                                                  : nullptr;
+        SetSpriteTexture(*sheet, texture);
+        sheet->SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
+    }
+    for (size_t i = 0; i < data.properties.size(); ++i)
+    {
+        const size_t slot = i == 0 && data.hasFill ? 0 : 1;
+        const Material* const material =
+            slot < GetMaterialArray().size() ? static_cast<Material*>(GetMaterialArray()[slot]) : nullptr;
+        for (const FastPropertyName name : furtherNames)
+        {
+            if (data.properties[i]->HasProperty(name))
+                continue;
+            const Texture* own = material ? material->GetProperties().GetTexture(name) : nullptr;
+            if (!own)
+                own = GetBuiltinWhiteTexture();
+            data.properties[i]->SetTextureBinding(name, own ? own->GetTextureID() : TextureID(), kTexDim2D);
+        }
+        data.properties[i]->ComputeHashes();
+    }
+}
+
+// --- Nodes ---
+
+namespace
+{
+/// The draw data of a node.
+struct ShapeDraw
+{
+    SpriteShapeRenderData* data; // a reference
+    ColorRGBAf color;
+    SpriteMaskInteraction maskInteraction;
+};
+
+/// The first material draws the inside, the second one all else.
+void DrawShapeNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)
+{
+    static const FastPropertyName s_RendererColor("_RendererColor");
+    GfxDevice& device = *GetGfxDevice();
+    const RenderNode& node = queue.GetNode(item.node);
+    const auto& draw = *static_cast<const ShapeDraw*>(node.drawData);
+    const DrawMeshData mesh = draw.data->triangles.GetDrawData();
+    if (!mesh.CanBeDrawn() || !mesh.indexBuffer)
+        return;
+    SetMaskInteractionStencilState(device, draw.maskInteraction);
+    const ColorRGBA32 color = ToActiveColorSpaceRGBA32(draw.color);
+    ShaderPropertySheet colorSheet(kMemTempAlloc);
+    colorSheet.SetVector(s_RendererColor, Vector4f(color.r, color.g, color.b, color.a) / 255);
+    device.SetShaderPropertiesCopied(colorSheet);
+
+    const DrawVertexBuffers buffers(device, mesh, channels);
+    const uint32_t fillCount = draw.data->hasFill, partCount = uint32_t(draw.data->properties.size());
+    const bool drawsFill = item.subMesh == 0;
+    for (uint32_t i = drawsFill ? 0 : fillCount; i < (drawsFill ? fillCount : partCount); ++i)
+    {
+        device.SetShaderPropertiesShared(*draw.data->properties[i]);
+        ApplyRenderNodeProperties(device, node, item.subMesh);
+        const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, i);
+        buffers.Draw(&range, 1);
+    }
+}
+} // namespace
+
+void SpriteShapeRenderer::FinishNode(RenderNode& node, PageAllocatorBlock& memory) const
+{
+    void* const block = memory.Allocate(sizeof(ShapeDraw));
+    if (!block)
+        return;
+    m_RenderData->AddRef();
+    node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
+    node.draw = &DrawShapeNode;
+    node.cleanup = [](RenderNode& drawn) { static_cast<const ShapeDraw*>(drawn.drawData)->data->Release(); };
+    node.ClearLightingData();
+    if (m_SpriteSortPoint != kSpriteSortsByPivot)
+        return;
+    node.localBounds = AABB(Vector3f::kZero, m_LocalAABB.GetExtent());
+    node.worldBounds = TransformAABB(node.localBounds, node.worldMatrix);
+}
+
+int32_t SpriteShapeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
+{
+    UpdateRenderData();
+    if (!m_RenderData)
+        return kNoNode;
+    const int32_t index = Super::AddAsRenderNode(queue, args);
+    FinishNode(queue.GetNode(uint32_t(index)), args.memory);
+    return index;
+}
+
+template <bool kOnJob>
+void SpriteShapeRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
+{
+    context.ForEachInRun(
+        [&](const SceneNode& sceneNode)
+        {
+            auto& renderer = static_cast<SpriteShapeRenderer&>(*sceneNode.renderer);
+            if (kOnJob && (renderer.m_NewGeometry != kNothingNew || !CheckAllMaterials(renderer)))
+                return context.Defer();
+            if constexpr (!kOnJob)
+                renderer.UpdateRenderData();
+            if (!renderer.m_RenderData)
+                return;
+            RenderNode& node = context.AddNode();
+            renderer.FillRenderNode(node, context.GetLODFade(sceneNode), sceneNode.lodMask, context.memory,
+                                    context.GetLightProbes(), kOnJob);
+            renderer.FinishNode(node, context.memory);
+        });
+}

@@ -1,0 +1,162 @@
+#include "Modules/SpriteShape/SpriteShapeBuilder.h"
+#include "Modules/SpriteShape/SpriteShapeRenderer.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
+
+#include <cmath>
+#include <limits>
+
+namespace
+{
+/// A road with kerbs, with bends, and with grass between.
+struct SpriteShapeTest : testing::Test, SpriteScene
+{
+    static ShapePoint At(float x, float y, bool isCorner = false) { return {.position = {x, y}, .isCorner = isCorner}; }
+    static ShapePoint Curve(float x, float y, const Vector2f& tangent)
+    {
+        return {.position = {x, y}, .leftTangent = -tangent, .rightTangent = tangent, .mode = ShapePoint::kContinuous};
+    }
+
+    Sprite& MakeSprite(Texture2D& texture, const Vector4f& border = Vector4f(0, 0, 0, 0), float pixelsToUnits = 20)
+    {
+        return AddSprite({.texture = &texture,
+                          .rect = Rectf(0, 0, float(texture.GetDataWidth()), float(texture.GetDataHeight())),
+                          .pixelsToUnits = pixelsToUnits,
+                          .border = border});
+    }
+    SpriteShapeRenderer& Show(SpriteShapeBuilder&& builder)
+    {
+        SpriteShapeRenderer& renderer = Add<SpriteShapeRenderer>(MakeGameObject("shape", Vector3f::kZero));
+        renderer.SetTextures(&m_Grass, {});
+        renderer.SetGeometry(std::move(builder));
+        return renderer;
+    }
+
+    Texture2D& m_Grass = AddTexture(4, "gggg"
+                                       "gkgg"
+                                       "gggg"
+                                       "gggk");
+    Texture2D& m_Road = AddTexture(8, "wwwwwwww"
+                                      "kkkkkkkk"
+                                      "krrrkkkk"
+                                      "kkkkkkkk"
+                                      "bbbbbbbb");
+    static constexpr std::string_view kBend = "wwwww"
+                                              "wkkkk"
+                                              "wkrrk"
+                                              "wkrkk"
+                                              "wkkkb";
+    static std::string Mirror(std::string_view square, bool isMirrored, bool isUpsideDown)
+    {
+        std::string result;
+        for (size_t i = 0; i < 25; ++i)
+            result += square[(isMirrored ? 4 - i % 5 : i % 5) + 5 * (isUpsideDown ? 4 - i / 5 : i / 5)];
+        return result;
+    }
+
+    ShapeSprite m_RoadSprite{&MakeSprite(m_Road)};
+    const ShapeAngleRange m_AllAround = {0, 360, 1};
+    const ShapeSettings m_Closed = {.isClosed = true, .hasFill = true, .fillSize = {0.4F, 0.4F}};
+};
+
+constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+} // namespace
+
+TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
+{
+    // Upper left, upper right, lower left, lower right; then those of lines that turn the other way
+    dynamic_array<ShapeSprite> corners;
+    for (int i = 0; i < 8; ++i)
+        corners.push_back(ShapeSprite(&MakeSprite(AddTexture(5, Mirror(kBend, i & 1, i & 2)))));
+    const ShapePoint square[] = {At(-1.7F, 0.2F, true), At(-1.7F, 1.2F, true), At(-0.5F, 1.2F, true),
+                                 At(-0.5F, 0.2F, true)};
+    Show({m_Closed, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, corners});
+
+    const ShapePoint line[] = {At(0.1F, 0.3F), Curve(0.8F, 1, {0.3F, 0}), At(1.7F, 0.5F)};
+    const ShapeSprite kerbed(&MakeSprite(m_Road, Vector4f(2, 1, 2, 1)));
+    Show({{.useSpriteBorders = true}, line, {&m_AllAround, 1}, {&kerbed, 1}, {}}).SetColor({1, 1, 0, 1});
+
+    ShapeSettings bevelled = m_Closed;
+    bevelled.bevelAngleLimit = 120;
+    bevelled.bevelFraction = 0.2F;
+    bevelled.stretchTiles = true;
+    const ShapePoint triangle[] = {At(-1.5F, -1.2F), At(-0.9F, -0.2F), At(-0.2F, -1.2F)};
+    const ShapeSprite path(&MakeSprite(m_Road, Vector4f(0, 0, 0, 0), 60));
+    Show({bevelled, triangle, {&m_AllAround, 1}, {&path, 1}, {}});
+
+    // Only what leads up has a sprite.
+    const ShapeAngleRange upwards = {-45, 45, 1};
+    const ShapePoint steps[] = {At(0.2F, -1.2F), At(0.7F, -0.4F), At(1.2F, -0.4F), At(1.7F, -0.1F), At(1.7F, -1.2F)};
+    Show({m_Closed, steps, {&upwards, 1}, {&m_RoadSprite, 1}, {}});
+
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Shapes"));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(SpriteShapeTest, ScriptsMakeThem)
+{
+    GameObject& object = MakeGameObject("shape", Vector3f::kZero);
+    SpriteRenderer& sprite = Add<SpriteRenderer>(MakeGameObject("sprite", Vector3f::kZero));
+    sprite.SetSprite(&MakeSprite(AddTexture(2, "rb"
+                                               "kg")));
+    SpriteShapeRenderer& renderer = Add<SpriteShapeRenderer>(object);
+    RunScript("Game.SpriteShapeCalls", "CheckGeneration");
+    EXPECT_EQ(log.TakeText(), "");
+
+    RunScript("Game.SpriteShapeCalls", "DrawOwnTriangles");
+    EXPECT_EQ(log.TakeText(), "GetDataInfo is called with an invalid arrayType\n");
+    sprite.SetEnabled(false);
+    RenderFrame();
+    using Pixel = OffscreenDevice::Pixel;
+    EXPECT_EQ(window.GetPixel(35, 60), (Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(window.GetPixel(150, 75), (Pixel{0, 255, 0, 255}));
+    EXPECT_EQ(renderer.GetLocalAABB().GetExtent(), Vector3f(2, 1, 0));
+
+    // The first material alone draws the inside.
+    renderer.SetMaterialCount(1);
+    window.device.Clear(kGfxClearColor, ColorRGBAf(0, 0, 0, 1), 1, 0);
+    RenderFrame();
+    EXPECT_NE(window.GetPixel(35, 60), (Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(window.GetPixel(150, 75), (Pixel{0, 255, 0, 255}));
+}
+
+/// What scripts may ask for ends, and leaves nothing that can't be drawn.
+TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
+{
+    const ShapeSprite sliver(&MakeSprite(m_Road, Vector4f(3, 0, 5, 0)));
+    ShapeSprite narrow = m_RoadSprite;
+    narrow.border.left = narrow.size.x - 0.001F;
+    const ShapePoint shapes[][3] = {{At(0, 0), At(1, 0), At(0, 1)},
+                                    {At(0, 0), At(1e9F, 0), At(0, 1e9F)},
+                                    {At(0, 0), At(kNaN, 0), At(0, 1)},
+                                    {At(0, 0), At(0, 0), At(0, 0)},
+                                    {At(0, 0), At(1, 0), At(0, 0)},
+                                    {At(-3e38F, 0), At(3e38F, 0), At(0, 3e38F)},
+                                    {At(0, 0), Curve(1, 0, {1e6F, 0}), At(1, 1)}};
+    const ShapeSprite* const sprites[] = {&m_RoadSprite, &sliver, &narrow};
+    for (const auto& points : shapes)
+        for (const ShapeSprite* sprite : sprites)
+            for (const bool isClosed : {false, true})
+            {
+                ShapeSettings settings = m_Closed;
+                settings.isClosed = isClosed;
+                SpriteShapeBuilder builder(settings, points, {&m_AllAround, 1}, {sprite, 1}, {});
+                builder.Build();
+                SpriteRenderData data;
+                SharedMeshData& mesh = data.UnshareMeshData();
+                builder.WriteMesh(mesh);
+                const uint32_t vertexCount = mesh.vertices.GetVertexCount();
+                EXPECT_LE(vertexCount, 65536);
+                const auto positions = mesh.vertices.GetChannelData<Vector3f>(kChannelPosition);
+                const auto uvs = mesh.vertices.GetChannelData<Vector2f>(kChannelTexCoord0);
+                for (uint32_t i = 0; i < vertexCount; ++i)
+                    ASSERT_TRUE(std::isfinite(positions[i].x) && std::isfinite(positions[i].y));
+                for (size_t i = 0; i < mesh.subMeshes.size(); ++i)
+                    for (uint32_t k = 0; k < mesh.subMeshes[i].vertexCount && (i > 0 || !isClosed); ++k)
+                    {
+                        const Vector2f& uv = uvs[mesh.subMeshes[i].firstVertex + k];
+                        ASSERT_TRUE(uv.x >= 0 && uv.x <= 1.0001F && uv.y >= 0 && uv.y <= 1.0001F);
+                    }
+            }
+}
