@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/TextureStreaming/TextureStreamingJob.h"
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 
 #include <benchmark/benchmark.h>
 #include <random>
@@ -27,7 +27,7 @@ static void TextureStreaming_Job(benchmark::State& state)
     }
     TextureStreamingResults results;
     results.Resize(kTextureCount, kRendererCount, 4);
-    TextureStreamingJob job{.results = &results, .maxLevelReduction = 4, .maxLoadCount = 1024};
+    TextureStreamingJobData job{.results = &results, .maxLevelReduction = 4, .maxLoadCount = 1024};
     job.cameras.push_back({.view = {.cameraPixelHeight = 1080}});
     for (auto _ : state)
     {

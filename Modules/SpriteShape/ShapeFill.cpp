@@ -7,7 +7,7 @@
 #include <memory>
 #include <tesselator.h>
 
-void SpriteShapeBuilder::SampleCurves()
+void SpriteShapeBuilder::Tessellate()
 {
     const uint32_t count = m_Settings.detail;
     for (size_t i = 0; i + 1 < m_Points.size(); ++i)
@@ -28,7 +28,7 @@ void SpriteShapeBuilder::SampleCurves()
     m_Points.back().firstSample = uint32_t(m_Samples.size());
 }
 
-void SpriteShapeBuilder::BuildFill()
+void SpriteShapeBuilder::WriteFill()
 {
     if (!m_Settings.isClosed || !m_Settings.hasFill)
         return;

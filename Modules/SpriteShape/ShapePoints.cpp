@@ -26,7 +26,7 @@ static float GetHeading(const Vector2f& direction)
     return direction.x >= 0 ? angle : -angle;
 }
 
-int32_t SpriteShapeBuilder::FindSprite(uint32_t variant, const Vector2f& direction) const
+int32_t SpriteShapeBuilder::FindAngleRangeSprite(uint32_t variant, const Vector2f& direction) const
 {
     const float heading = GetHeading(direction);
     uint32_t first = 0;
@@ -42,28 +42,28 @@ int32_t SpriteShapeBuilder::FindSprite(uint32_t variant, const Vector2f& directi
 
 // --- Bevels ---
 
-void SpriteShapeBuilder::AddPoints(std::span<const ShapePoint> points)
+void SpriteShapeBuilder::AddPoints(std::span<const ShapeBuildPoint> points)
 {
     const size_t count = points.size();
     const auto getSprite = [&](size_t i)
     {
         const Vector2f way = points[(i + 1) % count].position - points[i].position;
-        return FindSprite(points[i].spriteVariant, NormalizeSafe(way));
+        return FindAngleRangeSprite(points[i].spriteVariant, NormalizeSafe(way));
     };
     for (size_t i = 0; i < count; ++i)
     {
         const size_t before = (i + count - 1) % count, after = (i + 1) % count;
-        const ShapePoint &previous = points[before], &point = points[i], &next = points[after];
+        const ShapeBuildPoint &previous = points[before], &point = points[i], &next = points[after];
         if (!m_Settings.isClosed && (i == 0 || i == count - 1))
         {
             Point& end = m_Points.emplace_back(point);
-            end.mode = end.mode == ShapePoint::kContinuous ? ShapePoint::kBroken : end.mode;
+            end.mode = end.mode == ShapeBuildPoint::kContinuous ? ShapeBuildPoint::kBroken : end.mode;
             continue;
         }
         const float angle = GetTurn(previous.position - point.position, next.position - point.position);
         const float limit = point.bevelAngleLimit != 0 ? point.bevelAngleLimit : m_Settings.bevelAngleLimit;
-        const bool isBetweenLines = previous.mode == ShapePoint::kLinear && point.mode == ShapePoint::kLinear &&
-                                    next.mode == ShapePoint::kLinear;
+        const bool isBetweenLines = previous.mode == ShapeBuildPoint::kLinear &&
+                                    point.mode == ShapeBuildPoint::kLinear && next.mode == ShapeBuildPoint::kLinear;
         const int32_t sprite = getSprite(i);
         if (std::clamp(limit, 0.0F, 180.0F) > std::abs(angle) && isBetweenLines && sprite != kNone &&
             getSprite(before) == sprite)
@@ -74,8 +74,8 @@ void SpriteShapeBuilder::AddPoints(std::span<const ShapePoint> points)
 }
 
 /// Three points that lead around the given one.
-void SpriteShapeBuilder::AddBevel(const ShapePoint& previous, const ShapePoint& point, const ShapePoint& next,
-                                  float angle)
+void SpriteShapeBuilder::AddBevel(const ShapeBuildPoint& previous, const ShapeBuildPoint& point,
+                                  const ShapeBuildPoint& next, float angle)
 {
     m_HasBevels = true;
     const float given = point.bevelFraction != 0 ? point.bevelFraction : m_Settings.bevelFraction;
@@ -92,8 +92,8 @@ void SpriteShapeBuilder::AddBevel(const ShapePoint& previous, const ShapePoint& 
     const Vector2f middle =
         (2 * point.position - (u + v) * (distance / 2) + 3 * (first + last)) / 8 - fraction * middleWay;
 
-    const auto add = [this](const ShapePoint& source, const Vector2f& position, const Vector2f& rightTangent,
-                            ShapePoint::Mode mode, float height)
+    const auto add = [this](const ShapeBuildPoint& source, const Vector2f& position, const Vector2f& rightTangent,
+                            ShapeBuildPoint::Mode mode, float height)
     {
         Point& added = m_Points.emplace_back(source);
         added.position = position;
@@ -102,9 +102,9 @@ void SpriteShapeBuilder::AddBevel(const ShapePoint& previous, const ShapePoint& 
         added.mode = mode;
         added.height = height;
     };
-    const ShapePoint::Mode endMode = m_Settings.isClosed ? ShapePoint::kBevel : ShapePoint::kContinuous;
+    const ShapeBuildPoint::Mode endMode = m_Settings.isClosed ? ShapeBuildPoint::kBevel : ShapeBuildPoint::kContinuous;
     add(point, first, -u * length, endMode, (previous.height + point.height) / 2);
-    add(next, middle, tangent, ShapePoint::kContinuous, point.height);
+    add(next, middle, tangent, ShapeBuildPoint::kContinuous, point.height);
     add(next, last, v * length, endMode, (next.height + point.height) / 2);
 }
 
@@ -114,14 +114,14 @@ void SpriteShapeBuilder::AddBevel(const ShapePoint& previous, const ShapePoint& 
 int32_t SpriteShapeBuilder::FindCorner(uint32_t index) const
 {
     const Point& point = m_Points[index];
-    if (!point.isCorner || !m_Settings.hasCorners || m_Corners.empty() || point.mode != ShapePoint::kLinear)
+    if (!point.isCorner || !m_Settings.hasCorners || m_Corners.empty() || point.mode != ShapeBuildPoint::kLinear)
         return kNone;
     // The last point of a closed line is the first one again.
     const auto count = uint32_t(m_Points.size());
     const Point& previous = m_Points[index > 0 ? index - 1 : count - 2];
     const Point& next = m_Points[index + 1 < count ? index + 1 : m_Settings.isClosed];
     for (const Point* neighbour : {&previous, &next})
-        if ((neighbour->mode != ShapePoint::kLinear && neighbour->mode != ShapePoint::kBevel) ||
+        if ((neighbour->mode != ShapeBuildPoint::kLinear && neighbour->mode != ShapeBuildPoint::kBevel) ||
             neighbour->height != point.height)
             return kNone;
     const float angle = std::abs(GetTurn(previous.position - point.position, next.position - point.position));
@@ -152,7 +152,7 @@ void SpriteShapeBuilder::ChooseSprites()
             break;
         Point& point = m_Points[i];
         const Point& next = m_Points[i < count - 1 ? i + 1 : 1];
-        const int32_t found = FindSprite(point.spriteVariant, NormalizeSafe(next.position - point.position));
+        const int32_t found = FindAngleRangeSprite(point.spriteVariant, NormalizeSafe(next.position - point.position));
         point.isDrawn = found != kNone;
         point.sprite = sprite = point.isDrawn ? found : sprite;
         point.corner = FindCorner(i);
@@ -170,18 +170,18 @@ void SpriteShapeBuilder::FindSegments()
         if (!point.isDrawn)
             continue;
         const bool hasSameSprite = point.sprite == previous.sprite;
-        if (point.mode == ShapePoint::kContinuous && !hasSameSprite &&
+        if (point.mode == ShapeBuildPoint::kContinuous && !hasSameSprite &&
             m_Edges[point.sprite].size != m_Edges[previous.sprite].size)
-            point.mode = ShapePoint::kBroken;
+            point.mode = ShapeBuildPoint::kBroken;
         if (i == count - 1)
             continue; // the first one again
-        if (point.mode == ShapePoint::kContinuous && hasSameSprite && !m_Segments.empty() &&
+        if (point.mode == ShapeBuildPoint::kContinuous && hasSameSprite && !m_Segments.empty() &&
             m_Segments.back().last == i)
             m_Segments.back().last = i + 1;
         else
             m_Segments.push_back({i, i + 1, point.sprite});
     }
     for (uint32_t i = 0; i < count; ++i)
-        if (m_Points[i].mode == ShapePoint::kBevel)
+        if (m_Points[i].mode == ShapeBuildPoint::kBevel)
             m_Points[i].sprite = m_Points[i > 0 ? i - 1 : count - 1].sprite;
 }

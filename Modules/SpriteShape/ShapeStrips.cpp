@@ -47,7 +47,7 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
 
 void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
 {
-    const ShapeSprite& sprite = m_Edges[segment.sprite];
+    const ShapeSpriteInfo& sprite = m_Edges[segment.sprite];
     const Point &start = m_Points[segment.first], &end = m_Points[segment.last];
     const uint32_t first = GetFirstSample(segment), last = GetEndSample(segment) - 1;
     const float innerWidth = sprite.GetInnerWidth();
@@ -56,7 +56,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
 
     // Its ends may be caps: the sprite's borders.
     const bool isRing =
-        segment.first == 0 && segment.last == m_Points.size() - 1 && start.mode == ShapePoint::kContinuous;
+        segment.first == 0 && segment.last == m_Points.size() - 1 && start.mode == ShapeBuildPoint::kContinuous;
     const bool hasCaps =
         m_Settings.useSpriteBorders && !m_HasBevels && !isRing && start.corner == kNone && end.corner == kNone;
     const bool hasLeftCap = hasCaps && sprite.border.left > 0, hasRightCap = hasCaps && sprite.border.right > 0;
@@ -83,7 +83,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
 
     // Where the strip goes on without a seam
     Vector2f behind = path.back().position;
-    if (end.mode == ShapePoint::kContinuous)
+    if (end.mode == ShapeBuildPoint::kContinuous)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
 
     const size_t quadCount = path.size() - 1;
@@ -95,7 +95,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
         column.top = path[point].position + side;
     };
     Column from, to, unfolded;
-    const ShapeSprite& firstSprite = m_Edges[path[0].sprite];
+    const ShapeSpriteInfo& firstSprite = m_Edges[path[0].sprite];
     const float tiledWidth = firstSprite.size.x - firstSprite.border.left - firstSprite.border.right;
     float tiled = 0; // of the sprite's inner part
     float u = firstSprite.border.left / firstSprite.size.x;
@@ -129,7 +129,7 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
                 to.top = from.top;
         }
 
-        const ShapeSprite& own = m_Edges[path[i].sprite];
+        const ShapeSpriteInfo& own = m_Edges[path[i].sprite];
         if (i == 0 && hasLeftCap)
         {
             from.u = 0;
@@ -149,18 +149,18 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
             tiled = std::min(tiled, tiledWidth);
             u = to.u = (firstSprite.border.left + tiled) / firstSprite.size.x;
         }
-        AddBands(from, to, path[i], sprite, z);
+        EmitEdgeQuads(from, to, path[i], sprite, z);
         from = to;
     }
 }
 
 /// The sprite's bottom and top borders keep their height; what lies between them takes the rest.
-void SpriteShapeBuilder::AddBands(const Column& start, const Column& end, const TilePoint& tile,
-                                  const ShapeSprite& segmentSprite, float z)
+void SpriteShapeBuilder::EmitEdgeQuads(const Column& start, const Column& end, const TilePoint& tile,
+                                       const ShapeSpriteInfo& segmentSprite, float z)
 {
     constexpr int kRows = 4;
     constexpr uint16_t kBands[] = {0, 3, 1, 0, 2, 3, 2, 5, 3, 2, 4, 5, 4, 7, 5, 4, 6, 7};
-    const ShapeSprite& sprite = m_Edges[tile.sprite];
+    const ShapeSpriteInfo& sprite = m_Edges[tile.sprite];
     const float bottomBorder = segmentSprite.border.bottom, topBorder = segmentSprite.border.top;
     const float v[kRows] = {0, sprite.border.bottom / sprite.size.y, 1 - sprite.border.top / sprite.size.y, 1};
     ShapeVertex vertices[2 * kRows];

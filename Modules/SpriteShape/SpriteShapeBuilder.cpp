@@ -16,7 +16,7 @@ static ProfilerMarker s_Corners("SpriteShape.BuildJob.Corners", kProfilerOther);
 
 // --- Sprites ---
 
-ShapeSprite::ShapeSprite(PPtr<Sprite> source) : sprite(source)
+ShapeSpriteInfo::ShapeSpriteInfo(PPtr<Sprite> source) : sprite(source)
 {
     const Sprite* const found = source;
     const Texture2D* const texture = found ? static_cast<Texture2D*>(found->GetRenderData().texture) : nullptr;
@@ -36,7 +36,7 @@ ShapeSprite::ShapeSprite(PPtr<Sprite> source) : sprite(source)
     uvSize = {rect.width * uvPerPixel.x, rect.height * uvPerPixel.y};
 }
 
-float ShapeSprite::GetInnerWidth() const
+float ShapeSpriteInfo::GetInnerWidth() const
 {
     constexpr float kRoundingError = 1e-5F;
     const float width = size.x - border.right - border.left;
@@ -50,20 +50,20 @@ static bool IsFinite(const Vector3f& v)
     return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
 }
 
-SpriteShapeBuilder::SpriteShapeBuilder(const ShapeSettings& settings, std::span<const ShapePoint> points,
-                                       std::span<const ShapeAngleRange> ranges, std::span<const ShapeSprite> edges,
-                                       std::span<const ShapeSprite> corners)
+SpriteShapeBuilder::SpriteShapeBuilder(const SpriteShapeBuildSettings& settings,
+                                       std::span<const ShapeBuildPoint> points, std::span<const ShapeAngleRange> ranges,
+                                       std::span<const ShapeSpriteInfo> edges, std::span<const ShapeSpriteInfo> corners)
     : m_Settings(settings)
 {
     m_Ranges.assign(ranges.begin(), ranges.end());
     m_Edges.assign(edges.begin(), edges.end());
     m_Corners.assign(corners.begin(), corners.end());
     m_Buckets.resize(1 + edges.size() + corners.size());
-    for (const ShapeSprite& edge : edges)
+    for (const ShapeSpriteInfo& edge : edges)
         m_TallestEdge = std::max(m_TallestEdge, edge.size.y);
     AddPoints(points);
     for (Point& point : m_Points)
-        if (point.mode == ShapePoint::kLinear)
+        if (point.mode == ShapeBuildPoint::kLinear)
             point.leftTangent = point.rightTangent = Vector2f::kZero;
     if (m_Settings.isClosed && !m_Points.empty())
         m_Points.push_back(Point(m_Points.front()));
@@ -78,11 +78,11 @@ void SpriteShapeBuilder::Build()
     FindSegments();
     {
         const ProfilerMarker::AutoSample heightSample(s_Heights);
-        SampleCurves();
+        Tessellate();
     }
     {
         const ProfilerMarker::AutoSample contourSample(s_Contour);
-        BuildFill();
+        WriteFill();
     }
     {
         const ProfilerMarker::AutoSample cornerSample(s_Corners);

@@ -13,7 +13,7 @@ class SharedMeshData;
 class Sprite;
 
 /// A point of the line around a shape. Between two points it is a Bezier curve.
-struct ShapePoint
+struct ShapeBuildPoint
 {
     enum Mode : int32_t
     {
@@ -44,11 +44,11 @@ struct ShapeAngleRange
 };
 
 /// What the builder needs to know of a sprite. Lengths are in the shape's units.
-struct ShapeSprite
+struct ShapeSpriteInfo
 {
-    ShapeSprite() = default;
+    ShapeSpriteInfo() = default;
     /// Main thread only. One that has no texture makes no triangles.
-    explicit ShapeSprite(PPtr<Sprite> source);
+    explicit ShapeSpriteInfo(PPtr<Sprite> source);
 
     /// What is repeated between the borders at both ends. 0 when nothing worth drawing is left.
     float GetInnerWidth() const;
@@ -71,7 +71,7 @@ struct ShapeSprite
     Vector2f uvSize = Vector2f::kZero;
 };
 
-struct ShapeSettings
+struct SpriteShapeBuildSettings
 {
     bool isClosed = false;
     bool hasFill = false;      ///< a closed shape gets an inside
@@ -113,9 +113,9 @@ public:
     static constexpr int32_t kFill = 0; ///< the bucket of the inside
 
     /// The ranges tell which edge sprites are whose. There are 8 corner sprites, or none.
-    SpriteShapeBuilder(const ShapeSettings& settings, std::span<const ShapePoint> points,
-                       std::span<const ShapeAngleRange> ranges, std::span<const ShapeSprite> edges,
-                       std::span<const ShapeSprite> corners);
+    SpriteShapeBuilder(const SpriteShapeBuildSettings& settings, std::span<const ShapeBuildPoint> points,
+                       std::span<const ShapeAngleRange> ranges, std::span<const ShapeSpriteInfo> edges,
+                       std::span<const ShapeSpriteInfo> corners);
 
     /// Whether there is no line.
     bool IsEmpty() const { return m_Points.size() < 2; }
@@ -133,7 +133,7 @@ private:
     static constexpr int32_t kFirstLeftCorner = 4; ///< those before it are for turns to the right
 
     /// A point with what is found out about it.
-    struct Point : ShapePoint
+    struct Point : ShapeBuildPoint
     {
         int32_t sprite = 0;       // of the curve that begins here
         bool isDrawn = false;     // that curve has a sprite of its own
@@ -166,16 +166,17 @@ private:
     };
 
     // Points (ShapePoints.cpp)
-    int32_t FindSprite(uint32_t variant, const Vector2f& direction) const;
-    void AddPoints(std::span<const ShapePoint> points);
-    void AddBevel(const ShapePoint& previous, const ShapePoint& point, const ShapePoint& next, float angle);
+    int32_t FindAngleRangeSprite(uint32_t variant, const Vector2f& direction) const;
+    void AddPoints(std::span<const ShapeBuildPoint> points);
+    void AddBevel(const ShapeBuildPoint& previous, const ShapeBuildPoint& point, const ShapeBuildPoint& next,
+                  float angle);
     int32_t FindCorner(uint32_t index) const;
     void ChooseSprites();
     void FindSegments();
 
     // The line and what lies inside (ShapeFill.cpp)
-    void SampleCurves();
-    void BuildFill();
+    void Tessellate();
+    void WriteFill();
 
     // Corners (ShapeCorners.cpp)
     void BuildCorner(uint32_t index);
@@ -183,8 +184,8 @@ private:
     // Strips (ShapeStrips.cpp)
     void BuildStrip(const Segment& segment, float z);
     void CutIntoTiles(const Segment& segment, float tileWidth, dynamic_array<TilePoint>& path) const;
-    void AddBands(const Column& start, const Column& end, const TilePoint& tile, const ShapeSprite& segmentSprite,
-                  float z);
+    void EmitEdgeQuads(const Column& start, const Column& end, const TilePoint& tile,
+                       const ShapeSpriteInfo& segmentSprite, float z);
 
     /// Samples of a strip lie in [begin, end).
     uint32_t GetFirstSample(const Segment& segment) const { return m_Points[segment.first].firstSample; }
@@ -193,10 +194,10 @@ private:
     /// The indices are relative to the vertices. False when there is no room, or no place for them.
     bool AddTriangles(uint32_t bucket, std::span<const ShapeVertex> vertices, std::span<const uint16_t> indices);
 
-    const ShapeSettings m_Settings;
+    const SpriteShapeBuildSettings m_Settings;
     dynamic_array<ShapeAngleRange> m_Ranges{kMemSprites};
-    dynamic_array<ShapeSprite> m_Edges{kMemSprites};
-    dynamic_array<ShapeSprite> m_Corners{kMemSprites};
+    dynamic_array<ShapeSpriteInfo> m_Edges{kMemSprites};
+    dynamic_array<ShapeSpriteInfo> m_Corners{kMemSprites};
     float m_TallestEdge = 0;
     bool m_HasBevels = false;
 

@@ -30,7 +30,7 @@ void SpriteShapeRenderData::ReleaseProperties()
     properties.clear();
 }
 
-void SpriteShapeRenderer::UpdateRenderData()
+void SpriteShapeRenderer::RebuildRenderData()
 {
     if (m_NewGeometry == kNothingNew)
         return;
@@ -54,7 +54,7 @@ void SpriteShapeRenderer::UpdateRenderData()
     m_NewGeometry = kNothingNew;
     if (!m_RenderData)
         return;
-    UpdateProperties(*m_RenderData);
+    UpdateDrawEntries(*m_RenderData);
     m_RenderData->triangles.SetDirty();
     m_RenderData->triangles.UpdateGPUBuffers();
     m_LocalAABB = m_RenderData->bounds;
@@ -63,7 +63,7 @@ void SpriteShapeRenderer::UpdateRenderData()
 
 /// Each part has a texture of its own, and may have further ones. Since parts follow each other without a new pass,
 /// they all have what one of them has: from the material, if not from their sprite.
-void SpriteShapeRenderer::UpdateProperties(SpriteShapeRenderData& data) const
+void SpriteShapeRenderer::UpdateDrawEntries(SpriteShapeRenderData& data) const
 {
     static const FastPropertyName s_BaseMap("_BaseMap");
     data.ReleaseProperties();
@@ -162,7 +162,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, PageAllocatorBlock& memor
 
 int32_t SpriteShapeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    UpdateRenderData();
+    RebuildRenderData();
     if (!m_RenderData)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
@@ -180,7 +180,7 @@ void SpriteShapeRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
             if (kOnJob && (renderer.m_NewGeometry != kNothingNew || !CheckAllMaterials(renderer)))
                 return context.Defer();
             if constexpr (!kOnJob)
-                renderer.UpdateRenderData();
+                renderer.RebuildRenderData();
             if (!renderer.m_RenderData)
                 return;
             RenderNode& node = context.AddNode();

@@ -49,7 +49,7 @@ void SpriteShapeRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (mode & (kAwakeFromFile | kAwakeInstantiated | kAwakeActivated))
         UpdateLocalBounds();
-    UpdateMaskProperty();
+    UpdateMaskInteractionProperty();
 }
 
 void SpriteShapeRenderer::CheckConsistency()
@@ -90,11 +90,11 @@ void SpriteShapeRenderer::SetColor(const ColorRGBAf& color)
 void SpriteShapeRenderer::SetMaskInteraction(SpriteMaskInteraction interaction)
 {
     m_MaskInteraction = interaction;
-    UpdateMaskProperty();
+    UpdateMaskInteractionProperty();
     ReportChange();
 }
 
-void SpriteShapeRenderer::UpdateMaskProperty()
+void SpriteShapeRenderer::UpdateMaskInteractionProperty()
 {
     static const FastPropertyName s_IsEnabled("_MaskInteractionEnabled");
     ShaderPropertySheet& properties = GetWritableCustomProperties();

@@ -71,12 +71,12 @@ private:
 
     ~SpriteShapeRenderer() override = default;
 
-    void UpdateMaskProperty();
+    void UpdateMaskInteractionProperty();
     void UpdateLocalBounds();
 
     // What is drawn (SpriteShapeRenderNodes.cpp)
-    void UpdateRenderData();
-    void UpdateProperties(SpriteShapeRenderData& data) const;
+    void RebuildRenderData();
+    void UpdateDrawEntries(SpriteShapeRenderData& data) const;
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
     void FinishNode(RenderNode& node, PageAllocatorBlock& memory) const;

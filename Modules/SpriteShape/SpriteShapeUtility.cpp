@@ -48,10 +48,10 @@ static ScriptingExceptionPtr CheckShape(const ScriptShape& shape)
 
 // --- For the builder ---
 
-static ShapeSettings GetSettings(const ScriptShapeParameters& parameters)
+static SpriteShapeBuildSettings GetSettings(const ScriptShapeParameters& parameters)
 {
     constexpr uint32_t kUsualPixelsPerUnit = 100;
-    ShapeSettings settings;
+    SpriteShapeBuildSettings settings;
     settings.isClosed = parameters.isClosed;
     settings.hasCorners = !parameters.noCorners;
     settings.stretchTiles = parameters.stretchTiles;
@@ -76,14 +76,14 @@ static ShapeSettings GetSettings(const ScriptShapeParameters& parameters)
     return settings;
 }
 
-static ShapePoint GetPoint(const ScriptControlPoint& point, const ScriptPointMetaData& metaData)
+static ShapeBuildPoint GetPoint(const ScriptControlPoint& point, const ScriptPointMetaData& metaData)
 {
     const auto flatten = [](const Vector3f& v) { return Vector2f(v.x, v.y); };
     return {.position = flatten(point.position),
             .leftTangent = flatten(point.leftTangent),
             .rightTangent = flatten(point.rightTangent),
             .depth = point.position.z,
-            .mode = ShapePoint::Mode(point.mode),
+            .mode = ShapeBuildPoint::Mode(point.mode),
             .height = metaData.height != 0 ? metaData.height : 1,
             .bevelAngleLimit = metaData.bevelAngleLimit,
             .bevelFraction = metaData.bevelFraction,
@@ -93,7 +93,7 @@ static ShapePoint GetPoint(const ScriptControlPoint& point, const ScriptPointMet
 
 /// Adds the sprites that the range names.
 static ShapeAngleRange GetAngleRange(const ScriptAngleRange& range, const dynamic_array<PPtr<Sprite>>& sprites,
-                                     dynamic_array<ShapeSprite>& edges)
+                                     dynamic_array<ShapeSpriteInfo>& edges)
 {
     constexpr float kQuarterTurn = 90; // between what scripts and the builder call 0
     constexpr uint32_t kMostSprites = 64;
@@ -103,7 +103,7 @@ static ShapeAngleRange GetAngleRange(const ScriptAngleRange& range, const dynami
     const auto* const numbers = GetScriptingArrayElements<int32_t>(range.sprites);
     for (uint32_t i = 0; i < std::min(GetScriptingArrayLength(range.sprites), kMostSprites); ++i)
         if (size_t(numbers[i]) < sprites.size())
-            edges.push_back(ShapeSprite(sprites[numbers[i]]));
+            edges.push_back(ShapeSpriteInfo(sprites[numbers[i]]));
     return {.start = std::min(range.start, range.end) + kQuarterTurn,
             .end = std::max(range.start, range.end) + kQuarterTurn,
             .spriteCount = uint32_t(edges.size() - first)};
@@ -111,16 +111,16 @@ static ShapeAngleRange GetAngleRange(const ScriptAngleRange& range, const dynami
 
 static SpriteShapeBuilder MakeBuilder(const ScriptShape& shape)
 {
-    dynamic_array<ShapePoint> points(kMemTempAlloc);
+    dynamic_array<ShapeBuildPoint> points(kMemTempAlloc);
     for (size_t i = 0; i < shape.points.size(); ++i)
         points.push_back(GetPoint(shape.points[i], shape.metaData[i]));
     dynamic_array<ShapeAngleRange> ranges(kMemTempAlloc);
-    dynamic_array<ShapeSprite> edges(kMemTempAlloc), corners(kMemTempAlloc);
+    dynamic_array<ShapeSpriteInfo> edges(kMemTempAlloc), corners(kMemTempAlloc);
     for (const ScriptAngleRange& range : shape.angleRanges)
         ranges.push_back(GetAngleRange(range, shape.sprites, edges));
     if (shape.corners.size() == SpriteShapeBuilder::kCornerCount)
         for (const PPtr<Sprite>& corner : shape.corners)
-            corners.push_back(ShapeSprite(corner));
+            corners.push_back(ShapeSpriteInfo(corner));
     return SpriteShapeBuilder(GetSettings(shape.parameters), points, ranges, edges, corners);
 }
 

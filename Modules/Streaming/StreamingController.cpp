@@ -5,7 +5,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Graphics/TextureStreaming/TextureStreamingJob.h"
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"

@@ -73,7 +73,7 @@ void TextureStreamingManager::SetActive(bool isActive)
     m_IsActive = isActive;
     if (isActive && GetGraphicsCaps().m_HasMipStreaming)
     {
-        GatherTextures();
+        AddAllTextures();
         dynamic_array<Object*> renderers(kMemTempAlloc);
         Object::FindObjectsOfType(Renderer::GetClassType(), renderers, false);
         for (Object* renderer : renderers)
@@ -119,7 +119,7 @@ TextureStreamingData& TextureStreamingManager::GetWritableData()
     return *m_Data;
 }
 
-void TextureStreamingManager::GatherTextures()
+void TextureStreamingManager::AddAllTextures()
 {
     if (std::exchange(m_AreTexturesGathered, true))
         return;
@@ -353,13 +353,13 @@ uint64_t TextureStreamingManager::GetTargetTextureMemory() const
 
 uint64_t TextureStreamingManager::GetCurrentTextureMemory()
 {
-    GatherTextures();
+    AddAllTextures();
     return AddUpMemory([](const StreamingTextureRecord& texture) { return texture.loadedLevel; });
 }
 
 uint64_t TextureStreamingManager::GetNonStreamingTextureMemory()
 {
-    GatherTextures();
+    AddAllTextures();
     return m_NonStreamingMemory;
 }
 
@@ -370,13 +370,13 @@ uint64_t TextureStreamingManager::GetRendererCount() const
 
 uint64_t TextureStreamingManager::GetStreamingTextureCount()
 {
-    GatherTextures();
+    AddAllTextures();
     return m_StreamingTextureCount;
 }
 
 uint64_t TextureStreamingManager::GetNonStreamingTextureCount()
 {
-    GatherTextures();
+    AddAllTextures();
     return m_NonStreamingTextures.size();
 }
 
@@ -580,7 +580,7 @@ void TextureStreamingManager::ScheduleUpdateJob()
     m_Job.results = &m_Results;
     m_Job.data = SharedObjectRef<const TextureStreamingData>(m_Data);
     ScheduleJob(
-        m_JobFence, [](void* job) { static_cast<TextureStreamingJob*>(job)->Update(); }, &m_Job);
+        m_JobFence, [](void* job) { static_cast<TextureStreamingJobData*>(job)->Update(); }, &m_Job);
 }
 
 // --- Without streaming, textures have all levels that the settings allow ---

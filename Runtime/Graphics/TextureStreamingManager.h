@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/TextureStreaming/TextureStreamingJob.h"
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 #include "Runtime/Jobs/JobFence.h"
 
 #include <atomic>
@@ -127,7 +127,7 @@ private:
 
     // What there is
     TextureStreamingData& GetWritableData();
-    void GatherTextures();
+    void AddAllTextures();
     void Register(Texture2D& texture);
     const StreamingTextureRecord* FindRecord(const Texture2D& texture) const; ///< null when it doesn't stream
     StreamingTextureRecord* FindWritableRecord(const Texture2D& texture);
@@ -170,7 +170,7 @@ private:
     uint32_t m_RenderersPerFrame = 512;
     dynamic_array<StreamingCameraRecord> m_Cameras{kMemTextureStreaming};
 
-    TextureStreamingJob m_Job;
+    TextureStreamingJobData m_Job;
     TextureStreamingResults m_Results; // the job's, while it runs
     JobFence m_JobFence;
     uint32_t m_NextSlice = 0;

@@ -11,10 +11,14 @@ namespace
 /// A road with kerbs, with bends, and with grass between.
 struct SpriteShapeTest : testing::Test, SpriteScene
 {
-    static ShapePoint At(float x, float y, bool isCorner = false) { return {.position = {x, y}, .isCorner = isCorner}; }
-    static ShapePoint Curve(float x, float y, const Vector2f& tangent)
+    static ShapeBuildPoint At(float x, float y, bool isCorner = false)
     {
-        return {.position = {x, y}, .leftTangent = -tangent, .rightTangent = tangent, .mode = ShapePoint::kContinuous};
+        return {.position = {x, y}, .isCorner = isCorner};
+    }
+    static ShapeBuildPoint Curve(float x, float y, const Vector2f& tangent)
+    {
+        return {
+            .position = {x, y}, .leftTangent = -tangent, .rightTangent = tangent, .mode = ShapeBuildPoint::kContinuous};
     }
 
     Sprite& MakeSprite(Texture2D& texture, const Vector4f& border = Vector4f(0, 0, 0, 0), float pixelsToUnits = 20)
@@ -54,9 +58,9 @@ struct SpriteShapeTest : testing::Test, SpriteScene
         return result;
     }
 
-    ShapeSprite m_RoadSprite{&MakeSprite(m_Road)};
+    ShapeSpriteInfo m_RoadSprite{&MakeSprite(m_Road)};
     const ShapeAngleRange m_AllAround = {0, 360, 1};
-    const ShapeSettings m_Closed = {.isClosed = true, .hasFill = true, .fillSize = {0.4F, 0.4F}};
+    const SpriteShapeBuildSettings m_Closed = {.isClosed = true, .hasFill = true, .fillSize = {0.4F, 0.4F}};
 };
 
 constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
@@ -65,28 +69,29 @@ constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
 TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
 {
     // Upper left, upper right, lower left, lower right; then those of lines that turn the other way
-    dynamic_array<ShapeSprite> corners;
+    dynamic_array<ShapeSpriteInfo> corners;
     for (int i = 0; i < 8; ++i)
-        corners.push_back(ShapeSprite(&MakeSprite(AddTexture(5, Mirror(kBend, i & 1, i & 2)))));
-    const ShapePoint square[] = {At(-1.7F, 0.2F, true), At(-1.7F, 1.2F, true), At(-0.5F, 1.2F, true),
-                                 At(-0.5F, 0.2F, true)};
+        corners.push_back(ShapeSpriteInfo(&MakeSprite(AddTexture(5, Mirror(kBend, i & 1, i & 2)))));
+    const ShapeBuildPoint square[] = {At(-1.7F, 0.2F, true), At(-1.7F, 1.2F, true), At(-0.5F, 1.2F, true),
+                                      At(-0.5F, 0.2F, true)};
     Show({m_Closed, square, {&m_AllAround, 1}, {&m_RoadSprite, 1}, corners});
 
-    const ShapePoint line[] = {At(0.1F, 0.3F), Curve(0.8F, 1, {0.3F, 0}), At(1.7F, 0.5F)};
-    const ShapeSprite kerbed(&MakeSprite(m_Road, Vector4f(2, 1, 2, 1)));
+    const ShapeBuildPoint line[] = {At(0.1F, 0.3F), Curve(0.8F, 1, {0.3F, 0}), At(1.7F, 0.5F)};
+    const ShapeSpriteInfo kerbed(&MakeSprite(m_Road, Vector4f(2, 1, 2, 1)));
     Show({{.useSpriteBorders = true}, line, {&m_AllAround, 1}, {&kerbed, 1}, {}}).SetColor({1, 1, 0, 1});
 
-    ShapeSettings bevelled = m_Closed;
+    SpriteShapeBuildSettings bevelled = m_Closed;
     bevelled.bevelAngleLimit = 120;
     bevelled.bevelFraction = 0.2F;
     bevelled.stretchTiles = true;
-    const ShapePoint triangle[] = {At(-1.5F, -1.2F), At(-0.9F, -0.2F), At(-0.2F, -1.2F)};
-    const ShapeSprite path(&MakeSprite(m_Road, Vector4f(0, 0, 0, 0), 60));
+    const ShapeBuildPoint triangle[] = {At(-1.5F, -1.2F), At(-0.9F, -0.2F), At(-0.2F, -1.2F)};
+    const ShapeSpriteInfo path(&MakeSprite(m_Road, Vector4f(0, 0, 0, 0), 60));
     Show({bevelled, triangle, {&m_AllAround, 1}, {&path, 1}, {}});
 
     // Only what leads up has a sprite.
     const ShapeAngleRange upwards = {-45, 45, 1};
-    const ShapePoint steps[] = {At(0.2F, -1.2F), At(0.7F, -0.4F), At(1.2F, -0.4F), At(1.7F, -0.1F), At(1.7F, -1.2F)};
+    const ShapeBuildPoint steps[] = {At(0.2F, -1.2F), At(0.7F, -0.4F), At(1.2F, -0.4F), At(1.7F, -0.1F),
+                                     At(1.7F, -1.2F)};
     Show({m_Closed, steps, {&upwards, 1}, {&m_RoadSprite, 1}, {}});
 
     RenderFrame();
@@ -124,22 +129,22 @@ TEST_F(SpriteShapeTest, ScriptsMakeThem)
 /// What scripts may ask for ends, and leaves nothing that can't be drawn.
 TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
 {
-    const ShapeSprite sliver(&MakeSprite(m_Road, Vector4f(3, 0, 5, 0)));
-    ShapeSprite narrow = m_RoadSprite;
+    const ShapeSpriteInfo sliver(&MakeSprite(m_Road, Vector4f(3, 0, 5, 0)));
+    ShapeSpriteInfo narrow = m_RoadSprite;
     narrow.border.left = narrow.size.x - 0.001F;
-    const ShapePoint shapes[][3] = {{At(0, 0), At(1, 0), At(0, 1)},
-                                    {At(0, 0), At(1e9F, 0), At(0, 1e9F)},
-                                    {At(0, 0), At(kNaN, 0), At(0, 1)},
-                                    {At(0, 0), At(0, 0), At(0, 0)},
-                                    {At(0, 0), At(1, 0), At(0, 0)},
-                                    {At(-3e38F, 0), At(3e38F, 0), At(0, 3e38F)},
-                                    {At(0, 0), Curve(1, 0, {1e6F, 0}), At(1, 1)}};
-    const ShapeSprite* const sprites[] = {&m_RoadSprite, &sliver, &narrow};
+    const ShapeBuildPoint shapes[][3] = {{At(0, 0), At(1, 0), At(0, 1)},
+                                         {At(0, 0), At(1e9F, 0), At(0, 1e9F)},
+                                         {At(0, 0), At(kNaN, 0), At(0, 1)},
+                                         {At(0, 0), At(0, 0), At(0, 0)},
+                                         {At(0, 0), At(1, 0), At(0, 0)},
+                                         {At(-3e38F, 0), At(3e38F, 0), At(0, 3e38F)},
+                                         {At(0, 0), Curve(1, 0, {1e6F, 0}), At(1, 1)}};
+    const ShapeSpriteInfo* const sprites[] = {&m_RoadSprite, &sliver, &narrow};
     for (const auto& points : shapes)
-        for (const ShapeSprite* sprite : sprites)
+        for (const ShapeSpriteInfo* sprite : sprites)
             for (const bool isClosed : {false, true})
             {
-                ShapeSettings settings = m_Closed;
+                SpriteShapeBuildSettings settings = m_Closed;
                 settings.isClosed = isClosed;
                 SpriteShapeBuilder builder(settings, points, {&m_AllAround, 1}, {sprite, 1}, {});
                 builder.Build();

@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/TextureStreaming/TextureStreamingJob.h"
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -70,7 +70,7 @@ void TextureStreamingResults::Clear()
 
 // --- What is seen ---
 
-void TextureStreamingJob::Update()
+void TextureStreamingJobData::Update()
 {
     ProfilerMarker::AutoSample sample(s_UpdateJob);
     UpdateSlice();
@@ -88,7 +88,7 @@ static float GetSqrPixelsPerSlope(const StreamingCameraRecord& camera)
     return pixels * pixels * std::max(camera.aspect, 1.0F);
 }
 
-void TextureStreamingJob::UpdateSlice()
+void TextureStreamingJobData::UpdateSlice()
 {
     StreamingViews& views = results->slices[slice];
     views.Reset(data->textures.size(), maxLevelReduction);
@@ -125,7 +125,7 @@ void TextureStreamingJob::UpdateSlice()
     }
 }
 
-void TextureStreamingJob::MergeSlices()
+void TextureStreamingJobData::MergeSlices()
 {
     results->views.Reset(data->textures.size(), maxLevelReduction);
     for (const StreamingViews& other : results->slices)
@@ -145,7 +145,7 @@ void TextureStreamingJob::MergeSlices()
 
 // --- The budget ---
 
-void TextureStreamingJob::MemoryBudget()
+void TextureStreamingJobData::MemoryBudget()
 {
     ProfilerMarker::AutoSample sample(s_MemoryBudget);
     memory.current = memory.desired = memory.total = memory.nonStreaming;
@@ -167,7 +167,7 @@ void TextureStreamingJob::MemoryBudget()
 }
 
 /// By priority, then by distance. Digit by digit: comparing them would take most of the job's time.
-void TextureStreamingJob::SortByImportance()
+void TextureStreamingJobData::SortByImportance()
 {
     constexpr float kFarthest = 16777215; // what is left beside the priority
     constexpr int kDigitBits = 11;
@@ -197,7 +197,7 @@ void TextureStreamingJob::SortByImportance()
 }
 
 /// What has been loaded may stay as long as there is room, the most important textures first.
-void TextureStreamingJob::KeepLoadedLevels()
+void TextureStreamingJobData::KeepLoadedLevels()
 {
     for (const uint64_t entry : results->order)
     {
@@ -215,7 +215,7 @@ void TextureStreamingJob::KeepLoadedLevels()
 
 /// Each pass takes a level from every texture, the least important first, until all fit. A point of priority saves a
 /// texture from one pass.
-void TextureStreamingJob::ReduceToBudget()
+void TextureStreamingJobData::ReduceToBudget()
 {
     constexpr int kSmallestLevel = StreamingTextureRecord::kLevelCount - 1;
     int priority = INT8_MAX;
@@ -251,7 +251,7 @@ void TextureStreamingJob::ReduceToBudget()
 // --- Loading ---
 
 /// Larger levels for the most important textures, as long as there is room. Then the least important ones make some.
-void TextureStreamingJob::CalcLoadOrder()
+void TextureStreamingJobData::CalcLoadOrder()
 {
     ProfilerMarker::AutoSample sample(s_CalcLoadOrder);
     const dynamic_array<uint64_t>& order = results->order;

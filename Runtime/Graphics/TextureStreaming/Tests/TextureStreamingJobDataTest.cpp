@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/TextureStreaming/TextureStreamingJob.h"
+#include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 
 #include <gtest/gtest.h>
 #include <limits>
@@ -18,9 +18,9 @@ struct Shown
     bool loadsAll = false;
 };
 
-struct TextureStreamingJobTest : testing::Test
+struct TextureStreamingJobDataTest : testing::Test
 {
-    TextureStreamingJobTest()
+    TextureStreamingJobDataTest()
     {
         job.data = SharedObjectRef<const TextureStreamingData>(data);
         job.results = &results;
@@ -30,7 +30,7 @@ struct TextureStreamingJobTest : testing::Test
         // Half the picture is 500 pixels: as high as far away.
         job.cameras = {{.view = {.cameraPosition = Vector3f::kZero, .fieldOfView = 90, .cameraPixelHeight = 1000}}};
     }
-    ~TextureStreamingJobTest() override { data->Release(); }
+    ~TextureStreamingJobDataTest() override { data->Release(); }
 
     /// Levels are needed in turn at the distances 1, 2, 4 and 8.
     StreamingTextureRecord& Add(const Shown& shown)
@@ -62,11 +62,11 @@ struct TextureStreamingJobTest : testing::Test
 
     TextureStreamingData* data = NewWithLabel<TextureStreamingData>(kMemTextureStreaming);
     TextureStreamingResults results;
-    TextureStreamingJob job;
+    TextureStreamingJobData job;
 };
 } // namespace
 
-TEST_F(TextureStreamingJobTest, LevelsFollowWhatCamerasSee)
+TEST_F(TextureStreamingJobDataTest, LevelsFollowWhatCamerasSee)
 {
     for (const float distance : {0.0F, 1.5F, 2.0F, 5.0F, 100.0F})
         Add({distance});
@@ -93,7 +93,7 @@ TEST_F(TextureStreamingJobTest, LevelsFollowWhatCamerasSee)
     EXPECT_EQ(Run().substr(0, 5), "33333");
 }
 
-TEST_F(TextureStreamingJobTest, SettingsOfTexturesGoBeforeCameras)
+TEST_F(TextureStreamingJobDataTest, SettingsOfTexturesGoBeforeCameras)
 {
     for (const float distance : {1.0F, 8.0F, 8.0F, 8.0F, 1.0F})
         Add({distance});
@@ -106,7 +106,7 @@ TEST_F(TextureStreamingJobTest, SettingsOfTexturesGoBeforeCameras)
     EXPECT_EQ(Run().substr(0, 5), "21031");
 }
 
-TEST_F(TextureStreamingJobTest, RenderersOfOtherFramesAreRemembered)
+TEST_F(TextureStreamingJobDataTest, RenderersOfOtherFramesAreRemembered)
 {
     results.renderersPerSlice = 1;
     for (const float distance : {1.0F, 2.0F, 4.0F})
@@ -124,7 +124,7 @@ TEST_F(TextureStreamingJobTest, RenderersOfOtherFramesAreRemembered)
     EXPECT_EQ(Run().substr(0, 3), "333");
 }
 
-TEST_F(TextureStreamingJobTest, TheBudgetTakesFromTheLeastImportant)
+TEST_F(TextureStreamingJobDataTest, TheBudgetTakesFromTheLeastImportant)
 {
     const struct
     {

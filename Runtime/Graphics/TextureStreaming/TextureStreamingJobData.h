@@ -56,9 +56,9 @@ struct TextureStreamingResults
 /// Finds out how large each texture is seen, fits them all into the budget, and says which levels should be loaded. On
 /// any thread, while nobody else touches the results:
 ///
-///     TextureStreamingJob job{.data = data, .results = &results, .cameras = ...};
+///     TextureStreamingJobData job{.data = data, .results = &results, .cameras = ...};
 ///     job.Update();
-struct TextureStreamingJob
+struct TextureStreamingJobData
 {
     void Update();
 
