@@ -86,8 +86,6 @@ void AudioManager::MainThreadCleanup()
         ShutdownSoundSystem();
         m_FMODSystem.reset();
     }
-    if (DSPGraphModuleInterface* graph = GetDSPGraphModuleInterface())
-        graph->MarkMixerStopped();
     m_ScriptSampleBuffers.reset();
     for (AudioPluginEffectEntry* effect : m_PluginEffects)
         DeleteWithLabel(effect, kMemAudio);

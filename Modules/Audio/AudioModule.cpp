@@ -94,6 +94,7 @@ class AudioModule final : public AudioModuleInterface
     }
     void ReleaseSampleProvider(AudioSampleProvider& provider) override { provider.Release(); }
     bool SampleProviderExists(uint32_t id) override { return AudioSampleProvider::Exists(id); }
+    void RemoveSampleProvider(uint32_t id) override { AudioSampleProvider::Remove(id); }
     void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) override
     {
         provider.SetProducerEnabled(isUsed);

@@ -73,6 +73,7 @@ public:
     virtual AudioSampleProvider* AcquireSampleProvider(uint32_t id) = 0;
     virtual void ReleaseSampleProvider(AudioSampleProvider& provider) = 0;
     virtual bool SampleProviderExists(uint32_t id) = 0;
+    virtual void RemoveSampleProvider(uint32_t id) = 0; ///< whoever has a reference may go on
     /// While not, what is queued into it is refused.
     virtual void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) = 0;
     /// Returns the frames that it had.

@@ -42,6 +42,7 @@ struct FakeAudio : AudioModuleInterface
     AudioSampleProvider* AcquireSampleProvider(uint32_t id) override { return nullptr; }
     void ReleaseSampleProvider(AudioSampleProvider& provider) override {}
     bool SampleProviderExists(uint32_t id) override { return false; }
+    void RemoveSampleProvider(uint32_t id) override {}
     void SetSampleProviderUsed(AudioSampleProvider& provider, bool isUsed) override {}
     uint32_t ConsumeSampleFrames(AudioSampleProvider&, float* samples, uint32_t sampleCount) override { return 0; }
     uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) override { return 0; }

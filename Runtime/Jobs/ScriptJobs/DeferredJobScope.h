@@ -1,7 +1,6 @@
 #pragma once
 
-#include "Runtime/Threads/AtomicQueue.h"
-#include "Runtime/Threads/AtomicStack.h"
+#include "Runtime/Threads/AtomicValueQueue.h"
 
 class JobBatchDispatcher;
 
@@ -17,9 +16,8 @@ class DeferredJobScope
 public:
     using ScheduleFunction = void (*)(JobBatchDispatcher& dispatcher, void* userData);
 
-    explicit DeferredJobScope(MemLabelId label);
-    DeferredJobScope(const DeferredJobScope&) = delete;
-    ~DeferredJobScope(); ///< forgets what has not been flushed
+    /// What has not been flushed is forgotten in the end.
+    explicit DeferredJobScope(MemLabelId label) : m_Pending(label) {}
 
     /// Makes it the calling thread's scope. Returns the one before, for Pop.
     static DeferredJobScope* Push(DeferredJobScope* scope);
@@ -37,11 +35,7 @@ private:
         void* userData;
     };
 
-    void Add(const Call& call);
-
-    AtomicQueue m_Pending;
-    AtomicStack m_FreeNodes;
-    MemLabelId m_Label;
+    AtomicValueQueue<Call> m_Pending;
 };
 
 /// Calls the function with a dispatcher: at once, or when the calling thread's scope is flushed.

@@ -1,0 +1,4 @@
+#pragma once
+
+/// What scripts of the namespace Quarn.Audio call.
+void BindDSPGraphCalls();
