@@ -27,11 +27,12 @@ AudioOutputHookManager::~AudioOutputHookManager()
 
 DSPHandle AudioOutputHookManager::AsyncCreateAudioOutput(JobReflectionData* job, void* data)
 {
+    if (!job)
+        LogError("NULL reflectionData in AudioOutputHookManager::AsyncCreateAudioOutput");
+    else if (!data)
+        LogError("NULL jobData in AudioOutputHookManager::AsyncCreateAudioOutput");
     if (!job || !data)
-    {
-        LogError("NULL %s in AudioOutputHookManager::AsyncCreateAudioOutput", job ? "jobData" : "reflectionData");
         return DSPHandle();
-    }
     Hook* hook = NewWithLabel<Hook>(kMemAudio);
     hook->handle = m_Handles.Allocate();
     hook->kernel.data = data;

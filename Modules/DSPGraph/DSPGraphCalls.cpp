@@ -54,10 +54,10 @@ struct NodeArgument : LiveArgument
 // --- Command blocks ---
 
 void AddFloatKey(const GraphArgument& graph, const BlockArgument& block, DSPCommands::AddParameterKey&& key,
-                 const char* what, ScriptingExceptionPtr* exception)
+                 const char* tooLate, ScriptingExceptionPtr* exception)
 {
     if (key.clock < graph->GetDSPClock())
-        *exception = CreateArgumentException("Cannot schedule new %s in DSP clock past", what);
+        *exception = CreateArgumentException("%s", tooLate);
     else
         graph->Record(block, std::move(key));
 }
@@ -117,13 +117,17 @@ void BindCommandBlockCalls()
                      });
     BindInternalCall(BLOCK "AddFloatKey",
                      [](Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter,
-                        uint64_t clock, float value, ScriptingExceptionPtr* exception) {
-                         AddFloatKey(graph, block, {{node, job, parameter}, clock, value, false}, "key", exception);
+                        uint64_t clock, float value, ScriptingExceptionPtr* exception)
+                     {
+                         AddFloatKey(graph, block, {{node, job, parameter}, clock, value, false},
+                                     "Cannot schedule new key in DSP clock past", exception);
                      });
     BindInternalCall(BLOCK "SustainFloat",
                      [](Graph graph, Block block, Node node, const JobReflectionData* job, uint32_t parameter,
-                        uint64_t clock, ScriptingExceptionPtr* exception) {
-                         AddFloatKey(graph, block, {{node, job, parameter}, clock, 0, true}, "sustain", exception);
+                        uint64_t clock, ScriptingExceptionPtr* exception)
+                     {
+                         AddFloatKey(graph, block, {{node, job, parameter}, clock, 0, true},
+                                     "Cannot schedule new sustain in DSP clock past", exception);
                      });
 
     BindInternalCall(

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <sndfile.h>
 #include <stdexcept>
 
@@ -98,6 +100,28 @@ std::string WriteSoundFile(const TestSamples& samples, const std::string& type)
                        sf_count_t(std::min(kPiece * size_t(samples.channels), samples.samples.size() - done)));
     sf_close(out);
     return file.bytes;
+}
+
+SoundDeviceRecorder::SoundDeviceRecorder(const std::string& file) : m_File(file)
+{
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
+}
+
+SoundDeviceRecorder::~SoundDeviceRecorder()
+{
+    unsetenv("SDL_AUDIODRIVER");
+    unsetenv("SDL_DISKAUDIOFILE");
+}
+
+std::vector<float> SoundDeviceRecorder::ReadFromFirstSound() const
+{
+    std::ifstream stream(m_File, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+    std::vector<float> heard(bytes.size() / sizeof(float));
+    std::memcpy(heard.data(), bytes.data(), heard.size() * sizeof(float));
+    heard.erase(heard.begin(), std::ranges::find_if(heard, [](float sample) { return sample != 0; }));
+    return heard;
 }
 
 float MeasureTone(const std::vector<float>& samples, int32_t channels, int32_t channel, float hertz, int32_t frequency)

@@ -23,5 +23,24 @@ std::string WriteWAV(const TestSamples& samples, int32_t bits = 16);
 /// By another library: "ogg", "flac", "aiff", "mp3".
 std::string WriteSoundFile(const TestSamples& samples, const std::string& type);
 
+/// What every sound device gets while it lives, in this process and in those that it starts:
+///
+///     SoundDeviceRecorder device(game.folder / "output.raw");
+///     game.Play();
+///     std::vector<float> heard = device.ReadFromFirstSound();
+class SoundDeviceRecorder
+{
+public:
+    explicit SoundDeviceRecorder(const std::string& file);
+    SoundDeviceRecorder(const SoundDeviceRecorder&) = delete;
+    ~SoundDeviceRecorder();
+
+    /// From the first sample on that is not silent.
+    std::vector<float> ReadFromFirstSound() const;
+
+private:
+    std::string m_File;
+};
+
 /// Of one channel: how strong a frequency is, where 1 is a full sine.
 float MeasureTone(const std::vector<float>& samples, int32_t channels, int32_t channel, float hertz, int32_t frequency);

@@ -4,7 +4,6 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <fstream>
 #include <iterator>
 #include <random>
 #include <thread>
@@ -454,9 +453,7 @@ TEST(OutputTest, KeepsTimeWithoutADevice)
 TEST(OutputTest, PlaysOnADevice)
 {
     const TemporaryFolder folder;
-    const std::string path = folder / "output.raw";
-    setenv("SDL_AUDIODRIVER", "disk", 1);
-    setenv("SDL_DISKAUDIOFILE", path.c_str(), 1);
+    const SoundDeviceRecorder device(folder / "output.raw");
     {
         System system;
         system.SetOutput(kAutomaticOutput);
@@ -476,16 +473,9 @@ TEST(OutputTest, PlaysOnADevice)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         sound->Release();
     }
-    unsetenv("SDL_AUDIODRIVER");
-    unsetenv("SDL_DISKAUDIOFILE");
-
-    std::ifstream input(path, std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(input), {}};
-    std::vector<float> samples(bytes.size() / 4);
-    std::memcpy(samples.data(), bytes.data(), samples.size() * 4);
-    const auto first = std::find_if(samples.begin(), samples.end(), [](float sample) { return sample != 0; });
-    ASSERT_GT(samples.end() - first, 9600 * 2 - 2);
-    const std::vector<float> tone(first, first + 9598 * 2);
+    std::vector<float> tone = device.ReadFromFirstSound();
+    ASSERT_GT(tone.size(), 9600u * 2 - 2);
+    tone.resize(9598 * 2);
     EXPECT_NEAR(MeasureTone(tone, 2, 0, 440, 48000), 0.5f, 0.005);
 }
 

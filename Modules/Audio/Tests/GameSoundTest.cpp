@@ -3,8 +3,6 @@
 #include "Tests/Support/GameData/Sound.h"
 #include "Tests/Support/SoundFiles.h"
 
-#include <algorithm>
-#include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
 
@@ -29,25 +27,16 @@ TEST(GameSoundTest, TheDeviceGetsWhatSourcesPlay)
     AddBehaviour(scene, AddGameObject(scene, "Ears"), GameData::AudioListener());
 
     game.data.Manager("AudioManager")["m_SampleRate"] = 48000;
-    const std::string output = game.folder / "output.raw";
-    setenv("SDL_AUDIODRIVER", "disk", 1);
-    setenv("SDL_DISKAUDIOFILE", output.c_str(), 1);
+    const SoundDeviceRecorder device(game.folder / "output.raw");
     const int exitCode = game.Play("", [&](const std::filesystem::path& data)
                                    { std::ofstream(data / "tones.resource", std::ios::binary) << file; });
-    unsetenv("SDL_AUDIODRIVER");
-    unsetenv("SDL_DISKAUDIOFILE");
     ASSERT_EQ(exitCode, 7) << game.output;
 
-    std::ifstream stream(output, std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
-    std::vector<float> heard(bytes.size() / sizeof(float));
-    std::memcpy(heard.data(), bytes.data(), heard.size() * sizeof(float));
-    const auto isHeard = [](float sample) { return sample != 0; };
-    const auto first = std::ranges::find_if(heard, isHeard);
-    ASSERT_GT(heard.end() - first, 4 * int(kHalf) - 4);
+    const std::vector<float> heard = device.ReadFromFirstSound();
+    ASSERT_GT(heard.size(), 4 * kHalf - 4);
     for (const int side : {0, 1})
     {
-        const auto begin = first + side * 2 * int(kHalf) + 4;
+        const auto begin = heard.begin() + side * 2 * int(kHalf) + 4;
         const std::vector<float> half(begin, begin + 2 * int(kHalf) - 8);
         EXPECT_NEAR(MeasureTone(half, 2, side, 440, 48000), 0.5F, 0.005F);
         EXPECT_EQ(MeasureTone(half, 2, 1 - side, 440, 48000), 0);

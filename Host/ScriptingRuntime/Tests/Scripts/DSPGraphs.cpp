@@ -184,6 +184,20 @@ void CheckStopped()
     ExpectThrows<System::ArgumentException>([] { s_Hook.Dispose(); });
 }
 
+/// Plays for a while, and leaves everything behind.
+struct Organist : MonoBehaviour
+{
+    void Start() { PlayGraph(); }
+    void Update()
+    {
+        if (s_Graph.GetClock() > 24000)
+            Application::Quit(7);
+    }
+};
+const auto s_Organist = Class<Organist, MonoBehaviour>("Game.Organist")
+                            .Method("Start", &Organist::Start)
+                            .Method("Update", &Organist::Update);
+
 // --- What is wrong ---
 
 void CheckArguments()
