@@ -181,6 +181,7 @@ private:
 
     // The mix
     bool PrepareMix(uint32_t frameCount, uint32_t mode);
+    void WaitForNodes();
     void FinishMix();
     void BuildMixOrder(uint32_t mode);
     void AddToMixOrder(DSPNode& last);
@@ -213,6 +214,7 @@ private:
     DSPKeyPool m_Keys{kMemAudio};
     SampleProviderUses m_ProviderUses{kMemAudio};
     dynamic_array<DSPNode*> m_MixOrder{kMemAudio}; // sources first, the root last; empty: to be found anew
+    bool m_HasLeaves = false;                      // the order does
     uint32_t m_Walk = 0;
     struct Step
     {

@@ -22,6 +22,8 @@ void DSPGraph::BeginMix(uint32_t frameCount, uint32_t mode)
 
 void DSPGraph::ReadMix(float* samples, uint32_t frameCount)
 {
+    if (!m_HasLeaves)
+        WaitForNodes();
     SyncFence(m_Root.fence, true);
     if (m_Output.empty())
         return LogError("DSPGraph is not initialised, aborting ReadMix");
@@ -51,18 +53,21 @@ bool DSPGraph::PrepareMix(uint32_t frameCount, uint32_t mode)
     return true;
 }
 
-/// Waits for all nodes: some run longer than the root. From here on the network may be changed.
-void DSPGraph::FinishMix()
+/// Awaited one after another, nodes that no worker has begun yet run on the calling thread. So it is never late because
+/// the workers sleep, nor because it helps with somebody else's long job.
+void DSPGraph::WaitForNodes()
 {
     for (DSPNode* node : m_MixOrder)
-        if (node->outgoing == DSPConnection::kNone) // the others are done before one of these
-            SyncFence(node->fence, true);
+        SyncFence(node->fence, true);
+}
+
+/// From here on the network may be changed: leaves, too, are done.
+void DSPGraph::FinishMix()
+{
+    WaitForNodes();
     for (DSPNode* node : m_MixOrder)
-    {
-        ClearFenceWithoutSync(node->fence);
         if (node->hasDroppedProviders)
             RemoveDroppedProviders(*node);
-    }
 }
 
 // --- Order ---
@@ -70,11 +75,12 @@ void DSPGraph::FinishMix()
 void DSPGraph::BuildMixOrder(uint32_t mode)
 {
     ++m_Walk;
+    m_HasLeaves = mode & kWithLeaves;
     for (DSPNode* node : m_Nodes)
         if (node)
             for (DSPNode::Output& output : node->outputs)
                 output.consumerCount = 0;
-    if (mode & kWithLeaves)
+    if (m_HasLeaves)
         for (DSPNode* node : m_Nodes)
             if (node && node != &m_Root && node->outgoing == DSPConnection::kNone &&
                 node->incoming != DSPConnection::kNone)
