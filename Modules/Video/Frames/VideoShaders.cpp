@@ -89,9 +89,15 @@ int32_t FindPass(uint32_t pass, bool tellsErrors)
     return index;
 }
 
+/// Without a device that draws, films go on all the same.
+bool IsDrawing()
+{
+    return GetGfxDevice()->GetRenderer() != kGfxDeviceNull;
+}
+
 void LoadShaders(bool tellsErrors)
 {
-    if (s_Shaders.isLoaded)
+    if (s_Shaders.isLoaded || !IsDrawing())
         return;
     s_Shaders.isLoaded = true;
     const GfxDeviceType device = GetGfxDevice()->GetRenderer();
@@ -170,7 +176,7 @@ void SetVideoShaderList(std::span<const PPtr<Shader>> shaders)
 bool VideoShadersAvailable()
 {
     LoadShaders(true);
-    const bool areAvailable = s_Shaders.materials[kDecode];
+    const bool areAvailable = s_Shaders.materials[kDecode] || !IsDrawing();
     if (!areAvailable)
         LogStringOnce(
             "Video shaders not found. Make sure the Video shaders are enabled in the Built-in Shader Settings "
@@ -188,6 +194,8 @@ Material* GetCompositeMaterial()
 bool video_YUV420_convert::Blit(VideoDecodePass pass, const Planes& planes, RenderTexture& target, bool toLinear,
                                 VideoColorStandard standard)
 {
+    if (!IsDrawing())
+        return true;
     Material* const material = GetMaterial(pass, "Blit");
     if (!material)
         return false;
@@ -212,6 +220,8 @@ bool video_YUV420_convert::Blit(VideoDecodePass pass, const Planes& planes, Rend
 
 bool video_YUV420_convert::Composite(const Texture* source, const Quad& quad)
 {
+    if (!IsDrawing())
+        return true;
     Material* const material = GetMaterial(kCompositePass, "Composite");
     if (!material)
         return false;

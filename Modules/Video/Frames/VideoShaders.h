@@ -32,7 +32,7 @@ void InitializeVideoShaders();
 void ReleaseVideoShaders();
 /// Those of a clip or a player go before others of their names. Only the first list counts.
 void SetVideoShaderList(std::span<const PPtr<Shader>> shaders);
-/// Else says once why there won't be films.
+/// Else says once why there won't be films. A game that draws nothing doesn't need them.
 bool VideoShadersAvailable();
 /// Draws films into a camera's view. Null when the shader is missing.
 Material* GetCompositeMaterial();

@@ -102,6 +102,27 @@ void Close()
     ExpectThrows<System::ArgumentNullException>([] { s_Manager->Update(); });
 }
 
+/// Tells of its film, and ends the game with its second loop.
+struct Projectionist : MonoBehaviour
+{
+    void Awake()
+    {
+        Listen();
+        auto* player = GetComponent<VideoPlayer>();
+        player->SetSendFrameReadyEvents(true);
+        player->loopPointReached = [this]
+        {
+            Debug::Log("end");
+            if (++loops == 2)
+                Application::Quit(7);
+        };
+    }
+
+    int32_t loops = 0;
+};
+const auto s_Projectionist =
+    Class<Projectionist, MonoBehaviour>("Game.Projectionist").Method("Awake", &Projectionist::Awake);
+
 const auto s_VideoCalls = Class<void>("Game.VideoCalls")
                               .StaticMethod("Listen", &Listen)
                               .StaticMethod("PlayWhenPrepared", &PlayWhenPrepared)

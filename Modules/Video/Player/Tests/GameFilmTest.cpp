@@ -1,0 +1,75 @@
+#include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/Film.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Sound.h"
+#include "Tests/Support/GameData/Video.h"
+#include "Tests/Support/SoundFiles.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <sstream>
+
+/// A whole game with a film of a second, whose sound goes into a file.
+TEST(GameFilmTest, PlaysInAGame)
+{
+    GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
+    const GameData::ObjectRef script = game.data.AddScript("Projectionist", "Game");
+    for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
+        game.data.AddShader(GameData::ReadShaderFile(std::string(SHADER_FOLDER "/") + name + ".shader"));
+    const std::string film = GameData::Film({.sounds = {{.samples = MakeTone(1000, 48000).samples}}});
+
+    GameData::SerializedFile& scene = game.data.AddScene("Assets/Cinema.quarn").objects;
+    const GameData::ObjectRef clip =
+        scene.Add(GameData::VideoClip("Film", {.source = "film.resource", .size = film.size(), .channelCounts = {1}}));
+    const GameData::GameObjectRef screen = AddGameObject(scene, "Screen");
+    AddScriptComponent(scene, screen, script, {});
+    const GameData::ObjectRef speaker = AddBehaviour(scene, screen, GameData::AudioSource());
+    GameData::StoredObject player = GameData::VideoPlayer(clip);
+    player["m_Looping"] = true;
+    player["m_AudioOutputMode"] = 1;
+    player["m_TargetAudioSources"] = std::vector{speaker};
+    AddBehaviour(scene, screen, std::move(player));
+    AddBehaviour(scene, AddGameObject(scene, "Ears"), GameData::AudioListener());
+
+    game.data.Manager("AudioManager")["m_SampleRate"] = 48000;
+    const std::string heardFile = game.folder / "output.raw";
+    setenv("SDL_AUDIODRIVER", "disk", 1);
+    setenv("SDL_DISKAUDIOFILE", heardFile.c_str(), 1);
+    const int exitCode = game.Play("", [&](const std::filesystem::path& data)
+                                   { std::ofstream(data / "film.resource", std::ios::binary) << film; });
+    unsetenv("SDL_AUDIODRIVER");
+    unsetenv("SDL_DISKAUDIOFILE");
+    ASSERT_EQ(exitCode, 7) << game.output;
+
+    // Time passes for real, so that some frames may be left out.
+    std::vector<std::string> events;
+    int lastFrame = -1;
+    std::istringstream lines(game.output);
+    for (std::string line; std::getline(lines, line);)
+    {
+        if (line.starts_with("frame "))
+        {
+            const int frame = std::stoi(line.substr(6));
+            if (frame < lastFrame)
+                events.push_back("again");
+            lastFrame = frame;
+        }
+        else if (line == "prepared" || line == "started" || line.starts_with("VideoPlayer cannot"))
+        {
+            events.push_back(line);
+        }
+    }
+    EXPECT_THAT(events, testing::ElementsAre("prepared", "started", "again", "again"));
+
+    std::ifstream stream(heardFile, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+    std::vector<float> heard(bytes.size() / sizeof(float));
+    std::memcpy(heard.data(), bytes.data(), heard.size() * sizeof(float));
+    const auto first = std::ranges::find_if(heard, [](float sample) { return std::abs(sample) > 0.1F; });
+    ASSERT_GT(heard.end() - first, 48000);
+    EXPECT_NEAR(MeasureTone({first, first + 48000}, 2, 0, 1000, 48000), 0.35F, 0.02F);
+}
