@@ -18,6 +18,9 @@ inline MessageIdentifier kOnJointBreak("OnJointBreak", kMessageToScripts, "float
 inline MessageIdentifier kRigidbodyAdded("RigidbodyAdded", 0, "Rigidbody");
 inline MessageIdentifier kRigidbody2DAdded("Rigidbody2DAdded", 0, "Rigidbody2D");
 
+// Terrains
+inline MessageIdentifier kOnTerrainChanged("OnTerrainChanged", kMessageToScripts, "int", "TerrainChangedFlags");
+
 // Particle systems
 inline MessageIdentifier kOnParticleCollision("OnParticleCollision", kMessageToScripts, "GameObject");
 inline MessageIdentifier kOnParticleTrigger("OnParticleTrigger", kMessageToScripts);

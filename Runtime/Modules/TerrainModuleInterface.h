@@ -7,6 +7,7 @@
 #include "Runtime/Shaders/FastPropertyName.h"
 
 class CustomCullingOutput;
+class GameObject;
 class Material;
 class Mesh;
 class Object;
@@ -55,6 +56,9 @@ public:
                                       const LightmapIndexShift& realtime)
     {
     }
+
+    /// Whether the terrain's trees are in the layers of their prefabs, and not in its own.
+    virtual bool PreservesTreePrototypeLayers(const GameObject& terrain) const { return false; }
 
 protected:
     ~TerrainModuleInterface() = default;

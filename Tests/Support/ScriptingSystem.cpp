@@ -39,8 +39,10 @@ TestScripts::TestScripts()
                             "QuarnEngine.ClothModule.dll",
                             "QuarnEngine.SpriteShapeModule.dll",
                             "QuarnEngine.StreamingModule.dll",
+                            "QuarnEngine.TerrainModule.dll",
+                            "QuarnEngine.TerrainPhysicsModule.dll",
                             "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

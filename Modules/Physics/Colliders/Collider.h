@@ -73,6 +73,9 @@ public:
     virtual physx::PxTransform CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
                                                   const Vector3f& scale) const;
 
+    /// Without the other's scale: where the shape lies on a body there.
+    physx::PxTransform CalculatePoseOnBody(const Transform& body) const;
+
     physx::PxShape* GetShape() const { return m_Shape; }
     physx::PxRigidActor* GetActor() const; ///< null without a shape
     PhysicsSceneRecord* GetPhysicsScene() const { return m_PhysicsScene; }
@@ -158,7 +161,6 @@ private:
     bool CreateShape(const physx::PxGeometry& geometry, physx::PxRigidActor& actor, const physx::PxTransform& localPose,
                      uint32_t traits);
     physx::PxTransform CalculatePose() const;
-    physx::PxTransform CalculatePoseOnBody(const Transform& body) const;
 
     // What the shape gets, on that actor.
     physx::PxMaterial* ChoosePxMaterial() const;

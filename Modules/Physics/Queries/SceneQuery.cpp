@@ -280,16 +280,17 @@ dynamic_array<RaycastHit> SceneQuery::SweepBodyAll(const Rigidbody& body, const 
 
 // --- Single colliders ---
 
-bool SceneQuery::RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit)
+bool SceneQuery::RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit,
+                                 const PxGeometry* geometry)
 {
     const PxShape* shape = collider.GetShape();
     if (!shape)
         return false;
     SyncTransformsIfAutomatic();
     PxRaycastHit found;
-    const uint32_t count = PxGeometryQuery::raycast(ToPx(ray.origin), ToPx(ray.direction), shape->getGeometry().any(),
-                                                    PxShapeExt::getGlobalPose(*shape, *shape->getActor()),
-                                                    LimitDistance(distance), GetHitFlags(), 1, &found);
+    const uint32_t count = PxGeometryQuery::raycast(
+        ToPx(ray.origin), ToPx(ray.direction), geometry ? *geometry : shape->getGeometry().any(),
+        PxShapeExt::getGlobalPose(*shape, *shape->getActor()), LimitDistance(distance), GetHitFlags(), 1, &found);
     if (count == 0 || !(found.distance > 0))
         return false;
     found.shape = const_cast<PxShape*>(shape);

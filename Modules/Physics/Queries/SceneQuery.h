@@ -63,7 +63,8 @@ dynamic_array<RaycastHit> SweepBodyAll(const Rigidbody& body, const Vector3f& di
 
 // --- About single colliders ---
 
-bool RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit);
+bool RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit,
+                     const physx::PxGeometry* geometry = nullptr); ///< in place of the collider's own
 
 /// On a collider as if it were there. The point itself when it is inside, and when the collider has no inside, which is
 /// logged. Any thread while nothing changes.

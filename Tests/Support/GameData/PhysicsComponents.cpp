@@ -66,6 +66,15 @@ StoredObject MeshCollider(ObjectRef mesh)
         {Bool("m_Convex", false).Align(), Int("m_CookingOptions", 30).Align(), Reference("m_Mesh", "Mesh", mesh)});
 }
 
+StoredObject TerrainCollider(ObjectRef data)
+{
+    StoredObject collider =
+        Collider(154, "TerrainCollider", 2,
+                 {Reference("m_TerrainData", "TerrainData", data), Bool("m_EnableTreeColliders", true)});
+    std::erase_if(collider.fields, [](const Field& field) { return field.name == "m_IsTrigger"; });
+    return collider;
+}
+
 StoredObject CharacterController()
 {
     return Collider(143, "CharacterController", 3,

@@ -17,6 +17,7 @@ StoredObject BoxCollider();
 StoredObject SphereCollider();
 StoredObject CapsuleCollider();
 StoredObject MeshCollider(ObjectRef mesh = {});
+StoredObject TerrainCollider(ObjectRef data = {});
 StoredObject CharacterController();
 StoredObject WheelCollider();
 

@@ -1,0 +1,291 @@
+#include "Modules/TerrainPhysics/TerrainCollider.h"
+
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/CollisionFilterWords.h"
+#include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSDK.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Terrain/TerrainData.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
+#include "Runtime/Graphics/LOD/LODGroup.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+REGISTER_NATIVE_CLASS(TerrainCollider, "TerrainPhysics", {.initialize = &TerrainCollider::InitializeClass})
+
+void TerrainCollider::InitializeClass()
+{
+    GetMessageHandler().Register<TerrainCollider, &TerrainCollider::OnTerrainChanged>(kOnTerrainChanged);
+}
+
+template <class TransferFunction>
+void TerrainCollider::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.SetVersion(2);
+    transfer.Align();
+    transfer.Transfer(m_TerrainData, "m_TerrainData");
+    transfer.Transfer(m_EnableTreeColliders, "m_EnableTreeColliders");
+}
+IMPLEMENT_OBJECT_TRANSFER(TerrainCollider)
+
+void TerrainCollider::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    const bool hadShape = m_Shape;
+    Super::AwakeFromLoad(mode);
+    if (hadShape && m_Shape) // from data that may be another one now
+        Create(nullptr);
+}
+
+void TerrainCollider::OnTerrainChanged(int32_t flags)
+{
+    constexpr int32_t kDataDestroyed = 0x100;
+    if (flags == kDataDestroyed)
+        Cleanup();
+}
+
+void TerrainCollider::SetIsTrigger(bool isTrigger)
+{
+    if (isTrigger)
+        LogWarningObject(GetInstanceID(), "TerrainColliders can no longer act as triggers since Quarn 5.0");
+}
+
+void TerrainCollider::SetTerrainData(PPtr<TerrainData> data)
+{
+    if (m_TerrainData == data)
+        return;
+    m_TerrainData = data;
+    Create(nullptr);
+    ReportObjectChanged(this);
+}
+
+// --- The ground ---
+
+void TerrainCollider::Create(const Component* ignoredBody)
+{
+    PrepareCreate();
+    TerrainData* data = m_TerrainData;
+    if (!data || !IsActiveAndEnabled())
+        return;
+    Heightmap& heightmap = data->GetHeightmap();
+    PxHeightField* field = heightmap.GetPhysicsHeightField();
+    if (!field)
+        return;
+
+    constexpr float kSmallestHeightScale = 1.5259022e-9F, kSmallestScale = 1e-8F;
+    const Vector3f& scale = heightmap.GetScale();
+    CreateWithGeometry(PxHeightFieldGeometry(field, PxMeshGeometryFlags(),
+                                             std::max(scale.y / Heightmap::kMaxHeight, kSmallestHeightScale),
+                                             std::max(scale.x, kSmallestScale), std::max(scale.z, kSmallestScale)),
+                       ignoredBody);
+    if (!m_Shape)
+        return;
+    PoseChanged(true); // as it was made, it is turned with the transform
+    heightmap.AddUser(*this);
+    if (m_EnableTreeColliders)
+        CreateTrees(*data);
+}
+
+void TerrainCollider::Cleanup()
+{
+    Super::Cleanup(); // first: others forget the shapes of trees as well, while they are there
+    ReleaseTrees();
+    m_HeightmapNode.Unlink();
+}
+
+void TerrainCollider::PoseChanged(bool force)
+{
+    if (!m_Shape || GetAttachedBody())
+        return Super::PoseChanged(force);
+    SyncBatchQueries();
+    const PxTransform pose(ToPx(GetGameObject().GetTransform()->GetPosition()));
+    if (!pose.isFinite())
+        return;
+    GetActor()->setGlobalPose(pose);
+    for (PxRigidStatic* actor : m_TreeActors)
+        if (actor)
+            actor->setGlobalPose(pose);
+}
+
+void TerrainCollider::RefreshHeightField()
+{
+    PxHeightFieldGeometry geometry;
+    if (m_Shape && m_Shape->getHeightFieldGeometry(geometry))
+        m_Shape->setGeometry(geometry);
+}
+
+bool TerrainCollider::Raycast(const Ray& ray, bool includesHoles, float distance, RaycastHit& hit) const
+{
+    PxHeightFieldGeometry geometry;
+    TerrainData* data = m_TerrainData;
+    if (!includesHoles || !m_Shape || !data || !data->GetHeightmap().HasHoles() ||
+        !m_Shape->getHeightFieldGeometry(geometry))
+        return Super::Raycast(ray, distance, hit);
+    geometry.heightField = data->GetHeightmap().CreateHeightFieldWithoutHoles();
+    if (!geometry.heightField)
+        return false;
+    const bool hasHit = SceneQuery::RaycastCollider(*this, ray, distance, hit, &geometry);
+    geometry.heightField->release();
+    return hasHit;
+}
+
+// --- The trees ---
+
+/// What a collider of a prefab is on a tree.
+struct TerrainCollider::TreeShape
+{
+    const Collider* collider;
+    int32_t prototype;
+    PxTransform pose; ///< in the space of the prefab, then of the terrain
+    uint32_t layer;
+    Vector3f scale; ///< of the collider, then of the tree, too
+};
+
+namespace
+{
+template <class Function>
+bool WithGeometry(const Collider& collider, const Vector3f& scale, Function function)
+{
+    if (collider.Is<BoxCollider>())
+        return function(
+            PxBoxGeometry(ToPx(static_cast<const BoxCollider&>(collider).CalculateWorldHalfExtents(scale))));
+    if (collider.Is<SphereCollider>())
+        return function(PxSphereGeometry(static_cast<const SphereCollider&>(collider).CalculateWorldRadius(scale)));
+    const CapsuleExtents extents = static_cast<const CapsuleCollider&>(collider).CalculateGlobalExtents(scale);
+    return function(PxCapsuleGeometry(extents.radius, extents.height * 0.5F));
+}
+
+/// Parts along each side, for some 64 trees in each.
+int32_t GetPartCount(size_t treeCount)
+{
+    return int32_t(std::sqrt(float(treeCount) * 0.015625F) + 0.99999994F);
+}
+} // namespace
+
+void TerrainCollider::CreateTrees(TerrainData& data)
+{
+    const TreeDatabase& trees = data.GetTrees();
+    const TerrainModuleInterface* terrain = GetTerrainModuleInterface();
+    const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
+
+    dynamic_array<TreeShape> shapes(kMemTempAlloc); // of all prototypes, one after another
+    dynamic_array<bool> turns(kMemTempAlloc);       // whether trees of the prototype do
+    for (const TreePrototype& prototype : trees.m_TreePrototypes)
+    {
+        const GameObject* prefab = prototype.prefab;
+        turns.push_back(prefab && prefab->GetComponent<LODGroup>());
+        if (!prefab)
+            continue;
+        dynamic_array<Component*> colliders(kMemTempAlloc);
+        GetComponentsInChildren(*prefab, Collider::GetClassType(), colliders);
+        for (const Component* component : colliders)
+        {
+            const auto& collider = static_cast<const Collider&>(*component);
+            if (!collider.GetEnabled() || !collider.GetGameObject().IsActiveIgnoringCache())
+                continue;
+            if (!collider.Is<BoxCollider>() && !collider.Is<SphereCollider>() && !collider.Is<CapsuleCollider>())
+            {
+                LogWarningObject(prefab->GetInstanceID(),
+                                 "TerrainCollider: %s is not supported on terrain at the moment.",
+                                 collider.GetType().className);
+                continue;
+            }
+            shapes.push_back({&collider, int32_t(turns.size()) - 1,
+                              collider.CalculatePoseOnBody(*prefab->GetTransform()),
+                              (keepsLayers ? *prefab : GetGameObject()).GetLayer(),
+                              collider.GetGameObject().GetTransform()->GetWorldScaleLossy()});
+        }
+    }
+
+    const int32_t parts = GetPartCount(trees.m_TreeInstances.size());
+    m_TreeActors.resize(size_t(parts) * size_t(parts), nullptr);
+    const Vector3f terrainSize = data.GetHeightmap().GetSize();
+    const PxTransform origin = GetActor()->getGlobalPose();
+    PxMaterial* material;
+    m_Shape->getMaterials(&material, 1);
+    dynamic_array<PxActor*> actors(kMemTempAlloc);
+    for (const TreeInstance& tree : trees.m_TreeInstances)
+    {
+        if (uint32_t(tree.index) >= turns.size() || !IsFinite(tree.position))
+            continue;
+        const auto getPart = [&](float place) { return int32_t(std::clamp(place, 0.0F, 1.0F) * float(parts)); };
+        const int32_t part = std::min(getPart(tree.position.z) * parts + getPart(tree.position.x), parts * parts - 1);
+        PxRigidStatic*& actor = m_TreeActors[part];
+        if (!actor)
+        {
+            actor = GetPhysicsSDK()->createRigidStatic(origin);
+            if (!actor)
+            {
+                LogErrorObject(GetInstanceID(),
+                               "Could not create tree colliders. Maybe there are more trees than PhysX can handle?");
+                return ReleaseTrees();
+            }
+            actors.push_back(actor);
+        }
+        const Vector3f scale(tree.widthScale, tree.heightScale, tree.widthScale);
+        const PxTransform turn(PxQuat(turns[tree.index] ? tree.rotation : 0, PxVec3(0, 1, 0)));
+        for (TreeShape shape : shapes)
+        {
+            if (shape.prototype != tree.index)
+                continue;
+            shape.pose = turn * shape.pose;
+            shape.pose.p = ToPx(Scale(FromPx(shape.pose.p), scale) + Scale(tree.position, terrainSize));
+            shape.scale = Scale(shape.scale, scale);
+            if (AddTreeShape(shape, *actor, *material))
+                continue;
+            LogErrorObject(GetInstanceID(),
+                           "Could not create Tree Colliders. Maybe there are more Trees than PhysX can handle?");
+            return ReleaseTrees();
+        }
+    }
+    if (!actors.empty())
+        m_PhysicsScene->GetPxScene()->addActors(actors.data(), PxU32(actors.size()));
+}
+
+/// It does what the ground does, in a layer that may be its own.
+bool TerrainCollider::AddTreeShape(const TreeShape& tree, PxRigidActor& actor, PxMaterial& material)
+{
+    return WithGeometry(*tree.collider, tree.scale,
+                        [&](const PxGeometry& geometry)
+                        {
+                            PxShape* shape = GetPhysicsSDK()->createShape(geometry, material, true);
+                            if (!shape)
+                                return false;
+                            shape->setLocalPose(tree.pose);
+                            shape->setFlags(m_Shape->getFlags());
+                            shape->setContactOffset(m_Shape->getContactOffset());
+                            shape->setRestOffset(m_Shape->getRestOffset());
+                            shape->userData = m_Shape->userData;
+                            PxFilterData words = m_Shape->getSimulationFilterData();
+                            CollisionFilterWords::SetLayer(words, tree.layer);
+                            shape->setSimulationFilterData(words);
+                            words = m_Shape->getQueryFilterData();
+                            CollisionFilterWords::SetLayer(words, tree.layer);
+                            shape->setQueryFilterData(words);
+                            const bool isAttached = actor.attachShape(*shape);
+                            shape->release(); // the actor has it
+                            return isAttached;
+                        });
+}
+
+void TerrainCollider::ReleaseTrees()
+{
+    for (PxRigidStatic* actor : m_TreeActors)
+        if (actor)
+            actor->release();
+    m_TreeActors.clear_dealloc();
+}

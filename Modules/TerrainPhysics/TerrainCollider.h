@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Terrain/Heightmap.h"
+
+class TerrainData;
+
+/// The ground of a terrain, and its trees. The ground is a height field, which never turns or scales with the
+/// transform. The trees get the boxes, spheres and capsules of their prefabs: shapes that lie on static actors of their
+/// own, one for each part of the terrain, and that pass for the terrain's.
+class TerrainCollider final : public Collider, HeightmapUser
+{
+    DECLARE_NATIVE_CLASS(TerrainCollider, Collider, 154)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using Collider::Collider;
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    bool SupportsIsTrigger() const override { return false; }
+    void SetIsTrigger(bool isTrigger) override;
+    bool GetIsTrigger() const override { return false; }
+    bool HasInside() const override { return false; }
+    void Create(const Component* ignoredBody) override;
+    void Cleanup() override;
+    void PoseChanged(bool force) override;
+
+    static void InitializeClass();
+
+    PPtr<TerrainData> GetTerrainData() const { return m_TerrainData; }
+    void SetTerrainData(PPtr<TerrainData> data);
+
+    /// As Collider::Raycast. It may also meet the ground that is missing where the terrain has holes.
+    bool Raycast(const Ray& ray, bool includesHoles, float distance, RaycastHit& hit) const;
+
+    /// The samples of the height field are others than before: PhysX looks at them again.
+    void RefreshHeightField();
+
+private:
+    struct TreeShape;
+
+    void HeightFieldReplaced() override { RecreateIfActive(nullptr); }
+    void HeightFieldChanged() override { RefreshHeightField(); }
+    void OnTerrainChanged(int32_t flags);
+
+    void CreateTrees(TerrainData& data);
+    bool AddTreeShape(const TreeShape& tree, physx::PxRigidActor& actor, physx::PxMaterial& material);
+    void ReleaseTrees();
+
+    PPtr<TerrainData> m_TerrainData;
+    bool m_EnableTreeColliders = true;
+    dynamic_array<physx::PxRigidStatic*> m_TreeActors{kMemPhysics}; // null: no trees in that part
+};

@@ -1,0 +1,5 @@
+#pragma once
+
+/// From here on terrains get their colliders through TerrainPhysicsModuleInterface.
+void InitializeTerrainPhysicsModule();
+void CleanupTerrainPhysicsModule();

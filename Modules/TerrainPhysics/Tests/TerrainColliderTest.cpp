@@ -1,0 +1,207 @@
+#include "Modules/TerrainPhysics/TerrainCollider.h"
+
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/PhysicsSceneRecord.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Physics/TransformSync.h"
+#include "Modules/Terrain/TerrainData.h"
+#include "Modules/TerrainPhysics/TerrainPhysicsModule.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/LOD/LODGroup.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
+#include "Runtime/Modules/TerrainPhysicsModuleInterface.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Terrain.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr int32_t kResolution = 9;
+
+/// A slope that rises along x, on which each sample is half a metre higher than the last. 16 by 16 metres.
+GameData::StoredObject MakeSlope()
+{
+    GameData::StoredObject data = GameData::TerrainData();
+    data["m_Name"] = "Hills";
+    GameData::Field& map = data["m_Heightmap"];
+    map["m_Resolution"] = kResolution;
+    map["m_Scale"] = GameData::Vector3("m_Scale", {2, 8, 2});
+    std::vector<int32_t> heights;
+    for (int32_t i = 0; i < kResolution * kResolution; ++i)
+        heights.push_back(i % kResolution * Heightmap::kMaxHeight / 16);
+    map["m_Heights"] = heights;
+    return data;
+}
+
+struct TerrainColliderTest : testing::Test, PhysicsSystem
+{
+    TerrainColliderTest() { InitializeTerrainPhysicsModule(); }
+    ~TerrainColliderTest() override { CleanupTerrainPhysicsModule(); }
+
+    static TerrainData& Load(const GameData::StoredObject& stored)
+    {
+        TerrainData& data = *MakeObject<TerrainData>();
+        ReadStored(data, stored);
+        data.AwakeFromLoad(kAwakeFromFile);
+        return data;
+    }
+    static TerrainCollider& AddCollider(const TerrainData& data, const Vector3f& position = Vector3f::kZero)
+    {
+        return *static_cast<TerrainCollider*>(
+            GetTerrainPhysicsModuleInterface()->AddTerrainCollider(MakeGameObject("Ground", position), &data));
+    }
+    /// The height of what is solid there; -1 when nothing is.
+    static float Probe(float x, float z, uint32_t layers = ~0u)
+    {
+        RaycastHit hit;
+        const bool hasHit =
+            SceneQuery::Raycast(GetDefaultPhysicsScene(), {{x, 100, z}, {0, -1, 0}}, 1000, {.layers = layers}, hit);
+        return hasHit ? hit.point.y : -1;
+    }
+    static uint32_t CountStaticActors()
+    {
+        return GetPhysicsSceneRecord(GetDefaultPhysicsScene())
+            ->GetPxScene()
+            ->getNbActors(PxActorTypeFlag::eRIGID_STATIC);
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(TerrainColliderTest, IsStoredAsFilesHaveIt)
+{
+    ExpectStoredAs(*MakeObject<TerrainData>(), GameData::TerrainData());
+    ExpectStoredAs(*MakeObject<TerrainCollider>(), GameData::AsComponent(GameData::TerrainCollider()));
+}
+
+TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
+{
+    GameData::StoredObject stored = MakeSlope();
+    std::string holes(64, 1);
+    holes[1 * 8 + 3] = 0; // the second row along x
+    stored["m_Heightmap"]["m_Holes"] = holes;
+    TerrainCollider& ground = AddCollider(Load(stored), {100, 10, 0});
+    EXPECT_NEAR(Probe(101, 1), 10.25f, 1e-3f);
+    EXPECT_NEAR(Probe(115, 9), 13.75f, 1e-3f);
+    EXPECT_EQ(Probe(107, 3), -1);
+    EXPECT_NEAR(Probe(107, 5), 11.75f, 1e-3f);
+    EXPECT_EQ(Probe(117, 5), -1);
+
+    // It moves, but neither turns nor grows.
+    Transform& transform = *ground.GetGameObject().GetTransform();
+    transform.SetLocalScale({3, 3, 3});
+    transform.SetPositionAndRotation({0, 0, 0}, EulerToQuaternion({0, 1, 0}));
+    SyncTransforms();
+    EXPECT_NEAR(Probe(15, 9), 3.75f, 1e-3f);
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 5, 8}));
+    Add<BoxCollider>(ball.GetGameObject());
+    Step(100);
+    EXPECT_GT(ball.GetPosition().y, 0);
+
+    ground.SetIsTrigger(true);
+    EXPECT_FALSE(ground.GetIsTrigger());
+    EXPECT_EQ(log.TakeText(), "TerrainColliders can no longer act as triggers since Quarn 5.0\n");
+}
+
+TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
+{
+    TerrainData& data = Load(MakeSlope());
+    TerrainCollider& ground = AddCollider(data);
+    GameData::StoredObject flat = MakeSlope();
+    flat["m_Heightmap"]["m_Heights"] = std::vector<int32_t>(kResolution * kResolution, Heightmap::kMaxHeight);
+    ReadStored(data, flat);
+    data.AwakeFromLoad(kAwakeDefault);
+    EXPECT_NEAR(Probe(5, 5), 8, 1e-3f);
+    flat["m_Heightmap"]["m_Resolution"] = 500; // damaged
+    ReadStored(data, flat);
+    data.AwakeFromLoad(kAwakeDefault);
+    EXPECT_EQ(Probe(5, 5), -1);
+
+    ground.SetTerrainData(&Load(MakeSlope()));
+    EXPECT_NEAR(Probe(5, 5), 1.25f, 1e-3f);
+    DestroyObjectHighLevel(ground.GetTerrainData());
+    EXPECT_EQ(Probe(5, 5), -1);
+    EXPECT_EQ(CountStaticActors(), 0u);
+}
+
+TEST_F(TerrainColliderTest, TreesAreSolid)
+{
+    GameObject& prefab = MakeGameObject("Fir", {50, 50, 50});
+    prefab.SetLayer(5);
+    auto& trunk = Add<BoxCollider>(prefab);
+    trunk.SetCenter({0.5f, 1, 0});
+    trunk.SetSize({1, 2, 1});
+    Add<MeshCollider>(prefab);
+    GameObject& turning = MakeGameObject("Palm", {50, 50, 50});
+    Add<LODGroup>(turning);
+    Add<BoxCollider>(turning).SetCenter({2, 0.5f, 0});
+
+    GameData::StoredObject stored = MakeSlope();
+    TerrainData& data = Load(stored);
+    auto& trees = const_cast<TreeDatabase&>(data.GetTrees());
+    trees.m_TreePrototypes.push_back({&prefab});
+    trees.m_TreePrototypes.push_back({&turning});
+    const auto plant = [&](float x, float z, int32_t prototype)
+    {
+        TreeInstance tree;
+        tree.position = {x, 0.5f, z};
+        tree.widthScale = 1;
+        tree.heightScale = 2;
+        tree.rotation = 1.5707964f;
+        tree.index = prototype;
+        trees.m_TreeInstances.push_back(tree);
+    };
+    plant(0.25f, 0.5f, 0);
+    plant(0.5f, 0.25f, 1);
+    plant(1, 0, 7); // there is no such kind
+    TerrainCollider& ground = AddCollider(data);
+    EXPECT_EQ(log.TakeText(), "TerrainCollider: MeshCollider is not supported on terrain at the moment.\n");
+    EXPECT_NEAR(Probe(4.5f, 8), 4 + 4, 1e-3f); // twice as high; in the middle of the terrain's height
+    EXPECT_LT(Probe(3.5f, 8), 4);
+    EXPECT_NEAR(Probe(8, 2), 4 + 2, 1e-3f); // a quarter round
+    EXPECT_LT(Probe(10, 4), 4);
+
+    RaycastHit hit;
+    SceneQuery::Raycast(GetDefaultPhysicsScene(), {{4.5f, 100, 8}, {0, -1, 0}}, 1000, {}, hit);
+    EXPECT_EQ(hit.colliderID, ground.GetInstanceID());
+    EXPECT_LT(Probe(4.5f, 8, 1 << 5), 0); // it is in the layer of the ground
+    ground.GetGameObject().GetTransform()->SetPosition({0, 1, 0});
+    SyncTransforms();
+    EXPECT_NEAR(Probe(4.5f, 8), 9, 1e-3f);
+
+    // Parts of the terrain share an actor: 64 trees need four, and the ground one. The prefabs have one each.
+    const uint32_t others = CountStaticActors() - 2;
+    for (const int count : {64, 256})
+    {
+        trees.m_TreeInstances.clear();
+        for (int i = 0; i < count; ++i)
+            plant(float(i % 8) / 7, float(i / 8 % 8) / 7, 0);
+        ground.AwakeFromLoad(kAwakeDefault);
+        log.TakeText();
+        EXPECT_EQ(CountStaticActors() - others, count == 64 ? 5u : 10u);
+    }
+    ground.SetEnabled(false);
+    EXPECT_EQ(CountStaticActors(), others);
+}
+
+TEST_F(TerrainColliderTest, ScriptsAskForTheGround)
+{
+    GameData::StoredObject stored = MakeSlope();
+    stored["m_Heightmap"]["m_Holes"] = '\0' + std::string(63, 1);
+    AddCollider(Load(stored));
+    RunScript("Game.Terrains", "CheckTerrainCollider");
+    EXPECT_EQ(log.TakeText(), "");
+}

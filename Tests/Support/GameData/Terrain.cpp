@@ -1,0 +1,75 @@
+#include "Tests/Support/GameData/Terrain.h"
+
+#include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+
+namespace GameData
+{
+
+namespace
+{
+constexpr uint32_t kHidden = 1, kNotInJSON = 0x80000;
+
+Field Details()
+{
+    const Field patch = Struct("data", "DetailPatch", {Bytes("layerIndices", ""), Bytes("coverage", "")}).Version(2);
+    const Field prototype =
+        Struct("data", "DetailPrototype",
+               {Reference("prototype", "GameObject", {}), Reference("prototypeTexture", "Texture2D", {}),
+                Float("minWidth", 1), Float("maxWidth", 2), Float("minHeight", 1), Float("maxHeight", 2),
+                Int("noiseSeed", 0), Float("noiseSpread", 0.1F), Float("holeTestRadius", 0), Float("density", 1),
+                Color("healthyColor", {67 / 255.0F, 249 / 255.0F, 42 / 255.0F, 1}),
+                Color("dryColor", {205 / 255.0F, 188 / 255.0F, 26 / 255.0F, 1}), Int("renderMode", 2),
+                Int("usePrototypeMesh", 0), Int("useInstancing", 0), Int("useDensityScaling", 1),
+                Float("alignToGround", 0), Float("positionJitter", 0.33F), Float("targetCoverage", 1)})
+            .Version(2);
+    const Field tree =
+        Struct("data", "TreeInstance",
+               {Vector3("position", {0, 0, 0}), Float("widthScale", 0), Float("heightScale", 0), Float("rotation", 0),
+                Color32("color", 0), Color32("lightmapColor", 0), Int("index", 0)});
+    const Field treePrototype =
+        Struct("data", "TreePrototype",
+               {Reference("prefab", "GameObject", {}), Float("bendFactor", 1), Int("navMeshLod", 0x7FFFFFFF)});
+    return Struct("m_DetailDatabase", "DetailDatabase",
+                  {Sequence("m_Patches", "vector", patch, {}, kNotInJSON),
+                   Sequence("m_DetailPrototypes", "vector", prototype, {}), Int("m_PatchCount", 0),
+                   Int("m_PatchSamples", 32), Color("WavingGrassTint", {0.7F, 0.6F, 0.5F, 0}),
+                   Float("m_WavingGrassStrength", 0.5F), Float("m_WavingGrassAmount", 0.5F),
+                   Float("m_WavingGrassSpeed", 0.5F), Int("m_DetailScatterMode", 0),
+                   Sequence("m_TreeInstances", "vector", tree, {}, kNotInJSON),
+                   Sequence("m_TreePrototypes", "vector", treePrototype, {}),
+                   References("m_PreloadTextureAtlasData", "Texture2D", {}),
+                   Reference("m_DefaultShaders[0]", "Shader", {}), Reference("m_DefaultShaders[1]", "Shader", {}),
+                   Reference("m_DefaultShaders[2]", "Shader", {})},
+                  kHidden)
+        .Version(4);
+}
+
+Field Heightmap()
+{
+    const auto floats = [](const char* name) { return Sequence(name, "vector", Float("data", 0), {}, kNotInJSON); };
+    return Struct("m_Heightmap", "Heightmap",
+                  {Sequence("m_Heights", "vector", SInt16("data", 0), {}, kNotInJSON), Bytes("m_Holes", "", kNotInJSON),
+                   Bytes("m_HolesLOD", "", kNotInJSON), Bool("m_EnableHolesTextureCompression", true).Align(),
+                   floats("m_PrecomputedError"), floats("m_MinMaxPatchHeights"), Int("m_Resolution", 0),
+                   Int("m_Levels", 0), Vector3("m_Scale", {1, 1, 1})},
+                  kHidden)
+        .Version(5);
+}
+} // namespace
+
+StoredObject TerrainData()
+{
+    return {.classID = 156,
+            .className = "TerrainData",
+            .fields = {String("m_Name", "", 0x80001),
+                       Struct("m_SplatDatabase", "SplatDatabase",
+                              {References("m_TerrainLayers", "TerrainLayer", {}),
+                               References("m_AlphaTextures", "Texture2D", {}), Int("m_AlphamapResolution", 512),
+                               Int("m_BaseMapResolution", 512)},
+                              kHidden)
+                           .Version(2),
+                       Details(), Heightmap(), References("m_PreloadShaders", "Shader", {}, kHidden)}};
+}
+
+} // namespace GameData
