@@ -66,6 +66,7 @@ public:
 
     void AddRenderer(Renderer& renderer);
     void RemoveRenderer(Renderer& renderer);
+    /// Or its mesh, or its lightmap.
     void RendererMaterialChanged(const Renderer& renderer);
     /// Of a renderer's own material. Who shares one looks at it only once.
     void MaterialTextureChanged(const Material& material);

@@ -184,8 +184,10 @@ int32_t Renderer::GetLightmapIndex(LightmapKind kind) const
 
 void Renderer::SetLightmapIndex(int32_t index, LightmapKind kind)
 {
-    if (BaseRenderer::SetLightmapIndex(index, kind))
-        ReportChange();
+    if (!BaseRenderer::SetLightmapIndex(index, kind))
+        return;
+    GetTextureStreamingManager().RendererMaterialChanged(*this);
+    ReportChange();
 }
 
 void Renderer::SetLightmapST(const Vector4f& scaleOffset, LightmapKind kind)

@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapeAnimationBinding.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -164,6 +165,7 @@ void SkinnedMeshRenderer::SetMesh(PPtr<Mesh> mesh)
 {
     m_Mesh = mesh;
     ResolveMesh();
+    GetTextureStreamingManager().RendererMaterialChanged(*this);
     ReportChange();
 }
 

@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Player/GraphicsUploads.h"

@@ -38,6 +38,37 @@ TEST_F(TextureStreamingTest, WhatComesNearGetsItsLargeLevels)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(TextureStreamingTest, RenderersMayGetTheirMeshesAndTexturesLater)
+{
+    SwitchOn();
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    Texture2D& texture = LoadTexture();
+    Material& material = Show(texture);
+    MeshFilter& filter = *FindGameObject("shape").GetComponent<MeshFilter>();
+    const PPtr<Mesh> mesh = filter.GetSharedMesh();
+    filter.SetSharedMesh({});
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+    filter.SetSharedMesh(mesh);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 0);
+
+    // Its own material, from now on
+    Renderer& renderer = *FindGameObject("shape").GetComponent<Renderer>();
+    Material& own = *renderer.GetAndAssignInstantiatedMaterial(0, true);
+    ASSERT_NE(&own, &material);
+    Texture2D& other = LoadTexture();
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 2);
+    own.SetTexture(FastPropertyName("_MainTex"), &other);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 0);
+    own.SetTextureScale(FastPropertyName("_MainTex"), {8, 8}); // it is seen many times, but smaller
+    manager.SetDiscardUnusedMips(true);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 2);
+}
+
 TEST_F(TextureStreamingTest, ScriptsAskForLevels)
 {
     SwitchOn();
