@@ -71,7 +71,7 @@ void TextureStreamingManager::SetActive(bool isActive)
     if (m_IsActive == isActive)
         return;
     m_IsActive = isActive;
-    if (isActive && GetGraphicsCaps().m_HasMipStreaming)
+    if (isActive) // perhaps before there is a graphics device
     {
         AddAllTextures();
         dynamic_array<Object*> renderers(kMemTempAlloc);
