@@ -5,8 +5,9 @@
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
+#include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/ScriptableRendering/ScriptableCulling.h"
 #include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/Material.h"
@@ -92,6 +93,8 @@ void PreparedRendererList::CollectNode(uint32_t nodeIndex)
 {
     constexpr uint32_t kBias = 0x8000; // of sorting layers
     const RenderNode& node = m_Scene->renderNodes.GetNode(nodeIndex);
+    if (node.flags.type == kRendererBatchRendererGroup)
+        return CollectGroup(nodeIndex);
     if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly || (m_Filter.layerMask >> node.layer & 1) == 0 ||
         (m_Filter.renderingLayerMask & node.renderingLayerMask) == 0 ||
         (m_DrawsMotion && node.flags.motionVectorMode == kMotionVectorsCamera))
@@ -108,23 +111,28 @@ void PreparedRendererList::CollectNode(uint32_t nodeIndex)
 
 auto PreparedRendererList::GetPlace(const RenderNode& node) const -> Place
 {
-    const RendererSortSettings& sorting = m_Drawing.sorting;
     const uint32_t group = node.sortingGroup >> 12;
-    const bool isInGroup = (sorting.criteria & kSortBackToFront) && group < m_Scene->sortingGroups.size();
+    const bool isInGroup = (m_Drawing.sorting.criteria & kSortBackToFront) && group < m_Scene->sortingGroups.size();
     const SortingGroupRecord* const record = isInGroup ? &m_Scene->sortingGroups[group] : nullptr;
-    const Vector3f center = record ? record->bounds.m_Center : node.worldBounds.m_Center;
-    const uint32_t key = record ? record->sortingKey : node.sortingKey;
+    return {GetDistance(record ? record->bounds.m_Center : node.worldBounds.m_Center),
+            record ? record->sortingKey : node.sortingKey};
+}
+
+/// Smaller ones are farther away.
+float PreparedRendererList::GetDistance(const Vector3f& place) const
+{
+    const RendererSortSettings& sorting = m_Drawing.sorting;
     switch (sorting.distanceMetric)
     {
     case RendererSortSettings::kOrthographic:
     {
         const Vector4f depthRow = sorting.worldToCamera.GetRow(2);
-        return {Dot(depthRow.GetXYZ(), center) + depthRow.w, key};
+        return Dot(depthRow.GetXYZ(), place) + depthRow.w;
     }
     case RendererSortSettings::kAlongAxis:
-        return {-Dot(center, sorting.axis), key};
+        return -Dot(place, sorting.axis);
     default:
-        return {-SqrMagnitude(center - sorting.cameraPosition), key};
+        return -SqrMagnitude(place - sorting.cameraPosition);
     }
 }
 
@@ -136,6 +144,20 @@ static const SubShader& GetActiveSubShader(const Shader& shader)
 static bool IsPassDisabled(const SharedMaterialData& material, int32_t tag)
 {
     return std::ranges::find(material.disabledPassTags, tag) != material.disabledPassTags.end();
+}
+
+void PreparedRendererList::FindPasses(const SharedMaterialData& material, bool hasOwnMotion,
+                                      dynamic_array<int32_t>& passes) const
+{
+    for (const int32_t name : m_Drawing.passNames)
+    {
+        const bool isForced = hasOwnMotion && name == kShaderTagMotionVectors;
+        if (name < 0 || (!isForced && IsPassDisabled(material, name)))
+            continue;
+        const int32_t pass = GetActiveSubShader(*material.shader).FindPass(name);
+        if (pass >= 0)
+            passes.push_back(pass);
+    }
 }
 
 void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, const Place& place, bool hasOwnMotion)
@@ -151,24 +173,12 @@ void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, co
         return;
 
     dynamic_array<int32_t> passes(kMemTempAlloc);
-    const auto findPasses = [&]
-    {
-        for (const int32_t name : m_Drawing.passNames)
-        {
-            const bool isForced = hasOwnMotion && name == kShaderTagMotionVectors;
-            if (name < 0 || (!isForced && IsPassDisabled(*material, name)))
-                continue;
-            const int32_t pass = GetActiveSubShader(*material->shader).FindPass(name);
-            if (pass >= 0)
-                passes.push_back(pass);
-        }
-    };
-    findPasses();
+    FindPasses(*material, hasOwnMotion, passes);
     if (passes.empty() && hasOwnMotion && m_FallbackMaterial.material &&
         m_FallbackMaterial.material->shader->GetRuntimeShader())
     {
         material = m_FallbackMaterial.material.Get();
-        findPasses();
+        FindPasses(*material, hasOwnMotion, passes);
     }
     if (passes.empty())
         return;
@@ -206,6 +216,97 @@ void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, co
     {
         item.passIndex = passes[position];
         item.pass = &subShader.GetPass(uint32_t(item.passIndex));
+        item.order = GetOrder(item, position, place, queue);
+        m_Items.push_back(item);
+    }
+}
+
+// --- Batch renderer groups ---
+
+void PreparedRendererList::CollectGroup(uint32_t nodeIndex)
+{
+    if (!m_UsesBatcher)
+    {
+        LogStringOnce("Trying to render a BatchRendererGroup with SRP Batcher OFF. This is not supported.\nPlease turn "
+                      "SRP Batcher ON to use the BatchRendererGroup API.",
+                      kError);
+        return;
+    }
+    if (m_OverrideShader)
+        LogWarning("BatchRendererGroups currently don't support override Shaders.");
+    const auto& group = *static_cast<const BatchRendererGroupNode*>(m_Scene->renderNodes.GetNode(nodeIndex).drawData);
+    size_t next = m_GroupCommands.size();
+    CollectGroupCommands(group, m_GroupCommands);
+    for (; next < m_GroupCommands.size(); ++next)
+        CollectCommand(nodeIndex, int32_t(next));
+}
+
+auto PreparedRendererList::GetPlace(const BatchDrawCommand& command, const BatchCullingOutput& output) const -> Place
+{
+    constexpr uint32_t kDefaultKey = 0x80008000;
+    float distance = command.sortKey;
+    if (command.flags & BatchDrawCommand::kHasSortingPosition)
+    {
+        const uint64_t first = uint32_t(command.sortingPosition);
+        const bool isThere = output.sortingPositions && first + 3 <= output.sortingFloatCount;
+        const float* const position = output.sortingPositions + first;
+        distance = isThere ? GetDistance({position[0], position[1], position[2]}) : 0;
+    }
+    return {std::isnan(distance) ? INFINITY : distance, kDefaultKey};
+}
+
+void PreparedRendererList::CollectCommand(uint32_t nodeIndex, int32_t commandIndex)
+{
+    const GroupCommand& command = m_GroupCommands[commandIndex];
+    const BatchDrawRange& range = *command.range;
+    const bool hasMotion = (command.command->flags & BatchDrawCommand::kHasMotion) != 0;
+    if (range.shadowCastingMode == kShadowCastingShadowsOnly || (m_Filter.layerMask >> (range.layer & 31) & 1) == 0 ||
+        (m_Filter.renderingLayerMask & range.renderingLayerMask) == 0 ||
+        (m_DrawsMotion && (range.motionMode == kMotionVectorsCamera || !hasMotion)))
+        return;
+    const SharedMaterialData* material = command.material->data;
+    const int32_t ownQueue = command.material->renderQueue;
+    const int32_t queue = ownQueue >= 0 ? ownQueue : material->shader->GetRuntimeShader()->GetRenderQueue();
+    if (queue < m_Filter.firstQueue || queue > m_Filter.lastQueue)
+        return;
+    const bool hasMotionPass = GetActiveSubShader(*material->shader).FindPass(kShaderTagMotionVectors) >= 0;
+    if (m_Filter.excludesMovingObjects && hasMotionPass &&
+        (hasMotion || !IsPassDisabled(*material, kShaderTagMotionVectors)))
+        return;
+
+    dynamic_array<int32_t> passes(kMemTempAlloc);
+    FindPasses(*material, m_DrawsMotion, passes);
+    if (passes.empty() && m_DrawsMotion && m_FallbackMaterial.material &&
+        m_FallbackMaterial.material->shader->IsSupported())
+    {
+        material = m_FallbackMaterial.material.Get();
+        FindPasses(*material, true, passes);
+    }
+    if (m_OverrideMaterial.material && !passes.empty())
+    {
+        material = m_OverrideMaterial.material.Get();
+        if (!material->shader->IsSupported())
+            return;
+        const bool hasPass = m_OverrideMaterial.pass < int32_t(GetActiveSubShader(*material->shader).GetPassCount());
+        passes.assign(hasPass ? 1 : 0, m_OverrideMaterial.pass);
+    }
+    Shader& shader = *material->shader;
+    const int32_t subShader = shader.GetRuntimeShader()->GetActiveSubShaderIndex();
+    if (passes.empty() || !CheckShaderOfCommand(command, shader, subShader) || material->needsBatchUpdate)
+        return;
+    const auto& group = *static_cast<const BatchRendererGroupNode*>(m_Scene->renderNodes.GetNode(nodeIndex).drawData);
+    const Place place = GetPlace(*command.command, group.outputs->GetOutput(group.group));
+    Item item = {.node = nodeIndex,
+                 .subMesh = command.command->subMesh,
+                 .material = material,
+                 .shader = &shader,
+                 .subShader = subShader,
+                 .isBatched = true,
+                 .groupCommand = commandIndex};
+    for (uint32_t position = 0; position < passes.size(); ++position)
+    {
+        item.passIndex = passes[position];
+        item.pass = &GetActiveSubShader(shader).GetPass(uint32_t(item.passIndex));
         item.order = GetOrder(item, position, place, queue);
         m_Items.push_back(item);
     }

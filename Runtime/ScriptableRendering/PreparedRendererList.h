@@ -2,13 +2,13 @@
 
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/Jobs/JobFence.h"
+#include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/ScriptableRendering/RendererListSettings.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
 
 class SharedMaterialData;
 class SharedRendererScene;
 class SubShader;
-struct MaterialPass;
 struct RenderNode;
 
 /// Objects that a render pipeline wants drawn. A job finds and sorts them, while others are prepared; then the device's
@@ -40,7 +40,8 @@ private:
         ShaderPass* pass;
         int32_t subShader;
         int32_t passIndex;
-        bool isBatched; ///< by the SRPBatcher
+        bool isBatched;            ///< by the SRPBatcher
+        int32_t groupCommand = -1; ///< of a batch renderer group; -1: it is an object
         DrawOrderKey order;
     };
     struct MaterialOverride
@@ -63,7 +64,12 @@ private:
     void CollectItems();
     void CollectNode(uint32_t nodeIndex);
     void CollectMaterial(uint32_t nodeIndex, uint32_t slot, const Place& place, bool hasOwnMotion);
+    void CollectGroup(uint32_t nodeIndex);
+    void CollectCommand(uint32_t nodeIndex, int32_t commandIndex);
+    void FindPasses(const SharedMaterialData& material, bool hasOwnMotion, dynamic_array<int32_t>& passes) const;
     Place GetPlace(const RenderNode& node) const;
+    Place GetPlace(const BatchDrawCommand& command, const BatchCullingOutput& output) const;
+    float GetDistance(const Vector3f& place) const;
     DrawOrderKey GetOrder(const Item& item, uint32_t position, const Place& place, int32_t queue) const;
 
     const RenderStateOverride* FindStates(const Item& item) const;
@@ -85,5 +91,6 @@ private:
     const bool m_UsesBatcher;
 
     mutable JobFence m_Prepared;
-    dynamic_array<Item> m_Items{kMemTempJobAlloc}; ///< after the fence
+    dynamic_array<Item> m_Items{kMemTempJobAlloc};                 ///< after the fence
+    dynamic_array<GroupCommand> m_GroupCommands{kMemTempJobAlloc}; ///< likewise
 };

@@ -5,7 +5,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
-#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
+#include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/ScriptableRendering/PreparedRendererList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
@@ -151,8 +151,17 @@ uint32_t PreparedRendererList::Job::DrawBatches(const PreparedRendererList& list
     const DeviceSample sample(device, s_DrawBatches);
     SRPBatcher batcher(device, list.m_Scene->renderNodes, properties,
                        {list.m_Scene.Get(), &list.m_Drawing, list.m_Frame});
+    const ObjectLights lights(*list.m_Scene, list.m_Drawing);
+    const auto add = [&](const Item& item)
+    {
+        if (item.groupCommand < 0)
+            return batcher.Add(list.GetPass(item));
+        const GroupCommand& command = list.m_GroupCommands[item.groupCommand];
+        batcher.Add(list.GetPass(item), command.GetDraw(lights.IsLitByMainLight(command.range->layer, false)));
+        return true; // there is no other way to draw it
+    };
     uint32_t i = begin;
-    while (i < end && list.m_Items[i].isBatched && batcher.Add(list.GetPass(list.m_Items[i])))
+    while (i < end && list.m_Items[i].isBatched && add(list.m_Items[i]))
         ++i;
     return i;
 }
@@ -176,6 +185,8 @@ void PreparedRendererList::Job::DrawItems(const PreparedRendererList& list, uint
     for (uint32_t i = begin; i < itemsEnd; ++i)
     {
         const Item& item = list.m_Items[i];
+        if (item.groupCommand >= 0)
+            continue;
         const RenderNode& node = scene.renderNodes.GetNode(item.node);
         const RenderItem renderItem = {item.node, item.subMesh};
         constants.SetLODFade(node);
@@ -266,5 +277,13 @@ void PreparedRendererList::Draw()
     for (const RenderStateBlock& block : m_StateBlocks)
         m_States.push_back(MakeStates(device, block));
 
+    if (!m_GroupCommands.empty())
+    {
+        for (const Item& item : m_Items)
+            if (item.groupCommand >= 0)
+                m_GroupCommands[item.groupCommand].PrepareMetadata(*item.shader);
+        BatchRendererGroup::SetGlobalValues(GetGlobalShaderProperties().sheet, m_Scene->defaultReflection,
+                                            m_Scene->lightProbes.GetAmbientProbe());
+    }
     RunDeviceJobs<Job>(uint32_t(m_Items.size()), kItemsPerJob, *this);
 }

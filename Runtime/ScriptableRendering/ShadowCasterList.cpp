@@ -9,9 +9,11 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
+#include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
 
@@ -33,7 +35,8 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
     }
     const bool hasCasters =
         std::ranges::any_of(light->casterLists, [](const IndexList& list) { return list.size != 0; });
-    if (!hasCasters && !light->batchRendererGroups)
+    const bool hasGroups = IsAnyBatchRendererGroupAlive();
+    if (!hasCasters && !hasGroups)
     {
         LogError("No valid shadow casters, use CullResults.GetShadowCasterBounds to determine if there are visible "
                  "shadow caster for the light");
@@ -49,7 +52,7 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
     RenderQueueExtractionContext* extraction = BeginRenderQueueExtraction(
         list->m_Nodes, {light->casterLists, cull.parameters.sceneNodeLists, cull.lodData, light->batchRendererGroups},
         0, dispatcher);
-    if (!extraction || !EndRenderQueueExtraction(extraction, dispatcher))
+    if (!EndRenderQueueExtraction(extraction, dispatcher) && !hasGroups)
         return {};
     ScheduleJob(
         list->m_Prepared, [](void* self) { static_cast<ShadowCasterList*>(self)->CollectPasses(); }, list);
@@ -69,13 +72,13 @@ ShadowCasterList::ShadowCasterList(const ShadowDrawingSettings& settings)
     , m_IsDirectional(GetLight(settings).m_Type == kLightDirectional)
     , m_WorldToClip(settings.split.cullingMatrix)
     , m_UsesBatcher(IsSRPBatcherActive())
+    , m_CameraLOD(settings.cullResults->GetCullResults().parameters.lodParameters)
 {
 }
 
-bool ShadowCasterList::IsWanted(const RenderNode& node) const
+bool ShadowCasterList::IsWanted(uint32_t renderingLayers, bool isStatic) const
 {
-    const bool isStatic = node.flags.isStaticShadowCaster;
-    return (node.renderingLayerMask & m_RenderingLayers) != 0 &&
+    return (renderingLayers & m_RenderingLayers) != 0 &&
            (m_CasterFilter != ShadowDrawingSettings::kMovingCasters || !isStatic) &&
            (m_CasterFilter != ShadowDrawingSettings::kStaticCasters || isStatic);
 }
@@ -83,7 +86,12 @@ bool ShadowCasterList::IsWanted(const RenderNode& node) const
 void ShadowCasterList::CollectPasses()
 {
     AddNodePasses(m_Nodes, {}, kPassesForShadows, m_Passes);
-    erase_if(m_Passes, [this](const NodePass& pass) { return !IsWanted(m_Nodes.GetNode(pass.node)); });
+    erase_if(m_Passes,
+             [this](const NodePass& pass)
+             {
+                 const RenderNode& node = m_Nodes.GetNode(pass.node);
+                 return !IsWanted(node.renderingLayerMask, node.flags.isStaticShadowCaster);
+             });
     SortNodePasses(m_Nodes, m_WorldToClip, m_Passes);
 }
 
@@ -116,7 +124,6 @@ struct ShadowCasterList::Job final : SharedObject
         const DeviceSample sample(device, s_DrawBatches);
         SRPBatcher batcher(device, list.m_Nodes, properties, {});
         dynamic_array<NodePass> rest(kMemTempJobAlloc);
-        bool wasTwoSided = false;
         for (const NodePass& pass : passes)
         {
             const RenderNode& node = list.m_Nodes.GetNode(pass.node);
@@ -125,19 +132,8 @@ struct ShadowCasterList::Job final : SharedObject
                 rest.push_back(pass);
                 continue;
             }
-            if (IsTwoSided(node) != wasTwoSided)
-            {
-                batcher.ForgetPass();
-                SetTwoSided(device, wasTwoSided = !wasTwoSided);
-            }
-            MaterialPass materialPass = {};
-            materialPass.material = pass.material;
-            materialPass.shader = pass.shader;
-            materialPass.pass = pass.pass;
-            materialPass.subShader = pass.subShader;
-            materialPass.passIndex = pass.passIndex;
-            materialPass.item = {pass.node, pass.subMesh};
-            if (!batcher.Add(materialPass))
+            batcher.SetTwoSided(IsTwoSided(node));
+            if (!batcher.Add(pass.GetMaterialPass()))
                 rest.push_back(pass);
         }
         passes.swap(rest);
@@ -152,15 +148,12 @@ struct ShadowCasterList::Job final : SharedObject
         for (const NodePass& pass : passes)
         {
             const bool isTwoSided = IsTwoSided(list.m_Nodes.GetNode(pass.node));
-            drawer.Draw(pass, uint32_t(isTwoSided), [&] { SetTwoSided(device, isTwoSided); });
+            drawer.Draw(pass, uint32_t(isTwoSided),
+                        [&] { device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown); });
         }
     }
 
     static bool IsTwoSided(const RenderNode& node) { return node.flags.shadowCastingMode == kShadowCastingTwoSided; }
-    static void SetTwoSided(GfxDevice& device, bool isTwoSided)
-    {
-        device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown);
-    }
 
     dynamic_array<NodePass> passes;
     GlobalShaderProperties properties;
@@ -191,4 +184,62 @@ void ShadowCasterList::Draw(const ShadowSplitData& split)
     }
     GetGfxDevice()->AddShadowCasterStat(uint32_t(passes.size()));
     RunDeviceJobs<Job>(uint32_t(passes.size()), kPassesPerJob, *this, passes);
+    if (m_UsesBatcher && IsAnyBatchRendererGroupAlive())
+        DrawGroups(split, planeCount);
+}
+
+/// Scripts are asked for each part of the shadow map.
+void ShadowCasterList::DrawGroups(const ShadowSplitData& split, int planeCount)
+{
+    BatchCullingSplit part;
+    part.sphereCenter = split.cullingSphere.GetXYZ();
+    part.sphereRadius = split.cullingSphere.w;
+    part.planeCount = planeCount;
+    part.cascadeBlend = split.cascadeBlendCullingFactor;
+    part.nearPlane = split.cullingNearPlane;
+    part.cullingMatrix = split.cullingMatrix;
+    BatchCullingView view;
+    view.splits = {&part, 1};
+    view.planes = {split.cullingPlanes, size_t(planeCount)};
+    view.lodParameters = &m_CameraLOD;
+    view.layerMask = ~0U;
+    view.localToWorld = m_LightToWorld;
+    view.viewType = BatchCullingView::kLight;
+    view.projection = m_IsDirectional ? BatchCullingView::kOrthographic : BatchCullingView::kPerspective;
+    BatchRendererCullingOutputs* const outputs = CullBatchRendererGroups(view);
+    if (!outputs)
+        return;
+    dynamic_array<GroupCommand> commands(kMemTempAlloc);
+    for (uint32_t i = 0; i < GetBatchRendererGroupSlotCount(); ++i)
+        if (const BatchRendererGroup* group = BatchRendererGroup::GetSlots()[i])
+            CollectGroupCommands({outputs, i, group->GetSerialNumber()}, commands);
+
+    GfxDevice& device = *GetGfxDevice();
+    GlobalShaderProperties properties(kMemTempAlloc);
+    properties.CopyFrom(GetGlobalShaderProperties());
+    {
+        SRPBatcher batcher(device, m_Nodes, properties, {});
+        for (GroupCommand& command : commands)
+            DrawCommand(command, batcher);
+    }
+    device.SetForceCullMode(kCullUnknown);
+    outputs->Release();
+}
+
+void ShadowCasterList::DrawCommand(GroupCommand& command, SRPBatcher& batcher) const
+{
+    const BatchDrawRange& range = *command.range;
+    if (range.shadowCastingMode == kShadowCastingOff || !(command.command->splitMask & 1) ||
+        !IsWanted(range.renderingLayerMask, range.isStaticShadowCaster))
+        return;
+    MaterialPass pass = {};
+    pass.material = command.material->data;
+    pass.shader = pass.material->shader;
+    pass.subShader = pass.shader->GetRuntimeShader()->GetActiveSubShaderIndex();
+    pass.pass = pass.shader->GetShadowCasterPass(pass.subShader, pass.passIndex, pass.subShader);
+    if (!pass.pass || pass.material->needsBatchUpdate || !CheckShaderOfCommand(command, *pass.shader, pass.subShader))
+        return;
+    command.PrepareMetadata(*pass.shader);
+    batcher.SetTwoSided(range.shadowCastingMode == kShadowCastingTwoSided);
+    batcher.Add(pass, command.GetDraw(false));
 }

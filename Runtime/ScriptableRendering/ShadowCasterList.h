@@ -4,6 +4,9 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/ScriptableRendering/ScriptableCulling.h"
 
+class SRPBatcher;
+struct GroupCommand;
+
 /// A part of a light's shadow map that a render pipeline wants drawn. Scripts have the same struct.
 #pragma pack(push, 4)
 struct ShadowDrawingSettings
@@ -50,7 +53,9 @@ private:
     ~ShadowCasterList() override { SyncFence(m_Prepared); }
 
     void CollectPasses();
-    bool IsWanted(const RenderNode& node) const;
+    bool IsWanted(uint32_t renderingLayers, bool isStatic) const;
+    void DrawGroups(const ShadowSplitData& split, int planeCount);
+    void DrawCommand(GroupCommand& command, SRPBatcher& batcher) const;
 
     const uint32_t m_RenderingLayers;
     const uint32_t m_CasterFilter;
@@ -58,6 +63,7 @@ private:
     const bool m_IsDirectional;
     const Matrix4x4f m_WorldToClip;
     const bool m_UsesBatcher;
+    const LODParameters m_CameraLOD; ///< by which scripts choose what batch renderer groups show
     RenderNodeQueue m_Nodes{kMemTempJobAlloc};
     JobFence m_Prepared;
     dynamic_array<NodePass> m_Passes{kMemTempJobAlloc}; ///< after the fence

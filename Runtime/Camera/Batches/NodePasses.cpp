@@ -109,14 +109,7 @@ void NodePassDrawer::Apply(const NodePass& pass, const RenderNode& node, uint32_
     m_NodeState = GetNodeState(node);
     m_State = state;
     m_Constants.SetPassState(node);
-    MaterialPass materialPass = {};
-    materialPass.material = pass.material;
-    materialPass.shader = pass.shader;
-    materialPass.pass = pass.pass;
-    materialPass.subShader = pass.subShader;
-    materialPass.passIndex = pass.passIndex;
-    materialPass.item = {pass.node, pass.subMesh};
-    m_Batches.ApplyPass(materialPass, m_Properties);
+    m_Batches.ApplyPass(pass.GetMaterialPass(), m_Properties);
 }
 
 namespace

@@ -17,6 +17,18 @@ struct NodePass
     uint32_t node;
     uint32_t subMesh;
     uint64_t order; ///< see SortNodePasses
+
+    MaterialPass GetMaterialPass() const
+    {
+        MaterialPass result = {};
+        result.material = material;
+        result.shader = shader;
+        result.pass = pass;
+        result.subShader = subShader;
+        result.passIndex = passIndex;
+        result.item = {node, subMesh};
+        return result;
+    }
 };
 
 enum NodePassKind

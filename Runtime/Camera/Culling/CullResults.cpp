@@ -6,7 +6,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"

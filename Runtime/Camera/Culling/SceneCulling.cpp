@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Culling/SceneObjectCulling.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"

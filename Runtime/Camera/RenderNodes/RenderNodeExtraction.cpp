@@ -1,7 +1,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 
 #include "Runtime/BaseClasses/Object.h"
-#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Lighting/Projectors/ProjectorNodes.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"

@@ -1,74 +1,168 @@
 #pragma once
 
-#include "Runtime/Camera/Culling/SceneCullingParameters.h"
-#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchResources.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
+#include "Runtime/Mono/ScriptingGCHandle.h"
+#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/Threads/ReadWriteLock.h"
 
-#include <span>
+class Shader;
+class ShaderPropertySheet;
 
-class BatchRendererCullingOutputs;
-class RenderNodeQueue;
-
-/// A part of a view, as the scripts of a group read it. Cameras have one; shadows one for each cascade.
-struct BatchCullingSplit
+/// Where a property lies in the buffer of a batch: the number means something to the shader.
+struct BatchMetadataValue
 {
-    Vector3f sphereCenter = Vector3f::kZero;
-    float sphereRadius = 0;
-    int32_t firstPlane = 0; ///< of the view's
-    int32_t planeCount = 0;
-    float cascadeBlend = 1;
-    float nearPlane = 0;
-    Matrix4x4f cullingMatrix;
+    FastPropertyName name;
+    uint32_t value;
 };
-static_assert(sizeof(BatchCullingSplit) == 96);
 
-/// What a group is asked to draw for.
-struct BatchCullingView
+/// A part of a buffer with the properties of many instances. It never changes; whoever draws holds it.
+class RendererBatch final : public SharedObject
 {
-    enum Projection : uint32_t
+public:
+    struct Window
     {
-        kPerspective = 1,
-        kOrthographic = 2
+        GfxBufferID buffer = kNoGfxBufferID;
+        uint32_t offset = 0;
+        uint32_t size = 0; ///< 0: shaders see the whole buffer
+    };
+    RendererBatch(std::span<const BatchMetadataValue> metadata, const Window& window);
+    RendererBatch(const RendererBatch& source, GfxBufferID buffer);
+
+    const Window& GetWindow() const { return m_Window; }
+    /// Three constant buffers that tell the shader where the properties lie. Null: it doesn't have them. Main thread.
+    GfxBuffer* const* GetShaderMetadata(const Shader& shader) const;
+
+private:
+    struct ShaderMetadata
+    {
+        int32_t shaderID;
+        GfxBuffer* buffers[3];
     };
 
-    std::span<const BatchCullingSplit> splits;
-    std::span<const Plane> planes;
-    uint32_t firstReceiverPlane = 0;
-    uint32_t receiverPlaneCount = 0;
-    const LODParameters* lodParameters = nullptr;
-    uint64_t sceneCullingMask = 0;
-    uint32_t layerMask = 0;
-    Matrix4x4f localToWorld = Matrix4x4f::identity;
-    uint32_t viewType = 1; ///< groups may leave some out
-    Projection projection = kPerspective;
-    uint32_t flags = 0;
-    uint64_t viewID = 0;
+    ~RendererBatch() override;
+
+    dynamic_array<BatchMetadataValue> m_Metadata{kMemRenderer}; // by name
+    const Window m_Window;
+    mutable dynamic_array<ShaderMetadata*> m_ShaderMetadata{kMemRenderer};
 };
 
-// Groups of renderers that scripts feed: each is drawn as one node.
-//
-// Provisional: there are none.
-
-/// Asks the scripts of all groups, some of whose work may go on. Null when there are no groups.
-inline BatchRendererCullingOutputs* CullBatchRendererGroups(const BatchCullingView& view)
+/// Renderers without game objects: a script keeps the properties of many instances in buffers, and tells for each view
+/// which of them are drawn, with which mesh and material. Only render pipelines with batches draw them.
+///
+///     BatchRendererGroup* group = BatchRendererGroup::Create(scriptObject, 0);
+///     const uint32_t mesh = group->RegisterMesh(&cube), material = group->RegisterMaterial(&stone);
+///     const uint32_t batch = group->AddDrawCommandBatch(metadata, {buffer, 0, windowSize});
+///     ...                                    // the script's culling callback names them in its BatchDrawCommands
+///     BatchRendererGroup::Destroy(group);
+///
+/// Main thread, except where something else is said.
+class BatchRendererGroup
 {
-    return nullptr;
-}
-inline void ReleaseBatchRendererCullingOutputs(BatchRendererCullingOutputs* outputs) {}
+public:
+    static BatchRendererGroup* Create(ScriptingObjectPtr scriptObject, uint64_t userContext);
+    static void Destroy(BatchRendererGroup* group);
+    /// What was removed in the frame that has ended is freed.
+    static void FlushAll();
 
-/// Around all that they may draw into shadow maps. Empty without groups.
-inline MinMaxAABB GetBatchRendererGroupShadowBounds()
-{
-    return {};
-}
+    /// What kind of buffer batches have on this device.
+    enum BufferTarget : int32_t
+    {
+        kNoBuffers = -1,
+        kRawBuffer = 1,
+        kConstantBuffer = 2 ///< of which shaders see a window
+    };
+    static BufferTarget GetBufferTarget();
+    static constexpr int32_t kConstantBufferWindowSize = 16384;
 
-inline uint32_t GetBatchRendererGroupSlotCount()
-{
-    return 0;
-}
+    // Batches. 0: the log tells what is wrong. These three may be called from any thread.
 
-/// Writes a node for each living group from this index on, and returns how many there are.
-inline uint32_t AddBatchRendererGroupRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex,
-                                                 BatchRendererCullingOutputs& outputs)
-{
-    return 0;
-}
+    uint32_t AddDrawCommandBatch(std::span<const BatchMetadataValue> metadata, const RendererBatch::Window& window);
+    void RemoveDrawCommandBatch(uint32_t batch);
+    void SetDrawCommandBatchBuffer(uint32_t batch, GfxBufferID buffer);
+
+    // Meshes and materials
+
+    uint32_t RegisterMesh(Mesh* mesh);
+    void UnregisterMesh(uint32_t id);
+    Mesh* GetRegisteredMesh(uint32_t id) const { return m_Meshes.FindObject(id); }
+    uint32_t RegisterMaterial(Material* material);
+    void UnregisterMaterial(uint32_t id);
+    Material* GetRegisteredMaterial(uint32_t id) const { return m_Materials.FindObject(id); }
+
+    enum Role
+    {
+        kPickingMaterial,
+        kErrorMaterial,
+        kLoadingMaterial,
+        kRoleCount
+    };
+    void SetRoleMaterial(Role role, Material* material);
+
+    void SetGlobalBounds(const AABB& bounds) { m_GlobalBounds = bounds; }
+    const AABB& GetGlobalBounds() const { return m_GlobalBounds; }
+    /// See BatchCullingView::viewType.
+    void SetEnabledViewTypes(std::span<const uint32_t> types);
+    bool IsEnabledFor(uint32_t viewType) const
+    {
+        return viewType != 0 && (m_ViewTypes >> (viewType - 1) % 32 & 1) != 0;
+    }
+
+    /// Asks the script, and takes up what has changed meanwhile. The group may be gone afterwards.
+    static void Cull(uint32_t group, BatchCullingContext& context, const LODParameters* lodParameters);
+
+    // For those who draw
+
+    /// While it lives, groups and what they have registered stay as they are. Any thread.
+    class ReadScope
+    {
+    public:
+        ReadScope() : m_Lock(s_Lock) {}
+
+        /// Null when the group has gone.
+        const BatchRendererGroup* Find(uint32_t group, uint32_t serialNumber) const;
+
+    private:
+        const ReadWriteLock::AutoReadLock m_Lock;
+    };
+    const BatchMesh* FindMesh(uint32_t id) const { return m_Meshes.Find(id); }
+    const BatchMaterial* FindMaterial(uint32_t id) const { return m_Materials.Find(id); }
+    const RendererBatch* FindBatch(uint32_t id) const;
+    uint32_t GetSerialNumber() const { return m_SerialNumber; }
+
+    static std::span<BatchRendererGroup* const> GetSlots() { return s_Groups; }
+    /// For shaders that draw instances: the light where no probe says otherwise.
+    static void SetGlobalValues(ShaderPropertySheet& sheet, const ReflectionProbeBlendData& reflection,
+                                const SphericalHarmonicsL2& ambientProbe);
+
+    /// Made by Create.
+    BatchRendererGroup(ScriptingObjectPtr scriptObject, uint64_t userContext);
+    BatchRendererGroup(const BatchRendererGroup&) = delete;
+    ~BatchRendererGroup();
+
+private:
+    void TakeUpChanges();
+    void Flush();
+
+    static inline ReadWriteLock s_Lock; ///< guards all groups against ReadScopes, and the batches of each
+    static dynamic_array<BatchRendererGroup*> s_Groups; ///< null: the place is free
+    static inline uint32_t s_LastSerialNumber = 0;
+
+    const uint32_t m_SerialNumber;
+    ScriptingGCHandle m_ScriptObject;
+    const uint64_t m_UserContext;
+    const uint32_t m_ChangeListener;
+    AABB m_GlobalBounds = AABB::kZero;
+    uint32_t m_ViewTypes = 3;
+
+    BatchResources<BatchMesh, Mesh> m_Meshes;
+    BatchResources<BatchMaterial, Material> m_Materials;
+    uint32_t m_RoleMaterials[kRoleCount] = {};
+    bool m_HasBatchData = false; ///< the materials have what batches bind
+
+    SlotAllocator m_BatchSlots;
+    dynamic_array<const RendererBatch*> m_Batches{kMemRenderer}; ///< by number; null: none
+    dynamic_array<uint32_t> m_RemovedBatches{kMemRenderer};
+};

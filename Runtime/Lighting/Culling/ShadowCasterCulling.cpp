@@ -4,7 +4,7 @@
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Camera/Culling/SceneNodeFilters.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"

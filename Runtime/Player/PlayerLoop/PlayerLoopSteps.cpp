@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTextureManager.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -148,6 +149,7 @@ void CleanupCachedData()
     constexpr uint32_t kUnusedFrames = 15;
     if (RenderBufferManager* buffers = RenderBufferManager::Get())
         buffers->GarbageCollect(kUnusedFrames);
+    BatchRendererGroup::FlushAll();
     g_PlayerLoopHooks.cleanupCachedText();
 }
 

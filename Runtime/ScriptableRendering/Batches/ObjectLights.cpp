@@ -15,16 +15,16 @@ ObjectLights::ObjectLights(const SharedRendererScene& scene, const RendererDrawi
         m_MainLight = &lights[index];
 }
 
-bool ObjectLights::IsLitByMainLight(const RenderNode& node) const
+bool ObjectLights::IsLitByMainLight(uint32_t layer, bool hasLightmap) const
 {
-    return m_MainLight && !IsLightExcludedFromObject(*m_MainLight, node.layer, node.HasLightmap(kStaticLightmap));
+    return m_MainLight && !IsLightExcludedFromObject(*m_MainLight, layer, hasLightmap);
 }
 
 bool ObjectLights::Update(const RenderNode& node, uint32_t nodeIndex)
 {
     constexpr size_t kDirectlyKnown = 8;
     const std::span<const PerObjectLight> lights = m_Scene.lightsOfNodes.Get(nodeIndex);
-    const bool isLitByMainLight = IsLitByMainLight(node);
+    const bool isLitByMainLight = IsLitByMainLight(node.layer, node.HasLightmap(kStaticLightmap));
     const auto isSame = [](const PerObjectLight& a, const PerObjectLight& b) { return a.light == b.light; };
     if (m_HasLights && isLitByMainLight == m_IsLitByMainLight &&
         std::ranges::equal(lights, m_Lights, isSame)) // elsewhere in the buffer stands the same

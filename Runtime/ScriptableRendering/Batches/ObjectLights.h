@@ -20,10 +20,10 @@ public:
     /// False when they are those of the object before.
     bool Update(const RenderNode& node, uint32_t nodeIndex);
     const Constants& GetConstants() const { return m_Constants; }
+    /// In real time.
+    bool IsLitByMainLight(uint32_t layer, bool hasLightmap) const;
 
 private:
-    bool IsLitByMainLight(const RenderNode& node) const;
-
     const SharedRendererScene& m_Scene;
     const ActiveLight* m_MainLight = nullptr;
     const bool m_HasIndices;

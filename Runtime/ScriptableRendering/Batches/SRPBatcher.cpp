@@ -85,22 +85,26 @@ bool SRPBatcher::NeedsPass(const MaterialPass& pass, uint32_t variant) const
                                                  HasBuffers(*pass.material) || HasBuffers(*m_Pass.material)));
 }
 
-void SRPBatcher::ForgetPass()
+void SRPBatcher::SetTwoSided(bool isTwoSided)
 {
+    if (std::exchange(m_IsTwoSided, isTwoSided) == isTwoSided)
+        return;
     Flush();
-    m_Pass = {};
+    m_Device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown);
+    m_Pass = {}; // it is applied anew for that
 }
 
-bool SRPBatcher::ApplyPass(const MaterialPass& pass, const RenderNode& node, uint32_t variant)
+void SRPBatcher::ApplyPass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant)
 {
     Flush();
     m_Pass = pass;
     m_Variant = variant;
     GlobalKeywordState& keywords = m_ShaderContext.keywords;
-    SetInstancingKeywords(keywords, kInstancingOff);
+    const bool isInstanced = (variant & kIsInstanced) != 0;
+    SetInstancingKeywords(keywords, isInstanced ? kInstancingWeld : kInstancingOff);
     keywords.Set(kBuiltinKeywordLodFadeCrossfade, (variant & kCrossFades) != 0);
     if (m_Source.settings && m_Source.settings->perObjectData & kPerObjectLightmaps)
-        SetLightmapKeywords(*m_Source.scene->lightmaps, node.lightmapIndex, keywords);
+        SetLightmapKeywords(*m_Source.scene->lightmaps, lightmaps.lightmapIndex, keywords);
     if (m_Source.settings)
         keywords.Set(kBuiltinKeywordLightProbeSH, (variant & kHasLightProbe) != 0);
 
@@ -108,10 +112,12 @@ bool SRPBatcher::ApplyPass(const MaterialPass& pass, const RenderNode& node, uin
     m_Channels = ApplyShaderPassWithKeywords(*pass.material, m_ShaderContext, *pass.shader, *pass.pass, pass.subShader,
                                              pass.passIndex, pass.stateOverride, pass.grabRecords, &variants);
     m_IsUsable = m_Channels != ShaderPass::kCannotBeApplied && m_Bindings.Read(variants, pass.shader->GetBatching());
+    SetInstancingKeywords(keywords, kInstancingOff);
+    if (isInstanced && (m_Bindings.buffers[kBatchedPerDraw] != 0 || m_Bindings.buffers[kBatchedInstances] == 0))
+        m_IsUsable = false; // there is no such variant
     m_IsTessellated = variants[kShaderHull] || IsTessellationActive(m_Device);
     m_Objects.BeginPass(pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(pass.subShader)).GetBatching().perDraw,
                         m_Bindings);
-    return m_IsUsable;
 }
 
 // --- The draws ---
@@ -125,6 +131,54 @@ bool SRPBatcher::Add(const MaterialPass& pass)
     if (m_IsUsable)
         AddDraw(pass, node);
     return m_IsUsable;
+}
+
+bool SRPBatcher::Add(const MaterialPass& pass, const InstancedDraw& draw)
+{
+    const uint32_t variant = kIsInstanced | (draw.isCrossFading ? uint32_t(kCrossFades) : 0);
+    if (!m_Pass.pass || NeedsPass(pass, variant))
+        ApplyPass(pass, RendererData(), variant);
+    if (!m_IsUsable)
+        return false;
+
+    const dynamic_array<SubMesh>& subMeshes = draw.mesh.geometry->subMeshes;
+    DrawBuffersRange range =
+        GetDrawRange(subMeshes[std::min<size_t>(draw.subMesh, subMeshes.size() - 1)], m_IsTessellated);
+    if (!FitRangeIntoIndices(draw.mesh.indexBuffer, range))
+        return true;
+    DrawBatch batch = {};
+    batch.rangeCount = 1;
+    batch.flags = draw.isMirrored ? DrawBatch::kMirrored : 0;
+    if (m_Streams.empty() || !draw.mesh.HasSameBuffers(*m_Mesh))
+        AddStreams(draw.mesh, batch);
+    if (m_Batches.empty() || pass.material != m_Material)
+        AddMaterial(*pass.material, batch);
+    AddInstances(draw, batch);
+    m_Ranges.push_back(range);
+    m_Batches.push_back(batch);
+    m_Mesh = &draw.mesh;
+    m_Material = pass.material;
+    return true;
+}
+
+void SRPBatcher::AddInstances(const InstancedDraw& draw, DrawBatch& batch)
+{
+    DrawBatchInstances instances = {.count = draw.instances.size(),
+                                    .indices = nullptr,
+                                    .flags = draw.flags,
+                                    .buffer = draw.buffer,
+                                    .offset = draw.offset,
+                                    .size = draw.size};
+    if (draw.metadata)
+        std::copy_n(draw.metadata, std::size(instances.metadata), instances.metadata);
+    const DrawBatchInstances* const last = m_Instances.empty() ? nullptr : &m_Instances.back();
+    if (!last || !std::ranges::equal(last->metadata, instances.metadata))
+        batch.flags |= DrawBatch::kNewMetadata;
+    if (!last || last->buffer != instances.buffer || last->offset != instances.offset || last->size != instances.size)
+        batch.flags |= DrawBatch::kNewInstanceBuffer;
+    m_Instances.push_back(instances);
+    m_InstanceIndices.insert(m_InstanceIndices.end(), draw.instances.data(),
+                             draw.instances.data() + draw.instances.size());
 }
 
 void SRPBatcher::AddDraw(const MaterialPass& pass, const RenderNode& node)
@@ -230,9 +284,12 @@ void SRPBatcher::Flush()
     const ProfilerMarker::AutoSample sample(s_Flush);
     BatchedDraws draws = {};
     draws.batchCount = uint32_t(m_Batches.size());
-    draws.rowStride = m_Objects.GetBlockSize();
-    draws.rowSize = uint32_t(
-        m_Pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(m_Pass.subShader)).GetBatching().perDraw.size);
+    if (m_Instances.empty())
+    {
+        draws.rowStride = m_Objects.GetBlockSize();
+        draws.rowSize = uint32_t(
+            m_Pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(m_Pass.subShader)).GetBatching().perDraw.size);
+    }
     draws.lateLatchCount = m_LateLatches.size();
     std::ranges::copy(m_Bindings.buffers, draws.bindings);
 
@@ -246,8 +303,18 @@ void SRPBatcher::Flush()
     copy(draws.streamSetups, m_Streams);
     copy(draws.lateLatches, m_LateLatches);
     copy(draws.rows, m_Rows);
+    const int32_t* indices = nullptr;
+    if (!m_Instances.empty())
+    {
+        copy(draws.instances, m_Instances);
+        copy(indices, m_InstanceIndices);
+    }
     if (memory.Commit(kMemTempJobAlloc, true))
+    {
+        for (size_t i = 0; i < m_Instances.size(); indices += m_Instances[i++].count)
+            const_cast<DrawBatchInstances*>(draws.instances)[i].indices = indices;
         m_Device.DrawBuffers(draws);
+    }
 
     m_Batches.clear();
     m_Ranges.clear();
@@ -255,4 +322,6 @@ void SRPBatcher::Flush()
     m_Streams.clear();
     m_LateLatches.clear();
     m_Rows.clear();
+    m_Instances.clear();
+    m_InstanceIndices.clear();
 }

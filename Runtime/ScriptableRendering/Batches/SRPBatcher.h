@@ -5,6 +5,21 @@
 
 struct DrawMeshData;
 
+/// Many instances of a mesh, which the shader finds in a buffer: see DrawBatchInstances.
+struct InstancedDraw
+{
+    const DrawMeshData& mesh;
+    uint32_t subMesh;
+    std::span<const int32_t> instances;
+    uint32_t flags; ///< for the shader
+    bool isMirrored;
+    bool isCrossFading;
+    GfxBuffer* const* metadata; ///< three; null: none
+    GfxBufferID buffer;
+    uint32_t offset;
+    uint32_t size;
+};
+
 /// Draws many objects with few calls, though they have materials and meshes of their own: as long as the shader stays
 /// the same, the device gets all that differs from object to object in one list.
 ///
@@ -29,9 +44,11 @@ public:
 
     /// False when the pass can't be applied in a way that suits batches. What was added before is drawn then.
     bool Add(const MaterialPass& pass);
+    /// Of a batch renderer group: the pass's item doesn't matter.
+    bool Add(const MaterialPass& pass, const InstancedDraw& draw);
     void Flush();
-    /// Something has changed on the device that passes must be applied for.
-    void ForgetPass();
+    /// Whether what is added next shows its back sides, too, whatever its pass says.
+    void SetTwoSided(bool isTwoSided);
 
 private:
     /// What of an object decides on the variant of the shader.
@@ -40,15 +57,17 @@ private:
         kCrossFades = 1,
         kHasStaticLightmap = 2,
         kHasDynamicLightmap = 4,
-        kHasLightProbe = 8
+        kHasLightProbe = 8,
+        kIsInstanced = 16
     };
 
     uint32_t GetVariant(const RenderNode& node) const;
     bool NeedsPass(const MaterialPass& pass, uint32_t variant) const;
-    bool ApplyPass(const MaterialPass& pass, const RenderNode& node, uint32_t variant);
+    void ApplyPass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant);
     void AddDraw(const MaterialPass& pass, const RenderNode& node);
     bool JoinStaticBatch(const RenderNode& node, const DrawMeshData& mesh, const SharedMaterialData& material,
                          const DrawBuffersRange& range);
+    void AddInstances(const InstancedDraw& draw, DrawBatch& batch);
     void AddStreams(const DrawMeshData& mesh, DrawBatch& batch);
     void AddMaterial(const SharedMaterialData& material, DrawBatch& batch);
     void AddLateLatch(const RenderNode& node);
@@ -65,6 +84,7 @@ private:
     bool m_IsUsable = false;
     uint32_t m_Channels = 0;
     bool m_IsTessellated = false;
+    bool m_IsTwoSided = false;
     BatchBindings m_Bindings;
 
     // What is not drawn yet: see BatchedDraws
@@ -74,6 +94,8 @@ private:
     dynamic_array<VertexStreamSetup> m_Streams{kMemTempAlloc};
     dynamic_array<DrawBatchLateLatch> m_LateLatches{kMemTempAlloc};
     dynamic_array<uint8_t> m_Rows{kMemTempAlloc};
+    dynamic_array<DrawBatchInstances> m_Instances{kMemTempAlloc};
+    dynamic_array<int32_t> m_InstanceIndices{kMemTempAlloc}; ///< of all of them
 
     // Of the last draw among them
     const SharedMaterialData* m_Material = nullptr;

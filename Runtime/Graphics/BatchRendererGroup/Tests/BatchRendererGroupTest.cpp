@@ -1,0 +1,174 @@
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+namespace
+{
+constexpr char kShader[] = R"(#pragma shader Instances
+#pragma keywords _ WELD_INSTANCING_ON
+#ifdef WELD_INSTANCING_ON
+layout(std140) uniform QuarnWELDInstancing_InstanceVisibility
+{
+    uvec4 visible[256];
+};
+layout(std140) uniform quarn_WELDInstanceData
+{
+    vec4 data[1024];
+};
+layout(std140) uniform QuarnWELDInstancing_UserPropertyMetadata
+{
+    int quarn_WELDInstancingF16_Metadata_Place;
+    int quarn_WELDInstancingF16_Metadata_InstanceColor;
+};
+#else
+layout(std140) uniform QuarnPerDraw
+{
+    mat4 quarn_ObjectToWorld, quarn_WorldToObject;
+    vec4 quarn_LODFade, quarn_WorldTransformParams;
+};
+#endif
+#pragma pass
+#pragma tag LIGHTMODE TestPipeline
+#pragma vertex
+uniform mat4 quarn_MatrixVP, _WorldToShadow;
+in vec3 in_POSITION0;
+out vec4 tint;
+out vec3 shadow;
+void main()
+{
+#ifdef WELD_INSTANCING_ON
+    int index = int(visible[gl_InstanceID].x);
+    vec4 instance = data[quarn_WELDInstancingF16_Metadata_Place + index];
+    vec4 place = vec4(in_POSITION0 * instance.w + instance.xyz, 1);
+    tint = data[quarn_WELDInstancingF16_Metadata_InstanceColor + index];
+#else
+    vec4 place = quarn_ObjectToWorld * vec4(in_POSITION0, 1);
+    tint = vec4(1);
+#endif
+    gl_Position = quarn_MatrixVP * place;
+    shadow = (_WorldToShadow * place).xyz * 0.5 + 0.5;
+}
+#pragma fragment
+uniform sampler2D _ShadowMap;
+in vec4 tint;
+in vec3 shadow;
+out vec4 color;
+void main() { color = tint * (texture(_ShadowMap, shadow.xy).r < shadow.z - 0.01 ? 0.4 : 1); }
+#pragma pass
+#pragma tag LIGHTMODE SHADOWCASTER
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main()
+{
+#ifdef WELD_INSTANCING_ON
+    vec4 instance = data[quarn_WELDInstancingF16_Metadata_Place + int(visible[gl_InstanceID].x)];
+    gl_Position = quarn_MatrixVP * vec4(in_POSITION0 * instance.w + instance.xyz, 1);
+#else
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+#endif
+}
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(gl_FragCoord.z); }
+)";
+
+struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
+{
+    BatchRendererGroupTest() : RenderingSystem(160, 120) {}
+    ~BatchRendererGroupTest() { GraphicsSettings::SetUseSRPBatching(false); }
+};
+} // namespace
+
+TEST_F(BatchRendererGroupTest, DrawsWhatScriptsSeeWithShadows)
+{
+    Add<Camera>(MakeGameObject("eye", {0, 0, -4})).SetFov(45);
+    GameObject& sky = MakeGameObject("sun", {0, 0, 0});
+    sky.GetTransform()->SetRotation(EulerToQuaternion({0.3F, 0.3F, 0}));
+    Light& sun = Add<Light>(sky);
+    sun.SetType(kLightDirectional);
+    sun.SetShadows(kShadowHard);
+    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kShader)), 0);
+    AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0.8F}, {5, 5, 0.2F}).GetGameObject().SetName("cube");
+
+    GraphicsSettings::SetUseSRPBatching(true);
+    RunScript("Game.TestPipeline", "Use");
+    RenderFrame(); // and so the pipeline begins
+    RunScript("Game.TestInstances", "Make");
+    for (int i = 0; i < 2; ++i)
+    {
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Instances"));
+        EXPECT_EQ(log.GetText(), "");
+        BatchRendererGroup::FlushAll();
+        material.SetCustomRenderQueue(2000 + i); // the group takes up what has changed
+    }
+    GraphicsSettings::SetUseSRPBatching(false);
+    RenderFrame();
+    EXPECT_NE(log.TakeText().find("with SRP Batcher OFF"), std::string::npos);
+    RunScript("Game.TestInstances", "Remove");
+    EXPECT_FALSE(IsAnyBatchRendererGroupAlive());
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
+
+TEST_F(BatchRendererGroupTest, NumbersComeBackLate)
+{
+    BatchRendererGroup* const group = BatchRendererGroup::Create(nullptr, 0);
+    EXPECT_EQ(log.TakeText(), "BatchRendererGroup requires the use of a ScriptableRenderPipeline.\n");
+    const RendererBatch::Window window = {GfxBufferID(), 0, 256};
+    for (uint32_t expected : {1, 2, 3})
+        EXPECT_EQ(group->AddDrawCommandBatch({}, window), expected);
+    group->RemoveDrawCommandBatch(1);
+    group->RemoveDrawCommandBatch(2);
+    group->RemoveDrawCommandBatch(2);
+    group->RemoveDrawCommandBatch(99);
+    EXPECT_TRUE(group->FindBatch(1)); // until the frame has ended
+    BatchRendererGroup::FlushAll();
+    EXPECT_FALSE(group->FindBatch(1));
+    EXPECT_EQ(group->AddDrawCommandBatch({}, window), 4U);
+    group->RemoveDrawCommandBatch(3);
+    BatchRendererGroup::FlushAll();
+    EXPECT_EQ(group->AddDrawCommandBatch({}, window), 1U);
+
+    EXPECT_EQ(group->AddDrawCommandBatch({}, {GfxBufferID(), 0, 0}), 0U);
+    EXPECT_EQ(group->AddDrawCommandBatch({}, {GfxBufferID(), 0, GetGraphicsCaps().m_MaxConstantBufferSize + 1}), 0U);
+    EXPECT_EQ(group->AddDrawCommandBatch({}, {GfxBufferID(), 3, 16}), 0U);
+    EXPECT_NE(log.TakeText().find("is not aligned"), std::string::npos);
+
+    // Meshes are registered as often as somebody wants them.
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    EXPECT_EQ(group->RegisterMesh(nullptr), 0U);
+    EXPECT_EQ(group->RegisterMesh(&cube), 1U);
+    EXPECT_EQ(group->RegisterMesh(&cube), 1U);
+    group->UnregisterMesh(1);
+    EXPECT_EQ(log.GetText(), "");
+    group->UnregisterMesh(1);
+    EXPECT_EQ(group->GetRegisteredMesh(1), &cube);
+    EXPECT_EQ(group->RegisterMesh(&cube), 2U);
+    BatchRendererGroup::FlushAll();
+    EXPECT_EQ(group->GetRegisteredMesh(1), nullptr);
+    group->UnregisterMesh(1);
+    group->UnregisterMesh(1 << 20);
+    EXPECT_EQ(log.TakeText(), "Trying to unregister an invalid BRGMeshID\n"
+                              "Resource ID out of range in GetResource: 1048576 (max is 1048575)\n"
+                              "Trying to unregister an invalid BRGMeshID\n");
+    const uint32_t types[] = {1, 3, 0};
+    group->SetEnabledViewTypes(types);
+    EXPECT_TRUE(group->IsEnabledFor(1) && !group->IsEnabledFor(2) && group->IsEnabledFor(3) && !group->IsEnabledFor(0));
+    BatchRendererGroup::Destroy(group);
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Runtime/Graphics/BatchRendererGroup/BatchRendererGroup.h"
+#include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
+
+/// What a batch renderer group draws with one command, and all that the command names: held, for the script may drop it
+/// at any time. The outputs that it came from must live as long.
+struct GroupCommand
+{
+    const Shader& GetShader() const;
+    /// For the shader of the pass. Main thread.
+    void PrepareMetadata(const Shader& shader) { metadata = batch->GetShaderMetadata(shader); }
+    InstancedDraw GetDraw(bool isLitByMainLight) const;
+
+    const BatchDrawCommand* command;
+    const BatchDrawRange* range;
+    std::span<const int32_t> instances;
+    SharedObjectRef<const BatchMesh> mesh;
+    SharedObjectRef<const BatchMaterial> material;
+    SharedObjectRef<const RendererBatch> batch;
+    GfxBuffer* const* metadata = nullptr; ///< see PrepareMetadata
+};
+
+/// Adds those of a group that can be drawn, once the script's jobs are through. Any thread.
+void CollectGroupCommands(const BatchRendererGroupNode& group, dynamic_array<GroupCommand>& commands);
+
+/// Whether batches can draw with the shader's subshader. If not, the log says once why.
+bool CheckShaderOfCommand(const GroupCommand& command, const Shader& shader, int32_t subShader);
