@@ -148,7 +148,7 @@ const Matrix4x4f& GetConversion(VideoColorStandard standard)
 /// Small pictures are those of old television, upright or turned.
 VideoColorStandard GetUsualStandard(const Texture& luma)
 {
-    const auto [shorter, longer] = std::minmax(luma.GetDataWidth(), luma.GetDataHeight());
+    const auto [shorter, longer] = std::minmax({luma.GetDataWidth(), luma.GetDataHeight()});
     return longer <= 720 && shorter <= 576 ? kVideoBT601 : kVideoBT709;
 }
 } // namespace

@@ -152,9 +152,9 @@ TEST_F(WebMTest, SurvivesWrongSizes)
 
 TEST_F(WebMTest, DecodesSoundBesideThePictures)
 {
-    // In the order of Vorbis: left, centre, right, rear left and right, bass
-    constexpr float kTones[] = {300, 400, 500, 600, 700, 60};
-    constexpr int kChannels = 6, kFrequency = 48000;
+    // In the order of Vorbis: left, centre, right, sides, rear left and right, bass
+    constexpr float kTones[] = {300, 400, 500, 600, 700, 800, 900, 1000};
+    constexpr int kChannels = 8, kFrequency = 48000;
     GameData::FilmSound sound{kChannels, kFrequency, std::vector<float>(kFrequency * kChannels), "fra"};
     for (int i = 0; i < kFrequency; ++i)
         for (int channel = 0; channel < kChannels; ++channel)
@@ -184,7 +184,7 @@ TEST_F(WebMTest, DecodesSoundBesideThePictures)
     ASSERT_TRUE(media->ReadAudioSamples(0, SIZE_MAX, samples));
     all.insert(all.end(), samples.begin(), samples.end());
     EXPECT_NEAR(double(all.size()), 3 * kFrequency * kChannels, 3 * kChannels) << "it stays in step";
-    constexpr int kOrder[] = {0, 2, 1, 5, 3, 4};
+    constexpr int kOrder[] = {0, 2, 1, 7, 5, 6, 3, 4};
     all.resize(kFrequency * kChannels);
     for (int channel = 0; channel < kChannels; ++channel)
         EXPECT_NEAR(MeasureTone(all, kChannels, channel, kTones[kOrder[channel]], kFrequency), 0.5F, 0.1F) << channel;
