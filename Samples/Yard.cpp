@@ -1,11 +1,13 @@
 #include "Samples/Yard.h"
 
 #include "Samples/Scenery.h"
+#include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 
 #include <cmath>
+#include <limits>
 #include <numbers>
 
 using namespace GameData;
@@ -96,6 +98,48 @@ ObjectRef AddBall(Scenery& scenery, Scene& yard, ObjectRef litShader)
     return joint;
 }
 
+/// It blows in the wind, on top of a post. Returns its cloth.
+ObjectRef AddFlag(Scenery& scenery, Scene& yard, ObjectRef litShader)
+{
+    constexpr int kColumns = 16, kRows = 10;
+    constexpr float kCell = 0.1f, kFree = std::numeric_limits<float>::max();
+    constexpr Float3 kPlace = {-4.5f, 6.3f, kFarAway - 1};
+    MeshDescription flag{.name = "flag", .subMeshes = {{}}};
+    StoredObject cloth = Cloth();
+    for (int row = 0; row <= kRows; ++row)
+        for (int column = 0; column <= kColumns; ++column)
+        {
+            flag.vertices.push_back({.position = {float(column) * kCell, float(row) * kCell, 0},
+                                     .normal = {0, 0, -1},
+                                     .texture = {float(column) / kColumns, float(row) / kRows}});
+            Field& coefficients = cloth["m_Coefficients"].Append();
+            coefficients["maxDistance"] = column == 0 ? 0 : kFree; // the pole holds it
+            coefficients["collisionSphereDistance"] = kFree;
+            if (row == kRows || column == kColumns)
+                continue;
+            const int first = row * (kColumns + 1) + column, above = first + kColumns + 1;
+            for (const int corner : {first, above, first + 1, first + 1, above, above + 1})
+                flag.subMeshes[0].push_back(uint16_t(corner));
+        }
+    cloth["m_ExternalAcceleration"] = Vector3("m_ExternalAcceleration", {14, 7, 3});
+    cloth["m_RandomAcceleration"] = Vector3("m_RandomAcceleration", {8, 6, 10});
+    cloth["m_Damping"] = 0.2f;
+
+    const ObjectRef mesh = {2, yard.sharedAssets.Add(Mesh(flag)).pathID};
+    const ObjectRef linen = {2, yard.sharedAssets
+                                    .Add(Material({.name = "linen",
+                                                   .shader = litShader,
+                                                   .floats = {{"_Cull", 0}},
+                                                   .colors = {{"_Color", {0.85f, 0.75f, 0.35f, 1}}}}))
+                                    .pathID};
+    const GameObjectRef place = AddGameObject(yard.objects, "a flag", {.position = kPlace});
+    StoredObject renderer = SkinnedMeshRenderer(mesh, {linen});
+    renderer["m_UpdateWhenOffscreen"] = true;
+    AddComponent(yard.objects, place, std::move(renderer));
+    scenery.AddBox("pole", place, {0, 0.4f, 0}, {0.08f, 1.3f, 0.08f}, {0.4f, 0.3f, 0.2f});
+    return AddBehaviour(yard.objects, place, std::move(cloth));
+}
+
 /// Goes down towards +z.
 MeshDescription MakeRampMesh()
 {
@@ -167,9 +211,10 @@ void AddYard(DataFolder& data, ObjectRef litShader)
     const GameObjectRef wall = AddWall(scenery, yard.objects);
     const ObjectRef ball = AddBall(scenery, yard, litShader);
     const ObjectRef cart = AddCart(scenery, yard, litShader);
+    const ObjectRef flag = AddFlag(scenery, yard, litShader);
     AddScriptComponent(yard.objects, garden, script,
                        {Reference("wall", "Transform", wall.transform), Reference("ball", "HingeJoint", ball),
-                        Reference("cart", "Rigidbody", cart)});
+                        Reference("cart", "Rigidbody", cart), Reference("flag", "Cloth", flag)});
     scenery.AddBox("post", {}, {-6, 2, kFarAway - 4}, {0.12f, 4, 0.12f}, {0.2f, 0.25f, 0.2f});
     scenery.AddLamp({}, {-5.8f, 4.3f, kFarAway - 4}, {1, 0.8f, 0.45f}, 2);
     scenery.AddCamera({-7, 4.5f, kFarAway - 10}, {12, 32, 0})["m_Depth"] = 1.0f; // over the street

@@ -1,5 +1,7 @@
 #include "Samples/Scripts/Yard.h"
 
+#include <cmath>
+
 namespace Lanterns
 {
 IEnumerator* Yard::TearDownTheWall()
@@ -27,6 +29,7 @@ IEnumerator* Yard::TearDownTheWall()
     Tell("The wall has %s. The chain has held: %s.", CountFallenStones() > 15 ? "a hole" : "hardly moved",
          (end - ball->GetConnectedAnchor()).Length() < 0.1f ? "yes" : "no");
     co_yield BringTheCart();
+    Tell("A flag %s over the rubble.", IsFlagWaving() ? "blows in the wind" : "hangs down");
     Tell("A picture: the rubble.");
     Time::SetTimeScale(1);
     co_yield New<WaitForSeconds>(0.1f);
@@ -62,9 +65,18 @@ int32_t Yard::CountFallenStones() const
     return count;
 }
 
+bool Yard::IsFlagWaving() const
+{
+    float reach = 0; // from the pole
+    for (const Vector3& place : *flag->GetVertices())
+        reach = std::max(reach, std::hypot(place.x, place.z));
+    return reach > 1;
+}
+
 static const auto s_Yard = Class<Yard, MonoBehaviour>("Lanterns.Yard")
                                .Field("wall", &Yard::wall)
                                .Field("ball", &Yard::ball)
                                .Field("cart", &Yard::cart)
+                               .Field("flag", &Yard::flag)
                                .Method("OnTriggerEnter", &Yard::OnTriggerEnter);
 } // namespace Lanterns

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/Cloth.h"
 #include "Host/ScriptingRuntime/Vehicles.h"
 #include "Samples/Scripts/Story.h"
 
@@ -12,6 +13,7 @@ struct Yard : MonoBehaviour
     Transform* wall = nullptr;
     HingeJoint* ball = nullptr;
     Rigidbody* cart = nullptr;
+    Cloth* flag = nullptr;
 
     /// An iron ball swings against the wall.
     IEnumerator* TearDownTheWall();
@@ -25,6 +27,7 @@ private:
     IEnumerator* BringTheCart();
     void DriveCart(float motorTorque, float brakeTorque);
     int32_t CountFallenStones() const;
+    bool IsFlagWaving() const;
 
     bool m_HasStoneFallen = false;
     bool m_HasCartArrived = false;

@@ -1,10 +1,12 @@
 // Surfaces with a picture, in the light of the sun, of lamps, and of all that is around. They throw shadows, and can be
-// mirrors.
+// mirrors. Those with a _Cull of 0 have two sides.
 #pragma shader Lanterns/Lit
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
 #pragma property _Mirror float 0
+#pragma property _Cull float 2
 #pragma tag RENDERTYPE Opaque
+#pragma state culling [_Cull]
 
 #extension GL_ARB_explicit_attrib_location : require
 uniform vec4 _WorldSpaceLightPos0;
@@ -119,7 +121,7 @@ vec3 getReflection(vec3 n)
 }
 void main()
 {
-    vec4 n = vec4(normalize(normal), 1);
+    vec4 n = vec4(normalize(gl_FrontFacing ? normal : -normal), 1);
     vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
     color = texture(_MainTex, texCoord) * tint * vec4(getSurroundings(n) + sun, 1);
     if (_Mirror > 0.0)
@@ -173,7 +175,7 @@ vec3 getSurroundings(vec4 n)
 #endif
 void main()
 {
-    vec3 n = normalize(normal);
+    vec3 n = normalize(gl_FrontFacing ? normal : -normal);
     surface = texture(_MainTex, texCoord) * COLOR;
     reflection = vec4(0);
     direction = vec4(n * 0.5 + 0.5, 1);
@@ -242,7 +244,7 @@ void main()
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normalize(normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
+    float light = max(dot(normalize(gl_FrontFacing ? normal : -normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
     color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * _LightColor0.rgb * (falloff * light), 0);
 }
 

@@ -20,6 +20,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.TilemapModule.dll", 2},
                  {"QuarnEngine.VehiclesModule.dll", 2},
                  {"QuarnEngine.VideoModule.dll", 2},
+                 {"QuarnEngine.ClothModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),

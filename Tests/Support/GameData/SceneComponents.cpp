@@ -168,6 +168,23 @@ static StoredObject SpriteComponent(int32_t classID, std::string className, Obje
     return renderer;
 }
 
+StoredObject SkinnedMeshRenderer(ObjectRef mesh, const std::vector<ObjectRef>& materials)
+{
+    std::vector<Field> fields = RendererFields(materials);
+    for (Field& field : std::vector{Int("m_Quality", 0, 0x800000), Bool("m_UpdateWhenOffscreen", false),
+                                    Bool("m_SkinnedMotionVectors", true).Align(), Reference("m_Mesh", "Mesh", mesh),
+                                    References("m_Bones", "Transform", {}, 1).Align(),
+                                    Vector("m_BlendShapeWeights", std::vector<float>(),
+                                           [](float weight) { return Float("data", weight); }),
+                                    Reference("m_RootBone", "Transform", {}), Bounds("m_AABB", {0, 0, 0}, {0, 0, 0}),
+                                    Bool("m_DirtyAABB", true, 1).Align()})
+        fields.push_back(std::move(field));
+    StoredObject renderer = {
+        .classID = 137, .className = "SkinnedMeshRenderer", .fields = std::move(fields), .version = 2};
+    renderer["m_RayTracingMode"] = 3;
+    return renderer;
+}
+
 StoredObject SpriteRenderer(ObjectRef sprite, ObjectRef material)
 {
     return SpriteComponent(212, "SpriteRenderer", material,

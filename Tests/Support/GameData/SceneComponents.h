@@ -23,6 +23,7 @@ StoredObject SortingGroup();
 
 StoredObject MeshFilter(ObjectRef mesh = {});
 StoredObject MeshRenderer(const std::vector<ObjectRef>& materials = {{}});
+StoredObject SkinnedMeshRenderer(ObjectRef mesh = {}, const std::vector<ObjectRef>& materials = {{}});
 StoredObject SpriteRenderer(ObjectRef sprite = {}, ObjectRef material = {});
 StoredObject SpriteMask(ObjectRef sprite = {}, ObjectRef material = {});
 

@@ -11,6 +11,7 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
 #include <vector>
@@ -107,6 +108,16 @@ TEST_F(SkinnedMeshTest, BonesAndBlendShapesMoveMeshes)
     bent.SetBlendShapeWeight(1, 5);
     EXPECT_EQ(bent.GetBlendShapeWeight(1), 0);
     EXPECT_EQ(log.TakeText(), "Array index (1) is out of bounds (size=1)\n");
+}
+
+TEST_F(SkinnedMeshTest, RenderersAreStored)
+{
+    auto& renderer = *MakeObject<SkinnedMeshRenderer>();
+    renderer.Reset();
+    renderer.SetMaterialCount(1);
+    const GameData::StoredObject stored = GameData::AsComponent(GameData::SkinnedMeshRenderer());
+    EXPECT_EQ(DescribeLayout(renderer), DescribeLayout(stored));
+    EXPECT_EQ(WriteStored(renderer), StoredBytes(stored));
 }
 
 TEST_F(SkinnedMeshTest, BoundsFollowBonesAndPosesAreBaked)
