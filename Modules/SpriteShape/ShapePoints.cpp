@@ -85,7 +85,7 @@ void SpriteShapeBuilder::AddBevel(const ShapeBuildPoint& previous, const ShapeBu
     const float shorter = std::min(Magnitude(ahead), Magnitude(back)) * fraction;
     const float distance = std::max(shorter * (std::cos(angle / kRadToDeg) + kCosineOfEighthTurn), m_TallestEdge);
     const Vector2f first = point.position + u * distance, last = point.position + v * distance;
-    const float length = Magnitude(last - first);
+    const float length = Magnitude(last - first) * fraction; // longer handles would bulge out of the corner
 
     const Vector2f middleWay = NormalizeSafe(u + v);
     const Vector2f tangent = NormalizeSafe(TurnLeft(middleWay)) * (angle > 0 ? length : -length);

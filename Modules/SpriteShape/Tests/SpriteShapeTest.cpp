@@ -82,7 +82,7 @@ TEST_F(SpriteShapeTest, FieldsRoadsAndBends)
 
     SpriteShapeBuildSettings bevelled = m_Closed;
     bevelled.bevelAngleLimit = 120;
-    bevelled.bevelFraction = 0.2F;
+    bevelled.bevelFraction = 0.12F;
     bevelled.stretchTiles = true;
     const ShapeBuildPoint triangle[] = {At(-1.5F, -1.2F), At(-0.9F, -0.2F), At(-0.2F, -1.2F)};
     const ShapeSpriteInfo path(&MakeSprite(m_Road, Vector4f(0, 0, 0, 0), 60));
