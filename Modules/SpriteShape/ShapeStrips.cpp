@@ -45,13 +45,24 @@ void SpriteShapeBuilder::CutIntoTiles(const Segment& segment, float tileWidth, d
     add(m_Samples[last], m_Heights[last], sprite);
 }
 
+/// Of the part of the sprite that is repeated.
+float SpriteShapeBuilder::GetTileWidth(const Segment& segment) const
+{
+    const float innerWidth = m_Edges[segment.sprite].GetInnerWidth();
+    if (!m_Settings.stretchTiles)
+        return innerWidth;
+    float length = 0;
+    for (uint32_t i = GetFirstSample(segment); i + 1 < GetEndSample(segment); ++i)
+        length += Magnitude(m_Samples[i + 1] - m_Samples[i]);
+    return length / std::max(std::ceil(length / innerWidth - 0.5F), 1.0F);
+}
+
 void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
 {
     const ShapeSpriteInfo& sprite = m_Edges[segment.sprite];
     const Point &start = m_Points[segment.first], &end = m_Points[segment.last];
     const uint32_t first = GetFirstSample(segment), last = GetEndSample(segment) - 1;
-    const float innerWidth = sprite.GetInnerWidth();
-    if (!sprite.hasTexture || innerWidth <= 0)
+    if (!sprite.hasTexture || sprite.GetInnerWidth() <= 0)
         return;
 
     // Its ends may be caps: the sprite's borders.
@@ -59,103 +70,103 @@ void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
         segment.first == 0 && segment.last == m_Points.size() - 1 && start.mode == ShapeBuildPoint::kContinuous;
     const bool hasCaps =
         m_Settings.useSpriteBorders && !m_HasBevels && !isRing && start.corner == kNone && end.corner == kNone;
-    const bool hasLeftCap = hasCaps && sprite.border.left > 0, hasRightCap = hasCaps && sprite.border.right > 0;
+    const Caps caps = {hasCaps && sprite.border.left > 0, hasCaps && sprite.border.right > 0};
 
-    float tileWidth = innerWidth;
-    if (m_Settings.stretchTiles)
-    {
-        float length = 0;
-        for (uint32_t i = first; i < last; ++i)
-            length += Magnitude(m_Samples[i + 1] - m_Samples[i]);
-        tileWidth = length / std::max(std::ceil(length / innerWidth - 0.5F), 1.0F);
-    }
-
+    const float tileWidth = GetTileWidth(segment);
     dynamic_array<TilePoint> path(kMemTempJobAlloc);
-    if (hasLeftCap)
+    if (caps.left)
         path.push_back({m_Samples[first] + sprite.border.left * NormalizeSafe(m_Samples[first] - m_Samples[first + 1]),
                         m_Heights[first], start.sprite});
     CutIntoTiles(segment, tileWidth, path);
-    if (hasRightCap)
+    if (caps.right)
         path.push_back({m_Samples[last] + sprite.border.right * NormalizeSafe(m_Samples[last] - m_Samples[last - 1]),
                         m_Heights[last], end.sprite});
     if (path.size() < 2)
         return;
 
-    // Where the strip goes on without a seam
-    Vector2f behind = path.back().position;
+    Vector2f behind = path.back().position; // where the strip goes on without a seam
     if (end.mode == ShapeBuildPoint::kContinuous)
         behind = m_Samples[last + 2 < m_Samples.size() ? last + 2 : 1];
+    dynamic_array<EdgeQuad> quads(path.size() - 1, kMemTempJobAlloc);
+    ComputeEdgeQuads(path, sprite.size.y, behind, quads);
+    ComputeEdgeUVs(path, caps, tileWidth, quads);
+    for (size_t i = 0; i < quads.size(); ++i)
+        EmitEdgeQuads(quads[i], path[i], sprite, z);
+}
 
-    const size_t quadCount = path.size() - 1;
+/// Each quad begins where the one before it ends.
+void SpriteShapeBuilder::ComputeEdgeQuads(std::span<const TilePoint> path, float height, const Vector2f& behind,
+                                          std::span<EdgeQuad> quads)
+{
     const auto getWay = [&](size_t i) { return NormalizeSafe(path[i + 1].position - path[i].position); };
-    const auto place = [&](Column& column, size_t point, const Vector2f& way, float halfHeight)
+    const auto cross = [&](size_t point, const Vector2f& way, float halfHeight)
     {
         const Vector2f side = TurnLeft(way) * halfHeight;
-        column.bottom = path[point].position - side;
-        column.top = path[point].position + side;
+        return Column{path[point].position - side, path[point].position + side};
     };
-    Column from, to, unfolded;
-    const ShapeSpriteInfo& firstSprite = m_Edges[path[0].sprite];
-    const float tiledWidth = firstSprite.size.x - firstSprite.border.left - firstSprite.border.right;
-    float tiled = 0; // of the sprite's inner part
-    float u = firstSprite.border.left / firstSprite.size.x;
-    for (size_t i = 0; i < quadCount; ++i)
+    const Vector2f wayBehind = NormalizeSafe(behind - path.back().position);
+    Column end = cross(0, getWay(0), path[0].height * height / 2);
+    Column unfolded = end;
+    for (size_t i = 0; i < quads.size(); ++i)
     {
-        const float halfHeight = path[i].height * sprite.size.y / 2;
-        const bool isLast = i == quadCount - 1;
-        if (i == 0)
-            place(from, 0, getWay(0), halfHeight);
-
+        const Column start = end;
         Vector2f way = getWay(i);
-        if (isLast && Magnitude(behind - path.back().position) >= 1e-5F)
-            way = NormalizeSafe(behind - path.back().position);
-        else if (!isLast)
-            way = i == 0 ? getWay(1) : NormalizeSafe(getWay(i) + getWay(i + 1));
-        if (way == Vector2f::kZero)
-            to = unfolded; // it turns back on itself
-        else
-            place(to, i + 1, way, halfHeight);
-        unfolded = to;
-        if (i > 0)
-        {
-            // In narrow bends one side would run backwards.
-            const Vector2f across = from.top - from.bottom;
-            const auto isBehind = [&](const Vector2f& place)
-            { return (place - from.bottom).x * across.y < (place - from.bottom).y * across.x; };
-            const bool isBottomBehind = isBehind(to.bottom), isTopBehind = isBehind(to.top);
-            if (isBottomBehind && !isTopBehind)
-                to.bottom = from.bottom;
-            else if (isTopBehind && !isBottomBehind)
-                to.top = from.top;
-        }
+        if (i + 1 < quads.size())
+            way = i == 0 ? getWay(1) : NormalizeSafe(way + getWay(i + 1));
+        else if (wayBehind != Vector2f::kZero)
+            way = wayBehind;
+        if (way != Vector2f::kZero) // else it turns back on itself
+            unfolded = cross(i + 1, way, path[i].height * height / 2);
+        end = unfolded;
 
+        // In narrow bends one side would run backwards.
+        const Vector2f across = start.top - start.bottom;
+        const auto isBehind = [&](const Vector2f& place)
+        { return (place - start.bottom).x * across.y < (place - start.bottom).y * across.x; };
+        const bool isBottomBehind = isBehind(end.bottom), isTopBehind = isBehind(end.top);
+        if (i > 0 && isBottomBehind && !isTopBehind)
+            end.bottom = start.bottom;
+        else if (i > 0 && isTopBehind && !isBottomBehind)
+            end.top = start.top;
+        quads[i] = {start, end};
+    }
+}
+
+/// Caps show the borders, all others a part of a tile.
+void SpriteShapeBuilder::ComputeEdgeUVs(std::span<const TilePoint> path, const Caps& caps, float tileWidth,
+                                        std::span<EdgeQuad> quads) const
+{
+    const ShapeSpriteInfo& first = m_Edges[path[0].sprite];
+    const float innerWidth = first.size.x - first.border.left - first.border.right;
+    float shown = 0; // of the sprite's inner part
+    for (size_t i = 0; i < quads.size(); ++i)
+    {
+        EdgeQuad& quad = quads[i];
         const ShapeSpriteInfo& own = m_Edges[path[i].sprite];
-        if (i == 0 && hasLeftCap)
+        if (i == 0 && caps.left)
         {
-            from.u = 0;
-            to.u = own.border.left / own.size.x;
+            quad.startU = 0;
+            quad.endU = own.border.left / own.size.x;
         }
-        else if (isLast && hasRightCap)
+        else if (i + 1 == quads.size() && caps.right)
         {
-            from.u = (own.size.x - own.border.right) / own.size.x;
-            to.u = 1;
+            quad.startU = 1 - own.border.right / own.size.x;
+            quad.endU = 1;
         }
         else
         {
-            const bool isNewTile = tiledWidth - tiled < kSamePlace;
-            from.u = isNewTile ? firstSprite.border.left / firstSprite.size.x : u;
-            tiled =
-                (isNewTile ? 0 : tiled) + Magnitude(path[i + 1].position - path[i].position) * tiledWidth / tileWidth;
-            tiled = std::min(tiled, tiledWidth);
-            u = to.u = (firstSprite.border.left + tiled) / firstSprite.size.x;
+            if (innerWidth - shown < kSamePlace)
+                shown = 0;
+            quad.startU = (first.border.left + shown) / first.size.x;
+            const float length = Magnitude(path[i + 1].position - path[i].position);
+            shown = std::min(shown + length * innerWidth / tileWidth, innerWidth);
+            quad.endU = (first.border.left + shown) / first.size.x;
         }
-        EmitEdgeQuads(from, to, path[i], sprite, z);
-        from = to;
     }
 }
 
 /// The sprite's bottom and top borders keep their height; what lies between them takes the rest.
-void SpriteShapeBuilder::EmitEdgeQuads(const Column& start, const Column& end, const TilePoint& tile,
+void SpriteShapeBuilder::EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& tile,
                                        const ShapeSpriteInfo& segmentSprite, float z)
 {
     constexpr int kRows = 4;
@@ -164,15 +175,17 @@ void SpriteShapeBuilder::EmitEdgeQuads(const Column& start, const Column& end, c
     const float bottomBorder = segmentSprite.border.bottom, topBorder = segmentSprite.border.top;
     const float v[kRows] = {0, sprite.border.bottom / sprite.size.y, 1 - sprite.border.top / sprite.size.y, 1};
     ShapeVertex vertices[2 * kRows];
-    for (const Column* column : {&start, &end})
+    for (const Column* column : {&quad.start, &quad.end})
     {
+        const bool isEnd = column == &quad.end;
+        const float u = isEnd ? quad.endU : quad.startU;
         const Vector2f across = column->top - column->bottom, up = NormalizeSafe(across) * tile.height;
         const Vector2f places[kRows] = {column->bottom, column->bottom + up * bottomBorder,
                                         column->top - up * topBorder, column->top};
         for (int row = 0; row < kRows; ++row)
         {
             const Vector2f place = places[row] + across * (0.5F - sprite.pivotY);
-            vertices[2 * row + (column == &end)] = {Vector3f(place.x, place.y, z), sprite.MapUV({column->u, v[row]})};
+            vertices[2 * row + isEnd] = {Vector3f(place.x, place.y, z), sprite.MapUV({u, v[row]})};
         }
     }
     const int firstRow = bottomBorder > 0 ? 0 : 1, lastRow = topBorder > 0 ? 3 : 2;

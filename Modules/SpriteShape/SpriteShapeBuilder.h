@@ -162,7 +162,16 @@ private:
     struct Column
     {
         Vector2f bottom, top;
-        float u;
+    };
+    /// Between two of them, with the part of the sprite that it shows.
+    struct EdgeQuad
+    {
+        Column start, end;
+        float startU = 0, endU = 0;
+    };
+    struct Caps
+    {
+        bool left, right;
     };
 
     // Points (ShapePoints.cpp)
@@ -183,9 +192,13 @@ private:
 
     // Strips (ShapeStrips.cpp)
     void BuildStrip(const Segment& segment, float z);
+    float GetTileWidth(const Segment& segment) const;
     void CutIntoTiles(const Segment& segment, float tileWidth, dynamic_array<TilePoint>& path) const;
-    void EmitEdgeQuads(const Column& start, const Column& end, const TilePoint& tile,
-                       const ShapeSpriteInfo& segmentSprite, float z);
+    static void ComputeEdgeQuads(std::span<const TilePoint> path, float height, const Vector2f& behind,
+                                 std::span<EdgeQuad> quads);
+    void ComputeEdgeUVs(std::span<const TilePoint> path, const Caps& caps, float tileWidth,
+                        std::span<EdgeQuad> quads) const;
+    void EmitEdgeQuads(const EdgeQuad& quad, const TilePoint& tile, const ShapeSpriteInfo& segmentSprite, float z);
 
     /// Samples of a strip lie in [begin, end).
     uint32_t GetFirstSample(const Segment& segment) const { return m_Points[segment.first].firstSample; }

@@ -146,6 +146,7 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
             {
                 SpriteShapeBuildSettings settings = m_Closed;
                 settings.isClosed = isClosed;
+                settings.useSpriteBorders = settings.stretchTiles = !isClosed;
                 SpriteShapeBuilder builder(settings, points, {&m_AllAround, 1}, {sprite, 1}, {});
                 builder.Build();
                 SpriteRenderData data;
