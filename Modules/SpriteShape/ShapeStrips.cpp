@@ -54,7 +54,8 @@ float SpriteShapeBuilder::GetTileWidth(const Segment& segment) const
     float length = 0;
     for (uint32_t i = GetFirstSample(segment); i + 1 < GetEndSample(segment); ++i)
         length += Magnitude(m_Samples[i + 1] - m_Samples[i]);
-    return length / std::max(std::ceil(length / innerWidth - 0.5F), 1.0F);
+    const float stretched = length / std::max(std::ceil(length / innerWidth - 0.5F), 1.0F);
+    return stretched > 0 ? stretched : innerWidth; // the line may have no length, or no end
 }
 
 void SpriteShapeBuilder::BuildStrip(const Segment& segment, float z)
