@@ -60,13 +60,13 @@ void SimulatedCloth::FeedConstraints()
         haveBackstops = true;
     }
 
-    if (std::exchange(m_MustReset, false))
-    {
+    if (m_MustReset)
         m_Simulation->PlaceParticles(motion);
+    if (m_MustReset || m_WasHidden)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
-    }
     else
         m_Simulation->MoveFrame(m_RootPosition, m_RootRotation);
+    m_MustReset = m_WasHidden = false;
     if (!areHeld)
         m_Simulation->motion.Clear();
     if (!haveBackstops)

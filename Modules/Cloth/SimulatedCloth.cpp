@@ -331,7 +331,10 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random)
     const bool isSeen = renderer.IsVisibleInScene() || renderer.GetUpdateWhenOffscreen();
     m_Skin = isSeen ? renderer.PrepareSkinInMemory() : nullptr;
     if (!m_Skin)
+    {
+        m_WasHidden = true;
         return false;
+    }
     UpdateAcceleration(random);
     const Transform& root = renderer.GetActualRootBone();
     m_RootPosition = root.GetPosition();

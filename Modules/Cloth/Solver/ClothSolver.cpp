@@ -14,6 +14,17 @@ void ClothSolver::CollideCloths()
     const size_t count = m_Cloths.size();
     if (!(interCollisionDistance > 0 && interCollisionStiffness > 0) || count < 2)
         return;
+    dynamic_array<bool> mayCollide(count * count, false, kMemTempAlloc);
+    const auto forEachPair = [&](auto function)
+    {
+        bool hasAny = false;
+        for (size_t i = 0; i < count; ++i)
+            for (size_t j = i + 1; j < count; ++j)
+                hasAny |= mayCollide[i * count + j] = mayCollide[j * count + i] = function(i, j);
+        return hasAny;
+    };
+    if (!forEachPair([&](size_t i, size_t j) { return m_Filter(*m_Cloths[i], *m_Cloths[j]); }))
+        return;
 
     struct Group
     {
@@ -39,15 +50,16 @@ void ClothSolver::CollideCloths()
         groups[i].bounds.m_Min -= margin;
         groups[i].bounds.m_Max += margin;
     }
-
-    dynamic_array<bool> mayCollide(count * count, false, kMemTempAlloc);
-    for (size_t i = 0; i < count; ++i)
-        for (size_t j = i + 1; j < count; ++j)
-            if (IntersectMinMaxAABB(groups[i].bounds, groups[j].bounds) && m_Filter(*m_Cloths[i], *m_Cloths[j]))
-                mayCollide[i * count + j] = mayCollide[j * count + i] = groups[i].meetsOthers = groups[j].meetsOthers =
-                    true;
-    if (std::none_of(groups.begin(), groups.end(), [](const Group& group) { return group.meetsOthers; }))
+    const auto areNear = [&](size_t i, size_t j)
+    {
+        const bool areNear = mayCollide[i * count + j] && IntersectMinMaxAABB(groups[i].bounds, groups[j].bounds);
+        groups[i].meetsOthers |= areNear;
+        groups[j].meetsOthers |= areNear;
+        return areNear;
+    };
+    if (!forEachPair(areNear))
         return;
+
     m_NearPairs.PushApart({particles.data(), particles.size()}, interCollisionDistance, interCollisionStiffness,
                           [&](uint32_t a, uint32_t b) { return mayCollide[owners[a] * count + owners[b]]; });
     for (size_t i = 0; i < count; ++i)

@@ -202,6 +202,15 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     Run(20);
     EXPECT_GT(getDepth(), 0.05f);
 
+    // Nobody sees how it is carried away.
+    renderer.SetEnabled(false);
+    Run(2);
+    const float depth = getDepth();
+    renderer.GetGameObject().GetTransform()->SetPosition({-12.8f, -5.6f, 10.4f}); // still before the camera
+    renderer.SetEnabled(true);
+    Run(4);
+    EXPECT_NEAR(getDepth(), depth, 0.2f);
+
     // Back to the bones, and then it is theirs.
     cloth.SetEnabledFading(false, 0.2f);
     Run(5);
