@@ -112,6 +112,12 @@ void AudioOutputHookManager::RemoveHook(uint32_t index)
     m_Removed.Enqueue(hook);
 }
 
+void AudioOutputHookManager::SetOutputFormat(const AudioOutputFormat& format)
+{
+    const Mutex::AutoLock lock(m_MixerLock); // the first blocks are on their way
+    m_Format = format;
+}
+
 void AudioOutputHookManager::BeginMix(uint32_t sampleCount)
 {
     const MixerPause lock;

@@ -52,7 +52,7 @@ public:
 
     // --- The sound system ---
 
-    void SetOutputFormat(const AudioOutputFormat& format) { m_Format = format; } ///< before it mixes
+    void SetOutputFormat(const AudioOutputFormat& format);
 
     // On the mixer thread. Counts are of all channels.
     void BeginMix(uint32_t sampleCount);

@@ -185,7 +185,8 @@ private:
     void FinishMix();
     void BuildMixOrder(uint32_t mode);
     void AddToMixOrder(DSPNode& last);
-    void ScheduleMixJobs(uint32_t mode);
+    DSPNode* FindPartner(const DSPNode& node) const;
+    void ScheduleMixJobs();
     void Execute(DSPNode& node);
     void PrepareExecuteContext(DSPNode& node);
     void AssignSamples(DSPNode& node);

@@ -14,7 +14,7 @@ void DSPGraph::BeginMix(uint32_t frameCount, uint32_t mode)
     if (!PrepareMix(frameCount, mode))
         return;
     if (mode & kJobified)
-        ScheduleMixJobs(mode);
+        ScheduleMixJobs();
     else
         for (DSPNode* node : m_MixOrder)
             Execute(*node);
@@ -86,6 +86,29 @@ void DSPGraph::BuildMixOrder(uint32_t mode)
                 node->incoming != DSPConnection::kNone)
                 AddToMixOrder(*node);
     AddToMixOrder(m_Root);
+
+    for (DSPNode* node : m_MixOrder)
+    {
+        DSPNode* partner = m_HasLeaves && node == &m_Root ? nullptr : FindPartner(*node);
+        node->nextInJob = nullptr;
+        node->beginsJob = !partner;
+        if (partner)
+            partner->nextInJob = node;
+    }
+}
+
+/// The one that it hears, when they have nobody else: then nothing is won by two jobs.
+DSPNode* DSPGraph::FindPartner(const DSPNode& node) const
+{
+    DSPNode* source = nullptr;
+    uint32_t connections = 0;
+    for (uint32_t i = node.incoming; i != DSPConnection::kNone; i = m_Connections[i].nextIncoming, ++connections)
+        if (source != m_Connections[i].source && std::exchange(source, m_Connections[i].source))
+            return nullptr;
+    if (source)
+        for (const DSPNode::Output& output : source->outputs)
+            connections -= output.consumerCount;
+    return connections == 0 ? source : nullptr;
 }
 
 /// Behind everything that it hears. Networks may be deep: hence no recursion.
@@ -113,15 +136,20 @@ void DSPGraph::AddToMixOrder(DSPNode& last)
     }
 }
 
-void DSPGraph::ScheduleMixJobs(uint32_t mode)
+void DSPGraph::ScheduleMixJobs()
 {
     JobBatchDispatcher dispatcher;
     for (DSPNode* node : m_MixOrder)
     {
+        if (!node->beginsJob)
+        {
+            node->fence = m_Connections[node->incoming].source->fence;
+            continue;
+        }
         m_Dependencies.clear();
         for (uint32_t i = node->incoming; i != DSPConnection::kNone; i = m_Connections[i].nextIncoming)
             m_Dependencies.push_back(m_Connections[i].source->fence);
-        if (node == &m_Root && (mode & kWithLeaves))
+        if (node == &m_Root && m_HasLeaves)
             for (const DSPNode* other : m_MixOrder)
                 if (other->outputs.empty())
                     m_Dependencies.push_back(other->fence);
@@ -129,8 +157,8 @@ void DSPGraph::ScheduleMixJobs(uint32_t mode)
             node->fence,
             [](void* userData)
             {
-                DSPNode& node = *static_cast<DSPNode*>(userData);
-                node.graph.Execute(node);
+                for (auto* node = static_cast<DSPNode*>(userData); node; node = node->nextInJob)
+                    node->graph.Execute(*node);
             },
             node, m_Dependencies.data(), m_Dependencies.size());
     }

@@ -67,6 +67,10 @@ struct DSPNode
     uint32_t incoming = DSPHandleRecord::kNoIndex;
     uint32_t outgoing = DSPHandleRecord::kNoIndex;
 
+    // In the present mix order: what runs in the same job as its one source
+    DSPNode* nextInJob = nullptr;
+    bool beginsJob = true;
+
     // Of the last mix
     DSPExecuteContext* context = nullptr;
     bool hasDroppedProviders = false; ///< some that it holds are gone, or the kernel wants no more of them

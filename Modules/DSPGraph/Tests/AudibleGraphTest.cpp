@@ -45,6 +45,7 @@ TEST_F(AudibleGraphTest, ScriptsMakeSoundInAGraph)
 TEST_F(AudibleGraphTest, ScriptsLearnWhatIsWrong)
 {
     RunScript("Game.DSPGraphs", "CheckArguments");
+    RunScript("Game.DSPGraphs", "CheckJobs");
     EXPECT_EQ(log.TakeText(), "");
 }
 

@@ -11,6 +11,9 @@ using namespace QuarnEngine;
 namespace
 {
 constexpr uint64_t kFirstBlock = 7; // an event
+constexpr int32_t kAudioKernel = 5; // an allocator
+#define GRAPH "Quarn.Audio.DSPGraphInternal::Internal_"
+#define UNSAFE "Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::"
 
 /// A tone, as loud as its parameter says. It tells when it begins.
 struct Tone
@@ -276,7 +279,68 @@ void CheckArguments()
     CallEngine<"QuarnEngine.Experimental.Audio.AudioSampleProvider::InternalRemove">(id);
 }
 
+// --- Jobs that scripts run by themselves ---
+
+/// Writes down when and why it runs. It has memory of its own meanwhile.
+struct Step
+{
+    struct Function : System::Delegate
+    {
+        void Invoke(Step& step, int64_t argument, int64_t reason)
+        {
+            step.trace->append(std::to_string(step.number) + (reason == 3 ? " " : "! "));
+            void* block = CallEngine<UNSAFE "Malloc", void*>(int64_t(8), 8, kAudioKernel);
+            Expect(block);
+            CallEngine<UNSAFE "Free">(block, kAudioKernel);
+        }
+    };
+
+    std::string* trace;
+    int32_t number;
+};
+const auto s_Step = Class<Step>("Game.Step");
+const auto s_StepFunction =
+    Class<Step::Function, System::Delegate>("Game.StepFunction").Method("Invoke", &Step::Function::Invoke);
+
+void CheckJobs()
+{
+    void* const type = AudioKernel<Step>::CreateReflectionData<Step::Function, Step>();
+    std::string trace;
+    Step steps[] = {{&trace, 0}, {&trace, 1}, {&trace, 2}};
+    void* memory = nullptr;
+    CallEngine<GRAPH "InitializeJob">(&steps[0], type, &memory);
+    CallEngine<GRAPH "ExecuteJob">(&steps[1], type, int64_t(0), &memory);
+    CallEngine<GRAPH "DisposeJob">(&steps[2], type, &memory);
+    Expect(trace == "0! 1! 2! " && !memory);
+    ExpectThrows<System::InvalidOperationException>(
+        [] { CallEngine<UNSAFE "Malloc", void*>(int64_t(8), 8, kAudioKernel); });
+
+    // Each after those before it.
+    struct JobHandle
+    {
+        uint64_t group = 0;
+        uint64_t version = 0;
+    } fences[3], none;
+    JobHandle* const order[] = {&fences[0], &fences[1], &fences[0], &fences[2], &fences[0], &fences[1]};
+    struct
+    {
+        void* type;
+        void* step;
+        void* argument;
+        void** memory;
+        uint32_t entryPoint, firstFence, fenceCount;
+    } const jobs[] = {{type, &steps[0], nullptr, &memory, 0, 0, 1},
+                      {type, &steps[1], nullptr, &memory, 0, 1, 2},
+                      {type, &steps[2], nullptr, &memory, 0, 3, 3}};
+    void* const unused = nullptr;
+    trace.clear();
+    CallEngine<GRAPH "ScheduleGraph_Injected">(none, &jobs[0], 3u, unused, &order[0]);
+    CallEngine<GRAPH "SyncFenceNoWorkSteal_Injected">(fences[2]);
+    Expect(trace == "0 1 2 ");
+}
+
 const auto s_Calls = Class<void, System::Object>("Game.DSPGraphs")
+                         .StaticMethod("CheckJobs", &CheckJobs)
                          .StaticMethod("PlayGraph", &PlayGraph)
                          .StaticMethod("RetuneGraph", &RetuneGraph)
                          .StaticMethod("PlayStream", &PlayStream)
