@@ -11,7 +11,7 @@ struct DSPPortSamples;
 /// next, and what reaches the root comes out:
 ///
 ///     const DSPHandle block = graph.CreateCommandBlock();
-///     const DSPHandle tone = graph.CreateNode(block, kernel, data, parameters, providers, ...);
+///     const DSPHandle tone = graph.CreateNode(block, kernelType, data, parameters, {});
 ///     graph.Record(block, DSPCommands::AddPort{tone, stereo, false});
 ///     graph.Record(block, DSPCommands::Connect{graph.CreateHandle(), tone, 0, graph.GetRoot(), 0});
 ///     graph.CompleteCommandBlock(block);
@@ -188,6 +188,7 @@ private:
     DSPNode* FindPartner(const DSPNode& node) const;
     void ScheduleMixJobs();
     void Execute(DSPNode& node);
+    DSPExecuteContext& GetContextWithRoom(DSPNode& node) const;
     void PrepareExecuteContext(DSPNode& node);
     void AssignSamples(DSPNode& node);
     void MixInputs(DSPNode& node);

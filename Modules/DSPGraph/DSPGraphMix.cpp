@@ -177,8 +177,8 @@ void DSPGraph::Execute(DSPNode& node)
         RunKernel(node);
 }
 
-/// Makes sure that the node's context has room for everything, and fills in all but the samples.
-void DSPGraph::PrepareExecuteContext(DSPNode& node)
+/// The one of the last mix, unless the node needs more by now.
+DSPExecuteContext& DSPGraph::GetContextWithRoom(DSPNode& node) const
 {
     const bool isRoot = &node == &m_Root; // its samples are the graph's output
     const uint32_t inputCount = uint32_t(node.inputs.size());
@@ -225,24 +225,30 @@ void DSPGraph::PrepareExecuteContext(DSPNode& node)
         context->providerCount = providerCount;
         context->sampleCapacity = uint32_t(sampleCount);
     }
-    context->clock = m_MixClock;
-    context->bufferLength = m_Settings.bufferLength;
-    context->sampleRate = m_Settings.sampleRate;
-    context->frameCount = m_MixFrameCount;
-    context->keys = m_Keys.GetKeys();
     context->sampleCount = uint32_t(sampleCount);
+    return *context;
+}
 
-    for (uint32_t i = 0; i < context->parameterCount; ++i)
+/// All but the samples.
+void DSPGraph::PrepareExecuteContext(DSPNode& node)
+{
+    DSPExecuteContext& context = GetContextWithRoom(node);
+    context.clock = m_MixClock;
+    context.bufferLength = m_Settings.bufferLength;
+    context.sampleRate = m_Settings.sampleRate;
+    context.frameCount = m_MixFrameCount;
+    context.keys = m_Keys.GetKeys();
+    for (uint32_t i = 0; i < context.parameterCount; ++i)
     {
         const DSPNode::Parameter& parameter = node.parameters[i];
-        context->parameters[i] = {parameter.value[0], parameter.firstKey, parameter.minimum, parameter.maximum};
+        context.parameters[i] = {parameter.value[0], parameter.firstKey, parameter.minimum, parameter.maximum};
     }
     int32_t provider = 0;
-    for (uint32_t i = 0; i < context->providerArrayCount; ++i)
+    for (uint32_t i = 0; i < context.providerArrayCount; ++i)
     {
-        context->providerArrayStarts[i] = node.providers[i].empty() ? -1 : provider;
+        context.providerArrayStarts[i] = node.providers[i].empty() ? -1 : provider;
         for (const SampleProviderRef& reference : node.providers[i])
-            context->providers[provider++] = reference.IsRegistered() ? reference.Get() : nullptr;
+            context.providers[provider++] = reference.IsRegistered() ? reference.Get() : nullptr;
     }
 }
 
