@@ -19,6 +19,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Terrain.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -85,6 +86,26 @@ TEST_F(TerrainColliderTest, IsStoredAsFilesHaveIt)
 {
     ExpectStoredAs(*MakeObject<TerrainData>(), GameData::TerrainData());
     ExpectStoredAs(*MakeObject<TerrainCollider>(), GameData::AsComponent(GameData::TerrainCollider()));
+}
+
+TEST_F(TerrainColliderTest, ScenesBringTheirGround)
+{
+    GameData::SerializedFile scene;
+    const GameData::GameObjectRef fir = AddGameObject(scene, "Fir", {.position = {0, -50, 0}});
+    AddComponent(scene, fir, GameData::BoxCollider());
+    const GameData::GameObjectRef ground = AddGameObject(scene, "Ground");
+    GameData::StoredObject data = MakeSlope();
+    GameData::Field& details = data["m_DetailDatabase"];
+    details["m_TreePrototypes"].Append()["prefab"] = fir;
+    GameData::Field& tree = details["m_TreeInstances"].Append();
+    tree["position"] = GameData::Vector3("position", {0.5f, 1, 0.5f});
+    tree["widthScale"] = tree["heightScale"] = 1;
+    AddComponent(scene, ground, GameData::TerrainCollider(scene.Add(data)));
+    folder.Write("scene", scene.Bytes());
+    ASSERT_TRUE(LoadScene("scene"));
+    EXPECT_NEAR(Probe(5, 5), 1.25f, 1e-3f);
+    EXPECT_NEAR(Probe(8, 8), 8.5f, 1e-3f);
+    EXPECT_EQ(log.TakeText(), "");
 }
 
 TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
