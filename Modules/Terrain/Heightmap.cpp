@@ -94,14 +94,12 @@ void Heightmap::ReplacePhysicsHeightField(bool isGone)
 {
     if (m_PhysicsHeightField)
         std::exchange(m_PhysicsHeightField, nullptr)->release();
-    if (isGone)
-        m_Heights.clear_dealloc();
     IntrusiveList<HeightmapUser> users;
-    users.Append(m_Users); // each comes back by itself
+    users.Append(m_Users);
     while (!users.IsEmpty())
     {
         HeightmapUser& user = *users.GetFirst();
         user.m_HeightmapNode.Unlink();
-        user.HeightFieldReplaced();
+        user.HeightFieldReplaced(isGone);
     }
 }

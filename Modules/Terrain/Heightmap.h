@@ -14,8 +14,8 @@ class PxHeightField;
 class HeightmapUser
 {
 public:
-    virtual void HeightFieldReplaced() = 0; ///< by another one, or by none
-    virtual void HeightFieldChanged() = 0;  ///< inside
+    virtual void HeightFieldReplaced(bool isGone) = 0; ///< by another one, or by none; the user has left the list
+    virtual void HeightFieldChanged() = 0;             ///< inside
 
 protected:
     ~HeightmapUser() = default;

@@ -100,6 +100,13 @@ void TerrainCollider::Create(const Component* ignoredBody)
         CreateTrees(*data);
 }
 
+void TerrainCollider::HeightFieldReplaced(bool isGone)
+{
+    Cleanup();
+    if (!isGone)
+        RecreateIfActive(nullptr);
+}
+
 void TerrainCollider::Cleanup()
 {
     Super::Cleanup(); // first: others forget the shapes of trees as well, while they are there

@@ -39,7 +39,7 @@ public:
 private:
     struct TreeShape;
 
-    void HeightFieldReplaced() override { RecreateIfActive(nullptr); }
+    void HeightFieldReplaced(bool isGone) override;
     void HeightFieldChanged() override { RefreshHeightField(); }
     void OnTerrainChanged(int32_t flags);
 

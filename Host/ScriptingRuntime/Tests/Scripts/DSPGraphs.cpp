@@ -304,7 +304,7 @@ const auto s_StepFunction =
 
 void CheckJobs()
 {
-    void* const type = AudioKernel<Step>::CreateReflectionData<Step::Function, Step>();
+    static void* const type = AudioKernel<Step>::CreateReflectionData<Step::Function, Step>();
     std::string trace;
     Step steps[] = {{&trace, 0}, {&trace, 1}, {&trace, 2}};
     void* memory = nullptr;
