@@ -21,18 +21,28 @@ public:
     void Initialize() override { CreateClothManager(); }
     void Cleanup() override { DestroyClothManager(); }
 
-    void SetGravity(const Vector3f& gravity) override { GetClothManager()->SetGravity(gravity); }
-    float GetInterCollisionDistance() const override { return GetClothManager()->GetSolver().interCollisionDistance; }
-    void SetInterCollisionDistance(float distance) override
+    // There are no cloths where PhysX could not start.
+    void SetGravity(const Vector3f& gravity) override
     {
-        GetClothManager()->WaitForJobs();
-        GetClothManager()->GetSolver().interCollisionDistance = distance;
+        if (ClothManager* manager = GetClothManager())
+            manager->SetGravity(gravity);
     }
-    float GetInterCollisionStiffness() const override { return GetClothManager()->GetSolver().interCollisionStiffness; }
-    void SetInterCollisionStiffness(float stiffness) override
+    float GetInterCollisionDistance() const override { return Get(&ClothSolver::interCollisionDistance); }
+    void SetInterCollisionDistance(float distance) override { Set(&ClothSolver::interCollisionDistance, distance); }
+    float GetInterCollisionStiffness() const override { return Get(&ClothSolver::interCollisionStiffness); }
+    void SetInterCollisionStiffness(float stiffness) override { Set(&ClothSolver::interCollisionStiffness, stiffness); }
+
+private:
+    static float Get(float ClothSolver::*setting)
     {
+        return GetClothManager() ? GetClothManager()->GetSolver().*setting : 0;
+    }
+    static void Set(float ClothSolver::*setting, float value)
+    {
+        if (!GetClothManager())
+            return;
         GetClothManager()->WaitForJobs();
-        GetClothManager()->GetSolver().interCollisionStiffness = stiffness;
+        GetClothManager()->GetSolver().*setting = value;
     }
 };
 

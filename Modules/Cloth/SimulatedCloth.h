@@ -107,7 +107,7 @@ private:
     bool m_HasFailed = false;
     bool m_MustRebuild = true;
     bool m_HasNewSettings = true;
-    bool m_MustReset = true; // to the pose of the bones, at the next chance
+    bool m_MustReset = true;  // to the pose of the bones, at the next chance
     bool m_WasHidden = false; // and so knows nothing of where its root has gone
     bool m_IsWanted = false;
     bool m_IsRunning = false;
