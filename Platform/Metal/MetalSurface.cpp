@@ -13,13 +13,13 @@ void UpdateMetalSurface(MetalSurfaceHelper& surface)
 {
     struct Output
     {
-        LayerColorSpace colorSpace;
+        Host::Gpu::LayerColorSpace colorSpace;
         uint32_t gamut; // as scripts number them
         GraphicsFormat format;
     };
-    constexpr Output kStandard = {LayerColorSpace::SRGB, 0, kFormatNone};
-    constexpr Output kTenBits = {LayerColorSpace::ITUR_2100_PQ, 4, kFormatRGB10A2_UNorm};
-    constexpr Output kSixteenBits = {LayerColorSpace::ExtendedLinearITUR_2020, 2, kFormatRGBA16_SFloat};
+    constexpr Output kStandard = {Host::Gpu::LayerColorSpace::SRGB, 0, kFormatNone};
+    constexpr Output kTenBits = {Host::Gpu::LayerColorSpace::ITUR_2100_PQ, 4, kFormatRGB10A2_UNorm};
+    constexpr Output kSixteenBits = {Host::Gpu::LayerColorSpace::ExtendedLinearITUR_2020, 2, kFormatRGBA16_SFloat};
 
     HDROutputSettings& settings = GetSurfaceHDROutputSettings(surface);
     const bool isWanted = settings.m_HDRModeChangeRequested ? !settings.m_Active : settings.m_RequestedHDRMode;
@@ -31,5 +31,5 @@ void UpdateMetalSurface(MetalSurfaceHelper& surface)
     settings.m_DisplayColorGamut = output.gamut;
     settings.m_GraphicsFormat = output.format;
     surface.layer->colorSpace = output.colorSpace;
-    surface.layer->wantsExtendedDynamicRange = settings.m_Active;
+    surface.layer->wantsExtendedDynamicRangeContent = settings.m_Active;
 }

@@ -1,38 +1,20 @@
 #pragma once
 
-#include "Host/Geometry.h"
+#include "Host/Gpu/Layer.h"
 
 struct HDROutputSettings;
 
-enum class LayerColorSpace
-{
-    SRGB,
-    ITUR_2100_PQ,
-    ExtendedLinearITUR_2020,
-};
-
-/// What the system shows of a view.
-struct MetalLayer
-{
-    double contentsScale = 1;  ///< pixels a point
-    Host::Size drawableSize{}; ///< in pixels
-    bool isMagnifiedSmoothly = true;
-    bool isFramebufferOnly = true; ///< nobody reads what it shows
-    LayerColorSpace colorSpace = LayerColorSpace::SRGB;
-    bool wantsExtendedDynamicRange = false; ///< colours beyond white
-};
-
-/// What Metal draws into for such a layer.
+/// What Metal draws into for a view's layer.
 // Provisional: there is no Metal device yet.
 struct MetalSurfaceHelper
 {
-    MetalLayer* layer = nullptr;
+    Host::Gpu::Layer* layer = nullptr;
     Host::Size size{};                        ///< of the image; empty: the layer's
     HDROutputSettings* hdrSettings = nullptr; ///< null: the screen manager's, for the game's window
 };
 HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& surface);
 
-inline void InitMetalSurface(MetalSurfaceHelper& surface, MetalLayer& layer)
+inline void InitMetalSurface(MetalSurfaceHelper& surface, Host::Gpu::Layer& layer)
 {
     surface.layer = &layer;
 }

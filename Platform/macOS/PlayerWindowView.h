@@ -31,7 +31,7 @@ protected:
     void LiveResizeChanged(bool isResizing) override;
 
 private:
-    MetalLayer m_MetalLayer;
+    Host::Gpu::Layer m_MetalLayer;
     MetalSurfaceHelper m_MetalSurface; // without a layer unless Metal draws
     GraphicsContextHandle m_Context = nullptr;
 };
