@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Keyframe.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -43,7 +44,17 @@ public:
         T Evaluate(float t) const
         {
             const float dt = t - time;
-            return ((coefficients[0] * dt + coefficients[1]) * dt + coefficients[2]) * dt + coefficients[3];
+            if constexpr (sizeof(T) == sizeof(Float4)) // in one register
+            {
+                const auto lanes = [this](int i)
+                { return LoadFloat4(reinterpret_cast<const float*>(&coefficients[i])); };
+                const Float4 value = ((lanes(0) * dt + lanes(1)) * dt + lanes(2)) * dt + lanes(3);
+                T result;
+                StoreFloat4(reinterpret_cast<float*>(&result), value);
+                return result;
+            }
+            else
+                return ((coefficients[0] * dt + coefficients[1]) * dt + coefficients[2]) * dt + coefficients[3];
         }
         void Invalidate()
         {

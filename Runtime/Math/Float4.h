@@ -52,15 +52,19 @@ inline Float4 Abs(Float4 v)
     return Float4(Int4(v) & INT32_MAX);
 }
 
+/// A bit for each lane in which a comparison holds.
+inline uint32_t GetSetLanes(Int4 mask)
+{
+#ifdef __SSE__
+    return uint32_t(_mm_movemask_ps(__m128(mask)));
+#else
+    return (mask[0] & 1) | (mask[1] & 2) | (mask[2] & 4) | (mask[3] & 8);
+#endif
+}
 /// A bit for each lane below zero. -0 and NaN are not.
 inline uint32_t GetNegativeLanes(Float4 v)
 {
-    const Int4 negative = v < 0;
-#ifdef __SSE__
-    return uint32_t(_mm_movemask_ps(__m128(negative)));
-#else
-    return (negative[0] & 1) | (negative[1] & 2) | (negative[2] & 4) | (negative[3] & 8);
-#endif
+    return GetSetLanes(v < 0);
 }
 inline bool IsAnyNegative(Float4 v)
 {

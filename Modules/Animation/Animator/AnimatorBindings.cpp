@@ -49,6 +49,31 @@ private:
     core::hash_map<uint32_t, Transform*> m_Transforms{kMemTempAlloc};
 };
 
+// --- Places ---
+
+void BoundTransforms::Watch()
+{
+    m_Curves.Watch();
+    m_TargetCount = m_Curves.GetTargetCount();
+    for (const BoundCurve& curve : m_Curves)
+        m_Places.push_back({static_cast<Transform*>(curve.target), 0, curve.kind, curve.propertyIndex});
+}
+
+bool BoundTransforms::Find(const TransformHierarchy& hierarchy, Place& place)
+{
+    const TransformAccess access = place.transform->GetTransformAccessUnsynced();
+    place.slot = access.index;
+    return access.hierarchy == &hierarchy;
+}
+
+/// Others may have got their memory, and even their slots.
+void BoundTransforms::ForgetDestroyed() const
+{
+    m_TargetCount = m_Curves.GetTargetCount();
+    for (size_t i = 0; i < m_Places.size(); ++i)
+        m_Places[i].transform = static_cast<Transform*>(m_Curves[i].target);
+}
+
 // --- The avatar's transforms ---
 
 /// Of a skinned mesh on the transform, in the avatar's skeleton. -1 when there is none.
@@ -100,7 +125,7 @@ void AvatarTransforms::Add(Transform& transform, int32_t node, int32_t poseNode)
 
 Transform* AvatarTransforms::GetTransform(int32_t node) const
 {
-    for (const BoundCurve& curve : m_Transforms)
+    for (const BoundCurve& curve : m_Transforms.GetCurves())
         if (curve.target && curve.propertyIndex == uint32_t(node))
             return &GetTransformOf(curve);
     return nullptr;
@@ -108,33 +133,30 @@ Transform* AvatarTransforms::GetTransform(int32_t node) const
 
 bool AvatarTransforms::Contains(const Transform& transform) const
 {
-    return std::any_of(m_Transforms.begin(), m_Transforms.end(),
+    const BoundCurves& curves = m_Transforms.GetCurves();
+    return std::any_of(curves.begin(), curves.end(),
                        [&](const BoundCurve& curve) { return curve.target == &transform; });
 }
 
-bool AvatarTransforms::Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy,
-                             const TransformWriteOptions& options, const dynamic_array<bool>* scaledNodes) const
+void AvatarTransforms::Write(const SkeletonPose& pose, TransformBatchWriter& writer,
+                             const dynamic_array<bool>* scaledNodes) const
 {
-    bool hasChanged = false;
-    for (size_t i = 0; i < m_PoseNodes.size(); ++i)
-    {
-        const BoundCurve& curve = m_Transforms[i];
-        if (!curve.target || curve.propertyIndex == 0)
-            continue;
-        const TransformAccess access = GetTransformOf(curve).GetTransformAccessUnsynced();
-        if (access.hierarchy != &hierarchy)
-            continue;
-        const xform& x = pose[m_PoseNodes[i]];
-        hasChanged |= access.SetLocalPositionAndRotation(ToVector(x.t), ToQuaternion(QuatNormalizeSafe(x.q)), options);
-        if (scaledNodes && curve.propertyIndex < scaledNodes->size() && (*scaledNodes)[curve.propertyIndex])
-            hasChanged |= access.SetLocalScale(ToVector(x.s), options);
-    }
-    return hasChanged;
+    m_Transforms.ForEachIn(writer.GetHierarchy(),
+                           [&](uint32_t slot, size_t i, uint32_t, uint32_t node)
+                           {
+                               if (node == 0)
+                                   return;
+                               const xform& x = pose[m_PoseNodes[i]];
+                               writer.SetLocalPosition(slot, x.t);
+                               writer.SetLocalRotation(slot, x.q);
+                               if (scaledNodes && node < scaledNodes->size() && (*scaledNodes)[node])
+                                   writer.SetLocalScale(slot, x.s);
+                           });
 }
 
 void AvatarTransforms::Read(SkeletonPose& pose) const
 {
-    for (const BoundCurve& curve : m_Transforms)
+    for (const BoundCurve& curve : m_Transforms.GetCurves())
     {
         if (!curve.target || curve.propertyIndex >= pose.size())
             continue;
@@ -295,7 +317,7 @@ private:
     {
         if (m_Options.hasTransformHierarchy)
         {
-            for (const BoundCurve& curve : m_Bindings.m_Transforms)
+            for (const BoundCurve& curve : m_Bindings.m_Transforms.GetCurves())
             {
                 const xform x = GetLocalXform(GetTransformOf(curve).GetTransformAccess());
                 if (curve.kind == kTransformPosition)
@@ -404,19 +426,23 @@ static bool WriteTransformValue(const TransformAccess& transform, uint32_t kind,
     return transform.SetLocalRotation(ToQuaternion(QuatNormalizeSafe(values.m_QuaternionValues[index])), options);
 }
 
-bool AnimatorBindings::WriteTransforms(const ValueArray& values, const TransformHierarchy& hierarchy,
-                                       const Transform* excluded, const TransformWriteOptions& options) const
+void AnimatorBindings::WriteTransforms(const ValueArray& values, const Transform* excluded,
+                                       TransformBatchWriter& writer) const
 {
-    bool hasChanged = false;
-    for (const BoundCurve& curve : m_Transforms)
-    {
-        if (!curve.target || curve.target == excluded)
-            continue;
-        const TransformAccess access = GetTransformOf(curve).GetTransformAccessUnsynced();
-        if (access.hierarchy == &hierarchy)
-            hasChanged |= WriteTransformValue(access, curve.kind, curve.propertyIndex, values, options);
-    }
-    return hasChanged;
+    const Float4 *const positions = values.m_PositionValues.data(), *const rotations = values.m_QuaternionValues.data(),
+                        *const scales = values.m_ScaleValues.data();
+    m_Transforms.ForEachIn(writer.GetHierarchy(),
+                           [&](uint32_t slot, size_t, uint32_t kind, uint32_t index)
+                           {
+                               if (writer.GetHierarchy().transformPointers[slot] == excluded)
+                                   return;
+                               if (kind == kTransformPosition)
+                                   writer.SetLocalPosition(slot, positions[index]);
+                               else if (kind == kTransformScale)
+                                   writer.SetLocalScale(slot, scales[index]);
+                               else
+                                   writer.SetLocalRotation(slot, rotations[index]);
+                           });
 }
 
 bool AnimatorBindings::WriteRoot(const ValueArray& values, const TransformAccess& root, bool movesItself,

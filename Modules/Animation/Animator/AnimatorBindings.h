@@ -3,9 +3,52 @@
 #include "Modules/Animation/Avatar/AvatarConstant.h"
 #include "Modules/Animation/Binding/BoundCurves.h"
 #include "Modules/Animation/ClipBuilding/ClipBindingSet.h"
-#include "Runtime/Transform/TransformAccess.h"
+#include "Runtime/Transform/TransformBatchWriter.h"
 
 class Transform;
+
+/// Transforms that an animator moves, each by one of its values, and where they are: asking each one takes long.
+class BoundTransforms
+{
+public:
+    void Add(BoundCurve&& curve) { m_Curves.Add(std::move(curve)); }
+    /// When all are added.
+    void Watch();
+    const BoundCurves& GetCurves() const { return m_Curves; } ///< targets that are destroyed become null
+
+    /// Calls `write(slot, curve, its kind, its property index)` for those in the hierarchy. Any thread that has it for
+    /// itself.
+    template <class Write>
+    void ForEachIn(const TransformHierarchy& hierarchy, Write write) const
+    {
+        if (m_Curves.GetTargetCount() != m_TargetCount)
+            ForgetDestroyed();
+        for (size_t i = 0; i < m_Places.size(); ++i)
+            if (Place& place = m_Places[i]; IsIn(hierarchy, place))
+                write(place.slot, i, place.kind, place.propertyIndex);
+    }
+
+private:
+    struct Place
+    {
+        Transform* transform;
+        uint32_t slot; // when it was last written
+        uint32_t kind : 4;
+        uint32_t propertyIndex : 28;
+    };
+    static bool IsIn(const TransformHierarchy& hierarchy, Place& place)
+    {
+        return place.transform &&
+               ((place.slot < hierarchy.capacity && hierarchy.transformPointers[place.slot] == place.transform) ||
+                Find(hierarchy, place));
+    }
+    static bool Find(const TransformHierarchy& hierarchy, Place& place);
+    void ForgetDestroyed() const;
+
+    BoundCurves m_Curves;
+    mutable size_t m_TargetCount = 0;                     // when the places were last right
+    mutable dynamic_array<Place> m_Places{kMemAnimation}; // in the order of the curves
+};
 
 /// How an animator's transforms are bound.
 struct AnimatorBindingOptions
@@ -27,7 +70,7 @@ public:
 
     /// Position and rotation of all nodes but the root, and the scale of some; those that have left the hierarchy stay
     /// as they are. Any thread that has it for itself.
-    bool Write(const SkeletonPose& pose, const TransformHierarchy& hierarchy, const TransformWriteOptions& options,
+    void Write(const SkeletonPose& pose, TransformBatchWriter& writer,
                const dynamic_array<bool>* scaledNodes = nullptr) const;
     /// The same from the transforms.
     void Read(SkeletonPose& pose) const;
@@ -35,7 +78,7 @@ public:
 private:
     void Add(Transform& transform, int32_t node, int32_t poseNode);
 
-    BoundCurves m_Transforms; // by their nodes: the property index. Those that are destroyed are unbound
+    BoundTransforms m_Transforms;                      // by their nodes: the property index
     dynamic_array<int32_t> m_PoseNodes{kMemAnimation}; // where each of them goes
 };
 
@@ -66,10 +109,8 @@ public:
     void WriteFloats(const ValueArray& values) const;
     void WriteObjects(const ValueArray& values) const;
     void WriteInts(const ValueArray& values) const;
-    /// Those that have left the hierarchy stay as they are. Any thread that has it for itself. Whoever queues its
-    /// changes later is told whether there are any.
-    bool WriteTransforms(const ValueArray& values, const TransformHierarchy& hierarchy, const Transform* excluded,
-                         const TransformWriteOptions& options) const;
+    /// Those that have left the hierarchy stay as they are. Any thread that has it for itself.
+    void WriteTransforms(const ValueArray& values, const Transform* excluded, TransformBatchWriter& writer) const;
     /// Where the object itself stands. If it moves on its own, only its scale.
     bool WriteRoot(const ValueArray& values, const TransformAccess& root, bool movesItself,
                    const TransformWriteOptions& options) const;
@@ -90,8 +131,8 @@ private:
     dynamic_array<bool> m_ScaledNodes{kMemAnimation};
     ValueTQS m_RootValues;
     bool m_NeedsConstantCurves = true;
-    BoundCurves m_Properties; // floats, ints, objects
-    BoundCurves m_Transforms; // in the order of their values
+    BoundCurves m_Properties;     // floats, ints, objects
+    BoundTransforms m_Transforms; // in the order of their values
 };
 
 /// The default values of a binding, for a later one of the same clips.

@@ -214,9 +214,11 @@ bool AnimatorRig::WriteTransforms(const TransformWriteOptions& options)
 {
     if (!hasTransformHierarchy)
         return WriteExposedTransforms(options);
-    const TransformHierarchy& hierarchy = *context.transform.hierarchy;
-    const bool hasMovedBones = avatar.constant.IsHuman() && transforms.Write(avatar.pose, hierarchy, options);
-    return m_Bindings->WriteTransforms(avatar.output->values, hierarchy, &root, options) || hasMovedBones;
+    TransformBatchWriter writer(context.transform, options);
+    if (avatar.constant.IsHuman())
+        transforms.Write(avatar.pose, writer);
+    m_Bindings->WriteTransforms(avatar.output->values, &root, writer);
+    return writer.MarkChanges();
 }
 
 /// They lie directly below the object, wherever their bones are in the skeleton.
@@ -226,7 +228,9 @@ bool AnimatorRig::WriteExposedTransforms(const TransformWriteOptions& options)
         return false;
     ValuesToSkeletonPose(avatar.constant, context.skeletonValues, avatar.output->values, avatar.pose);
     UpdateGlobalPose();
-    return transforms.Write(*m_Global, *context.transform.hierarchy, options, &m_Bindings->GetScaledNodes());
+    TransformBatchWriter writer(context.transform, options);
+    transforms.Write(*m_Global, writer, &m_Bindings->GetScaledNodes());
+    return writer.MarkChanges();
 }
 
 bool AnimatorRig::WriteRoot(const TransformWriteOptions& options) const
@@ -247,9 +251,10 @@ void AnimatorRig::WriteDefaultValues(bool keepsRoot, const TransformWriteOptions
     m_Bindings->WriteInts(defaults);
 
     RefreshAccess();
-    const TransformHierarchy& hierarchy = *context.transform.hierarchy;
-    bool hasChanged = m_DefaultPose && transforms.Write(*m_DefaultPose, hierarchy, options);
-    hasChanged |= m_Bindings->WriteTransforms(defaults, hierarchy, keepsRoot ? &animated : nullptr, options);
-    if (hasChanged)
+    TransformBatchWriter writer(context.transform, options);
+    if (m_DefaultPose)
+        transforms.Write(*m_DefaultPose, writer);
+    m_Bindings->WriteTransforms(defaults, keepsRoot ? &animated : nullptr, writer);
+    if (writer.MarkChanges())
         animated.PrepareHierarchyForChanges();
 }

@@ -76,7 +76,9 @@ void HumanPoseHandler::WriteTransforms()
                    "destroyed.");
         return;
     }
-    if (m_Transforms->Write(m_Pose, *root->GetTransformAccess().hierarchy, {}))
+    TransformBatchWriter writer(root->GetTransformAccess(), {});
+    m_Transforms->Write(m_Pose, writer);
+    if (writer.MarkChanges())
         root->PrepareHierarchyForChanges();
 }
 

@@ -25,6 +25,7 @@ public:
     bool IsStale() const { return m_IsStale; }
     bool IsEmpty() const { return m_Curves.empty(); }
     size_t GetCount() const { return m_Curves.size(); }
+    size_t GetTargetCount() const { return m_Targets.size(); } ///< different ones, that are left
     const BoundCurve& operator[](size_t index) const { return m_Curves[index]; }
     const BoundCurve* begin() const { return m_Curves.begin(); }
     const BoundCurve* end() const { return m_Curves.end(); }

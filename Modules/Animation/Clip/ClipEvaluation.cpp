@@ -1,5 +1,8 @@
 #include "Modules/Animation/Clip/ClipEvaluation.h"
 
+#include "Runtime/Math/Float4.h"
+
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>
@@ -10,14 +13,18 @@ ClipMemory* CreateClipMemoryForCount(const Clip& clip, uint32_t curveCount, Runt
 {
     auto* memory = allocator.New<ClipMemory>();
     const uint32_t streamed = clip.m_StreamedClip.curveCount;
-    *memory = {.segments = nullptr,
+    *memory = {.keys = nullptr,
+               .starts = nullptr,
                .curveCount = streamed,
+               .hasAllKeys = false,
                .constantCount = curveCount - streamed - clip.m_DenseClip.m_CurveCount,
                .time = kBeforeAll};
     if (streamed)
     {
-        memory->segments = static_cast<float*>(allocator.Allocate(streamed * 5 * sizeof(float), alignof(float)));
-        std::fill_n(memory->segments, streamed * 5, 0.0F);
+        memory->keys = static_cast<uint32_t*>(allocator.Allocate(streamed * 2 * sizeof(uint32_t), alignof(uint32_t)));
+        memory->starts = reinterpret_cast<float*>(memory->keys + streamed);
+        std::fill_n(memory->keys, streamed, ClipMemory::kNoKey);
+        std::fill_n(memory->starts, streamed, 0.0F);
     }
     return memory;
 }
@@ -31,7 +38,7 @@ void DestroyClipMemory(ClipMemory* memory, RuntimeAllocator& allocator)
 {
     if (!memory)
         return;
-    allocator.Delete(memory->segments);
+    allocator.Delete(memory->keys);
     allocator.Delete(memory);
 }
 
@@ -42,40 +49,62 @@ static void SeekStreamedClip(const StreamedClip& clip, ClipMemory& memory, float
     memory.time = time;
 
     const uint32_t* const words = clip.data.data();
-    const uint32_t size = clip.data.size(), count = memory.curveCount;
+    const uint32_t size = clip.data.size();
     uint32_t frame = memory.cursor;
     while (frame < size)
     {
         const float frameTime = std::bit_cast<float>(words[frame]);
         if (!(time >= frameTime))
             break;
-        const uint32_t keyCount = words[frame + 1];
-        const uint32_t* key = words + frame + 2;
-        for (uint32_t i = 0; i < keyCount; ++i, key += 5)
+        const uint32_t end = frame + 2 + words[frame + 1] * 5;
+        for (frame += 2; frame < end; frame += 5)
         {
-            float* segment = memory.segments + key[0];
-            *segment = frameTime;
-            for (int j = 1; j <= 4; ++j)
-                *(segment += count) = std::bit_cast<float>(key[j]);
+            memory.keys[words[frame]] = frame + 1;
+            memory.starts[words[frame]] = frameTime;
         }
-        frame += 2 + keyCount * 5;
     }
     memory.cursor = frame;
+    if (!memory.hasAllKeys)
+        memory.hasAllKeys = std::find(memory.keys, memory.keys + memory.curveCount, ClipMemory::kNoKey) ==
+                            memory.keys + memory.curveCount;
+}
+
+static Float4 EvaluateSegments(Float4 t, Float4 a, Float4 b, Float4 c, Float4 d)
+{
+    // Of a staircase only the last coefficient counts. It may be the bits of a whole number, and must stay.
+    const Float4 change = ((a * t + b) * t + c) * t;
+    return change != 0 ? change + d : d;
 }
 
 static void EvaluateStreamedClip(const StreamedClip& clip, ClipMemory& memory, float time, float* values)
 {
     if (time != memory.time)
         SeekStreamedClip(clip, memory, time);
+    const auto* const words = reinterpret_cast<const float*>(clip.data.data());
     const uint32_t count = memory.curveCount;
-    const float *const start = memory.segments, *const a = start + count, *const b = a + count, *const c = b + count,
-                       *const d = c + count;
-    for (uint32_t i = 0; i < count; ++i)
+    uint32_t i = 0;
+    for (; memory.hasAllKeys && i + 4 <= count; i += 4)
     {
-        // Of a staircase only the last coefficient counts. It may be the bits of a whole number, and must stay.
-        const float t = time - start[i];
-        const float change = ((a[i] * t + b[i]) * t + c[i]) * t;
-        values[i] = change != 0 ? change + d[i] : d[i];
+        const uint32_t* const keys = memory.keys + i;
+        const Float4 first = LoadFloat4(words + keys[0]), second = LoadFloat4(words + keys[1]),
+                     third = LoadFloat4(words + keys[2]), fourth = LoadFloat4(words + keys[3]);
+        const Float4 ab = Shuffle<0, 4, 1, 5>(first, second), cd = Shuffle<2, 6, 3, 7>(first, second),
+                     ab2 = Shuffle<0, 4, 1, 5>(third, fourth), cd2 = Shuffle<2, 6, 3, 7>(third, fourth);
+        StoreFloat4(values + i, EvaluateSegments(time - LoadFloat4(memory.starts + i), Shuffle<0, 1, 4, 5>(ab, ab2),
+                                                 Shuffle<2, 3, 6, 7>(ab, ab2), Shuffle<0, 1, 4, 5>(cd, cd2),
+                                                 Shuffle<2, 3, 6, 7>(cd, cd2)));
+    }
+    for (; i < count; ++i)
+    {
+        const uint32_t key = memory.keys[i];
+        if (key == ClipMemory::kNoKey)
+        {
+            values[i] = 0;
+            continue;
+        }
+        const Float4 coefficients = LoadFloat4(words + key);
+        values[i] = EvaluateSegments(Splat(time - memory.starts[i]), Splat(coefficients[0]), Splat(coefficients[1]),
+                                     Splat(coefficients[2]), Splat(coefficients[3]))[0];
     }
 }
 

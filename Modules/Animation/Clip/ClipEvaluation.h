@@ -9,8 +9,12 @@
 ///     EvaluateClip(clip, *memory, time, values);    // as many as the clip has curves
 struct ClipMemory
 {
-    float* segments; ///< of all curves the time at which they begin, then their four coefficients, each in a row
+    static constexpr uint32_t kNoKey = 0; ///< before the curve's first key it is 0
+
+    uint32_t* keys; ///< of each streamed curve the word of the stream at which its coefficients are
+    float* starts;  ///< and the time of its key
     uint32_t curveCount;
+    bool hasAllKeys;        ///< no curve is before its first one
     uint32_t constantCount; ///< constant curves that are wanted
     float time;             ///< of the last call
     uint32_t cursor;        ///< the first frame of the stream that was not read yet

@@ -33,13 +33,19 @@ Float4 ReadVector(int32_t curve, Get get)
     return Float4{get(curve), get(curve + 1), get(curve + 2), 0};
 }
 
+template <class Get>
+Float4 ReadEulerAngles(int32_t curve, uint32_t rotationOrder, Get get)
+{
+    constexpr float kDegreesToRadians = 0.017453292F;
+    return QuatFromEuler(ReadVector(curve, get) * kDegreesToRadians, rotationOrder);
+}
+
 /// As the curves have it: of any length.
 template <class Get>
 Float4 ReadRotation(const TransformCurves& curves, Get get)
 {
-    constexpr float kDegreesToRadians = 0.017453292F;
     if (curves.quaternion < 0)
-        return QuatFromEuler(ReadVector(curves.euler, get) * kDegreesToRadians, curves.rotationOrder);
+        return ReadEulerAngles(curves.euler, curves.rotationOrder, get);
     Float4 rotation = ReadVector(curves.quaternion, get);
     rotation[3] = get(curves.quaternion + 3);
     return rotation;
@@ -60,35 +66,40 @@ void CopyClipToValueArray(const ValueArray& defaults, const float* clipValues, c
                           const dynamic_array<PPtr<Object>>* objects, ValueArray& values, ValueArrayMask& mask,
                           bool defaultFlag)
 {
-    const auto get = GetValue(clipValues);
-    const auto write = [&](const auto& target, const auto& flags, const auto& fallback, auto read)
+    const auto write = [&](auto& target, auto& flags, const auto& fallback, auto read)
     {
+        auto* const to = target.data();
+        const auto* const from = fallback.data();
+        bool* const isSet = flags.data();
         for (uint32_t i = 0; i < target.size(); ++i)
         {
-            const bool isDriven = read(i, target[i]);
+            const bool isDriven = read(i, to[i]);
             if (!isDriven)
-                target[i] = fallback[i];
-            flags[i] = isDriven || defaultFlag;
+                to[i] = from[i];
+            isSet[i] = isDriven || defaultFlag;
         }
     };
     const auto readVectors = [&](const dynamic_array<int16_t>& curves)
     {
-        return [&](uint32_t i, Float4& value)
+        return [clipValues, curves = curves.data()](uint32_t i, Float4& value)
         {
             if (curves[i] < 0)
                 return false;
-            value = ReadVector(curves[i], get);
+            value = LoadFloat3(clipValues + curves[i]);
             return true;
         };
     };
     write(values.m_PositionValues, mask.m_PositionValues, defaults.m_PositionValues, readVectors(map.positions));
     write(values.m_QuaternionValues, mask.m_QuaternionValues, defaults.m_QuaternionValues,
-          [&](uint32_t i, Float4& value)
+          [&, quaternions = map.quaternions.data()](uint32_t i, Float4& value)
           {
-              const TransformCurves curves({.quaternion = int32_t(i)}, map);
-              if (!curves.HasRotation())
+              if (quaternions[i] >= 0)
+                  value = LoadFloat4(clipValues + quaternions[i]);
+              else if (map.eulers[i] >= 0)
+                  value = ReadEulerAngles(map.eulers[i], uint32_t(map.rotationOrders[i]), GetValue(clipValues));
+              else
                   return false;
-              value = QuatNormalizeSafe(ReadRotation(curves, get));
+              value = QuatNormalizeSafe(value);
               return true;
           });
     write(values.m_ScaleValues, mask.m_ScaleValues, defaults.m_ScaleValues, readVectors(map.scales));

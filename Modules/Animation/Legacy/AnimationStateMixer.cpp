@@ -8,18 +8,24 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformBatchWriter.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
 #include <algorithm>
+#include <optional>
 
 static constexpr float kDegreesToRadians = 0.017453292F;
 
-/// Writes transforms of a tree, and tells of each hierarchy's changes once.
+/// Writes the transforms that curves are bound to, and tells of each hierarchy's changes once.
 class TransformWriter
 {
 public:
-    explicit TransformWriter(bool animatesPhysics)
-        : m_Options{.addedSystems = animatesPhysics
+    /// `slots` keeps where each curve's transform was found: asking it takes long.
+    TransformWriter(const BoundCurves& curves, std::span<uint32_t> slots, const Transform& root, bool animatesPhysics)
+        : m_Curves(curves)
+        , m_Slots(slots)
+        , m_Root(root.GetTransformAccessUnsynced())
+        , m_Options{.addedSystems = animatesPhysics
                                         ? TransformChangeDispatch::Get().GetSystemMaskForInterests(kInterestAnimation)
                                         : 0}
     {
@@ -27,31 +33,38 @@ public:
     ~TransformWriter() { Flush(); }
 
     /// The value is a vector or a rotation, as the curve's kind has it.
-    void Write(const BoundCurve& curve, const Vector3f& value)
+    void Write(uint32_t curve, const Vector3f& value)
     {
-        const TransformAccess access = Open(curve);
-        m_HasChanged |= curve.kind == kTransformPosition ? access.SetLocalPosition(value, m_Options)
-                                                         : access.SetLocalScale(value, m_Options);
+        const uint32_t slot = Open(curve);
+        if (m_Curves[curve].kind == kTransformPosition)
+            m_Writer->SetLocalPosition(slot, LoadFloat3(value.GetPtr()));
+        else
+            m_Writer->SetLocalScale(slot, LoadFloat3(value.GetPtr()));
     }
-    void Write(const BoundCurve& curve, const Quaternionf& value)
+    void Write(uint32_t curve, const Quaternionf& value)
     {
-        m_HasChanged |= Open(curve).SetLocalRotation(value, m_Options);
+        m_Writer->SetLocalRotation(Open(curve), LoadFloat4(value.GetPtr()));
     }
 
     template <class T>
-    T Read(const BoundCurve& curve)
+    T Read(uint32_t curve)
     {
-        const TransformAccess access = Open(curve);
+        const uint32_t slot = Open(curve);
+        const TransformAccess access{m_Hierarchy, slot};
         if constexpr (std::is_same_v<T, Quaternionf>)
             return access.GetLocalRotation();
         else
-            return curve.kind == kTransformPosition ? access.GetLocalPosition() : access.GetLocalScale();
+            return m_Curves[curve].kind == kTransformPosition ? access.GetLocalPosition() : access.GetLocalScale();
     }
 
 private:
-    TransformAccess Open(const BoundCurve& curve)
+    uint32_t Open(uint32_t curve)
     {
-        auto& transform = static_cast<Transform&>(*curve.target);
+        const Object* target = m_Curves[curve].target;
+        uint32_t& slot = m_Slots[curve];
+        if (m_Hierarchy && slot < m_Hierarchy->capacity && m_Hierarchy->transformPointers[slot] == target) [[likely]]
+            return slot;
+        auto& transform = static_cast<Transform&>(*m_Curves[curve].target);
         const TransformAccess access = transform.GetTransformAccessUnsynced();
         if (access.hierarchy != m_Hierarchy)
         {
@@ -59,21 +72,26 @@ private:
             access.hierarchy->CompleteJobs();
             m_Hierarchy = access.hierarchy;
             m_Transform = &transform;
+            m_Writer.emplace(access.hierarchy == m_Root.hierarchy ? m_Root : TransformAccess{access.hierarchy, 0},
+                             m_Options);
         }
-        return access;
+        return slot = access.index;
     }
 
     void Flush()
     {
-        if (m_HasChanged)
+        if (m_Writer && m_Writer->MarkChanges())
             m_Transform->PrepareHierarchyForChanges();
-        m_HasChanged = false;
+        m_Writer.reset();
     }
 
+    const BoundCurves& m_Curves;
+    const std::span<uint32_t> m_Slots;
+    const TransformAccess m_Root;
     const TransformWriteOptions m_Options;
     TransformHierarchy* m_Hierarchy = nullptr;
     Transform* m_Transform = nullptr; // one of the hierarchy's
-    bool m_HasChanged = false;
+    std::optional<TransformBatchWriter> m_Writer;
 };
 
 // --- Binding ---
@@ -169,6 +187,8 @@ void AnimationStateMixer::Bind(const AnimationStateList& states, Transform& root
     m_FirstNumber = bindAll(keys.GetKeys<Vector3f>());
     bindAll(keys.GetKeys<float>());
     m_Curves->Watch();
+    m_Slots.assign(m_Curves->GetCount(), 0);
+    m_Root = &root;
 
     for (const auto& state : states)
     {
@@ -293,7 +313,8 @@ static Quaternionf GetRotation(const AnimationCurveVec3& curve, const Vector3f& 
 /// Along the shorter way.
 static void Accumulate(Quaternionf& sum, const Quaternionf& rotation, float weight)
 {
-    sum = sum + rotation * (Dot(sum, rotation) < 0 ? -weight : weight);
+    const Float4 before = LoadFloat4(sum.GetPtr()), added = LoadFloat4(rotation.GetPtr());
+    StoreFloat4(sum.GetPtr(), before + added * (TransformMath::Dot(before, added) < 0 ? -weight : weight));
 }
 
 void AnimationStateMixer::BlendPose(ActiveStates states, TransformWriter& writer)
@@ -304,7 +325,7 @@ void AnimationStateMixer::BlendPose(ActiveStates states, TransformWriter& writer
                                   Quaternionf sum(0, 0, 0, 0);
                                   for (size_t i = 0; i < played.size(); ++i)
                                       Accumulate(sum, played[i]->Evaluate(drivers[i]->GetWrappedTime()), weights[i]);
-                                  writer.Write((*m_Curves)[index], NormalizeSafe(sum));
+                                  writer.Write(index, sum);
                               });
     ForEachValue<Vector3f>(states,
                            [&](uint32_t index, const auto& played, const auto& drivers, const auto& weights)
@@ -321,9 +342,9 @@ void AnimationStateMixer::BlendPose(ActiveStates states, TransformWriter& writer
                                        vector += value * weights[i];
                                }
                                if (curve.kind == kTransformEuler)
-                                   writer.Write(curve, NormalizeSafe(rotation));
+                                   writer.Write(index, rotation);
                                else
-                                   writer.Write(curve, vector);
+                                   writer.Write(index, vector);
                            });
 }
 
@@ -376,10 +397,11 @@ static void AddChange(Quaternionf& value, const Quaternionf& reference, const Qu
 
 /// `convert` makes a Value, as the transform has it, from a value of the curves.
 template <class Value, class Played, class Convert>
-void AnimationStateMixer::AddChanges(const BoundCurve& target, ActiveStates states, const Played& played,
-                                     Convert convert, TransformWriter& writer)
+void AnimationStateMixer::AddChanges(uint32_t index, ActiveStates states, const Played& played, Convert convert,
+                                     TransformWriter& writer)
 {
-    Value current = writer.Read<Value>(target);
+    const BoundCurve& target = (*m_Curves)[index];
+    Value current = writer.Read<Value>(index);
     AdditiveResult& last = m_AdditiveResults[uint64_t(uint32_t(target.target->GetInstanceID())) << 32 | target.kind];
     if (Pack(current) == last.after) // nobody has written it since
         std::copy_n(last.before.GetPtr(), sizeof(Value) / sizeof(float), current.GetPtr());
@@ -391,8 +413,8 @@ void AnimationStateMixer::AddChanges(const BoundCurve& target, ActiveStates stat
                   convert(curve, played[i]->Evaluate(states[i]->GetWrappedTime())),
                   std::min(states[i]->GetWeight(), 1.0F));
     }
-    writer.Write(target, current);
-    last.after = Pack(writer.Read<Value>(target));
+    writer.Write(index, current);
+    last.after = Pack(writer.Read<Value>(index));
 }
 
 static constexpr auto kAsItIs = [](const auto&, const auto& value) { return value; };
@@ -400,15 +422,14 @@ static constexpr auto kAsItIs = [](const auto&, const auto& value) { return valu
 void AnimationStateMixer::AddPose(ActiveStates states, TransformWriter& writer)
 {
     ForEachValue<Quaternionf>(states, [&](uint32_t index, const auto& played, const auto& drivers, const auto&)
-                              { AddChanges<Quaternionf>((*m_Curves)[index], drivers, played, kAsItIs, writer); });
+                              { AddChanges<Quaternionf>(index, drivers, played, kAsItIs, writer); });
     ForEachValue<Vector3f>(states,
                            [&](uint32_t index, const auto& played, const auto& drivers, const auto&)
                            {
-                               const BoundCurve& curve = (*m_Curves)[index];
-                               if (curve.kind == kTransformEuler)
-                                   AddChanges<Quaternionf>(curve, drivers, played, &GetRotation, writer);
+                               if ((*m_Curves)[index].kind == kTransformEuler)
+                                   AddChanges<Quaternionf>(index, drivers, played, &GetRotation, writer);
                                else
-                                   AddChanges<Vector3f>(curve, drivers, played, kAsItIs, writer);
+                                   AddChanges<Vector3f>(index, drivers, played, kAsItIs, writer);
                            });
 }
 
@@ -422,7 +443,7 @@ void AnimationStateMixer::WritePose(const AnimationStateList& states, bool anima
         else if (state->Counts() && state->GetBlendMode() == kAddState)
             added.push_back(state.get());
     }
-    TransformWriter writer(animatesPhysics);
+    TransformWriter writer(*m_Curves, {m_Slots.data(), m_Slots.size()}, *m_Root, animatesPhysics);
     BlendPose(blended, writer);
     AddPose(added, writer);
     BlendProperties(blended);

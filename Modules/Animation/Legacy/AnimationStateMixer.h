@@ -56,7 +56,7 @@ private:
     void BlendProperties(ActiveStates states);
     void AddPose(ActiveStates states, class TransformWriter& writer);
     template <class Value, class Played, class Convert>
-    void AddChanges(const BoundCurve& target, ActiveStates states, const Played& played, Convert convert,
+    void AddChanges(uint32_t index, ActiveStates states, const Played& played, Convert convert,
                     class TransformWriter& writer);
 
     template <class T>
@@ -64,7 +64,9 @@ private:
     template <class T>
     uint32_t GetEnd() const;
 
-    std::unique_ptr<BoundCurves> m_Curves; // rotations, vectors, then numbers
+    std::unique_ptr<BoundCurves> m_Curves;          // rotations, vectors, then numbers
+    dynamic_array<uint32_t> m_Slots{kMemAnimation}; // of each curve, where its transform was last
+    const Transform* m_Root = nullptr;
     uint32_t m_FirstVector = 0;
     uint32_t m_FirstNumber = 0;
     bool m_IsWriting = false;

@@ -28,13 +28,15 @@ struct AnimationClipPlayable::Evaluation
     const bool loops;
     const bool hasRootCurves;    ///< of its own: motion or body curves
     const bool hasRootTransform; ///< curves of the object's own transform
+    const bool hasRootScale;
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     ClipMemory* memory;
     ClipMemory* targetMemory; ///< another time, which doesn't follow the clip's
     dynamic_array<float> values{kMemAnimation};
     dynamic_array<float> otherValues{kMemAnimation}; ///< at the time before, or of the target
-    float normalizedTime = 0;                        ///< of the values
+    ClipTime time;                                   ///< of the values
+    bool isSampled = false;                          ///< the values are those of that time
     RootMotionResult root;
 
     /// What the clip drives at its ends, for clips that are bent or added. The other values are the defaults.
@@ -53,6 +55,7 @@ AnimationClipPlayable::Evaluation::Evaluation(const AnimatorEvaluationContext& c
     , loops(playback.overrideLoopTime ? playback.loopTime : constant.m_LoopTime)
     , hasRootCurves(ClipHasMotionCurves(constant) || ClipHasRootCurves(constant))
     , hasRootTransform(ClipDrivesTransform(context.rootValues, map.curves))
+    , hasRootScale(context.rootValues.scale != -1 && map.curves.scales[context.rootValues.scale] >= 0)
 {
     const Clip& clip = *constant.m_Clip;
     const uint32_t count = context.needsConstantCurves ? clip.GetCurveCount() : map.evaluatedCurveCount;
@@ -238,9 +241,12 @@ void AnimationClipPlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
         const ClipMuscleInput clipInput = GetInput(input);
         if (input.needsRootMotion)
             evaluation.Sample(*evaluation.memory, GetClipTime(clipInput.previousTime).time, evaluation.otherValues);
-        const ClipTime now = GetClipTime(clipInput.time);
-        evaluation.Sample(*evaluation.memory, now.time, evaluation.values);
-        evaluation.normalizedTime = now.normalizedTime;
+        evaluation.time = GetClipTime(clipInput.time);
+        // Of most clips nothing is needed yet. Their values are used at once then, when they are still in the cache.
+        evaluation.isSampled = input.needsRootMotion || input.needsRootTransform || input.earlyFloats ||
+                               context.avatar->IsHuman() || evaluation.hasRootTransform || evaluation.hasRootScale;
+        if (evaluation.isSampled)
+            evaluation.Sample(*evaluation.memory, evaluation.time.time, evaluation.values);
         WriteRootValues(context, input, output);
         WriteRootMotion(context, input, output);
         if (input.targetBodyPart != -1 && input.needsRootMotion)
@@ -272,7 +278,8 @@ void AnimationClipPlayable::WriteRootValues(const AnimatorEvaluationContext& con
     if (input.isAdditive)
         ValueArraySubXform(context.rootValues, reference, output.values);
     if (isBent)
-        ValueArrayAddWeightedXformDifference(context.rootValues, start, stop, output.values, evaluation.normalizedTime);
+        ValueArrayAddWeightedXformDifference(context.rootValues, start, stop, output.values,
+                                             evaluation.time.normalizedTime);
 }
 
 void AnimationClipPlayable::WriteRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
@@ -366,6 +373,8 @@ void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& co
     output.hasRootMotion = HasRootMotion(input);
     if (m_Evaluation)
     {
+        if (!std::exchange(m_Evaluation->isSampled, true))
+            m_Evaluation->Sample(*m_Evaluation->memory, m_Evaluation->time.time, m_Evaluation->values);
         CopyClipToValueArray(GetFallback(context, input), m_Evaluation->values.data(), m_Evaluation->map.curves,
                              m_Evaluation->map.objects, output.values, output.mask, !playback.writeDefaultValues);
         CorrectValues(context, input, output);
@@ -410,7 +419,8 @@ void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& conte
     if (input.isAdditive)
         ValueArraySub(*ends.reference, output.mask, output.values);
     if (isBent)
-        ValueArrayAddWeightedDifference(*ends.start, *ends.stop, output.mask, output.values, evaluation.normalizedTime);
+        ValueArrayAddWeightedDifference(*ends.start, *ends.stop, output.mask, output.values,
+                                        evaluation.time.normalizedTime);
 }
 
 void AnimationClipPlayable::WriteHumanPose(const AnimationPassInput& input, AnimationNodeOutput& output)

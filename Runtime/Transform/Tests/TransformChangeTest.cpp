@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
+#include "Runtime/Transform/TransformBatchWriter.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
@@ -304,4 +305,63 @@ TEST_F(TransformChangeTest, TellsOfTheTreeAtOnce)
     EXPECT_EQ(heard(), "end: c\nchildren: other\n");
     DestroyObjectImmediate(root.GetGameObjectPtr());
     EXPECT_EQ(heard(), "end: root a\n");
+}
+
+/// Two equal trees: one is written transform by transform, the other in batches that begin anywhere.
+TEST_F(TransformChangeTest, WritesInBatchesAreHeardAsSingleOnes)
+{
+    std::vector<TransformChangeSystemHandle> systems;
+    for (uint32_t interest = kInterestGlobalPosition; interest <= kInterestLocalScale; interest *= 2)
+        systems.push_back(dispatch.RegisterSystem("watcher", interest));
+    std::mt19937 random(7);
+    constexpr uint32_t kCount = 40;
+    std::vector<Transform*> trees[2];
+    for (uint32_t i = 0; i < kCount; ++i)
+    {
+        const uint32_t parent = i == 0 ? 0 : random() % i;
+        const uint32_t watched = random();
+        for (std::vector<Transform*>& tree : trees)
+            tree.push_back(&Add("", i == 0 ? nullptr : tree[parent]));
+        for (std::vector<Transform*>& tree : trees)
+            for (size_t system = 0; system < systems.size(); ++system)
+                dispatch.SetSystemInterested(tree[i]->GetTransformAccess(), systems[system], watched >> system & 1);
+    }
+    for (int run = 0; run < 50; ++run)
+    {
+        TransformBatchWriter writer(trees[1][random() % kCount]->GetTransformAccess(),
+                                    {.excludedSystems = 1ull << systems[run % systems.size()]});
+        bool hasChanged = false;
+        for (int write = run % 8; write > 0; --write)
+        {
+            const uint32_t i = random() % kCount;
+            const Vector3f value(float(random() % 3), 1, 2);
+            const Quaternionf rotation = NormalizeSafe(Quaternionf(value.x, 0, 0, 1));
+            const TransformAccess one = trees[0][i]->GetTransformAccess(), other = trees[1][i]->GetTransformAccess();
+            const TransformWriteOptions options = {.excludedSystems = 1ull << systems[run % systems.size()]};
+            switch (random() % 3)
+            {
+            case 0:
+                hasChanged |= one.SetLocalPosition(value, options);
+                writer.SetLocalPosition(other.index, LoadFloat3(value.GetPtr()));
+                break;
+            case 1:
+                hasChanged |= one.SetLocalRotation(rotation, options);
+                writer.SetLocalRotation(other.index, LoadFloat4(rotation.GetPtr()));
+                break;
+            default:
+                hasChanged |= one.SetLocalScale(value, options);
+                writer.SetLocalScale(other.index, LoadFloat3(value.GetPtr()));
+            }
+        }
+        EXPECT_EQ(writer.MarkChanges(), hasChanged);
+        for (uint32_t i = 0; i < kCount; ++i)
+        {
+            const TransformAccess one = trees[0][i]->GetTransformAccess(), other = trees[1][i]->GetTransformAccess();
+            ASSERT_EQ(one.hierarchy->changedMask[one.index], other.hierarchy->changedMask[other.index]);
+            ASSERT_EQ(one.hierarchy->transformType[one.index], other.hierarchy->transformType[other.index]);
+            one.hierarchy->changedMask[one.index] = other.hierarchy->changedMask[other.index] = 0;
+        }
+    }
+    for (TransformChangeSystemHandle& system : systems)
+        dispatch.UnregisterSystem(system);
 }
