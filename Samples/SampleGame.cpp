@@ -1,5 +1,6 @@
 #include "Samples/SampleGame.h"
 
+#include "Samples/Canal.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
 #include "Samples/Yard.h"
@@ -205,5 +206,6 @@ DataFolder MakeSampleGame()
     AddFair(data);
     AddTheatre(data, spriteShader, maskShader);
     AddYard(data, litShader);
+    AddCanal(data, spriteShader);
     return data;
 }

@@ -38,6 +38,7 @@ struct BuoyancyEffector2D : Effector2D
     BuoyancyEffector2D() {}
 
     void SetSurfaceLevel(float level) { CallEngine<"QuarnEngine.BuoyancyEffector2D::set_surfaceLevel">(this, level); }
+    void SetDensity(float density) { CallEngine<"QuarnEngine.BuoyancyEffector2D::set_density">(this, density); }
     void SetFlowMagnitude(float force) { CallEngine<"QuarnEngine.BuoyancyEffector2D::set_flowMagnitude">(this, force); }
 };
 

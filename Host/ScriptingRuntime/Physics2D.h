@@ -414,6 +414,13 @@ struct PhysicsScene2D
         return CallEngine<"QuarnEngine.PhysicsScene2D::BoxCast_Internal_Injected", RaycastHit2D>(
             *this, origin, size, angle, direction, distance, filter);
     }
+    /// The first collider that a ray through the space meets, such as that under the pointer.
+    RaycastHit2D GetRayIntersection(const Vector3& origin, const Vector3& direction, float distance,
+                                    int32_t layerMask = -1) const
+    {
+        return CallEngine<"QuarnEngine.PhysicsScene2D::GetRayIntersection_Internal_Injected", RaycastHit2D>(
+            *this, origin, direction, distance, layerMask);
+    }
     /// The one with the lowest depth, or null.
     Collider2D* OverlapPoint(const Vector2& point, const ContactFilter2D& filter = {}) const
     {

@@ -4,6 +4,7 @@
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
+#include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
 
@@ -79,6 +80,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheFair();
     co_yield VisitTheTheatre();
     co_yield VisitTheYard();
+    co_yield VisitTheCanal();
     co_yield GoHome();
 }
 
@@ -222,6 +224,13 @@ IEnumerator* Lamplighter::VisitTheYard()
     co_yield SceneManager::LoadSceneAsync("Yard", true);
     co_yield (*Object::FindObjectsOfType<Yard>())[0]->TearDownTheWall();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Yard"));
+}
+
+IEnumerator* Lamplighter::VisitTheCanal()
+{
+    co_yield SceneManager::LoadSceneAsync("Canal", true);
+    co_yield (*Object::FindObjectsOfType<Canal>())[0]->Flow();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Canal"));
 }
 
 IEnumerator* Lamplighter::GoHome()

@@ -76,6 +76,7 @@ private:
     IEnumerator* VisitTheFair();
     IEnumerator* VisitTheTheatre();
     IEnumerator* VisitTheYard();
+    IEnumerator* VisitTheCanal();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

@@ -1,0 +1,52 @@
+#include "Samples/Canal.h"
+
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <cmath>
+
+using namespace GameData;
+
+/// One unit wide and white, so that others can give it any size and colour. With corners or without.
+static ObjectRef AddShape(Scene& scene, const char* name, bool isRound, ObjectRef material, const GameObjectRef& parent)
+{
+    constexpr int kSize = 32;
+    std::string pixels;
+    for (int y = 0; y < kSize; ++y)
+        for (int x = 0; x < kSize; ++x)
+        {
+            const float distance = std::hypot(float(x) - kSize / 2.0f + 0.5f, float(y) - kSize / 2.0f + 0.5f);
+            pixels += "\xFF\xFF\xFF";
+            pixels += !isRound || distance < kSize / 2.0f ? '\xFF' : '\0';
+        }
+    const ObjectRef texture = {
+        0, scene.sharedAssets.Add(Texture2D({.name = name, .width = kSize, .height = kSize, .pixels = pixels})).pathID};
+    const ObjectRef sprite = {
+        2, scene.sharedAssets
+               .Add(Sprite({.name = name, .texture = texture, .rect = {0, 0, kSize, kSize}, .pixelsToUnits = kSize}))
+               .pathID};
+    return AddComponent(scene.objects, AddGameObject(scene.objects, name, {.parent = parent, .isActive = false}),
+                        SpriteRenderer(sprite, material));
+}
+
+void AddCanal(DataFolder& data, ObjectRef spriteShader)
+{
+    const ObjectRef script = data.AddScript("Canal", "Lanterns");
+    Scene& scene = data.AddScene("Assets/Canal.quarn");
+    const ObjectRef paint = {2, scene.sharedAssets.Add(Material({.name = "paint", .shader = spriteShader})).pathID};
+    const GameObjectRef canal = AddGameObject(scene.objects, "canal", {.position = {1000, 0, 0}}); // away from all else
+    AddScriptComponent(scene.objects, canal, script,
+                       {Reference("block", "SpriteRenderer", AddShape(scene, "block", false, paint, canal)),
+                        Reference("disc", "SpriteRenderer", AddShape(scene, "disc", true, paint, canal))});
+
+    StoredObject eye = Camera();
+    eye["m_ClearFlags"] = 2; // a single colour
+    eye["m_BackGroundColor"] = Color("m_BackGroundColor", {0.32f, 0.26f, 0.4f, 1});
+    eye["orthographic"] = true;
+    eye["orthographic size"] = 5.0f;
+    eye["m_Depth"] = 1.0f; // over the street
+    AddBehaviour(scene.objects, AddGameObject(scene.objects, "eye", {.parent = canal, .position = {0, 0, -10}}),
+                 std::move(eye));
+}
