@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/ScriptableRendering/Batches/SRPBatcher.h"
@@ -123,7 +124,7 @@ void DrawBatches(benchmark::State& state)
         batcher.Flush();
     }
     SetGfxDevice(&scene.window.device);
-    if (device.count != state.iterations() * kObjectCount)
+    if (device.count != uint64_t(state.iterations()) * kObjectCount)
         state.SkipWithError("not everything was drawn");
     state.SetItemsProcessed(state.iterations() * kObjectCount);
 }

@@ -18,20 +18,23 @@ static constexpr uint32_t kLODFadeOffset = 2 * sizeof(Matrix4x4f), kRendererIDOf
 
 void InvertObjectMatrix(const Matrix4x4f& matrix, Matrix4x4f& inverse)
 {
-    constexpr float kNothing = 1e-30F, kFlat = 1e-6F;
-    const Float4 x = LoadFloat3(matrix.m_Data), y = LoadFloat3(matrix.m_Data + 4), z = LoadFloat3(matrix.m_Data + 8);
+    constexpr float kNothing = 1e-30F, kFlat = 1e-6F, kTiniest = 1e-37F, kLargest = 1e37F;
+    const Float4 x = LoadFloat4(matrix.m_Data), y = LoadFloat4(matrix.m_Data + 4), z = LoadFloat4(matrix.m_Data + 8);
     const auto cross = [](Float4 a, Float4 b)
-    { return Swizzle<1, 2, 0, 3>(a) * Swizzle<2, 0, 1, 3>(b) - Swizzle<2, 0, 1, 3>(a) * Swizzle<1, 2, 0, 3>(b); };
+    { return Swizzle<1, 2, 0, 3>(a * Swizzle<1, 2, 0, 3>(b) - Swizzle<1, 2, 0, 3>(a) * b); };
     const auto sum = [](Float4 v) { return v[0] + v[1] + v[2]; };
     const float squaredScale = sum(x * x + y * y + z * z) / 3;
     const Float4 yz = cross(y, z);
     const float determinant = sum(x * yz);
-    const float cubedScale = squaredScale * std::sqrt(squaredScale);
+    const float size = std::abs(determinant);
+    const double squaredVolume = double(squaredScale) * squaredScale * squaredScale;
+    const bool isFlat = double(size) * size <= kFlat * kFlat * squaredVolume;
 
     Float4 column0, column1, column2;
-    if (squaredScale > kNothing && std::abs(determinant) > kFlat * cubedScale)
+    if (size > kTiniest && size < kLargest && !isFlat)
     {
-        const Float4 row0 = yz / determinant, row1 = cross(z, x) / determinant, row2 = cross(x, y) / determinant;
+        const float factor = 1 / determinant;
+        const Float4 row0 = yz * factor, row1 = cross(z, x) * factor, row2 = cross(x, y) * factor;
         const Float4 zero = {}, xy01 = Shuffle<0, 4, 1, 5>(row0, row1), xy2 = Shuffle<0, 4, 1, 5>(row2, zero);
         column0 = Shuffle<0, 1, 4, 5>(xy01, xy2);
         column1 = Shuffle<2, 3, 6, 7>(xy01, xy2);
@@ -62,6 +65,8 @@ PerDrawBlockWriter::PerDrawBlockWriter(const Source& source) : m_Source(source)
 {
     if (IsAsked(kPerObjectLightData | kPerObjectLightIndices))
         m_Lights.emplace(*source.scene, *source.settings);
+    if (IsAsked(kPerObjectLightProbe))
+        source.scene->lightProbes.GetAmbientProbe().GetShaderConstants(m_AmbientProbe);
 }
 
 /// Those that nobody asks for are left out.
@@ -168,13 +173,12 @@ void PerDrawBlockWriter::WriteVectors(PerDrawGroup group, const Vector4f* vector
 void PerDrawBlockWriter::WriteTransform(const RenderNode& node)
 {
     uint8_t* const destination = m_Block + m_Layout->groups[kPerDrawTransform].offset;
-    Matrix4x4f inverse;
-    InvertObjectMatrix(node.worldMatrix, inverse);
-    memcpy(destination, &node.worldMatrix, sizeof(Matrix4x4f));
-    memcpy(destination + sizeof(Matrix4x4f), &inverse, sizeof(Matrix4x4f));
-    Vector4f fade = GetLODFadeVector(node.lodFade, node.lodFadeMode);
-    fade.z = std::bit_cast<float>(node.rendererID);
-    memcpy(destination + kLODFadeOffset, &fade, sizeof(fade));
+    auto* const matrices = reinterpret_cast<Matrix4x4f*>(destination); // there and back
+    matrices[0] = node.worldMatrix;
+    InvertObjectMatrix(node.worldMatrix, matrices[1]);
+    const Vector4f fade = GetLODFadeVector(node.lodFade, node.lodFadeMode);
+    const Float4 fadeAndID = {fade.x, fade.y, std::bit_cast<float>(node.rendererID), fade.w};
+    memcpy(destination + kLODFadeOffset, &fadeAndID, sizeof(fadeAndID));
 
     const float sign = (node.transformType & kTransformTypeNegativeScale) != 0 ? -1.0F : 1.0F;
     uint8_t* const params = destination + kLODFadeOffset + kVectorSize;
@@ -237,12 +241,10 @@ void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node)
     if (Wants(kPerDrawLightProbe))
     {
         ObjectConstants::LightProbeConstants vectors;
-        if (mode == kLightProbesLightmapped)
-            std::copy_n(kDefaultLightProbe, std::size(vectors), vectors);
-        else
-            (hasProbes ? probes.GetInterpolatedProbe(node.lightProbe, mode) : probes.GetAmbientProbe())
-                .GetShaderConstants(vectors);
-        WriteVectors(kPerDrawLightProbe, vectors, uint32_t(std::size(vectors)));
+        if (hasProbes)
+            probes.GetInterpolatedProbe(node.lightProbe, mode).GetShaderConstants(vectors);
+        const Vector4f* const shared = mode == kLightProbesLightmapped ? kDefaultLightProbe : m_AmbientProbe;
+        WriteVectors(kPerDrawLightProbe, hasProbes ? vectors : shared, uint32_t(std::size(vectors)));
     }
     if (!Wants(kPerDrawProbeVolume))
         return;
@@ -275,10 +277,9 @@ void PerDrawBlockWriter::WriteMotion(const RenderNode& node)
 {
     const MotionConstants motion(node, m_Source.frame);
     uint8_t* const destination = m_Block + m_Layout->groups[kPerDrawMotion].offset;
-    Matrix4x4f inverse;
-    InvertObjectMatrix(motion.previousMatrix, inverse);
-    memcpy(destination, &motion.previousMatrix, sizeof(Matrix4x4f));
-    memcpy(destination + sizeof(Matrix4x4f), &inverse, sizeof(Matrix4x4f));
+    auto* const matrices = reinterpret_cast<Matrix4x4f*>(destination); // there and back
+    matrices[0] = motion.previousMatrix;
+    InvertObjectMatrix(motion.previousMatrix, matrices[1]);
     memcpy(destination + 2 * sizeof(Matrix4x4f), &motion.params, sizeof(motion.params));
 }
 

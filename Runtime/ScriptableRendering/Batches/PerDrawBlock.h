@@ -50,6 +50,7 @@ private:
 
     const Source m_Source;
     std::optional<ObjectLights> m_Lights;
+    ObjectConstants::LightProbeConstants m_AmbientProbe = {};
 
     // Of the pass
     const PerDrawLayout* m_Layout = nullptr;

@@ -16,6 +16,8 @@
 
 #include <algorithm>
 
+static constexpr size_t kMostBatches = 256; ///< so that their rows stay in the processor's cache until they are drawn
+
 static ProfilerMarker s_Flush("SRPBatcher.Flush", kProfilerRender);
 
 SRPBatcher::SRPBatcher(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& shaderContext,
@@ -116,6 +118,7 @@ void SRPBatcher::ApplyPass(const MaterialPass& pass, const RendererData& lightma
     if (isInstanced && (m_Bindings.buffers[kBatchedPerDraw] != 0 || m_Bindings.buffers[kBatchedInstances] == 0))
         m_IsUsable = false; // there is no such variant
     m_IsTessellated = variants[kShaderHull] || IsTessellationActive(m_Device);
+    m_MeshOfRange = nullptr;
     m_Objects.BeginPass(pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(pass.subShader)).GetBatching().perDraw,
                         m_Bindings);
 }
@@ -128,6 +131,7 @@ bool SRPBatcher::Add(const MaterialPass& pass)
     const uint32_t variant = GetVariant(node);
     if (!m_Pass.pass || NeedsPass(pass, variant))
         ApplyPass(pass, node, variant);
+    m_Pass.material = pass.material; // which looks the same to the pass
     if (m_IsUsable)
         AddDraw(pass, node);
     return m_IsUsable;
@@ -138,27 +142,30 @@ bool SRPBatcher::Add(const MaterialPass& pass, const InstancedDraw& draw)
     const uint32_t variant = kIsInstanced | (draw.isCrossFading ? uint32_t(kCrossFades) : 0);
     if (!m_Pass.pass || NeedsPass(pass, variant))
         ApplyPass(pass, RendererData(), variant);
+    m_Pass.material = pass.material;
     if (!m_IsUsable)
         return false;
 
-    const dynamic_array<SubMesh>& subMeshes = draw.mesh.geometry->subMeshes;
-    DrawBuffersRange range =
-        GetDrawRange(subMeshes[std::min<size_t>(draw.subMesh, subMeshes.size() - 1)], m_IsTessellated);
-    if (!FitRangeIntoIndices(draw.mesh.indexBuffer, range))
+    if (!FindRange(draw.mesh, draw.subMesh))
         return true;
-    DrawBatch batch = {};
-    batch.rangeCount = 1;
-    batch.flags = draw.isMirrored ? DrawBatch::kMirrored : 0;
-    if (m_Streams.empty() || !draw.mesh.HasSameBuffers(*m_Mesh))
-        AddStreams(draw.mesh, batch);
-    if (m_Batches.empty() || pass.material != m_Material)
-        AddMaterial(*pass.material, batch);
-    AddInstances(draw, batch);
-    m_Ranges.push_back(range);
-    m_Batches.push_back(batch);
-    m_Mesh = &draw.mesh;
-    m_Material = pass.material;
+    AddInstances(draw, AddBatch(draw.mesh, *pass.material, draw.isMirrored));
     return true;
+}
+
+/// One draw more, of what FindRange has found.
+DrawBatch& SRPBatcher::AddBatch(const DrawMeshData& mesh, const SharedMaterialData& material, bool isMirrored)
+{
+    DrawBatch& batch = m_Batches.emplace_back();
+    batch.rangeCount = 1;
+    batch.flags = isMirrored ? DrawBatch::kMirrored : 0;
+    m_Ranges.push_back(m_Range);
+    if (&mesh != m_Mesh && !(m_Mesh && mesh.HasSameBuffers(*m_Mesh)))
+        AddStreams(mesh, batch);
+    if (&material != m_Material)
+        AddMaterial(material, batch);
+    m_Mesh = &mesh;
+    m_Material = &material;
+    return batch;
 }
 
 void SRPBatcher::AddInstances(const InstancedDraw& draw, DrawBatch& batch)
@@ -181,51 +188,53 @@ void SRPBatcher::AddInstances(const InstancedDraw& draw, DrawBatch& batch)
                              draw.instances.data() + draw.instances.size());
 }
 
+/// False when there is nothing to draw. Neighbours often share their mesh.
+bool SRPBatcher::FindRange(const DrawMeshData& mesh, uint32_t subMesh)
+{
+    if (m_MeshOfRange == &mesh && m_SubMeshOfRange == subMesh)
+        return m_HasRange;
+    m_MeshOfRange = &mesh;
+    m_SubMeshOfRange = subMesh;
+    m_HasRange = mesh.CanBeDrawn();
+    if (!m_HasRange)
+        return false;
+    const dynamic_array<SubMesh>& subMeshes = mesh.geometry->subMeshes;
+    m_Range = GetDrawRange(subMeshes[std::min<size_t>(subMesh, subMeshes.size() - 1)], m_IsTessellated);
+    return m_HasRange = FitRangeIntoIndices(mesh.indexBuffer, m_Range);
+}
+
 void SRPBatcher::AddDraw(const MaterialPass& pass, const RenderNode& node)
 {
     const auto& mesh = *static_cast<const DrawMeshData*>(node.drawData);
-    if (!mesh.CanBeDrawn())
+    if (!FindRange(mesh, pass.item.subMesh))
         return;
-    const dynamic_array<SubMesh>& subMeshes = mesh.geometry->subMeshes;
-    DrawBuffersRange range =
-        GetDrawRange(subMeshes[std::min<size_t>(pass.item.subMesh, subMeshes.size() - 1)], m_IsTessellated);
-    if (!FitRangeIntoIndices(mesh.indexBuffer, range))
-        return;
+    if (m_Batches.size() == kMostBatches)
+        Flush();
 
-    const size_t textureCount = m_Textures.size();
+    const size_t firstTexture = m_Textures.size();
     m_Rows.resize_uninitialized(m_Rows.size() + m_Objects.GetBlockSize());
     m_Objects.Write(node, pass.item.node, m_Rows.end() - m_Objects.GetBlockSize(), m_Textures);
-    DrawBatch batch = {};
-    batch.objectTextureCount = uint8_t(m_Textures.size() - textureCount);
-    if (batch.objectTextureCount == 0 && JoinStaticBatch(node, mesh, *pass.material, range))
+    const size_t textureCount = m_Textures.size() - firstTexture;
+    if (node.staticBatchSubMeshCount > 0 && textureCount == 0 && JoinStaticBatch(mesh, *pass.material, m_Range))
         return;
 
-    batch.rangeCount = 1;
-    if ((node.transformType & kTransformTypeNegativeScale) != 0)
-        batch.flags |= DrawBatch::kMirrored;
-    if (m_Streams.empty() || !mesh.HasSameBuffers(*m_Mesh))
-        AddStreams(mesh, batch);
-    if (m_Batches.empty() || pass.material != m_Material)
-        AddMaterial(*pass.material, batch);
-    AddLateLatch(node);
-    m_Ranges.push_back(range);
-    m_Batches.push_back(batch);
-    m_Mesh = &mesh;
-    m_Material = pass.material;
+    if (node.lateLatchIndex != RendererData::kNoLateLatchIndex)
+        AddLateLatch(node.lateLatchIndex);
+    const bool isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
+    AddBatch(mesh, *pass.material, isMirrored).objectTextureCount = uint8_t(textureCount);
     m_Node = &node;
-    m_IndexCount = range.indexCount;
+    m_IndexCount = m_Range.indexCount;
 }
 
 /// Parts of static batches are drawn as one when shaders see no difference between them.
-bool SRPBatcher::JoinStaticBatch(const RenderNode& node, const DrawMeshData& mesh, const SharedMaterialData& material,
+bool SRPBatcher::JoinStaticBatch(const DrawMeshData& mesh, const SharedMaterialData& material,
                                  const DrawBuffersRange& range)
 {
     constexpr uint32_t kMostIndices = 0x60000;
     const uint32_t size = m_Objects.GetBlockSize();
-    if (m_Batches.empty() || node.staticBatchSubMeshCount == 0 || m_Node->staticBatchSubMeshCount == 0 ||
-        &material != m_Material || !mesh.HasSameBuffers(*m_Mesh) || m_IndexCount + range.indexCount > kMostIndices ||
-        m_Variant & kCrossFades || range.topology != m_Ranges.back().topology ||
-        !m_Objects.AreEqual(m_Rows.end() - size, m_Rows.end() - 2 * size))
+    if (m_Batches.empty() || m_Node->staticBatchSubMeshCount == 0 || &material != m_Material ||
+        !mesh.HasSameBuffers(*m_Mesh) || m_IndexCount + range.indexCount > kMostIndices || m_Variant & kCrossFades ||
+        range.topology != m_Ranges.back().topology || !m_Objects.AreEqual(m_Rows.end() - size, m_Rows.end() - 2 * size))
         return false;
     m_Rows.resize_uninitialized(m_Rows.size() - size);
     m_IndexCount += range.indexCount;
@@ -268,10 +277,9 @@ void SRPBatcher::AddMaterial(const SharedMaterialData& material, DrawBatch& batc
     }
 }
 
-void SRPBatcher::AddLateLatch(const RenderNode& node)
+void SRPBatcher::AddLateLatch(uint32_t index)
 {
-    const uint32_t index = node.lateLatchIndex;
-    const XRRenderInterface* const xr = index == RendererData::kNoLateLatchIndex ? nullptr : GetXRRenderInterface();
+    const XRRenderInterface* const xr = GetXRRenderInterface();
     if (xr && xr->IsLateLatchingEnabled())
         m_LateLatches.push_back(
             {uint32_t(m_Batches.size()), xr->GetLateLatchKind(index), xr->GetLateLatchSlot(index), index});
@@ -324,4 +332,6 @@ void SRPBatcher::Flush()
     m_Rows.clear();
     m_Instances.clear();
     m_InstanceIndices.clear();
+    m_Mesh = nullptr;
+    m_Material = nullptr;
 }

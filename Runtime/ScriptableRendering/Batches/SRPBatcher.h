@@ -64,13 +64,14 @@ private:
     uint32_t GetVariant(const RenderNode& node) const;
     bool NeedsPass(const MaterialPass& pass, uint32_t variant) const;
     void ApplyPass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant);
+    bool FindRange(const DrawMeshData& mesh, uint32_t subMesh);
+    DrawBatch& AddBatch(const DrawMeshData& mesh, const SharedMaterialData& material, bool isMirrored);
     void AddDraw(const MaterialPass& pass, const RenderNode& node);
-    bool JoinStaticBatch(const RenderNode& node, const DrawMeshData& mesh, const SharedMaterialData& material,
-                         const DrawBuffersRange& range);
+    bool JoinStaticBatch(const DrawMeshData& mesh, const SharedMaterialData& material, const DrawBuffersRange& range);
     void AddInstances(const InstancedDraw& draw, DrawBatch& batch);
     void AddStreams(const DrawMeshData& mesh, DrawBatch& batch);
     void AddMaterial(const SharedMaterialData& material, DrawBatch& batch);
-    void AddLateLatch(const RenderNode& node);
+    void AddLateLatch(uint32_t index);
 
     GfxDevice& m_Device;
     const RenderNodeQueue& m_Nodes;
@@ -86,6 +87,12 @@ private:
     bool m_IsTessellated = false;
     bool m_IsTwoSided = false;
     BatchBindings m_Bindings;
+
+    // See FindRange
+    const DrawMeshData* m_MeshOfRange = nullptr;
+    uint32_t m_SubMeshOfRange = 0;
+    bool m_HasRange = false;
+    DrawBuffersRange m_Range;
 
     // What is not drawn yet: see BatchedDraws
     dynamic_array<DrawBatch> m_Batches{kMemTempAlloc};
