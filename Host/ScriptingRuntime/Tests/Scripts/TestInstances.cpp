@@ -71,6 +71,22 @@ void Remove()
     s_Buffer->Dispose();
 }
 
+/// Shows the instances for a while.
+struct InstanceShow : MonoBehaviour
+{
+    void Update()
+    {
+        if (++m_Frame == 10)
+            Make();
+        if (m_Frame == 18)
+            Remove();
+    }
+
+    int32_t m_Frame = 0;
+};
+const auto s_InstanceShow =
+    Class<InstanceShow, MonoBehaviour>("Game.InstanceShow").Method("Update", &InstanceShow::Update);
+
 const auto s_TestInstances =
     Class<void, System::Object>("Game.TestInstances").StaticMethod("Make", &Make).StaticMethod("Remove", &Remove);
 } // namespace

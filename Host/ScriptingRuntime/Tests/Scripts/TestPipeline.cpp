@@ -1,4 +1,5 @@
 #include "Host/ScriptingRuntime/RenderPipelines.h"
+#include "Host/ScriptingRuntime/ScreenCapture.h"
 #include "Host/ScriptingRuntime/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
@@ -96,6 +97,38 @@ void Use()
 {
     SetRenderPipeline(ScriptableObject::CreateInstance<TestPipeline>());
 }
+
+/// Takes pictures of a scene as the pipeline draws it: without batches, with them, and once others had their time to
+/// change something.
+struct Photographer : MonoBehaviour
+{
+    void Update()
+    {
+        constexpr auto setUseBatches =
+            &CallEngine<"QuarnEngine.Rendering.GraphicsSettings::set_useScriptableRenderPipelineBatching", void, bool>;
+        const auto capture = [](const char* name)
+        { ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/" + name + ".png"); };
+        switch (++m_Frame)
+        {
+        case 1:
+            return Use();
+        case 4:
+            return capture("Alone");
+        case 5:
+            return setUseBatches(true);
+        case 8:
+            return capture("Batched");
+        case 15:
+            return capture("Changed");
+        case 20:
+            return Application::Quit(8);
+        }
+    }
+
+    int32_t m_Frame = 0;
+};
+const auto s_Photographer =
+    Class<Photographer, MonoBehaviour>("Game.Photographer").Method("Update", &Photographer::Update);
 
 const auto s_TestPipeline = Class<TestPipeline, RenderPipelineAsset>("Game.TestPipeline")
                                 .StaticMethod("Use", &Use)

@@ -10,17 +10,28 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <fstream>
+
 namespace
 {
 constexpr char kShader[] = R"(#pragma shader Instances
+#pragma property _Color color 1 1 1 1
 #pragma keywords _ WELD_INSTANCING_ON
+layout(std140) uniform QuarnPerMaterial
+{
+    vec4 _Color;
+};
 #ifdef WELD_INSTANCING_ON
 layout(std140) uniform QuarnWELDInstancing_InstanceVisibility
 {
@@ -58,7 +69,7 @@ void main()
     tint = data[quarn_WELDInstancingF16_Metadata_InstanceColor + index];
 #else
     vec4 place = quarn_ObjectToWorld * vec4(in_POSITION0, 1);
-    tint = vec4(1);
+    tint = _Color;
 #endif
     gl_Position = quarn_MatrixVP * place;
     shadow = (_WorldToShadow * place).xyz * 0.5 + 0.5;
@@ -171,4 +182,65 @@ TEST_F(BatchRendererGroupTest, NumbersComeBackLate)
     group->SetEnabledViewTypes(types);
     EXPECT_TRUE(group->IsEnabledFor(1) && !group->IsEnabledFor(2) && group->IsEnabledFor(3) && !group->IsEnabledFor(0));
     BatchRendererGroup::Destroy(group);
+}
+
+/// A whole game, with more objects than one drawing job takes.
+TEST(BatchingGameTest, ThreadsAndJobsDrawTheSame)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
+    const GameData::ObjectRef shader = game.data.AddShader(GameData::ReadShaderSource(kShader));
+    const GameData::ObjectRef scripts[] = {game.data.AddScript("Photographer", "Game"),
+                                           game.data.AddScript("InstanceShow", "Game")};
+    GameData::SerializedFile& scene = game.data.AddScene("Assets/Wall.quarn").objects;
+    const GameData::GameObjectRef eye = AddGameObject(scene, "eye", {.position = {0, 0, -4}});
+    GameData::StoredObject camera = GameData::Camera();
+    camera["m_HDR"] = false;
+    camera["field of view"] = 45;
+    AddBehaviour(scene, eye, std::move(camera));
+    for (const GameData::ObjectRef script : scripts)
+        AddScriptComponent(scene, eye, script, {});
+    GameData::StoredObject sun = GameData::Light();
+    sun["m_Type"] = 1;
+    sun["m_Shadows"]["m_Type"] = 1;
+    AddBehaviour(scene, AddGameObject(scene, "sun", {.rotation = {0.15F, 0.15F, 0, 0.977F}}), std::move(sun));
+
+    const GameData::ObjectRef mesh = scene.Add(GameData::Mesh(GameData::CubeMesh()));
+    std::vector<GameData::ObjectRef> materials;
+    for (const std::array<float, 4>& color : {std::array{1.0F, 1.0F, 1.0F, 1.0F}, {1, 0.3F, 0.1F, 1}, {0, 0.6F, 1, 1}})
+        materials.push_back(
+            scene.Add(GameData::Material({.name = "paint", .shader = shader, .colors = {{"_Color", color}}})));
+    const auto addCube = [&](const char* name, const GameData::Placement& place, size_t material)
+    {
+        const GameData::GameObjectRef cube = AddGameObject(scene, name, place);
+        AddComponent(scene, cube, GameData::MeshFilter(mesh));
+        AddComponent(scene, cube, GameData::MeshRenderer({materials[material]}));
+    };
+    addCube("cube", {.position = {0, 0, 0.8F}, .scale = {5, 5, 0.2F}}, 0);
+    for (int i = 0; i < 600; ++i)
+        addCube("stone",
+                {.position = {float(i % 30) * 0.12F - 1.74F, float(i / 30) * 0.12F - 1.14F, 0.5F},
+                 .scale = {i % 7 == 0 ? -0.08F : 0.08F, 0.08F, 0.08F}},
+                size_t(i % 3));
+
+    std::string pictures[3], expected[3];
+    for (const auto& [option, value] :
+         {std::pair("force-gfx-direct", ""), std::pair("force-gfx-mt", ""), std::pair("force-gfx-jobs", "legacy")})
+    {
+        game.data.bootConfig = {{option, value}};
+        ASSERT_EQ(game.Play("-logfile -"), 8) << game.output;
+        const char* const names[] = {"Alone", "Batched", "Changed"};
+        for (size_t i = 0; i < std::size(names); ++i)
+        {
+            std::ifstream file(game.folder / (std::string(names[i]) + ".png"), std::ios::binary);
+            pictures[i].assign(std::istreambuf_iterator<char>(file), {});
+        }
+        EXPECT_FALSE(pictures[0].empty());
+        EXPECT_TRUE(pictures[0] == pictures[1]) << option;
+        EXPECT_FALSE(pictures[1] == pictures[2]) << option;
+        if (expected[0].empty())
+            std::ranges::copy(pictures, expected);
+        EXPECT_TRUE(std::ranges::equal(pictures, expected)) << option;
+    }
 }
