@@ -11,7 +11,7 @@ namespace
 {
 using Group = NativeReceiver<BatchRendererGroup>;
 
-void AddBatch(BatchRendererGroup& group, const BatchMetadataValue* metadata, int32_t count, const GfxBufferID& buffer,
+void AddBatch(BatchRendererGroup& group, const BRGMetadataValue* metadata, int32_t count, const GfxBufferID& buffer,
               uint32_t offset, uint32_t windowSize, uint32_t& result)
 {
     const std::span values(metadata, metadata ? size_t(std::max(count, 0)) : 0);
@@ -31,7 +31,7 @@ const CoreInternalCalls s_Calls(
         BindInternalCall<&BatchRendererGroup::Destroy>(GROUP "Destroy");
 
         BindInternalCall(GROUP "AddDrawCommandBatch_Injected",
-                         [](Group self, const BatchMetadataValue* metadata, int32_t count, const GfxBufferID& buffer,
+                         [](Group self, const BRGMetadataValue* metadata, int32_t count, const GfxBufferID& buffer,
                             uint32_t offset, uint32_t windowSize, uint32_t& result)
                          { AddBatch(*self, metadata, count, buffer, offset, windowSize, result); });
         BindInternalCall(GROUP "RemoveDrawCommandBatch_Injected",
@@ -69,7 +69,7 @@ const CoreInternalCalls s_Calls(
 
         // From jobs, which have no objects
         BindInternalCall(THREADED_CONTEXT "AddDrawCommandBatch_Injected",
-                         [](BatchRendererGroup* group, const BatchMetadataValue* metadata, int32_t count,
+                         [](BatchRendererGroup* group, const BRGMetadataValue* metadata, int32_t count,
                             const GfxBufferID& buffer, uint32_t offset, uint32_t windowSize, uint32_t& result)
                          { AddBatch(*group, metadata, count, buffer, offset, windowSize, result); });
         BindInternalCall(THREADED_CONTEXT "SetDrawCommandBatchBuffer_Injected",

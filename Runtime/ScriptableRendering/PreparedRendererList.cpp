@@ -211,7 +211,8 @@ void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, co
                  .material = material,
                  .shader = shader,
                  .subShader = shader->GetRuntimeShader()->GetActiveSubShaderIndex()};
-    item.isBatched = m_UsesBatcher && SRPBatcher::CanDraw(node, item.subMesh, *material, *shader, item.subShader);
+    item.isBatched = m_UsesBatcher &&
+                     SRPBatcher::IsNodePassBatcherCompatible(node, item.subMesh, *material, *shader, item.subShader);
     for (uint32_t position = 0; position < passes.size(); ++position)
     {
         item.passIndex = passes[position];
@@ -292,7 +293,7 @@ void PreparedRendererList::CollectCommand(uint32_t nodeIndex, int32_t commandInd
     }
     Shader& shader = *material->shader;
     const int32_t subShader = shader.GetRuntimeShader()->GetActiveSubShaderIndex();
-    if (passes.empty() || !CheckShaderOfCommand(command, shader, subShader) || material->needsBatchUpdate)
+    if (passes.empty() || ReportSRPBatcherIncompatibility(command, shader, subShader) || material->needsBatchUpdate)
         return;
     const auto& group = *static_cast<const BatchRendererGroupNode*>(m_Scene->renderNodes.GetNode(nodeIndex).drawData);
     const Place place = GetPlace(*command.command, group.outputs->GetOutput(group.group));

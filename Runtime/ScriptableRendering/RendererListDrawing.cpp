@@ -282,8 +282,8 @@ void PreparedRendererList::Draw()
         for (const Item& item : m_Items)
             if (item.groupCommand >= 0)
                 m_GroupCommands[item.groupCommand].PrepareMetadata(*item.shader);
-        BatchRendererGroup::SetGlobalValues(GetGlobalShaderProperties().sheet, m_Scene->defaultReflection,
-                                            m_Scene->lightProbes.GetAmbientProbe());
+        SetBatchRendererGroupGlobalValues(GetGlobalShaderProperties().sheet, m_Scene->defaultReflection,
+                                          m_Scene->lightProbes.GetAmbientProbe());
     }
     RunDeviceJobs<Job>(uint32_t(m_Items.size()), kItemsPerJob, *this);
 }

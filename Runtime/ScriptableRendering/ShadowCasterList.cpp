@@ -127,7 +127,8 @@ struct ShadowCasterList::Job final : SharedObject
         for (const NodePass& pass : passes)
         {
             const RenderNode& node = list.m_Nodes.GetNode(pass.node);
-            if (!SRPBatcher::CanDraw(node, pass.subMesh, *pass.material, *pass.shader, pass.subShader))
+            if (!SRPBatcher::IsNodePassBatcherCompatible(node, pass.subMesh, *pass.material, *pass.shader,
+                                                         pass.subShader))
             {
                 rest.push_back(pass);
                 continue;
@@ -237,7 +238,8 @@ void ShadowCasterList::DrawCommand(GroupCommand& command, SRPBatcher& batcher) c
     pass.shader = pass.material->shader;
     pass.subShader = pass.shader->GetRuntimeShader()->GetActiveSubShaderIndex();
     pass.pass = pass.shader->GetShadowCasterPass(pass.subShader, pass.passIndex, pass.subShader);
-    if (!pass.pass || pass.material->needsBatchUpdate || !CheckShaderOfCommand(command, *pass.shader, pass.subShader))
+    if (!pass.pass || pass.material->needsBatchUpdate ||
+        ReportSRPBatcherIncompatibility(command, *pass.shader, pass.subShader))
         return;
     command.PrepareMetadata(*pass.shader);
     batcher.SetTwoSided(range.shadowCastingMode == kShadowCastingTwoSided);

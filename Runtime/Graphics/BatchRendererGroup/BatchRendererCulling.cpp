@@ -24,7 +24,7 @@ BatchRendererCullingOutputs::BatchRendererCullingOutputs(const BatchCullingView&
             continue;
         FillContext(m_Contexts[i], view);
         m_Contexts[i].group = i;
-        BatchRendererGroup::Cull(i, m_Contexts[i], view.lodParameters);
+        BatchRendererGroup::OnPerformCulling(i, m_Contexts[i], view.lodParameters);
     }
 }
 
@@ -120,7 +120,7 @@ bool IsAnyBatchRendererGroupAlive()
                                [](const BatchRendererGroup* group) { return group != nullptr; });
 }
 
-MinMaxAABB GetBatchRendererGroupShadowBounds()
+MinMaxAABB GetBatchRendererGroupsBounds()
 {
     MinMaxAABB all;
     for (const BatchRendererGroup* group : BatchRendererGroup::GetSlots())

@@ -165,7 +165,7 @@ inline void ReleaseBatchRendererCullingOutputs(BatchRendererCullingOutputs* outp
 
 bool IsAnyBatchRendererGroupAlive();
 /// Around all that they draw, as their scripts say. Empty without groups.
-MinMaxAABB GetBatchRendererGroupShadowBounds();
+MinMaxAABB GetBatchRendererGroupsBounds();
 uint32_t GetBatchRendererGroupSlotCount();
 
 /// What the node of a group has as its draw data. It draws nothing by itself.

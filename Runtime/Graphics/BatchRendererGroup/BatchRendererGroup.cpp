@@ -21,26 +21,26 @@ dynamic_array<BatchRendererGroup*> BatchRendererGroup::s_Groups(kMemRenderer);
 
 // --- What a shader learns of a batch ---
 
-static uint32_t GetNameID(const BatchMetadataValue& value)
+static uint32_t GetNameID(const BRGMetadataValue& value)
 {
     return value.name.index;
 }
 
-RendererBatch::RendererBatch(std::span<const BatchMetadataValue> metadata, const Window& window)
+BRGBatch::BRGBatch(std::span<const BRGMetadataValue> metadata, const Window& window)
     : SharedObject(kMemRenderer), m_Window(window)
 {
     m_Metadata.assign(metadata.begin(), metadata.end());
     std::ranges::stable_sort(m_Metadata, {}, &GetNameID);
 }
 
-RendererBatch::RendererBatch(const RendererBatch& source, GfxBufferID buffer)
+BRGBatch::BRGBatch(const BRGBatch& source, GfxBufferID buffer)
     : SharedObject(kMemRenderer)
     , m_Metadata(source.m_Metadata)
     , m_Window{buffer, source.m_Window.offset, source.m_Window.size}
 {
 }
 
-RendererBatch::~RendererBatch()
+BRGBatch::~BRGBatch()
 {
     for (ShaderMetadata* metadata : m_ShaderMetadata)
     {
@@ -49,7 +49,7 @@ RendererBatch::~RendererBatch()
     }
 }
 
-GfxBuffer* const* RendererBatch::GetShaderMetadata(const Shader& shader) const
+GfxBuffer* const* BRGBatch::GetShaderMetadata(const Shader& shader) const
 {
     const int32_t shaderID = shader.GetInstanceID();
     const auto known = std::ranges::find(m_ShaderMetadata, shaderID, &ShaderMetadata::shaderID);
@@ -60,7 +60,7 @@ GfxBuffer* const* RendererBatch::GetShaderMetadata(const Shader& shader) const
     dynamic_array<uint8_t> blocks[InstancingMetadata::kBufferCount];
     for (int kind = 0; kind < InstancingMetadata::kBufferCount; ++kind)
         blocks[kind].resize(size_t(layout.bufferSizes[kind]), 0);
-    for (const InstancingMetadata::Constant& constant : layout.constants)
+    for (const InstancingMetadataRecord& constant : layout.constants)
     {
         const auto value = std::ranges::lower_bound(m_Metadata, constant.property.index, {}, &GetNameID);
         dynamic_array<uint8_t>& block = blocks[constant.buffer];
@@ -114,7 +114,7 @@ BatchRendererGroup::~BatchRendererGroup()
 {
     GetBatchRendererGroupChangeRegistry().Unregister(m_ChangeListener);
     m_ScriptObject.Release();
-    for (const RendererBatch* batch : m_Batches)
+    for (const BRGBatch* batch : m_Batches)
         if (batch)
             batch->Release();
 }
@@ -157,10 +157,10 @@ void BatchRendererGroup::FlushAll()
     const ReadWriteLock::AutoWriteLock lock(s_Lock);
     for (BatchRendererGroup* group : s_Groups)
         if (group)
-            group->Flush();
+            group->FlushPendingDeletions();
 }
 
-void BatchRendererGroup::Flush()
+void BatchRendererGroup::FlushPendingDeletions()
 {
     m_Meshes.Flush();
     m_Materials.Flush();
@@ -188,7 +188,7 @@ auto BatchRendererGroup::GetBufferTarget() -> BufferTarget
 
 // --- Batches ---
 
-static bool IsWindowFine(const RendererBatch::Window& window)
+static bool IsWindowFine(const BRGBatch::Window& window)
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     const uint32_t alignment = caps.m_MinConstantBufferOffsetAlignment;
@@ -221,8 +221,8 @@ static bool IsWindowFine(const RendererBatch::Window& window)
     return false;
 }
 
-uint32_t BatchRendererGroup::AddDrawCommandBatch(std::span<const BatchMetadataValue> metadata,
-                                                 const RendererBatch::Window& window)
+uint32_t BatchRendererGroup::AddDrawCommandBatch(std::span<const BRGMetadataValue> metadata,
+                                                 const BRGBatch::Window& window)
 {
     if (!IsWindowFine(window))
         return 0;
@@ -236,11 +236,11 @@ uint32_t BatchRendererGroup::AddDrawCommandBatch(std::span<const BatchMetadataVa
     }
     if (id >= m_Batches.size())
         m_Batches.resize(id + 1, nullptr);
-    m_Batches[id] = NewWithLabel<RendererBatch>(kMemRenderer, metadata, window);
+    m_Batches[id] = NewWithLabel<BRGBatch>(kMemRenderer, metadata, window);
     return id;
 }
 
-const RendererBatch* BatchRendererGroup::FindBatch(uint32_t id) const
+const BRGBatch* BatchRendererGroup::FindBatch(uint32_t id) const
 {
     return id < m_Batches.size() ? m_Batches[id] : nullptr;
 }
@@ -255,9 +255,9 @@ void BatchRendererGroup::RemoveDrawCommandBatch(uint32_t batch)
 void BatchRendererGroup::SetDrawCommandBatchBuffer(uint32_t batch, GfxBufferID buffer)
 {
     const ReadWriteLock::AutoWriteLock lock(s_Lock);
-    if (const RendererBatch* const old = FindBatch(batch))
+    if (const BRGBatch* const old = FindBatch(batch))
     {
-        m_Batches[batch] = NewWithLabel<RendererBatch>(kMemRenderer, *old, buffer);
+        m_Batches[batch] = NewWithLabel<BRGBatch>(kMemRenderer, *old, buffer);
         old->Release();
     }
 }
@@ -295,7 +295,7 @@ void BatchRendererGroup::SetRoleMaterial(Role role, Material* material)
     m_RoleMaterials[role] = RegisterMaterial(material);
 }
 
-void BatchRendererGroup::TakeUpChanges()
+void BatchRendererGroup::ProcessResourceChanges()
 {
     RenderResourceChanges changes;
     GetBatchRendererGroupChangeRegistry().TakeChanges(m_ChangeListener, changes);
@@ -322,7 +322,8 @@ void BatchRendererGroup::SetEnabledViewTypes(std::span<const uint32_t> types)
             m_ViewTypes |= 1U << (type - 1) % 32;
 }
 
-void BatchRendererGroup::Cull(uint32_t slot, BatchCullingContext& context, const LODParameters* lodParameters)
+void BatchRendererGroup::OnPerformCulling(uint32_t slot, BatchCullingContext& context,
+                                          const LODParameters* lodParameters)
 {
     const BatchRendererGroup* const group = s_Groups[slot];
     const uint32_t serialNumber = group->m_SerialNumber;
@@ -335,7 +336,7 @@ void BatchRendererGroup::Cull(uint32_t slot, BatchCullingContext& context, const
     if (invocation.method)
         invocation.Invoke();
     if (slot < s_Groups.size() && s_Groups[slot] && s_Groups[slot]->m_SerialNumber == serialNumber)
-        s_Groups[slot]->TakeUpChanges();
+        s_Groups[slot]->ProcessResourceChanges();
 }
 
 const BatchRendererGroup* BatchRendererGroup::ReadScope::Find(uint32_t group, uint32_t serialNumber) const
@@ -344,8 +345,8 @@ const BatchRendererGroup* BatchRendererGroup::ReadScope::Find(uint32_t group, ui
     return found && found->m_SerialNumber == serialNumber ? found : nullptr;
 }
 
-void BatchRendererGroup::SetGlobalValues(ShaderPropertySheet& sheet, const ReflectionProbeBlendData& reflection,
-                                         const SphericalHarmonicsL2& ambientProbe)
+void SetBatchRendererGroupGlobalValues(ShaderPropertySheet& sheet, const ReflectionProbeBlendData& reflection,
+                                       const SphericalHarmonicsL2& ambientProbe)
 {
     if (!s_GlobalValues)
         return;

@@ -12,14 +12,14 @@ class Shader;
 class ShaderPropertySheet;
 
 /// Where a property lies in the buffer of a batch: the number means something to the shader.
-struct BatchMetadataValue
+struct BRGMetadataValue
 {
     FastPropertyName name;
     uint32_t value;
 };
 
 /// A part of a buffer with the properties of many instances. It never changes; whoever draws holds it.
-class RendererBatch final : public SharedObject
+class BRGBatch final : public SharedObject
 {
 public:
     struct Window
@@ -28,8 +28,8 @@ public:
         uint32_t offset = 0;
         uint32_t size = 0; ///< 0: shaders see the whole buffer
     };
-    RendererBatch(std::span<const BatchMetadataValue> metadata, const Window& window);
-    RendererBatch(const RendererBatch& source, GfxBufferID buffer);
+    BRGBatch(std::span<const BRGMetadataValue> metadata, const Window& window);
+    BRGBatch(const BRGBatch& source, GfxBufferID buffer);
 
     const Window& GetWindow() const { return m_Window; }
     /// Three constant buffers that tell the shader where the properties lie. Null: it doesn't have them. Main thread.
@@ -42,9 +42,9 @@ private:
         GfxBuffer* buffers[3];
     };
 
-    ~RendererBatch() override;
+    ~BRGBatch() override;
 
-    dynamic_array<BatchMetadataValue> m_Metadata{kMemRenderer}; // by name
+    dynamic_array<BRGMetadataValue> m_Metadata{kMemRenderer}; // by name
     const Window m_Window;
     mutable dynamic_array<ShaderMetadata*> m_ShaderMetadata{kMemRenderer};
 };
@@ -79,7 +79,7 @@ public:
 
     // Batches. 0: the log tells what is wrong. These three may be called from any thread.
 
-    uint32_t AddDrawCommandBatch(std::span<const BatchMetadataValue> metadata, const RendererBatch::Window& window);
+    uint32_t AddDrawCommandBatch(std::span<const BRGMetadataValue> metadata, const BRGBatch::Window& window);
     void RemoveDrawCommandBatch(uint32_t batch);
     void SetDrawCommandBatchBuffer(uint32_t batch, GfxBufferID buffer);
 
@@ -111,7 +111,7 @@ public:
     }
 
     /// Asks the script, and takes up what has changed meanwhile. The group may be gone afterwards.
-    static void Cull(uint32_t group, BatchCullingContext& context, const LODParameters* lodParameters);
+    static void OnPerformCulling(uint32_t group, BatchCullingContext& context, const LODParameters* lodParameters);
 
     // For those who draw
 
@@ -127,15 +127,12 @@ public:
     private:
         const ReadWriteLock::AutoReadLock m_Lock;
     };
-    const BatchMesh* FindMesh(uint32_t id) const { return m_Meshes.Find(id); }
-    const BatchMaterial* FindMaterial(uint32_t id) const { return m_Materials.Find(id); }
-    const RendererBatch* FindBatch(uint32_t id) const;
+    const BRGMeshRecord* GetMeshRecord(uint32_t id) const { return m_Meshes.Find(id); }
+    const BRGMaterialRecord* GetMaterialRecord(uint32_t id) const { return m_Materials.Find(id); }
+    const BRGBatch* FindBatch(uint32_t id) const;
     uint32_t GetSerialNumber() const { return m_SerialNumber; }
 
     static std::span<BatchRendererGroup* const> GetSlots() { return s_Groups; }
-    /// For shaders that draw instances: the light where no probe says otherwise.
-    static void SetGlobalValues(ShaderPropertySheet& sheet, const ReflectionProbeBlendData& reflection,
-                                const SphericalHarmonicsL2& ambientProbe);
 
     /// Made by Create.
     BatchRendererGroup(ScriptingObjectPtr scriptObject, uint64_t userContext);
@@ -143,8 +140,8 @@ public:
     ~BatchRendererGroup();
 
 private:
-    void TakeUpChanges();
-    void Flush();
+    void ProcessResourceChanges();
+    void FlushPendingDeletions();
 
     static inline ReadWriteLock s_Lock; ///< guards all groups against ReadScopes, and the batches of each
     static dynamic_array<BatchRendererGroup*> s_Groups; ///< null: the place is free
@@ -157,12 +154,16 @@ private:
     AABB m_GlobalBounds = AABB::kZero;
     uint32_t m_ViewTypes = 3;
 
-    BatchResources<BatchMesh, Mesh> m_Meshes;
-    BatchResources<BatchMaterial, Material> m_Materials;
+    BatchResources<BRGMeshRecord, Mesh> m_Meshes;
+    BatchResources<BRGMaterialRecord, Material> m_Materials;
     uint32_t m_RoleMaterials[kRoleCount] = {};
     bool m_HasBatchData = false; ///< the materials have what batches bind
 
     SlotAllocator m_BatchSlots;
-    dynamic_array<const RendererBatch*> m_Batches{kMemRenderer}; ///< by number; null: none
+    dynamic_array<const BRGBatch*> m_Batches{kMemRenderer}; ///< by number; null: none
     dynamic_array<uint32_t> m_RemovedBatches{kMemRenderer};
 };
+
+/// For shaders that draw instances: the light where no probe says otherwise.
+void SetBatchRendererGroupGlobalValues(ShaderPropertySheet& sheet, const ReflectionProbeBlendData& reflection,
+                                       const SphericalHarmonicsL2& ambientProbe);

@@ -5,7 +5,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
-BatchMaterial::BatchMaterial(Material& material)
+BRGMaterialRecord::BRGMaterialRecord(Material& material)
     : SharedObject(kMemRenderer)
     , data(material.AcquireSharedMaterialData())
     , renderQueue(material.GetCustomRenderQueue())
@@ -13,19 +13,19 @@ BatchMaterial::BatchMaterial(Material& material)
 {
 }
 
-BatchMaterial::~BatchMaterial()
+BRGMaterialRecord::~BRGMaterialRecord()
 {
     data->Release();
 }
 
-BatchMesh::BatchMesh(Mesh& mesh)
+BRGMeshRecord::BRGMeshRecord(Mesh& mesh)
     : SharedObject(kMemRenderer), hasBuffers(mesh.GetDrawData(data)), instanceID(mesh.GetInstanceID())
 {
     if (hasBuffers)
         data.AddRef();
 }
 
-BatchMesh::~BatchMesh()
+BRGMeshRecord::~BRGMeshRecord()
 {
     if (hasBuffers)
         data.ReleaseSharedMeshData();
@@ -136,5 +136,5 @@ void BatchResources<Record, Resource>::Free(uint32_t id)
     m_Slots.Free(int32_t(id) - 1);
 }
 
-template class BatchResources<BatchMaterial, Material>;
-template class BatchResources<BatchMesh, Mesh>;
+template class BatchResources<BRGMaterialRecord, Material>;
+template class BatchResources<BRGMeshRecord, Mesh>;

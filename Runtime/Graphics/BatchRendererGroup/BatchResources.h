@@ -11,11 +11,11 @@ class Mesh;
 class SharedMaterialData;
 
 /// A material of a batch renderer group as it was when it was registered, or changed last.
-struct BatchMaterial final : SharedObject
+struct BRGMaterialRecord final : SharedObject
 {
     static constexpr const char* kIDName = "BRGMaterialID";
-    explicit BatchMaterial(Material& material);
-    ~BatchMaterial() override;
+    explicit BRGMaterialRecord(Material& material);
+    ~BRGMaterialRecord() override;
 
     const SharedMaterialData* const data;
     const int32_t renderQueue; ///< the material's own; -1: the shader's
@@ -23,11 +23,11 @@ struct BatchMaterial final : SharedObject
 };
 
 /// The same of a mesh.
-struct BatchMesh final : SharedObject
+struct BRGMeshRecord final : SharedObject
 {
     static constexpr const char* kIDName = "BRGMeshID";
-    explicit BatchMesh(Mesh& mesh);
-    ~BatchMesh() override;
+    explicit BRGMeshRecord(Mesh& mesh);
+    ~BRGMeshRecord() override;
 
     DrawMeshData data;
     bool hasBuffers;

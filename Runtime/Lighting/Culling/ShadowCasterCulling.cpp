@@ -368,7 +368,7 @@ void CullDirectionalShadowCasters(CullResults& cull)
     for (ShadowedLight& shadowed : cull.shadowedLights)
     {
         SetupShadowCasterCulling(cull, shadowed);
-        shadowed.casterBounds = GetBatchRendererGroupShadowBounds();
+        shadowed.casterBounds = GetBatchRendererGroupsBounds();
         auto* culling = NewWithLabel<ShadowCasterCulling>(kMemTempJobAlloc, cull, shadowed);
         culling->filter.LimitLayerDistances(culling->light->layerShadowCullDistances);
         ScheduleShadowCasterCulling(*culling, cull.shadowCullingFence);
@@ -382,7 +382,7 @@ void CullLocalLightShadowCasters(CullResults& cull, size_t first)
     {
         ShadowedLight& shadowed = cull.shadowedLights[i];
         SetupShadowCasterCulling(cull, shadowed);
-        shadowed.casterBounds = GetBatchRendererGroupShadowBounds();
+        shadowed.casterBounds = GetBatchRendererGroupsBounds();
         auto* culling = NewWithLabel<ShadowCasterCulling>(kMemTempJobAlloc, cull, shadowed);
         SetupLightFrustum(*culling);
         if (culling->usesFrustum || culling->light->m_Type == kLightPoint)

@@ -58,9 +58,9 @@ void CollectGroupCommands(const BatchRendererGroupNode& node, dynamic_array<Grou
         for (uint32_t j = first; j < end; ++j)
         {
             const BatchDrawCommand& command = output.commands[j];
-            const BatchMesh* const mesh = group->FindMesh(command.mesh);
-            const BatchMaterial* const material = group->FindMaterial(command.material);
-            const RendererBatch* const batch = group->FindBatch(command.batch);
+            const BRGMeshRecord* const mesh = group->GetMeshRecord(command.mesh);
+            const BRGMaterialRecord* const material = group->GetMaterialRecord(command.material);
+            const BRGBatch* const batch = group->FindBatch(command.batch);
             const bool hasInstances = output.visibleInstances && command.instanceCount > 0 &&
                                       command.firstInstance <= output.visibleInstanceCount &&
                                       command.instanceCount <= output.visibleInstanceCount - command.firstInstance;
@@ -80,10 +80,12 @@ static const char* GetObjectName(int32_t instanceID)
     return object ? object->GetName() : "<null>";
 }
 
-bool CheckShaderOfCommand(const GroupCommand& command, const Shader& shader, int32_t subShader)
+bool ReportSRPBatcherIncompatibility(const GroupCommand& command, const Shader& shader, int32_t subShader)
 {
     const SubShaderBatching& batching = shader.GetRuntimeShader()->GetSubShader(uint32_t(subShader)).GetBatching();
-    if (!batching.IsCompatible() && batching.problem != kBatchingNotInitialized)
+    if (batching.IsCompatible())
+        return false;
+    if (batching.problem != kBatchingNotInitialized)
         LogStringOnce(
             core::Format("A BatchDrawCommand is using a pass from the shader \"%s\" that is not SRP Batcher "
                          "compatible. Reason: \"%s\" (%s)\nThis is not supported when rendering with a "
@@ -94,5 +96,5 @@ bool CheckShaderOfCommand(const GroupCommand& command, const Shader& shader, int
                          GetObjectName(command.material->instanceID), command.command->mesh,
                          GetObjectName(command.mesh->instanceID), command.command->batch),
             kError);
-    return batching.IsCompatible();
+    return true;
 }

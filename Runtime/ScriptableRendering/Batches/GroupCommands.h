@@ -15,14 +15,14 @@ struct GroupCommand
     const BatchDrawCommand* command;
     const BatchDrawRange* range;
     std::span<const int32_t> instances;
-    SharedObjectRef<const BatchMesh> mesh;
-    SharedObjectRef<const BatchMaterial> material;
-    SharedObjectRef<const RendererBatch> batch;
+    SharedObjectRef<const BRGMeshRecord> mesh;
+    SharedObjectRef<const BRGMaterialRecord> material;
+    SharedObjectRef<const BRGBatch> batch;
     GfxBuffer* const* metadata = nullptr; ///< see PrepareMetadata
 };
 
 /// Adds those of a group that can be drawn, once the script's jobs are through. Any thread.
 void CollectGroupCommands(const BatchRendererGroupNode& group, dynamic_array<GroupCommand>& commands);
 
-/// Whether batches can draw with the shader's subshader. If not, the log says once why.
-bool CheckShaderOfCommand(const GroupCommand& command, const Shader& shader, int32_t subShader);
+/// Whether batches can't draw with the shader's subshader. The log says once why.
+bool ReportSRPBatcherIncompatibility(const GroupCommand& command, const Shader& shader, int32_t subShader);

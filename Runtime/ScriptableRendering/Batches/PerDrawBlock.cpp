@@ -106,8 +106,8 @@ void PerDrawBlockWriter::BeginPass(const PerDrawLayout& layout, const BatchBindi
     std::ranges::fill(m_BoundTextures, std::nullopt);
 }
 
-void PerDrawBlockWriter::Write(const RenderNode& node, uint32_t nodeIndex, uint8_t* block,
-                               dynamic_array<GfxTextureParam>& textures)
+void PerDrawBlockWriter::FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, uint8_t* block,
+                                          dynamic_array<GfxTextureParam>& textures)
 {
     m_Block = block;
     m_Textures = &textures;

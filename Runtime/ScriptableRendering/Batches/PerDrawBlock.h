@@ -11,7 +11,7 @@
 ///
 ///     PerDrawBlockWriter objects({&scene, &settings, frame});
 ///     objects.BeginPass(layout, bindings);
-///     objects.Write(node, nodeIndex, memory, textures);      // objects.GetBlockSize() bytes
+///     objects.FillPerDrawBlock(node, nodeIndex, memory, textures); // objects.GetBlockSize() bytes
 ///
 /// What the objects of one run share is worked out once. Belongs to one drawing job.
 class PerDrawBlockWriter
@@ -30,7 +30,8 @@ public:
     uint32_t GetBlockSize() const { return m_BlockSize; }
 
     /// Only textures that differ from those of the object before are added.
-    void Write(const RenderNode& node, uint32_t nodeIndex, uint8_t* block, dynamic_array<GfxTextureParam>& textures);
+    void FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, uint8_t* block,
+                          dynamic_array<GfxTextureParam>& textures);
     /// Whether shaders see no difference between two objects, but for their numbers.
     bool AreEqual(const uint8_t* block, const uint8_t* other) const;
 

@@ -32,8 +32,9 @@ SRPBatcher::~SRPBatcher()
     m_ShaderContext.keywords.Disable(kBuiltinKeywordLodFadeCrossfade);
 }
 
-bool SRPBatcher::CanDraw(const RenderNode& node, uint32_t subMesh, const SharedMaterialData& material,
-                         const Shader& shader, int32_t subShader)
+bool SRPBatcher::IsNodePassBatcherCompatible(const RenderNode& node, uint32_t subMesh,
+                                             const SharedMaterialData& material, const Shader& shader,
+                                             int32_t subShader)
 {
     const SubShaderBatching& batching = shader.GetRuntimeShader()->GetSubShader(uint32_t(subShader)).GetBatching();
     return batching.IsCompatible() && batching.perDraw.size > 0 && !material.needsBatchUpdate &&
@@ -213,7 +214,7 @@ void SRPBatcher::AddDraw(const MaterialPass& pass, const RenderNode& node)
 
     const size_t firstTexture = m_Textures.size();
     m_Rows.resize_uninitialized(m_Rows.size() + m_Objects.GetBlockSize());
-    m_Objects.Write(node, pass.item.node, m_Rows.end() - m_Objects.GetBlockSize(), m_Textures);
+    m_Objects.FillPerDrawBlock(node, pass.item.node, m_Rows.end() - m_Objects.GetBlockSize(), m_Textures);
     const size_t textureCount = m_Textures.size() - firstTexture;
     if (node.staticBatchSubMeshCount > 0 && textureCount == 0 && JoinStaticBatch(mesh, *pass.material, m_Range))
         return;

@@ -25,7 +25,7 @@ struct InstancedDraw
 ///
 ///     SRPBatcher batcher(device, nodes, shaderContext, {&scene, &settings, frame});
 ///     for (const MaterialPass& pass : passes)
-///         if (!SRPBatcher::CanDraw(nodes.GetNode(pass.item.node), pass) || !batcher.Add(pass))
+///         if (!SRPBatcher::IsNodePassBatcherCompatible(nodes.GetNode(pass.item.node), pass) || !batcher.Add(pass))
 ///             ... draw it otherwise ...
 ///     batcher.Flush();
 ///
@@ -39,8 +39,9 @@ public:
     ~SRPBatcher();
 
     /// What is to be drawn without batches: for this, many things can be the reason. Any thread.
-    static bool CanDraw(const RenderNode& node, uint32_t subMesh, const SharedMaterialData& material,
-                        const Shader& shader, int32_t subShader);
+    static bool IsNodePassBatcherCompatible(const RenderNode& node, uint32_t subMesh,
+                                            const SharedMaterialData& material, const Shader& shader,
+                                            int32_t subShader);
 
     /// False when the pass can't be applied in a way that suits batches. What was added before is drawn then.
     bool Add(const MaterialPass& pass);

@@ -238,9 +238,9 @@ private:
     {
         if (IsBuiltinPerDrawProperty(value.name))
             return Fail(kBuiltinInOtherBuffer, value.name);
-        const auto known = std::ranges::find_if(m_Result.values, [&](const ShaderBatching::Value& other)
+        const auto known = std::ranges::find_if(m_Result.values, [&](const MaterialBufferMember& other)
                                                 { return other.place.name == value.name; });
-        ShaderBatching::Value place = {value};
+        MaterialBufferMember place = {value};
         if (known == m_Result.values.end())
         {
             const ShaderPropertyType type = place.GetPropertyType();
@@ -336,7 +336,7 @@ void AnalyzeShaderBatching(Shader& shader, ShaderBatching& result)
         result.isAnyCompatible |= batching.IsCompatible();
         subShader.SetBatching(std::move(batching));
     }
-    std::ranges::stable_sort(result.values, {}, [](const ShaderBatching::Value& value) { return value.place.index; });
+    std::ranges::stable_sort(result.values, {}, [](const MaterialBufferMember& value) { return value.place.index; });
     result.materialBufferSize = materialLayout.GetSize();
     result.metadata.Finish();
 }

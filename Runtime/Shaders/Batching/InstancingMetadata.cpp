@@ -56,7 +56,7 @@ void InstancingMetadata::AddConstant(const GpuProgramParameters::ConstantBufferP
     const Mutex::AutoLock lock(m_Mutex);
     if (m_Layout.bufferSizes[kind] == 0)
         m_Layout.bufferSizes[kind] = int32_t(buffer.size);
-    if (std::ranges::find(m_Layout.constants, name, &Constant::name) == m_Layout.constants.end())
+    if (std::ranges::find(m_Layout.constants, name, &InstancingMetadataRecord::name) == m_Layout.constants.end())
         m_Layout.constants.push_back({name, FastPropertyName(property), kind, offset, count, GetElementType(letter)});
 }
 
@@ -64,7 +64,7 @@ void InstancingMetadata::Finish()
 {
     const Mutex::AutoLock lock(m_Mutex);
     std::ranges::stable_sort(m_Layout.constants, {},
-                             [](const Constant& constant) { return int32_t(constant.property.index); });
+                             [](const InstancingMetadataRecord& constant) { return int32_t(constant.property.index); });
 }
 
 auto InstancingMetadata::GetLayout() const -> Layout

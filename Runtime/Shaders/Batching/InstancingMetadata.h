@@ -4,6 +4,17 @@
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/Threads/Mutex.h"
 
+/// A constant by which a shader is told of a property's place.
+struct InstancingMetadataRecord
+{
+    FastPropertyName name;
+    FastPropertyName property; ///< whose place it tells
+    int32_t buffer;            ///< InstancingMetadata::BufferKind
+    int32_t offset;
+    int32_t elementCount;
+    int32_t elementType; ///< InstancingMetadata::ElementType
+};
+
 /// Where a shader that draws instances out of a buffer wants to be told of each property's place there. It reads that
 /// in up to three constant buffers, from constants with names like "quarn_WELDInstancingF16_Metadata_Color".
 class InstancingMetadata
@@ -27,19 +38,10 @@ public:
         kInt = 3,
         kUnsigned = 5
     };
-    struct Constant
-    {
-        FastPropertyName name;
-        FastPropertyName property; ///< whose place it tells
-        int32_t buffer;            ///< BufferKind
-        int32_t offset;
-        int32_t elementCount;
-        int32_t elementType; ///< ElementType
-    };
     struct Layout
     {
-        int32_t bufferSizes[kBufferCount] = {};        ///< 0: the shader doesn't have it
-        dynamic_array<Constant> constants{kMemShader}; ///< sorted by their properties
+        int32_t bufferSizes[kBufferCount] = {};                        ///< 0: the shader doesn't have it
+        dynamic_array<InstancingMetadataRecord> constants{kMemShader}; ///< sorted by their properties
     };
 
     // The analysis of a shader fills it: see BatchingAnalysis.h.

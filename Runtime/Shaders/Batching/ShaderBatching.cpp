@@ -87,19 +87,19 @@ void WriteComponent(uint32_t word, bool isInteger, uint32_t type, uint8_t* desti
 }
 } // namespace
 
-ShaderPropertyType ShaderBatching::Value::GetPropertyType() const
+ShaderPropertyType MaterialBufferMember::GetPropertyType() const
 {
     if (place.flags & GpuProgramParameters::kValueIsMatrix)
         return kShaderPropMatrix;
     return place.cols >= 2 ? kShaderPropVector : kShaderPropFloat;
 }
 
-uint32_t ShaderBatching::Value::GetComponentSize() const
+uint32_t MaterialBufferMember::GetComponentSize() const
 {
     return place.type == kHalf || place.type == kShort ? 2 : 4;
 }
 
-uint32_t ShaderBatching::Value::GetSize() const
+uint32_t MaterialBufferMember::GetSize() const
 {
     const bool isMatrix = GetPropertyType() == kShaderPropMatrix;
     const uint32_t vectorCount = place.GetElementCount() * (isMatrix ? place.cols : 1);
@@ -110,7 +110,7 @@ uint32_t ShaderBatching::Value::GetSize() const
 void PackMaterialValues(const ShaderBatching& layout, const ShaderPropertySheet& properties, uint8_t* destination)
 {
     memset(destination, 0, size_t(layout.materialBufferSize));
-    for (const ShaderBatching::Value& value : layout.values)
+    for (const MaterialBufferMember& value : layout.values)
     {
         const GpuProgramParameters::ValueParameter& place = value.place;
         ShaderPropertyType type = value.GetPropertyType();

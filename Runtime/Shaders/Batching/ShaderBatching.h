@@ -53,6 +53,16 @@ struct SubShaderBatching
     core::string property; ///< that the problem is about; may be empty
 };
 
+/// A material's value in its constant buffer.
+struct MaterialBufferMember
+{
+    ShaderPropertyType GetPropertyType() const;
+    uint32_t GetComponentSize() const; ///< in bytes
+    uint32_t GetSize() const;          ///< in bytes, up to the end of the last element
+
+    GpuProgramParameters::ValueParameter place;
+};
+
 /// What the batcher keeps ready of each material of a shader: one constant buffer, "QuarnPerMaterial", and the
 /// textures. All programs of the shader have the buffer alike.
 struct ShaderBatching
@@ -64,23 +74,15 @@ struct ShaderBatching
         FastPropertyName name;
         TextureDimension dimension;
     };
-    struct Value
-    {
-        ShaderPropertyType GetPropertyType() const;
-        uint32_t GetComponentSize() const; ///< in bytes
-        uint32_t GetSize() const;          ///< in bytes, up to the end of the last element
-
-        GpuProgramParameters::ValueParameter place;
-    };
 
     bool HasMaterialBuffer() const { return materialBufferSize > 0; }
     /// -1: the materials don't have it.
     int32_t FindTexture(FastPropertyName name) const;
 
-    dynamic_array<Texture> textures{kMemShader}; ///< materials keep theirs in the same order
-    dynamic_array<Value> values{kMemShader};     ///< of the constant buffer, by their places
-    int32_t materialBufferSize = -1;             ///< -1: no program has one
-    bool isAnyCompatible = false;                ///< of the subshaders
+    dynamic_array<Texture> textures{kMemShader};            ///< materials keep theirs in the same order
+    dynamic_array<MaterialBufferMember> values{kMemShader}; ///< of the constant buffer, by their places
+    int32_t materialBufferSize = -1;                        ///< -1: no program has one
+    bool isAnyCompatible = false;                           ///< of the subshaders
     InstancingMetadata metadata;
 };
 

@@ -13,6 +13,7 @@
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 
 // Drawing with a pass: variants for the keywords, values for their parameters, fixed-function states.
@@ -168,7 +169,7 @@ ShaderPass::Resolution ShaderPass::FindVariants(const ShaderPassArguments& argum
 
 uint32_t ShaderPass::ApplyPass(const ShaderPassArguments& given)
 {
-    ++g_GfxDeviceStats.m_Counters.setPassCalls;
+    std::atomic_ref(g_GfxDeviceStats.m_Counters.setPassCalls).fetch_add(1, std::memory_order_relaxed); // jobs draw, too
     ShaderPassArguments arguments = given;
     if (arguments.shader)
         arguments.shader->ResolvePassIndices(arguments.subShaderIndex, arguments.passIndex);

@@ -141,7 +141,7 @@ TEST_F(BatchRendererGroupTest, NumbersComeBackLate)
 {
     BatchRendererGroup* const group = BatchRendererGroup::Create(nullptr, 0);
     EXPECT_EQ(log.TakeText(), "BatchRendererGroup requires the use of a ScriptableRenderPipeline.\n");
-    const RendererBatch::Window window = {GfxBufferID(), 0, 256};
+    const BRGBatch::Window window = {GfxBufferID(), 0, 256};
     for (uint32_t expected : {1, 2, 3})
         EXPECT_EQ(group->AddDrawCommandBatch({}, window), expected);
     group->RemoveDrawCommandBatch(1);

@@ -128,7 +128,7 @@ TEST_F(BatchingAnalysisTest, FindsOutWhatShadersAskOfInstances)
     EXPECT_EQ(layout.bufferSizes[InstancingMetadata::kUserProperties], 0);
     ASSERT_EQ(layout.constants.size(), 2U);
     const bool isColorFirst = layout.constants[0].property == FastPropertyName("_Color");
-    const InstancingMetadata::Constant& cut = layout.constants[isColorFirst];
+    const InstancingMetadataRecord& cut = layout.constants[isColorFirst];
     EXPECT_EQ(cut.property, FastPropertyName("_Cut"));
     EXPECT_EQ(cut.elementType, InstancingMetadata::kHalf);
     EXPECT_EQ(cut.elementCount, 4);
