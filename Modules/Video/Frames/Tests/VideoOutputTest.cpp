@@ -6,6 +6,7 @@
 #include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
+#include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gmock/gmock.h>
@@ -33,12 +34,14 @@ struct VideoOutputTest : testing::Test, RenderingSystem
         ReleaseVideoShaders();
     }
 
+    /// Its sound is left to the test.
     void Play(const GameData::FilmDescription& film, bool textureOutput)
     {
         const std::string path = folder.Write("film.webm", GameData::Film(film));
         VideoError error;
         playback = manager->CreatePlayback({.path = path.c_str(), .textureOutput = textureOutput}, true, error);
         playback->GetPresentationClock().SetSourceClock(clock);
+        playback->GetAudioOutputs().SetTarget(0, true, true, nullptr);
         while (!playback->IsReady() && playback->GetStatus() == kVideoNoError)
             Update();
     }
@@ -106,6 +109,31 @@ TEST_F(VideoOutputTest, ShowsTheFrameThatIsDue)
         manager->Release(playback);
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VideoOutputTest, KeepsTheSoundInStep)
+{
+    // So few pictures that those ahead bring more sound than there is room for
+    constexpr int kSlow = 12, kRate = 48000, kSeconds = 3;
+    const TestSamples tone = MakeTone(440, kRate * kSeconds);
+    Play({.frameCount = kSlow * kSeconds, .frameRate = kSlow, .sounds = {{.samples = tone.samples}}}, false);
+    playback->SetLoop(true);
+    playback->StartPlayback();
+    const SharedObjectRef<AudioSampleProvider> sound = playback->GetTrackProvider(0);
+    ASSERT_TRUE(sound);
+    Texture& target = MakeTarget(false);
+    std::vector<float> heard, next(kRate / kSlow);
+    for (int i = 0; i < 3 * kSlow * kSeconds; ++i)
+    {
+        clock.time += 1.0 / kSlow;
+        Update();
+        int64_t index;
+        playback->GetTexture(&target, index);
+        ASSERT_EQ(sound->ConsumeSampleFrames(next), next.size()) << "a hole at picture " << i;
+        heard.insert(heard.end(), next.begin(), next.end());
+    }
+    // The loops fit together: else the tone would work against itself.
+    EXPECT_NEAR(MeasureTone(heard, 1, 0, 440, kRate), 0.5F, 0.01F);
 }
 
 TEST_F(VideoOutputTest, FollowsEveryWhim)
