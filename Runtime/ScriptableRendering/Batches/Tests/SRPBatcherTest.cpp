@@ -2,14 +2,19 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/LightProbeProxyVolume.h"
+#include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Batching/ShaderBatching.h"
@@ -25,6 +30,9 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoredObjects.h"
+
+#include <gmock/gmock.h>
+#include <set>
 
 namespace
 {
@@ -204,6 +212,120 @@ TEST_F(SRPBatcherTest, TellsShadersOfLightsAndLeavesOutWhatIsSpecial)
         Draw(inBatches, kPerObjectLightProbe | kPerObjectLightData | kPerObjectLightIndices);
         EXPECT_TRUE(window.Shows("Lamps"));
     }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+/// All that shaders can know of an object: each pixel of a square of 8 by 8 shows another vector.
+static auto ShowPerDrawValues()
+{
+    std::string block, values;
+    for (const PerDrawProperty& property : GetPerDrawProperties())
+    {
+        const std::string name = property.name.GetName();
+        const bool isVector = property.vectorCount == 1, isMatrix = property.vectorCount == 4;
+        block += (isMatrix ? "mat4 " : "vec4 ") + name + (isVector || isMatrix ? "" : "[2]") + ";\n";
+        for (uint32_t i = 0; i < property.vectorCount; ++i)
+            values += (values.empty() ? "" : ", ") + name + (isVector ? "" : "[" + std::to_string(i) + "]");
+    }
+    return GameData::ReadShaderSource(R"(#pragma shader Values
+layout(std140) uniform QuarnPerDraw
+{
+)" + block + R"(
+};
+#pragma pass
+#pragma tag LIGHTMODE ForwardBase
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main()
+{
+    vec4 values[] = vec4[]()" + values +
+                                      R"();
+    int index = int(gl_FragCoord.x) % 8 + int(gl_FragCoord.y) % 8 * 8;
+    vec4 value = index < values.length() ? values[index] : vec4(0);
+    color = 0.5 + 0.5 * value / (1 + abs(value));
+}
+)");
+}
+
+TEST_F(SRPBatcherTest, ShadersKnowTheSameOfObjectsEitherWay)
+{
+    for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
+        tier.enableLPPV = true;
+    for (const float x : {-4.0F, 4.0F})
+    {
+        GameData::StoredObject stored = GameData::LightProbes({{x, -4, -4}, {x, 4, -4}, {x, -4, 4}, {x, 4, 4}});
+        GameData::Field& set = stored["m_Data"]["m_ProbeSets"].Append();
+        set["m_Hash"]["bytes[0]"] = int(x) & 0xFF;
+        set["m_Size"] = 4;
+        for (const float light : {0.1F, 0.2F, 0.4F, 0.8F})
+            stored["m_BakedCoefficients"].Append()[x < 0 ? "sh[ 0]" : "sh[10]"] = light;
+        LightProbes& probes = *MakeObject<LightProbes>();
+        ReadStored(probes, stored);
+        GetCurrentLightProbes().AddLightProbes(probes);
+    }
+    TetrahedralizeCurrentLightProbes(false);
+
+    Material& material = *Material::CreateMaterial(AddShader(ShowPerDrawValues()), 0);
+    std::vector<MeshRenderer*> boxes;
+    for (int i = 0; i < 6; ++i)
+    {
+        boxes.push_back(&AddMeshObject(m_Cube, material, {float(i % 3) * 2 - 2, float(i / 3) * 2 - 0.5F, 0},
+                                       {i == 1 ? -1.5F : 1.5F, 1.8F, 1}));
+        boxes[i]->SetLightProbeUsage(kLightProbesBlend);
+        boxes[i]->SetReflectionProbeUsage(kReflectionProbesBlend);
+        boxes[i]->GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.1F * float(i), 0}));
+    }
+    boxes[2]->SetLightProbeUsage(kLightProbesProxyVolume);
+    Add<LightProbeProxyVolume>(boxes[2]->GetGameObject());
+    boxes[3]->SetMotionVectorMode(kMotionVectorsForceNone);
+    boxes[4]->SetMotionVectorMode(kMotionVectorsCamera);
+    Cubemap& sky = *MakeObject<Cubemap>();
+    sky.InitTexture(4, 4, kFormatRGBA8_UNorm, {});
+    for (const float x : {-2.0F, -0.5F})
+    {
+        ReflectionProbe& probe = Add<ReflectionProbe>(MakeGameObject("probe", {x, 1.5F, 0}));
+        probe.m_BoxSize = {3, 2, 2};
+        probe.m_BoxProjection = true;
+        probe.SetMode(kReflectionProbeCustom);
+        probe.SetCustomBakedTexture(&sky);
+    }
+    for (const float x : {-2.0F, 1.0F, 2.0F})
+        Add<Light>(MakeGameObject("lamp", {x, 1, -1})).SetType(kLightPoint);
+    RenderFrame();
+    for (MeshRenderer* box : boxes)
+        box->GetGameObject().GetTransform()->SetPosition(box->GetGameObject().GetTransform()->GetPosition() +
+                                                         Vector3f(0.2F, 0.1F, 0));
+    GetLightProbeProxyVolumeList().Update();
+    GetReflectionProbes().RebuildProbeData();
+
+    const auto read = [&](bool inBatches)
+    {
+        Draw(inBatches, ~0U);
+        std::vector<uint8_t> pixels(size_t(window.width * window.height * 4));
+        ImageReference image(window.width, window.height, window.width * 4, kFormatRGBA8_UNorm, pixels.data());
+        window.device.ReadPixels(image, 0, 0, window.width, window.height, 0, 0);
+        return pixels;
+    };
+    const std::vector<uint8_t> alone = read(false), batched = read(true);
+    std::set<std::string> differences;
+    for (size_t i = 0; i < alone.size(); ++i)
+        if (std::abs(alone[i] - batched[i]) > 1)
+        {
+            const size_t x = i / 4 % size_t(window.width), y = i / 4 / size_t(window.width);
+            size_t vector = x % 8 + y % 8 * 8;
+            for (const PerDrawProperty& property : GetPerDrawProperties())
+            {
+                if (vector < property.vectorCount)
+                    differences.insert(property.name.GetName());
+                vector -= property.vectorCount;
+            }
+        }
+    EXPECT_THAT(differences, testing::IsEmpty());
+    EXPECT_GT(std::set(alone.begin(), alone.end()).size(), 50U); // something is seen
     EXPECT_EQ(log.GetText(), "");
 }
 
