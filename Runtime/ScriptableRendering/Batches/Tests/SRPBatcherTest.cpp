@@ -269,7 +269,9 @@ TEST_F(SRPBatcherTest, ShadersKnowTheSameOfObjectsEitherWay)
     }
     TetrahedralizeCurrentLightProbes(false);
 
-    Material& material = *Material::CreateMaterial(AddShader(ShowPerDrawValues()), 0);
+    Shader& shader = AddShader(ShowPerDrawValues());
+    ASSERT_TRUE(shader.GetRuntimeShader()->GetSubShader(0).GetBatching().IsCompatible());
+    Material& material = *Material::CreateMaterial(shader, 0);
     std::vector<MeshRenderer*> boxes;
     for (int i = 0; i < 6; ++i)
     {
