@@ -203,6 +203,69 @@ void MixInputs()
     playable.SetInputWeight(1, 0.25F);
 }
 
+/// Many at once, each with a target of its own.
+constexpr int32_t kCrowdSize = 32;
+Array<Transform*>* s_Crowd;
+
+struct FollowJob
+{
+    void ProcessRootMotion(AnimationStream& stream) { stream.SetVelocity({0, 0, speed}); }
+    void ProcessAnimation(AnimationStream& stream)
+    {
+        Expect(count++ == frame.GetInt(stream)); // the struct is kept
+        arm.SetPosition(stream, target.GetPosition(stream));
+    }
+
+    TransformStreamHandle arm;
+    TransformSceneHandle target;
+    PropertySceneHandle frame;
+    float speed;
+    int32_t count;
+};
+const auto s_FollowJob = AnimationJob<FollowJob>("Game.FollowJob");
+
+struct FrameCounter : MonoBehaviour
+{
+    int32_t frame = 0;
+};
+const auto s_FrameCounter =
+    Class<FrameCounter, MonoBehaviour>("Game.FrameCounter").Field("frame", &FrameCounter::frame);
+
+void MoveCrowd()
+{
+    s_Crowd = Array<Transform*>::New(kCrowdSize);
+    PlayableGraph graph = PlayableGraph::Create();
+    graph.SetTimeUpdateMode(DirectorUpdateMode::GameTime);
+    Transform* target = GameObject::Find("target")->GetTransform();
+    target->GetGameObject()->AddComponent<FrameCounter>();
+    for (int32_t i = 0; i < kCrowdSize; ++i)
+    {
+        auto* animator = New<GameObject>("member")->AddComponent<Animator>();
+        animator->SetApplyRootMotion(true);
+        Transform* arm = New<GameObject>("arm")->GetTransform();
+        arm->SetParent(animator->GetTransform());
+        (*s_Crowd)[i] = arm;
+        const FollowJob job = {BindStreamTransform(animator, arm), BindSceneTransform(animator, target),
+                               BindSceneProperty<FrameCounter>(animator, target, "frame"), float(i), 0};
+        AnimationPlayableOutput::Create(graph, "member", animator)
+            .SetSourcePlayable(AnimationScriptPlayable::Create(graph, job));
+    }
+    graph.Play();
+}
+
+/// After each frame.
+void CheckCrowd()
+{
+    Transform* target = GameObject::Find("target")->GetTransform();
+    const int32_t frame = ++target->GetGameObject()->GetComponent<FrameCounter>()->frame;
+    for (int32_t i = 0; i < kCrowdSize; ++i)
+    {
+        Expect(IsNear((*s_Crowd)[i]->GetPosition(), target->GetPosition()));
+        Expect(IsNear((*s_Crowd)[i]->GetParent()->GetPosition(), {0, 0, 0.1F * float(i * frame)}));
+    }
+    target->SetPosition({float(frame), 1, 2});
+}
+
 /// A human reaches for the target: with its left hand by its goal, with the right one by a transform.
 struct ReachJob
 {
@@ -265,6 +328,8 @@ const auto s_AnimationJobs = Class<void>("Game.AnimationJobs")
                                  .StaticMethod("CheckWhatIsLeft", &CheckWhatIsLeft)
                                  .StaticMethod("GetClips", &GetClips)
                                  .StaticMethod("MixInputs", &MixInputs)
+                                 .StaticMethod("MoveCrowd", &MoveCrowd)
+                                 .StaticMethod("CheckCrowd", &CheckCrowd)
                                  .StaticMethod("Reach", &Reach);
 
 } // namespace

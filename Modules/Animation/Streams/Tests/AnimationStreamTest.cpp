@@ -8,6 +8,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/JobThreads.h"
 
 #include <gmock/gmock.h>
 
@@ -83,4 +84,23 @@ TEST_F(AnimationStreamTest, JobsMoveHumans)
     RunFrame();
     const Transform& hand = *animator.GetBoneTransform(kLeftHand);
     EXPECT_LT(Magnitude(hand.GetPosition() - target.GetTransform()->GetPosition()), 0.02F);
+}
+
+/// Types of jobs belong to the job system that they were first used in: nothing else here has these threads.
+struct AnimationJobThreadsTest : testing::Test, JobThreads, AnimatorSystem
+{
+    CapturedLog log;
+};
+
+TEST_F(AnimationJobThreadsTest, JobsOfManyAnimatorsRunAtOnce)
+{
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.FrameCounter"));
+    MakeGameObject("target", Vector3f(5, 6, 7));
+    RunScript("Game.AnimationJobs", "MoveCrowd");
+    for (int i = 0; i < 20; ++i)
+    {
+        RunFrame();
+        RunScript("Game.AnimationJobs", "CheckCrowd");
+    }
+    EXPECT_EQ(log.TakeText(), "");
 }
