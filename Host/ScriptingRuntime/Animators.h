@@ -212,6 +212,12 @@ struct AnimationPlayableOutput : PlayableOutputHandle
     {
         CallEngine<"QuarnEngine.Animations.AnimationPlayableOutput::InternalSetTarget">(*this, target);
     }
+    /// 1: its playables begin with what other outputs of the target have made.
+    void SetStreamSource(int32_t source) const
+    {
+        CallEngine<"QuarnEngine.Experimental.Animations.AnimationPlayableOutputExtensions::"
+                   "InternalSetAnimationStreamSource_Injected">(*this, source);
+    }
 };
 
 } // namespace QuarnEngine

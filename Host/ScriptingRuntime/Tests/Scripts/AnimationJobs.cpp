@@ -317,8 +317,9 @@ void Reach()
                           GameObject::Find("target")->GetTransform()->GetPosition()};
     PlayableGraph graph = PlayableGraph::Create();
     graph.SetTimeUpdateMode(DirectorUpdateMode::GameTime);
-    AnimationPlayableOutput::Create(graph, "job", person)
-        .SetSourcePlayable(AnimationScriptPlayable::Create(graph, job));
+    const AnimationPlayableOutput output = AnimationPlayableOutput::Create(graph, "job", person);
+    output.SetSourcePlayable(AnimationScriptPlayable::Create(graph, job));
+    output.SetStreamSource(1);
     graph.Play();
 }
 

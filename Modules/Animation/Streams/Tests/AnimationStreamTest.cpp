@@ -67,7 +67,7 @@ TEST_F(AnimationStreamTest, JobsMixTheirInputs)
     EXPECT_FLOAT_EQ(hand.GetLocalPosition().x, 2);
 }
 
-TEST_F(AnimationStreamTest, JobsMoveHumans)
+TEST_F(AnimationStreamTest, JobsMoveHumansThatClipsMoveToo)
 {
     HumanDescription description;
     GameObject& person = People::MakePerson(description);
@@ -77,13 +77,29 @@ TEST_F(AnimationStreamTest, JobsMoveHumans)
     person.GetTransform()->SetLocalRotation(EulerToQuaternion(Vector3f(0, 1, 0)));
     auto& animator = Add<Animator>(person);
     animator.SetAvatar(avatar);
-    // As far as the arm reaches. The figure stands on its middle, since nothing else says where it is.
-    animator.Initialize();
-    target.GetTransform()->SetLocalPosition(Vector3f(3, 0.5F, 1));
+
+    auto* clip = CreateEngineObject<AnimationClip>();
+    for (const char* attribute : {"RootT.y", "RootQ.w", "Left Arm Down-Up"})
+    {
+        AnimationCurve curve;
+        curve.AddKey({0, 1});
+        clip->AddFloatCurve(curve, "", &Animator::GetClassType(), attribute, {});
+    }
+    clip->GenerateMuscleClip();
+    PlayableGraph& graph = MakeGraph();
+    auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+    output.SetTarget(&animator);
+    output.SetSourcePlayable(&MakePlayable(graph, *clip), 0);
+    RunFrame();
+    const Vector3f hips = animator.GetBoneTransform(kHips)->GetPosition();
+    EXPECT_GT(hips.y, 0.5F);
+
+    target.GetTransform()->SetLocalPosition(hips + Vector3f(0, 0.75F, 0));
     Run("Reach");
     RunFrame();
-    const Transform& hand = *animator.GetBoneTransform(kLeftHand);
-    EXPECT_LT(Magnitude(hand.GetPosition() - target.GetTransform()->GetPosition()), 0.02F);
+    EXPECT_LT(Magnitude(animator.GetBoneTransform(kHips)->GetPosition() - hips - Vector3f(0, 0.25F, 0)), 0.01F);
+    EXPECT_LT(Magnitude(animator.GetBoneTransform(kLeftHand)->GetPosition() - target.GetTransform()->GetPosition()),
+              0.02F);
 }
 
 /// Types of jobs belong to the job system that they were first used in: nothing else here has these threads.
