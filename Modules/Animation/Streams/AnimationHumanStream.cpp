@@ -46,7 +46,10 @@ static void PoseTransforms(const AnimationStream& stream)
     HumanBonesToAvatar(avatar, workspace.pose[0], local, workspace.pose);
     for (uint32_t i = 1; i < avatar.m_HumanSkeletonIndexArray.size(); ++i)
         if (const int32_t node = avatar.m_HumanSkeletonIndexArray[i]; node != -1)
+        {
             workspace.written[node] |= kStreamPosition | kStreamRotation;
+            workspace.changed[node] |= kStreamPosition | kStreamRotation;
+        }
 }
 
 void AnimationStream::WriteHumanSkeleton()
@@ -57,6 +60,7 @@ void AnimationStream::WriteHumanSkeleton()
 
 void AnimationStream::EnsureHumanPose()
 {
+    ReadPose();
     if (std::exchange(workspace->isHumanPoseCurrent, true) || !workspace->human)
         return;
     const Human& human = GetHuman(*this);
@@ -188,6 +192,7 @@ Float4 AnimationHumanStream::GetGoal(int32_t goal, Part part, StreamSpace space)
 {
     if (!FindGoal(goal))
         return xform().*part;
+    stream->EnsureHumanPose();
     const xform x = GetGoalInPose(goal);
     return (space == kWorldSpace ? ToWorld(*stream, x) : x).*part;
 }
@@ -228,6 +233,7 @@ Float4 AnimationHumanStream::GetHint(int32_t hint)
     const HumanGoal* goal = FindGoal(hint);
     if (!goal)
         return Float4{};
+    stream->EnsureHumanPose();
     StreamWorkspace::HumanWorkspace& human = *stream->workspace->human;
     if (human.isHintSet[hint])
         return goal->m_HintT;
@@ -240,6 +246,7 @@ void AnimationHumanStream::SetHint(int32_t hint, Float4 position)
     HumanGoal* goal = FindGoal(hint);
     if (!goal)
         return;
+    stream->EnsureHumanPose();
     goal->m_HintT = position;
     stream->workspace->human->isHintSet[hint] = true;
 }

@@ -32,45 +32,57 @@ AnimationStream::AnimationStream(const AnimatorEvaluationContext& context, const
 {
     output.motion.deltaTime = input.deltaTime;
     workspace.isOpen = workspace.isHumanPoseCurrent = true;
-    workspace.isSkeletonCurrent = false;
-    if (workspace.pose.size() == 0)
-        return;
+    workspace.isPoseRead = workspace.isSkeletonCurrent = false;
+}
 
-    SkeletonPoseCopy(*context.avatar->m_DefaultPose, workspace.pose);
-    const ValueArray& defaults = input.GetDefaults(context);
-    for (uint32_t node = 0; node < workspace.pose.size(); ++node)
+void AnimationStream::ReadPose()
+{
+    if (std::exchange(workspace->isPoseRead, true) || workspace->pose.size() == 0)
+        return;
+    SkeletonPoseCopy(*context->avatar->m_DefaultPose, workspace->pose);
+    std::fill(workspace->changed.begin(), workspace->changed.end(), uint8_t(0));
+    const ValueArray& defaults = input->GetDefaults(*context);
+    for (uint32_t node = 0; node < workspace->pose.size(); ++node)
     {
-        const ValueTQS& places = context.skeletonValues[node];
-        xform& x = workspace.pose[node];
-        workspace.written[node] = 0;
+        const ValueTQS& places = context->skeletonValues[node];
+        xform& x = workspace->pose[node];
+        uint8_t written = 0;
         ForEachChannel(
             [&](StreamChannel channel, auto place, auto part, auto values, auto flags)
             {
                 const int32_t index = places.*place;
                 if (index == -1)
                     return;
-                const bool isWritten = (output.mask.*flags)[index];
-                workspace.written[node] |= isWritten ? channel : 0;
-                x.*part = ((isWritten ? output.values : defaults).*values)[index];
+                const bool isWritten = (output->mask.*flags)[index];
+                written |= isWritten ? channel : 0;
+                x.*part = ((isWritten ? output->values : defaults).*values)[index];
             });
+        workspace->written[node] = written;
     }
-    if (!workspace.human)
+    if (!workspace->human)
         return;
-    workspace.pose[0] = GetWorldXform(context.transform);
-    workspace.written[0] = 0;
-    std::fill_n(workspace.human->isGoalSet, kHumanGoalCount, false);
-    std::fill_n(workspace.human->isHintSet, kHumanGoalCount, false);
+    workspace->pose[0] = GetWorldXform(context->transform);
+    workspace->written[0] = 0;
+    std::fill_n(workspace->human->isGoalSet, kHumanGoalCount, false);
+    std::fill_n(workspace->human->isHintSet, kHumanGoalCount, false);
 }
 
 void AnimationStream::Commit()
 {
     if (!IsOpen())
         return;
+    if (workspace->isPoseRead)
+        WritePose();
+    workspace->isOpen = false;
+}
+
+void AnimationStream::WritePose()
+{
     EnsureHumanPose();
     for (uint32_t node = 0; node < workspace->pose.size(); ++node)
     {
-        const uint32_t written = workspace->written[node];
-        if (!written)
+        const uint32_t changed = workspace->changed[node];
+        if (!changed)
             continue;
         const ValueTQS& places = context->skeletonValues[node];
         const xform& x = workspace->pose[node];
@@ -78,7 +90,7 @@ void AnimationStream::Commit()
             [&](StreamChannel channel, auto place, auto part, auto values, auto flags)
             {
                 const int32_t index = places.*place;
-                if (index == -1 || !(written & channel))
+                if (index == -1 || !(changed & channel))
                     return;
                 (output->values.*values)[index] = x.*part;
                 (output->mask.*flags)[index] = true;
@@ -89,11 +101,11 @@ void AnimationStream::Commit()
             if (human->isGoalSet[i])
                 output->humanPose->m_GoalArray[i].m_X =
                     HumanGoalFromJoint(*context->avatar->m_Human, i, human->goals[i]);
-    workspace->isOpen = false;
 }
 
 void AnimationStream::EnsureSkeletonPose()
 {
+    ReadPose();
     if (std::exchange(workspace->isSkeletonCurrent, true) || workspace->pose.size() == 0)
         return;
     if (workspace->human)
@@ -110,6 +122,7 @@ void AnimationStream::EnsureSkeletonPose()
 void AnimationStream::MarkWritten(int32_t node, uint32_t channels)
 {
     workspace->written[node] |= channels;
+    workspace->changed[node] |= channels;
     if (!workspace->human || context->avatar->m_HumanSkeletonReverseIndexArray[node] == -1)
         return;
     output->hasMuscles = true;

@@ -35,7 +35,7 @@ struct AnimationStream
     static constexpr uint32_t kNoVersion = 1; ///< of no animator
 
     AnimationStream() = default;
-    /// Opens it, with what is in the output.
+    /// Opens it. What is in the output is read when somebody asks for it.
     AnimationStream(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                     AnimationNodeOutput& output, StreamWorkspace& workspace, StreamInputs* inputs);
     /// Writes the pose into the output, and closes the stream.
@@ -81,6 +81,8 @@ struct AnimationStream
 
 private:
     bool HasRootMotion() const;
+    void ReadPose();
+    void WritePose();
     void WriteHumanSkeleton();
 };
 static_assert(sizeof(AnimationStream) == 56);

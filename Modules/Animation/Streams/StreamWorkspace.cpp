@@ -1,7 +1,9 @@
 #include "Modules/Animation/Streams/StreamWorkspace.h"
 
 StreamWorkspace::StreamWorkspace(const AvatarConstant& avatar)
-    : pose(*CreateSkeletonPose(avatar.GetNodeCount(), allocator)), written(avatar.GetNodeCount(), 0, kMemAnimation)
+    : pose(*CreateSkeletonPose(avatar.GetNodeCount(), allocator))
+    , written(avatar.GetNodeCount(), 0, kMemAnimation)
+    , changed(avatar.GetNodeCount(), 0, kMemAnimation)
 {
     if (avatar.IsHuman())
         human = std::make_unique<HumanWorkspace>(*avatar.m_Human);

@@ -37,10 +37,13 @@ struct StreamWorkspace
     StreamWorkspace(const StreamWorkspace&) = delete;
 
     HeapRuntimeAllocator allocator{kMemAnimation};
-    SkeletonPose& pose;                            ///< of the avatar's skeleton, local. Node 0 stands in the world
-    dynamic_array<uint8_t> written{kMemAnimation}; ///< for each node, the StreamChannels that have a value
+    SkeletonPose& pose; ///< of the avatar's skeleton, local. Node 0 stands in the world
+    // For each node, StreamChannels.
+    dynamic_array<uint8_t> written{kMemAnimation}; ///< that have a value
+    dynamic_array<uint8_t> changed{kMemAnimation}; ///< by the job
     std::unique_ptr<HumanWorkspace> human;         ///< null for others
     bool isOpen = false;                           ///< else the job has kept its stream for too long
+    bool isPoseRead = false;                       ///< once somebody asks for anything of it
     bool isSkeletonCurrent = false;
     bool isHumanPoseCurrent = true;
 };
