@@ -11,6 +11,7 @@
 namespace Host
 {
 class GLSurface;
+class PictureSurface;
 
 enum WindowStyle : uint32_t
 {
@@ -52,6 +53,8 @@ public:
     virtual void Miniaturize() = 0;
     /// Made on first use, and gone with the window. Null when OpenGL cannot draw into it.
     virtual GLSurface* GetGLSurface() { return nullptr; }
+    /// For what is drawn without OpenGL. Null when the window can't show it.
+    virtual std::shared_ptr<PictureSurface> GetPictureSurface() { return nullptr; }
 };
 
 /// An image in the place of the pointer's arrow.

@@ -2,6 +2,7 @@
 
 #include "Host/Application.h"
 #include "Host/GLWindowSurface.h"
+#include "Host/PictureSurface.h"
 #include "Host/SdlKeys.h"
 #include "Host/WindowBackground.h"
 
@@ -85,6 +86,8 @@ public:
     ~SdlWindow() override
     {
         m_GLSurface.reset();
+        if (m_PictureSurface)
+            m_PictureSurface->WindowWillGo();
         SDL_DestroyWindow(m_Sdl);
     }
 
@@ -142,6 +145,12 @@ public:
             m_GLSurface = MakeGLWindowSurface(m_Sdl);
         return m_GLSurface.get();
     }
+    std::shared_ptr<PictureSurface> GetPictureSurface() override
+    {
+        if (!m_PictureSurface)
+            m_PictureSurface = MakePictureSurface(m_Sdl);
+        return m_PictureSurface;
+    }
 
     void OnChange(WindowChange change) { m_OnChange(change); }
 
@@ -158,6 +167,7 @@ private:
 
     SDL_Window* m_Sdl;
     std::unique_ptr<GLSurface> m_GLSurface;
+    std::shared_ptr<PictureSurface> m_PictureSurface;
     Window& m_Window;
     const std::function<void(WindowChange)> m_OnChange;
     Size m_ToldSize;

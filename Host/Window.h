@@ -88,6 +88,8 @@ public:
 
     /// For a context that draws into the window. Null when OpenGL can't.
     GLSurface* GetGLSurface() { return m_Native->GetGLSurface(); }
+    /// For pictures that somebody else has drawn. Null when the window can't show them.
+    std::shared_ptr<PictureSurface> GetPictureSurface() { return m_Native->GetPictureSurface(); }
 
     /// In front of all others, with the keyboard.
     void Show() { m_Native->Show(); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Gpu/Device.h"
+#include "Host/Gpu/Trace.h"
 
 namespace Host::Gpu
 {
@@ -8,25 +9,31 @@ namespace Host::Gpu
 enum class CaptureDestination : uint32_t
 {
     DeveloperTools = 1,
-    GpuTraceDocument = 2 ///< a file: here the lines of a Trace
+    GpuTraceDocument = 2 ///< a file: it gets the lines of a Trace
 };
 
 struct CaptureDescriptor
 {
     Ref<Device> captureObject;
     CaptureDestination destination = CaptureDestination::DeveloperTools;
-    std::string outputURL;
+    std::string outputURL; ///< or a path
 };
 
-/// Records what a GPU is given to do, for developers. There is one recording at a time.
+/// Records what GPUs are given to do, for developers. There is one recording at a time; the main thread or the one that
+/// draws makes it.
 class CaptureManager
 {
 public:
     static CaptureManager& GetShared();
 
+    /// Developer tools must watch a card, see DeviceDescriptor.
     bool SupportsDestination(CaptureDestination destination) const;
     bool StartCapture(const CaptureDescriptor& descriptor, std::optional<Error>& error);
     void StopCapture();
-    bool IsCapturing() const;
+    bool IsCapturing() const { return m_Trace != nullptr; }
+
+private:
+    std::unique_ptr<Trace> m_Trace;
+    std::string m_Path; // empty: for developer tools
 };
 } // namespace Host::Gpu

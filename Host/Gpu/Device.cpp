@@ -1,25 +1,73 @@
 #include "Host/Gpu/Device.h"
 
+#include "Host/Gpu/SoftwareDevice.h"
 #include "Host/SystemInformation.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <mutex>
 
 namespace Host::Gpu
 {
-// Provisional: no card is played yet.
+namespace
+{
+/// The cards of this process.
+struct Devices
+{
+    std::mutex mutex; // guards the list
+    std::vector<Ref<Device>> all;
+
+    static Devices& Get()
+    {
+        static Devices s_Devices = []
+        {
+            const char* value = getenv("HOST_GPU_DEVICES");
+            const bool isWanted = value && atoi(value);
+            return isWanted ? Make({DescribeDiscreteDevice()}) : std::vector<Ref<Device>>();
+        }();
+        return s_Devices;
+    }
+    static std::vector<Ref<Device>> Make(const std::vector<DeviceDescriptor>& descriptors)
+    {
+        std::vector<Ref<Device>> devices;
+        for (const DeviceDescriptor& descriptor : descriptors)
+            devices.emplace_back(new SoftwareDevice(descriptor));
+        return devices;
+    }
+
+    Devices(std::vector<Ref<Device>> devices) : all(std::move(devices)) {}
+};
+} // namespace
+
 std::vector<Ref<Device>> CopyAllDevices()
 {
-    return {};
+    Devices& devices = Devices::Get();
+    const std::lock_guard lock(devices.mutex);
+    return devices.all;
 }
+
+void SetDevices(std::vector<DeviceDescriptor> descriptors)
+{
+    Devices& devices = Devices::Get();
+    const std::lock_guard lock(devices.mutex);
+    devices.all = Devices::Make(descriptors);
+}
+
 Ref<Device> CreateSystemDefaultDevice()
 {
-    return {};
+    const std::vector<Ref<Device>> devices = CopyAllDevices();
+    const auto isStrong = [](const Ref<Device>& device) { return !device->GetDescriptor().isLowPower; };
+    const auto strong = std::ranges::find_if(devices, isStrong);
+    return strong != devices.end() ? *strong : devices.empty() ? Ref<Device>() : devices.front();
 }
+
 Ref<Device> CopyDeviceOfDisplay(uint32_t display)
 {
+    for (const Ref<Device>& device : CopyAllDevices())
+        if (std::ranges::count(device->GetDescriptor().displays, display))
+            return device;
     return {};
 }
-void SetDevices(std::vector<DeviceDescriptor> devices) {}
 
 bool Device::SupportsFamily(uint32_t family) const
 {

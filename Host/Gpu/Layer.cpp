@@ -1,24 +1,148 @@
 #include "Host/Gpu/Layer.h"
 
+#include "Host/Gpu/Commands/SoftwareCommandQueue.h"
+#include "Host/Gpu/Memory/SoftwareTexture.h"
+
+#include <chrono>
+#include <cstring>
+
 namespace Host::Gpu
 {
-// Provisional: there are no drawables yet.
-struct Layer::Drawables
+/// Outlives the layer while somebody holds a drawable.
+struct LayerDrawables
 {
+    static constexpr uint32_t kCount = 3;
+
+    mutable std::mutex mutex; // guards all of it
+    std::condition_variable changed;
+    uint32_t inUse = 0;
+    std::vector<Ref<Texture>> idle;
+    std::chrono::steady_clock::time_point nextRefresh;
+    std::shared_ptr<PictureSurface> surface;
+    Picture shown;
 };
 
-Layer::Layer() = default;
+/// The screen takes 8 bits a channel with the curve of sRGB.
+static Picture MakePicture(const SoftwareTexture& texture, bool isLinear)
+{
+    Picture picture = {texture.GetWidth(), texture.GetHeight()};
+    picture.pixels.resize(size_t(picture.width) * picture.height);
+    const Image image = texture.GetImage(0, 0);
+    const PixelFormat format = texture.GetPixelFormat();
+    const bool fits = format == PixelFormat::BGRA8Unorm || format == PixelFormat::BGRA8Unorm_sRGB;
+    const PixelCodec& from = texture.GetCodec();
+    const PixelCodec& to = PixelCodec::Get(isLinear ? PixelFormat::BGRA8Unorm_sRGB : PixelFormat::BGRA8Unorm);
+    for (uint32_t y = 0; y < picture.height; ++y)
+    {
+        uint32_t* row = &picture.pixels[size_t(y) * picture.width];
+        if (fits)
+            memcpy(row, image.At(4, 0, y, 0), size_t(picture.width) * 4);
+        else
+            for (uint32_t x = 0; x < picture.width; ++x)
+                to.Encode(from.Decode(image.At(from.bytes, x, y, 0)), reinterpret_cast<char*>(&row[x]));
+    }
+    return picture;
+}
+
+namespace
+{
+class LayerDrawable final : public Drawable
+{
+public:
+    LayerDrawable(std::shared_ptr<LayerDrawables> owner, Ref<Texture> texture, bool isLinear)
+        : m_Owner(std::move(owner)), m_Texture(std::move(texture)), m_IsLinear(isLinear)
+    {
+    }
+    ~LayerDrawable() override
+    {
+        const std::lock_guard lock(m_Owner->mutex);
+        --m_Owner->inUse;
+        m_Owner->idle.push_back(m_Texture);
+        m_Owner->changed.notify_one();
+    }
+
+    Texture* GetTexture() override { return m_Texture; }
+
+    void Present() override
+    {
+        if (SoftwareCommandBuffer* commandBuffer = SoftwareCommandBuffer::GetScheduled())
+            return commandBuffer->ShowWhenCompleted(this);
+        const std::lock_guard lock(m_Owner->mutex);
+        m_Owner->shown = MakePicture(static_cast<SoftwareTexture&>(*m_Texture), m_IsLinear);
+        if (m_Owner->surface)
+            m_Owner->surface->Show(m_Owner->shown);
+    }
+
+private:
+    const std::shared_ptr<LayerDrawables> m_Owner;
+    const Ref<Texture> m_Texture;
+    const bool m_IsLinear; // the texture's colours
+};
+} // namespace
+
+Layer::Layer() : m_Drawables(std::make_shared<LayerDrawables>()) {}
+
 Layer::~Layer() = default;
 
-void Layer::SetWindow(Window* window) {}
+void Layer::SetSurface(std::shared_ptr<PictureSurface> surface)
+{
+    const std::lock_guard lock(m_Drawables->mutex);
+    m_Drawables->surface = std::move(surface);
+}
+
+Picture Layer::GetShownPicture() const
+{
+    const std::lock_guard lock(m_Drawables->mutex);
+    return m_Drawables->shown;
+}
 
 Ref<Drawable> Layer::NextDrawable()
 {
-    return {};
-}
+    constexpr auto kRefreshPeriod = std::chrono::microseconds(16667);
+    TextureDescriptor descriptor;
+    descriptor.pixelFormat = pixelFormat;
+    descriptor.width = uint32_t(drawableSize.width);
+    descriptor.height = uint32_t(drawableSize.height);
+    descriptor.usage = kTextureUsageRenderTarget;
+    if (!isFramebufferOnly)
+        descriptor.usage |= kTextureUsageShaderRead;
+    descriptor.resourceOptions = kStorageModePrivate;
+    if (!device || !descriptor.width || !descriptor.height)
+        return {};
 
-Ref<Texture> Layer::GetShownTexture() const
-{
-    return {};
+    LayerDrawables& all = *m_Drawables;
+    std::unique_lock lock(all.mutex);
+    if (!all.changed.wait_for(lock, std::chrono::seconds(1), [&] { return all.inUse < LayerDrawables::kCount; }))
+        return {};
+    ++all.inUse;
+    if (all.surface && isDisplaySyncEnabled)
+    {
+        const auto refresh = std::max(all.nextRefresh, std::chrono::steady_clock::now());
+        all.nextRefresh = refresh + kRefreshPeriod;
+        lock.unlock();
+        std::this_thread::sleep_until(refresh);
+        lock.lock();
+    }
+    const auto fits = [&](const Ref<Texture>& texture)
+    {
+        return texture->GetPixelFormat() == descriptor.pixelFormat && texture->GetWidth() == descriptor.width &&
+               texture->GetHeight() == descriptor.height && texture->GetUsage() == descriptor.usage;
+    };
+    std::erase_if(all.idle, [&](const Ref<Texture>& texture) { return !fits(texture); });
+    Ref<Texture> texture;
+    if (!all.idle.empty())
+    {
+        texture = std::move(all.idle.back());
+        all.idle.pop_back();
+    }
+    lock.unlock();
+    if (!texture)
+    {
+        texture = device->NewTexture(descriptor);
+        static_cast<SoftwareTexture&>(*texture).SetFramebufferOnly(isFramebufferOnly);
+    }
+    const bool isLinear =
+        colorSpace == LayerColorSpace::ExtendedLinearSRGB || colorSpace == LayerColorSpace::ExtendedLinearITUR_2020;
+    return new LayerDrawable(m_Drawables, std::move(texture), isLinear);
 }
 } // namespace Host::Gpu

@@ -2,22 +2,12 @@
 
 #include "Host/Geometry.h"
 #include "Host/Gpu/Device.h"
-
-namespace Host
-{
-class Window;
-}
+#include "Host/Gpu/Drawable.h"
+#include "Host/PictureSurface.h"
 
 namespace Host::Gpu
 {
-/// A picture on its way to the screen. The layer has a few, and gives them out again once nobody holds them.
-class Drawable : public Object
-{
-public:
-    virtual Texture* GetTexture() = 0;
-    /// Shows it now. See also CommandBuffer::PresentDrawable.
-    virtual void Present() = 0;
-};
+struct LayerDrawables;
 
 /// How the layer's numbers become colours.
 enum class LayerColorSpace : uint8_t
@@ -60,18 +50,17 @@ public:
     Layer();
     ~Layer();
 
-    /// Where drawables are shown. Without a window nobody sees them.
-    void SetWindow(Window* window);
+    /// Where drawables are shown. Null: nobody sees them.
+    void SetSurface(std::shared_ptr<PictureSurface> surface);
 
     /// Waits while all drawables are in use, but no longer than a second: null then, and while the layer has no device
-    /// or no size.
+    /// or no size. In a window, and with display sync, there is one for each refresh of the screen.
     Ref<Drawable> NextDrawable();
 
-    /// The picture that was shown last, or null.
-    Ref<Texture> GetShownTexture() const;
+    /// What was shown last, in the colours that the screen got. Any thread may ask.
+    Picture GetShownPicture() const;
 
 private:
-    struct Drawables;
-    std::shared_ptr<Drawables> m_Drawables;
+    const std::shared_ptr<LayerDrawables> m_Drawables;
 };
 } // namespace Host::Gpu

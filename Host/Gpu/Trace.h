@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -10,9 +12,11 @@ namespace Host::Gpu
 ///
 ///     Trace trace;
 ///     ...                                       // draw
-///     EXPECT_THAT(trace.Take(), ElementsAre("1 NewRenderCommandEncoder color0 clear 0 0 0 1", ..., "1 Commit"));
+///     EXPECT_THAT(trace.Take(), ElementsAre("1 NewRenderCommandEncoder color0 Window Clear(0 0 0 1) Store",
+///                                           "1 DrawPrimitives Triangle 0 3 1", "1 EndEncoding", "1 Commit"));
 ///
-/// Lines begin with the command buffer's number, counted from 1 since the trace began. There is one trace at a time.
+/// Lines begin with the command buffer's number: those made since the trace began count from 1, older ones are left
+/// out. Objects appear by their label, or as "?".
 class Trace
 {
 public:
@@ -22,12 +26,15 @@ public:
 
     /// What came since the last call.
     std::vector<std::string> Take();
+
+private:
+    friend void WriteCall(uint32_t commandBuffer, const char* call, std::initializer_list<std::string> arguments);
+
+    const uint32_t m_NumberBefore;
+    std::vector<std::string> m_Lines;
 };
 
 /// Hears of wrong use, such as a copy beyond a buffer's end: a sentence for each. Such calls have no effect. Unless
-/// somebody listens, the sentences go to the standard error. Any thread may call it.
+/// somebody listens, they go to the standard error. Any thread may call the handler, one at a time.
 void SetFaultHandler(std::function<void(const std::string&)> handler);
-
-/// Without checks wrong use is not found, and may do harm. Only for measurements.
-void SetChecksEnabled(bool areEnabled);
 } // namespace Host::Gpu

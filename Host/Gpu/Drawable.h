@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Host/Gpu/Texture.h"
+
+namespace Host::Gpu
+{
+/// A picture on its way to the screen. Its Layer has a few, and gives them out again once nobody holds them.
+class Drawable : public Object
+{
+public:
+    virtual Texture* GetTexture() = 0;
+    /// Shows it now; from a command buffer's scheduled handler, when that one's work is done. See also
+    /// CommandBuffer::PresentDrawable.
+    virtual void Present() = 0;
+};
+} // namespace Host::Gpu

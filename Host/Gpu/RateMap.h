@@ -1,0 +1,9 @@
+#pragma once
+
+#include "Host/Gpu/RasterizationRateMap.h"
+
+namespace Host::Gpu
+{
+/// Null when a layer has no rates. The rasterizer draws all pixels in spite of it.
+Ref<RasterizationRateMap> MakeRateMap(const RasterizationRateMapDescriptor& descriptor);
+} // namespace Host::Gpu
