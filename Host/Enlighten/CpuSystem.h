@@ -41,7 +41,8 @@ public:
     /// Copies both; null keeps the last ones.
     void SetMaterialInput(const AlbedoBuffer* albedo, const EmissiveBuffer* emissive);
 
-    /// How many more updates must solve the system, whether anything has changed or not.
+    /// How many more updates must find that light has arrived everywhere. Whoever waits for it updates until all
+    /// systems have 0.
     void SetRequiredUpdates(uint32_t count);
     uint32_t GetRequiredUpdates() const;
 

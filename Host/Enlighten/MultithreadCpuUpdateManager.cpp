@@ -70,6 +70,10 @@ void MultithreadCpuUpdateManager::Update()
     Shine();
     FillLightmaps();
     FillProbes();
+    if (std::ranges::all_of(m_Scene->systems, &CpuSystem::IsConverged))
+        for (const CpuSystem* system : m_Scene->systems)
+            if (uint32_t& required = system->m_Solver->requiredUpdates; required > 0)
+                --required;
 }
 
 void MultithreadCpuUpdateManager::Shine()

@@ -20,6 +20,8 @@ struct UpdateManagerProperties
 
 struct UpdateManagerWorkerProperties
 {
+    bool operator==(const UpdateManagerWorkerProperties&) const = default;
+
     float indirectOutputScale = 1;
     float bounceScale = 0.9F;  ///< how much of the light that comes back from surfaces goes on
     float updateThreshold = 1; ///< changes of fewer percent aren't followed

@@ -22,7 +22,7 @@ class IGpuTextureUpdater
 {
 public:
     virtual void Release() = 0;
-    /// The system's first texel.
+    /// The system's first texel. Null while there is no texture: then nobody sees what the solver finds.
     virtual void* GetData() = 0;
     /// In bytes.
     virtual uint32_t GetRowPitch() const = 0;

@@ -99,8 +99,6 @@ void SystemSolver::Refresh()
 
 bool SystemSolver::BeginShining(const Scene& scene)
 {
-    if (requiredUpdates > 0)
-        Refresh();
     m_MustLight = m_LightsVersion != scene.lightsVersion;
     m_LightsVersion = scene.lightsVersion;
     isConverged = true;
@@ -129,8 +127,9 @@ void SystemSolver::ShinePoints(const Scene& scene, size_t begin, size_t end)
 static bool IsVisiblyDifferent(Color before, Color now, float threshold)
 {
     constexpr float kDarkest = 1e-3F;
+    constexpr float kFinest = 1e-4F; // else rounding alone could keep the solver busy
     const Color difference = now - before;
-    const float allowed = std::max(threshold * std::max(GetBrightest(before), kDarkest), 1e-6F);
+    const float allowed = std::max(std::max(threshold, kFinest) * std::max(GetBrightest(before), kDarkest), 1e-6F);
     return GetBrightest(difference > 0.0F ? difference : -difference) > allowed;
 }
 
@@ -153,35 +152,32 @@ void SystemSolver::EndShining(Scene& scene)
 
 bool SystemSolver::BeginReceiving(const Scene& scene)
 {
-    if (requiredUpdates > 0)
-        --requiredUpdates;
-    if (m_Received.empty())
-        return false;
-    return m_Receiver.Collect(scene);
+    return !m_Received.empty() && m_Receiver.Collect(scene);
 }
 
 void SystemSolver::ReceiveRows(const UpdateManagerWorkerProperties& properties, uint32_t begin, uint32_t end)
 {
-    IGpuTextureUpdater& irradiance = *m_Textures[kIrradiance]->GetUpdater();
-    IGpuTextureUpdater* const direction =
-        m_Textures[kDirectionality] ? m_Textures[kDirectionality]->GetUpdater() : nullptr;
-    const auto getRow = [](IGpuTextureUpdater& updater, uint32_t y) {
-        return reinterpret_cast<uint32_t*>(static_cast<std::byte*>(updater.GetData()) +
-                                           size_t(y) * updater.GetRowPitch());
+    const auto getRow = [this](SystemOutput output, uint32_t y) -> uint32_t*
+    {
+        IGpuTextureUpdater* const updater = m_Textures[output] ? m_Textures[output]->GetUpdater() : nullptr;
+        void* const texels = updater ? updater->GetData() : nullptr;
+        return texels
+                   ? reinterpret_cast<uint32_t*>(static_cast<std::byte*>(texels) + size_t(y) * updater->GetRowPitch())
+                   : nullptr;
     };
     for (uint32_t y = begin; y < end; ++y)
     {
-        uint32_t* const texels = getRow(irradiance, y);
-        for (uint32_t x = 0; x < m_Width; ++x)
-        {
-            const uint32_t target = y * m_Width + x;
+        for (uint32_t target = y * m_Width; target < (y + 1) * m_Width; ++target)
             m_Received[target] = m_Receiver.Sum(target);
-            const Color shown = Limit(m_Received[target] * properties.indirectOutputScale);
-            texels[x] = m_Format == kOutputRGB9E5 ? EncodeRGB9E5(shown) : EncodeRGBM(shown);
-        }
-        if (direction)
+        if (uint32_t* const texels = getRow(kIrradiance, y))
             for (uint32_t x = 0; x < m_Width; ++x)
-                WriteDirection(y * m_Width + x, getRow(*direction, y) + x);
+            {
+                const Color shown = Limit(m_Received[y * m_Width + x] * properties.indirectOutputScale);
+                texels[x] = m_Format == kOutputRGB9E5 ? EncodeRGB9E5(shown) : EncodeRGBM(shown);
+            }
+        if (uint32_t* const texels = getRow(kDirectionality, y))
+            for (uint32_t x = 0; x < m_Width; ++x)
+                WriteDirection(y * m_Width + x, texels + x);
     }
 }
 
