@@ -109,6 +109,56 @@ struct LightingSettings : Object
     void SetRealtimeGI(bool isOn) { CallEngine<"QuarnEngine.LightingSettings::set_realtimeGI">(this, isOn); }
 };
 
+/// Light that goes from surface to surface while the game runs. Here it is told what the engine can't see by itself:
+///
+///     DynamicGI::SetEmissive(lamp->GetComponent<MeshRenderer>(), Color{1, 0.8F, 0.5F, 1} * brightness);
+struct DynamicGI
+{
+    static float GetIndirectScale() { return CallEngine<"QuarnEngine.DynamicGI::get_indirectScale", float>(); }
+    static void SetIndirectScale(float scale) { CallEngine<"QuarnEngine.DynamicGI::set_indirectScale">(scale); }
+    static float GetUpdateThreshold() { return CallEngine<"QuarnEngine.DynamicGI::get_updateThreshold", float>(); }
+    static void SetUpdateThreshold(float percent) { CallEngine<"QuarnEngine.DynamicGI::set_updateThreshold">(percent); }
+    static int32_t GetMaterialUpdateTimeSlice()
+    {
+        return CallEngine<"QuarnEngine.DynamicGI::get_materialUpdateTimeSlice", int32_t>();
+    }
+    static void SetMaterialUpdateTimeSlice(int32_t milliseconds)
+    {
+        CallEngine<"QuarnEngine.DynamicGI::set_materialUpdateTimeSlice">(milliseconds);
+    }
+    static void SetEmissive(Renderer* renderer, const Color& color)
+    {
+        CallEngine<"QuarnEngine.DynamicGI::SetEmissive_Injected">(renderer, color);
+    }
+    /// The renderer's materials look different now.
+    static void UpdateMaterials(Renderer* renderer)
+    {
+        CallEngine<"QuarnEngine.RendererExtensions::UpdateGIMaterialsForRenderer">(renderer);
+    }
+    /// Six faces of 8 by 8 texels, each red, green, blue and a spare number.
+    static void SetEnvironmentData(Array<float>* texels)
+    {
+        CallEngine<"QuarnEngine.DynamicGI::SetEnvironmentData">(texels);
+    }
+    static void UpdateEnvironment() { CallEngine<"QuarnEngine.DynamicGI::UpdateEnvironment">(); }
+    /// Each frame waits until light has arrived everywhere.
+    static bool GetSynchronousMode() { return CallEngine<"QuarnEngine.DynamicGI::get_synchronousMode", bool>(); }
+    static void SetSynchronousMode(bool isOn) { CallEngine<"QuarnEngine.DynamicGI::set_synchronousMode">(isOn); }
+    static bool IsConverged() { return CallEngine<"QuarnEngine.DynamicGI::get_isConverged", bool>(); }
+    static int32_t GetScheduledMaterialUpdatesCount()
+    {
+        return CallEngine<"QuarnEngine.DynamicGI::get_scheduledMaterialUpdatesCount", int32_t>();
+    }
+    static bool GetAsyncMaterialUpdates()
+    {
+        return CallEngine<"QuarnEngine.DynamicGI::get_asyncMaterialUpdates", bool>();
+    }
+    static void SetAsyncMaterialUpdates(bool isOn)
+    {
+        CallEngine<"QuarnEngine.DynamicGI::set_asyncMaterialUpdates">(isOn);
+    }
+};
+
 /// The light that was baked for things that move. Those of the active scene stand for those of all scenes:
 ///
 ///     LightProbes::needsRetetrahedralization = [] { LightProbes::TetrahedralizeAsync(); };

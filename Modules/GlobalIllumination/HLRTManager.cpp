@@ -1,6 +1,6 @@
 #include "Modules/GlobalIllumination/HLRTManager.h"
 
-#include "Modules/GlobalIllumination/AtlasedSystem.h"
+#include "Modules/GlobalIllumination/Systems/AtlasedSystem.h"
 
 HLRTManager* HLRTManager::Create(const Enlighten::UpdateManagerProperties& properties)
 {
@@ -10,6 +10,17 @@ HLRTManager* HLRTManager::Create(const Enlighten::UpdateManagerProperties& prope
 void HLRTManager::Release()
 {
     Geo::Delete(this, "HLRTManager this");
+}
+
+AtlasedSystem* HLRTManager::FindSystem(const Hash128& guid) const
+{
+    return static_cast<AtlasedSystem*>(MultithreadCpuUpdateManager::FindSystem(ToGeoGuid(guid)));
+}
+
+Hash128 HLRTManager::GetSystemCoreHash(const Hash128& guid) const
+{
+    const AtlasedSystem* const system = FindSystem(guid);
+    return system ? system->dataHash : Hash128();
 }
 
 Enlighten::CpuSystem* HLRTManager::CreateSystem()

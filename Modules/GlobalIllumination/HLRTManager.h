@@ -5,6 +5,8 @@
 
 #include <utility>
 
+class AtlasedSystem;
+
 /// The solver, as the engine uses it: its systems are AtlasedSystems. The engine asks things of systems and probe sets
 /// by their hash, so that those which are gone by now don't matter:
 ///
@@ -19,11 +21,16 @@ public:
     static HLRTManager* Create(const Enlighten::UpdateManagerProperties& properties);
     void Release();
 
+    /// Null when there is none.
+    AtlasedSystem* FindSystem(const Hash128& guid) const;
+    /// By which its RadiosityData are found. Zero when there is none.
+    Hash128 GetSystemCoreHash(const Hash128& guid) const;
+
     template <class... Parameters, class... Arguments>
     void EnqueueSystemCommand(const Hash128& system, void (Enlighten::CpuSystem::*operation)(Parameters...),
                               Arguments&&... arguments)
     {
-        if (Enlighten::CpuSystem* found = FindSystem(ToGeoGuid(system)))
+        if (Enlighten::CpuSystem* found = MultithreadCpuUpdateManager::FindSystem(ToGeoGuid(system)))
             (found->*operation)(std::forward<Arguments>(arguments)...);
     }
 

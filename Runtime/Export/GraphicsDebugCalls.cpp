@@ -3,8 +3,6 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Lighting/EnlightenRuntimeManager.h"
-#include "Runtime/Lighting/GIDebugVisualisation.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 namespace
@@ -45,54 +43,6 @@ void BindCaptures()
                      { GetGfxDevice()->CaptureNextFrame(destination, path.c_str()); });
 }
 
-/// A call that does nothing, and answers 0, without the visualisation.
-template <auto kFunction, class... A>
-void BindGICall(const char* name)
-{
-    BindInternalCall(name,
-                     [](A... arguments)
-                     {
-                         using Result = decltype(kFunction(std::declval<GIDebugVisualisation&>(), arguments...));
-                         GIDebugVisualisation* visualisation = GetGIDebugVisualisationPtr();
-                         return visualisation ? kFunction(*visualisation, arguments...) : Result();
-                     });
-}
-
-void ResetRuntimeInputTextures()
-{
-    if (EnlightenRuntimeManager* manager = GetEnlightenRuntimeManager())
-    {
-        manager->ReleaseAllAlbedoData();
-        manager->UpdateAllMaterials();
-    }
-    if (GIDebugVisualisation* visualisation = GetGIDebugVisualisationPtr())
-        visualisation->ResetDebugTexture();
-}
-
-void BindGIDebugVisualisation()
-{
-#define GI "QuarnEngineInternal.GIDebugVisualisation::"
-    BindInternalCall<&ResetRuntimeInputTextures>(GI "ResetRuntimeInputTextures");
-    static constexpr auto kPlay = [](GIDebugVisualisation& visualisation, bool isOn)
-    {
-        visualisation.SetCycleMode(isOn);
-        visualisation.isPaused = false;
-    };
-    BindGICall<[](GIDebugVisualisation& visualisation) { kPlay(visualisation, true); }>(GI "PlayCycleMode");
-    BindGICall<[](GIDebugVisualisation& visualisation) { kPlay(visualisation, false); }>(GI "StopCycleMode");
-    BindGICall<[](GIDebugVisualisation& visualisation) { visualisation.isPaused = true; }>(GI "PauseCycleMode");
-    BindGICall<[](GIDebugVisualisation& visualisation, int32_t count) { visualisation.CycleSkipSystems(count); },
-               int32_t>(GI "CycleSkipSystems");
-    BindGICall<[](GIDebugVisualisation& visualisation, int32_t count) { visualisation.CycleSkipInstances(count); },
-               int32_t>(GI "CycleSkipInstances");
-    BindGICall<[](GIDebugVisualisation& visualisation) { return visualisation.GetCycleMode(); }>(GI "get_cycleMode");
-    BindGICall<[](GIDebugVisualisation& visualisation) { return visualisation.isPaused; }>(GI "get_pauseCycleMode");
-    BindGICall<[](GIDebugVisualisation& visualisation) { return visualisation.textureType; }>(GI "get_texType");
-    BindGICall<[](GIDebugVisualisation& visualisation, int32_t type) { visualisation.textureType = type; }, int32_t>(
-        GI "set_texType");
-#undef GI
-}
-
 const CoreInternalCalls s_Calls(
     []
     {
@@ -119,7 +69,5 @@ const CoreInternalCalls s_Calls(
                          [](uint64_t& settings) { settings = GetGfxDevice()->GetOpaqueDeviceValue(); });
         BindInternalCall("QuarnEngineInternal.GraphicsDeviceDebug::set_settings_Injected",
                          [](const uint64_t& settings) { GetGfxDevice()->SetOpaqueDeviceValue(settings); });
-
-        BindGIDebugVisualisation();
     });
 } // namespace

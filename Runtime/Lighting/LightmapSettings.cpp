@@ -43,7 +43,7 @@ LightmapSettingsData& LightmapSettings::GetWritableData()
     return *m_Data;
 }
 
-static TextureID GetTextureIDOrBlack(const Texture2D* texture)
+TextureID GetTextureIDOrBlack(const Texture2D* texture)
 {
     return texture ? texture->GetTextureID() : GetBuiltinBlackTextureID();
 }

@@ -109,5 +109,8 @@ SharedObjectRef<const LightmapSettingsData> GetLightmapSettingsData();
 /// Those of the active scene, or the usual ones. Null before graphics start.
 const LightingSettings* GetLightingSettings();
 
+/// For LightmapTextureIDs.
+TextureID GetTextureIDOrBlack(const Texture2D* texture);
+
 /// How shaders read lightmaps that are made while the game runs.
 Vector4f GetRealtimeLightmapDecodeValues();

@@ -8,7 +8,9 @@
 #include <cstdint>
 
 class ColorRGBAf;
+class Rectf;
 class Renderer;
+class RuntimeScene;
 struct ActiveLight;
 struct EnlightenSceneMapping;
 struct LightProbeData;
@@ -22,7 +24,7 @@ public:
     /// Nothing is lit anew until LoadSceneData() has been called as often.
     virtual void BeginLoading() = 0;
     /// Where the scene's data lie.
-    virtual void GetGIDataFolder(int32_t sceneHandle, core::string& folder) = 0;
+    virtual void GetGIDataFolder(const RuntimeScene& scene, core::string& folder) = 0;
     virtual bool LoadSceneData(int32_t sceneHandle, core::string_ref folder, const EnlightenSceneMapping& mapping) = 0;
     virtual void UpdateAllMaterials() = 0;
     virtual void UpdateEnvironment() = 0;
@@ -39,6 +41,8 @@ public:
     virtual bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color) = 0;
     /// Its materials have changed. False when it takes no part in global illumination.
     virtual bool UpdateMaterialsForRenderer(int32_t rendererID) = 0;
+    /// Of a part of the terrain, which goes from 0 to 1.
+    virtual bool UpdateMaterialsForTerrain(int32_t terrainID, const Rectf& part) = 0;
     virtual size_t GetScheduledMaterialUpdatesCount() const = 0;
     virtual bool GetAsyncMaterialUpdates() const = 0;
     virtual void SetAsyncMaterialUpdates(bool isAsync) = 0;

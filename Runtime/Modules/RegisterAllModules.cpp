@@ -27,6 +27,7 @@
     MODULE(Director)                                                                                                   \
     MODULE(ImageConversion)                                                                                            \
     MODULE(GameCenter)                                                                                                 \
+    MODULE(GlobalIllumination)                                                                                         \
     MODULE(Grid)                                                                                                       \
     MODULE(TextRendering)                                                                                              \
     MODULE(LegacyInput)                                                                                                \

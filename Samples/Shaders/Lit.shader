@@ -17,7 +17,7 @@ uniform vec4 _WorldSpaceLightPos0;
 struct Instance
 {
     mat4 quarn_ObjectToWorldArray, quarn_WorldToObjectArray;
-    vec4 quarn_SHArArray, quarn_SHAgArray, quarn_SHAbArray, quarn_LightmapSTArray, _Color;
+    vec4 quarn_SHArArray, quarn_SHAgArray, quarn_SHAbArray, quarn_LightmapSTArray, quarn_DynamicLightmapSTArray, _Color;
 };
 layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
 uniform int quarn_BaseInstanceID;
@@ -26,14 +26,16 @@ uniform int quarn_BaseInstanceID;
 #define TO_OBJECT INSTANCE.quarn_WorldToObjectArray
 #define SURROUNDINGS vec4[](INSTANCE.quarn_SHArArray, INSTANCE.quarn_SHAgArray, INSTANCE.quarn_SHAbArray)
 #define LIGHTMAP_PLACE INSTANCE.quarn_LightmapSTArray
+#define REALTIME_PLACE INSTANCE.quarn_DynamicLightmapSTArray
 #define COLOR INSTANCE._Color
 #else
 uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject;
-uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, _Color;
+uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, quarn_DynamicLightmapST, _Color;
 #define TO_WORLD quarn_ObjectToWorld
 #define TO_OBJECT quarn_WorldToObject
 #define SURROUNDINGS vec4[](quarn_SHAr, quarn_SHAg, quarn_SHAb)
 #define LIGHTMAP_PLACE quarn_LightmapST
+#define REALTIME_PLACE quarn_DynamicLightmapST
 #define COLOR _Color
 #endif
 
@@ -41,7 +43,7 @@ uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, _Color;
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ LIGHTMAP_ON
+#pragma keywords _ LIGHTMAP_ON DYNAMICLIGHTMAP_ON
 #pragma keywords _ INSTANCING_ON
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
@@ -54,6 +56,9 @@ out vec4 tint;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
+#elif defined(DYNAMICLIGHTMAP_ON)
+in vec2 in_TEXCOORD2;
+out vec2 lightmapCoord;
 #else
 flat out vec4 surroundings[3];
 #endif
@@ -65,6 +70,8 @@ void main()
     tint = COLOR;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
+#elif defined(DYNAMICLIGHTMAP_ON)
+    lightmapCoord = in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw;
 #else
     surroundings = SURROUNDINGS;
 #endif
@@ -88,6 +95,15 @@ uniform sampler2D quarn_Lightmap;
 uniform vec4 quarn_Lightmap_HDR;
 in vec2 lightmapCoord;
 vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb * quarn_Lightmap_HDR.x; }
+#elif defined(DYNAMICLIGHTMAP_ON)
+uniform sampler2D quarn_DynamicLightmap;
+uniform vec4 quarn_DynamicLightmap_HDR;
+in vec2 lightmapCoord;
+vec3 getSurroundings(vec4 n)
+{
+    vec4 light = texture(quarn_DynamicLightmap, lightmapCoord);
+    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y));
+}
 #else
 flat in vec4 surroundings[3];
 vec3 getSurroundings(vec4 n)
@@ -274,4 +290,30 @@ out vec4 color;
 void main()
 {
     color = vec4(0);
+}
+
+// Its colours, flat as its lightmap has them: light that goes from surface to surface takes them along
+#pragma pass
+#pragma tag LIGHTMODE Meta
+#pragma state culling 0
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+uniform vec4 _MainTex_ST;
+in vec2 in_TEXCOORD0, in_TEXCOORD2;
+out vec2 texCoord;
+void main()
+{
+    texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+    gl_Position = quarn_MatrixVP * vec4(in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw, 0, 1);
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+uniform vec4 quarn_MetaFragmentControl;
+uniform float quarn_OneOverOutputBoost, quarn_MaxOutputValue;
+in vec2 texCoord;
+out vec4 color;
+void main()
+{
+    vec3 surface = pow(texture(_MainTex, texCoord).rgb * COLOR.rgb, vec3(quarn_OneOverOutputBoost));
+    color = vec4(min(surface, vec3(quarn_MaxOutputValue)) * quarn_MetaFragmentControl.x, 1);
 }

@@ -4,7 +4,16 @@
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Files/File.h"
+#include "Runtime/Lighting/Lightmaps/EnlightenSceneMapping.h"
 #include "Runtime/Logging/LogEntry.h"
+
+WantedGIData::WantedGIData(const EnlightenSceneMapping& mapping)
+{
+    for (const EnlightenSystemInformation& system : mapping.m_Systems)
+        systems.Add(system.radiositySystemHash);
+    for (const Hash128& probeSet : mapping.m_Probesets)
+        probeSets.Add(probeSet);
+}
 
 namespace
 {

@@ -47,7 +47,7 @@ template <class Data>
 size_t RadiosityDataManager::Registry<Data>::Purge(const SortedHashSet<Hash128>& wanted)
 {
     dynamic_array<Hash128> missing(kMemTempAlloc), unwanted(kMemTempAlloc);
-    SortedHashSet<Hash128>::Difference(hashes, wanted, missing, unwanted);
+    Difference(hashes, wanted, missing, unwanted);
     for (const Hash128& hash : unwanted)
         Remove(hash);
     return unwanted.size();

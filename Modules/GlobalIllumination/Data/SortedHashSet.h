@@ -24,15 +24,13 @@ inline const Hash128& GetHashKey(const Hash128& key)
 ///
 ///     SortedHashSet<Hash128> wanted(kMemGI);
 ///     wanted.Add(system);
-///     if (SortedHashSet<Hash128>::Difference(loaded, wanted, missing, unwanted) > 0) ...
+///     if (Difference(loaded, wanted, missing, unwanted) > 0) ...
 ///
 /// Of entries with one key, any stays. One thread at a time, also for reading.
 template <class T>
 class SortedHashSet
 {
 public:
-    using Keys = dynamic_array<Hash128>;
-
     explicit SortedHashSet(MemLabelId label = kMemDefault) : m_Entries(label) {}
 
     void Add(const T& entry)
@@ -89,27 +87,6 @@ public:
         return m_CombinedHash;
     }
 
-    /// Adds the keys that only one of the sets has, in their order. Returns how many there are.
-    static size_t Difference(const SortedHashSet& a, const SortedHashSet& b, Keys& onlyInB, Keys& onlyInA)
-    {
-        if (a.GetCombinedHash() == b.GetCombinedHash())
-            return 0;
-        const size_t countBefore = onlyInA.size() + onlyInB.size();
-        const T* left = a.m_Entries.begin();
-        const T* right = b.m_Entries.begin();
-        while (left != a.m_Entries.end() || right != b.m_Entries.end())
-        {
-            if (right == b.m_Entries.end() ||
-                (left != a.m_Entries.end() && HashLess()(GetHashKey(*left), GetHashKey(*right))))
-                onlyInA.push_back(GetHashKey(*left++));
-            else if (left == a.m_Entries.end() || HashLess()(GetHashKey(*right), GetHashKey(*left)))
-                onlyInB.push_back(GetHashKey(*right++));
-            else
-                ++left, ++right;
-        }
-        return onlyInA.size() + onlyInB.size() - countBefore;
-    }
-
 private:
     void SetChanged()
     {
@@ -134,3 +111,25 @@ private:
     mutable bool m_IsHashStale = false;
     mutable Hash128 m_CombinedHash;
 };
+
+/// Adds the keys that only one of the sets has, in their order. Returns how many there are.
+template <class A, class B>
+size_t Difference(const SortedHashSet<A>& a, const SortedHashSet<B>& b, dynamic_array<Hash128>& onlyInB,
+                  dynamic_array<Hash128>& onlyInA)
+{
+    if (a.GetCombinedHash() == b.GetCombinedHash())
+        return 0;
+    const size_t countBefore = onlyInA.size() + onlyInB.size();
+    const A *left = a.GetEntries().begin(), *const leftEnd = a.GetEntries().end();
+    const B *right = b.GetEntries().begin(), *const rightEnd = b.GetEntries().end();
+    while (left != leftEnd || right != rightEnd)
+    {
+        if (right == rightEnd || (left != leftEnd && HashLess()(GetHashKey(*left), GetHashKey(*right))))
+            onlyInA.push_back(GetHashKey(*left++));
+        else if (left == leftEnd || HashLess()(GetHashKey(*right), GetHashKey(*left)))
+            onlyInB.push_back(GetHashKey(*right++));
+        else
+            ++left, ++right;
+    }
+    return onlyInA.size() + onlyInB.size() - countBefore;
+}

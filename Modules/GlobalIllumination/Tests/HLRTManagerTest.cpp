@@ -1,10 +1,12 @@
 #include "Modules/GlobalIllumination/HLRTManager.h"
 
-#include "Modules/GlobalIllumination/AtlasedSystem.h"
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Modules/GlobalIllumination/EnlightenThreadGroup.h"
+#include "Modules/GlobalIllumination/Systems/AtlasTextureSet.h"
+#include "Modules/GlobalIllumination/Systems/AtlasedSystem.h"
 #include "Tests/Support/GameData/Illumination.h"
+#include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TemporaryFileSystem.h"
 
 #include <gtest/gtest.h>
@@ -26,7 +28,7 @@ struct Output final : IGpuTexture, IGpuTextureUpdater
     int releaseCount = 0;
 };
 
-struct HLRTManagerTest : testing::Test, TemporaryFileSystem
+struct HLRTManagerTest : testing::Test, ObjectSystem, TemporaryFileSystem
 {
 };
 } // namespace
@@ -49,11 +51,10 @@ TEST_F(HLRTManagerTest, AnAtlasHearsOfItsSystems)
     HLRTManager* manager = HLRTManager::Create({kOutputRGB9E5, true, NewWithLabel<EnlightenThreadGroup>(kMemGI, 3U)});
     Output outputs[2];
     AtlasTextureSet atlas;
-    atlas.userCount = 3; // the system's two, and another's
     auto* system =
         static_cast<AtlasedSystem*>(manager->AllocateSystem(radiosity.inputWorkspace, radiosity.visibilityData));
     ASSERT_TRUE(manager->AllocateSystemSolutionSpace(*system, radiosity.systemCore, {&outputs[0], &outputs[1]}));
-    system->textureSet = &atlas;
+    system->atlas = &atlas;
     system->outputs[0] = &outputs[0];
     system->outputs[1] = &outputs[1];
     ASSERT_TRUE(manager->AddSystem(system));
@@ -65,7 +66,11 @@ TEST_F(HLRTManagerTest, AnAtlasHearsOfItsSystems)
     manager->EnqueueSystemCommand(guid, &CpuSystem::SetEnvironment, environment);
     manager->EnqueueSystemCommand(guid, &CpuSystem::SetRequiredUpdates, 2U);
     manager->Update();
-    EXPECT_EQ(system->GetRequiredUpdates(), 1U);
+    EXPECT_FALSE(system->IsConverged());
+    EXPECT_EQ(system->GetRequiredUpdates(), 2U);
+    for (int i = 0; i < 20 && system->GetRequiredUpdates() > 0; ++i)
+        manager->Update();
+    EXPECT_EQ(system->GetRequiredUpdates(), 0U);
     for (const int output : {AtlasTextureSet::kIrradiance, AtlasTextureSet::kDirectionality})
         EXPECT_TRUE(atlas.isDirty[output] && atlas.isValid[output]);
     EXPECT_FALSE(atlas.isDirty[AtlasTextureSet::kSurfaces]);
@@ -74,7 +79,6 @@ TEST_F(HLRTManagerTest, AnAtlasHearsOfItsSystems)
             ASSERT_NE(texel, 0U) << "every part was solved";
 
     manager->RemoveSystem(ToGeoGuid(guid));
-    EXPECT_EQ(atlas.userCount, 1);
     EXPECT_EQ(outputs[0].releaseCount + outputs[1].releaseCount, 2);
     manager->Release();
 }

@@ -45,3 +45,13 @@ TEST_F(LightCallsTest, ScriptsMakeEffectsOfLight)
 {
     RunScript("Game.LightCalls", "CheckEffects");
 }
+
+TEST_F(LightCallsTest, ScriptsSteerLightThatBounces)
+{
+    LightingSettings::PostInitializeClass();
+    GetSceneManager().CreateStartupScene();
+    RunScript("Game.LightCalls", "CheckNoGI");
+    EXPECT_EQ(log.GetText(),
+              "Unable to set Indirect Scale. Please set up a new Lighting Settings asset in the Lighting Settings "
+              "Window. \nDynamicGI.materialUpdateTimeSlice needs to be non-negative, was set to -3, clamped to 0.\n");
+}

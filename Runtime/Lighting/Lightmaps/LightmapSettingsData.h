@@ -46,7 +46,7 @@ struct LightmapState
     bool hasShadowMask = false;           ///< at least one of them has
     Vector4f decodeValues;                ///< of the baked ones: see TextureDecodeValues.h
     dynamic_array<LightmapTextureIDs> lightmaps;
-    dynamic_array<LightmapTextureIDs> realtimeLightmaps; ///< without shadow masks
+    dynamic_array<LightmapTextureIDs> realtimeLightmaps; ///< in place of shadow masks, which way surfaces face
     GISettings gi;
 
 private:

@@ -137,7 +137,7 @@ void LoadSceneOperation::LoadLighting()
         return;
     }
     core::string folder;
-    illumination->GetGIDataFolder(m_Scene.GetHandle(), folder);
+    illumination->GetGIDataFolder(m_Scene, folder);
     const int32_t lightingID = lightmaps->GetLightingSettings().GetInstanceID();
     Object* lighting = Object::IDToPointerThreadSafe(lightingID);
     if (!lighting && lightingID != 0)

@@ -146,6 +146,41 @@ void CheckReflectionProbes()
     ReflectionProbe::reflectionProbeChanged = nullptr;
 }
 
+void CheckDynamicGI()
+{
+    DynamicGI::SetIndirectScale(7.5F);
+    Expect(DynamicGI::GetIndirectScale() == 1); // there is no asset that could keep it
+    DynamicGI::SetUpdateThreshold(2);
+    Expect(DynamicGI::GetUpdateThreshold() == 2);
+    DynamicGI::SetMaterialUpdateTimeSlice(-3);
+    Expect(DynamicGI::GetMaterialUpdateTimeSlice() == 0);
+
+    DynamicGI::SetSynchronousMode(true);
+    DynamicGI::SetAsyncMaterialUpdates(true);
+    MeshRenderer* wall = New<GameObject>("wall")->AddComponent<MeshRenderer>();
+    DynamicGI::SetEmissive(wall, {1, 0, 0, 1});
+    DynamicGI::UpdateMaterials(wall);
+    DynamicGI::UpdateMaterials(nullptr);
+    DynamicGI::UpdateEnvironment();
+    Expect(DynamicGI::GetScheduledMaterialUpdatesCount() == 0);
+    ExpectThrows<System::ArgumentNullException>([] { DynamicGI::SetEnvironmentData(nullptr); });
+}
+
+void CheckRunningGI()
+{
+    CheckDynamicGI();
+    Expect(DynamicGI::GetSynchronousMode() && DynamicGI::GetAsyncMaterialUpdates() && DynamicGI::IsConverged());
+    ExpectThrows<System::ArgumentException>([] { DynamicGI::SetEnvironmentData(Array<float>::New(1535)); });
+    DynamicGI::SetEnvironmentData(Array<float>::New(1536));
+}
+
+void CheckNoGI()
+{
+    CheckDynamicGI();
+    Expect(!DynamicGI::GetSynchronousMode() && !DynamicGI::GetAsyncMaterialUpdates() && !DynamicGI::IsConverged());
+    DynamicGI::SetEnvironmentData(Array<float>::New(1));
+}
+
 void CheckEffects()
 {
     LensFlare* lensFlare = New<GameObject>("flare")->AddComponent<LensFlare>();
@@ -168,6 +203,8 @@ const auto s_LightCalls = Class<void>("Game.LightCalls")
                               .StaticMethod("CheckBakedLight", &CheckBakedLight)
                               .StaticMethod("CheckEffects", &CheckEffects)
                               .StaticMethod("CheckLights", &CheckLights)
+                              .StaticMethod("CheckNoGI", &CheckNoGI)
                               .StaticMethod("CheckReflectionProbes", &CheckReflectionProbes)
-                              .StaticMethod("CheckRenderSettings", &CheckRenderSettings);
+                              .StaticMethod("CheckRenderSettings", &CheckRenderSettings)
+                              .StaticMethod("CheckRunningGI", &CheckRunningGI);
 } // namespace

@@ -110,7 +110,7 @@ TEST(SortedHashSetTest, IsASet)
             continue;
         ASSERT_EQ(changed.Find(key) != nullptr, changedModel.contains(number));
         dynamic_array<Hash128> onlyInOther, onlyInSet;
-        const size_t count = SortedHashSet<Hash128>::Difference(set, other, onlyInOther, onlyInSet);
+        const size_t count = Difference(set, other, onlyInOther, onlyInSet);
         std::vector<uint64_t> expected, found;
         std::ranges::set_difference(model, otherModel, std::back_inserter(expected));
         std::ranges::set_difference(otherModel, model, std::back_inserter(expected));

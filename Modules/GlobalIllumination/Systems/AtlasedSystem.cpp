@@ -1,23 +1,17 @@
-#include "Modules/GlobalIllumination/AtlasedSystem.h"
+#include "Modules/GlobalIllumination/Systems/AtlasedSystem.h"
+
+#include "Modules/GlobalIllumination/Systems/AtlasTextureSet.h"
 
 AtlasedSystem::~AtlasedSystem()
 {
     for (Enlighten::IGpuTexture* output : outputs)
-    {
-        if (textureSet)
-            --textureSet->userCount;
         if (output)
             output->Release();
-    }
 }
 
 void AtlasedSystem::PublishOutput()
 {
-    if (!textureSet)
-        return;
     for (const Enlighten::SystemOutput output : {Enlighten::kIrradiance, Enlighten::kDirectionality})
-    {
-        textureSet->isDirty[output] = true;
-        textureSet->isValid[output] = IsOutputValid(output);
-    }
+        if (atlas && IsOutputValid(output))
+            atlas->isDirty[output] = atlas->isValid[output] = true;
 }

@@ -1,0 +1,4 @@
+#pragma once
+
+/// Scripts steer the GIDebugVisualisation.
+void BindGIDebugCalls();

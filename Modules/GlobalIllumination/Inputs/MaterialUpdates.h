@@ -1,0 +1,64 @@
+#pragma once
+
+#include "Modules/GlobalIllumination/Data/SortedHashSet.h"
+#include "Modules/GlobalIllumination/Inputs/SystemMaterialCapture.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Rectf.h"
+
+#include <map>
+#include <set>
+
+class HLRTManager;
+class RadiosityDataManager;
+class Renderer;
+
+/// Brings the solver what the surfaces of its systems look like. Systems whose materials have changed wait until there
+/// is time to draw them; what has been drawn waits until there is time to hand it over:
+///
+///     updates.Schedule(system);
+///     if (updates.DrawScheduled(8, mapping, *manager))      // once a frame, each for some milliseconds
+///         updates.Apply(8, *manager);
+///
+/// Systems are named by their input hashes. Main thread only.
+class MaterialUpdates
+{
+public:
+    explicit MaterialUpdates(RadiosityDataManager& data) : m_Data(data) {}
+
+    void Schedule(const Hash128& system) { m_Scheduled.insert(system); }
+    /// Of the terrain's systems, only those in a part of it, which goes from 0 to 1. False when it has none.
+    bool ScheduleTerrain(int32_t terrainID, const Rectf& part, const EnlightenSceneMapping& mapping);
+    size_t GetScheduledCount() const { return m_Scheduled.size(); }
+    /// Whether the solver has them all.
+    bool AreDone() const { return m_Scheduled.empty() && m_Drawn.empty(); }
+
+    /// Whether the device may take some frames to give back what it has drawn.
+    bool GetIsAsync() const { return m_IsAsync; }
+    void SetIsAsync(bool isAsync) { m_IsAsync = isAsync; }
+
+    /// At least one. False when there is more to do.
+    bool DrawScheduled(int32_t milliseconds, const EnlightenSceneMapping& mapping, const HLRTManager& manager);
+
+    /// The renderer glows from now on, whatever its materials say. False when nothing changes.
+    bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color, EnlightenSceneMapping& mapping);
+
+    /// At least one. False when there was none.
+    bool Apply(int32_t milliseconds, HLRTManager& manager);
+
+    /// They aren't handed over any more.
+    void ForgetRemovedSystems(const HLRTManager& manager);
+
+private:
+    using Systems = std::set<Hash128, HashLess>;
+
+    bool DrawAndWait(int32_t milliseconds, const EnlightenSceneMapping& mapping, const HLRTManager& manager);
+    bool DrawLater(int32_t milliseconds, const EnlightenSceneMapping& mapping, const HLRTManager& manager);
+    bool Continue(const Hash128& system, const EnlightenSceneMapping& mapping, const HLRTManager& manager);
+    void ApplyAlbedo(const Hash128& system, HLRTManager& manager);
+
+    RadiosityDataManager& m_Data;
+    Systems m_Scheduled;
+    std::map<Hash128, MaterialCapture, HashLess> m_Captures; // of scheduled systems
+    Systems m_Drawn;
+    bool m_IsAsync = true;
+};

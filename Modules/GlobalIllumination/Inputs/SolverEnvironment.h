@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Modules/GlobalIllumination/Inputs/EnvironmentLighting.h"
+#include "Runtime/Core/DynamicArray.h"
+
+#include <atomic>
+
+class HLRTManager;
+
+/// Keeps what shines on the solver's systems and probes from afar the same as in the scene. A sky comes back from the
+/// device some frames later, if that can do so. Main thread only.
+class SolverEnvironment
+{
+public:
+    static constexpr int32_t kResolution = 8;
+    static constexpr Hash128 kName = {{0, kResolution}}; ///< by which systems ask for it
+
+    SolverEnvironment() = default;
+    SolverEnvironment(const SolverEnvironment&) = delete;
+    ~SolverEnvironment();
+
+    /// From any thread: the next update works it out anew.
+    void Invalidate() { m_IsInvalid = true; }
+    void Update(HLRTManager& manager);
+
+    /// In the place of the scene's, until that changes; none for the scene's own. See
+    /// GlobalIlluminationInterface::SetEnvironmentData. The manager may be null.
+    bool SetTexels(const dynamic_array<float>& texels, HLRTManager* manager);
+
+    /// The next manager knows none.
+    void ForgetManager() { m_Current.Reset(); }
+
+private:
+    static constexpr size_t kFloatCount = size_t(kResolution) * kResolution * 6 * 4;
+    static constexpr uint32_t kReadbackCount = 3;
+
+    void UpdateNow(const Hash128& wanted, HLRTManager& manager);
+    void UpdateLater(const Hash128& wanted, HLRTManager& manager);
+    void ResetReadbacks();
+
+    Hash128 m_Current; // what the solver has; zero for none
+    std::atomic<bool> m_IsInvalid = false;
+    EnvironmentReadback m_Readbacks[kReadbackCount]; // started one after the other
+    uint32_t m_Oldest = 0;
+};

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Host/Enlighten/InputLight.h"
+#include "Modules/GlobalIllumination/Data/GIKit.h"
+#include "Modules/GlobalIllumination/Inputs/GILightSet.h"
+
+class HLRTManager;
+struct ActiveLight;
+struct LightState;
+
+/// A light as the solver wants it, but for the table of its falloff.
+struct SolverLight
+{
+    Enlighten::InputLight light;
+    uint32_t falloff; ///< a LightFalloffType
+};
+inline Hash128 GetHashKey(const SolverLight& light)
+{
+    return ToHash128(light.light.guid);
+}
+
+/// False for lights that are dark, or of a type that the solver doesn't know.
+bool DescribeForSolver(const LightDataGI& data, SolverLight& light);
+bool DescribeForSolver(const LightState& data, SolverLight& light);
+
+/// Keeps the solver's lights those that shine in the scene: see GILightSet. Lights that are no components come from
+/// culling. Main thread only.
+class SolverLights
+{
+public:
+    SolverLights() : m_SceneLights("EnlightenRuntime") {}
+
+    /// Wants to hear of the light manager's lights.
+    GILightSet& GetSceneLights() { return m_SceneLights; }
+    /// In the place of those before.
+    void SetCustomLights(const dynamic_array<ActiveLight>& lights);
+
+    void Update(HLRTManager& manager);
+    /// The next manager knows none.
+    void ForgetManager() { m_Registered.Clear(); }
+
+private:
+    GILightSet m_SceneLights;
+    SortedHashSet<SolverLight> m_CustomLights{kMemGI};
+    SortedHashSet<Hash128> m_Registered{kMemGI}; // that the manager has
+};

@@ -1,0 +1,92 @@
+#include "Modules/GlobalIllumination/Systems/GIProbeSetRegistry.h"
+
+#include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
+#include "Modules/GlobalIllumination/HLRTManager.h"
+#include "Runtime/Lighting/LightProbes/LightProbes.h"
+#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
+#include "Runtime/Logging/LogEntry.h"
+
+using Places = dynamic_array<std::pair<Hash128, ProbeSetIndex>>;
+
+static const ProbeSetIndex* FindPlace(const Places& places, const Hash128& dataHash)
+{
+    const auto found =
+        std::lower_bound(places.begin(), places.end(), dataHash,
+                         [](const auto& place, const Hash128& hash) { return HashLess()(place.first, hash); });
+    return found != places.end() && found->first == dataHash ? &found->second : nullptr;
+}
+
+void GIProbeSetRegistry::Sync(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes,
+                              const Hash128& environment, HLRTManager& manager, RadiosityDataManager& data)
+{
+    Places places(kMemTempAlloc);
+    BuildProbeSetHashLookup(probes.m_ProbeSets, places);
+    Hash128 placesHash;
+    placesHash.Append(places.data(), places.size() * sizeof(places[0]));
+    placesHash.Append(probes.GetProbeCount());
+    const auto isUnwanted = [&](const RegisteredGIObject& probeSet) { return !wanted.Find(probeSet.dataHash); };
+    if (std::exchange(m_Places, placesHash) != placesHash ||
+        std::ranges::any_of(m_ProbeSets.GetEntries(), isUnwanted)) // whose light would stay
+        RemoveAll(manager);
+
+    for (const Hash128& dataHash : wanted.GetEntries())
+        if (HasProbeSet(dataHash))
+            continue;
+        else if (!data.FindProbeSetData(dataHash))
+            LogError("Error adding Enlighten probeset %s: Data not available.", Hash128ToString(dataHash).c_str());
+        else if (const ProbeSetIndex* place = FindPlace(places, dataHash))
+        {
+            if (m_Output.empty())
+                m_Output.resize(probes.GetProbeCount(), SphericalHarmonicsL2());
+            if (AddProbeSet(dataHash, *place, manager, data))
+                manager.EnqueueProbeSetCommand(m_ProbeSets.Find(dataHash)->guid, &Enlighten::ProbeSet::SetEnvironment,
+                                               ToGeoGuid(environment));
+        }
+
+    LightProbesManager& current = GetCurrentLightProbes();
+    if (m_ProbeSets.GetCount() == 0)
+        current.ForgetRealtimeCoefficients();
+    else if (current.GetRealtimeCoefficients() != &m_Output)
+        current.SetRealtimeCoefficients(&m_Output, false);
+}
+
+bool GIProbeSetRegistry::AddProbeSet(const Hash128& dataHash, const ProbeSetIndex& place, HLRTManager& manager,
+                                     RadiosityDataManager& data)
+{
+    const size_t first = std::min(size_t(place.m_Offset), m_Output.size()); // a negative one lies beyond the end
+    Enlighten::ProbeSet* const probeSet = manager.AllocateProbeSet(
+        data.FindProbeSetData(dataHash)->core, m_Output[0].sh + first * std::size(m_Output[0].sh),
+        (m_Output.size() - first) * sizeof(SphericalHarmonicsL2));
+    if (!probeSet)
+    {
+        LogError("Error adding Enlighten probe set: Failed to allocate probe set %s.",
+                 Hash128ToString(dataHash).c_str());
+        return false;
+    }
+    if (!manager.AddProbeSet(probeSet))
+    {
+        LogError("Error adding Enlighten probe set: Failed to add probe set %s to update manager.",
+                 Hash128ToString(dataHash).c_str());
+        manager.ReleaseProbeSet(probeSet);
+        return false;
+    }
+    m_ProbeSets.Add({dataHash, ToHash128(probeSet->GetGuid())});
+    return true;
+}
+
+void GIProbeSetRegistry::RemoveAll(HLRTManager& manager)
+{
+    GetCurrentLightProbes().ForgetRealtimeCoefficients(); // which jobs may read
+    for (const RegisteredGIObject& probeSet : m_ProbeSets.GetEntries())
+        manager.RemoveProbeSet(ToGeoGuid(probeSet.guid));
+    m_ProbeSets.Clear();
+    m_Output.clear_dealloc();
+}
+
+bool GIProbeSetRegistry::HasNewLight(const HLRTManager& manager)
+{
+    Hash128 light;
+    for (const RegisteredGIObject& probeSet : m_ProbeSets.GetEntries())
+        light.Append(manager.FindProbeSet(ToGeoGuid(probeSet.guid))->GetOutputVersion());
+    return std::exchange(m_LastLight, light) != light;
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Modules/GlobalIllumination/Data/SortedHashSet.h"
+#include "Modules/GlobalIllumination/Systems/RegisteredGIObject.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
+
+class HLRTManager;
+class RadiosityDataManager;
+struct LightProbeData;
+struct ProbeSetIndex;
+
+/// Keeps the solver's probe sets those that the scenes want, as far as their data are loaded and the current light
+/// probes have them. Those get the light that the solver finds.
+///
+/// Main thread only. It is for one manager, until it has removed all probe sets from there.
+class GIProbeSetRegistry
+{
+public:
+    /// The log tells which ones can't be had: they are tried again the next time. All get the environment.
+    void Sync(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes, const Hash128& environment,
+              HLRTManager& manager, RadiosityDataManager& data);
+    void RemoveAll(HLRTManager& manager);
+
+    bool HasProbeSet(const Hash128& dataHash) const { return m_ProbeSets.Find(dataHash) != nullptr; }
+    /// Whether an update has changed the light of any probe since the last call.
+    bool HasNewLight(const HLRTManager& manager);
+
+private:
+    bool AddProbeSet(const Hash128& dataHash, const ProbeSetIndex& place, HLRTManager& manager,
+                     RadiosityDataManager& data);
+
+    SortedHashSet<RegisteredGIObject> m_ProbeSets{kMemGI};
+    Hash128 m_Places;                                     // of the probes of each set
+    dynamic_array<SphericalHarmonicsL2> m_Output{kMemGI}; // for each of the current light probes; empty until needed
+    Hash128 m_LastLight;
+};
