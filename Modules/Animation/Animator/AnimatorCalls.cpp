@@ -88,15 +88,6 @@ static void SetValue(Animator& animator, Value value)
         avatar->*kRecord.*kField = value;
 }
 
-template <class T>
-static T ToScriptValue(Float4 value)
-{
-    if constexpr (std::is_same_v<T, Quaternionf>)
-        return ToQuaternion(QuatNormalizeSafe(value));
-    else
-        return ToVector(value);
-}
-
 /// Position or rotation of where something stands. `kFind` gives null when there is nothing.
 template <auto kFind, auto kPart, class T>
 static T GetPart(Animator& animator)

@@ -53,7 +53,7 @@ void AnimatorJobs::CloseStream(AnimationStream& stream)
 void AnimatorJobs::ExpireStreams()
 {
     for (const auto& stream : m_Streams)
-        stream->workspace.isOpen = false;
+        stream->workspace.Close();
 }
 
 // --- The animator ---

@@ -23,6 +23,16 @@ inline Quaternionf ToQuaternion(Float4 q)
     return Quaternionf(q[0], q[1], q[2], q[3]);
 }
 
+/// What scripts get: vectors as they are, quaternions of length 1.
+template <class T>
+T ToScriptValue(Float4 value)
+{
+    if constexpr (std::is_same_v<T, Quaternionf>)
+        return ToQuaternion(QuatNormalizeSafe(value));
+    else
+        return ToVector(value);
+}
+
 /// As its parent sees it.
 inline xform GetLocalXform(const TransformAccess& transform)
 {

@@ -388,12 +388,12 @@ void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& co
     }
     if (!context.avatar->IsHuman())
         return;
+    if (!m_Evaluation)
+        output.ResetHuman();
     output.footIK |= playback.footIK;
     output.playableIK |= playback.playableIK;
     if (m_Evaluation)
         WriteHumanPose(input, output);
-    else
-        output.ResetHuman();
 }
 
 void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,

@@ -88,11 +88,11 @@ void AnimationScriptPlayable::RunJob(StreamPass pass, const AnimatorEvaluationCo
     const ScriptJobStruct job = {GetJobData(), GetJobReflectionData()};
     if (!m_Workspace || !job.reflectionData || !job.reflectionData->GetEntryPoint(pass).invoke)
         return;
-    StreamInputs inputs = {*this, pass};
-    AnimationStream stream(context, input, output, *m_Workspace, &inputs);
+    m_Inputs.pass = pass;
+    AnimationStream stream(context, input, output, *m_Workspace, &m_Inputs);
     ExecuteScriptJobEntryPoint(&job, 1, pass, reinterpret_cast<uintptr_t>(&stream), 0, true);
     for (size_t i = 0; i < m_OpenInputStreamCount; ++i)
-        m_InputStreams[i]->workspace.isOpen = false;
+        m_InputStreams[i]->workspace.Close();
     m_OpenInputStreamCount = 0;
     stream.Commit();
 }

@@ -42,6 +42,7 @@ private:
                 AnimationNodeOutput& output);
 
     bool m_ProcessesInputs = true;
+    StreamInputs m_Inputs{*this, kRootMotionPass}; // of the running job
     std::unique_ptr<StreamWorkspace> m_Workspace;
     std::vector<std::unique_ptr<InputStream>> m_InputStreams; // kept for the next pass
     size_t m_OpenInputStreamCount = 0;

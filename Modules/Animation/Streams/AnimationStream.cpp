@@ -31,7 +31,9 @@ AnimationStream::AnimationStream(const AnimatorEvaluationContext& context, const
     , handles(context.handles)
 {
     output.motion.deltaTime = input.deltaTime;
-    workspace.isOpen = workspace.isHumanPoseCurrent = true;
+    workspace.input = &input;
+    workspace.output = &output;
+    workspace.isHumanPoseCurrent = true;
     workspace.isPoseRead = workspace.isSkeletonCurrent = false;
 }
 
@@ -73,7 +75,7 @@ void AnimationStream::Commit()
         return;
     if (workspace->isPoseRead)
         WritePose();
-    workspace->isOpen = false;
+    workspace->Close();
 }
 
 void AnimationStream::WritePose()

@@ -41,7 +41,7 @@ struct AnimationStream
     /// Writes the pose into the output, and closes the stream.
     void Commit();
 
-    bool IsOpen() const { return workspace && workspace->isOpen; }
+    bool IsOpen() const { return workspace && workspace->input == input && workspace->output == output; }
     bool IsHuman() const { return IsOpen() && workspace->human; }
     float GetDeltaTime() const { return IsOpen() ? input->deltaTime : 0; }
 

@@ -12,14 +12,6 @@ using HumanStream = AnimationHumanStream;
 template <class T>
 static constexpr HumanStream::Part kPart = std::is_same_v<T, Quaternionf> ? &xform::q : &xform::t;
 
-template <class T>
-static T ToScript(Float4 value)
-{
-    if constexpr (std::is_same_v<T, Quaternionf>)
-        return ToQuaternion(QuatNormalizeSafe(value));
-    else
-        return ToVector(value);
-}
 static Float4 FromScript(const Vector3f& value)
 {
     return ToLanes(value);
@@ -32,7 +24,7 @@ static Float4 FromScript(const Quaternionf& value)
 template <class T, StreamSpace kSpace>
 static T GetBody(HumanStream& self)
 {
-    return ToScript<T>(self.GetBody(kPart<T>, kSpace));
+    return ToScriptValue<T>(self.GetBody(kPart<T>, kSpace));
 }
 template <class T, StreamSpace kSpace>
 static void SetBody(HumanStream& self, const T& value)
@@ -42,7 +34,7 @@ static void SetBody(HumanStream& self, const T& value)
 template <class T, StreamSpace kSpace>
 static T GetGoal(HumanStream& self, int32_t goal)
 {
-    return ToScript<T>(self.GetGoal(goal, kPart<T>, kSpace));
+    return ToScriptValue<T>(self.GetGoal(goal, kPart<T>, kSpace));
 }
 template <class T, StreamSpace kSpace>
 static void SetGoal(HumanStream& self, int32_t goal, const T& value)
@@ -52,7 +44,7 @@ static void SetGoal(HumanStream& self, int32_t goal, const T& value)
 template <class T>
 static T GetGoalFromPose(HumanStream& self, int32_t goal)
 {
-    return ToScript<T>(self.GetGoalFromPose(goal, kPart<T>));
+    return ToScriptValue<T>(self.GetGoalFromPose(goal, kPart<T>));
 }
 
 template <auto kWeight>

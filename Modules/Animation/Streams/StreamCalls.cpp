@@ -22,10 +22,6 @@ static Float4 ToRotation(const Quaternionf& q)
 {
     return QuatNormalizeSafe(ToLanes(q));
 }
-static Quaternionf FromRotation(Float4 q)
-{
-    return ToQuaternion(QuatNormalizeSafe(q));
-}
 static Matrix4x4f ToMatrix(const AffineMatrix& matrix)
 {
     return Matrix4x4f(reinterpret_cast<const float*>(matrix.columns));
@@ -50,8 +46,8 @@ static void BindStream()
                      { self.SetAngularVelocity(ToLanes(velocity)); });
     BindInternalCall(STREAM "GetRootMotionPosition_Injected",
                      [](const AnimationStream& self) { return ToVector(self.GetRootMotionPosition()); });
-    BindInternalCall(STREAM "GetRootMotionRotation_Injected",
-                     [](const AnimationStream& self) { return FromRotation(self.GetRootMotionRotation()); });
+    BindInternalCall(STREAM "GetRootMotionRotation_Injected", [](const AnimationStream& self)
+                     { return ToScriptValue<Quaternionf>(self.GetRootMotionRotation()); });
     BindInternalCall(STREAM "CopyAnimationStreamMotionInternal_Injected",
                      [](AnimationStream& self, const AnimationStream& source) { self.CopyMotion(source); });
 
@@ -82,7 +78,7 @@ static void BindTransforms()
                      [](Handle self, Stream stream, const Vector3f& position)
                      { self.SetLocal(stream, {.t = ToLanes(position)}, kStreamPosition); });
     BindInternalCall(TRANSFORM "GetLocalRotationInternal_Injected",
-                     [](Handle self, Stream stream) { return FromRotation(self.GetLocal(stream).q); });
+                     [](Handle self, Stream stream) { return ToScriptValue<Quaternionf>(self.GetLocal(stream).q); });
     BindInternalCall(TRANSFORM "SetLocalRotationInternal_Injected",
                      [](Handle self, Stream stream, const Quaternionf& rotation)
                      { self.SetLocal(stream, {.q = ToRotation(rotation)}, kStreamRotation); });
@@ -95,7 +91,7 @@ static void BindTransforms()
                      {
                          const xform x = self.GetLocal(stream);
                          position = ToVector(x.t);
-                         rotation = FromRotation(x.q);
+                         rotation = ToScriptValue<Quaternionf>(x.q);
                          scale = ToVector(x.s);
                      });
     BindInternalCall(TRANSFORM "SetLocalTRSInternal_Injected",
@@ -113,7 +109,7 @@ static void BindTransforms()
     BindInternalCall(TRANSFORM "SetPositionInternal_Injected", [](Handle self, Stream stream, const Vector3f& position)
                      { self.SetGlobal(stream, {.t = ToLanes(position)}, kStreamPosition); });
     BindInternalCall(TRANSFORM "GetRotationInternal_Injected",
-                     [](Handle self, Stream stream) { return FromRotation(self.GetGlobal(stream).q); });
+                     [](Handle self, Stream stream) { return ToScriptValue<Quaternionf>(self.GetGlobal(stream).q); });
     BindInternalCall(TRANSFORM "SetRotationInternal_Injected",
                      [](Handle self, Stream stream, const Quaternionf& rotation)
                      { self.SetGlobal(stream, {.q = ToRotation(rotation)}, kStreamRotation); });
@@ -122,7 +118,7 @@ static void BindTransforms()
                      {
                          const xform x = self.GetGlobal(stream);
                          position = ToVector(x.t);
-                         rotation = FromRotation(x.q);
+                         rotation = ToScriptValue<Quaternionf>(x.q);
                      });
     BindInternalCall(TRANSFORM "SetGlobalTRInternal_Injected",
                      [](Handle self, Stream stream, const Vector3f& position, const Quaternionf& rotation, bool useMask)

@@ -7,6 +7,9 @@
 
 #include <memory>
 
+class AnimationNodeOutput;
+struct AnimationPassInput;
+
 /// Parts of a transform. Bits of a set.
 enum StreamChannel : uint8_t
 {
@@ -35,6 +38,7 @@ struct StreamWorkspace
     explicit StreamWorkspace(const AvatarConstant& avatar);
     ~StreamWorkspace() { DestroySkeletonPose(&pose, allocator); }
     StreamWorkspace(const StreamWorkspace&) = delete;
+    void Close() { input = nullptr; }
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     SkeletonPose& pose; ///< of the avatar's skeleton, local. Node 0 stands in the world
@@ -42,8 +46,10 @@ struct StreamWorkspace
     dynamic_array<uint8_t> written{kMemAnimation}; ///< that have a value
     dynamic_array<uint8_t> changed{kMemAnimation}; ///< by the job
     std::unique_ptr<HumanWorkspace> human;         ///< null for others
-    bool isOpen = false;                           ///< else the job has kept its stream for too long
-    bool isPoseRead = false;                       ///< once somebody asks for anything of it
+    // Of the stream that is open. Others that name this workspace have been kept for too long.
+    const AnimationPassInput* input = nullptr;
+    const AnimationNodeOutput* output = nullptr;
+    bool isPoseRead = false; ///< once somebody asks for anything of it
     bool isSkeletonCurrent = false;
     bool isHumanPoseCurrent = true;
 };
