@@ -56,7 +56,11 @@ VideoMediaMemoryOutput::~VideoMediaMemoryOutput()
     // The device may still read pictures.
     if (GfxDevice* const device = GetUncheckedGfxDevice())
         device->InvokeWithDevice(new FramePool(std::move(m_Frames)),
-                                 [](GfxDevice*, uint32_t, void* frames) { delete static_cast<FramePool*>(frames); });
+                                 [](GfxDevice*, uint32_t isRenderThread, void* frames)
+                                 {
+                                     if (isRenderThread)
+                                         delete static_cast<FramePool*>(frames);
+                                 });
     for (const PPtr<Texture2D>& texture : m_PlaneTextures)
         DeleteObjectInternal(static_cast<Texture2D*>(texture));
 }
@@ -264,8 +268,12 @@ bool VideoMediaMemoryOutput::UpdateTextures(double, Texture* target, VideoFrame*
     else if (!isUploaded)
         frame.state = Frame::kFree;
     else
-        GetGfxDevice()->InvokeWithDevice(&frame, [](GfxDevice*, uint32_t, void* frame)
-                                         { static_cast<Frame*>(frame)->state = Frame::kFree; });
+        GetGfxDevice()->InvokeWithDevice(&frame,
+                                         [](GfxDevice*, uint32_t isRenderThread, void* frame)
+                                         {
+                                             if (isRenderThread)
+                                                 static_cast<Frame*>(frame)->state = Frame::kFree;
+                                         });
     if (isPlaying)
         DropFramesUpTo(frame);
     return true;
