@@ -17,6 +17,8 @@ public:
     virtual uint32_t GetNativeFrameCount() const = 0;
     /// When the oldest is due, in seconds since the film's beginning. False without one.
     virtual bool PeekNativeFrameTime(double& seconds) const = 0;
+    /// The same of the newest that is due at `time`. False when all come later.
+    virtual bool FindDueNativeFrame(double time, double& seconds) const = 0;
     /// Shows the frame of that time in the texture, and tells its index. False without one.
     virtual bool PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex) = 0;
     virtual bool HasSplitAlpha() const = 0;

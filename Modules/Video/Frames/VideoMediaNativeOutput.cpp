@@ -61,7 +61,7 @@ bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, 
     constexpr double kLeadFrames = 20;
     const double filmTime = WrapTime(playback, time);
     double frameTime;
-    if (!m_Frames.PeekNativeFrameTime(frameTime) || frameTime > filmTime + kTolerance)
+    if (!m_Frames.FindDueNativeFrame(filmTime + kTolerance, frameTime))
         return false;
     m_Frame.time = frameTime;
     if (playback.GetPresentationClock().IsSourceClockStepping())

@@ -228,7 +228,7 @@ std::string PictureTrack(const FilmDescription& film, std::vector<Block>& blocks
     {
         const bool isKeyFrame = i % film.keyFrameDistance == 0;
         const auto number = [&](int x, int y)
-        { return IsNumberWhite(i, x * kColumns / film.width, y * kRows / film.height) ? kWhite : kGround[0]; };
+        { return IsFilmNumberWhite(i, double(x) / film.width, double(y) / film.height) ? kWhite : kGround[0]; };
         Block block{std::lround(i * 1000 / film.frameRate),
                     1,
                     isKeyFrame,
@@ -292,6 +292,11 @@ std::string Film(const FilmDescription& film)
     const std::string seek = seekHead(segment.size());
     segment.replace(0, seek.size(), seek);
     return head + Element(0x18538067, segment + Element(0x1C53BB6B, cues));
+}
+
+bool IsFilmNumberWhite(int number, double x, double y)
+{
+    return IsNumberWhite(number, int(x * kColumns), int(y * kRows));
 }
 
 int ReadFilmNumber(const std::function<bool(double x, double y)>& isWhite)

@@ -40,6 +40,17 @@ struct FilmDescription
 /// Pictures in VP8, sounds in Vorbis.
 std::string Film(const FilmDescription& film);
 
+/// In the formats that the machine's own kit reads: "mp4" or "mov", with pictures in "libx264", "mpeg4" or, with
+/// transparency of their own, "qtrle", and "mpeg" with "mpeg2video". Other films have their transparency in the right
+/// half of their pictures, which are twice as wide. Empty when the machine lacks the libraries that write them.
+///
+///     const std::string film = GameData::PlatformFilm({}, "mp4", "libx264");
+///     if (film.empty())
+///         GTEST_SKIP();
+std::string PlatformFilm(const FilmDescription& film, const char* container, const char* codec);
+
+/// Whether a picture is white there. It is dark red else.
+bool IsFilmNumberWhite(int number, double x, double y);
 /// The number that a picture shows in white, from 0 to 999; -1 when it can't be read. `isWhite` is asked for places
 /// between (0, 0), the upper left corner, and (1, 1).
 int ReadFilmNumber(const std::function<bool(double x, double y)>& isWhite);

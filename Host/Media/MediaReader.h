@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Host
+{
+struct MediaBytes
+{
+    std::shared_ptr<const uint8_t> data; ///< stays as long as somebody holds it
+    uint64_t size = 0;
+};
+
+/// Fetches the bytes of a film. One thread at a time asks it.
+class MediaLoader
+{
+public:
+    virtual ~MediaLoader() = default;
+
+    virtual uint64_t GetSize() const = 0;
+    /// As many as there are from `offset` on, up to `size`. None when they can't be read.
+    virtual MediaBytes Load(uint64_t offset, uint64_t size) = 0;
+};
+
+/// How the pixels of a picture lie.
+enum class MediaPixels
+{
+    kRGBA,  ///< rows without gaps, and some bytes to spare behind the last
+    kYUV420 ///< planes: luma from 16 to 235, two at half the size, and alpha where there is any
+};
+
+/// A decoded picture, which stays as long as somebody holds it. The uppermost row comes first.
+struct MediaPicture
+{
+    struct Plane
+    {
+        const uint8_t* pixels = nullptr;
+        int32_t rowBytes = 0;
+    };
+
+    double time; ///< in seconds; that of the film's first is 0
+    MediaPixels format;
+    int32_t width;
+    int32_t height;
+    Plane planes[4];
+    std::shared_ptr<const void> memory;
+};
+
+/// Samples between -1 and 1, channels side by side: left, right, centre, bass, then those behind and beside.
+struct MediaSound
+{
+    double time = 0;
+    std::vector<float> samples;
+};
+
+struct MediaSoundTrack
+{
+    uint16_t channelCount = 0; ///< 0 when it can't be played
+    uint32_t sampleRate = 0;
+    std::string language;
+};
+
+struct MediaDescription
+{
+    int32_t width = 0; ///< in pixels, which need not be squares
+    int32_t height = 0;
+    uint32_t pixelAspectNumerator = 1;
+    uint32_t pixelAspectDenominator = 1;
+    double frameRate = 0; ///< as the file says it, 0 when it doesn't
+    double duration = 0;
+    bool hasAlpha = false;
+    std::string colorPrimaries; ///< "ITU_R_709_2", "SMPTE_C", "ITU_R_2020" or another name; empty when nobody knows
+    std::vector<MediaSoundTrack> soundTracks;
+};
+
+struct MediaError
+{
+    int64_t code = 0; ///< 0: none
+    std::string description;
+};
+
+/// Reads films in the formats of MP4, MOV, MPEG and DV files:
+///
+///     Host::MediaError error;
+///     const std::unique_ptr<Host::MediaReader> reader = Host::MediaReader::Open(std::move(loader), error);
+///     while (const std::shared_ptr<const Host::MediaPicture> picture = reader->ReadPicture())
+///         Show(*picture);
+///
+/// The libraries behind it are not part of a game: a machine may lack them. One thread at a time.
+class MediaReader
+{
+public:
+    static bool IsAvailable();
+    /// Null when it can't be played.
+    static std::unique_ptr<MediaReader> Open(std::unique_ptr<MediaLoader> loader, MediaError& error);
+    /// Of "http" or "https". Reads on while it plays.
+    static std::unique_ptr<MediaReader> OpenAddress(const std::string& address, MediaError& error);
+
+    virtual ~MediaReader() = default;
+    virtual const MediaDescription& GetDescription() const = 0;
+
+    /// How pictures come from now on; at first, as colours.
+    virtual void SetPixels(MediaPixels format) = 0;
+    /// Null at the end. Damaged ones are left out.
+    virtual std::shared_ptr<const MediaPicture> ReadPicture() = 0;
+    /// Why nothing more can be read, if it isn't the film's end.
+    virtual const MediaError& GetError() const = 0;
+
+    /// Sounds that nobody wants cost nothing. All are wanted at first.
+    virtual void SetSoundWanted(size_t track, bool isWanted) = 0;
+    /// Reads some more. What nobody reads is kept for a while. False at the track's end, and when its next sound lies
+    /// far behind the next picture.
+    virtual bool ReadSound(size_t track, MediaSound& sound) = 0;
+
+    /// The next picture is the one that is seen at that time. Sound may begin a little before.
+    virtual bool Seek(double seconds) = 0;
+};
+} // namespace Host

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Host/Media/MediaReader.h"
+#include "Modules/Video/NativeVideoFrames.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Threads/Mutex.h"
+
+class AVFoundationVideoMedia;
+class Texture2D;
+
+/// Some frames that were decoded ahead. The one that is due goes straight from the decoder's memory to the graphics
+/// device, which then turns it upright.
+class AVFDecodedFrameQueue final : public NativeVideoFrames
+{
+public:
+    explicit AVFDecodedFrameQueue(AVFoundationVideoMedia& media) : m_Media(media) {}
+    AVFDecodedFrameQueue(const AVFDecodedFrameQueue&) = delete;
+    ~AVFDecodedFrameQueue(); ///< main thread
+
+    bool CanDecodeNativeFrame() const override;
+    bool DecodeNativeFrame() override;
+    void FlushNativeFrames() override;
+
+    /// There are enough to begin, or no more will come.
+    bool IsNativeFrameReady() const override;
+    uint32_t GetNativeFrameCount() const override;
+    bool PeekNativeFrameTime(double& seconds) const override;
+    bool FindDueNativeFrame(double time, double& seconds) const override;
+    bool PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex) override;
+    bool HasSplitAlpha() const override;
+
+private:
+    using Picture = std::shared_ptr<const Host::MediaPicture>;
+    struct Frame
+    {
+        Picture picture;
+        int64_t index;
+    };
+
+    bool TakeFrame(int64_t index, Frame& frame);
+    Texture2D* Upload(const Picture& picture);
+
+    static constexpr uint32_t kCapacity = 8;
+
+    AVFoundationVideoMedia& m_Media;
+    PPtr<Texture2D> m_Texture; // main thread
+
+    mutable Mutex m_Mutex; // guards all below
+    Frame m_Frames[kCapacity];
+    uint32_t m_First = 0;
+    uint32_t m_Count = 0;
+    bool m_IsAtEnd = false; // of the film
+};
