@@ -1,6 +1,7 @@
 #include "Samples/SampleGame.h"
 
 #include "Samples/Canal.h"
+#include "Samples/Parade.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
 #include "Samples/Yard.h"
@@ -207,5 +208,6 @@ DataFolder MakeSampleGame()
     AddTheatre(data, spriteShader, maskShader);
     AddYard(data, litShader);
     AddCanal(data, spriteShader);
+    AddParade(data, litShader);
     return data;
 }

@@ -49,13 +49,18 @@ ObjectRef Scenery::AddMaterial(const char* name, ObjectRef shader, const Rgb& co
                                                         .isInstanced = true})));
 }
 
-GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
-                              const Rgb& color, const Float3& angles)
+ObjectRef Scenery::GetPaint(const Rgb& color)
 {
     ObjectRef& paint = m_Paints[color];
     if (paint.pathID == 0)
         paint = AddMaterial("paint", m_LitShader, color);
-    return AddBox(name, parent, position, size, paint, angles);
+    return paint;
+}
+
+GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
+                              const Rgb& color, const Float3& angles)
+{
+    return AddBox(name, parent, position, size, GetPaint(color), angles);
 }
 
 GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
@@ -67,6 +72,13 @@ GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, con
     AddComponent(m_Scene.objects, box, MeshFilter(m_Cube));
     AddComponent(m_Scene.objects, box, MeshRenderer({material}));
     return box;
+}
+
+ObjectRef Scenery::AddPiece(const char* name, const Rgb& color)
+{
+    const GameObjectRef piece = AddGameObject(m_Scene.objects, name, {.isActive = false});
+    AddComponent(m_Scene.objects, piece, MeshFilter(m_Cube));
+    return AddComponent(m_Scene.objects, piece, MeshRenderer({GetPaint(color)}));
 }
 
 static StoredObject MakeLight(int32_t type, const Rgb& color, float intensity)

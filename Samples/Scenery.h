@@ -26,6 +26,9 @@ public:
     GameData::GameObjectRef AddBox(const char* name, const GameData::GameObjectRef& parent, const Float3& position,
                                    const Float3& size, GameData::ObjectRef material, const Float3& angles = {});
 
+    /// An inactive box of size 1, for scripts to copy. Returns its renderer.
+    GameData::ObjectRef AddPiece(const char* name, const Rgb& color);
+
     /// Shines into all directions, and throws shadows. The air glows around it.
     void AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity);
     /// Mirrors what stands around it, as it is when the scene begins.
@@ -42,6 +45,8 @@ public:
                                     GameData::ObjectRef texture = {});
 
 private:
+    GameData::ObjectRef GetPaint(const Rgb& color);
+
     GameData::Scene& m_Scene;
     const GameData::ObjectRef m_LitShader;
     const GameData::ObjectRef m_Cube;

@@ -15,6 +15,8 @@ static const auto s_SharedBetweenAnimators =
 static const auto s_TransitionInfo = Class<AnimatorTransitionInfo>("QuarnEngine.AnimatorTransitionInfo", kAssembly);
 static const auto s_Parameter =
     Class<AnimatorControllerParameter>("QuarnEngine.AnimatorControllerParameter", kAssembly);
+static const auto s_HumanBone = Class<HumanBone>("QuarnEngine.HumanBone", kAssembly);
+static const auto s_SkeletonBone = Class<SkeletonBone>("QuarnEngine.SkeletonBone", kAssembly);
 
 #define PLAYABLE_CLASS(name) Class<name>("QuarnEngine.Animations." #name, kAssembly)
 static const auto s_ControllerPlayable = PLAYABLE_CLASS(AnimatorControllerPlayable);

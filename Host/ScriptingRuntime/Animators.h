@@ -42,6 +42,55 @@ struct Avatar final : Object
     Avatar() {}
 };
 
+/// A transform that stands for a bone: "LeftUpperLeg" and so on.
+struct HumanBone
+{
+    String* boneName = nullptr; ///< the transform's
+    String* humanName = nullptr;
+    Vector3 min;
+    Vector3 max;
+    Vector3 center;
+    float axisLength = 0;
+    int32_t useDefaultValues = 1; ///< for how far it bends
+};
+
+struct SkeletonBone
+{
+    String* name = nullptr;
+    String* parentName = nullptr;
+    Vector3 position;
+    Quaternion rotation;
+    Vector3 scale = {1, 1, 1};
+};
+
+/// How the transforms below a game object make a human. Without a skeleton, they stand in the T-pose now.
+struct HumanDescription
+{
+    Array<HumanBone>* human = nullptr;
+    Array<SkeletonBone>* skeleton = nullptr;
+    float armTwist = 0.5F;
+    float foreArmTwist = 0.5F;
+    float upperLegTwist = 0.5F;
+    float legTwist = 0.5F;
+    float armStretch = 0.05F;
+    float legStretch = 0.05F;
+    float feetSpacing = 0;
+    float globalScale = 1;
+    String* rootMotionBoneName = nullptr;
+    bool hasTranslationDoF = false;
+    bool hasExtraRoot = false;
+    bool skeletonHasParents = false;
+};
+
+struct AvatarBuilder
+{
+    /// With an error in the log, and nothing in the avatar, when something is missing.
+    static Avatar* BuildHumanAvatar(GameObject* figure, const HumanDescription& description)
+    {
+        return CallEngine<"QuarnEngine.AvatarBuilder::BuildHumanAvatarInternal_Injected", Avatar*>(figure, description);
+    }
+};
+
 #define CALL "QuarnEngine.Animator::"
 #define ANIMATOR_PROPERTY(type, name, property)                                                                        \
     type Get##name()                                                                                                   \

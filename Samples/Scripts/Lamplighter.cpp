@@ -5,6 +5,7 @@
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
+#include "Samples/Scripts/Parade.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
 
@@ -81,6 +82,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheTheatre();
     co_yield VisitTheYard();
     co_yield VisitTheCanal();
+    co_yield VisitTheParade();
     co_yield GoHome();
 }
 
@@ -231,6 +233,13 @@ IEnumerator* Lamplighter::VisitTheCanal()
     co_yield SceneManager::LoadSceneAsync("Canal", true);
     co_yield (*Object::FindObjectsOfType<Canal>())[0]->Flow();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Canal"));
+}
+
+IEnumerator* Lamplighter::VisitTheParade()
+{
+    co_yield SceneManager::LoadSceneAsync("Parade", true);
+    co_yield (*Object::FindObjectsOfType<Parade>())[0]->March();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Parade"));
 }
 
 IEnumerator* Lamplighter::GoHome()

@@ -77,6 +77,7 @@ private:
     IEnumerator* VisitTheTheatre();
     IEnumerator* VisitTheYard();
     IEnumerator* VisitTheCanal();
+    IEnumerator* VisitTheParade();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

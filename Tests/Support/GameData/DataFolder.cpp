@@ -18,6 +18,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.AudioModule.dll", 2},
                  {"QuarnEngine.GridModule.dll", 2},
                  {"QuarnEngine.TilemapModule.dll", 2},
+                 {"QuarnEngine.AnimationModule.dll", 2},
                  {"QuarnEngine.VehiclesModule.dll", 2},
                  {"QuarnEngine.VideoModule.dll", 2},
                  {"QuarnEngine.ClothModule.dll", 2},

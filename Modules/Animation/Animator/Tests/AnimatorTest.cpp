@@ -10,6 +10,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/HumanClip.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <functional>
@@ -319,6 +320,34 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     playable.playback.playableIK = true;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+}
+
+/// As a game ships them: without the curves from which the clip was made.
+TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
+{
+    HumanDescription description;
+    GameObject& person = People::MakePerson(description);
+    auto* avatar = CreateEngineObject<Avatar>();
+    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    auto& animator = Add<Animator>(person);
+    animator.SetAvatar(avatar);
+    animator.SetApplyRootMotion(true);
+    auto* walk = CreateEngineObject<AnimationClip>();
+    ReadStored(*walk, GameData::HumanClip({.name = "walk",
+                                           .sampleRate = 1,
+                                           .curves = {{GameData::kHumanBody + 1, {1, 1}},
+                                                      {GameData::kHumanBody + 2, {0, 2}},
+                                                      {GameData::kHumanBody + 6, {1, 1}}}}));
+    MakeOutput(MakePlayable(MakeGraph(), *walk)).SetTarget(&animator);
+    const Transform& hips = *animator.GetBoneTransform(kHips);
+    const float height = hips.GetPosition().y;
+    const float scale = avatar->GetAvatarConstant()->m_Human->m_Scale;
+    EXPECT_GT(scale, 0.8F);
+    RunFrame();
+    for (int i = 0; i < 15; ++i) // over the end
+        RunFrame();
+    EXPECT_NEAR(person.GetTransform()->GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
+    EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
 }
 
 /// Whatever a script does in the middle of a frame, the frame ends quietly.

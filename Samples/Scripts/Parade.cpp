@@ -1,0 +1,137 @@
+#include "Samples/Scripts/Parade.h"
+
+#include <cmath>
+#include <limits>
+#include <map>
+
+namespace Lanterns
+{
+namespace
+{
+/// Where a bone begins in the T-pose, and the piece of wood around it.
+struct BonePlan
+{
+    std::string_view name, parent;
+    Vector3 place;
+    Vector3 size;
+    Vector3 center; ///< from its place
+};
+/// The right side is the left one in a mirror.
+constexpr BonePlan kBones[] = {
+    {"Hips", "", {0, 1, 0}, {0.3f, 0.18f, 0.2f}, {0, 0, 0}},
+    {"Spine", "Hips", {0, 1.1f, 0}, {0.24f, 0.13f, 0.17f}, {0, 0.07f, 0}},
+    {"Chest", "Spine", {0, 1.25f, 0}, {0.28f, 0.11f, 0.18f}, {0, 0.06f, 0}},
+    {"UpperChest", "Chest", {0, 1.38f, 0}, {0.34f, 0.12f, 0.2f}, {0, 0.05f, 0}},
+    {"Neck", "UpperChest", {0, 1.5f, 0}, {0.09f, 0.08f, 0.09f}, {0, 0.05f, 0}},
+    {"Head", "Neck", {0, 1.6f, 0.02f}, {0.2f, 0.24f, 0.22f}, {0, 0.1f, 0}},
+    {"LeftUpperLeg", "Hips", {-0.1f, 0.92f, 0}, {0.14f, 0.39f, 0.15f}, {0, -0.21f, 0}},
+    {"LeftLowerLeg", "LeftUpperLeg", {-0.1f, 0.5f, 0.01f}, {0.12f, 0.39f, 0.13f}, {0, -0.21f, 0}},
+    {"LeftFoot", "LeftLowerLeg", {-0.1f, 0.08f, 0}, {0.1f, 0.08f, 0.24f}, {0, -0.04f, 0.06f}},
+    {"LeftShoulder", "UpperChest", {-0.05f, 1.45f, 0}, {0.12f, 0.1f, 0.12f}, {-0.06f, 0, 0}},
+    {"LeftUpperArm", "LeftShoulder", {-0.18f, 1.45f, 0}, {0.25f, 0.1f, 0.1f}, {-0.13f, 0, 0}},
+    {"LeftLowerArm", "LeftUpperArm", {-0.45f, 1.45f, -0.01f}, {0.23f, 0.08f, 0.08f}, {-0.12f, 0, 0}},
+    {"LeftHand", "LeftLowerArm", {-0.7f, 1.45f, 0}, {0.14f, 0.04f, 0.1f}, {-0.06f, 0, 0}},
+};
+
+std::string OnTheRight(std::string_view name)
+{
+    return name.starts_with("Left") ? "Right" + std::string(name.substr(4)) : std::string(name);
+}
+Vector3 Mirrored(const Vector3& vector)
+{
+    return {-vector.x, vector.y, vector.z};
+}
+} // namespace
+
+/// A crooked puppet's joints are turned anyhow. Nobody shall see that when it moves.
+Animator* Parade::Carve(const char* name, MeshRenderer* box, float height, float x, bool isCrooked)
+{
+    auto* puppet = New<GameObject>(name);
+    std::map<std::string, Transform*, std::less<>> bones = {{"", puppet->GetTransform()}};
+    const auto addBone = [&](const BonePlan& plan, bool isRight)
+    {
+        const std::string boneName = isRight ? OnTheRight(plan.name) : std::string(plan.name);
+        const auto place = [&](const Vector3& left) { return (isRight ? Mirrored(left) : left) * height; };
+        const float turn = isCrooked ? float(bones.size()) * 0.7f : 0;
+        Transform* bone = New<GameObject>(boneName)->GetTransform();
+        bone->SetPosition(place(plan.place));
+        bone->SetRotation({std::sin(turn) * 0.6f, std::sin(turn) * 0.8f, 0, std::cos(turn)});
+        const auto parent = bones.find(plan.parent);
+        bone->SetParent(isRight ? bones.at(OnTheRight(plan.parent)) : parent->second);
+        bones[boneName] = bone;
+
+        Transform* wood = Object::Instantiate(box)->GetTransform();
+        wood->GetGameObject()->SetActive(true);
+        wood->SetPosition(place(plan.place + plan.center));
+        wood->SetLocalScale(plan.size * height);
+        wood->SetParent(bone);
+    };
+    for (const BonePlan& plan : kBones)
+    {
+        addBone(plan, false);
+        if (plan.name.starts_with("Left"))
+            addBone(plan, true);
+    }
+
+    HumanDescription description;
+    description.human = Array<HumanBone>::New(bones.size() - 1);
+    int32_t count = 0;
+    for (const auto& [boneName, bone] : bones)
+        if (!boneName.empty())
+        {
+            HumanBone& human = (*description.human)[count++];
+            human.boneName = human.humanName = String::New(boneName);
+            human.useDefaultValues = 1;
+        }
+    auto* animator = puppet->AddComponent<Animator>();
+    animator->SetAvatar(AvatarBuilder::BuildHumanAvatar(puppet, description));
+    animator->SetController(walk);
+    animator->SetApplyRootMotion(true);
+    puppet->GetTransform()->SetParent(GetTransform(), false);
+    puppet->GetTransform()->SetLocalPosition({x, 0, 0});
+    return animator;
+}
+
+void Gate::Open()
+{
+    auto* opening = New<AnimationClip>("open");
+    opening->SetLegacy(true);
+    opening->SetCurve<Transform>("", "localEulerAnglesRaw.y",
+                                 New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 0}, {1, -100}}));
+    constexpr float kStep = std::numeric_limits<float>::infinity();
+    auto* lighting = New<AnimationCurve>(std::initializer_list<Keyframe>{{0, 0, 0, kStep}, {0.8f, 1, kStep, 0}});
+    opening->SetCurve<GameObject>("lamp", "m_IsActive", lighting);
+    opening->AddEvent(New<AnimationEvent>(0.5f, "OnCreak"));
+    auto* player = GetGameObject()->AddComponent<Animation>();
+    player->AddClip(opening, "open");
+    player->Play("open");
+}
+
+IEnumerator* Parade::March()
+{
+    Animator* const puppets[] = {Carve("small", (*wood)[0], 0.8f, 0.6f, false),
+                                 Carve("tall", (*wood)[1], 1.2f, -0.6f, true)};
+    Tell("Two puppets are ready: %s.",
+         puppets[0]->IsHuman() && puppets[1]->IsHuman() ? "like people" : "lumps of wood");
+    gate->Open();
+    co_yield New<WaitForSeconds>(1.2f);
+    for (Animator* puppet : puppets)
+        puppet->SetTrigger("go");
+    co_yield New<WaitForSeconds>(1.7f);
+    Tell("A picture: the parade.");
+    co_yield New<WaitForSeconds>(0.1f);
+    const float ways[] = {puppets[0]->GetTransform()->GetLocalPosition().z,
+                          puppets[1]->GetTransform()->GetLocalPosition().z};
+    Tell("The tall one has gone %.1f times as far.", ways[1] / ways[0]);
+}
+
+static const auto s_Step =
+    Class<Step, StateMachineBehaviour>("Lanterns.Step").Method("OnStateEnter", &Step::OnStateEnter);
+static const auto s_Gate = Class<Gate, MonoBehaviour>("Lanterns.Gate").Method("OnCreak", &Gate::OnCreak);
+static const auto s_GateLamp =
+    Class<GateLamp, MonoBehaviour>("Lanterns.GateLamp").Method("OnEnable", &GateLamp::OnEnable);
+static const auto s_Parade = Class<Parade, MonoBehaviour>("Lanterns.Parade")
+                                 .Field("wood", &Parade::wood)
+                                 .Field("walk", &Parade::walk)
+                                 .Field("gate", &Parade::gate);
+} // namespace Lanterns
