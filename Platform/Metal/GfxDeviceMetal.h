@@ -1,26 +1,449 @@
 #pragma once
 
-#include "Runtime/Core/DynamicArray.h"
+#include "Platform/Metal/Draws/StereoWriterMetal.h"
+#include "Platform/Metal/Draws/TextureBindingTable.h"
+#include "Platform/Metal/MetalContext.h"
+#include "Runtime/GfxDevice/GfxThreadableDevice.h"
+#include "Runtime/GfxDevice/VertexDeclarationTable.h"
 
-class GfxThreadableDevice;
-class GpuProgram;
-struct GpuProgramCreationRecord;
-struct RenderSurfaceBase;
+#include <memory>
 
-// Provisional: there is no Metal device yet.
+class GfxBufferMetal;
+class MetalClearShader;
+class MetalHeapManager;
+class MetalParallelPasses;
+class MetalStateObjects;
+class MetalSubmissionThread;
+class ScratchBufferAllocator;
+class SecondaryDisplayList;
+struct MetalDrawCaches;
+
+/// A draw that is ready to be given to the encoder.
+struct DrawSetupResult
+{
+    MetalPipelineKey key;
+    bool isReady = false; ///< else it is left out
+};
+
+/// What it takes to draw through Metal, into one MetalContext. By itself it is a worker device, which draws a part of a
+/// render pass on a job; whatever makes or changes resources does nothing there.
+class GfxDeviceMetalBase : public GfxThreadableDevice
+{
+public:
+    explicit GfxDeviceMetalBase(MemLabelId label);
+    ~GfxDeviceMetalBase() override;
+
+    MetalContext& GetContext() { return m_Context; }
+    TextureBindingTable& GetTextureBindings() { return m_TextureBindings; }
+    /// The step of the commands that is being recorded.
+    CommandSequence GetCommandSequence() const { return m_CommandSequence; }
+    void IncrementCommandSequence() { ++m_CommandSequence.value; }
+    bool IsWorkerDevice() const;
+
+    // GfxDeviceMetalBase.cpp: fixed-function state
+
+    void InvalidateState() override;
+    bool SetInvertProjectionMatrix(bool invert) override;
+    uint32_t GetDeviceCountLimit() override { return 100; }
+    void SetUserBackfaceMode(bool enable) override;
+    void SetForceCullMode(CullMode mode) override;
+    void SetWireframe(bool enable) override;
+    bool GetWireframe() override { return m_Context.state.isWireframe; }
+    void SetSRGBWrite(bool enable) override { m_Context.state.writesSRGB = enable; }
+    bool GetSRGBWrite() override { return m_Context.state.writesSRGB; }
+    void SetOddNegativeScale(bool flag) override;
+    void SetGlobalDepthBias(float bias, float slopeBias) override;
+    void SetViewport(const RectInt& rect) override;
+    RectInt GetViewport() override;
+    void SetScissorRect(const RectInt& rect) override;
+    void DisableScissor() override;
+    bool IsScissorEnabled() override { return m_Context.state.isScissorEnabled; }
+    RectInt GetScissorRect() override;
+    bool SkipsPresentBeforeUpdate() override { return true; }
+    void BeginFrame() override;
+    void EndFrame() override;
+    void CreateGPUFence(GraphicsFence* fence, uint32_t type, uint32_t stage) override;
+    bool HasGPUFencePassed(uint32_t frame) override;
+    void* GetNativeGfxDevice() override { return GetMetalDevice(); }
+    void BeginProfileEvent(ProfilerMarker* marker, uint32_t) override { m_Context.BeginProfileEvent(*marker); }
+    void EndProfileEvent(ProfilerMarker* marker) override { m_Context.EndProfileEvent(*marker); }
+
+    // Commands/GfxDeviceMetalPasses.cpp: targets and render passes
+
+    /// Ends the open pass. The next one begins with the first draw; `colors` are for targets that it clears.
+    void SetRenderTargetsImpl(const RenderTargetSetup& setup, const ColorRGBAf* colors,
+                              const DepthStencilValue* depthStencil);
+    /// Opens a render pass, unless there is one.
+    void EnsureRenderEncoder();
+    /// Tells a new encoder all that is set.
+    void ReapplyEncoderState();
+    virtual void EndRenderEncoding(MetalWait wait = MetalWait::None) { EndRenderEncodingImpl(); }
+    void EndRenderEncodingImpl();
+    void SetViewportImpl(const RectInt& rect);
+    void ApplyViewportToEncoder();
+    void SetScissorRectImpl(const RectInt& rect);
+    void DisableScissorImpl();
+    void MarkSurfaceStoreDontCare(const RenderSurfaceBase* surface);
+    void ClearSurfaceOnFirstUse(RenderSurfaceMetal& surface);
+    /// Null unless several threads draw the open pass.
+    virtual Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() { return nullptr; }
+    virtual void CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait) {}
+    /// Where the device was told to commit early.
+    void RequestCommandBufferCommit();
+    void DiscardContents(RenderSurfaceHandle& surface) override;
+    void SetRenderSurfaceFlags(RenderSurfaceBase* surface, uint32_t flags) override;
+    RenderSurfaceHandle GetActiveRenderColorSurface(uint32_t index) override;
+    RenderSurfaceHandle GetActiveRenderDepthSurface() override { return m_Context.state.targets.depth; }
+    int32_t GetActiveRenderTargetCount() override { return int32_t(m_Context.state.targets.colorCount); }
+    void SetBackBufferColorDepthSurface(RenderSurfaceBase* color, RenderSurfaceBase* depth) override;
+    void SetRandomWriteTargetTexture(int32_t index, TextureID texture) override;
+    void SetRandomWriteTargetBuffer(int32_t index, GfxBufferID buffer) override;
+    void ClearRandomWriteTargets() override;
+    bool HasRandomWriteTargetsBound() override { return m_Context.state.lastRandomWriteTarget >= 0; }
+    void SetFoveatedRenderingMode(uint32_t mode) override { m_Context.SetRasterizationRateMode(mode); }
+    void ConfigureFoveatedRendering(const FoveatedRenderingConfiguration* configuration) override
+    {
+        m_Context.SetRasterizationRateParams(configuration);
+    }
+    bool RecordTimestamp(uint32_t index, uint32_t kind) override;
+    void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil) override {}
+
+    // Resources/GfxDeviceMetalSurfaces.cpp
+
+    size_t RenderSurfaceStructSize(bool isColor) override { return sizeof(RenderSurfaceMetal); }
+    RenderSurfaceBase* AllocRenderSurface(bool isColor) override;
+    void DeallocRenderSurface(RenderSurfaceBase* surface) override;
+    void CopyRenderSurfaceDesc(RenderSurfaceBase* destination, const RenderSurfaceBase* source) override;
+    bool CreateColorRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format) override;
+    bool CreateDepthRenderSurfacePlatform(RenderSurfaceBase* surface, GraphicsFormat format) override;
+    bool CreateColorRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
+                                              GraphicsFormat format) override;
+    bool CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase* surface, RenderSurfaceBase* source,
+                                              GraphicsFormat format) override;
+    void DestroyRenderSurfacePlatform(RenderSurfaceBase* surface) override;
+    void ScaleRenderSurface(RenderSurfaceBase* surface, float scaleX, float scaleY) override;
+    bool CreateRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface, uint32_t view) override;
+    void ReleaseRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface) override;
+    void RegisterRenderSurfaceTexture(RenderSurfaceBase* surface, TextureID texture) override;
+
+    // Resources/GfxDeviceMetalTextures.cpp
+
+    void RegisterNativeTexture(TextureID texture, void* native, uint32_t flags) override;
+    void UpdateNativeTexture(TextureID texture, void* native, TextureDimension dimension, GraphicsFormat format,
+                             uint32_t mipCount, uint32_t width, uint32_t height, uint32_t depth, uint32_t faces,
+                             uint32_t flags) override;
+    void ReleaseTextureResource(TextureID texture) override;
+    void* GetNativeTexturePointer(TextureID texture) override;
+    void IssuePluginCustomTextureUpdate(PluginDataCallback callback, PluginTextureUpdate& record) override;
+    void GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle depth, int x, int y, int width,
+                               int height) override;
+    void SetTextureParams(TextureID, const TextureSamplerDesc&) override {}
+    void UploadTexture2D(TextureID, TextureDimension, const void*, size_t, int, int, GraphicsFormat, int,
+                         uint32_t) override
+    {
+    }
+    void UploadTextureCube(TextureID, const void*, size_t, size_t, int, GraphicsFormat, int, uint32_t) override {}
+    void UploadTexture3D(TextureID, const void*, size_t, int, int, int, GraphicsFormat, int, uint32_t) override {}
+    void DeleteTexture(TextureID) override {}
+    bool ReadbackImage(int, int, int, int, ImageReference&) override { return false; }
+    bool ReadPixels(ImageReference&, int, int, int, int, int, int) override { return false; }
+    void ResolveColorSurface(RenderSurfaceHandle, RenderSurfaceHandle) override {}
+
+    // Resources/GfxDeviceMetalBuffers.cpp
+
+    GfxBuffer* CreateBuffer(const GfxBufferDesc&) override { return nullptr; }
+    void UpdateBuffer(GfxBuffer*, const void*, uint32_t) override {}
+    void CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target,
+                             GfxBufferMode mode) override;
+    void UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags) override;
+    void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size) override;
+    void EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) override;
+    void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) override;
+    bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) override;
+    void DeleteBuffer(GfxBuffer*) override {}
+    void CopyBuffer(GfxBufferID, GfxBufferID) override {}
+    void* GetNativeBufferPointer(GfxBuffer* buffer) override;
+    AsyncReadbackData* CreateAsyncReadbackData() override;
+    void DestroyAsyncReadbackData(AsyncReadbackData* data) override;
+    void RequestAsyncReadback(AsyncReadbackData* data, const AsyncReadbackRequest& request) override;
+    void UpdateAsyncReadback(AsyncReadbackData* data, bool wait) override;
+
+    // Programs/GfxDeviceMetalPrograms.cpp: state objects and programs
+
+    const DeviceBlendState* CreateBlendState(const GfxBlendState& state) override;
+    const DeviceDepthState* CreateDepthState(const GfxDepthState& state) override;
+    const DeviceStencilState* CreateStencilState(const GfxStencilState& state) override;
+    const DeviceRasterState* CreateRasterState(const GfxRasterState& state) override;
+    void SetBlendState(const DeviceBlendState* state) override;
+    void SetRasterState(const DeviceRasterState* state) override;
+    void SetDepthState(const DeviceDepthState* state) override;
+    void SetStencilState(const DeviceStencilState* state, int32_t stencilRef) override;
+    void CreateGpuProgramParams(const GpuProgramWarmupRecord& record) override;
+    bool IsShaderActive(ShaderType type) override;
+    void DestroySubProgram(SharedObject* subProgram) override;
+    void DestroyGpuProgram(GpuProgram* program) override;
+
+    // Draws/GfxDeviceMetalBindings.cpp: what shaders read
+
+    void SetShadersThreadable(GpuProgram* const (&programs)[kShaderTypeCount],
+                              const GpuProgramParameters* const (&params)[kShaderTypeCount],
+                              const uint8_t* const (&data)[kShaderTypeCount]) override;
+    void SetTextures(ShaderType shaderType, int32_t count, const GfxTextureParam* textures) override;
+    void SetShaderPropertiesCopied(const ShaderPropertySheet& properties) override;
+    void UpdateConstantBuffer(ConstantBuffer* buffer, const void* data, size_t size) override;
+    void SetConstantBuffers(size_t count, ConstantBuffer* const* buffers, const uint64_t* replacements,
+                            uint32_t instancingKey) override;
+    void SetConstantBufferRanges(size_t count, const uint64_t* keys) override;
+    /// The lower half of `packedBinding` is the buffer's binding, the upper one its counter's and 1.
+    void BindComputeBuffer(Gpu::Stage stage, GfxBufferID buffer, uint32_t packedBinding, bool isWritten);
+    void BeforeDrawCall() override;
+    void AfterDrawCallState();
+    void ApplyDeviceBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
+    void ApplyDeviceTextureBindings(bool isAccumulated);
+    /// The encoder is new: it knows no state.
+    void MarkEncoderStateDirty();
+    void ResetBindingsForStages(Gpu::Stage first, Gpu::Stage last);
+
+    // Draws/GfxDeviceMetalDraws.cpp
+
+    VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
+    GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override;
+    void DrawBuffers(const BatchedDraws& draws) override;
+    void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                             const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
+                             uint32_t rangeCount, VertexDeclaration* declaration) override;
+    void DrawBuffersWithArgsByID(GfxBufferID indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                                 const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
+                                 uint32_t rangeCount, VertexDeclaration* declaration) override;
+    void DrawBuffersIndirect(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                             const uint32_t* strides, uint16_t streamCount, VertexDeclaration* declaration,
+                             GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) override;
+    void DrawBuffersIndirectByID(GfxBufferID indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
+                                 const uint32_t* strides, uint16_t streamCount, VertexDeclaration* declaration,
+                                 GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) override;
+    void DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCount, uint32_t instanceCount) override;
+    void DrawProceduralIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t offset) override;
+    void DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID indexBuffer, uint32_t indexCount,
+                               uint32_t instanceCount, uint32_t firstIndex) override;
+    void DrawProceduralIndexedIndirect(GfxPrimitiveType topology, GfxBufferID indexBuffer, GfxBufferID arguments,
+                                       uint32_t offset) override;
+
+    // Worker devices never get these.
+    void BeginFrameCapture(uint32_t, const char*) override {}
+    void EndFrameCapture() override {}
+    void CaptureNextFrame(uint32_t, const char*) override {}
+    void PresentFrame() override {}
+    void FinishRendering() override {}
+    void SetSwapInterval(uint32_t) override {}
+
+protected:
+    // Commands/GfxDeviceMetalPasses.cpp
+
+    void SetRenderTargetsImpl(const RenderTargetSetup&) override {}
+    void UploadTextureSubData2DImpl(TextureID, const void*, size_t, int, int, int, int, int, GraphicsFormat,
+                                    uint32_t) override
+    {
+    }
+    void BeginRenderPassImpl(const RenderPassSetup& setup) override;
+    void NextSubPassImpl() override;
+    void EndRenderPassImpl() override;
+
+    MetalContext m_Context;
+    StereoWriterMetal m_StereoWriter{*this};
+    TextureBindingTable m_TextureBindings;
+    CommandSequence m_CommandSequence;
+    MetalStateObjects* m_StateObjects = nullptr;      ///< the main device's
+    PipelineCreationQueue* m_PipelineQueue = nullptr; ///< the main device's
+    Gpu::Ref<Gpu::Buffer> m_MissingStream;            ///< zeros for vertices that lack something
+};
+
+/// The graphics device that draws through Metal. See GfxDevice for what it does, and these for how:
+///
+///     MetalContext          command buffers, encoders, and the state that draws begin in     Commands/
+///     GfxBufferMetal,
+///     MetalTextureTable     memory, and what the engine's numbers stand for                  Resources/
+///     GpuProgramMetal       programs and pipelines                                           Programs/
+///     MetalConstantBufferBinder,
+///     TextureBindingTable   what shaders read; draws                                         Draws/
+///
+/// It belongs to the render thread, or else to the main one. Three frames may be on their way to the screen.
+class GfxDeviceMetal final : public GfxDeviceMetalBase
+{
+public:
+    explicit GfxDeviceMetal(MemLabelId label);
+    ~GfxDeviceMetal() override;
+
+    MetalHeapManager& GetHeaps() { return *m_Heaps; }
+    ScratchBufferAllocator& GetScratch() { return *m_Scratch; }               ///< for the CPU to write
+    ScratchBufferAllocator& GetPrivateScratch() { return *m_PrivateScratch; } ///< for the GPU alone
+    ScratchBufferAllocator& GetSubAllocations() { return *m_SubAllocations; } ///< for buffers that live for a frame
+    MetalSubmissionThread& GetSubmissionThread() { return *m_SubmissionThread; }
+    MetalDrawCaches& GetDrawCaches() { return *m_DrawCaches; }
+    FramesInFlightSemaphore& GetFramesInFlight() { return m_FramesInFlight; }
+    SecondaryDisplayList& GetDisplays() { return *m_Displays; }
+
+    // GfxDeviceMetal.cpp: life and frames
+
+    void BeginFrame() override;
+    void EndFrame() override;
+    void PresentFrame() override;
+    void PollCompletedFrames() override;
+    double GetLastPresentationTime() override;
+    uint64_t GetPresentWaitWord() override { return 1; }
+    void Flush() override;
+    void FinishRendering() override;
+    void SetSwapInterval(uint32_t interval) override;
+    /// Hands the frame's commands over. Someone gives its count back later: see FramesInFlightSemaphore.
+    void SubmitFrame();
+    void SubmitCurrentCommandBuffer(MetalWait wait);
+    /// Draws into these from now on, as into the window's.
+    void PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
+    /// The constants that were written reach the GPU.
+    void FinishConstantBuffers();
+    void WaitForRenderJobs() override;
+    bool ActivateDisplay(uint32_t display) override;
+    void BeginFrameCapture(uint32_t destination, const char* outputPath) override;
+    void EndFrameCapture() override;
+    void CaptureNextFrame(uint32_t destination, const char* outputPath) override;
+
+    // Commands/GfxDeviceMetalTargets.cpp: clears, resolves, parallel passes
+
+    void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil) override;
+    void ClearImpl(uint32_t clearFlags, uint32_t colorCount, const ColorRGBAf* colors, uint32_t colorMask, float depth,
+                   uint32_t stencil) override;
+    MetalClearShader& GetClearShader() { return *m_ClearShader; }
+    void ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) override;
+    void ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) override;
+    void EndRenderEncoding(MetalWait wait = MetalWait::None) override;
+    Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() override;
+    void CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait) override;
+    void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
+                           SharedObject* sharedData, JobFence* fence) override;
+    bool CreateTimestampQueries() override;
+    void DestroyTimestampQueries() override;
+    void ResolveTimestamps(uint32_t first, uint32_t count) override;
+    bool ReadTimestamps(uint64_t* out, uint32_t first, uint32_t count) override;
+    void BeginTimestampFrame(uint32_t frame) override;
+    void EndTimestampFrame(uint32_t frame) override;
+    bool GetTimestampFrequency(uint32_t frame, uint64_t& hz) override;
+
+    // Resources/GfxDeviceMetalTextures.cpp
+
+    void SetTextureParams(TextureID texture, const TextureSamplerDesc& desc) override;
+    void CopyTextureResource(uint64_t, TextureID newID, TextureID oldID) override;
+    uint8_t GetTextureCreationFlag(TextureID texture, TextureDimension dimension, int width, int height, int mipCount,
+                                   GraphicsFormat format, uint32_t colorSpace, void* result) override;
+    void UploadTexture2D(TextureID texture, TextureDimension dimension, const void* data, size_t size, int width,
+                         int height, GraphicsFormat format, int mipCount, uint32_t flags) override;
+    void UploadTextureCube(TextureID texture, const void* data, size_t size, size_t faceSize, int edge,
+                           GraphicsFormat format, int mipCount, uint32_t flags) override;
+    void UploadTexture3D(TextureID texture, const void* data, size_t size, int width, int height, int depth,
+                         GraphicsFormat format, int mipCount, uint32_t flags) override;
+    void UploadTexture2DArray(TextureID texture, const void* data, size_t sliceSize, int width, int height, int slices,
+                              GraphicsFormat format, int mipCount, uint32_t flags) override;
+    void UploadTextureCubeArray(TextureID texture, const void* data, size_t faceSize, int edge, int cubes,
+                                GraphicsFormat format, int mipCount, uint32_t flags) override;
+    void DeleteTexture(TextureID texture) override;
+    uint64_t CreateVirtualTexturingHandle(const void* description) override;
+    void ReleaseVirtualTexturingHandle(uint64_t handle) override;
+    void GetVirtualTexturingHandleInfo(uint64_t handle, void* info, size_t infoSize) override;
+    void VirtualTexturingHook(const void* arguments) override;
+    void GenerateMips(RenderSurfaceBase* surface) override;
+    void CopyTexture(TextureID source, TextureID destination) override;
+    void CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, TextureID destination,
+                          int destinationElement, int destinationMip, int destinationMipCount) override;
+    void CopyTextureRegion(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, int sourceX,
+                           int sourceY, int sourceZ, int width, int height, int depth, TextureID destination,
+                           int destinationElement, int destinationMip, int destinationMipCount, int destinationX,
+                           int destinationY, int destinationZ) override;
+    void GetSparseTextureTileSize(TextureID texture, int width, int height, GraphicsFormat format, int mipCount,
+                                  uint32_t& outWidth, uint32_t& outHeight) override;
+    void UploadSparseTextureTile(TextureID texture, int tileX, int tileY, int mip, const void* data, int32_t size,
+                                 int rowPitch) override;
+    bool ReadbackImage(int x0, int y0, int x1, int y1, ImageReference& destination) override;
+    bool ReadPixels(ImageReference& destination, int x, int y, int width, int height, int destinationX,
+                    int destinationY) override;
+    void SetTextureName(TextureID texture, const char* name) override;
+    void SetRenderSurfaceName(RenderSurfaceBase* surface, const char* name) override;
+
+    // Resources/GfxDeviceMetalBuffers.cpp
+
+    GfxBuffer* CreateBuffer(const GfxBufferDesc& desc) override;
+    void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override;
+    void DeleteBuffer(GfxBuffer* buffer) override;
+    void UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones) override;
+    void UpdateBufferData(GfxBufferID buffer, const void* source, size_t size, uint32_t offset) override;
+    void ReadBufferData(GfxBufferID buffer, void* destination, size_t size, uint32_t offset) override;
+    void SetBufferCounterValue(GfxBufferID buffer, uint32_t value) override;
+    void CopyBufferCounter(GfxBufferID source, GfxBufferID destination, uint32_t destinationOffset) override;
+    void CopyBuffer(GfxBufferID source, GfxBufferID destination) override;
+    void SetBufferName(GfxBuffer* buffer, const char* name) override;
+
+    // Programs/GfxDeviceMetalPrograms.cpp
+
+    void SetGpuProgramName(GpuProgram* program, const char* name) override;
+
+    // Draws/GfxDeviceMetalDraws.cpp
+
+    VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
+    GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override { return m_DefaultVertexBuffers[index]; }
+
+    // Draws/GfxDeviceMetalCompute.cpp
+
+    ComputeProgramHandle CreateComputeProgram(const void* code, size_t size, const char* name) override;
+    void DestroyComputeProgram(ComputeProgramHandle& program) override;
+    void UpdateComputeConstantBuffers(uint32_t count, ConstantBuffer* const* buffers, uint32_t dirtyMask,
+                                      size_t dataSize, const void* data, const uint32_t* sizes, const uint32_t* offsets,
+                                      const int32_t* bindings) override;
+    void UpdateComputeResources(const ComputeResourceBindings& bindings) override;
+    void PrepareComputeProgram(ComputeProgramHandle program) override;
+    void DispatchComputeProgram(ComputeProgramHandle program, uint32_t x, uint32_t y, uint32_t z) override;
+    void DispatchComputeProgramIndirect(ComputeProgramHandle program, GfxBufferID arguments, uint32_t offset) override;
+
+protected:
+    // Commands/GfxDeviceMetalTargets.cpp
+
+    void SetRenderTargetsImpl(const RenderTargetSetup& setup) override;
+
+    // Resources/GfxDeviceMetalTextures.cpp
+
+    void UploadTextureSubData2DImpl(TextureID texture, const void* data, size_t size, int mip, int x, int y, int width,
+                                    int height, GraphicsFormat format, uint32_t flags) override;
+
+    // GfxDeviceMetal.cpp
+
+    bool SetActiveDisplayImpl(uint32_t display) override;
+
+private:
+    void ReleaseFrameResources();
+    void AdvanceFrameSequence();
+    void ResetFrameAllocators();
+
+    FramesInFlightSemaphore m_FramesInFlight{3};
+    std::unique_ptr<MetalStateObjects> m_OwnStateObjects;
+    std::unique_ptr<PipelineCreationQueue> m_OwnPipelineQueue;
+    std::unique_ptr<MetalHeapManager> m_Heaps;
+    std::unique_ptr<ScratchBufferAllocator> m_Scratch;
+    std::unique_ptr<ScratchBufferAllocator> m_SubAllocations;
+    std::unique_ptr<ScratchBufferAllocator> m_PrivateScratch;
+    std::unique_ptr<MetalDrawCaches> m_DrawCaches;
+    std::unique_ptr<MetalClearShader> m_ClearShader;
+    std::unique_ptr<MetalParallelPasses> m_ParallelPasses;
+    std::unique_ptr<MetalSubmissionThread> m_SubmissionThread;
+    std::unique_ptr<SecondaryDisplayList> m_Displays;
+    VertexDeclarationTable m_Declarations;
+    // The back buffer, as the engine knows it. Each frame it becomes what the window shows next.
+    RenderSurfaceMetal m_BackBufferColorSurface;
+    RenderSurfaceMetal m_BackBufferDepthSurface;
+};
+
+/// The main device. Null while there is none.
+GfxDeviceMetal* GetMainMetalDevice();
+/// The calling thread's: a worker device on jobs that draw, else the main one.
+GfxDeviceMetalBase* GetCurrentMetalDevice();
 
 /// Null on a machine without Metal. Fills in GetGraphicsCaps() as well.
-inline GfxThreadableDevice* CreateMetalGfxDevice()
-{
-    return nullptr;
-}
+GfxThreadableDevice* CreateMetalGfxDevice();
 
 /// The surfaces of a display's window. Without one these stay as they are.
-inline void GetMetalDisplayRenderingBuffers(int32_t display, RenderSurfaceBase*& color, RenderSurfaceBase*& depth) {}
-
-/// A vertex or fragment program for this device.
-inline GpuProgram* CreateGpuProgramMetal(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                         GpuProgramCreationRecord& output)
-{
-    return nullptr;
-}
+void GetMetalDisplayRenderingBuffers(int32_t display, RenderSurfaceBase*& color, RenderSurfaceBase*& depth);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Platform/Metal/MetalCaps.h"
 #include "Platform/OpenGL/GraphicsCapsGLES.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
@@ -142,6 +143,7 @@ struct GraphicsCaps
     bool m_IsGLES = false;
 
     GraphicsCapsGLES m_OpenGL; ///< of an OpenGL device
+    MetalCaps m_Metal;         ///< of a Metal device
 
     // Limits
     uint32_t m_MaxTextureUnits = 8;

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxStates.h"
+
+#include <compare>
+#include <cstdint>
+
+struct RenderTargetSetup;
+
+/// What pipelines need to know of the targets that they draw into. The formats are Gpu::PixelFormats.
+struct AttachmentFormatKey
+{
+    auto operator<=>(const AttachmentFormatKey&) const = default;
+
+    uint16_t colorFormats[kMaxSupportedRenderTargets] = {};
+    uint16_t depthFormat = 0;
+    uint8_t sampleCount = 1;
+    uint8_t colorCount = 0;
+};
+
+AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup);

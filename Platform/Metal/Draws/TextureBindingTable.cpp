@@ -1,0 +1,3 @@
+#include "Platform/Metal/Draws/TextureBindingTable.h"
+
+void ClearSamplerCache() {}

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Platform/Metal/Programs/MetalPipelineCache.h"
+#include "Runtime/GfxDevice/GpuProgram.h"
+#include "Runtime/Threads/Mutex.h"
+
+#include <array>
+#include <map>
+
+enum MetalProgramFlags : uint32_t
+{
+    kProgramFlagNoPointSize = 1,
+    kProgramFlagSetInputTopology = 2,
+    kProgramFlagUpgraded = 4, ///< counters have buffers of their own: see UpgradeCounterBuffers
+    kProgramFlagSplitHullKernels = 8,
+    kProgramFlagUsesSamplePosition = 16,
+    kProgramFlagConstantRemap = 32, ///< one text serves all remap keys
+    kProgramFlagNoRasterization = 64
+};
+
+/// What precedes a program's source in the shader's data. Older versions end earlier.
+struct MetalProgramHeader
+{
+    static constexpr uint32_t kMagic = 0xF00DCAFE;
+
+    uint32_t magic = kMagic;
+    uint32_t nameOffset = 48;
+    uint32_t version = 5;
+    uint32_t sourceOffset = 0;
+    uint32_t tessellationPartitionMode = 0;
+    uint32_t tessellationWindingOrder = 0;
+    uint32_t maxTessellationFactor = 0;
+    uint32_t patchesPerThreadgroup = 0;
+    uint32_t kernelBufferCount = 0; ///< of the vertex stage, which the tessellation kernels need, too
+    uint32_t flags = kProgramFlagNoPointSize | kProgramFlagUpgraded | kProgramFlagConstantRemap;
+    uint32_t outputColorMask = ~0U; ///< four bits for each target, red first
+    uint16_t controlPointsPerPatch = 0;
+    uint16_t controlPointBytes = 0;
+};
+static_assert(sizeof(MetalProgramHeader) == 48);
+
+/// For each buffer binding, the binding of the buffer's counter and 1; 0: it has none.
+using MetalCounterTable = std::array<uint8_t, Gpu::kMaxBufferBindings>;
+
+struct GpuProgramCreationRecord;
+
+/// A vertex or a fragment program: the text that comes with the shader, and what the GPU layer has compiled of it. A
+/// vertex program also keeps the pipelines that begin with it.
+///
+///     Gpu::Ref<Gpu::Function> function = program->GetFunction(kIdentityRemapKey);
+///
+/// Any thread may ask for functions.
+class GpuProgramMetal final : public GpuProgram
+{
+public:
+    explicit GpuProgramMetal(ShaderType stage) : GpuProgram(int32_t(stage)) {}
+    ~GpuProgramMetal() override;
+
+    bool HasStage(ShaderType stage) const override;
+    uint32_t GetOutputColorMask() const override { return m_Header.outputColorMask; }
+
+    /// A built-in program, from a text in memory. False when it cannot be compiled.
+    bool CreateFromSourceText(std::string_view source, const char* entryName);
+
+    /// Null when it cannot be compiled.
+    Gpu::Ref<Gpu::Function> GetFunction(RemapKey key);
+    /// The pipeline for a draw, made on the spot if need be. Null when there can't be one.
+    Gpu::Ref<Gpu::RenderPipelineState> GetCachedPipeline(const MetalPipelineKey& key);
+    /// Ahead of the first draw, on a job.
+    void CreateCachedPipelineAsync(const MetalPipelineKey& key, const JobFence& dependsOn,
+                                   PipelineCreationQueue* queue);
+
+    const MetalProgramHeader& GetHeader() const { return m_Header; }
+    bool HasFlag(MetalProgramFlags flag) const { return (m_Header.flags & flag) != 0; }
+    bool HasPointSizeOutput() const { return !HasFlag(kProgramFlagNoPointSize); }
+    bool HasSplitHullKernels() const { return HasFlag(kProgramFlagSplitHullKernels); }
+    bool IsRasterizationDisabled() const { return HasFlag(kProgramFlagNoRasterization); }
+    const MetalCounterTable& GetCounterTable() const { return m_CounterTable; }
+    const core::string& GetName() const { return m_Name; }
+    void SetName(const char* name) { m_Name = name; }
+
+    /// Of a program that runs behind the tessellator.
+    struct Tessellation
+    {
+        Gpu::PatchType patchType = Gpu::PatchType::None;
+        uint32_t controlPointCount = 0;
+        Gpu::TessellationFactorStepFunction stepFunction = Gpu::TessellationFactorStepFunction::Constant;
+        Gpu::Ref<Gpu::Function> prePatchVertexKernel;
+        Gpu::Ref<Gpu::Function> patchKernel;
+        // Of what the kernels write, known once there is a pipeline
+        uint32_t controlPointStride = 0;
+        uint32_t patchStride = 0;
+        uint32_t wireframeMode = 0; ///< 1: only lines, 2: lines over the filled triangles
+    };
+    /// Known once the identity function was asked for.
+    const Tessellation& GetTessellation() const { return m_Tessellation; }
+    void SetStageInStrides(uint32_t controlPointStride, uint32_t patchStride);
+
+private:
+    friend GpuProgram* CreateGpuProgramMetal(uint32_t, const dynamic_array<uint8_t>&, GpuProgramCreationRecord&);
+
+    core::string m_Name;
+    MetalProgramHeader m_Header;
+    MetalCounterTable m_CounterTable = {};
+    core::string m_Source;
+    core::string m_EntryName;
+    Mutex m_Mutex; // guards what follows
+    std::map<RemapKey, Gpu::Ref<Gpu::Function>> m_Functions;
+    Tessellation m_Tessellation;
+    MetalPipelineCache m_Pipelines; // has locks of its own
+};
+
+/// From the shader's data. A program that cannot be compiled says so by IsSupported.
+GpuProgram* CreateGpuProgramMetal(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                  GpuProgramCreationRecord& output);

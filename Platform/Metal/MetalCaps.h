@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+
+struct GraphicsCaps;
+
+/// What only the Metal device wants to know of the graphics card and the system. It is a part of GraphicsCaps, and
+/// filled in with it.
+struct MetalCaps
+{
+    // Render passes
+    bool supportsStoreAndMultisampleResolve = false;
+    bool supportsDeferredStoreActions = false; ///< store actions may be told when an encoder ends
+    bool isOldMacFamily1Gpu = false;           ///< of a system that has neither
+    bool supportsDepthResolve = false;
+    bool supportsStencilResolve = false;
+
+    bool supportsTessellation = false;
+    bool supportsMultisampledArrayTextures = false;
+    bool supportsFences = false;
+    bool supportsHeaps = false;
+    bool isNotSimulator = true;
+
+    uint32_t appleGPUFamily = 0; ///< 1 to 7; 0: none of Apple's
+    uint32_t macGPUFamily = 0;   ///< 1 or 2; 0: none of the Mac's
+    uint32_t systemVersionLevel = 0;
+
+    bool isAmdGpu = false;
+    bool isAppleGpu = false;
+    bool isIntelGpu = false;
+    bool isNvidiaGpu = false;
+    bool isReported = false; ///< nobody reads it but the hardware report
+
+    bool splitCommandBufferCommits = false; ///< work goes to the GPU before the frame is over
+    bool supportsDepthClipMode = false;
+    bool prefersPrivateTextures = false;
+    bool supports32BitMSAA = false;
+    bool supports32BitFloatFiltering = false;
+    bool supportsLODQuery = false;
+    bool supportsProgrammableSamplePositions = false;
+    bool supportsRenderTargetArrayLength = false;
+    bool supportsCounterSamplingAtDraw = false;
+    bool supportsCounterSamplingAtBlit = false;
+    bool supportsCounterSamplingAtDispatch = false;
+    bool commandBufferErrorReporting = false;
+    uint32_t maxTessellationFactor = 0;
+};
+
+/// Of GetGraphicsCaps().
+const MetalCaps& GetMetalCaps();
+
+/// Asks the device that GetMetalDevice() has chosen.
+void InitializeMetalCaps(GraphicsCaps& caps);

@@ -1,0 +1,226 @@
+#pragma once
+
+#include "Platform/Metal/Commands/MetalClearRecord.h"
+#include "Platform/Metal/Draws/MetalConstantBufferBinder.h"
+#include "Platform/Metal/GpuProgramMetal.h"
+#include "Platform/Metal/RenderSurfaceMetal.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/RectInt.h"
+
+#include <string>
+#include <vector>
+
+class ComputeProgramMetal;
+class GfxDeviceMetalBase;
+class ProfilerMarker;
+struct FoveatedRenderingConfiguration;
+
+/// What a commit waits for.
+enum class MetalWait : uint32_t
+{
+    None,
+    Scheduled,
+    Completed
+};
+
+/// Lets encoders of a command buffer wait for each other.
+struct MetalFencePair
+{
+    Gpu::Ref<Gpu::Fence> current;
+    Gpu::Ref<Gpu::Fence> previous;
+};
+
+/// The commands of one device, and the state that they are given in.
+///
+/// The engine draws, computes and copies as it likes. The GPU wants that sorted into encoders, of which a command
+/// buffer has one open at a time. Whoever needs one asks for it, and the one in the way is ended:
+///
+///     context.GetBlitEncoder()->GenerateMipmaps(texture);   // ends the render pass, if there is one
+///
+/// Uploads have a command buffer of their own, which the GPU gets first, and so has compute work that comes up while a
+/// render pass is open. See GfxDeviceMetalBase::EnsureRenderEncoder for how passes begin.
+///
+/// One thread at a time uses a context.
+class MetalContext
+{
+public:
+    MetalContext();
+    MetalContext(const MetalContext&) = delete;
+    ~MetalContext();
+
+    // Commands/MetalContext.cpp
+
+    void SetDevice(GfxDeviceMetalBase* device);
+    GfxDeviceMetalBase* GetDevice() const { return m_Device; }
+    /// For a worker device, which goes on in the same state.
+    void CopyMetalContextState(const MetalContext& main);
+    /// Forgets all recorded work.
+    void Reset();
+    /// Others end and commit what is open.
+    void ForgetEncoders();
+
+    /// The frame's. Null when there is none, and none is to be made.
+    Gpu::CommandBuffer* GetCommandBuffer(bool create = true);
+    void CreateCommandBuffer();
+    Gpu::CommandQueue* GetCommandQueue() const { return m_Queue; }
+    /// Ends all encoders, and hands everything to the GPU.
+    void Commit(MetalWait wait);
+    /// As soon as no render pass is open.
+    void RequestCommit();
+    void CommitUploadCommandBuffer();
+    /// After each copy of the upload encoder: now and then they are committed.
+    void CountUpload();
+    void CommitStateChangeWork();
+
+    // Never null, and open until another one is asked for
+    Gpu::ComputeCommandEncoder* BeginComputeEncoder(); ///< in the frame's command buffer
+    Gpu::ComputeCommandEncoder* GetComputeEncoder();   ///< beside an open render pass
+    Gpu::BlitCommandEncoder* GetBlitEncoder();
+    Gpu::BlitCommandEncoder* GetUploadEncoder();
+    Gpu::ResourceStateCommandEncoder* GetStateEncoder();
+
+    /// Null outside of render passes.
+    Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
+    /// Without a render pass being open.
+    void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);
+    /// One that was made elsewhere.
+    void SetRenderEncoder(Gpu::RenderCommandEncoder* encoder);
+    bool HasComputeEncoder() const { return m_ComputeEncoder != nullptr; }
+    void EndRenderEncoder();
+    void EndComputeEncoder();
+    void EndBlitEncoder();
+    /// The compute encoder and the render pass.
+    void EndPassEncoders();
+    /// Of the render pass, or null between two.
+    const Gpu::RenderPassDescriptor* GetPassDescriptor() const { return m_Pass ? &*m_Pass : nullptr; }
+
+    void SetRenderTargetSetup(const RenderTargetSetup& setup);
+
+    // Commands/MetalRenderPasses.cpp
+
+    /// Records the targets without ending anything. The viewport covers them.
+    void ResetViewportToSurface(const RenderTargetSetup& setup);
+    /// For the current targets. It takes up the pending clear.
+    Gpu::RenderPassDescriptor BuildRenderPassDescriptor();
+    void UpdateAttachmentFormatKey();
+
+    // Commands/MetalProfiling.cpp
+
+    void BeginProfileEvent(ProfilerMarker& marker);
+    void EndProfileEvent(ProfilerMarker& marker);
+    bool InitCounterSampling();
+    void ReleaseCounterSampling();
+    bool SampleTimestamp(uint32_t slot);
+    void ResolveMetalCounters(uint32_t first, uint32_t count, uint64_t* timestamps);
+
+    // Commands/MetalFoveation.cpp
+
+    void SetRasterizationRateMode(uint32_t mode);
+    void SetRasterizationRateParams(const FoveatedRenderingConfiguration* parameters);
+    bool IsRasterizationRateMapActive() const;
+    Gpu::Extent GetRasterizationRateScreenSize() const;
+    Gpu::Extent GetRasterizationRatePhysicalSize() const;
+
+    // Draws/MetalContextPrograms.cpp
+
+    using Programs = GpuProgram* const (&)[kShaderTypeCount];
+    using Parameters = const GpuProgramParameters* const (&)[kShaderTypeCount];
+    /// `data` are the parameters' values, as GpuProgramParameters prepares them, or null.
+    void SetShaderPrograms(Programs programs, Parameters parameters, const uint8_t* const* data);
+    /// The next render pass begins with it.
+    void SetFoldedClear(const MetalClearRecord& clear);
+    /// The back buffer begins with it, as soon as there is one.
+    void SetDeferredClear(const MetalClearRecord& clear);
+    void RunDeferredClear();
+    /// True when a program lacks a buffer: its draws are left out, with a warning.
+    bool CheckRequiredBuffers(const core::string& programName);
+    /// Of the open pass, or null.
+    Gpu::Texture* GetResolveTexture(const RenderSurfaceBase* color) const;
+
+    // What draws begin with. The next one tells the encoder what has changed.
+
+    struct State
+    {
+        GpuProgram* programs[kShaderTypeCount] = {};
+        const GpuProgramParameters* parameters[kShaderTypeCount] = {};
+        ComputeProgramMetal* computeProgram = nullptr;     ///< that the encoder knows
+        Gpu::Ref<Gpu::RenderPipelineState> renderPipeline; ///< that the encoder knows
+        RenderTargetSetup targets;
+        int16_t attachmentFormats = -1; ///< in the AttachmentFormatRegistry
+        RectInt viewport;               ///< from the top down
+        RectInt scissor;
+        bool isScissorEnabled = false;
+
+        const DeviceBlendState* blendState = nullptr;
+        const DeviceRasterState* rasterState = nullptr;
+        const DeviceDepthState* depthState = nullptr;
+        const DeviceStencilState* stencilState = nullptr;
+        uint32_t stencilReference = ~0U;
+        bool isRasterStateDirty = true;
+        bool isDepthStencilDirty = true;
+        bool isFrontFaceFlipped = false;
+        bool isWireframe = false;
+        bool writesSRGB = false;
+
+        // Of a pass with several subpasses
+        RemapKey fragmentRemapKey = kIdentityRemapKey;
+        int32_t depthAttachment = -1;
+
+        // What fragment programs write besides their colours. A texture or a buffer in each place.
+        int32_t lastRandomWriteTarget = -1;
+        TextureID randomWriteTextures[kMaxSupportedRenderTargets] = {};
+        GfxBufferID randomWriteBuffers[kMaxSupportedRenderTargets] = {};
+
+        bool hasFoldedClear = false;
+        MetalClearRecord foldedClear;
+        bool hasDeferredClear = false;
+        MetalClearRecord deferredClear;
+    };
+    State state;
+    MetalConstantBufferBinder binder;
+
+private:
+    GfxDeviceMetalBase* m_Device = nullptr;
+    Gpu::Ref<Gpu::CommandQueue> m_Queue;
+    Gpu::Ref<Gpu::CommandBuffer> m_Frame;
+    Gpu::Ref<Gpu::CommandBuffer> m_Compute;
+    Gpu::Ref<Gpu::CommandBuffer> m_Upload;
+    Gpu::Ref<Gpu::CommandBuffer> m_StateChange;
+    Gpu::Ref<Gpu::RenderCommandEncoder> m_RenderEncoder;
+    Gpu::Ref<Gpu::ComputeCommandEncoder> m_ComputeEncoder;
+    Gpu::Ref<Gpu::BlitCommandEncoder> m_BlitEncoder;
+    Gpu::Ref<Gpu::BlitCommandEncoder> m_UploadEncoder;
+    Gpu::Ref<Gpu::ResourceStateCommandEncoder> m_StateEncoder;
+    uint32_t m_UploadCount = 0;
+    bool m_IsCommitRequested = false;
+
+    // Where the system doesn't see by itself that textures in heaps are still in use
+    bool m_TracksHeaps = false;
+    MetalFencePair m_MainFences;
+    MetalFencePair m_ComputeFences;
+    MetalFencePair m_TessellationFences;
+
+    std::optional<Gpu::RenderPassDescriptor> m_Pass;
+    bool m_HasDeferredResolve[kMaxSupportedRenderTargets] = {};
+
+    uint32_t m_RasterizationRateMode = 0;
+    bool m_IsRateMapRequested = false;
+    const FoveatedRenderingConfiguration* m_RateParameters = nullptr;
+    Gpu::Ref<Gpu::RasterizationRateMap> m_RateMaps[2]; // the second one is upside down
+    Gpu::Ref<Gpu::Buffer> m_RateParameterBuffer;
+
+    Gpu::Ref<Gpu::CounterSampleBuffer> m_CounterSamples;
+    std::vector<std::string> m_DebugGroups; // innermost last
+    struct PendingSample
+    {
+        ProfilerMarker* marker;
+        bool isEnd;
+    };
+    std::vector<PendingSample> m_PendingSamples; // for the next encoder that can take them
+};
+
+/// Rows from below become rows from above, where the surface wants that: the engine draws some upside down instead.
+RectInt FlipRectToSurface(const RenderSurfaceBase* surface, const RectInt& rect);
+
+/// The back buffer. Its colours need not be kept from before.
+RenderTargetSetup MakeDefaultRenderTargetSetup();

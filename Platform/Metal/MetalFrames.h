@@ -1,0 +1,48 @@
+#pragma once
+
+#include <compare>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+
+// What the device counts. Each counter has a type of its own, since they have nothing in common.
+
+/// Frames that were handed to the GPU. What frame n has used is the CPU's again once GetCompletedFrame() is above n.
+struct SubmittedFrame
+{
+    uint32_t value = 0;
+
+    auto operator<=>(const SubmittedFrame&) const = default;
+};
+
+/// Steps in one device's commands: a new one begins with each render pass, flush and frame. Buffers and textures have a
+/// version for each step that has changed them, so that those before it keep what they saw.
+struct CommandSequence
+{
+    uint64_t value = 1;
+
+    auto operator<=>(const CommandSequence&) const = default;
+};
+
+/// The frame being recorded.
+SubmittedFrame GetCurrentFrame();
+/// The last one that the GPU is done with.
+SubmittedFrame GetCompletedFrame();
+
+/// Keeps the main thread from running ahead of the GPU and the screen: it takes a count before each frame, and whoever
+/// is done with the frame gives it back. Any thread may.
+class FramesInFlightSemaphore
+{
+public:
+    explicit FramesInFlightSemaphore(uint32_t cap) : m_Cap(cap), m_Count(cap) {}
+
+    void Wait();
+    /// Never above the cap.
+    void Signal();
+
+private:
+    const uint32_t m_Cap;
+    std::mutex m_Mutex;
+    std::condition_variable m_Signalled;
+    uint32_t m_Count;
+};

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Runtime/GfxDevice/RenderTargetSetup.h"
+
+struct QuarnDisplaySurfaceMTL;
+
+/// What became of the samples of a surface when its last render pass ended.
+enum class MetalContentsState : uint8_t
+{
+    Valid,
+    Undefined,
+    OnlyResolved ///< they are gone, but their pixels are in the resolve texture
+};
+
+/// Bits of RenderSurfaceMetal::discardFlags.
+constexpr uint32_t kDiscardKeepsOnlyResolved = 4; ///< the samples need not outlast a render pass
+
+/// What the device draws into. It holds its textures, so that records are made, copied and ended by the device's
+/// AllocRenderSurface, CopyRenderSurfaceDesc and DeallocRenderSurface, never as bytes.
+struct RenderSurfaceMetal : RenderSurfaceBase
+{
+    RenderSurfaceMetal() : RenderSurfaceBase{} {}
+
+    Gpu::Ref<Gpu::Texture> texture; ///< with all samples
+    Gpu::Ref<Gpu::Texture> resolveTexture;
+    // Where the textures of a dynamically scaled surface lie. They outlast these.
+    Gpu::Ref<Gpu::Heap> heap;
+    Gpu::Ref<Gpu::Heap> resolveHeap;
+    bool needsClear = false; ///< before anything is drawn into it or read from it
+    MetalContentsState contentsState = MetalContentsState::Undefined;
+    uint32_t discardFlags = 0;
+    GraphicsFormat storedFormat = kFormatNone; ///< of the textures; none before there were any
+
+    // Colours
+
+    /// The window's. Its next drawable becomes the texture as soon as one is needed: see PickUpDrawableTexture.
+    QuarnDisplaySurfaceMTL* displaySurface = nullptr;
+
+    // Depth. With a format that has stencil, these are the same textures.
+
+    Gpu::Ref<Gpu::Texture> stencilTexture;
+    Gpu::Ref<Gpu::Texture> stencilResolveTexture;
+    bool stencilNeedsClear = false;
+    MetalContentsState stencilContentsState = MetalContentsState::Undefined;
+    TextureID stencilTextureID = kNoTextureID; ///< shows the stencil alone to shaders
+    GraphicsFormat stencilFormat = kFormatNone;
+
+    bool HasTextures() const { return (flags & kSurfaceCreateFailed) == 0; }
+};
+
+/// How large a surface of a window is.
+struct MetalSurfaceDescription
+{
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t depth = 1;
+    uint32_t samples = 1;
+    bool isBackBuffer = true;
+};
+
+// For the windows. Null makes a new surface.
+RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, bool isColor, TextureDimension dimension,
+                                                TextureID textureID, Gpu::PixelFormat format, uint32_t flags,
+                                                const MetalSurfaceDescription& description);
+/// Without textures.
+RenderSurfaceMetal* AllocateProxySurface(bool isColor, const MetalSurfaceDescription& description);
+void MakeProxySurface(RenderSurfaceMetal& surface, const MetalSurfaceDescription& description);
+
+// For render passes
+
+/// Invalid when it has no texture.
+Gpu::PixelFormat GetSurfaceMetalPixelFormat(const RenderSurfaceMetal* surface);
+void PickUpDrawableTexture(RenderSurfaceMetal& surface);
+void EnsureDepthResolveTexture(RenderSurfaceMetal& surface, GraphicsFormat format);
+/// Multisampled surfaces that are no target any more lose their discard flags; with `force`, all do.
+void ResetDiscardFlagsOnTargetChange(const RenderTargetSetup& setup, const RenderTargetSetup& previous, bool force);
+void RecordStoreContentsState(MetalContentsState& state, Gpu::StoreAction action);
+/// Warns when samples are loaded that were not stored.
+void CheckLoadContentsState(MetalContentsState& state, Gpu::LoadAction action);
+
+/// What the device makes of a wanted number of samples.
+uint32_t GetEffectiveSampleCount(TextureDimension dimension, uint32_t count);
+uint32_t ClampSampleCount(uint32_t count);

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Platform/Metal/MetalFrames.h"
+
+/// A piece of a buffer.
+struct MetalBufferSlice
+{
+    Gpu::Ref<Gpu::Buffer> buffer; ///< null: there is none
+    uint64_t offset = 0;
+    uint64_t length = 0;
+    SubmittedFrame lastUse; ///< by the GPU
+
+    /// Where the CPU writes. Null for private memory.
+    uint8_t* GetContents() const
+    {
+        auto* const contents = buffer ? static_cast<uint8_t*>(buffer->GetContents()) : nullptr;
+        return contents ? contents + offset : nullptr;
+    }
+    /// The CPU has written there, counted from the slice's beginning. Does nothing where the GPU sees it by itself.
+    void DidModifyRange(uint64_t begin, uint64_t size) const
+    {
+        if (buffer && buffer->GetStorageMode() == Gpu::StorageMode::Managed)
+            buffer->DidModifyRange(offset + begin, size);
+    }
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Runtime/Graphics/GraphicsFormat.h"
+
+struct GraphicsCaps;
+
+// Between the engine's formats and the GPU's. What has no counterpart gives Invalid, or none.
+
+Gpu::PixelFormat GetMetalPixelFormat(GraphicsFormat format);
+/// `dataFormat` is how the pixels must be supplied, if not in the format itself.
+Gpu::PixelFormat GetMetalPixelFormat(GraphicsFormat format, GraphicsFormat& dataFormat);
+/// Shows the stencil alone.
+Gpu::PixelFormat GetMetalStencilViewFormat(GraphicsFormat format);
+GraphicsFormat GetGraphicsFormatFromMetal(Gpu::PixelFormat format);
+
+uint32_t GetMetalFormatBlockBytes(Gpu::PixelFormat format);
+uint32_t GetMetalFormatBlockEdge(Gpu::PixelFormat format); ///< in pixels; 1 for formats without blocks
+bool IsMetalFormatFilterable(Gpu::PixelFormat format);
+bool IsMetalFormatBlendable(Gpu::PixelFormat format);
+bool MetalFormatHasStencil(Gpu::PixelFormat format);
+bool IsMetalStencilOnlyFormat(Gpu::PixelFormat format);
+/// Whether a texture of one can be seen as one of the other.
+bool AreMetalFormatsViewCompatible(Gpu::PixelFormat a, Gpu::PixelFormat b);
+
+/// `format` is a VertexFormat's number.
+Gpu::VertexFormat GetMetalVertexFormat(uint32_t format, uint32_t dimension);
+Gpu::VertexFormat GetMetalVertexFormatForDataType(Gpu::DataType type);
+/// In bytes, rounded up to a power of two.
+uint32_t GetMetalDataTypeSize(Gpu::DataType type, Gpu::VertexFormat* format = nullptr);
+
+/// Which formats the device can do what with.
+void FillMetalFormatUsage(GraphicsCaps& caps);

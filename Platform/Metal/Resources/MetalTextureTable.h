@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Platform/Metal/MetalFrames.h"
+#include "Runtime/GfxDevice/NativeResourceVersions.h"
+
+#include <vector>
+
+struct TextureSamplerDesc;
+
+/// What decides about a sampler. Caches compare its bytes.
+struct MetalSamplerKey
+{
+    uint8_t filter = 0;
+    uint8_t wrapU = 0;
+    uint8_t wrapV = 0;
+    uint8_t wrapW = 0;
+    uint8_t anisotropy = 0;
+    uint8_t flags = 0;
+
+    bool operator==(const MetalSamplerKey&) const = default;
+};
+static_assert(sizeof(MetalSamplerKey) == 6);
+
+/// What the device has made of a TextureID, from one step of its commands on.
+struct MetalTextureRecord : NativeResourceVersion
+{
+    Gpu::Ref<Gpu::Texture> texture;
+    Gpu::Ref<Gpu::Texture> secondaryTexture; ///< what the samples of the first are resolved into
+    struct MipView
+    {
+        uint32_t level;
+        Gpu::Ref<Gpu::Texture> view;
+    };
+    std::vector<MipView> mipViews; ///< for shaders that write single levels
+    bool isDeleted = false;        ///< the GPU may still need it
+    MetalSamplerKey samplerKey;
+};
+
+// The device's textures by their TextureID. Only the thread that drives the real device uses them.
+
+/// The version for the current step, or null.
+MetalTextureRecord* GetTextureRecord(TextureID id);
+
+void SetTexture(TextureID id, Gpu::Texture* texture);
+void SetSecondaryTexture(TextureID id, Gpu::Texture* texture);
+/// In place, when there is a version already.
+void SetTexturePair(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture);
+/// For textures that others have made.
+void ReplaceTexture(TextureID id, Gpu::Texture* texture);
+/// Puts another texture in the place of the old one, if it is still there.
+void SwapTextureObject(TextureID id, Gpu::Texture* oldTexture, Gpu::Texture* newTexture);
+void SetTextureSamplerState(TextureID id, const TextureSamplerDesc& description);
+void DeleteTextureRecord(TextureID id);
+
+/// Frees what nobody needs after this step of the commands.
+void FreeStaleTextureRecords(CommandSequence completed);
