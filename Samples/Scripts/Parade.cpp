@@ -1,5 +1,7 @@
 #include "Samples/Scripts/Parade.h"
 
+#include "Samples/Scripts/Print.h"
+
 #include <cmath>
 #include <limits>
 #include <map>
@@ -123,6 +125,14 @@ IEnumerator* Parade::March()
     const float ways[] = {puppets[0]->GetTransform()->GetLocalPosition().z,
                           puppets[1]->GetTransform()->GetLocalPosition().z};
     Tell("The tall one has gone %.1f times as far.", ways[1] / ways[0]);
+
+    Rendering::SetRenderPipeline(ScriptableObject::CreateInstance<Print>());
+    for (int frame = 0; frame < 3; ++frame) // it is drawn first
+        co_yield nullptr;
+    Tell("A printer makes a sheet of them.");
+    Tell("A picture: the sheet.");
+    co_yield New<WaitForSeconds>(0.1f);
+    Rendering::SetRenderPipeline(nullptr);
 }
 
 static const auto s_Step =

@@ -144,6 +144,32 @@ void main()
         color.rgb = mix(color.rgb, getReflection(n.xyz), _Mirror);
 }
 
+// Hatched, the darker the denser
+#pragma pass
+#pragma tag LIGHTMODE Print
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0, in_NORMAL0;
+out vec3 normal;
+out vec4 tint;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
+    normal = in_NORMAL0 * mat3(TO_OBJECT);
+    tint = COLOR;
+}
+#pragma fragment
+in vec3 normal;
+in vec4 tint;
+out vec4 color;
+void main()
+{
+    float light = dot(normalize(normal), vec3(0.4, 0.75, -0.53)) * 0.45 + 0.5;
+    float line = abs(fract((gl_FragCoord.x + gl_FragCoord.y) / 9.0) - 0.5) * 2.0;
+    vec3 paper = mix(vec3(0.93, 0.88, 0.76), tint.rgb, 0.3);
+    color = vec4(mix(paper, vec3(0.16, 0.13, 0.2), smoothstep(light - 0.1, light + 0.1, line)), 1);
+}
+
 // The surface alone, for cameras that light everything together
 #pragma pass
 #pragma tag LIGHTMODE Deferred

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/RenderPipelines.h"
+#include "Samples/Scripts/Story.h"
+
+namespace Lanterns
+{
+/// As long as it is the game's pipeline, everything looks as if it were printed on paper.
+struct Print : Rendering::RenderPipelineAsset
+{
+    void Render(Rendering::ScriptableRenderContext context, List<Camera*>* cameras) override;
+};
+} // namespace Lanterns
