@@ -2,6 +2,7 @@
 #
 #   engine_folder([LIBRARIES lib...])   a folder of engine sources
 #   engine_tests([LIBRARIES lib...])    a folder of tests: one executable, registered with CTest
+#   engine_shaders(text...)             shader texts that the GPU layer shall know, after one of the others
 #
 # Every engine source is compiled once and linked twice: into QuarnPlayer, which exports only its entry and the
 # allocation operators, and into QuarnPlayerVisible, which shows everything to the tests. Objects go into both
@@ -98,6 +99,20 @@ function(engine_tests)
   target_compile_definitions(${name} PRIVATE TEST_BUILD_FOLDER="${CMAKE_BINARY_DIR}")
   add_test(NAME ${name} COMMAND ${name})
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+endfunction()
+
+# Of "Clear.metal" the folder's sources may include "Clear.metal.h", which has the text as kClearShader.
+function(engine_shaders)
+  engine_name_of_folder(name)
+  foreach(text ${ARGN})
+    set(twin ${CMAKE_CURRENT_BINARY_DIR}/${text})
+    add_custom_command(OUTPUT ${twin}.cpp ${twin}.h
+      COMMAND WriteShaderTwin ${CMAKE_CURRENT_SOURCE_DIR}/${text} ${twin}
+      DEPENDS WriteShaderTwin ${text} VERBATIM)
+    target_sources(${name} PRIVATE ${twin}.cpp ${twin}.h)
+    set_source_files_properties(${twin}.cpp PROPERTIES COMPILE_OPTIONS "-O2;-fsingle-precision-constant")
+  endforeach()
+  target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()
 
 function(engine_libraries)

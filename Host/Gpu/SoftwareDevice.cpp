@@ -4,7 +4,9 @@
 #include "Host/Gpu/Commands/SoftwareCounterSampleBuffer.h"
 #include "Host/Gpu/Memory/SoftwareTexture.h"
 #include "Host/Gpu/RateMap.h"
+#include "Host/Gpu/Shaders/CompiledShader.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace Host::Gpu
@@ -97,20 +99,46 @@ Extent SoftwareDevice::GetSparseTileSize(TextureType type, PixelFormat format, u
     return {blocks.width * codec.blockWidth, blocks.height * codec.blockHeight, 1};
 }
 
-// Provisional: no shader text is known yet.
 Ref<Library> SoftwareDevice::NewLibrary(std::string_view source, const CompileOptions& options,
                                         std::optional<Error>& error)
 {
-    error = Error{"The GPU layer does not know this shader text.", ""};
+    return MakeLibrary(source, error);
+}
+
+/// What the functions miss, or nothing.
+static std::string FindMistake(const RenderPipelineDescriptor& descriptor)
+{
+    if (!descriptor.vertexFunction)
+        return "The pipeline has no vertex function.";
+    const auto& vertex = static_cast<const SoftwareFunction&>(*descriptor.vertexFunction).compiled;
+    if (vertex.kind != FunctionKind::Vertex)
+        return std::string("The function \"") + vertex.name + "\" is no vertex function.";
+    for (const CompiledAttribute& attribute : vertex.attributes)
+    {
+        const VertexAttribute& given = descriptor.vertexDescriptor.attributes[attribute.index];
+        if (given.format == VertexFormat::Invalid || !descriptor.vertexDescriptor.layouts[given.bufferIndex].stride)
+            return std::string("The vertex descriptor lacks the attribute \"") + attribute.name + "\".";
+    }
+    if (!descriptor.fragmentFunction)
+        return {};
+    const auto& fragment = static_cast<const SoftwareFunction&>(*descriptor.fragmentFunction).compiled;
+    if (fragment.kind != FunctionKind::Fragment)
+        return std::string("The function \"") + fragment.name + "\" is no fragment function.";
+    for (const Varying& varying : fragment.varyings)
+    {
+        const auto isSame = [&](const Varying& other) { return std::string_view(other.name) == varying.name; };
+        if (std::ranges::none_of(vertex.varyings, isSame))
+            return std::string("The vertex function has no result \"") + varying.name + "\" for the fragment function.";
+    }
     return {};
 }
 
 Ref<RenderPipelineState> SoftwareDevice::NewRenderPipelineState(const RenderPipelineDescriptor& descriptor,
                                                                 std::optional<Error>& error)
 {
-    if (!descriptor.vertexFunction)
+    if (const std::string mistake = FindMistake(descriptor); !mistake.empty())
     {
-        error = Error{"The pipeline has no vertex function.", ""};
+        error = Error{mistake, ""};
         return {};
     }
     return new Described<RenderPipelineState, RenderPipelineDescriptor>(descriptor);
@@ -130,8 +158,9 @@ Ref<ComputePipelineState> SoftwareDevice::NewComputePipelineState(const ComputeP
             m_MaxTotalThreadsPerThreadgroup = wanted ? wanted : kMaxThreads;
         }
     };
-    if (!descriptor.computeFunction)
-        error = Error{"The pipeline has no function.", ""};
+    const Ref<Function>& function = descriptor.computeFunction;
+    if (!function || static_cast<const SoftwareFunction&>(*function).compiled.kind != FunctionKind::Kernel)
+        error = Error{"The pipeline has no kernel.", ""};
     else if (descriptor.maxTotalThreadsPerThreadgroup > kMaxThreads)
         error = Error{"The pipeline wants too many threads in a group.", ""};
     else

@@ -299,8 +299,20 @@ static uint32_t EncodeChannel(PixelCodec::Kind kind, double value, int bits, boo
     }
 }
 
+/// The pixels that nearly all targets and textures have: 8 bits for each channel, red or blue first.
+static bool IsUsual(const PixelCodec& codec)
+{
+    return codec.kind == PixelCodec::kUnorm && codec.bytes == 4 && codec.bits[3] == 8;
+}
+
 Color PixelCodec::Decode(const char* pixel) const
 {
+    if (IsUsual(*this))
+    {
+        const auto* p = reinterpret_cast<const uint8_t*>(pixel);
+        const int red = channels[0] == 'R' ? 0 : 2;
+        return {p[red] / 255.0, p[1] / 255.0, p[2 - red] / 255.0, p[3] / 255.0};
+    }
     uint64_t words[3] = {}; // one more than any pixel has, for channels across two of them
     memcpy(words, pixel, bytes);
     Color color = {0, 0, 0, 1};
@@ -344,6 +356,17 @@ static uint32_t EncodeSharedExponent(const Color& color)
 
 void PixelCodec::Encode(const Color& color, char* pixel) const
 {
+    if (IsUsual(*this))
+    {
+        const int red = channels[0] == 'R' ? 0 : 2;
+        const auto convert = [](double value) // not a number: 0
+        { return char(value > 0 ? uint8_t(std::min(value, 1.0) * 255 + 0.5) : 0); };
+        pixel[red] = convert(color[0]);
+        pixel[1] = convert(color[1]);
+        pixel[2 - red] = convert(color[2]);
+        pixel[3] = convert(color[3]);
+        return;
+    }
     if (kind == kSharedExponent)
     {
         const uint32_t packed = EncodeSharedExponent(color);

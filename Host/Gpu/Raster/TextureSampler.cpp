@@ -1,0 +1,200 @@
+#include "Host/Gpu/Raster/TextureSampler.h"
+
+#include "Host/Gpu/Commands/CallLog.h"
+
+#include <cmath>
+
+namespace Host::Gpu
+{
+SamplerSettings SamplerSettings::Of(const SamplerState* state)
+{
+    if (!state)
+        return {};
+    const SamplerDescriptor& d = state->GetDescriptor();
+    return {d.minFilter, d.magFilter, d.mipFilter, {d.sAddressMode, d.tAddressMode, d.rAddressMode}, d.compareFunction};
+}
+
+bool Compare(CompareFunction function, double left, double right)
+{
+    switch (function)
+    {
+    case CompareFunction::Never:
+        return false;
+    case CompareFunction::Less:
+        return left < right;
+    case CompareFunction::Equal:
+        return left == right;
+    case CompareFunction::LessEqual:
+        return left <= right;
+    case CompareFunction::Greater:
+        return left > right;
+    case CompareFunction::NotEqual:
+        return left != right;
+    case CompareFunction::GreaterEqual:
+        return left >= right;
+    case CompareFunction::Always:
+        break;
+    }
+    return true;
+}
+
+TexturePoint FindCubePoint(const float (&d)[3])
+{
+    const float x = std::abs(d[0]);
+    const float y = std::abs(d[1]);
+    const float z = std::abs(d[2]);
+    const auto make = [](uint32_t face, float across, float down, float along) -> TexturePoint {
+        return {{(across / along + 1) / 2, (down / along + 1) / 2, 0}, face};
+    };
+    if (x >= y && x >= z)
+        return d[0] > 0 ? make(0, -d[2], -d[1], x) : make(1, d[2], -d[1], x);
+    if (y >= z)
+        return d[1] > 0 ? make(2, d[0], d[2], y) : make(3, d[0], -d[2], y);
+    return d[2] > 0 ? make(4, d[0], -d[1], z) : make(5, -d[0], -d[1], z);
+}
+
+static uint32_t Wrap(SamplerAddressMode mode, int64_t place, int64_t size)
+{
+    const auto repeat = [](int64_t value, int64_t period) { return ((value % period) + period) % period; };
+    switch (mode)
+    {
+    case SamplerAddressMode::Repeat:
+        return repeat(place, size);
+    case SamplerAddressMode::MirrorRepeat:
+        place = repeat(place, 2 * size);
+        return place < size ? place : 2 * size - 1 - place;
+    case SamplerAddressMode::MirrorClampToEdge:
+        place = place < 0 ? -1 - place : place;
+        [[fallthrough]];
+    case SamplerAddressMode::ClampToEdge:
+        break;
+    }
+    return std::clamp<int64_t>(place, 0, size - 1);
+}
+
+static Color ReadExisting(const SoftwareTexture& texture, const Origin& pixel, uint32_t slice, uint32_t level)
+{
+    const PixelCodec& codec = texture.GetCodec();
+    return codec.Decode(texture.GetImage(level, slice).At(texture.GetBytesPerBlock(), pixel.x, pixel.y, pixel.z));
+}
+
+namespace
+{
+/// One level of a texture, and the pixels around a point: two along each axis that is filtered.
+class LevelSampler
+{
+public:
+    LevelSampler(const SoftwareTexture& texture, const SamplerSettings& sampler, const TexturePoint& point,
+                 uint32_t level, SamplerFilter filter)
+        : m_Texture(texture), m_Slice(std::min(point.slice, texture.GetSliceCount() - 1)), m_Level(level)
+    {
+        const Extent size = texture.GetLevelSize(level);
+        const uint32_t sizes[] = {size.width, size.height, size.depth};
+        const bool isCube = texture.GetType() == TextureType::Cube || texture.GetType() == TextureType::CubeArray;
+        for (int i = 0; i < 3; ++i)
+        {
+            const float scale = sampler.isNormalized ? sizes[i] : 1;
+            const float place = std::isfinite(point.coordinates[i]) ? point.coordinates[i] * scale : 0;
+            const bool isFiltered = filter == SamplerFilter::Linear && sizes[i] > 1;
+            const float begin = std::floor(std::clamp(place, -1e9f, 1e9f) - (isFiltered ? 0.5f : 0));
+            const SamplerAddressMode mode = isCube ? SamplerAddressMode::ClampToEdge : sampler.addressModes[i];
+            m_Pixels[i][0] = Wrap(mode, int64_t(begin), sizes[i]);
+            m_Pixels[i][1] = Wrap(mode, int64_t(begin) + 1, sizes[i]);
+            m_SecondPart[i] = isFiltered ? place - 0.5f - begin : 0;
+        }
+    }
+
+    /// The mean of what the function makes of each pixel, by how near they are.
+    template <class Function>
+    Color GetMean(const Function& function) const
+    {
+        Color sum = {};
+        for (int i = 0; i < 8; ++i)
+        {
+            const int x = i & 1;
+            const int y = i >> 1 & 1;
+            const int z = i >> 2;
+            const float weight = (x ? m_SecondPart[0] : 1 - m_SecondPart[0]) *
+                                 (y ? m_SecondPart[1] : 1 - m_SecondPart[1]) *
+                                 (z ? m_SecondPart[2] : 1 - m_SecondPart[2]);
+            if (weight == 0)
+                continue;
+            const Color color =
+                function(ReadExisting(m_Texture, {m_Pixels[0][x], m_Pixels[1][y], m_Pixels[2][z]}, m_Slice, m_Level));
+            for (int channel = 0; channel < 4; ++channel)
+                sum[channel] += color[channel] * weight;
+        }
+        return sum;
+    }
+
+private:
+    const SoftwareTexture& m_Texture;
+    const uint32_t m_Slice;
+    const uint32_t m_Level;
+    uint32_t m_Pixels[3][2];
+    float m_SecondPart[3];
+};
+} // namespace
+
+template <class Function>
+static Color SampleLevels(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point,
+                          const Function& function)
+{
+    if (!texture)
+        return {};
+    if (texture->GetCodec().IsCompressed())
+    {
+        Fault("the GPU layer can't look into the compressed texture \"%s\"", texture->label.c_str());
+        return {};
+    }
+    const float last = texture->GetMipmapLevelCount() - 1;
+    const float level = sampler.mipFilter == SamplerMipFilter::NotMipmapped ? 0 : std::clamp(point.level, 0.0f, last);
+    const SamplerFilter filter = point.level > 0 ? sampler.minFilter : sampler.magFilter;
+    const auto sample = [&](uint32_t at)
+    { return LevelSampler(*texture, sampler, point, at, filter).GetMean(function); };
+    if (sampler.mipFilter != SamplerMipFilter::Linear || level == std::floor(level))
+        return sample(uint32_t(level + 0.5f));
+    Color color = sample(uint32_t(level));
+    const Color smaller = sample(uint32_t(level) + 1);
+    for (int channel = 0; channel < 4; ++channel)
+        color[channel] += (smaller[channel] - color[channel]) * (level - std::floor(level));
+    return color;
+}
+
+Color SampleTexture(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point)
+{
+    return SampleLevels(texture, sampler, point, [](const Color& color) { return color; });
+}
+
+float CompareTexture(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point,
+                     float reference)
+{
+    return SampleLevels(texture, sampler, point,
+                        [&](const Color& color)
+                        { return Color{Compare(sampler.compareFunction, reference, color[0]) ? 1.0 : 0.0}; })[0];
+}
+
+static bool Contains(const SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level)
+{
+    if (!texture || level >= texture->GetMipmapLevelCount() || slice >= texture->GetSliceCount() ||
+        texture->GetCodec().IsCompressed())
+        return false;
+    const Extent size = texture->GetLevelSize(level);
+    return pixel.x < size.width && pixel.y < size.height && pixel.z < size.depth;
+}
+
+Color ReadPixel(const SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level)
+{
+    return Contains(texture, pixel, slice, level) ? ReadExisting(*texture, pixel, slice, level) : Color{};
+}
+
+void WritePixel(SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level, const Color& color)
+{
+    if (!Contains(texture, pixel, slice, level))
+        return;
+    if (!(texture->GetUsage() & kTextureUsageShaderWrite))
+        return Fault("a shader writes into the texture \"%s\", which is not made for it", texture->label.c_str());
+    texture->GetCodec().Encode(
+        color, texture->GetImage(level, slice).At(texture->GetBytesPerBlock(), pixel.x, pixel.y, pixel.z));
+}
+} // namespace Host::Gpu

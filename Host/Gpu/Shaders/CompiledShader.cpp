@@ -1,0 +1,90 @@
+#include "Host/Gpu/Shaders/CompiledShader.h"
+
+#include <algorithm>
+
+namespace Host::Gpu
+{
+static std::vector<const CompiledShader*>& GetShaders()
+{
+    static std::vector<const CompiledShader*> s_Shaders; // filled while the program is loaded
+    return s_Shaders;
+}
+
+/// Blanks and zeros at the end do not count.
+static std::string_view TrimEnd(std::string_view text)
+{
+    const size_t last = text.find_last_not_of(std::string_view(" \t\r\n\0", 5));
+    return text.substr(0, last == text.npos ? 0 : last + 1);
+}
+
+CompiledShader::CompiledShader(std::string_view text, std::vector<CompiledFunction> functions)
+    : text(TrimEnd(text)), functions(std::move(functions))
+{
+    GetShaders().push_back(this);
+}
+
+static bool HasOnlyDirectives(std::string_view text)
+{
+    while (!text.empty())
+    {
+        const std::string_view line = text.substr(0, text.find('\n'));
+        if (!line.empty() && line[0] != '#')
+            return false;
+        text.remove_prefix(std::min(line.size() + 1, text.size()));
+    }
+    return true;
+}
+
+const CompiledShader* CompiledShader::Find(std::string_view source)
+{
+    source = TrimEnd(source);
+    const auto isIts = [&](const CompiledShader* shader)
+    {
+        const bool isEnd = source.ends_with(shader->text);
+        const std::string_view before = source.substr(0, source.size() - (isEnd ? shader->text.size() : 0));
+        // What such lines define was not known when the text was compiled: it must do without.
+        return isEnd && HasOnlyDirectives(before) &&
+               (before.empty() || shader->text.find("XLT_REMAP") == std::string_view::npos);
+    };
+    const auto& shaders = GetShaders();
+    const auto found = std::ranges::find_if(shaders, isIts);
+    return found == shaders.end() ? nullptr : *found;
+}
+
+SoftwareFunction::SoftwareFunction(const CompiledFunction& compiled) : compiled(compiled)
+{
+    m_Name = compiled.name;
+    for (const CompiledAttribute& attribute : compiled.attributes)
+        m_Attributes.push_back({.name = attribute.name, .index = attribute.index, .type = attribute.type});
+}
+
+namespace
+{
+class SoftwareLibrary final : public Library
+{
+public:
+    explicit SoftwareLibrary(const CompiledShader& shader) : m_Shader(shader) {}
+
+    Ref<Function> NewFunction(const std::string& name, const FunctionConstantValues* constants,
+                              std::optional<Error>& error) override
+    {
+        for (const CompiledFunction& function : m_Shader.functions)
+            if (function.name == name)
+                return new SoftwareFunction(function);
+        error = Error{"The library has no function \"" + name + "\".", ""};
+        return {};
+    }
+
+private:
+    const CompiledShader& m_Shader;
+};
+} // namespace
+
+Ref<Library> MakeLibrary(std::string_view source, std::optional<Error>& error)
+{
+    if (const CompiledShader* shader = CompiledShader::Find(source))
+        return new SoftwareLibrary(*shader);
+    error = Error{"The shader's text was not compiled with the player.", "This machine has no compiler for it."};
+    return {};
+}
+} // namespace Host::Gpu

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Host/Gpu/Library.h"
+#include "Host/Gpu/Shaders/Invocation.h"
+
+#include <span>
+
+namespace Host::Gpu
+{
+enum class FunctionKind : uint8_t
+{
+    Vertex,
+    Fragment,
+    Kernel
+};
+
+/// What goes from vertex to fragment functions, by its name.
+struct Varying
+{
+    const char* name;
+    bool isFlat; ///< the first vertex's, for the whole primitive
+};
+
+struct CompiledAttribute
+{
+    const char* name;
+    uint32_t index;
+    DataType type;
+};
+
+/// One function of a shader text, as the build has compiled it.
+struct CompiledFunction
+{
+    const char* name;
+    FunctionKind kind;
+    void (*run)(Invocation& invocation);
+    std::vector<CompiledAttribute> attributes = {};
+    std::vector<Varying> varyings = {}; ///< results of a vertex function, arguments of a fragment function
+    bool writesDepth = false;
+    bool mayDiscard = false;      ///< or says which samples it covers
+    bool usesSlopes = false;      ///< asks how values differ between pixels
+    bool samplesTextures = false; ///< and so does this, when they have mip levels
+    bool hasBarriers = false;
+};
+
+/// The build compiles the texts that it knows, since the machine has no compiler for others: see engine_shaders() in
+/// cmake/Engine.cmake. Each makes one of these, which makes it known to the layer.
+struct CompiledShader
+{
+    CompiledShader(std::string_view text, std::vector<CompiledFunction> functions);
+
+    /// The one that the source ends with. Only preprocessor lines may stand before it. Null when nobody has compiled
+    /// it.
+    static const CompiledShader* Find(std::string_view source);
+
+    const std::string_view text;
+    const std::vector<CompiledFunction> functions;
+};
+
+class SoftwareFunction final : public Function
+{
+public:
+    explicit SoftwareFunction(const CompiledFunction& compiled);
+
+    const CompiledFunction& compiled;
+};
+
+/// With an error when the text is not known.
+Ref<Library> MakeLibrary(std::string_view source, std::optional<Error>& error);
+} // namespace Host::Gpu

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// A field or a parameter.
+struct Declaration
+{
+    std::string name;
+    std::vector<std::string> attributes; ///< such as "buffer(0)"
+    bool isPointer = false;
+    bool isReference = false;
+
+    /// What stands in brackets behind the attribute, "" without any; null when it doesn't have it.
+    const std::string* Find(std::string_view attribute) const;
+
+private:
+    mutable std::string m_Value;
+};
+
+struct Structure
+{
+    std::string name;
+    std::vector<Declaration> fields;
+};
+
+struct EntryFunction
+{
+    std::string qualifier; ///< "vertex", "fragment" or "kernel"
+    std::string result;    ///< its type
+    std::string name;
+    std::vector<Declaration> parameters;
+    std::vector<std::string> parameterTypes; ///< their last word, a structure's name
+};
+
+/// What a shader text declares, and the text in C++: without attributes and address spaces, and with calls in the place
+/// of swizzles. Throws std::runtime_error when it can't be read.
+struct ShaderText
+{
+    explicit ShaderText(const std::string& source);
+
+    const Structure* FindStructure(const std::string& name) const;
+
+    std::vector<Structure> structures;
+    std::vector<EntryFunction> functions;
+    std::string translated;
+};

@@ -1,0 +1,234 @@
+// Writes two files for a shader's text: its twin in C++, which the GPU layer runs, and a header with the text, for
+// whoever hands it to the graphics device.
+
+#include "Host/Gpu/Shaders/Writer/ShaderText.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <sstream>
+#include <stdexcept>
+
+namespace
+{
+constexpr const char* kTwin = "Host::Gpu::Twin::";
+
+[[noreturn]] void Refuse(const Declaration& declaration)
+{
+    throw std::runtime_error("nobody knows what \"" + declaration.name + "\" is for");
+}
+
+/// The ones that go from vertex to fragment functions, in their order.
+bool IsVarying(const Declaration& field)
+{
+    for (const char* attribute : {"position", "point_size", "render_target_array_index", "attribute"})
+        if (field.Find(attribute))
+            return false;
+    return true;
+}
+
+/// Both sides of a varying have the same.
+std::string GetVaryingName(const Declaration& field)
+{
+    const std::string* name = field.Find("user");
+    return name ? *name : field.name;
+}
+
+std::string WriteTypeOf(const Structure& structure, const Declaration& field)
+{
+    return "decltype(" + structure.name + "::" + field.name + ")";
+}
+
+/// The statements that fill a structure which the function takes as a whole.
+std::string WriteStageIn(const Structure& structure, bool isVertex)
+{
+    std::string text = "        " + structure.name + " stageIn = {};\n";
+    int varying = 0;
+    for (const Declaration& field : structure.fields)
+    {
+        const std::string to = "stageIn." + field.name;
+        if (const std::string* index = field.Find("attribute"); index && isVertex)
+            text += "        " + std::string(kTwin) + "FromColor(call.attributes[" + *index + "], " + to + ");\n";
+        else if (field.Find("position") && !isVertex)
+            text += "        " + to + " = " + kTwin + "GetPosition(call);\n";
+        else if (!isVertex && IsVarying(field))
+            text += "        " + std::string(kTwin) + "FromVarying(call.varyings[" + std::to_string(varying++) + "], " +
+                    to + ");\n";
+        else if (isVertex || !field.Find("render_target_array_index"))
+            Refuse(field);
+    }
+    return text;
+}
+
+std::string WriteArgument(const Declaration& parameter)
+{
+    if (parameter.Find("stage_in"))
+        return "stageIn";
+    if (const std::string* index = parameter.Find("buffer"))
+        return std::string(kTwin) + (parameter.isPointer ? "BufferPointer" : "BufferReference") + "{" + kTwin +
+               "GetBuffer(call, " + *index + ")}";
+    if (const std::string* index = parameter.Find("texture"))
+        return std::string(kTwin) + "GetTexture(call, " + *index + ")";
+    if (const std::string* index = parameter.Find("sampler"))
+        return std::string(kTwin) + "GetSampler(call, " + *index + ")";
+    constexpr const char* kBuiltIn[][2] = {
+        {"vertex_id", "call.vertexID"},
+        {"instance_id", "call.instanceID"},
+        {"base_vertex", "call.baseVertex"},
+        {"base_instance", "call.baseInstance"},
+        {"position", "Host::Gpu::Twin::GetPosition(call)"},
+        {"front_facing", "call.isFrontFacing"},
+        {"sample_id", "call.sampleID"},
+        {"point_coord", "metal::float2(call.pointCoord[0], call.pointCoord[1])"},
+        {"thread_position_in_grid", "Host::Gpu::Twin::GridPlace{call.threadPositionInGrid}"},
+        {"thread_position_in_threadgroup", "Host::Gpu::Twin::GridPlace{call.threadPositionInThreadgroup}"},
+        {"threadgroup_position_in_grid", "Host::Gpu::Twin::GridPlace{call.threadgroupPositionInGrid}"},
+        {"threads_per_threadgroup", "Host::Gpu::Twin::GridPlace{call.threadsPerThreadgroup}"},
+        {"threadgroups_per_grid", "Host::Gpu::Twin::GridPlace{call.threadgroupsPerGrid}"},
+        {"thread_index_in_threadgroup", "(call.threadPositionInThreadgroup.depth * call.threadsPerThreadgroup.height + "
+                                        "call.threadPositionInThreadgroup.height) * call.threadsPerThreadgroup.width + "
+                                        "call.threadPositionInThreadgroup.width"},
+    };
+    for (const auto& [attribute, value] : kBuiltIn)
+        if (parameter.Find(attribute))
+            return value;
+    Refuse(parameter);
+}
+
+std::string WriteResult(const Declaration& field, bool isVertex, int& varying)
+{
+    const std::string from = "result." + field.name;
+    if (isVertex && field.Find("position"))
+        return std::string(kTwin) + "SetPosition(call, " + from + ")";
+    if (isVertex && field.Find("point_size"))
+        return "call.pointSize = " + from;
+    if (isVertex && field.Find("render_target_array_index"))
+        return "call.layer = " + from;
+    if (isVertex)
+        return std::string(kTwin) + "ToVarying(" + from + ", call.varyings[" + std::to_string(varying++) + "])";
+    if (const std::string* index = field.Find("color"))
+        return std::string(kTwin) + "ToColor(" + from + ", call.colors[" + *index + "])";
+    if (field.Find("depth"))
+        return "call.depth = " + from;
+    if (field.Find("sample_mask"))
+        return "call.sampleMask = " + from;
+    Refuse(field);
+}
+
+std::string WriteFunction(const ShaderText& shader, const EntryFunction& function, const std::string& source)
+{
+    const bool isVertex = function.qualifier == "vertex";
+    const Structure* result = shader.FindStructure(function.result);
+    const Structure* input = nullptr;
+    std::string arguments;
+    for (size_t i = 0; i < function.parameters.size(); ++i)
+    {
+        if (function.parameters[i].Find("stage_in") && !(input = shader.FindStructure(function.parameterTypes[i])))
+            Refuse(function.parameters[i]);
+        arguments += (i ? ", " : "") + WriteArgument(function.parameters[i]);
+    }
+
+    std::string text = "    {.name = \"" + function.name + "\",\n     .kind = Host::Gpu::FunctionKind::" +
+                       (isVertex                           ? "Vertex"
+                        : function.qualifier == "fragment" ? "Fragment"
+                                                           : "Kernel") +
+                       ",\n     .run = [](Host::Gpu::Invocation& call)\n     {\n";
+    if (input)
+        text += WriteStageIn(*input, isVertex);
+    text += "        " + std::string(function.result == "void" ? "" : "const auto result = ") + function.name + "(" +
+            arguments + ");\n";
+    int varying = 0;
+    if (result)
+        for (const Declaration& field : result->fields)
+            text += "        " + WriteResult(field, isVertex, varying) + ";\n";
+    else if (function.result != "void")
+        text += "        " + std::string(kTwin) +
+                (isVertex ? "SetPosition(call, result);\n" : "ToColor(result, call.colors[0]);\n");
+    text += "     },\n     .attributes = {";
+    if (input && isVertex)
+        for (const Declaration& field : input->fields)
+            text += "{\"" + field.name + "\", " + *field.Find("attribute") + ", " + kTwin + "GetDataType<" +
+                    WriteTypeOf(*input, field) + ">()}, ";
+    text += "},\n     .varyings = {";
+    if (const Structure* passing = isVertex ? result : input)
+        for (const Declaration& field : passing->fields)
+            if (IsVarying(field))
+                text += "{\"" + GetVaryingName(field) + "\", " + (field.Find("flat") ? "true || " : "") + kTwin +
+                        "kIsInteger<" + WriteTypeOf(*passing, field) + ">}, ";
+    const auto has = [&](const char* word) { return source.find(word) != source.npos ? "true" : "false"; };
+    bool writesDepth = false;
+    bool writesMask = false;
+    if (result && !isVertex)
+        for (const Declaration& field : result->fields)
+        {
+            writesDepth |= field.Find("depth") != nullptr;
+            writesMask |= field.Find("sample_mask") != nullptr;
+        }
+    text += std::string("},\n     .writesDepth = ") + (writesDepth ? "true" : "false") +
+            ",\n     .mayDiscard = " + (writesMask ? "true" : has("discard_fragment")) +
+            ",\n     .usesSlopes = " + (has("dfdx")[0] == 't' || has("dfdy")[0] == 't' ? "true" : has("fwidth")) +
+            ",\n     .samplesTextures = " + has(".sample(") + ",\n     .hasBarriers = " + has("threadgroup_barrier") +
+            "},\n";
+    return text;
+}
+
+/// A string literal in pieces, since compilers limit their length.
+std::string WriteLiteral(const std::string& source)
+{
+    std::string text;
+    std::istringstream lines(source);
+    for (std::string line; std::getline(lines, line);)
+    {
+        text += "\n    \"";
+        for (const char c : line)
+            text += c == '"' || c == '\\' ? std::string("\\") + c : c == '\t' ? "\\t" : std::string(1, c);
+        text += "\\n\"";
+    }
+    return text;
+}
+
+void Write(const std::string& path, const std::string& text)
+{
+    std::ofstream file(path, std::ios::binary);
+    file << text;
+    if (!file.flush())
+        throw std::runtime_error("cannot write " + path);
+}
+} // namespace
+
+int main(int argumentCount, char** arguments)
+{
+    if (argumentCount != 3)
+    {
+        fprintf(stderr, "usage: WriteShaderTwin <text> <files without their extension>\n");
+        return 2;
+    }
+    try
+    {
+        std::ifstream file(arguments[1], std::ios::binary);
+        const std::string source((std::istreambuf_iterator<char>(file)), {});
+        const ShaderText shader(source);
+        const std::string name = std::filesystem::path(arguments[1]).stem();
+
+        std::string functions;
+        for (const EntryFunction& function : shader.functions)
+            functions += WriteFunction(shader, function, source);
+        Write(std::string(arguments[2]) + ".cpp",
+              "// Made from " + name +
+                  " by WriteShaderTwin.\n#include \"Host/Gpu/Shaders/ShaderTwin.h\"\n\n"
+                  "namespace\n{\n#line 1 \"" +
+                  std::string(arguments[1]) + "\"\n" + shader.translated + "\n#line 1 \"twin of " + name +
+                  "\"\nconst char kText[] =" + WriteLiteral(source) +
+                  ";\nconst Host::Gpu::CompiledShader s_Shader(kText, {\n" + functions + "});\n} // namespace\n");
+        Write(std::string(arguments[2]) + ".h", "// The text of " + name +
+                                                    ".\n#pragma once\n\ninline constexpr char k" + name +
+                                                    "Shader[] =" + WriteLiteral(source) + ";\n");
+        return 0;
+    }
+    catch (const std::exception& error)
+    {
+        fprintf(stderr, "%s: error: %s\n", arguments[1], error.what());
+        return 1;
+    }
+}
