@@ -1,5 +1,6 @@
 #include "Host/GLContext.h"
 
+#include "Host/PictureSurface.h"
 #include "Host/Window.h"
 #include "Tests/Support/DisplayServer.h"
 
@@ -75,4 +76,26 @@ TEST(GLContext, DrawsIntoWindowsOnAnyThreadAndFollowsTheirSize)
         EXPECT_EQ(GetScreenPixel(left + 1, top + 1), color);
         EXPECT_EQ(GetScreenPixel(left + int(size.width) - 2, top + int(size.height) - 2), color);
     }
+}
+
+TEST(PictureSurface, StretchesPicturesOverItsWindow)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    ASSERT_TRUE(Desktop::Connect());
+    const double screenHeight = Desktop::Get().GetScreens()[0].frame.height;
+    std::shared_ptr<PictureSurface> surface;
+    {
+        Host::Window window({50, 60, 200, 100}, kBorderless);
+        window.Show();
+        Desktop::Get().DispatchEvents();
+        surface = window.GetPictureSurface();
+        ASSERT_TRUE(surface);
+        std::thread([&] { surface->Show({2, 1, {0xff336699, 0xffcc0011}}); }).join();
+        const int top = int(screenHeight) - 160;
+        EXPECT_EQ(GetScreenPixel(50, top), 0x336699);
+        EXPECT_EQ(GetScreenPixel(149, top + 99), 0x336699);
+        EXPECT_EQ(GetScreenPixel(150, top), 0xcc0011);
+    }
+    surface->Show({1, 1, {0}}); // nobody sees it
 }

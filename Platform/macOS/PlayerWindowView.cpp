@@ -66,6 +66,7 @@ void PlayerWindowView::SizeChanged()
     {
         const double scale = GetBackingScaleFactor(screenManager->GetDisplayID(), GetWindow(), false);
         const Host::Size size = {GetSize().width * scale, GetSize().height * scale};
+        m_MetalLayer.SetSurface(GetWindow()->GetPictureSurface());
         m_MetalLayer.contentsScale = scale;
         if (m_MetalLayer.drawableSize != size)
         {

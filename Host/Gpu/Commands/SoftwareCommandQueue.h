@@ -92,7 +92,7 @@ private:
 
     const Ref<SoftwareCommandQueue> m_Queue;
     const uint32_t m_Number;
-    State m_State = State::Recording;
+    std::atomic<State> m_State = State::Recording; // changes under the line's lock
     bool m_HasOpenEncoder = false;
     std::vector<Ref<Work>> m_Works;
     std::vector<Ref<Drawable>> m_Drawables;
