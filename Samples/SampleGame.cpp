@@ -1,6 +1,7 @@
 #include "Samples/SampleGame.h"
 
 #include "Samples/Canal.h"
+#include "Samples/Cinema.h"
 #include "Samples/Parade.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
@@ -157,6 +158,8 @@ DataFolder MakeSampleGame()
     addShader("GUITexture");
     for (const char* const shader : {"CubeBlend", "CubeBlur", "CubeCopy"}) // for reflections
         addShader(shader);
+    for (const char* const shader : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
+        addShader(shader);
     const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
     data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
     data.Manager("GraphicsSettings")["m_Deferred"]["m_Shader"] = addShader("DeferredShading");
@@ -209,5 +212,6 @@ DataFolder MakeSampleGame()
     AddYard(data, litShader);
     AddCanal(data, spriteShader);
     AddParade(data, litShader);
+    AddCinema(data, litShader);
     return data;
 }

@@ -5,6 +5,7 @@
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
+#include "Samples/Scripts/Cinema.h"
 #include "Samples/Scripts/Parade.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
@@ -83,6 +84,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheYard();
     co_yield VisitTheCanal();
     co_yield VisitTheParade();
+    co_yield VisitTheCinema();
     co_yield GoHome();
 }
 
@@ -240,6 +242,13 @@ IEnumerator* Lamplighter::VisitTheParade()
     co_yield SceneManager::LoadSceneAsync("Parade", true);
     co_yield (*Object::FindObjectsOfType<Parade>())[0]->March();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Parade"));
+}
+
+IEnumerator* Lamplighter::VisitTheCinema()
+{
+    co_yield SceneManager::LoadSceneAsync("Cinema", true);
+    co_yield (*Object::FindObjectsOfType<Cinema>())[0]->ShowTheFilm();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Cinema"));
 }
 
 IEnumerator* Lamplighter::GoHome()
