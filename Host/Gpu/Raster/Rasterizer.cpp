@@ -470,8 +470,21 @@ void Primitives::DrawPoint(const ShadedVertex& vertex)
 }
 } // namespace
 
+static bool CheckBuffers(const GpuState& gpu)
+{
+    const RenderPipelineDescriptor& pipeline = gpu.renderPipeline->GetDescriptor();
+    const auto check = [&](const Ref<Function>& function, Stage stage)
+    {
+        return !function ||
+               static_cast<const SoftwareFunction&>(*function).compiled.CheckBuffers(gpu.bindings[size_t(stage)]);
+    };
+    return check(pipeline.vertexFunction, Stage::Vertex) && check(pipeline.fragmentFunction, Stage::Fragment);
+}
+
 void Draw(GpuState& gpu, const DrawCall& call)
 {
+    if (!CheckBuffers(gpu))
+        return;
     VertexStage vertices(gpu, call);
     Primitives primitives(gpu);
     const bool isDrawn = gpu.renderPipeline->GetDescriptor().isRasterizationEnabled;
