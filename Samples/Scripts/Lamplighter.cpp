@@ -1,6 +1,8 @@
 #include "Samples/Scripts/Lamplighter.h"
 
 #include "Host/ScriptingRuntime/AssetBundle.h"
+#include "Host/ScriptingRuntime/Lights.h"
+#include "Host/ScriptingRuntime/Materials.h"
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
@@ -251,6 +253,15 @@ IEnumerator* Lamplighter::VisitTheCinema()
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Cinema"));
 }
 
+/// Until all of it has come back from floor and walls, and is to be seen.
+static IEnumerator* WaitForLight()
+{
+    co_yield New<WaitForSeconds>(0.1f);
+    while (!DynamicGI::IsConverged())
+        co_yield nullptr;
+    co_yield nullptr;
+}
+
 IEnumerator* Lamplighter::GoHome()
 {
     Object::DontDestroyOnLoad(GetGameObject());
@@ -261,8 +272,16 @@ IEnumerator* Lamplighter::GoHome()
     Tell("She is at %s. The street is %s.", SceneManager::GetActiveScene().GetName().c_str(),
          GameObject::Find("Street") ? "still there" : "gone");
     co_yield Resources::UnloadUnusedAssets();
-    co_yield New<WaitForSeconds>(0.1f); // it is drawn first
+    co_yield WaitForLight();
     Tell("A picture: her home.");
+    co_yield New<WaitForSeconds>(0.1f);
+    auto* stove = GameObject::Find("stove")->GetComponent<MeshRenderer>();
+    const Color embers = {0.9f, 0.25f, 0.05f, 1};
+    stove->GetMaterial()->SetColor(Shader::PropertyToID("_EmissionColor"), embers);
+    DynamicGI::SetEmissive(stove, embers);
+    Tell("She lights her stove. The room is warm.");
+    co_yield WaitForLight();
+    Tell("A picture: the fire.");
     co_yield New<WaitForSeconds>(0.1f);
 
     StartCoroutine(Stumble());
