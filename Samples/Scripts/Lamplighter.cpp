@@ -265,6 +265,7 @@ static IEnumerator* WaitForLight()
 IEnumerator* Lamplighter::GoHome()
 {
     Object::DontDestroyOnLoad(GetGameObject());
+    DynamicGI::SetSynchronousMode(true); // her patience has its limits
     SceneManager::LoadScene("Home");
     co_yield nullptr;
     while (SceneManager::GetActiveScene().GetName() != "Home")
