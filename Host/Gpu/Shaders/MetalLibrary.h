@@ -5,6 +5,7 @@
 #include "Host/Gpu/Shaders/Invocation.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <concepts>
@@ -690,7 +691,7 @@ struct depth2d : Texture<T, 2, false>
     T read(const uint2& pixel, uint lod = 0) const { return Base::read(pixel, lod).x; }
 };
 
-// --- Kernels. Threads take turns, so that plain operations are atomic. ---
+// --- Kernels ---
 
 enum memory_order
 {
@@ -719,20 +720,28 @@ using atomic_int = atomic<int>;
 template <class T>
 T atomic_load_explicit(const atomic<T>* place, memory_order)
 {
-    return place->value;
+    return std::atomic_ref(const_cast<T&>(place->value)).load();
 }
 template <class T>
 void atomic_store_explicit(atomic<T>* place, std::type_identity_t<T> value, memory_order)
 {
-    place->value = value;
+    std::atomic_ref(place->value).store(value);
+}
+/// Returns what was there before.
+template <class T, class Function>
+T ChangeAtomic(atomic<T>* place, const Function& function)
+{
+    const std::atomic_ref value(place->value);
+    T old = value.load();
+    while (!value.compare_exchange_weak(old, function(old)))
+        ;
+    return old;
 }
 #define ATOMIC_FUNCTION(name, result)                                                                                  \
     template <class T>                                                                                                 \
     T atomic_fetch_##name##_explicit(atomic<T>* place, std::type_identity_t<T> y, memory_order)                        \
     {                                                                                                                  \
-        const T x = place->value;                                                                                      \
-        place->value = result;                                                                                         \
-        return x;                                                                                                      \
+        return ChangeAtomic(place, [=](T x) -> T { return result; });                                                  \
     }
 ATOMIC_FUNCTION(add, x + y)
 ATOMIC_FUNCTION(sub, x - y)
