@@ -34,6 +34,7 @@ struct Screen
     double width = 0;               ///< in millimetres; 0: unknown
     double brightness = 1;          ///< of its brightest colour, where white has 1
     double potentialBrightness = 1; ///< the same when the user makes way for it
+    bool hasWideGamut = false;      ///< shows the colours of Display P3
     RefreshPeriod refreshPeriod;
     std::vector<ScreenMode> modes; ///< with true colours
 };

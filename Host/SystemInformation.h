@@ -63,8 +63,5 @@ public:
     virtual std::string GetComputerModel() const = 0;
 
     virtual std::vector<DisplayAdapter> GetDisplayAdapters() const = 0;
-
-    /// The names of the graphics cards that Metal can draw with, the best first. Most machines have no Metal.
-    virtual std::vector<std::string> GetMetalDevices() const { return {}; }
 };
 } // namespace Host

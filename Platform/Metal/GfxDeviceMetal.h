@@ -279,7 +279,6 @@ public:
     ScratchBufferAllocator& GetSubAllocations() { return *m_SubAllocations; } ///< for buffers that live for a frame
     MetalSubmissionThread& GetSubmissionThread() { return *m_SubmissionThread; }
     MetalDrawCaches& GetDrawCaches() { return *m_DrawCaches; }
-    FramesInFlightSemaphore& GetFramesInFlight() { return m_FramesInFlight; }
     SecondaryDisplayList& GetDisplays() { return *m_Displays; }
 
     // GfxDeviceMetal.cpp: life and frames
@@ -294,13 +293,18 @@ public:
     void FinishRendering() override;
     void SetSwapInterval(uint32_t interval) override;
     /// Hands the frame's commands over. Someone gives its count back later: see FramesInFlightSemaphore.
-    void SubmitFrame();
+    /// With several windows there are several to a frame, of which the last does.
+    void SubmitFrame(bool isLast = true);
+    /// What the next pass draws into is the back buffer, whose contents nobody needs.
+    void EndLastPass();
+    /// For films that are drawn by somebody else.
     void SubmitCurrentCommandBuffer(MetalWait wait);
     /// Draws into these from now on, as into the window's.
     void PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
     /// The constants that were written reach the GPU.
     void FinishConstantBuffers();
     void WaitForRenderJobs() override;
+    void SetDynamicResolutionScale(const DynamicResolutionScale* scale) override;
     bool ActivateDisplay(uint32_t display) override;
     void BeginFrameCapture(uint32_t destination, const char* outputPath) override;
     void EndFrameCapture() override;
@@ -415,11 +419,12 @@ protected:
     bool SetActiveDisplayImpl(uint32_t display) override;
 
 private:
+    void EnsureOffscreenBackbuffer();
+    void StartCapture(uint32_t destination, const char* outputPath);
     void ReleaseFrameResources();
     void AdvanceFrameSequence();
     void ResetFrameAllocators();
 
-    FramesInFlightSemaphore m_FramesInFlight{3};
     std::unique_ptr<MetalStateObjects> m_OwnStateObjects;
     std::unique_ptr<PipelineCreationQueue> m_OwnPipelineQueue;
     std::unique_ptr<MetalHeapManager> m_Heaps;
@@ -435,6 +440,19 @@ private:
     // The back buffer, as the engine knows it. Each frame it becomes what the window shows next.
     RenderSurfaceMetal m_BackBufferColorSurface;
     RenderSurfaceMetal m_BackBufferDepthSurface;
+    RenderSurfaceMetal* m_OffscreenColor = nullptr; // without a window they are that
+    RenderSurfaceMetal* m_OffscreenDepth = nullptr;
+    SubmittedFrame m_LastBackbufferFrame;
+    std::atomic<bool> m_IsVSyncEnabled{true};
+    double m_LastPresentationTime = 0; // main thread
+
+    struct CaptureRequest
+    {
+        uint32_t destination;
+        core::string outputPath;
+    };
+    std::optional<CaptureRequest> m_RequestedCapture; // of the next frame
+    bool m_IsCapturingFrame = false;
 };
 
 /// The main device. Null while there is none.

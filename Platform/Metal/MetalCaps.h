@@ -29,7 +29,9 @@ struct MetalCaps
     bool isAppleGpu = false;
     bool isIntelGpu = false;
     bool isNvidiaGpu = false;
-    bool isReported = false; ///< nobody reads it but the hardware report
+    bool allowsWideColor = false;  ///< windows may show more than the colours of sRGB
+    bool prefersWideColor = false; ///< and the project wants them to
+    bool isReported = false;       ///< nobody reads it but the hardware report
 
     bool splitCommandBufferCommits = false; ///< work goes to the GPU before the frame is over
     bool supportsDepthClipMode = false;

@@ -8,12 +8,14 @@
 namespace Gpu = Host::Gpu;
 
 // Which graphics card the engine draws with. The first call that needs it chooses, and writes to the log what there was
-// to choose from; from then on it stays. The first calls come from the main thread.
+// to choose from; it stays until the graphics device goes. The first calls come from the main thread.
 
 /// Null on machines without any.
 Gpu::Device* GetMetalDevice();
 /// All work of the engine goes through it. There must be a device.
 Gpu::CommandQueue* GetGlobalCommandQueue();
+/// With the graphics device: the next one chooses anew.
+void ReleaseMetalDevice();
 
 /// Whether this machine, and this release of the system, can draw with Metal.
 bool IsMetalSupported();

@@ -2,9 +2,12 @@
 
 #include <cstdint>
 
-/// Where a recording of what Metal draws can go: 1 to the developer tools, 2 to a file.
-// Provisional: there is no Metal device whose drawing could be recorded.
-inline bool IsCaptureDestinationSupported(int32_t destination)
-{
-    return false;
-}
+// Recordings of what Metal draws, for developers.
+
+/// Where a recording can go: 1 to the developer tools, 2 to a file.
+bool IsCaptureDestinationSupported(int32_t destination);
+
+/// With an error in the log when it can't. The path counts only for files.
+void StartMetalCapture(uint32_t destination, const char* outputPath);
+/// Nothing happens without one.
+void StopMetalCapture();

@@ -1,15 +1,35 @@
 #include "Platform/Metal/MetalFrames.h"
 
-// Provisional: no frame is submitted yet.
+#include <atomic>
+
+// Resources that were never used have frame 0, which is long completed.
+static std::atomic<uint32_t> s_CurrentFrame{11};
+static std::atomic<uint32_t> s_CompletedFrame{10};
 
 SubmittedFrame GetCurrentFrame()
 {
-    return {11};
+    return {s_CurrentFrame};
 }
 
 SubmittedFrame GetCompletedFrame()
 {
-    return {10};
+    return {s_CompletedFrame};
+}
+
+void BeginNextFrame()
+{
+    ++s_CurrentFrame;
+}
+
+void SetCompletedFrame(SubmittedFrame frame)
+{
+    s_CompletedFrame = frame.value;
+}
+
+FramesInFlightSemaphore& GetFramesInFlight()
+{
+    static FramesInFlightSemaphore s_FramesInFlight(kMaxMetalFramesInFlight);
+    return s_FramesInFlight;
 }
 
 void FramesInFlightSemaphore::Wait()

@@ -24,10 +24,16 @@ struct CommandSequence
     auto operator<=>(const CommandSequence&) const = default;
 };
 
+// Any thread may ask.
+
 /// The frame being recorded.
 SubmittedFrame GetCurrentFrame();
 /// The last one that the GPU is done with.
 SubmittedFrame GetCompletedFrame();
+
+// For the device: its thread begins a frame, and the GPU's handlers complete them, in order.
+void BeginNextFrame();
+void SetCompletedFrame(SubmittedFrame frame);
 
 /// Keeps the main thread from running ahead of the GPU and the screen: it takes a count before each frame, and whoever
 /// is done with the frame gives it back. Any thread may.
@@ -46,3 +52,6 @@ private:
     std::condition_variable m_Signalled;
     uint32_t m_Count;
 };
+
+constexpr uint32_t kMaxMetalFramesInFlight = 3;
+FramesInFlightSemaphore& GetFramesInFlight();

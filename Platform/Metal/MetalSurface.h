@@ -2,32 +2,56 @@
 
 #include "Host/Gpu/Layer.h"
 
-struct HDROutputSettings;
+#include <atomic>
+#include <functional>
 
-/// What Metal draws into for a view's layer.
-// Provisional: there is no Metal device yet.
+class QuarnDisplaySurfaceMTL;
+struct HDROutputSettings;
+struct RenderSurfaceMetal;
+
+/// What Metal draws into for a view's layer. Each view that Metal draws for has one:
+///
+///     InitMetalSurface(m_MetalSurface, m_MetalLayer);
+///     m_MetalSurface.size = {1280, 720};
+///     UpdateMetalSurface(m_MetalSurface);
+///     ...
+///     ReleaseMetalSurface(m_MetalSurface);
+///
+/// The main thread changes it, while the render thread and the screen's refreshes use it.
 struct MetalSurfaceHelper
 {
-    Host::Gpu::Layer* layer = nullptr;
-    Host::Size size{};                        ///< of the image; empty: the layer's
-    HDROutputSettings* hdrSettings = nullptr; ///< null: the screen manager's, for the game's window
-};
-HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& surface);
+    MetalSurfaceHelper();
+    ~MetalSurfaceHelper();
 
-inline void InitMetalSurface(MetalSurfaceHelper& surface, Host::Gpu::Layer& layer)
-{
-    surface.layer = &layer;
-}
-inline void ReleaseMetalSurface(MetalSurfaceHelper& surface)
-{
-    surface = {};
-}
-/// The device draws into this one from now on.
-inline void SetActiveMetalSurface(MetalSurfaceHelper& surface) {}
+    Host::Gpu::Layer* layer = nullptr;
+    std::unique_ptr<QuarnDisplaySurfaceMTL> surface; ///< there once the device is
+    Host::Size size{};                               ///< of the image; empty: the layer's
+    HDROutputSettings* hdrSettings = nullptr;        ///< null: the screen manager's, for the game's window
+    std::atomic<bool> isInLiveResize{false};         ///< the user is changing the window's size
+};
+
+// For the views
+
+void InitMetalSurface(MetalSurfaceHelper& helper, Host::Gpu::Layer& layer);
+void ReleaseMetalSurface(MetalSurfaceHelper& helper);
+/// The window's size in pixels.
+void SetMetalDrawableSize(MetalSurfaceHelper& helper, Host::Size size);
 /// After its size or the settings have changed. What was asked of HDR output is done here.
-void UpdateMetalSurface(MetalSurfaceHelper& surface);
+void UpdateMetalSurface(MetalSurfaceHelper& helper);
+HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper);
+
+// For the device
+
+/// It draws into this one from now on.
+void SetActiveMetalSurface(MetalSurfaceHelper& helper);
+/// Null without one, or while it has no textures.
+QuarnDisplaySurfaceMTL* GetActiveMetalSurface();
+/// Before the device goes: all textures do.
+void DestroyMetalSurfaces();
+/// Whether there is one that the screen's refreshes take care of.
+bool HasMetalSurface();
+/// One after the other. None comes or goes meanwhile.
+void VisitMetalSurfaces(const std::function<void(QuarnDisplaySurfaceMTL&)>& visit);
 
 /// Frames wait for the display as often as the quality settings say.
-inline void ApplyQualityVSyncCount() {}
-/// The window is on another display.
-inline void UpdateDisplayLinkDisplay() {}
+void ApplyQualityVSyncCount();

@@ -1,9 +1,40 @@
 #pragma once
 
-#include <cstdint>
+#include "Platform/macOS/SecondaryDisplayWindow.h"
+#include "Runtime/GfxDevice/HDROutputSettings.h"
 
-/// The displays besides the main one. Each that the game draws for has a window.
+#include <memory>
+#include <vector>
+
+class GfxDeviceMetal;
+struct RenderSurfaceBase;
+
+/// A display besides the main one that Metal draws for.
+struct SecondaryDisplayRecord
+{
+    SecondaryDisplayWindow window;
+    HDROutputSettings hdrSettings; ///< its own
+};
+
+/// The displays that the game draws for, as scripts number them. The first is the main one, whose window is the screen
+/// manager's.
 class SecondaryDisplayList
 {
 public:
+    /// Opens a window there. False when there is one, or no such display. Main thread, with the device.
+    bool ActivateDisplay(uint32_t index);
+    /// Draws for it from now on. False when nobody has activated it.
+    bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);
+    /// All of them, and then draws for the main one again.
+    void PresentSecondaryDisplays(GfxDeviceMetal& device);
+    /// They stay as they are when there is no such display.
+    void GetBackbufferSurfaces(int32_t index, RenderSurfaceBase*& color, RenderSurfaceBase*& depth) const;
+
+private:
+    MetalSurfaceHelper* FindSurface(uint32_t index) const;
+    void Activate(GfxDeviceMetal& device, MetalSurfaceHelper& helper);
+
+    std::vector<std::unique_ptr<SecondaryDisplayRecord>>
+        m_Displays;                       // by their number; null for those that are not drawn for
+    MetalSurfaceHelper* m_Main = nullptr; // known as soon as there are others
 };

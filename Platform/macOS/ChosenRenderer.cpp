@@ -1,6 +1,6 @@
 #include "Platform/macOS/ChosenRenderer.h"
 
-#include "Host/SystemInformation.h"
+#include "Platform/Metal/MetalDeviceSelection.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 
@@ -10,8 +10,7 @@ static GfxDeviceType s_ChosenRenderer = kGfxDeviceNull;
 
 static bool IsAvailable(int32_t renderer)
 {
-    return renderer == kGfxDeviceOpenGLCore ||
-           (renderer == kGfxDeviceMetal && !Host::SystemInformation::Get().GetMetalDevices().empty());
+    return renderer == kGfxDeviceOpenGLCore || (renderer == kGfxDeviceMetal && IsMetalSupported());
 }
 
 static GfxDeviceType FindRenderer()

@@ -1,14 +1,8 @@
 #pragma once
 
-#include "Platform/macOS/PlayerWindow.h"
-#include "Platform/macOS/PlayerWindowView.h"
+#include "Platform/macOS/SecondaryDisplayWindow.h"
 
-#include <memory>
-
-struct DisplayRecord;
-
-/// A further display that OpenGL draws for: a window without borders that covers it. The OpenGL device has one for
-/// each:
+/// A further display that OpenGL draws for. The OpenGL device has one for each:
 ///
 ///     GfxDisplayGLES display;
 ///     if (display.Initialize(*GetDisplayInfo(1), 1))
@@ -28,12 +22,8 @@ public:
     bool Present();
     void Shutdown();
     /// Null without a window.
-    GraphicsContextHandle GetContext() const { return m_View ? m_View->GetContext() : nullptr; }
+    GraphicsContextHandle GetContext() const { return m_Window.GetView() ? m_Window.GetView()->GetContext() : nullptr; }
 
 private:
-    void CreateWindow(const DisplayRecord& record);
-
-    uint32_t m_DisplayIndex = 0;
-    std::unique_ptr<PlayerWindowView> m_View;
-    std::unique_ptr<PlayerWindow> m_Window;
+    SecondaryDisplayWindow m_Window;
 };

@@ -1,6 +1,6 @@
 #include "Platform/macOS/GraphicsDeviceSelector.h"
 
-#include "Host/SystemInformation.h"
+#include "Platform/Metal/MetalDeviceSelection.h"
 #include "Platform/macOS/ChosenRenderer.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -24,8 +24,8 @@ dynamic_array<core::string> GraphicsDeviceSelector::GetDeviceNames() const
 {
     dynamic_array<core::string> names;
     if (UsesMetal())
-        for (const std::string& name : Host::SystemInformation::Get().GetMetalDevices())
-            names.emplace_back(name.c_str());
+        for (const Gpu::Ref<Gpu::Device>& device : CopySortedMetalDevices())
+            names.emplace_back(device->GetName().c_str());
     return names;
 }
 

@@ -69,16 +69,14 @@ void PlayerWindowView::SizeChanged()
         m_MetalLayer.SetSurface(GetWindow()->GetPictureSurface());
         m_MetalLayer.contentsScale = scale;
         if (m_MetalLayer.drawableSize != size)
-        {
-            const ScopedDeviceOwnership ownership;
-            m_MetalLayer.drawableSize = size;
-        }
+            SetMetalDrawableSize(m_MetalSurface, size);
     }
     screenManager->SetTargetModeFromWindow(ScreenManagerOSXStandalone::kOnlySizeChanged);
 }
 
 void PlayerWindowView::LiveResizeChanged(bool isResizing)
 {
+    m_MetalSurface.isInLiveResize = isResizing;
     GetScreenManager().SetCursorLockSuspended(isResizing, kWindowIsBeingDragged);
 }
 

@@ -1,6 +1,7 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 
 #include "Host/Application.h"
+#include "Platform/Metal/DisplayLinkPacing.h"
 #include "Platform/macOS/ApplicationInfo.h"
 #include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/DisplayList.h"

@@ -124,6 +124,15 @@ void FrameTimingManager::UpdateFrame()
     ++m_FrameCount;
 }
 
+void FrameTimingManager::RecordGpuTime(double milliseconds)
+{
+    if (m_FrameCount < 2)
+        return;
+    FrameTiming& frame = GetFrame(m_FrameCount - 1);
+    frame.gpuMs = milliseconds;
+    frame.gpuCompleteTicks = std::max(frame.frameStartTicks + uint64_t(milliseconds * 1e6 + 0.5), frame.presentTicks);
+}
+
 void FrameTimingManager::PublishTimes(const FrameTiming& frame)
 {
     const double times[] = {frame.cpuTotalMs, frame.cpuMainMs, frame.cpuRenderMs, frame.gpuMs};

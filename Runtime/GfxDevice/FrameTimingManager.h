@@ -62,6 +62,8 @@ public:
 
 protected:
     virtual void OnFrameClosed() {}
+    /// For OnFrameClosed, on devices that measure the GPU by themselves: of the frame before.
+    void RecordGpuTime(double milliseconds);
 
 private:
     // Frames change until three later ones are closed, and 32 finished ones are kept.

@@ -1,6 +1,17 @@
 #pragma once
 
+#include "Runtime/Math/Vector2f.h"
+
 #include <cstdint>
+
+/// The colours that a display mixes all others of, as x and y of the CIE's diagram.
+struct DisplayChromacities
+{
+    Vector2f red = {0.64F, 0.33F};
+    Vector2f green = {0.3F, 0.6F};
+    Vector2f blue = {0.15F, 0.06F};
+    Vector2f white = {0.3127F, 0.329F};
+};
 
 /// What the display can show beyond white, and whether the game makes use of it. The screen manager keeps it. Main
 /// thread only.
@@ -26,6 +37,7 @@ struct HDROutputSettings
     int32_t m_MaxFullFrameToneMapLuminance = kUnknownLuminance;
     int32_t m_MaxToneMapLuminance = kUnknownLuminance;
     int32_t m_MinToneMapLuminance = kUnknownLuminance;
+    DisplayChromacities m_DisplayChromacities;
     bool m_HDRModeChangeRequested = false;
     bool m_RequestedHDRMode = true;
 

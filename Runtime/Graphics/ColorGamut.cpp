@@ -1,15 +1,25 @@
 #include "Runtime/Graphics/ColorGamut.h"
 
-#include "Platform/macOS/ScreenManager.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 
 #include <algorithm>
 
-// Provisional: only Metal shows more than the colours of sRGB, and there is no Metal device yet.
+static bool IsOnWideGamutScreen()
+{
+    const ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get();
+    const PlayerWindowView* view = screenManager ? screenManager->GetMainView() : nullptr;
+    const std::optional<Host::Screen> screen =
+        view && view->GetWindow() ? view->GetWindow()->GetScreen() : std::nullopt;
+    return screen && screen->hasWideGamut;
+}
+
 bool IsColorGamutSupported(ColorGamut gamut)
 {
-    return gamut == kColorGamutSRGB;
+    return gamut == kColorGamutSRGB ||
+           (gamut == kColorGamutP3 && GetGraphicsCaps().m_Metal.allowsWideColor && IsOnWideGamutScreen());
 }
 
 ColorGamut ComputeActiveColorGamut()

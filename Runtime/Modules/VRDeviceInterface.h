@@ -5,6 +5,7 @@
 #include "Runtime/Modules/XRSettingsInterface.h"
 #include "Runtime/Modules/XRStartupInterface.h"
 
+#include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Rectf.h"
 
@@ -36,6 +37,9 @@ public:
     virtual bool HasEyeTexture() = 0;
     /// What it draws into has to be made anew.
     virtual void MarkEyeTexturesDirty() = 0;
+
+    /// The graphics card that it is connected to, as the graphics interface knows it. Null: any will do.
+    virtual void* GetPreferredGraphicsDevice(GfxDeviceType type) { return nullptr; }
 
     virtual bool AllowsPauseChange(PlayerPauseState current, PlayerPauseState requested) = 0;
     virtual void SetPaused(bool isPaused) = 0;

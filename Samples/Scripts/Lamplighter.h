@@ -78,7 +78,6 @@ private:
     IEnumerator* VisitTheYard();
     IEnumerator* VisitTheCanal();
     IEnumerator* VisitTheParade();
-    IEnumerator* VisitTheCinema();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

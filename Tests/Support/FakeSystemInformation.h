@@ -22,7 +22,6 @@ struct FakeSystemInformation final : Host::SystemInformation
     std::string computerName;
     std::string computerModel;
     std::vector<Host::DisplayAdapter> displayAdapters;
-    std::vector<std::string> metalDevices;
 
     Host::OperatingSystemVersion GetOperatingSystemVersion() const override { return operatingSystemVersion; }
     std::optional<std::string> GetProcessorBrand() const override { return processorBrand; }
@@ -37,5 +36,4 @@ struct FakeSystemInformation final : Host::SystemInformation
     std::string GetComputerName() const override { return computerName; }
     std::string GetComputerModel() const override { return computerModel; }
     std::vector<Host::DisplayAdapter> GetDisplayAdapters() const override { return displayAdapters; }
-    std::vector<std::string> GetMetalDevices() const override { return metalDevices; }
 };

@@ -145,6 +145,6 @@ void GIDebugVisualisation::OnCameraRender()
     if (!texture)
         return;
     texture->SetFilterMode(kTexFilterPoint);
-    DrawGIDebugWireBox(*shown);
+    DrawGIDebugBox(*shown);
     DrawGIDebugTexture(*texture, *shown, textureType, 1);
 }

@@ -5,9 +5,6 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/LightmapSettings.h"
-#include "Runtime/Profiler/ProfilerMarker.h"
-
-static ProfilerMarker s_UpdateEnvironment("EnlightenRuntimeManager.UpdateEnvironmentLighting", kProfilerLighting);
 
 /// Zero for none.
 static Hash128 GetWantedEnvironment()
@@ -26,9 +23,8 @@ void SolverEnvironment::ResetReadbacks()
         readback.Reset();
 }
 
-void SolverEnvironment::UpdateEnvironmentLighting(HLRTManager& manager)
+void SolverEnvironment::Update(HLRTManager& manager)
 {
-    const ProfilerMarker::AutoSample sample(s_UpdateEnvironment);
     constexpr Hash128 kUnknown = {{~0ULL, ~0ULL}};
     if (m_IsInvalid.exchange(false))
         m_Current = kUnknown;

@@ -5,14 +5,11 @@
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/LightFalloff.h"
 #include "Runtime/Math/ColorSpace.h"
-#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <cmath>
 #include <numbers>
 
 using namespace Enlighten;
-
-static ProfilerMarker s_UpdateLights("EnlightenRuntimeManager.UpdateLights", kProfilerLighting);
 
 static void Copy(const Vector3f& from, float (&to)[3])
 {
@@ -21,7 +18,7 @@ static void Copy(const Vector3f& from, float (&to)[3])
 
 // What they look like
 
-bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light)
+bool DescribeForSolver(const LightDataGI& data, SolverLight& light)
 {
     static constexpr LightKind kKinds[] = {kDirectionalLight, kPointLight, kSpotLight, kRectangleLight};
     const LinearColor& color = data.indirectColor;
@@ -59,7 +56,7 @@ static Vector3f GetBouncingColor(const LightState& light)
     return result;
 }
 
-bool ConvertCustomLight(const LightState& data, SolverLight& light)
+bool DescribeForSolver(const LightState& data, SolverLight& light)
 {
     static constexpr LightKind kKinds[] = {kSpotLight, kDirectionalLight, kPointLight, kRectangleLight};
     if (data.m_BounceIntensity == 0 || data.m_Type < kLightSpot || data.m_Type > kLightRectangle)
@@ -87,7 +84,7 @@ void SolverLights::SetCustomLights(const dynamic_array<ActiveLight>& lights)
 {
     m_CustomLights.Clear();
     for (const ActiveLight& active : lights)
-        if (SolverLight light; ConvertCustomLight(*active.lightData, light))
+        if (SolverLight light; DescribeForSolver(*active.lightData, light))
             m_CustomLights.Add(light);
 }
 
@@ -100,13 +97,12 @@ static void AddLight(SolverLight light, HLRTManager& manager)
     table->Release();
 }
 
-void SolverLights::UpdateLights(HLRTManager& manager)
+void SolverLights::Update(HLRTManager& manager)
 {
-    const ProfilerMarker::AutoSample sample(s_UpdateLights);
     m_SceneLights.UpdateChangedLights();
     SortedHashSet<SolverLight> lights = m_CustomLights;
     for (const LightDataGI& data : m_SceneLights.GetLights().GetEntries())
-        if (SolverLight light; ConvertLightDataGI(data, light))
+        if (SolverLight light; DescribeForSolver(data, light))
             lights.Add(light);
     dynamic_array<Hash128> added(kMemTempAlloc), removed(kMemTempAlloc);
     Difference(m_Registered, lights, added, removed);

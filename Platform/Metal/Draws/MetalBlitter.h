@@ -5,6 +5,15 @@
 
 class GfxDeviceMetalBase;
 
+struct MetalBlitOptions
+{
+    uint32_t sourceSlice = 0;
+    uint32_t sourceLevel = 0;
+    uint32_t targetSlice = 0;
+    uint32_t targetLevel = 0;
+    bool keepsAspect = false; ///< leaves black borders where the target has another shape
+};
+
 /// Draws a texture into another one, which may have another size and format.
 ///
 ///     if (blitter.PrepareBlitter(target))
@@ -16,17 +25,9 @@ public:
     /// Before each blit. False when it has no shader.
     bool PrepareBlitter(Gpu::Texture* target) { return false; }
 
-    struct Options
-    {
-        uint32_t sourceSlice = 0;
-        uint32_t sourceLevel = 0;
-        uint32_t targetSlice = 0;
-        uint32_t targetLevel = 0;
-        bool keepsAspect = false; ///< leaves black borders where the target has another shape
-    };
     /// With a device in its command buffer, else in the one that is given.
     void BlitTexture(GfxDeviceMetalBase* device, Gpu::CommandBuffer* commands, Gpu::Texture* source,
-                     const Options& options = {})
+                     const MetalBlitOptions& options = {})
     {
     }
     void BlitTextureID(GfxDeviceMetalBase& device, TextureID source, bool keepsAspect) {}

@@ -1,9 +1,9 @@
 #include "Platform/macOS/ChosenRenderer.h"
 
+#include "Host/Gpu/Device.h"
 #include "Platform/macOS/GraphicsDeviceSelector.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
-#include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
@@ -43,8 +43,14 @@ TEST(ChosenRenderer, IsWhatTheBuildAndTheMachineHave)
 TEST(GraphicsDeviceSelector, FindsTheChosenCardByItsName)
 {
     ObjectSystem objects;
-    FakeSystemInformation machine;
-    machine.metalDevices = {"Radeon", "Iris", "Radeon"};
+    const auto makeCard = [](const char* name, uint64_t registryID)
+    {
+        Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice();
+        card.name = name;
+        card.registryID = registryID;
+        return card;
+    };
+    Host::Gpu::SetDevices({makeCard("Iris", 2), makeCard("Radeon", 1), makeCard("Radeon", 3)});
     BuildSettings& build = *MakeObject<BuildSettings>();
     SetManagerPtrInContext(kBuildSettings, &build);
     build.m_GraphicsAPIs = {kGfxDeviceMetal, kGfxDeviceOpenGLCore};
@@ -69,4 +75,5 @@ TEST(GraphicsDeviceSelector, FindsTheChosenCardByItsName)
     selector.SelectDevice(1, "Iris");
     EXPECT_EQ(selector.GetSelectedDeviceIndex(), 2);
     EXPECT_TRUE(selector.GetDeviceNames().empty());
+    Host::Gpu::SetDevices({});
 }

@@ -14,7 +14,6 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeDesktop.h"
-#include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gmock/gmock.h>
@@ -353,8 +352,7 @@ TEST(FitWindowToDisplays, BringsWindowsBackIntoSight)
 
 TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
 {
-    FakeSystemInformation machine;
-    machine.metalDevices = {"Iris"};
+    Host::Gpu::SetDevices({Host::Gpu::DescribeDiscreteDevice()});
     BuildSettings& build = *MakeObject<BuildSettings>();
     SetManagerPtrInContext(kBuildSettings, &build);
     build.m_GraphicsAPIs = {kGfxDeviceMetal};
@@ -395,6 +393,7 @@ TEST_F(ScreenManagerTest, FindsOutHowBrightTheDisplayIs)
 
     build.m_GraphicsAPIs = {};
     ChooseRenderer();
+    Host::Gpu::SetDevices({});
 }
 
 // --- The cursor ---

@@ -1,0 +1,120 @@
+#include "Platform/Metal/DisplayLinkPacing.h"
+
+#include "Host/Gpu/DisplayLink.h"
+#include "Platform/Metal/MetalFrames.h"
+#include "Platform/Metal/MetalSurface.h"
+#include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
+
+#include <algorithm>
+#include <atomic>
+
+static ProfilerMarker s_FrameSemaphore("DisplayLink.FrameSemaphore", kProfilerRender);
+
+static std::unique_ptr<Gpu::DisplayLink> s_DisplayLink; // main thread
+static std::atomic<bool> s_HasDisplayLink{false};
+static std::atomic<int32_t> s_Interval{1};
+static std::atomic<int32_t> s_PendingSignals{0};
+static std::atomic<double> s_LastSignal{0};
+static std::atomic<double> s_RefreshPeriod{1 / 60.0};
+
+// Of the refreshes alone
+static uint32_t s_Ticks;
+static uint32_t s_Misses; // in which a window had nothing new
+
+static uint32_t GetDisplay()
+{
+    const ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get();
+    return screenManager ? screenManager->GetDisplayID() : GetDisplayIDForScreenIndex(0);
+}
+
+void CreateDisplayLink()
+{
+    s_DisplayLink = nullptr;
+    s_Ticks = 0;
+    s_DisplayLink = Gpu::DisplayLink::Start(GetDisplay(), &OnDisplayRefresh);
+    if (s_DisplayLink)
+        s_RefreshPeriod = s_DisplayLink->GetRefreshPeriod();
+    s_HasDisplayLink = s_DisplayLink != nullptr;
+}
+
+void DestroyDisplayLink()
+{
+    s_HasDisplayLink = false;
+    s_DisplayLink = nullptr;
+    // Who still waits for it would wait for ever.
+    for (int32_t i = s_PendingSignals.exchange(0); i > 0; --i)
+        GetFramesInFlight().Signal();
+}
+
+void UpdateDisplayLinkDisplay()
+{
+    if (!s_DisplayLink)
+        return;
+    s_DisplayLink->SetDisplay(GetDisplay());
+    s_RefreshPeriod = s_DisplayLink->GetRefreshPeriod();
+}
+
+void SetDisplayLinkInterval(int32_t interval)
+{
+    s_Interval = interval;
+}
+
+bool IsPacedByDisplayLink()
+{
+    return s_DisplayLinkBlit && s_HasDisplayLink && s_Interval >= 1 && GetActiveMetalSurface();
+}
+
+void AddPendingDisplayLinkSignal()
+{
+    ++s_PendingSignals;
+}
+
+double GetLastDisplayLinkSignal()
+{
+    return s_LastSignal;
+}
+
+double GetDisplayLinkRefreshPeriod()
+{
+    return s_RefreshPeriod;
+}
+
+/// Whether another frame may begin.
+static bool PresentProxies()
+{
+    constexpr uint32_t kMostMisses = 10;
+    using Result = QuarnDisplaySurfaceMTL::RefreshResult;
+    const uint32_t interval = uint32_t(std::clamp(s_Interval.load(), 1, 4));
+    bool hasSynced = false, hasFrame = false;
+    VisitMetalSurfaces(
+        [&](QuarnDisplaySurfaceMTL& surface)
+        {
+            const bool isSynced = surface.IsDisplaySyncEnabled();
+            if (isSynced && s_Ticks % interval != 0)
+                return;
+            hasSynced |= isSynced;
+            hasFrame |= surface.PresentProxy() != Result::NothingNew;
+        });
+    if (!hasSynced)
+        return false;
+    if (hasFrame || ++s_Misses > kMostMisses)
+    {
+        s_Misses = 0;
+        return true;
+    }
+    return false;
+}
+
+void OnDisplayRefresh()
+{
+    ++s_Ticks;
+    const bool mayBegin = !s_DisplayLinkBlit || PresentProxies();
+    if (!mayBegin || s_PendingSignals <= 0)
+        return;
+    --s_PendingSignals;
+    s_LastSignal = GetTimeSinceStartup();
+    GetFramesInFlight().Signal();
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+// Frames go at the pace of the screen. Whenever it shows a new picture, the windows' finished frames are copied there,
+// and with vertical sync the main thread may begin another one: see FramesInFlightSemaphore.
+
+// With the first window's surface, and after the last one's
+void CreateDisplayLink();
+void DestroyDisplayLink();
+/// The window is on another display.
+void UpdateDisplayLinkDisplay();
+
+/// How many of the screen's pictures each frame stays, as the quality settings say. 0: frames don't wait.
+void SetDisplayLinkInterval(int32_t interval);
+
+/// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
+bool IsPacedByDisplayLink();
+/// For one more frame.
+void AddPendingDisplayLinkSignal();
+
+/// When a frame was last given back, in seconds since start-up.
+double GetLastDisplayLinkSignal();
+/// Seconds between two of the screen's pictures.
+double GetDisplayLinkRefreshPeriod();
+
+/// What happens whenever the screen shows a new picture.
+void OnDisplayRefresh();

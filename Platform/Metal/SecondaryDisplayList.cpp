@@ -1,0 +1,88 @@
+#include "Platform/Metal/SecondaryDisplayList.h"
+
+#include "Platform/Metal/GfxDeviceMetal.h"
+#include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
+#include "Platform/macOS/DisplayList.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
+
+MetalSurfaceHelper* SecondaryDisplayList::FindSurface(uint32_t index) const
+{
+    if (index == uint32_t(GetMainDisplayIndex()))
+        return m_Main;
+    const SecondaryDisplayRecord* const display = index < m_Displays.size() ? m_Displays[index].get() : nullptr;
+    return display ? &display->window.GetView()->GetMetalSurface() : nullptr;
+}
+
+bool SecondaryDisplayList::ActivateDisplay(uint32_t index)
+{
+    const DisplayRecord* const record = GetDisplayInfo(int32_t(index));
+    ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();
+    if (!record || record->isActive || !screenManager || !screenManager->GetMainView() || FindSurface(index))
+        return false;
+    m_Main = &screenManager->GetMainView()->GetMetalSurface();
+    if (m_Displays.size() <= index)
+        m_Displays.resize(index + 1);
+    m_Displays[index] = std::make_unique<SecondaryDisplayRecord>();
+    SecondaryDisplayRecord& display = *m_Displays[index];
+    display.window.Open(*record, index);
+    display.window.GetView()->GetMetalSurface().hdrSettings = &display.hdrSettings;
+    display.window.GetView()->SetDrawableSize(record->renderingWidth, record->renderingHeight);
+    Activate(*GetMainMetalDevice(), *m_Main);
+    return true;
+}
+
+void SecondaryDisplayList::Activate(GfxDeviceMetal& device, MetalSurfaceHelper& helper)
+{
+    device.EndRenderEncoding();
+    SetActiveMetalSurface(helper);
+    QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
+    if (!surface || !surface->GetColorSurface())
+        return;
+    surface->PrepareBackbuffer();
+    device.PrepareBackbufferTarget(surface->GetColorSurface(), surface->GetDepthSurface());
+}
+
+bool SecondaryDisplayList::SetActiveDisplay(GfxDeviceMetal& device, uint32_t index)
+{
+    MetalSurfaceHelper* const helper = FindSurface(index);
+    if (!helper)
+        return index == uint32_t(GetMainDisplayIndex()); // it has been active all the time
+    if (helper->surface.get() != GetActiveMetalSurface())
+        Activate(device, *helper);
+    return true;
+}
+
+void SecondaryDisplayList::PresentSecondaryDisplays(GfxDeviceMetal& device)
+{
+    if (!m_Main)
+        return;
+    for (const auto& display : m_Displays)
+    {
+        if (!display)
+            continue;
+        SetActiveMetalSurface(display->window.GetView()->GetMetalSurface());
+        QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
+        if (!surface)
+            continue;
+        device.EndLastPass();
+        surface->Present();
+        device.SubmitFrame(false);
+        surface->SwapDrawableProxies();
+    }
+    SetActiveMetalSurface(*m_Main);
+}
+
+void SecondaryDisplayList::GetBackbufferSurfaces(int32_t index, RenderSurfaceBase*& color,
+                                                 RenderSurfaceBase*& depth) const
+{
+    if (!GetDisplayInfo(index))
+        return;
+    const ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();
+    PlayerWindowView* const main = screenManager ? screenManager->GetMainView() : nullptr;
+    const bool isMain = index == GetMainDisplayIndex();
+    const MetalSurfaceHelper* const helper = isMain ? (main ? &main->GetMetalSurface() : nullptr) : FindSurface(index);
+    if (!helper || !helper->surface)
+        return;
+    color = helper->surface->GetColorSurface();
+    depth = helper->surface->GetDepthSurface();
+}

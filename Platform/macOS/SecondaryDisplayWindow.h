@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Platform/macOS/PlayerWindow.h"
+#include "Platform/macOS/PlayerWindowView.h"
+
+#include <memory>
+
+struct DisplayRecord;
+
+/// What a game shows on a further display: a window without borders that covers it.
+///
+///     window.Open(*GetDisplayInfo(1), 1);
+///     ...
+///     window.Close();
+///
+/// Main thread only.
+class SecondaryDisplayWindow
+{
+public:
+    SecondaryDisplayWindow() = default;
+    SecondaryDisplayWindow(const SecondaryDisplayWindow&) = delete;
+    ~SecondaryDisplayWindow() { Close(); }
+
+    void Open(const DisplayRecord& record, uint32_t index);
+    void Close();
+    /// Null while it is closed.
+    PlayerWindowView* GetView() const { return m_View.get(); }
+
+private:
+    uint32_t m_DisplayIndex = 0;
+    std::unique_ptr<PlayerWindowView> m_View;
+    std::unique_ptr<PlayerWindow> m_Window;
+};
