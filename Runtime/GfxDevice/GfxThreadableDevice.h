@@ -7,7 +7,6 @@ struct PropertyValueSources;
 
 enum CommandQueueFlags : uint32_t
 {
-    kCommandQueueNeedsAutorelease = 1, ///< each command leaves objects to the system: see RunInAutoreleaseScope
     kCommandQueueReleasesOften = 2,    ///< a graphics job's queue gives back its memory while it is being read
     kCommandQueueSignalsPresent = 4    ///< the main thread need not wait for the first frame to be shown
 };

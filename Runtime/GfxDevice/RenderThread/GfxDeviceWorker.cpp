@@ -1,6 +1,5 @@
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceWorker.h"
 
-#include "Platform/Metal/AutoreleaseScope.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
@@ -149,12 +148,7 @@ void GfxDeviceWorker::RunCommands(ThreadedStreamBuffer& queue)
     if (isMain && flags & kCommandQueueSignalsPresent)
         SignalPresent();
     ThreadedStreamBuffer* const previous = m_ActiveQueue.exchange(&queue);
-    const auto runCommand = [&]
-    {
-        return flags & kCommandQueueNeedsAutorelease ? RunInAutoreleaseScope(*this, &GfxDeviceWorker::RunCommand, queue)
-                                                     : RunCommand(queue);
-    };
-    for (uint32_t count = 1; runCommand(); ++count)
+    for (uint32_t count = 1; RunCommand(queue); ++count)
     {
         if (count % kCommandsBetweenReleases == 0 && (isMain || flags & kCommandQueueReleasesOften))
             queue.ReleaseRead();

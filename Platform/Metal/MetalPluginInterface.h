@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Platform/Metal/MetalContext.h"
+
+namespace Host
+{
+class Bundle;
+}
+
+// How native plug-ins that draw with Metal reach the device's objects: tables of functions in the registry of plug-in
+// interfaces. Plug-ins are compiled against the order of the functions and the names of the tables.
+//
+// They call them where the device carries out its commands. What they get is the engine's: who wants to keep it takes a
+// reference.
+
+struct MetalPluginFunctions
+{
+    const Host::Bundle* (*getMetalBundle)();
+    Gpu::Device* (*getMetalDevice)();
+    /// Made when there is none.
+    Gpu::CommandBuffer* (*getCurrentCommandBuffer)();
+    /// Null outside of render passes.
+    Gpu::RenderCommandEncoder* (*getCurrentRenderCommandEncoder)();
+    /// The plug-in has an encoder of its own next. The engine goes on with the window.
+    void (*endCurrentCommandEncoder)();
+    /// A copy, until the next call. Null between render passes.
+    const Gpu::RenderPassDescriptor* (*getCurrentRenderPassDescriptor)();
+    /// From a render buffer as scripts know it.
+    RenderSurfaceMetal* (*getRenderSurfaceFromBuffer)(RenderSurfaceBase* buffer);
+    Gpu::Texture* (*getTextureFromRenderBuffer)(RenderSurfaceMetal* surface);
+    Gpu::Texture* (*getResolveTextureFromRenderBuffer)(RenderSurfaceMetal* surface); ///< of colours
+    Gpu::Texture* (*getStencilTextureFromRenderBuffer)(RenderSurfaceMetal* surface); ///< of depth
+};
+using MetalPluginInterfaceV1 = MetalPluginFunctions;
+using MetalPluginInterfaceV2 = MetalPluginFunctions;
+static_assert(sizeof(MetalPluginInterfaceV1) == 80);
+
+struct MetalPluginInterfaceV3
+{
+    /// Hands all work so far to the GPU. Returns the command buffer that it was in, or null.
+    Gpu::CommandBuffer* (*flushCurrentCommandBuffer)();
+    Gpu::CommandQueue* (*getCommandQueue)();
+    MetalPluginFunctions functions;
+};
+static_assert(sizeof(MetalPluginInterfaceV3) == 96);
