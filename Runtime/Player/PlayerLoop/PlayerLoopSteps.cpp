@@ -106,8 +106,10 @@ void FinishFrameWithoutWindow()
     if (!WillCurrentFrameRender() || !IsBatchmode())
         return;
     GetRenderManager().DiscardCameraIntermediateRenderers();
-    if (GfxDevice* device = GetGfxDevice(); device->IsInsideFrame())
+    GfxDevice* device = GetGfxDevice();
+    if (device->IsInsideFrame())
         device->EndFrame();
+    device->PollCompletedFrames(); // nothing is presented, which would hand over the frame's commands
 }
 
 void SendFrameComplete()
