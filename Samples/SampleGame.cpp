@@ -1,6 +1,8 @@
 #include "Samples/SampleGame.h"
 
 #include "Samples/Canal.h"
+#include "Samples/Cinema.h"
+#include "Samples/Home.h"
 #include "Samples/Parade.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
@@ -117,23 +119,6 @@ static void AddStreetScenery(Scene& street, const GameObjectRef& root, ObjectRef
     scenery.AddCamera({2.5f, 2, -6}, {5, 0, 0});
 }
 
-/// A present lies on the table.
-static void AddHome(DataFolder& data, ObjectRef litShader)
-{
-    Scene& home = data.AddScene("Assets/Home.quarn");
-    Scenery scenery(home, litShader);
-    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0, 0, 0, 1});
-    AddGameObject(home.objects, "Bed");
-    constexpr char kPaper[] = "\xFF\xA0\x28\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x3C\xB4\x4B\xFF";
-    constexpr int32_t kNoSmoothing = 0;
-    const ObjectRef paper = home.sharedAssets.Add(
-        Texture2D({.name = "paper", .width = 2, .height = 2, .pixels = {kPaper, 16}, .filterMode = kNoSmoothing}));
-    scenery.AddBox("present", {}, {0, 0, 0}, {1, 1, 1}, scenery.AddMaterial("paper", litShader, {1, 1, 1}, paper),
-                   {0, 30, 0});
-    scenery.AddSun({50, -30, 0}, {1, 1, 1}, 1);
-    scenery.AddCamera({0, 1.5f, -3}, {25, 0, 0});
-}
-
 DataFolder MakeSampleGame()
 {
     constexpr int kBeforeFirstScene = 3;
@@ -156,6 +141,8 @@ DataFolder MakeSampleGame()
     addShader("BlitCopy");
     addShader("GUITexture");
     for (const char* const shader : {"CubeBlend", "CubeBlur", "CubeCopy"}) // for reflections
+        addShader(shader);
+    for (const char* const shader : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
         addShader(shader);
     const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
     data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
@@ -209,5 +196,6 @@ DataFolder MakeSampleGame()
     AddYard(data, litShader);
     AddCanal(data, spriteShader);
     AddParade(data, litShader);
+    AddCinema(data, litShader);
     return data;
 }

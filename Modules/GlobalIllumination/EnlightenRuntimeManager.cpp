@@ -9,6 +9,7 @@
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/PathName.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
@@ -73,14 +74,14 @@ void EnlightenRuntimeManager::UpdateSceneData(int32_t sceneHandle, const Enlight
     if (!m_Solver)
         RecreateUpdateManager();
     const WantedGIData wanted(mapping);
-    for (const Hash128& system : m_Systems.Sync(wanted.systems, mapping, *m_Solver, m_Data))
+    for (const Hash128& system : m_Systems.SyncSystems(wanted.systems, mapping, *m_Solver, m_Data))
     {
         m_Solver->EnqueueSystemCommand(system, &Enlighten::CpuSystem::SetEnvironment,
                                        ToGeoGuid(SolverEnvironment::kName));
         m_Materials.Schedule(system);
     }
     m_Materials.ForgetRemovedSystems(*m_Solver);
-    m_ProbeSets.Sync(wanted.probeSets, probes, SolverEnvironment::kName, *m_Solver, m_Data);
+    m_ProbeSets.SyncProbeSets(wanted.probeSets, probes, SolverEnvironment::kName, *m_Solver, m_Data);
     m_Data.PurgeSystems(wanted.systems);
     m_Data.PurgeProbeSets(wanted.probeSets);
     m_Systems.PublishOutputTextures(mapping, *m_Solver);
@@ -158,21 +159,21 @@ void EnlightenRuntimeManager::Update()
         RecreateUpdateManager();
         UpdateScene(0);
     }
-    if (m_LoadingCount > 0)
+    if (m_LoadingCount > 0 || !GetGfxDevice()->IsReadyToRender())
         return;
     const int32_t timeSlice = GetLightmapSettingsData()->gi.materialUpdateTimeSlice;
-    if (!DrawMaterials(timeSlice, GetLightmapSettings().GetEnlightenSceneMapping()))
+    if (!UpdateScheduledMaterials(timeSlice, GetLightmapSettings().GetEnlightenSceneMapping()))
         return;
-    m_Environment.Update(*m_Solver);
-    m_Lights.Update(*m_Solver);
+    m_Environment.UpdateEnvironmentLighting(*m_Solver);
+    m_Lights.UpdateLights(*m_Solver);
     UpdateSolverProperties(false);
-    if (m_Materials.Apply(timeSlice, *m_Solver))
+    if (m_Materials.ApplyMaterials(timeSlice, *m_Solver))
         ++m_MaterialsVersion;
     Solve();
 }
 
 /// False when the rest of the update waits, so that one frame doesn't do everything.
-bool EnlightenRuntimeManager::DrawMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping)
+bool EnlightenRuntimeManager::UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping)
 {
     constexpr uint32_t kMostDeferrals = 4;
     if (m_MustUpdateMaterials.exchange(false))
@@ -180,7 +181,7 @@ bool EnlightenRuntimeManager::DrawMaterials(int32_t milliseconds, const Enlighte
             m_Materials.Schedule(system.guid);
     const size_t count = m_Materials.GetScheduledCount();
     const bool isGettingOn = count < std::exchange(m_LastScheduledCount, count);
-    if (m_Materials.DrawScheduled(milliseconds, mapping, *m_Solver))
+    if (m_Materials.UpdateScheduledMaterials(milliseconds, mapping, *m_Solver))
         return true;
     if (m_DeferralCount++ < kMostDeferrals || isGettingOn)
         return false;

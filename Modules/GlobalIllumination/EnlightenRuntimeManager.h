@@ -78,7 +78,7 @@ private:
     void RecreateUpdateManager();
     void ReleaseUpdateManager();
     void UpdateSolverProperties(bool force);
-    bool DrawMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping);
+    bool UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping);
     void Solve();
 
     const GIKit m_Kit; // first: all else is made of its memory

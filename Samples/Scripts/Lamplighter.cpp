@@ -1,10 +1,13 @@
 #include "Samples/Scripts/Lamplighter.h"
 
 #include "Host/ScriptingRuntime/AssetBundle.h"
+#include "Host/ScriptingRuntime/Lights.h"
+#include "Host/ScriptingRuntime/Materials.h"
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
+#include "Samples/Scripts/Cinema.h"
 #include "Samples/Scripts/Parade.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
@@ -83,6 +86,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheYard();
     co_yield VisitTheCanal();
     co_yield VisitTheParade();
+    co_yield VisitTheCinema();
     co_yield GoHome();
 }
 
@@ -242,9 +246,26 @@ IEnumerator* Lamplighter::VisitTheParade()
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Parade"));
 }
 
+IEnumerator* Lamplighter::VisitTheCinema()
+{
+    co_yield SceneManager::LoadSceneAsync("Cinema", true);
+    co_yield (*Object::FindObjectsOfType<Cinema>())[0]->ShowTheFilm();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Cinema"));
+}
+
+/// Until all of it has come back from floor and walls, and is to be seen.
+static IEnumerator* WaitForLight()
+{
+    co_yield New<WaitForSeconds>(0.1f);
+    while (!DynamicGI::IsConverged())
+        co_yield nullptr;
+    co_yield nullptr;
+}
+
 IEnumerator* Lamplighter::GoHome()
 {
     Object::DontDestroyOnLoad(GetGameObject());
+    DynamicGI::SetSynchronousMode(true); // her patience has its limits
     SceneManager::LoadScene("Home");
     co_yield nullptr;
     while (SceneManager::GetActiveScene().GetName() != "Home")
@@ -252,8 +273,16 @@ IEnumerator* Lamplighter::GoHome()
     Tell("She is at %s. The street is %s.", SceneManager::GetActiveScene().GetName().c_str(),
          GameObject::Find("Street") ? "still there" : "gone");
     co_yield Resources::UnloadUnusedAssets();
-    co_yield New<WaitForSeconds>(0.1f); // it is drawn first
+    co_yield WaitForLight();
     Tell("A picture: her home.");
+    co_yield New<WaitForSeconds>(0.1f);
+    auto* stove = GameObject::Find("stove")->GetComponent<MeshRenderer>();
+    const Color embers = {0.9f, 0.25f, 0.05f, 1};
+    stove->GetMaterial()->SetColor(Shader::PropertyToID("_EmissionColor"), embers);
+    DynamicGI::SetEmissive(stove, embers);
+    Tell("She lights her stove. The room is warm.");
+    co_yield WaitForLight();
+    Tell("A picture: the fire.");
     co_yield New<WaitForSeconds>(0.1f);
 
     StartCoroutine(Stumble());

@@ -78,6 +78,7 @@ private:
     IEnumerator* VisitTheYard();
     IEnumerator* VisitTheCanal();
     IEnumerator* VisitTheParade();
+    IEnumerator* VisitTheCinema();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

@@ -3,6 +3,7 @@
 #pragma shader Lanterns/Lit
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
+#pragma property _EmissionColor color 0 0 0 1
 #pragma property _Mirror float 0
 #pragma property _Cull float 2
 #pragma tag RENDERTYPE Opaque
@@ -116,6 +117,7 @@ uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
 uniform vec4 quarn_SpecCube0_HDR, quarn_SpecCube0_BoxMin, quarn_SpecCube0_BoxMax, quarn_SpecCube0_ProbePosition;
 uniform vec4 quarn_SpecCube1_HDR, quarn_SpecCube1_BoxMin, quarn_SpecCube1_BoxMax, quarn_SpecCube1_ProbePosition;
 uniform vec4 _WorldSpaceCameraPos;
+uniform vec4 _EmissionColor;
 uniform float _Mirror;
 // What is reflected may stand on the walls of the probe's box.
 vec3 seenFromProbe(vec3 direction, vec4 probe, vec3 boxMin, vec3 boxMax)
@@ -142,6 +144,7 @@ void main()
     color = texture(_MainTex, texCoord) * tint * vec4(getSurroundings(n) + sun, 1);
     if (_Mirror > 0.0)
         color.rgb = mix(color.rgb, getReflection(n.xyz), _Mirror);
+    color.rgb += _EmissionColor.rgb;
 }
 
 // Hatched, the darker the denser
@@ -334,12 +337,13 @@ void main()
 }
 #pragma fragment
 uniform sampler2D _MainTex;
-uniform vec4 quarn_MetaFragmentControl;
+uniform vec4 quarn_MetaFragmentControl, _EmissionColor;
 uniform float quarn_OneOverOutputBoost, quarn_MaxOutputValue;
 in vec2 texCoord;
 out vec4 color;
 void main()
 {
     vec3 surface = pow(texture(_MainTex, texCoord).rgb * COLOR.rgb, vec3(quarn_OneOverOutputBoost));
-    color = vec4(min(surface, vec3(quarn_MaxOutputValue)) * quarn_MetaFragmentControl.x, 1);
+    color = vec4(min(surface, vec3(quarn_MaxOutputValue)) * quarn_MetaFragmentControl.x +
+                 _EmissionColor.rgb * quarn_MetaFragmentControl.y, 1);
 }

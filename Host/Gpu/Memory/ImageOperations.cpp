@@ -16,26 +16,42 @@ const PixelCodec& GetPartCodec(const SoftwareTexture& texture, PixelPart part)
                                                                         : PixelFormat::X24_Stencil8);
 }
 
+/// The bytes of a pixel that belong to a part. The others are somebody else's.
+struct PartBytes
+{
+    uint32_t offset;
+    uint32_t size;
+};
+static PartBytes GetPartBytes(const PixelCodec& codec)
+{
+    using enum PixelFormat;
+    if (codec.format == Depth32Float_Stencil8 || codec.format == Depth24Unorm_Stencil8)
+        return {0, codec.bytes - 1u};
+    if (codec.format == X32_Stencil8 || codec.format == X24_Stencil8)
+        return {codec.bytes - 1u, 1};
+    return {0, codec.bytes};
+}
+
 void ClearImage(const SoftwareTexture& texture, PixelPart part, uint32_t level, uint32_t slice, uint32_t plane,
                 const Color& color)
 {
     const PixelCodec& codec = GetPartCodec(texture, part);
+    const PartBytes bytes = GetPartBytes(codec);
+    std::array<char, 16> pixel = {};
+    codec.Encode(color, pixel.data());
     const Extent size = texture.GetLevelSize(level);
     const Image image = texture.GetImage(level, slice);
-    const uint32_t pixels = size.width * texture.GetSampleCount();
-    const bool keepsOthers = codec.HasStencil(); // the pixel's other part
-    char* first = image.At(0, 0, 0, plane);
-    for (uint32_t i = 0; i < pixels; ++i)
-        if (i == 0 || keepsOthers)
-            codec.Encode(color, first + i * codec.bytes);
+    const uint32_t rowPixels = size.width * texture.GetSampleCount();
+    const char* first = image.At(0, 0, 0, plane);
+    for (uint32_t y = 0; y < size.height; ++y)
+    {
+        char* row = image.At(0, 0, y, plane);
+        if (y && bytes.size == codec.bytes)
+            memcpy(row, first, size_t(rowPixels) * codec.bytes);
         else
-            memcpy(first + i * codec.bytes, first, codec.bytes);
-    for (uint32_t y = 1; y < size.height; ++y)
-        if (keepsOthers)
-            for (uint32_t i = 0; i < pixels; ++i)
-                codec.Encode(color, image.At(codec.bytes, i, y, plane));
-        else
-            memcpy(image.At(0, 0, y, plane), first, uint64_t(pixels) * codec.bytes);
+            for (uint32_t i = 0; i < rowPixels; ++i)
+                memcpy(row + size_t(i) * codec.bytes + bytes.offset, pixel.data() + bytes.offset, bytes.size);
+    }
 }
 
 void ResolveImage(const SoftwareTexture& source, const Image& from, const SoftwareTexture& destination, const Image& to,

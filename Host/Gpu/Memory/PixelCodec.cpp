@@ -1,5 +1,7 @@
 #include "Host/Gpu/Memory/PixelCodec.h"
 
+#include "Host/Gpu/Memory/Half.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -183,40 +185,24 @@ bool PixelCodec::IsAppleOnly() const
            (format >= PVRTC_RGB_2BPP && format <= ASTC_12x12_HDR) || format >= BGRA10_XR;
 }
 
-/// Of an IEEE number with 5 bits of exponent: halves have 10 of mantissa and a sign, others 5 or 6 and none.
-static double DecodeSmallFloat(uint32_t bits, int mantissaBits)
+/// Floats of 10 and 11 bits are halves without a sign and the last bits of the mantissa.
+static double DecodeSmallFloat(uint32_t value, int bits)
 {
-    const uint32_t mantissa = bits & ((1u << mantissaBits) - 1);
-    const int exponent = bits >> mantissaBits & 31;
-    const double sign = bits >> (mantissaBits + 5) & 1 ? -1 : 1;
-    if (exponent == 31)
-        return mantissa ? NAN : sign * INFINITY;
-    return sign * (exponent ? std::ldexp(mantissa + (1 << mantissaBits), exponent - 15 - mantissaBits)
-                            : std::ldexp(mantissa, -14 - mantissaBits));
+    return HalfToFloat(uint16_t(bits == 16 ? value : value << (15 - bits)));
 }
 
-static uint32_t EncodeSmallFloat(double value, int mantissaBits, bool hasSign)
+static uint32_t EncodeSmallFloat(double value, int bits)
 {
-    const uint32_t sign = hasSign && std::signbit(value) ? 1u << (mantissaBits + 5) : 0;
-    const uint32_t infinity = 31u << mantissaBits;
-    if (std::isnan(value))
-        return infinity | 1;
-    if (!hasSign && value <= 0)
+    if (bits == 16)
+        return FloatToHalf(float(value));
+    if (!(value > 0)) // there is no sign; no number becomes 0
         return 0;
-    value = std::abs(value);
-    if (value == 0 || std::isinf(value))
-        return sign | (value ? infinity : 0);
-    int exponent = 0;
-    std::frexp(value, &exponent); // value = 0.5 … 1 × 2^exponent
-    exponent = std::max(exponent + 14, 1);
-    // Rounding up may carry into the exponent, which is as it should be.
-    const double steps = std::nearbyint(std::ldexp(value, 15 + mantissaBits - exponent));
-    if (exponent >= 31)
-        return sign | infinity;
-    return sign | std::min(uint32_t(exponent - 1) * (1u << mantissaBits) + uint32_t(steps), infinity);
+    const int dropped = 15 - bits;
+    const uint32_t half = FloatToHalf(float(value));
+    return half >= 0x7c00 ? half >> dropped : (half + (1u << (dropped - 1))) >> dropped;
 }
 
-static double DecodeSRGB(double value)
+double DecodeSRGB(double value)
 {
     const double magnitude = std::abs(value);
     return std::copysign(magnitude <= 0.04045 ? magnitude / 12.92 : std::pow((magnitude + 0.055) / 1.055, 2.4), value);
@@ -262,7 +248,7 @@ static double DecodeChannel(PixelCodec::Kind kind, uint32_t value, int bits, boo
     case PixelCodec::kSint:
         return int32_t(value << (32 - bits)) >> (32 - bits);
     case PixelCodec::kFloat:
-        return bits == 32 ? std::bit_cast<float>(value) : DecodeSmallFloat(value, bits == 16 ? 10 : bits - 5);
+        return bits == 32 ? std::bit_cast<float>(value) : DecodeSmallFloat(value, bits);
     case PixelCodec::kExtendedRange:
         return (int(value) - 384) / 510.0;
     case PixelCodec::kExtendedRangeSRGB:
@@ -276,8 +262,7 @@ static uint32_t EncodeChannel(PixelCodec::Kind kind, double value, int bits, boo
 {
     const uint32_t largest = bits == 32 ? ~0u : (1u << bits) - 1;
     if (kind == PixelCodec::kFloat)
-        return bits == 32 ? std::bit_cast<uint32_t>(float(value))
-                          : EncodeSmallFloat(value, bits == 16 ? 10 : bits - 5, bits == 16);
+        return bits == 32 ? std::bit_cast<uint32_t>(float(value)) : EncodeSmallFloat(value, bits);
     if (std::isnan(value))
         value = 0;
     if ((kind == PixelCodec::kSRGB || kind == PixelCodec::kExtendedRangeSRGB) && !isAlpha)

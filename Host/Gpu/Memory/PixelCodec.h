@@ -53,5 +53,6 @@ struct PixelCodec
     void Encode(const Color& color, char* pixel) const;
 };
 
-constexpr uint32_t kStencilOffset = 4; ///< of the byte behind a 32-bit depth
+/// What a channel of 0 to 1 stands for where it has the curve of sRGB.
+double DecodeSRGB(double value);
 } // namespace Host::Gpu

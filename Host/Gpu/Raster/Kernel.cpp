@@ -95,6 +95,8 @@ void Dispatch(GpuState& gpu, const Extent& threadgroups, const Extent& threads)
 {
     const Ref<Function>& function = gpu.computePipeline->GetDescriptor().computeFunction;
     const CompiledFunction& kernel = static_cast<const SoftwareFunction&>(*function).compiled;
+    if (!kernel.CheckBuffers(gpu.bindings[size_t(Stage::Compute)]))
+        return;
     ForEachPlace(threadgroups,
                  [&](const Extent& group)
                  {

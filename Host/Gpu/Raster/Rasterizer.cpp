@@ -1,24 +1,16 @@
 #include "Host/Gpu/Raster/Rasterizer.h"
 
-#include "Host/Gpu/Raster/PixelStage.h"
+#include "Host/Gpu/Raster/Interpolators.h"
 
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <thread>
 
 namespace Host::Gpu
 {
 namespace
 {
-/// A vertex on the target: pixels to the right and down, and a depth.
-struct ScreenVertex
-{
-    double x;
-    double y;
-    double z;
-    double inverseW;
-};
-
 /// Of each pixel or sample, in steps of a 256th pixel. Whole numbers leave no gap between neighbours.
 struct SubpixelPoint
 {
@@ -40,54 +32,6 @@ SubpixelPoint GetSamplePlace(uint32_t sampleCount, uint32_t sample)
     return {positions[sample][0] * kSubpixels / 16, positions[sample][1] * kSubpixels / 16};
 }
 
-/// Mixes vertices by their weights at a place.
-class VertexInterpolator : public Interpolator
-{
-public:
-    VertexInterpolator(const CompiledFunction* fragment, const std::vector<uint8_t>& links)
-        : m_Fragment(fragment), m_Links(links)
-    {
-    }
-
-protected:
-    /// The weights are those on the screen. Flat values come from the first vertex.
-    void Mix(Invocation& invocation, const ShadedVertex* const* vertices, const ScreenVertex* places,
-             const double* weights, int count) const
-    {
-        double corrected[3];
-        double w = 0;
-        double z = 0;
-        for (int i = 0; i < count; ++i)
-        {
-            corrected[i] = weights[i] * places[i].inverseW;
-            w += corrected[i];
-            z += weights[i] * places[i].z;
-        }
-        invocation.position[2] = float(z);
-        invocation.position[3] = float(w);
-        for (size_t k = 0; k < m_Links.size(); ++k)
-        {
-            const uint8_t from = m_Links[k];
-            if (m_Fragment->varyings[k].isFlat)
-            {
-                invocation.varyings[k] = vertices[0]->varyings[from];
-                continue;
-            }
-            Float4& to = invocation.varyings[k];
-            for (int channel = 0; channel < 4; ++channel)
-            {
-                double sum = 0;
-                for (int i = 0; i < count; ++i)
-                    sum += corrected[i] * vertices[i]->varyings[from][channel];
-                to[channel] = float(sum / w);
-            }
-        }
-    }
-
-    const CompiledFunction* const m_Fragment;
-    const std::vector<uint8_t>& m_Links; // for each varying of the fragment function, which of the vertex function's
-};
-
 /// The scissor rectangle, and no more than the target.
 struct Bounds
 {
@@ -97,93 +41,44 @@ struct Bounds
     int64_t bottom;
 };
 
-class TriangleInterpolator final : public VertexInterpolator
+/// The outline of a triangle. Each sample belongs to one of the triangles that meet there.
+class TriangleEdges
 {
 public:
-    TriangleInterpolator(const VertexInterpolator& base, const ShadedVertex* const* vertices,
-                         const ScreenVertex* places)
-        : VertexInterpolator(base)
-        , m_Vertices(vertices)
-        , m_Places(places)
-        , m_Area((places[1].x - places[0].x) * (places[2].y - places[0].y) -
-                 (places[2].x - places[0].x) * (places[1].y - places[0].y))
+    TriangleEdges(const ScreenVertex (&places)[3], bool isClockwise)
     {
+        for (int i = 0; i < 3; ++i)
+        {
+            const ScreenVertex& place = places[isClockwise ? i : 2 - i]; // the inside is to the right of each edge
+            m_Corners[i] = {std::llround(place.x * kSubpixels), std::llround(place.y * kSubpixels)};
+        }
     }
 
-    double GetArea() const { return m_Area; }
-
-    void GetWeights(double x, double y, double (&weights)[3]) const
+    /// A sample on an edge is the triangle's to its right, or the one below.
+    bool Covers(const SubpixelPoint& p) const
     {
-        const ScreenVertex* p = m_Places;
-        weights[1] = ((x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (y - p[0].y)) / m_Area;
-        weights[2] = ((p[1].x - p[0].x) * (y - p[0].y) - (x - p[0].x) * (p[1].y - p[0].y)) / m_Area;
-        weights[0] = 1 - weights[1] - weights[2];
+        for (int i = 0; i < 3; ++i)
+        {
+            const SubpixelPoint& a = m_Corners[i];
+            const SubpixelPoint& b = m_Corners[(i + 1) % 3];
+            const int64_t side = (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x);
+            if (side < 0 || (side == 0 && !(b.y < a.y || (b.y == a.y && b.x > a.x))))
+                return false;
+        }
+        return true;
     }
 
-    void Fill(Invocation& invocation, float x, float y) const override
+    /// The pixels that it may reach.
+    Bounds GetPixels(const Bounds& within) const
     {
-        double weights[3];
-        GetWeights(x, y, weights);
-        invocation.position = {x, y, 0, 0};
-        Mix(invocation, m_Vertices, m_Places, weights, 3);
+        const auto [left, right] = std::minmax({m_Corners[0].x, m_Corners[1].x, m_Corners[2].x});
+        const auto [top, bottom] = std::minmax({m_Corners[0].y, m_Corners[1].y, m_Corners[2].y});
+        return {std::max(left / kSubpixels, within.left), std::max(top / kSubpixels, within.top),
+                std::min(right / kSubpixels + 1, within.right), std::min(bottom / kSubpixels + 1, within.bottom)};
     }
 
 private:
-    const ShadedVertex* const* const m_Vertices;
-    const ScreenVertex* const m_Places;
-    const double m_Area; // twice, positive when the vertices go clockwise
-};
-
-class LineInterpolator final : public VertexInterpolator
-{
-public:
-    LineInterpolator(const VertexInterpolator& base, const ShadedVertex* const* vertices, const ScreenVertex* places)
-        : VertexInterpolator(base), m_Vertices(vertices), m_Places(places)
-    {
-    }
-
-    double GetPart(double x, double y) const
-    {
-        const double dx = m_Places[1].x - m_Places[0].x;
-        const double dy = m_Places[1].y - m_Places[0].y;
-        const double length = dx * dx + dy * dy;
-        return length ? std::clamp(((x - m_Places[0].x) * dx + (y - m_Places[0].y) * dy) / length, 0.0, 1.0) : 0;
-    }
-
-    void Fill(Invocation& invocation, float x, float y) const override
-    {
-        const double part = GetPart(x, y);
-        const double weights[] = {1 - part, part};
-        invocation.position = {x, y, 0, 0};
-        Mix(invocation, m_Vertices, m_Places, weights, 2);
-    }
-
-private:
-    const ShadedVertex* const* const m_Vertices;
-    const ScreenVertex* const m_Places;
-};
-
-class PointInterpolator final : public VertexInterpolator
-{
-public:
-    PointInterpolator(const VertexInterpolator& base, const ShadedVertex& vertex, const ScreenVertex& place)
-        : VertexInterpolator(base), m_Vertex(vertex), m_Place(place)
-    {
-    }
-
-    void Fill(Invocation& invocation, float x, float y) const override
-    {
-        const ShadedVertex* vertex = &m_Vertex;
-        const double weight = 1;
-        invocation.position = {x, y, 0, 0};
-        invocation.pointCoord = {float((x - m_Place.x) / m_Vertex.pointSize + 0.5),
-                                 float((y - m_Place.y) / m_Vertex.pointSize + 0.5)};
-        Mix(invocation, &vertex, &m_Place, &weight, 1);
-    }
-
-private:
-    const ShadedVertex& m_Vertex;
-    const ScreenVertex& m_Place;
+    SubpixelPoint m_Corners[3];
 };
 
 /// What one draw needs from its first to its last primitive.
@@ -193,7 +88,6 @@ public:
     explicit Primitives(GpuState& gpu)
         : m_Gpu(gpu)
         , m_Links(LinkVaryings(gpu.renderPipeline->GetDescriptor()))
-        , m_Base(GetFragmentFunction(gpu.renderPipeline->GetDescriptor()), m_Links)
         , m_Bounds{int64_t(gpu.scissor.x), int64_t(gpu.scissor.y), int64_t(gpu.scissor.x + gpu.scissor.width),
                    int64_t(gpu.scissor.y + gpu.scissor.height)}
     {
@@ -204,25 +98,21 @@ public:
     void DrawTriangle(const ShadedVertex& a, const ShadedVertex& b, const ShadedVertex& c);
 
 private:
-    struct Base final : VertexInterpolator
-    {
-        using VertexInterpolator::VertexInterpolator;
-        void Fill(Invocation&, float, float) const override {}
-    };
+    static VaryingLinks LinkVaryings(const RenderPipelineDescriptor& pipeline);
 
-    static const CompiledFunction* GetFragmentFunction(const RenderPipelineDescriptor& pipeline)
+    uint32_t ClampLayer(uint32_t layer) const
     {
-        const Ref<Function>& function = pipeline.fragmentFunction;
-        return function ? &static_cast<const SoftwareFunction&>(*function).compiled : nullptr;
+        return std::min(layer, std::max(m_Gpu.pass->renderTargetArrayLength, 1u) - 1);
     }
-    static std::vector<uint8_t> LinkVaryings(const RenderPipelineDescriptor& pipeline);
-
     PixelStage& GetPixels(uint32_t layer);
     ScreenVertex Project(const Float4& position) const;
     /// What is before the eye's plane, behind the far one, or so far aside that numbers would overflow goes.
     std::vector<ShadedVertex> Clip(std::vector<ShadedVertex> polygon, bool isClosed) const;
-    void FillTriangle(const ShadedVertex* const (&vertices)[3]);
-    void FillLine(const ShadedVertex* const (&vertices)[2], bool isFrontFacing);
+    void FillTriangle(const ShadedVertex* const (&vertices)[3], const ShadedVertex& first);
+    /// On several threads, when there are many pixels.
+    template <class Function>
+    void DrawRows(const Bounds& bounds, uint32_t layer, const Function& drawRow);
+    void FillLine(const ShadedVertex* const (&vertices)[2], const ShadedVertex& first, bool isFrontFacing);
     double GetDepthBias(const TriangleInterpolator& triangle, const ScreenVertex (&places)[3]) const;
     float FinishDepth(double depth) const
     {
@@ -232,28 +122,29 @@ private:
     }
 
     GpuState& m_Gpu;
-    const std::vector<uint8_t> m_Links;
-    const Base m_Base;
+    const VaryingLinks m_Links;
     const Bounds m_Bounds;
     std::vector<std::unique_ptr<PixelStage>> m_Pixels; // by layer, made when first drawn into
 };
 
-std::vector<uint8_t> Primitives::LinkVaryings(const RenderPipelineDescriptor& pipeline)
+VaryingLinks Primitives::LinkVaryings(const RenderPipelineDescriptor& pipeline)
 {
-    std::vector<uint8_t> links;
+    VaryingLinks links = {};
+    if (!pipeline.fragmentFunction)
+        return links;
     const auto& from = static_cast<const SoftwareFunction&>(*pipeline.vertexFunction).compiled.varyings;
-    if (const CompiledFunction* fragment = GetFragmentFunction(pipeline))
-        for (const Varying& varying : fragment->varyings)
-        {
-            const auto isSame = [&](const Varying& other) { return std::string_view(other.name) == varying.name; };
-            links.push_back(std::ranges::find_if(from, isSame) - from.begin());
-        }
+    links.varyings = &static_cast<const SoftwareFunction&>(*pipeline.fragmentFunction).compiled.varyings;
+    for (const Varying& varying : *links.varyings)
+    {
+        const auto isSame = [&](const Varying& other) { return std::string_view(other.name) == varying.name; };
+        links.sources.push_back(std::ranges::find_if(from, isSame) - from.begin());
+    }
     return links;
 }
 
 PixelStage& Primitives::GetPixels(uint32_t layer)
 {
-    layer = std::min(layer, std::max(m_Gpu.pass->renderTargetArrayLength, 1u) - 1);
+    layer = ClampLayer(layer);
     if (m_Pixels.size() <= layer)
         m_Pixels.resize(layer + 1);
     if (!m_Pixels[layer])
@@ -271,7 +162,7 @@ ScreenVertex Primitives::Project(const Float4& position) const
 
 ShadedVertex Mix(const ShadedVertex& a, const ShadedVertex& b, float part)
 {
-    ShadedVertex mixed = a; // also what is flat
+    ShadedVertex mixed = a;
     for (int i = 0; i < 4; ++i)
         mixed.position[i] += (b.position[i] - a.position[i]) * part;
     for (size_t k = 0; k < mixed.varyings.size(); ++k)
@@ -317,42 +208,31 @@ void Primitives::DrawTriangle(const ShadedVertex& a, const ShadedVertex& b, cons
 {
     const std::vector<ShadedVertex> polygon = Clip({a, b, c}, true);
     for (size_t i = 2; i < polygon.size(); ++i)
-        FillTriangle({&polygon[0], &polygon[i - 1], &polygon[i]});
+        FillTriangle({&polygon[0], &polygon[i - 1], &polygon[i]}, a);
 }
 
 double Primitives::GetDepthBias(const TriangleInterpolator& triangle, const ScreenVertex (&places)[3]) const
 {
     if (!m_Gpu.depthBias && !m_Gpu.depthSlopeScale)
         return 0;
-    double here[3];
-    double right[3];
-    double below[3];
-    triangle.GetWeights(places[0].x, places[0].y, here);
-    triangle.GetWeights(places[0].x + 1, places[0].y, right);
-    triangle.GetWeights(places[0].x, places[0].y + 1, below);
-    double slopeX = 0;
-    double slopeY = 0;
-    double largest = 0;
-    for (int i = 0; i < 3; ++i)
-    {
-        slopeX += (right[i] - here[i]) * places[i].z;
-        slopeY += (below[i] - here[i]) * places[i].z;
-        largest = std::max(largest, std::abs(places[i].z));
-    }
+    const ScreenVertex& at = places[0];
+    const double slopeX = std::abs(triangle.GetDepth(at.x + 1, at.y) - at.z);
+    const double slopeY = std::abs(triangle.GetDepth(at.x, at.y + 1) - at.z);
+    const double largest = std::max({std::abs(at.z), std::abs(places[1].z), std::abs(places[2].z)});
     // One step of the depth's format: floats have smaller ones near zero.
     const double step = m_Gpu.renderPipeline->GetDescriptor().depthAttachmentPixelFormat == PixelFormat::Depth16Unorm
                             ? 1 / 65535.0
                             : std::ldexp(1.0, largest > 0 ? std::ilogb(largest) - 23 : -149);
-    const double bias = m_Gpu.depthBias * step + m_Gpu.depthSlopeScale * std::max(std::abs(slopeX), std::abs(slopeY));
+    const double bias = m_Gpu.depthBias * step + m_Gpu.depthSlopeScale * std::max(slopeX, slopeY);
     const double limit = m_Gpu.depthBiasClamp;
     return limit > 0 ? std::min(bias, limit) : limit < 0 ? std::max(bias, limit) : bias;
 }
 
-void Primitives::FillTriangle(const ShadedVertex* const (&vertices)[3])
+void Primitives::FillTriangle(const ShadedVertex* const (&vertices)[3], const ShadedVertex& first)
 {
     const ScreenVertex places[] = {Project(vertices[0]->position), Project(vertices[1]->position),
                                    Project(vertices[2]->position)};
-    const TriangleInterpolator interpolator(m_Base, vertices, places);
+    const TriangleInterpolator interpolator(m_Links, first, vertices, places);
     const bool isClockwise = interpolator.GetArea() > 0;
     const bool isFrontFacing = isClockwise == (m_Gpu.frontFacingWinding == Winding::Clockwise);
     if (interpolator.GetArea() == 0 || m_Gpu.cullMode == (isFrontFacing ? CullMode::Front : CullMode::Back))
@@ -360,72 +240,71 @@ void Primitives::FillTriangle(const ShadedVertex* const (&vertices)[3])
     if (m_Gpu.fillMode == TriangleFillMode::Lines)
     {
         for (int i = 0; i < 3; ++i)
-            FillLine({vertices[i], vertices[(i + 1) % 3]}, isFrontFacing);
+            FillLine({vertices[i], vertices[(i + 1) % 3]}, first, isFrontFacing);
         return;
     }
 
-    // Clockwise from here on, so that the inside is to the right of each edge.
-    SubpixelPoint corners[3];
-    for (int i = 0; i < 3; ++i)
-    {
-        const ScreenVertex& place = places[isClockwise ? i : 2 - i];
-        corners[i] = {std::llround(place.x * kSubpixels), std::llround(place.y * kSubpixels)};
-    }
-    const auto [left, right] = std::minmax({corners[0].x, corners[1].x, corners[2].x});
-    const auto [top, bottom] = std::minmax({corners[0].y, corners[1].y, corners[2].y});
-    /// A sample on an edge belongs to the triangle to its right, or below it.
-    const auto covers = [&](const SubpixelPoint& p)
-    {
-        for (int i = 0; i < 3; ++i)
-        {
-            const SubpixelPoint& a = corners[i];
-            const SubpixelPoint& b = corners[(i + 1) % 3];
-            const int64_t side = (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x);
-            if (side < 0 || (side == 0 && !(b.y < a.y || (b.y == a.y && b.x > a.x))))
-                return false;
-        }
-        return true;
-    };
-
-    PixelStage& pixels = GetPixels(vertices[0]->layer);
-    const uint32_t samples = pixels.GetSampleCount();
+    const TriangleEdges edges(places, isClockwise);
+    const Bounds bounds = edges.GetPixels(m_Bounds);
+    const uint32_t samples = m_Gpu.renderPipeline->GetDescriptor().sampleCount;
     const double bias = GetDepthBias(interpolator, places);
-    for (int64_t y = std::max(top / kSubpixels, m_Bounds.top); y < std::min(bottom / kSubpixels + 1, m_Bounds.bottom);
-         ++y)
-        for (int64_t x = std::max(left / kSubpixels, m_Bounds.left);
-             x < std::min(right / kSubpixels + 1, m_Bounds.right); ++x)
-        {
-            Fragment fragment = {uint32_t(x), uint32_t(y), 0, {}};
-            for (uint32_t i = 0; i < samples; ++i)
+    DrawRows(bounds, first.layer,
+             [&](PixelStage& pixels, int64_t y)
+             {
+                 for (int64_t x = bounds.left; x < bounds.right; ++x)
+                 {
+                     Fragment fragment = {uint32_t(x), uint32_t(y), 0, {}};
+                     for (uint32_t i = 0; i < samples; ++i)
+                     {
+                         const SubpixelPoint inPixel = GetSamplePlace(samples, i);
+                         const SubpixelPoint place = {x * kSubpixels + inPixel.x, y * kSubpixels + inPixel.y};
+                         if (!edges.Covers(place))
+                             continue;
+                         fragment.coverage |= 1u << i;
+                         fragment.depths[i] = FinishDepth(
+                             bias + interpolator.GetDepth(double(place.x) / kSubpixels, double(place.y) / kSubpixels));
+                     }
+                     if (fragment.coverage)
+                         pixels.Draw(fragment, interpolator, isFrontFacing);
+                 }
+             });
+}
+
+template <class Function>
+void Primitives::DrawRows(const Bounds& bounds, uint32_t layer, const Function& drawRow)
+{
+    constexpr int64_t kWorthThreads = 1 << 16; // pixels
+    if ((bounds.bottom - bounds.top) * (bounds.right - bounds.left) < kWorthThreads)
+    {
+        for (int64_t y = bounds.top; y < bounds.bottom; ++y)
+            drawRow(GetPixels(layer), y);
+        return;
+    }
+    std::atomic<int64_t> next = bounds.top;
+    std::vector<std::jthread> threads;
+    for (uint32_t i = 0; i < std::clamp(std::thread::hardware_concurrency(), 1u, 8u); ++i)
+        threads.emplace_back(
+            [&]
             {
-                const SubpixelPoint inPixel = GetSamplePlace(samples, i);
-                if (!covers({x * kSubpixels + inPixel.x, y * kSubpixels + inPixel.y}))
-                    continue;
-                double weights[3];
-                interpolator.GetWeights(x + double(inPixel.x) / kSubpixels, y + double(inPixel.y) / kSubpixels,
-                                        weights);
-                fragment.coverage |= 1u << i;
-                fragment.depths[i] =
-                    FinishDepth(weights[0] * places[0].z + weights[1] * places[1].z + weights[2] * places[2].z + bias);
-            }
-            if (fragment.coverage)
-                pixels.Draw(fragment, interpolator, isFrontFacing);
-        }
+                PixelStage pixels(m_Gpu, ClampLayer(layer));
+                for (int64_t y = next++; y < bounds.bottom; y = next++)
+                    drawRow(pixels, y);
+            });
 }
 
 void Primitives::DrawLine(const ShadedVertex& a, const ShadedVertex& b)
 {
     const std::vector<ShadedVertex> line = Clip({a, b}, false);
     if (line.size() == 2)
-        FillLine({&line[0], &line[1]}, true);
+        FillLine({&line[0], &line[1]}, a, true);
 }
 
 /// One pixel for each step along the longer axis. The last one is the next line's.
-void Primitives::FillLine(const ShadedVertex* const (&vertices)[2], bool isFrontFacing)
+void Primitives::FillLine(const ShadedVertex* const (&vertices)[2], const ShadedVertex& first, bool isFrontFacing)
 {
     const ScreenVertex places[] = {Project(vertices[0]->position), Project(vertices[1]->position)};
-    const LineInterpolator interpolator(m_Base, vertices, places);
-    PixelStage& pixels = GetPixels(vertices[0]->layer);
+    const LineInterpolator interpolator(m_Links, first, vertices, places);
+    PixelStage& pixels = GetPixels(first.layer);
     const double dx = places[1].x - places[0].x;
     const double dy = places[1].y - places[0].y;
     const bool isFlat = std::abs(dx) >= std::abs(dy);
@@ -434,9 +313,9 @@ void Primitives::FillLine(const ShadedVertex* const (&vertices)[2], bool isFront
     const int64_t low = isFlat ? m_Bounds.left : m_Bounds.top;
     const int64_t high = isFlat ? m_Bounds.right : m_Bounds.bottom;
     // The pixels whose middle lies between the ends.
-    const int64_t first = std::max<int64_t>(std::ceil(std::min(begin, begin + length) - 0.5), low);
-    const int64_t last = std::min<int64_t>(std::ceil(std::max(begin, begin + length) - 0.5), high);
-    for (int64_t step = first; step < last; ++step)
+    const int64_t from = std::max<int64_t>(std::ceil(std::min(begin, begin + length) - 0.5), low);
+    const int64_t to = std::min<int64_t>(std::ceil(std::max(begin, begin + length) - 0.5), high);
+    for (int64_t step = from; step < to; ++step)
     {
         const double part = (step + 0.5 - begin) / length;
         const auto other = int64_t(std::floor(isFlat ? places[0].y + dy * part : places[0].x + dx * part));
@@ -455,7 +334,7 @@ void Primitives::DrawPoint(const ShadedVertex& vertex)
     if (Clip({vertex}, false).empty())
         return;
     const ScreenVertex place = Project(vertex.position);
-    const PointInterpolator interpolator(m_Base, vertex, place);
+    const PointInterpolator interpolator(m_Links, vertex, place);
     PixelStage& pixels = GetPixels(vertex.layer);
     const double half = std::clamp(vertex.pointSize, 1.0f, 511.0f) / 2;
     const auto first = [](double edge, int64_t bound) { return std::max<int64_t>(std::ceil(edge - 0.5), bound); };
@@ -470,8 +349,21 @@ void Primitives::DrawPoint(const ShadedVertex& vertex)
 }
 } // namespace
 
+static bool CheckBuffers(const GpuState& gpu)
+{
+    const RenderPipelineDescriptor& pipeline = gpu.renderPipeline->GetDescriptor();
+    const auto check = [&](const Ref<Function>& function, Stage stage)
+    {
+        return !function ||
+               static_cast<const SoftwareFunction&>(*function).compiled.CheckBuffers(gpu.bindings[size_t(stage)]);
+    };
+    return check(pipeline.vertexFunction, Stage::Vertex) && check(pipeline.fragmentFunction, Stage::Fragment);
+}
+
 void Draw(GpuState& gpu, const DrawCall& call)
 {
+    if (!CheckBuffers(gpu))
+        return;
     VertexStage vertices(gpu, call);
     Primitives primitives(gpu);
     const bool isDrawn = gpu.renderPipeline->GetDescriptor().isRasterizationEnabled;

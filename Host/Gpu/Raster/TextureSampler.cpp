@@ -1,6 +1,7 @@
 #include "Host/Gpu/Raster/TextureSampler.h"
 
 #include "Host/Gpu/Commands/CallLog.h"
+#include "Host/Gpu/Memory/BlockDecoder.h"
 
 #include <cmath>
 
@@ -53,6 +54,13 @@ TexturePoint FindCubePoint(const float (&d)[3])
     return d[2] > 0 ? make(4, d[0], -d[1], z) : make(5, -d[0], -d[1], z);
 }
 
+/// The library's asks the processor first.
+static int64_t Floor(float value)
+{
+    const auto whole = int64_t(value);
+    return whole - (value < whole);
+}
+
 static uint32_t Wrap(SamplerAddressMode mode, int64_t place, int64_t size)
 {
     const auto repeat = [](int64_t value, int64_t period) { return ((value % period) + period) % period; };
@@ -75,7 +83,11 @@ static uint32_t Wrap(SamplerAddressMode mode, int64_t place, int64_t size)
 static Color ReadExisting(const SoftwareTexture& texture, const Origin& pixel, uint32_t slice, uint32_t level)
 {
     const PixelCodec& codec = texture.GetCodec();
-    return codec.Decode(texture.GetImage(level, slice).At(texture.GetBytesPerBlock(), pixel.x, pixel.y, pixel.z));
+    const Image image = texture.GetImage(level, slice);
+    if (!codec.IsCompressed())
+        return codec.Decode(image.At(texture.GetBytesPerBlock(), pixel.x, pixel.y, pixel.z));
+    return DecodeBlockPixel(codec.format, image.At(codec.bytes, pixel.x / 4, pixel.y / 4, pixel.z), pixel.x % 4,
+                            pixel.y % 4);
 }
 
 namespace
@@ -93,14 +105,20 @@ public:
         const bool isCube = texture.GetType() == TextureType::Cube || texture.GetType() == TextureType::CubeArray;
         for (int i = 0; i < 3; ++i)
         {
+            m_Pixels[i][0] = 0;
+            m_SecondPart[i] = 0;
+            if (sizes[i] == 1)
+                continue;
+            const bool isFiltered = filter == SamplerFilter::Linear;
             const float scale = sampler.isNormalized ? sizes[i] : 1;
-            const float place = std::isfinite(point.coordinates[i]) ? point.coordinates[i] * scale : 0;
-            const bool isFiltered = filter == SamplerFilter::Linear && sizes[i] > 1;
-            const float begin = std::floor(std::clamp(place, -1e9f, 1e9f) - (isFiltered ? 0.5f : 0));
+            const float place = point.coordinates[i] * scale - (isFiltered ? 0.5f : 0);
+            const int64_t begin = std::abs(place) < 1e9f ? Floor(place) : 0;
             const SamplerAddressMode mode = isCube ? SamplerAddressMode::ClampToEdge : sampler.addressModes[i];
-            m_Pixels[i][0] = Wrap(mode, int64_t(begin), sizes[i]);
-            m_Pixels[i][1] = Wrap(mode, int64_t(begin) + 1, sizes[i]);
-            m_SecondPart[i] = isFiltered ? place - 0.5f - begin : 0;
+            m_Pixels[i][0] = Wrap(mode, begin, sizes[i]);
+            if (!isFiltered)
+                continue;
+            m_Pixels[i][1] = Wrap(mode, begin + 1, sizes[i]);
+            m_SecondPart[i] = place - begin;
         }
     }
 
@@ -114,11 +132,11 @@ public:
             const int x = i & 1;
             const int y = i >> 1 & 1;
             const int z = i >> 2;
+            if ((x && !m_SecondPart[0]) || (y && !m_SecondPart[1]) || (z && !m_SecondPart[2]))
+                continue;
             const float weight = (x ? m_SecondPart[0] : 1 - m_SecondPart[0]) *
                                  (y ? m_SecondPart[1] : 1 - m_SecondPart[1]) *
                                  (z ? m_SecondPart[2] : 1 - m_SecondPart[2]);
-            if (weight == 0)
-                continue;
             const Color color =
                 function(ReadExisting(m_Texture, {m_Pixels[0][x], m_Pixels[1][y], m_Pixels[2][z]}, m_Slice, m_Level));
             for (int channel = 0; channel < 4; ++channel)
@@ -136,17 +154,24 @@ private:
 };
 } // namespace
 
+/// Says so when nobody can.
+static bool CanRead(const SoftwareTexture& texture)
+{
+    const bool canRead = !texture.GetCodec().IsCompressed() || CanDecodeBlocks(texture.GetPixelFormat());
+    if (!canRead)
+        Fault("the GPU layer can't look into the compressed texture \"%s\" of format %u", texture.label.c_str(),
+              uint32_t(texture.GetPixelFormat()));
+    return canRead;
+}
+
 template <class Function>
 static Color SampleLevels(const SoftwareTexture* texture, const SamplerSettings& sampler, const TexturePoint& point,
                           const Function& function)
 {
     if (!texture)
         return {};
-    if (texture->GetCodec().IsCompressed())
-    {
-        Fault("the GPU layer can't look into the compressed texture \"%s\"", texture->label.c_str());
+    if (!CanRead(*texture))
         return {};
-    }
     const float last = texture->GetMipmapLevelCount() - 1;
     const float level = sampler.mipFilter == SamplerMipFilter::NotMipmapped ? 0 : std::clamp(point.level, 0.0f, last);
     const SamplerFilter filter = point.level > 0 ? sampler.minFilter : sampler.magFilter;
@@ -176,8 +201,7 @@ float CompareTexture(const SoftwareTexture* texture, const SamplerSettings& samp
 
 static bool Contains(const SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level)
 {
-    if (!texture || level >= texture->GetMipmapLevelCount() || slice >= texture->GetSliceCount() ||
-        texture->GetCodec().IsCompressed())
+    if (!texture || level >= texture->GetMipmapLevelCount() || slice >= texture->GetSliceCount())
         return false;
     const Extent size = texture->GetLevelSize(level);
     return pixel.x < size.width && pixel.y < size.height && pixel.z < size.depth;
@@ -185,7 +209,8 @@ static bool Contains(const SoftwareTexture* texture, const Origin& pixel, uint32
 
 Color ReadPixel(const SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level)
 {
-    return Contains(texture, pixel, slice, level) ? ReadExisting(*texture, pixel, slice, level) : Color{};
+    const bool isThere = Contains(texture, pixel, slice, level) && CanRead(*texture);
+    return isThere ? ReadExisting(*texture, pixel, slice, level) : Color{};
 }
 
 void WritePixel(SoftwareTexture* texture, const Origin& pixel, uint32_t slice, uint32_t level, const Color& color)

@@ -104,6 +104,9 @@ void VertexStage::FetchAttributes(uint32_t vertex)
         const PixelCodec& codec = GetCodec(attribute.format);
         const uint64_t offset = place.offset + element * layout.stride + attribute.offset;
         const bool isThere = place.buffer && place.buffer->Contains(offset, codec.bytes);
+        if (!isThere && !std::exchange(m_HasMissed, true))
+            Fault("the vertex buffer \"%s\" at %u has no vertex %u for the pipeline \"%s\"",
+                  Describe(place.buffer).c_str(), attribute.bufferIndex, vertex, m_Pipeline.label.c_str());
         m_Invocation.attributes[used.index] =
             isThere ? codec.Decode(place.buffer->GetGpuData() + offset) : Color{0, 0, 0, 1};
     }

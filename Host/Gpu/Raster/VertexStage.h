@@ -34,6 +34,7 @@ private:
     const RenderPipelineDescriptor& m_Pipeline;
     const CompiledFunction& m_Function;
     Invocation m_Invocation;
+    bool m_HasMissed = false;                            // a vertex: said once
     std::unordered_map<uint32_t, ShadedVertex> m_Shaded; // of this instance, by vertex
 };
 } // namespace Host::Gpu

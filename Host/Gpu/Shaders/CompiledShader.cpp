@@ -1,5 +1,7 @@
 #include "Host/Gpu/Shaders/CompiledShader.h"
 
+#include "Host/Gpu/Commands/CallLog.h"
+
 #include <algorithm>
 
 namespace Host::Gpu
@@ -49,6 +51,21 @@ const CompiledShader* CompiledShader::Find(std::string_view source)
     const auto& shaders = GetShaders();
     const auto found = std::ranges::find_if(shaders, isIts);
     return found == shaders.end() ? nullptr : *found;
+}
+
+bool CompiledFunction::CheckBuffers(const Bindings& bindings) const
+{
+    for (const CompiledBuffer& needed : buffers)
+    {
+        const Bindings::BufferPlace& place = bindings.buffers[needed.index];
+        if (place.buffer && place.buffer->Contains(place.offset, needed.size))
+            continue;
+        Fault("the function \"%s\" needs %lu bytes in the buffer at %u; \"%s\" has %lu, and is bound from %lu on", name,
+              needed.size, needed.index, Describe(place.buffer).c_str(), place.buffer ? place.buffer->GetLength() : 0,
+              place.offset);
+        return false;
+    }
+    return true;
 }
 
 SoftwareFunction::SoftwareFunction(const CompiledFunction& compiled) : compiled(compiled)

@@ -28,6 +28,13 @@ struct CompiledAttribute
     DataType type;
 };
 
+/// A buffer that the function reads or writes, and the least that must be there.
+struct CompiledBuffer
+{
+    uint32_t index;
+    uint64_t size;
+};
+
 /// One function of a shader text, as the build has compiled it.
 struct CompiledFunction
 {
@@ -35,12 +42,16 @@ struct CompiledFunction
     FunctionKind kind;
     void (*run)(Invocation& invocation);
     std::vector<CompiledAttribute> attributes = {};
+    std::vector<CompiledBuffer> buffers = {};
     std::vector<Varying> varyings = {}; ///< results of a vertex function, arguments of a fragment function
     bool writesDepth = false;
     bool mayDiscard = false;      ///< or says which samples it covers
     bool usesSlopes = false;      ///< asks how values differ between pixels
     bool samplesTextures = false; ///< and so does this, when they have mip levels
     bool hasBarriers = false;
+
+    /// Whether all buffers are bound that it needs. Says which isn't.
+    bool CheckBuffers(const Bindings& bindings) const;
 };
 
 /// The build compiles the texts that it knows, since the machine has no compiler for others: see engine_shaders() in

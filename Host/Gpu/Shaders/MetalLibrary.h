@@ -1,9 +1,11 @@
 #pragma once
 
+#include "Host/Gpu/Memory/Half.h"
 #include "Host/Gpu/Raster/TextureSampler.h"
 #include "Host/Gpu/Shaders/Invocation.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <concepts>
@@ -12,7 +14,21 @@
 /// own. Swizzles such as `color.rgb` have become `color.at<0, 1, 2>()` by then, those that are written to `set<...>()`.
 namespace metal
 {
-using half = _Float16;
+/// Reckons as a float.
+struct half
+{
+    uint16_t bits;
+
+    half() = default;
+    template <class T>
+    requires std::is_arithmetic_v<T>
+    constexpr half(T value) : bits(Host::Gpu::FloatToHalf(float(value))) {}
+    constexpr operator float() const { return Host::Gpu::HalfToFloat(bits); }
+    half& operator+=(float value) { return *this = *this + value; }
+    half& operator-=(float value) { return *this = *this - value; }
+    half& operator*=(float value) { return *this = *this * value; }
+    half& operator/=(float value) { return *this = *this / value; }
+};
 using uchar = uint8_t;
 using ushort = uint16_t;
 using uint = uint32_t;
@@ -27,6 +43,10 @@ constexpr int kWidth<vec<T, N>> = N;
 
 template <class T>
 concept Scalar = std::is_arithmetic_v<T> || std::same_as<T, half>;
+
+/// What components are reckoned with.
+template <class T>
+using Wide = std::conditional_t<std::same_as<T, half>, float, T>;
 
 template <class T, int N>
 struct VecMembers;
@@ -226,14 +246,15 @@ struct packed_float3
 
 // clang-format off
 #define ELEMENT_FUNCTION_1(name, result)                                                                               \
-    template <Scalar T> T name(T x) { return T(result); }                                                              \
+    template <Scalar T> T name(T a) { const Wide<T> x = a; return T(result); }                                                              \
     template <class T, int N> vec<T, N> name(const vec<T, N>& x) { vec<T, N> v; for (int i = 0; i < N; ++i) v[i] = name(x[i]); return v; }
 #define ELEMENT_FUNCTION_2(name, result)                                                                               \
-    template <Scalar T> T name(T x, std::type_identity_t<T> y) { return T(result); }                                   \
+    template <Scalar T> T name(T a, std::type_identity_t<T> b) { const Wide<T> x = a, y = b; return T(result); }                                   \
     template <class T, int N> vec<T, N> name(const vec<T, N>& x, const std::type_identity_t<vec<T, N>>& y)             \
     { vec<T, N> v; for (int i = 0; i < N; ++i) v[i] = name(x[i], y[i]); return v; }
 #define ELEMENT_FUNCTION_3(name, result)                                                                               \
-    template <Scalar T> T name(T x, std::type_identity_t<T> y, std::type_identity_t<T> z) { return T(result); }        \
+    template <Scalar T> T name(T a, std::type_identity_t<T> b, std::type_identity_t<T> c)                              \
+    { const Wide<T> x = a, y = b, z = c; return T(result); }        \
     template <class T, int N> vec<T, N> name(const vec<T, N>& x, const std::type_identity_t<vec<T, N>>& y, const std::type_identity_t<vec<T, N>>& z) \
     { vec<T, N> v; for (int i = 0; i < N; ++i) v[i] = name(x[i], y[i], z[i]); return v; }
 
@@ -276,17 +297,17 @@ ELEMENT_FUNCTION_3(fma, x * y + z)
 template <class T>
 T smoothstep(std::type_identity_t<T> low, std::type_identity_t<T> high, T x)
 {
-    const T t = saturate((x - low) / (high - low));
+    const T t = saturate(T((x - low) / (high - low)));
     return t * t * (T(3) - T(2) * t);
 }
 
 template <class T, int N>
 T dot(const vec<T, N>& a, const std::type_identity_t<vec<T, N>>& b)
 {
-    T sum = 0;
+    Wide<T> sum = 0;
     for (int i = 0; i < N; ++i)
         sum += a[i] * b[i];
-    return sum;
+    return T(sum);
 }
 template <class T, int N>
 T length(const vec<T, N>& v)
@@ -306,7 +327,7 @@ vec<T, N> normalize(const vec<T, N>& v)
 template <class T, int N>
 vec<T, N> reflect(const vec<T, N>& v, const std::type_identity_t<vec<T, N>>& normal)
 {
-    return v - normal * (T(2) * dot(normal, v));
+    return v - normal * T(2 * dot(normal, v));
 }
 template <class T>
 vec<T, 3> cross(const vec<T, 3>& a, const std::type_identity_t<vec<T, 3>>& b)
@@ -670,7 +691,7 @@ struct depth2d : Texture<T, 2, false>
     T read(const uint2& pixel, uint lod = 0) const { return Base::read(pixel, lod).x; }
 };
 
-// --- Kernels. Threads take turns, so that plain operations are atomic. ---
+// --- Kernels ---
 
 enum memory_order
 {
@@ -699,20 +720,28 @@ using atomic_int = atomic<int>;
 template <class T>
 T atomic_load_explicit(const atomic<T>* place, memory_order)
 {
-    return place->value;
+    return std::atomic_ref(const_cast<T&>(place->value)).load();
 }
 template <class T>
 void atomic_store_explicit(atomic<T>* place, std::type_identity_t<T> value, memory_order)
 {
-    place->value = value;
+    std::atomic_ref(place->value).store(value);
+}
+/// Returns what was there before.
+template <class T, class Function>
+T ChangeAtomic(atomic<T>* place, const Function& function)
+{
+    const std::atomic_ref value(place->value);
+    T old = value.load();
+    while (!value.compare_exchange_weak(old, function(old)))
+        ;
+    return old;
 }
 #define ATOMIC_FUNCTION(name, result)                                                                                  \
     template <class T>                                                                                                 \
     T atomic_fetch_##name##_explicit(atomic<T>* place, std::type_identity_t<T> y, memory_order)                        \
     {                                                                                                                  \
-        const T x = place->value;                                                                                      \
-        place->value = result;                                                                                         \
-        return x;                                                                                                      \
+        return ChangeAtomic(place, [=](T x) -> T { return result; });                                                  \
     }
 ATOMIC_FUNCTION(add, x + y)
 ATOMIC_FUNCTION(sub, x - y)

@@ -130,15 +130,11 @@ struct GridPlace
     operator metal::uint3() const { return {place.width, place.height, place.depth}; }
 };
 
-/// Where nothing is bound, or too little for a small structure, there are zeros.
+/// See CompiledFunction::CheckBuffers: it is there.
 inline void* GetBuffer(const Invocation& invocation, uint32_t index)
 {
-    alignas(16) static thread_local std::array<char, 4096> t_Nothing;
     const Bindings::BufferPlace& place = invocation.bindings->buffers[index];
-    if (place.buffer)
-        return place.buffer->GetGpuData() + place.offset;
-    t_Nothing.fill(0);
-    return t_Nothing.data();
+    return place.buffer->GetGpuData() + place.offset;
 }
 inline TextureArgument GetTexture(const Invocation& invocation, uint32_t index)
 {

@@ -1,5 +1,5 @@
 #include "Host/Gpu/Layer.h"
-#include "Host/Gpu/Memory/PixelCodec.h"
+#include "Host/Gpu/Memory/BlockDecoder.h"
 #include "Tests/Support/GpuMachine.h"
 
 #include <cstring>
@@ -57,6 +57,37 @@ TEST(PixelCodec, WritesEachFormatAsItsNameSays)
             half.Encode(half.Decode(reinterpret_cast<const char*>(&bits)), reinterpret_cast<char*>(&written));
             ASSERT_EQ(written, bits);
         }
+}
+
+TEST(BlockDecoder, FindsPixelsInBlocks)
+{
+    using enum PixelFormat;
+    // Red and blue, with the four choices in the first row; then an alpha or a channel that falls from 1 to 0.
+    const char colors[] = "\x00\xf8\x1f\x00\xe4\0\0\0";
+    const char channel[] = "\xff\x00\x88\xc6\xfa\0\0\0"; // 0, 1, 2, 3, 4, ...
+    const std::string bc3 = std::string(channel, 8) + std::string(colors, 8);
+    const struct
+    {
+        PixelFormat format;
+        std::string block;
+        uint32_t x;
+        Color color;
+    } cases[] = {
+        {BC1_RGBA, {colors, 8}, 0, {1, 0, 0, 1}},
+        {BC1_RGBA, {colors, 8}, 1, {0, 0, 1, 1}},
+        {BC1_RGBA, {colors, 8}, 2, {2 / 3.0, 0, 1 / 3.0, 1}},
+        {BC1_RGBA, std::string("\x1f\x00\x00\xf8\xe4\0\0\0", 8), 3, {0, 0, 0, 0}},
+        {BC3_RGBA, bc3, 1, {0, 0, 1, 0}},
+        {BC3_RGBA, bc3, 2, {2 / 3.0, 0, 1 / 3.0, 6 / 7.0}},
+        {BC4_RUnorm, {channel, 8}, 3, {5 / 7.0, 0, 0, 1}},
+        {BC4_RSnorm, std::string("\x81\x7f\x30\0\0\0\0\0", 8), 1, {-1, 0, 0, 1}}, // 6 is the least there is
+    };
+    for (const auto& c : cases)
+    {
+        const Color color = DecodeBlockPixel(c.format, c.block.data(), c.x, 0);
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(color[i], c.color[i], 1e-9) << int(c.format) << " " << c.x << " " << i;
+    }
 }
 
 /// The CPU and the GPU each have a copy of managed resources: whoever forgets to tell the other is found out.

@@ -291,6 +291,18 @@ TEST_F(GpuRasterTest, ResolvesTheSamplesOfEdges)
     EXPECT_THAT((std::vector{pixels[3], pixels[4], pixels[5]}), ElementsAre(0xff0000ff, 0xff000080, 0xff000000));
 }
 
+TEST_F(GpuRasterTest, LeavesOutDrawsThatLackBuffers)
+{
+    const std::vector<Vertex> vertices = {{{-1, 1, 0}}, {{3, 1, 0}}, {{-1, -3, 0}}};
+    Draw(vertices, PrimitiveType::Triangle,
+         [&](RenderCommandEncoder& encoder) { encoder.SetBufferOffset(Stage::Vertex, 4, 1); });
+    EXPECT_THAT(machine.TakeFaults(), ElementsAre(HasSubstr("\"SceneVertex\" needs 80 bytes in the buffer at 1")));
+    EXPECT_THAT(ReadPixels(pass.colorAttachments[0].texture), Each(0xff000000));
+    Draw(vertices, PrimitiveType::Triangle,
+         [&](RenderCommandEncoder& encoder) { encoder.SetBufferOffset(Stage::Vertex, sizeof(Vertex), 0); });
+    EXPECT_THAT(machine.TakeFaults(), ElementsAre(HasSubstr("no vertex 2")));
+}
+
 /// The texts that the graphics device brings along.
 TEST_F(GpuRasterTest, KnowsTheDevicesOwnShaders)
 {

@@ -6,6 +6,10 @@
 #include "Runtime/Files/File.h"
 #include "Runtime/Lighting/Lightmaps/EnlightenSceneMapping.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+static ProfilerMarker s_LoadSystems("EnlightenRuntimeManager.LoadSystemsData", kProfilerLighting);
+static ProfilerMarker s_LoadProbeSets("EnlightenRuntimeManager.LoadProbeSetsData", kProfilerLighting);
 
 WantedGIData::WantedGIData(const EnlightenSceneMapping& mapping)
 {
@@ -76,6 +80,7 @@ static ProbeSetPositions* ReadPositions(GIFileStream& stream)
 void LoadSystemData(RadiosityDataManager& manager, int32_t sceneHandle, core::string_ref folder,
                     const SortedHashSet<Hash128>& systems)
 {
+    const ProfilerMarker::AutoSample sample(s_LoadSystems);
     for (const Hash128& hash : systems.GetEntries())
     {
         const GIObjectFiles files{folder, hash};
@@ -100,6 +105,7 @@ void LoadSystemData(RadiosityDataManager& manager, int32_t sceneHandle, core::st
 void LoadProbeSetData(RadiosityDataManager& manager, int32_t sceneHandle, core::string_ref folder,
                       const SortedHashSet<Hash128>& probeSets)
 {
+    const ProfilerMarker::AutoSample sample(s_LoadProbeSets);
     for (const Hash128& hash : probeSets.GetEntries())
     {
         const GIObjectFiles files{folder, hash};

@@ -99,7 +99,7 @@ static bool GetWorldBounds(Object& object, AABB& bounds)
     return true;
 }
 
-void DrawGIDebugBox(Object& object)
+void DrawGIDebugWireBox(Object& object)
 {
     constexpr float kSize = 1.01F; // so that it doesn't lie in the surfaces
     AABB bounds;

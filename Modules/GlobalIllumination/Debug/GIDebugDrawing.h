@@ -9,7 +9,7 @@ class Texture2D;
 // thread only.
 
 /// The edges of a renderer's or a terrain's box, in the world.
-void DrawGIDebugBox(Object& object);
+void DrawGIDebugWireBox(Object& object);
 
 /// In the lower left corner, with a border. 1 fills the target, 0 shows the texture as large as it is. Terrains also
 /// show where their triangles lie.

@@ -145,6 +145,6 @@ void GIDebugVisualisation::OnCameraRender()
     if (!texture)
         return;
     texture->SetFilterMode(kTexFilterPoint);
-    DrawGIDebugBox(*shown);
+    DrawGIDebugWireBox(*shown);
     DrawGIDebugTexture(*texture, *shown, textureType, 1);
 }

@@ -7,9 +7,16 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <cmath>
+
+static ProfilerMarker s_UpdateMaterials("EnlightenRuntimeManager.UpdateMaterialsScheduled", kProfilerLighting);
+static ProfilerMarker s_UpdateMaterialsAsync("EnlightenRuntimeManager.UpdateMaterialsScheduledAsync",
+                                             kProfilerLighting);
+static ProfilerMarker s_UpdateEmissive("EnlightenRuntimeManager.FastUpdateEmissive", kProfilerLighting);
+static ProfilerMarker s_UpdateAlbedo("EnlightenRuntimeManager.UpdateAlbedo", kProfilerLighting);
 
 namespace
 {
@@ -53,8 +60,8 @@ bool MaterialUpdates::ScheduleTerrain(int32_t terrainID, const Rectf& part, cons
 
 // Drawing
 
-bool MaterialUpdates::DrawScheduled(int32_t milliseconds, const EnlightenSceneMapping& mapping,
-                                    const HLRTManager& manager)
+bool MaterialUpdates::UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping,
+                                               const HLRTManager& manager)
 {
     if (m_IsAsync && GetGraphicsCaps().m_HasAsyncGPUReadback)
         return DrawLater(milliseconds, mapping, manager);
@@ -65,6 +72,7 @@ bool MaterialUpdates::DrawScheduled(int32_t milliseconds, const EnlightenSceneMa
 bool MaterialUpdates::DrawAndWait(int32_t milliseconds, const EnlightenSceneMapping& mapping,
                                   const HLRTManager& manager)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateMaterials);
     const TimeSlice time(milliseconds);
     while (!m_Scheduled.empty())
     {
@@ -82,6 +90,7 @@ bool MaterialUpdates::DrawAndWait(int32_t milliseconds, const EnlightenSceneMapp
 /// Starts what is new, and takes over what has come back.
 bool MaterialUpdates::DrawLater(int32_t milliseconds, const EnlightenSceneMapping& mapping, const HLRTManager& manager)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateMaterialsAsync);
     const TimeSlice time(milliseconds);
     for (auto system = m_Scheduled.begin(); system != m_Scheduled.end();)
     {
@@ -118,7 +127,7 @@ bool MaterialUpdates::Continue(const Hash128& system, const EnlightenSceneMappin
 
 // Glowing
 
-static bool SetGlow(RadiosityData& data, const Hash128& surface, const ColorRGBAf& color)
+static bool UpdateEmissiveColour(RadiosityData& data, const Hash128& surface, const ColorRGBAf& color)
 {
     uint32_t width = 0, height = 0;
     if (!data.GetDynamicMaterialWorkspace() || !data.GetAlbedoTextureSize(width, height))
@@ -133,13 +142,14 @@ static bool SetGlow(RadiosityData& data, const Hash128& surface, const ColorRGBA
 
 bool MaterialUpdates::SetEmissive(const Renderer* renderer, const ColorRGBAf& color, EnlightenSceneMapping& mapping)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateEmissive);
     const int32_t rendererID = renderer ? renderer->GetInstanceID() : 0;
     const EnlightenRendererInformation* const information = mapping.FindRendererInformation(rendererID);
     if (!information || information->emissive == color || size_t(information->systemId) >= mapping.m_Systems.size())
         return false;
     const EnlightenSystemInformation& system = mapping.m_Systems[size_t(information->systemId)];
     RadiosityData* const data = m_Data.FindRadiosityData(system.radiositySystemHash);
-    if (!data || !SetGlow(*data, information->instanceHash, color))
+    if (!data || !UpdateEmissiveColour(*data, information->instanceHash, color))
         return false;
     mapping.SetRendererEmissive(rendererID, color);
     m_Drawn.insert(system.inputSystemHash);
@@ -148,8 +158,9 @@ bool MaterialUpdates::SetEmissive(const Renderer* renderer, const ColorRGBAf& co
 
 // To the solver
 
-bool MaterialUpdates::Apply(int32_t milliseconds, HLRTManager& manager)
+bool MaterialUpdates::ApplyMaterials(int32_t milliseconds, HLRTManager& manager)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateAlbedo);
     if (m_Drawn.empty())
         return false;
     const TimeSlice time(milliseconds);

@@ -16,8 +16,8 @@ class Renderer;
 /// is time to draw them; what has been drawn waits until there is time to hand it over:
 ///
 ///     updates.Schedule(system);
-///     if (updates.DrawScheduled(8, mapping, *manager))      // once a frame, each for some milliseconds
-///         updates.Apply(8, *manager);
+///     if (updates.UpdateScheduledMaterials(8, mapping, *manager))      // once a frame, each for some milliseconds
+///         updates.ApplyMaterials(8, *manager);
 ///
 /// Systems are named by their input hashes. Main thread only.
 class MaterialUpdates
@@ -37,13 +37,14 @@ public:
     void SetIsAsync(bool isAsync) { m_IsAsync = isAsync; }
 
     /// At least one. False when there is more to do.
-    bool DrawScheduled(int32_t milliseconds, const EnlightenSceneMapping& mapping, const HLRTManager& manager);
+    bool UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping,
+                                  const HLRTManager& manager);
 
     /// The renderer glows from now on, whatever its materials say. False when nothing changes.
     bool SetEmissive(const Renderer* renderer, const ColorRGBAf& color, EnlightenSceneMapping& mapping);
 
     /// At least one. False when there was none.
-    bool Apply(int32_t milliseconds, HLRTManager& manager);
+    bool ApplyMaterials(int32_t milliseconds, HLRTManager& manager);
 
     /// They aren't handed over any more.
     void ForgetRemovedSystems(const HLRTManager& manager);

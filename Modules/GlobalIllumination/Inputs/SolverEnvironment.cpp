@@ -5,6 +5,9 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+static ProfilerMarker s_UpdateEnvironment("EnlightenRuntimeManager.UpdateEnvironmentLighting", kProfilerLighting);
 
 /// Zero for none.
 static Hash128 GetWantedEnvironment()
@@ -23,8 +26,9 @@ void SolverEnvironment::ResetReadbacks()
         readback.Reset();
 }
 
-void SolverEnvironment::Update(HLRTManager& manager)
+void SolverEnvironment::UpdateEnvironmentLighting(HLRTManager& manager)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateEnvironment);
     constexpr Hash128 kUnknown = {{~0ULL, ~0ULL}};
     if (m_IsInvalid.exchange(false))
         m_Current = kUnknown;

@@ -21,7 +21,7 @@ public:
 
     /// From any thread: the next update works it out anew.
     void Invalidate() { m_IsInvalid = true; }
-    void Update(HLRTManager& manager);
+    void UpdateEnvironmentLighting(HLRTManager& manager);
 
     /// In the place of the scene's, until that changes; none for the scene's own. See
     /// GlobalIlluminationInterface::SetEnvironmentData. The manager may be null.

@@ -5,11 +5,14 @@
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/LightFalloff.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <cmath>
 #include <numbers>
 
 using namespace Enlighten;
+
+static ProfilerMarker s_UpdateLights("EnlightenRuntimeManager.UpdateLights", kProfilerLighting);
 
 static void Copy(const Vector3f& from, float (&to)[3])
 {
@@ -18,7 +21,7 @@ static void Copy(const Vector3f& from, float (&to)[3])
 
 // What they look like
 
-bool DescribeForSolver(const LightDataGI& data, SolverLight& light)
+bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light)
 {
     static constexpr LightKind kKinds[] = {kDirectionalLight, kPointLight, kSpotLight, kRectangleLight};
     const LinearColor& color = data.indirectColor;
@@ -56,7 +59,7 @@ static Vector3f GetBouncingColor(const LightState& light)
     return result;
 }
 
-bool DescribeForSolver(const LightState& data, SolverLight& light)
+bool ConvertCustomLight(const LightState& data, SolverLight& light)
 {
     static constexpr LightKind kKinds[] = {kSpotLight, kDirectionalLight, kPointLight, kRectangleLight};
     if (data.m_BounceIntensity == 0 || data.m_Type < kLightSpot || data.m_Type > kLightRectangle)
@@ -84,7 +87,7 @@ void SolverLights::SetCustomLights(const dynamic_array<ActiveLight>& lights)
 {
     m_CustomLights.Clear();
     for (const ActiveLight& active : lights)
-        if (SolverLight light; DescribeForSolver(*active.lightData, light))
+        if (SolverLight light; ConvertCustomLight(*active.lightData, light))
             m_CustomLights.Add(light);
 }
 
@@ -97,12 +100,13 @@ static void AddLight(SolverLight light, HLRTManager& manager)
     table->Release();
 }
 
-void SolverLights::Update(HLRTManager& manager)
+void SolverLights::UpdateLights(HLRTManager& manager)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateLights);
     m_SceneLights.UpdateChangedLights();
     SortedHashSet<SolverLight> lights = m_CustomLights;
     for (const LightDataGI& data : m_SceneLights.GetLights().GetEntries())
-        if (SolverLight light; DescribeForSolver(data, light))
+        if (SolverLight light; ConvertLightDataGI(data, light))
             lights.Add(light);
     dynamic_array<Hash128> added(kMemTempAlloc), removed(kMemTempAlloc);
     Difference(m_Registered, lights, added, removed);

@@ -20,8 +20,8 @@ inline Hash128 GetHashKey(const SolverLight& light)
 }
 
 /// False for lights that are dark, or of a type that the solver doesn't know.
-bool DescribeForSolver(const LightDataGI& data, SolverLight& light);
-bool DescribeForSolver(const LightState& data, SolverLight& light);
+bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light);
+bool ConvertCustomLight(const LightState& data, SolverLight& light);
 
 /// Keeps the solver's lights those that shine in the scene: see GILightSet. Lights that are no components come from
 /// culling. Main thread only.
@@ -35,7 +35,7 @@ public:
     /// In the place of those before.
     void SetCustomLights(const dynamic_array<ActiveLight>& lights);
 
-    void Update(HLRTManager& manager);
+    void UpdateLights(HLRTManager& manager);
     /// The next manager knows none.
     void ForgetManager() { m_Registered.Clear(); }
 

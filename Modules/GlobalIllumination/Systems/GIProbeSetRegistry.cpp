@@ -5,6 +5,9 @@
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+static ProfilerMarker s_UpdateProbeSets("EnlightenRuntimeManager.UpdateProbeSets", kProfilerLighting);
 
 using Places = dynamic_array<std::pair<Hash128, ProbeSetIndex>>;
 
@@ -16,9 +19,10 @@ static const ProbeSetIndex* FindPlace(const Places& places, const Hash128& dataH
     return found != places.end() && found->first == dataHash ? &found->second : nullptr;
 }
 
-void GIProbeSetRegistry::Sync(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes,
-                              const Hash128& environment, HLRTManager& manager, RadiosityDataManager& data)
+void GIProbeSetRegistry::SyncProbeSets(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes,
+                                       const Hash128& environment, HLRTManager& manager, RadiosityDataManager& data)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateProbeSets);
     Places places(kMemTempAlloc);
     BuildProbeSetHashLookup(probes.m_ProbeSets, places);
     Hash128 placesHash;

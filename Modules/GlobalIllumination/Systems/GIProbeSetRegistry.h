@@ -17,8 +17,8 @@ class GIProbeSetRegistry
 {
 public:
     /// The log tells which ones can't be had: they are tried again the next time. All get the environment.
-    void Sync(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes, const Hash128& environment,
-              HLRTManager& manager, RadiosityDataManager& data);
+    void SyncProbeSets(const SortedHashSet<Hash128>& wanted, const LightProbeData& probes, const Hash128& environment,
+                       HLRTManager& manager, RadiosityDataManager& data);
     void RemoveAll(HLRTManager& manager);
 
     bool HasProbeSet(const Hash128& dataHash) const { return m_ProbeSets.Find(dataHash) != nullptr; }

@@ -7,13 +7,18 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+static ProfilerMarker s_UpdateSystems("EnlightenRuntimeManager.UpdateSystems", kProfilerLighting);
+static ProfilerMarker s_UpdateTextures("EnlightenRuntimeManager.UpdateGpuTexture", kProfilerLighting);
 
 // Which systems there are
 
-dynamic_array<Hash128> GISystemRegistry::Sync(const SortedHashSet<Hash128>& wanted,
-                                              const EnlightenSceneMapping& mapping, HLRTManager& manager,
-                                              RadiosityDataManager& data)
+dynamic_array<Hash128> GISystemRegistry::SyncSystems(const SortedHashSet<Hash128>& wanted,
+                                                     const EnlightenSceneMapping& mapping, HLRTManager& manager,
+                                                     RadiosityDataManager& data)
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateSystems);
     dynamic_array<Hash128> missing(kMemTempAlloc), unwanted(kMemTempAlloc), added(kMemTempAlloc);
     if (Difference(m_Systems, wanted, missing, unwanted) == 0)
         return added;
@@ -146,6 +151,7 @@ void GISystemRegistry::FindPixels()
 
 bool GISystemRegistry::Upload()
 {
+    const ProfilerMarker::AutoSample sample(s_UpdateTextures);
     bool hasChanged = false;
     for (auto& [hash, atlas] : m_Atlases)
         hasChanged |= atlas.Upload();

@@ -15,7 +15,7 @@ struct RadiosityData;
 /// Keeps the solver's systems those that the scenes want, as far as their data are loaded, each with a place in an
 /// atlas:
 ///
-///     registry.Sync(wanted.systems, mapping, *manager, data);
+///     registry.SyncSystems(wanted.systems, mapping, *manager, data);
 ///     registry.PublishOutputTextures(mapping, *manager);      // from now on, surfaces are lit by them
 ///
 /// Main thread only. It is for one manager, until it has removed all systems from there.
@@ -23,8 +23,8 @@ class GISystemRegistry
 {
 public:
     /// The log tells which ones can't be had: they are tried again the next time. Returns the GUIDs of the new ones.
-    dynamic_array<Hash128> Sync(const SortedHashSet<Hash128>& wanted, const EnlightenSceneMapping& mapping,
-                                HLRTManager& manager, RadiosityDataManager& data);
+    dynamic_array<Hash128> SyncSystems(const SortedHashSet<Hash128>& wanted, const EnlightenSceneMapping& mapping,
+                                       HLRTManager& manager, RadiosityDataManager& data);
     void RemoveAll(HLRTManager& manager);
 
     const dynamic_array<RegisteredGIObject>& GetSystems() const { return m_Systems.GetEntries(); }

@@ -153,11 +153,14 @@ std::map<std::string, std::string> DataFolder::Files() const
     if (!packedData)
     {
         files.merge(serializedFiles);
+        files.insert(resources.begin(), resources.end());
         return files;
     }
     Archive archive = *packedData;
     for (auto& [name, bytes] : serializedFiles)
         archive.nodes.push_back({name, std::move(bytes), 4});
+    for (const auto& [name, bytes] : resources)
+        archive.nodes.push_back({name, bytes});
     files["data.quarn3d"] = archive.Bytes();
     return files;
 }

@@ -67,7 +67,10 @@ struct DataFolder
 
     std::map<std::string, std::string> streamingAssets; // by their names in "StreamingAssets"
 
-    /// When set, the serialized files go into "data.quarn3d", an archive that is otherwise like this one.
+    std::map<std::string, std::string> resources; // bulk data, by the names that objects give
+
+    /// When set, the serialized files and the resources go into "data.quarn3d", an archive that is otherwise like this
+    /// one.
     std::optional<Archive> packedData;
 
     /// Answers the script as scenes and shared assets refer to it.

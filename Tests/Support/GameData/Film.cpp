@@ -38,7 +38,7 @@ bool IsNumberWhite(int number, int column, int row)
 // --- Pictures ---
 
 constexpr uint8_t kWhite = 235;
-constexpr uint8_t kGround[] = {81, 90, 150}; // Y, U, V: a dark red
+constexpr uint8_t kGround[] = {81, 90, 150}; // Y, U, V: brown
 
 class PictureEncoder
 {

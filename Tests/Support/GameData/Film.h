@@ -49,7 +49,7 @@ std::string Film(const FilmDescription& film);
 ///         GTEST_SKIP();
 std::string PlatformFilm(const FilmDescription& film, const char* container, const char* codec);
 
-/// Whether a picture is white there. It is dark red else.
+/// Whether a picture is white there. It is brown else.
 bool IsFilmNumberWhite(int number, double x, double y);
 /// The number that a picture shows in white, from 0 to 999; -1 when it can't be read. `isWhite` is asked for places
 /// between (0, 0), the upper left corner, and (1, 1).

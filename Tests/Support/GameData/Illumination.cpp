@@ -77,10 +77,10 @@ static Vec3 Cross(Vec3 a, Vec3 b)
     return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
 }
 
-/// Towards those who see it, in the left-handed world of the engine.
-static Vec3 Normal(const LitRectangle& rectangle)
+/// In the left-handed world of the engine.
+Vec3 LitRectangle::Normal() const
 {
-    const Vec3 normal = Cross(rectangle.rows, rectangle.columns);
+    const Vec3 normal = Cross(rows, columns);
     return normal * (1 / Length(normal));
 }
 
@@ -95,7 +95,7 @@ static float Trace(const std::vector<LitRectangle>& rectangles, Vec3 from, Vec3 
     float nearest = kInfinity;
     for (const LitRectangle& rectangle : rectangles)
     {
-        const Vec3 normal = Normal(rectangle);
+        const Vec3 normal = rectangle.Normal();
         const float distance = Dot(rectangle.corner - from, normal) / Dot(direction, normal);
         if (!(distance > 1e-4F && distance < nearest))
             continue;
@@ -146,8 +146,7 @@ struct Transfer
 };
 
 /// What reaches a point; one without a normal gets light from all sides.
-static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rectangles, Vec3 point,
-                                           const Vec3* normal)
+static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rectangles, Vec3 point, const Vec3* normal)
 {
     constexpr int kCellsAlongEdge = 4;
     constexpr uint32_t kCellCount = 6 * kCellsAlongEdge * kCellsAlongEdge;
@@ -173,7 +172,7 @@ static std::vector<Transfer> FindTransfers(const std::vector<LitRectangle>& rect
             const Vec3 way = PointOn(rectangle, i % columns, i / columns) - point;
             const float distance = Length(way);
             const Vec3 direction = way * (1 / distance);
-            const float cosine = -Dot(direction, Normal(rectangle));
+            const float cosine = -Dot(direction, rectangle.Normal());
             if (cosine > 0 && Trace(rectangles, point, direction) > distance * 0.999F)
                 add(source, cosine * area / (distance * distance + area / kPi), direction);
         }
@@ -256,7 +255,7 @@ static std::string PointTable(const LitRectangle& rectangle)
     for (int i = 0; i < columns * rows; ++i)
     {
         Floats(out, PointOn(rectangle, i % columns, i / columns));
-        Floats(out, Normal(rectangle));
+        Floats(out, rectangle.Normal());
         out.U32(uint64_t(i / columns * 2 * rectangle.width + i % columns * 2));
     }
     return out.Bytes();
@@ -316,7 +315,7 @@ static std::string Picture(const LitRectangle& rectangle)
     out.U32(uint64_t(rectangle.height));
     for (int i = 0; i < rectangle.width * rectangle.height; ++i)
     {
-        for (const float component : Normal(rectangle))
+        for (const float component : rectangle.Normal())
             out.U8(uint64_t(std::lround((component + 1) * 127.5F)));
         out.U8(255);
     }
@@ -350,7 +349,7 @@ static void AddSystem(const std::vector<LitRectangle>& all, const LitRectangle& 
     ByteWriter guid;
     guid.Raw(View(rectangle.SystemGuid()));
 
-    const Vec3 normal = Normal(rectangle);
+    const Vec3 normal = rectangle.Normal();
     std::vector<std::vector<Transfer>> texels;
     for (int y = 0; y < rectangle.height; ++y)
         for (int x = 0; x < rectangle.width; ++x)

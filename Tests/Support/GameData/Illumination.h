@@ -23,9 +23,10 @@ struct LitRectangle
     std::array<float, 3> columns, rows; ///< from the corner to the next ones
     int width = 8, height = 8;          ///< of the lightmap, even
 
-    Hash128 SystemGuid() const;  ///< as the solver knows it
-    Hash128 DataHash() const;    ///< after which its files are named
-    Hash128 SurfaceGuid() const; ///< of the one thing that lies in the system
+    std::array<float, 3> Normal() const; ///< towards those who see it
+    Hash128 SystemGuid() const;          ///< as the solver knows it
+    Hash128 DataHash() const;            ///< after which its files are named
+    Hash128 SurfaceGuid() const;         ///< of the one thing that lies in the system
 };
 
 struct LitProbes

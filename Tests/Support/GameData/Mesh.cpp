@@ -55,7 +55,7 @@ Field StoredSubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVerte
         .Version(2);
 }
 
-static Field VertexData(const std::vector<MeshVertex>& vertices)
+static Field VertexData(const std::vector<MeshVertex>& vertices, bool hasLightmap)
 {
     ByteWriter bytes;
     for (const MeshVertex& vertex : vertices)
@@ -68,9 +68,13 @@ static Field VertexData(const std::vector<MeshVertex>& vertices)
         add(vertex.position);
         add(vertex.normal);
         add(vertex.texture);
+        if (hasLightmap)
+            add(vertex.texture);
     }
-    return StoredVertices(uint32_t(vertices.size()), {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}},
-                          bytes.Bytes());
+    std::vector<VertexChannel> channels = {{0, 0, 0, 3}, {0, 12, 0, 3}, {}, {}, {0, 24, 0, 2}};
+    if (hasLightmap)
+        channels.insert(channels.end(), {{}, {0, 32, 0, 2}});
+    return StoredVertices(uint32_t(vertices.size()), std::move(channels), bytes.Bytes());
 }
 
 /// The other form of vertices and indices, with nothing in it.
@@ -143,7 +147,7 @@ StoredObject Mesh(const MeshDescription& mesh)
                    Bool("m_KeepIndices", false).Align(),
                    Int("m_IndexFormat", 0),
                    Bytes("m_IndexBuffer", indices.Bytes()),
-                   VertexData(mesh.vertices).Align(),
+                   VertexData(mesh.vertices, mesh.hasLightmap).Align(),
                    NoCompressedMesh(),
                    Box("m_LocalAABB", mesh.vertices, nullptr),
                    Int("m_MeshUsageFlags", 0),

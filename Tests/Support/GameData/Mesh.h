@@ -20,6 +20,7 @@ struct MeshDescription
     std::vector<MeshVertex> vertices;
     std::vector<std::vector<uint16_t>> subMeshes;
     bool isReadable = true;
+    bool hasLightmap = false; ///< that is made while the game runs. Its picture lies on the mesh like all others.
 };
 
 StoredObject Mesh(const MeshDescription& mesh);

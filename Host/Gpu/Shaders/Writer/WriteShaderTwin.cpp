@@ -150,6 +150,10 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
         for (const Declaration& field : input->fields)
             text += "{\"" + field.name + "\", " + *field.Find("attribute") + ", " + kTwin + "GetDataType<" +
                     WriteTypeOf(*input, field) + ">()}, ";
+    text += "},\n     .buffers = {";
+    for (size_t i = 0; i < function.parameters.size(); ++i)
+        if (const std::string* index = function.parameters[i].Find("buffer"))
+            text += "{" + *index + ", sizeof(" + function.parameterTypes[i] + ")}, ";
     text += "},\n     .varyings = {";
     if (const Structure* passing = isVertex ? result : input)
         for (const Declaration& field : passing->fields)
@@ -209,6 +213,8 @@ int main(int argumentCount, char** arguments)
         std::ifstream file(arguments[1], std::ios::binary);
         const std::string source((std::istreambuf_iterator<char>(file)), {});
         const ShaderText shader(source);
+        if (source.find("function_constant") != source.npos)
+            throw std::runtime_error("functions with constants would have to be compiled at run time");
         const std::string name = std::filesystem::path(arguments[1]).stem();
 
         std::string functions;

@@ -1,0 +1,108 @@
+#include "Samples/Home.h"
+
+#include "Samples/Scenery.h"
+#include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Illumination.h"
+#include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Texture.h"
+
+using namespace GameData;
+
+namespace
+{
+/// Surfaces between which light goes to and fro. Their lightmaps lie side by side in one picture.
+class BouncingLight
+{
+public:
+    explicit BouncingLight(Scene& scene) : m_Scene(scene), m_Settings(LightmapSettings())
+    {
+        StoredObject lighting = LightingSettings();
+        lighting["m_EnableRealtimeLightmaps"] = true;
+        m_Settings["m_LightingSettings"] = ObjectRef{2, scene.sharedAssets.Add(std::move(lighting)).pathID};
+    }
+
+    void Add(LitRectangle surface, ObjectRef material)
+    {
+        surface.width = surface.height = kSize;
+        const auto index = int32_t(m_Surfaces.size());
+        // From the middle of the first texel to that of the last: beyond them begin others.
+        const auto atlasSize = float(kMost * kSize);
+        const std::array<float, 4> place = {(kSize - 1) / atlasSize, (kSize - 1) / atlasSize,
+                                            (float(index * kSize) + 0.5f) / atlasSize, 0.5f / atlasSize};
+        StoredObject renderer = MeshRenderer({material});
+        renderer["m_LightmapIndexDynamic"] = 0;
+        renderer["m_LightmapTilingOffsetDynamic"] = Vector4("m_LightmapTilingOffsetDynamic", place);
+        const GameObjectRef object = AddGameObject(m_Scene.objects, surface.name);
+        AddComponent(m_Scene.objects, object,
+                     MeshFilter({2, m_Scene.sharedAssets.Add(Mesh(MakeQuad(surface))).pathID}));
+
+        Field& mapping = m_Settings["m_EnlightenSceneMapping"];
+        Field& entry = mapping["m_Renderers"].Append();
+        entry["renderer"] = AddComponent(m_Scene.objects, object, std::move(renderer));
+        entry["dynamicLightmapSTInSystem"] = Vector4("dynamicLightmapSTInSystem", {1, 1, 0, 0});
+        entry["systemId"] = index;
+        entry["instanceHash"] = Hash("instanceHash", surface.SurfaceGuid());
+        Field& system = mapping["m_Systems"].Append();
+        system["rendererIndex"] = index;
+        system["rendererSize"] = 1;
+        system["atlasOffsetX"] = index * kSize;
+        system["inputSystemHash"] = Hash("inputSystemHash", surface.SystemGuid());
+        system["radiositySystemHash"] = Hash("radiositySystemHash", surface.DataHash());
+        m_Surfaces.push_back(surface);
+    }
+
+    /// When all surfaces are there. Answers the files that the scene needs.
+    std::map<std::string, std::string> Finish()
+    {
+        Field& atlas = m_Settings["m_EnlightenSceneMapping"]["m_SystemAtlases"].Append();
+        atlas["atlasSize"] = kMost * kSize;
+        atlas["atlasHash"] = Hash("atlasHash", m_Surfaces[0].DataHash());
+        m_Scene.objects.Add(std::move(m_Settings));
+        return Illumination(m_Surfaces);
+    }
+
+private:
+    static constexpr int kMost = 2, kSize = 16; // of a lightmap
+
+    static MeshDescription MakeQuad(const LitRectangle& surface)
+    {
+        MeshDescription quad{.name = surface.name, .subMeshes = {{0, 1, 2, 0, 2, 3}}, .hasLightmap = true};
+        for (const std::array<float, 2> place : {std::array{0.0f, 0.0f}, {0, 1}, {1, 1}, {1, 0}})
+        {
+            MeshVertex& vertex = quad.vertices.emplace_back(MeshVertex{.normal = surface.Normal(), .texture = place});
+            for (size_t i = 0; i < 3; ++i)
+                vertex.position[i] = surface.corner[i] + surface.columns[i] * place[0] + surface.rows[i] * place[1];
+        }
+        return quad;
+    }
+
+    Scene& m_Scene;
+    StoredObject m_Settings;
+    std::vector<LitRectangle> m_Surfaces;
+};
+} // namespace
+
+void AddHome(DataFolder& data, ObjectRef litShader)
+{
+    Scene& home = data.AddScene("Assets/Home.quarn");
+    Scenery scenery(home, litShader);
+    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0, 0, 0, 1});
+    AddGameObject(home.objects, "Bed");
+    constexpr char kPaper[] = "\xFF\xA0\x28\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x3C\xB4\x4B\xFF";
+    constexpr int32_t kNoSmoothing = 0;
+    const ObjectRef paper = home.sharedAssets.Add(
+        Texture2D({.name = "paper", .width = 2, .height = 2, .pixels = {kPaper, 16}, .filterMode = kNoSmoothing}));
+    scenery.AddBox("present", {}, {0, 0, 0}, {1, 1, 1}, scenery.AddMaterial("paper", litShader, {1, 1, 1}, paper),
+                   {0, 30, 0});
+    scenery.AddSun({50, -30, 0}, {1, 1, 1}, 1);
+    scenery.AddCamera({0, 1.5f, -3}, {25, 0, 0});
+
+    BouncingLight light(home);
+    light.Add({"floor", {-1.8f, -0.5f, -2}, {4, 0, 0}, {0, 0, 4}},
+              scenery.AddMaterial("boards", litShader, {0.8f, 0.8f, 0.8f}));
+    light.Add({"stove", {-1.8f, -0.5f, -2}, {0, 0, 4}, {0, 2.5f, 0}},
+              scenery.AddMaterial("tiles", litShader, {0.9f, 0.15f, 0.1f}));
+    for (auto& [path, bytes] : light.Finish())
+        data.resources["Assets/GI/Home/" + path] = std::move(bytes);
+}
