@@ -105,6 +105,19 @@ Ref<Library> SoftwareDevice::NewLibrary(std::string_view source, const CompileOp
     return MakeLibrary(source, error);
 }
 
+/// Names an attribute that no buffer has, or returns nothing.
+static std::string FindMissingAttribute(const CompiledFunction& function, const VertexDescriptor& buffers)
+{
+    for (const CompiledAttribute& attribute : function.attributes)
+    {
+        const VertexAttribute& given = buffers.attributes[attribute.index];
+        if (given.format == VertexFormat::Invalid || !buffers.layouts[given.bufferIndex].stride)
+            return std::string("The function \"") + function.name + "\" lacks its attribute \"" + attribute.name +
+                   "\".";
+    }
+    return {};
+}
+
 /// What the functions miss, or nothing.
 static std::string FindMistake(const RenderPipelineDescriptor& descriptor)
 {
@@ -113,12 +126,8 @@ static std::string FindMistake(const RenderPipelineDescriptor& descriptor)
     const auto& vertex = static_cast<const SoftwareFunction&>(*descriptor.vertexFunction).compiled;
     if (vertex.kind != FunctionKind::Vertex)
         return std::string("The function \"") + vertex.name + "\" is no vertex function.";
-    for (const CompiledAttribute& attribute : vertex.attributes)
-    {
-        const VertexAttribute& given = descriptor.vertexDescriptor.attributes[attribute.index];
-        if (given.format == VertexFormat::Invalid || !descriptor.vertexDescriptor.layouts[given.bufferIndex].stride)
-            return std::string("The vertex descriptor lacks the attribute \"") + attribute.name + "\".";
-    }
+    if (const std::string missing = FindMissingAttribute(vertex, descriptor.vertexDescriptor); !missing.empty())
+        return missing;
     if (!descriptor.fragmentFunction)
         return {};
     const auto& fragment = static_cast<const SoftwareFunction&>(*descriptor.fragmentFunction).compiled;
@@ -161,6 +170,11 @@ Ref<ComputePipelineState> SoftwareDevice::NewComputePipelineState(const ComputeP
     const Ref<Function>& function = descriptor.computeFunction;
     if (!function || static_cast<const SoftwareFunction&>(*function).compiled.kind != FunctionKind::Kernel)
         error = Error{"The pipeline has no kernel.", ""};
+    else if (const std::string missing =
+                 FindMissingAttribute(static_cast<const SoftwareFunction&>(*function).compiled,
+                                      descriptor.stageInputDescriptor.value_or(StageInputDescriptor()));
+             !missing.empty())
+        error = Error{missing, ""};
     else if (descriptor.maxTotalThreadsPerThreadgroup > kMaxThreads)
         error = Error{"The pipeline wants too many threads in a group.", ""};
     else

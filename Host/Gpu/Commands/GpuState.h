@@ -42,5 +42,9 @@ struct GpuState
     float depthBiasClamp = 0;
     DepthClipMode depthClipMode = DepthClipMode::Clip;
     TriangleFillMode fillMode = TriangleFillMode::Fill;
+
+    Bindings::BufferPlace tessellationFactors = {};
+    uint64_t tessellationInstanceStride = 0;
+    float tessellationFactorScale = 1;
 };
 } // namespace Host::Gpu

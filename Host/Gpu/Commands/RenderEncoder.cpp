@@ -235,18 +235,36 @@ public:
 
     void SetTessellationFactorBuffer(Buffer* buffer, uint64_t offset, uint64_t instanceStride) override
     {
-        if (Note("SetTessellationFactorBuffer", buffer, offset, instanceStride) &&
-            CheckRange("SetTessellationFactorBuffer", buffer, offset, 0))
-            Hold(buffer);
+        if (!Note("SetTessellationFactorBuffer", buffer, offset, instanceStride) ||
+            !CheckRange("SetTessellationFactorBuffer", buffer, offset, 0))
+            return;
+        Hold(buffer);
+        Record(
+            [=, memory = static_cast<SoftwareBuffer*>(buffer)](GpuState& gpu)
+            {
+                gpu.tessellationFactors = {memory, offset};
+                gpu.tessellationInstanceStride = instanceStride;
+            });
     }
-    void SetTessellationFactorScale(float scale) override { Note("SetTessellationFactorScale", scale); }
 
-    /// Patches are checked and traced, but not drawn: no shader that the layer knows has any.
+    void SetTessellationFactorScale(float scale) override
+    {
+        if (Note("SetTessellationFactorScale", scale))
+            Record([=](GpuState& gpu) { gpu.tessellationFactorScale = scale; });
+    }
+
     void DrawPatches(uint32_t controlPointCount, uint32_t patchStart, uint32_t patchCount, uint32_t instanceCount,
                      uint32_t baseInstance) override
     {
-        if (Note("DrawPatches", controlPointCount, patchStart, patchCount, instanceCount, baseInstance))
-            CheckDraw();
+        if (!Note("DrawPatches", controlPointCount, patchStart, patchCount, instanceCount, baseInstance) ||
+            !CheckDraw())
+            return;
+        const Ref<Function>& function = m_Pipeline->GetDescriptor().vertexFunction;
+        if (function->GetPatchType() == PatchType::None || function->GetPatchControlPointCount() != controlPointCount)
+            return Fault("DrawPatches: the pipeline \"%s\" has no patches of %u control points",
+                         m_Pipeline->label.c_str(), controlPointCount);
+        const PatchCall call = {patchStart, patchCount, baseInstance, instanceCount};
+        Record([=](GpuState& gpu) { Gpu::DrawPatches(gpu, call); });
     }
 
     void WaitForFence(Fence* fence, RenderStages beforeStages) override { Note("WaitForFence", fence, beforeStages); }

@@ -1,5 +1,5 @@
+#include "Host/Gpu/Raster/AttributeFetcher.h"
 #include "Host/Gpu/Raster/Rasterizer.h"
-#include "Host/Gpu/Shaders/CompiledShader.h"
 
 #include <memory>
 #include <ucontext.h>
@@ -91,35 +91,68 @@ void WaitForThreadgroup()
     Threadgroup::t_Current->Wait();
 }
 
+/// The vertices that threads read, or whatever their pipeline describes.
+static ElementNumbers FindElements(const GpuState& gpu, const StageInputDescriptor& input, const Extent& thread)
+{
+    const Origin& first = gpu.stageInRegion.origin;
+    ElementNumbers elements;
+    elements[StepFunction::ThreadPositionInGridX] = first.x + thread.width;
+    elements[StepFunction::ThreadPositionInGridY] = first.y + thread.height;
+    if (const Bindings::BufferPlace& indices = gpu.bindings[size_t(Stage::Compute)].buffers[input.indexBufferIndex];
+        indices.buffer)
+    {
+        const auto read = [&](uint32_t number) {
+            return ReadIndex(*indices.buffer, indices.offset + number * GetIndexSize(input.indexType), input.indexType);
+        };
+        elements[StepFunction::ThreadPositionInGridXIndexed] = read(first.x + thread.width);
+        elements[StepFunction::ThreadPositionInGridYIndexed] = read(first.y + thread.height);
+    }
+    return elements;
+}
+
+static Extent GetPositionInGrid(const Extent& group, const Extent& threads, const Extent& thread)
+{
+    return {group.width * threads.width + thread.width, group.height * threads.height + thread.height,
+            group.depth * threads.depth + thread.depth};
+}
+
 void Dispatch(GpuState& gpu, const Extent& threadgroups, const Extent& threads)
 {
-    const Ref<Function>& function = gpu.computePipeline->GetDescriptor().computeFunction;
-    const CompiledFunction& kernel = static_cast<const SoftwareFunction&>(*function).compiled;
-    if (!kernel.CheckBuffers(gpu.bindings[size_t(Stage::Compute)]))
+    const ComputePipelineDescriptor& pipeline = gpu.computePipeline->GetDescriptor();
+    const CompiledFunction& kernel = static_cast<const SoftwareFunction&>(*pipeline.computeFunction).compiled;
+    const Bindings& bindings = gpu.bindings[size_t(Stage::Compute)];
+    if (!kernel.CheckBuffers(bindings))
         return;
-    ForEachPlace(threadgroups,
-                 [&](const Extent& group)
-                 {
-                     Invocation invocation;
-                     invocation.bindings = &gpu.bindings[size_t(Stage::Compute)];
-                     invocation.threadgroupPositionInGrid = group;
-                     invocation.threadsPerThreadgroup = threads;
-                     invocation.threadgroupsPerGrid = threadgroups;
-                     std::vector<Invocation> waiting;
-                     ForEachPlace(threads,
-                                  [&](const Extent& thread)
-                                  {
-                                      invocation.threadPositionInThreadgroup = thread;
-                                      invocation.threadPositionInGrid = {group.width * threads.width + thread.width,
-                                                                         group.height * threads.height + thread.height,
-                                                                         group.depth * threads.depth + thread.depth};
-                                      if (kernel.hasBarriers)
-                                          return waiting.push_back(invocation);
-                                      Invocation::t_Current = &invocation;
-                                      kernel.run(invocation);
-                                  });
-                     if (kernel.hasBarriers)
-                         Threadgroup(kernel, std::move(waiting)).Run();
-                 });
+    const StageInputDescriptor input = pipeline.stageInputDescriptor.value_or(StageInputDescriptor());
+    AttributeFetcher attributes(input, kernel, bindings);
+    const Extent& inputSize = gpu.stageInRegion.size;
+
+    const auto runGroup = [&](const Extent& group)
+    {
+        Invocation invocation;
+        invocation.bindings = &bindings;
+        invocation.threadgroupPositionInGrid = group;
+        invocation.threadsPerThreadgroup = threads;
+        invocation.threadgroupsPerGrid = threadgroups;
+        std::vector<Invocation> waiting; // for each other, at barriers
+        ForEachPlace(threads,
+                     [&](const Extent& thread)
+                     {
+                         const Extent place = GetPositionInGrid(group, threads, thread);
+                         invocation.threadPositionInThreadgroup = thread;
+                         invocation.threadPositionInGrid = place;
+                         // The last group may have threads without an element.
+                         if (!kernel.attributes.empty() && place.width < inputSize.width &&
+                             place.height < inputSize.height)
+                             attributes.Fetch(FindElements(gpu, input, place), false, invocation.attributes);
+                         if (kernel.hasBarriers)
+                             return waiting.push_back(invocation);
+                         Invocation::t_Current = &invocation;
+                         kernel.run(invocation);
+                     });
+        if (kernel.hasBarriers)
+            Threadgroup(kernel, std::move(waiting)).Run();
+    };
+    ForEachPlace(threadgroups, runGroup);
 }
 } // namespace Host::Gpu

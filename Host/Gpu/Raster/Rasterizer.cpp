@@ -1,6 +1,7 @@
 #include "Host/Gpu/Raster/Rasterizer.h"
 
 #include "Host/Gpu/Raster/Interpolators.h"
+#include "Host/Gpu/Raster/PatchStage.h"
 
 #include <algorithm>
 #include <cmath>
@@ -401,5 +402,20 @@ void Draw(GpuState& gpu, const DrawCall& call)
             }
         }
     }
+}
+
+void DrawPatches(GpuState& gpu, const PatchCall& call)
+{
+    if (!CheckBuffers(gpu))
+        return;
+    PatchStage patches(gpu, call);
+    Primitives primitives(gpu);
+    for (uint32_t instance = 0; instance < call.instances; ++instance)
+        for (uint32_t patch = 0; patch < call.count; ++patch)
+        {
+            const PatchStage::ShadedPatch shaded = patches.Shade(patch, instance);
+            for (const auto& [a, b, c] : shaded.triangles)
+                primitives.DrawTriangle(shaded.vertices[a], shaded.vertices[b], shaded.vertices[c]);
+        }
 }
 } // namespace Host::Gpu

@@ -27,8 +27,17 @@ struct DrawCall
     IndexPlace indices;
 };
 
-/// Draws into the targets of the pass at hand.
+struct PatchCall
+{
+    uint32_t first;
+    uint32_t count;
+    uint32_t firstInstance;
+    uint32_t instances;
+};
+
+// Both draw into the targets of the pass at hand.
 void Draw(GpuState& gpu, const DrawCall& call);
+void DrawPatches(GpuState& gpu, const PatchCall& call);
 
 /// Runs a kernel: threadgroups, and the threads of each.
 void Dispatch(GpuState& gpu, const Extent& threadgroups, const Extent& threadsPerThreadgroup);

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Host/Gpu/Raster/AttributeFetcher.h"
 #include "Host/Gpu/Raster/Rasterizer.h"
-#include "Host/Gpu/Shaders/CompiledShader.h"
 
 #include <unordered_map>
 
@@ -28,13 +28,13 @@ public:
 
 private:
     uint32_t FindVertex(uint32_t number) const;
-    void FetchAttributes(uint32_t vertex);
 
     const DrawCall& m_Call;
     const RenderPipelineDescriptor& m_Pipeline;
     const CompiledFunction& m_Function;
+    AttributeFetcher m_Attributes;
+    ElementNumbers m_Elements;
     Invocation m_Invocation;
-    bool m_HasMissed = false;                            // a vertex: said once
     std::unordered_map<uint32_t, ShadedVertex> m_Shaded; // of this instance, by vertex
 };
 } // namespace Host::Gpu

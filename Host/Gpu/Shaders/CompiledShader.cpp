@@ -71,8 +71,14 @@ bool CompiledFunction::CheckBuffers(const Bindings& bindings) const
 SoftwareFunction::SoftwareFunction(const CompiledFunction& compiled) : compiled(compiled)
 {
     m_Name = compiled.name;
+    m_PatchType = compiled.patchType;
+    m_PatchControlPointCount = compiled.controlPointCount;
     for (const CompiledAttribute& attribute : compiled.attributes)
-        m_Attributes.push_back({.name = attribute.name, .index = attribute.index, .type = attribute.type});
+        m_Attributes.push_back({.name = attribute.name,
+                                .index = attribute.index,
+                                .type = attribute.type,
+                                .isPatchData = m_PatchType != PatchType::None && !attribute.isControlPoint,
+                                .isPatchControlPointData = attribute.isControlPoint});
 }
 
 namespace

@@ -26,6 +26,7 @@ struct CompiledAttribute
     const char* name;
     uint32_t index;
     DataType type;
+    bool isControlPoint = false; ///< one for each of the patch's points
 };
 
 /// A buffer that the function reads or writes, and the least that must be there.
@@ -41,6 +42,8 @@ struct CompiledFunction
     const char* name;
     FunctionKind kind;
     void (*run)(Invocation& invocation);
+    PatchType patchType = PatchType::None; ///< of vertex functions behind the tessellator
+    uint32_t controlPointCount = 0;
     std::vector<CompiledAttribute> attributes = {};
     std::vector<CompiledBuffer> buffers = {};
     std::vector<Varying> varyings = {}; ///< results of a vertex function, arguments of a fragment function

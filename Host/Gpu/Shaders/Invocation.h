@@ -5,21 +5,29 @@
 namespace Host::Gpu
 {
 constexpr uint32_t kMaxVaryings = 16;
+constexpr uint32_t kMaxControlPoints = 32;
 using Float4 = std::array<float, 4>;
+using AttributeValues = std::array<Color, kMaxBufferBindings>;
 
 /// One run of a shader function: what it reads beside its bindings, and what it leaves behind.
 struct Invocation
 {
     const Bindings* bindings = nullptr;
 
+    AttributeValues attributes; ///< of vertices, patches, or a kernel's thread
+
     // Vertex functions
-    std::array<Color, kMaxBufferBindings> attributes;
     uint32_t vertexID = 0;
     uint32_t instanceID = 0;
     uint32_t baseVertex = 0;
     uint32_t baseInstance = 0;
     float pointSize = 1; ///< a result, like the next one
     uint32_t layer = 0;
+
+    // Those behind the tessellator
+    uint32_t patchID = 0;
+    Float4 positionInPatch = {};
+    const AttributeValues* controlPoints = nullptr;
 
     // From vertex to fragment functions. Integers go bit by bit.
     Float4 position = {};

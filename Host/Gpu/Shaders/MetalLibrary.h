@@ -417,6 +417,18 @@ matrix<T, N, N> transpose(const matrix<T, N, N>& m)
     return result;
 }
 
+// --- Patches ---
+
+template <class T>
+struct patch_control_point
+{
+    const T* points;
+    uint count;
+
+    const T& operator[](int i) const { return points[i]; }
+    uint size() const { return count; }
+};
+
 // --- Fragments ---
 
 inline void discard_fragment()

@@ -121,6 +121,13 @@ struct TextureArgument
         return T(texture);
     }
 };
+/// Three parts of a triangle's corners, or two coordinates of a square.
+struct PatchPosition
+{
+    const Float4& position;
+    operator metal::float3() const { return {position[0], position[1], position[2]}; }
+    operator metal::float2() const { return {position[0], position[1]}; }
+};
 /// A place in a grid, in as many dimensions as are wanted.
 struct GridPlace
 {

@@ -1,3 +1,5 @@
+#include "Host/Gpu/Raster/Tessellator.h"
+#include "Patch.metal.h"
 #include "Platform/Metal/Shaders/Blit.metal.h"
 #include "Platform/Metal/Shaders/Clear.metal.h"
 #include "Scene.metal.h"
@@ -300,7 +302,90 @@ TEST_F(GpuRasterTest, LeavesOutDrawsThatLackBuffers)
     EXPECT_THAT(ReadPixels(pass.colorAttachments[0].texture), Each(0xff000000));
     Draw(vertices, PrimitiveType::Triangle,
          [&](RenderCommandEncoder& encoder) { encoder.SetBufferOffset(Stage::Vertex, sizeof(Vertex), 0); });
-    EXPECT_THAT(machine.TakeFaults(), ElementsAre(HasSubstr("no vertex 2")));
+    EXPECT_THAT(machine.TakeFaults(), ElementsAre(HasSubstr("no element 2 for the attribute \"position\"")));
+}
+
+/// A kernel reads the vertices by their indices and writes control points, which the tessellator's patches read again.
+TEST_F(GpuRasterTest, CutsPatchesWhoseControlPointsAKernelWrote)
+{
+    std::optional<Error> error;
+    const Ref<Library> library = machine.device->NewLibrary(kPatchShader, {}, error);
+    const Vertex corners[] = {{{-1, -1, 0}}, {{1, -1, 0}}, {{-1, 1, 0}}, {{1, 1, 0}}};
+    const uint16_t indices[] = {0, 1, 2, 2, 1, 3};
+    const Ref<Buffer> vertexBuffer = machine.device->NewBuffer(corners, sizeof corners, kStorageModeShared);
+    const Ref<Buffer> indexBuffer = machine.device->NewBuffer(indices, sizeof indices, kStorageModeShared);
+    const Ref<Buffer> points = machine.device->NewBuffer(6 * 16, kStorageModePrivate);
+    const Ref<Buffer> factors = machine.device->NewBuffer(2 * 8, kStorageModePrivate);
+
+    ComputePipelineDescriptor kernel = {.computeFunction = library->NewFunction("patchKernel", nullptr, error)};
+    StageInputDescriptor& input = kernel.stageInputDescriptor.emplace();
+    input.attributes[0] = {VertexFormat::Float3, offsetof(Vertex, position), 4};
+    input.layouts[4] = {sizeof(Vertex), StepFunction::ThreadPositionInGridXIndexed};
+    input.indexBufferIndex = 3;
+    const Ref<CommandBuffer> commands = machine.queue->NewCommandBuffer();
+    const Ref<ComputeCommandEncoder> compute = commands->NewComputeCommandEncoder();
+    compute->SetComputePipelineState(machine.device->NewComputePipelineState(kernel, error));
+    compute->SetStageInRegion({{}, {6, 1, 1}});
+    const Ref<Buffer> buffers[] = {points, factors, {}, indexBuffer, vertexBuffer};
+    const uint64_t offsets[5] = {};
+    compute->SetBuffers(Stage::Compute, buffers, offsets, 0);
+    compute->DispatchThreadgroups({2, 1, 1}, {3, 1, 1});
+    compute->EndEncoding();
+    commands->Commit();
+
+    pipeline.vertexFunction = library->NewFunction("PatchVertex", nullptr, error);
+    pipeline.fragmentFunction = library->NewFunction("PatchColor", nullptr, error);
+    ASSERT_FALSE(error);
+    EXPECT_EQ(pipeline.vertexFunction->GetPatchType(), PatchType::Triangle);
+    EXPECT_TRUE(pipeline.vertexFunction->GetAttributes()[0].isPatchControlPointData);
+    pipeline.vertexDescriptor = {};
+    pipeline.vertexDescriptor.attributes[0] = {VertexFormat::Float4, 0, 0};
+    pipeline.vertexDescriptor.layouts[0] = {16, StepFunction::PerPatchControlPoint};
+    pipeline.tessellation.factorStepFunction = TessellationFactorStepFunction::PerPatch;
+    machine.Render(pass,
+                   [&](RenderCommandEncoder& encoder)
+                   {
+                       encoder.SetRenderPipelineState(machine.device->NewRenderPipelineState(pipeline, error));
+                       encoder.SetBuffer(Stage::Vertex, points, 0, 0);
+                       encoder.SetTessellationFactorBuffer(factors, 0, 0);
+                       encoder.DrawPatches(3, 0, 2);
+                   });
+    // The function pulls the square into a disc, which only has a round edge when it was cut.
+    EXPECT_EQ(ReadPicture(), "..RRRR..\n"
+                             ".RRRRRR.\n"
+                             "RRRRRRRR\n"
+                             "RRRRRRRR\n"
+                             "RRRRRRRR\n"
+                             "RRRRRRRR\n"
+                             ".RRRRRR.\n"
+                             "..RRRR..\n");
+}
+
+/// Whatever the factors, the triangles fill the patch once, and neighbours that agree on an edge have the same points.
+TEST(Tessellator, FillsThePatch)
+{
+    std::mt19937 random(7);
+    std::uniform_real_distribution<float> factor(0.5f, 9);
+    for (int round = 0; round < 2000; ++round)
+    {
+        const PatchType type = round % 2 ? PatchType::Quad : PatchType::Triangle;
+        const bool isWhole = round < 20; // also the simplest cases
+        const auto next = [&] { return isWhole ? float(1 + round / 2 % 3) : factor(random); };
+        const TessellationFactors factors = {{next(), next(), next(), next()}, {next(), next()}};
+        const TessellatedPatch patch = Tessellate(type, factors, 64);
+        double area = 0;
+        for (const auto& [a, b, c] : patch.triangles)
+        {
+            const auto& p = patch.points;
+            const double part = (p[b][0] - p[a][0]) * (p[c][1] - p[a][1]) - (p[c][0] - p[a][0]) * (p[b][1] - p[a][1]);
+            ASSERT_GT(part, -1e-6) << round; // all go round the same way
+            area += part / 2;
+        }
+        ASSERT_NEAR(area, type == PatchType::Quad ? 1 : 0.5, 1e-5) << round;
+        const auto isOnLeftEdge = [](const auto& point) { return point[0] == 0; };
+        ASSERT_EQ(std::ranges::count_if(patch.points, isOnLeftEdge), std::ceil(std::max(factors.edges[0], 1.0f)) + 1);
+    }
+    EXPECT_TRUE(Tessellate(PatchType::Triangle, {{1, 0, 1}, {1}}, 64).triangles.empty());
 }
 
 /// The texts that the graphics device brings along.

@@ -201,7 +201,7 @@ void AddAttributes(const std::string& text, std::vector<std::string>& attributes
     }
 }
 
-Declaration ReadDeclaration(const std::vector<Token>& tokens, std::string* type = nullptr)
+Declaration ReadDeclaration(const std::vector<Token>& tokens)
 {
     Declaration declaration;
     bool isNamed = true; // until an array's size or a value begins
@@ -211,12 +211,10 @@ Declaration ReadDeclaration(const std::vector<Token>& tokens, std::string* type 
             AddAttributes(token.text, declaration.attributes);
         isNamed &= token.text != "[" && token.text != "=";
         declaration.isPointer |= token.text == "*";
-        declaration.isReference |= token.text == "&";
+        declaration.isControlPoints |= token.text == "patch_control_point";
         if (token.kind != Token::kWord || !isNamed)
             continue;
-        if (type)
-            *type = declaration.name;
-        declaration.name = token.text;
+        declaration.type = std::exchange(declaration.name, token.text);
     }
     return declaration;
 }
@@ -245,10 +243,13 @@ ShaderText::ShaderText(const std::string& source)
     const std::vector<Token> tokens = Split(source);
     translated = Translate(tokens);
     Reader reader(tokens);
+    Declaration before; // attributes that stand before a function
     while (!reader.IsAtEnd())
     {
         const Token token = reader.Next();
-        if (token.text == "{")
+        if (token.kind == Token::kAttributes)
+            before = ReadDeclaration({token});
+        else if (token.text == "{")
             reader.ReadBlock();
         else if (token.text == "struct")
         {
@@ -265,15 +266,17 @@ ShaderText::ShaderText(const std::string& source)
         else if (token.text == "vertex" || token.text == "fragment" || token.text == "kernel")
         {
             EntryFunction function = {.qualifier = token.text};
-            function.name = ReadDeclaration(reader.ReadUntil("("), &function.result).name;
+            if (const std::string* patch = before.Find("patch"))
+                function.patch = *patch;
+            before = {};
+            const Declaration head = ReadDeclaration(reader.ReadUntil("("));
+            function.result = head.type;
+            function.name = head.name;
             for (char found = ','; found == ',';)
             {
-                std::string type;
-                const Declaration parameter = ReadDeclaration(reader.ReadUntil(",)", &found), &type);
-                if (parameter.name.empty() || parameter.name == "void")
-                    continue;
-                function.parameters.push_back(parameter);
-                function.parameterTypes.push_back(type);
+                const Declaration parameter = ReadDeclaration(reader.ReadUntil(",)", &found));
+                if (!parameter.name.empty() && parameter.name != "void")
+                    function.parameters.push_back(parameter);
             }
             functions.push_back(std::move(function));
         }

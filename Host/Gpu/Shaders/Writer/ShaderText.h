@@ -7,10 +7,11 @@
 /// A field or a parameter.
 struct Declaration
 {
+    std::string type; ///< its last word: "float4", or a structure's name
     std::string name;
     std::vector<std::string> attributes; ///< such as "buffer(0)"
     bool isPointer = false;
-    bool isReference = false;
+    bool isControlPoints = false; ///< of the type, for a whole patch
 
     /// What stands in brackets behind the attribute, "" without any; null when it doesn't have it.
     const std::string* Find(std::string_view attribute) const;
@@ -30,8 +31,8 @@ struct EntryFunction
     std::string qualifier; ///< "vertex", "fragment" or "kernel"
     std::string result;    ///< its type
     std::string name;
+    std::string patch; ///< such as "triangle,3", for vertex functions behind the tessellator
     std::vector<Declaration> parameters;
-    std::vector<std::string> parameterTypes; ///< their last word, a structure's name
 };
 
 /// What a shader text declares, and the text in C++: without attributes and address spaces, and with calls in the place

@@ -40,24 +40,59 @@ std::string WriteTypeOf(const Structure& structure, const Declaration& field)
     return "decltype(" + structure.name + "::" + field.name + ")";
 }
 
-/// The statements that fill a structure which the function takes as a whole.
-std::string WriteStageIn(const Structure& structure, bool isVertex)
+std::string GetControlPointCount(const EntryFunction& function)
 {
+    return function.patch.substr(function.patch.find(',') + 1);
+}
+
+std::string WriteAttribute(const std::string& from, const std::string& index, const std::string& to)
+{
+    return "        " + std::string(kTwin) + "FromColor(" + from + "[" + index + "], " + to + ");\n";
+}
+
+/// The statements that fill the structure which the function takes as a whole.
+std::string WriteStageIn(const ShaderText& shader, const EntryFunction& function, const Structure& structure)
+{
+    const bool isFragment = function.qualifier == "fragment";
     std::string text = "        " + structure.name + " stageIn = {};\n";
     int varying = 0;
     for (const Declaration& field : structure.fields)
     {
         const std::string to = "stageIn." + field.name;
-        if (const std::string* index = field.Find("attribute"); index && isVertex)
-            text += "        " + std::string(kTwin) + "FromColor(call.attributes[" + *index + "], " + to + ");\n";
-        else if (field.Find("position") && !isVertex)
+        if (field.isControlPoints)
+        {
+            const Structure* point = shader.FindStructure(field.type);
+            if (!point || function.patch.empty())
+                Refuse(field);
+            const std::string count = GetControlPointCount(function);
+            text += "        " + point->name + " points[" + count + "] = {};\n        " + to + " = {points, " + count +
+                    "};\n        for (int i = 0; i < " + count + "; ++i)\n        {\n";
+            for (const Declaration& value : point->fields)
+                text += WriteAttribute("call.controlPoints[i]", *value.Find("attribute"), "points[i]." + value.name);
+            text += "        }\n";
+        }
+        else if (const std::string* index = field.Find("attribute"); index && !isFragment)
+            text += WriteAttribute("call.attributes", *index, to);
+        else if (field.Find("position") && isFragment)
             text += "        " + to + " = " + kTwin + "GetPosition(call);\n";
-        else if (!isVertex && IsVarying(field))
+        else if (isFragment && IsVarying(field))
             text += "        " + std::string(kTwin) + "FromVarying(call.varyings[" + std::to_string(varying++) + "], " +
                     to + ");\n";
-        else if (isVertex || !field.Find("render_target_array_index"))
+        else if (!isFragment || !field.Find("render_target_array_index"))
             Refuse(field);
     }
+    return text;
+}
+
+/// The entries of CompiledFunction::attributes.
+std::string WriteAttributes(const ShaderText& shader, const Structure& structure, const char* isControlPoint)
+{
+    std::string text;
+    for (const Declaration& field : structure.fields)
+        text += field.isControlPoints
+                    ? WriteAttributes(shader, *shader.FindStructure(field.type), "true")
+                    : "{\"" + field.name + "\", " + *field.Find("attribute") + ", " + kTwin + "GetDataType<" +
+                          WriteTypeOf(structure, field) + ">(), " + isControlPoint + "}, ";
     return text;
 }
 
@@ -77,6 +112,8 @@ std::string WriteArgument(const Declaration& parameter)
         {"instance_id", "call.instanceID"},
         {"base_vertex", "call.baseVertex"},
         {"base_instance", "call.baseInstance"},
+        {"patch_id", "call.patchID"},
+        {"position_in_patch", "Host::Gpu::Twin::PatchPosition{call.positionInPatch}"},
         {"position", "Host::Gpu::Twin::GetPosition(call)"},
         {"front_facing", "call.isFrontFacing"},
         {"sample_id", "call.sampleID"},
@@ -124,7 +161,7 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
     std::string arguments;
     for (size_t i = 0; i < function.parameters.size(); ++i)
     {
-        if (function.parameters[i].Find("stage_in") && !(input = shader.FindStructure(function.parameterTypes[i])))
+        if (function.parameters[i].Find("stage_in") && !(input = shader.FindStructure(function.parameters[i].type)))
             Refuse(function.parameters[i]);
         arguments += (i ? ", " : "") + WriteArgument(function.parameters[i]);
     }
@@ -135,7 +172,7 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
                                                            : "Kernel") +
                        ",\n     .run = [](Host::Gpu::Invocation& call)\n     {\n";
     if (input)
-        text += WriteStageIn(*input, isVertex);
+        text += WriteStageIn(shader, function, *input);
     text += "        " + std::string(function.result == "void" ? "" : "const auto result = ") + function.name + "(" +
             arguments + ");\n";
     int varying = 0;
@@ -145,17 +182,20 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
     else if (function.result != "void")
         text += "        " + std::string(kTwin) +
                 (isVertex ? "SetPosition(call, result);\n" : "ToColor(result, call.colors[0]);\n");
-    text += "     },\n     .attributes = {";
-    if (input && isVertex)
-        for (const Declaration& field : input->fields)
-            text += "{\"" + field.name + "\", " + *field.Find("attribute") + ", " + kTwin + "GetDataType<" +
-                    WriteTypeOf(*input, field) + ">()}, ";
+    text += "     },\n";
+    if (!function.patch.empty())
+        text += std::string("     .patchType = Host::Gpu::PatchType::") +
+                (function.patch.starts_with("quad") ? "Quad" : "Triangle") +
+                ",\n     .controlPointCount = " + GetControlPointCount(function) + ",\n";
+    text += "     .attributes = {";
+    if (input && function.qualifier != "fragment")
+        text += WriteAttributes(shader, *input, "false");
     text += "},\n     .buffers = {";
     for (size_t i = 0; i < function.parameters.size(); ++i)
         if (const std::string* index = function.parameters[i].Find("buffer"))
-            text += "{" + *index + ", sizeof(" + function.parameterTypes[i] + ")}, ";
+            text += "{" + *index + ", sizeof(" + function.parameters[i].type + ")}, ";
     text += "},\n     .varyings = {";
-    if (const Structure* passing = isVertex ? result : input)
+    if (const Structure* passing = isVertex ? result : function.qualifier == "fragment" ? input : nullptr)
         for (const Declaration& field : passing->fields)
             if (IsVarying(field))
                 text += "{\"" + GetVaryingName(field) + "\", " + (field.Find("flat") ? "true || " : "") + kTwin +
@@ -217,16 +257,20 @@ int main(int argumentCount, char** arguments)
             throw std::runtime_error("functions with constants would have to be compiled at run time");
         const std::string name = std::filesystem::path(arguments[1]).stem();
 
-        std::string functions;
+        std::ostringstream twin;
+        twin << "// Made from " << name
+             << " by WriteShaderTwin.\n#include \"Host/Gpu/Shaders/ShaderTwin.h\"\n\n"
+             // What the engine defines for its compiler. Here all parts of a text are compiled at once.
+             << "#define QUARN_SUPPORT_INDIRECT_BUFFERS 1\n#define QUARN_SUPPORT_LOD_QUERY 1\n"
+             << "#define MSL_PRE_HULL_VERTEX_SHADER 1\n#define MSL_HULL_SHADER 1\n\n"
+             << "namespace\n{\n#line 1 \"" << arguments[1] << "\"\n"
+             << shader.translated << "\n#line 1 \"twin of " << name
+             << "\"\nconst char kText[] =" << WriteLiteral(source)
+             << ";\nconst Host::Gpu::CompiledShader s_Shader(kText, {\n";
         for (const EntryFunction& function : shader.functions)
-            functions += WriteFunction(shader, function, source);
-        Write(std::string(arguments[2]) + ".cpp",
-              "// Made from " + name +
-                  " by WriteShaderTwin.\n#include \"Host/Gpu/Shaders/ShaderTwin.h\"\n\n"
-                  "namespace\n{\n#line 1 \"" +
-                  std::string(arguments[1]) + "\"\n" + shader.translated + "\n#line 1 \"twin of " + name +
-                  "\"\nconst char kText[] =" + WriteLiteral(source) +
-                  ";\nconst Host::Gpu::CompiledShader s_Shader(kText, {\n" + functions + "});\n} // namespace\n");
+            twin << WriteFunction(shader, function, source);
+        twin << "});\n} // namespace\n";
+        Write(std::string(arguments[2]) + ".cpp", twin.str());
         Write(std::string(arguments[2]) + ".h", "// The text of " + name +
                                                     ".\n#pragma once\n\ninline constexpr char k" + name +
                                                     "Shader[] =" + WriteLiteral(source) + ";\n");
