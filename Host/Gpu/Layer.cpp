@@ -20,6 +20,23 @@ struct LayerDrawables
     std::chrono::steady_clock::time_point nextRefresh;
     std::shared_ptr<PictureSurface> surface;
     Picture shown;
+
+    /// One of that kind, or null. Others will not be wanted again.
+    Ref<Texture> TakeIdle(const TextureDescriptor& wanted)
+    {
+        std::erase_if(idle,
+                      [&](const Ref<Texture>& texture)
+                      {
+                          return texture->GetPixelFormat() != wanted.pixelFormat ||
+                                 texture->GetWidth() != wanted.width || texture->GetHeight() != wanted.height ||
+                                 texture->GetUsage() != wanted.usage;
+                      });
+        if (idle.empty())
+            return {};
+        Ref<Texture> texture = std::move(idle.back());
+        idle.pop_back();
+        return texture;
+    }
 };
 
 /// The screen takes 8 bits a channel with the curve of sRGB.
@@ -114,7 +131,6 @@ Ref<Drawable> Layer::NextDrawable()
     std::unique_lock lock(all.mutex);
     if (!all.changed.wait_for(lock, std::chrono::seconds(1), [&] { return all.inUse < LayerDrawables::kCount; }))
         return {};
-    ++all.inUse;
     if (all.surface && isDisplaySyncEnabled)
     {
         const auto refresh = std::max(all.nextRefresh, std::chrono::steady_clock::now());
@@ -123,24 +139,13 @@ Ref<Drawable> Layer::NextDrawable()
         std::this_thread::sleep_until(refresh);
         lock.lock();
     }
-    const auto fits = [&](const Ref<Texture>& texture)
-    {
-        return texture->GetPixelFormat() == descriptor.pixelFormat && texture->GetWidth() == descriptor.width &&
-               texture->GetHeight() == descriptor.height && texture->GetUsage() == descriptor.usage;
-    };
-    std::erase_if(all.idle, [&](const Ref<Texture>& texture) { return !fits(texture); });
-    Ref<Texture> texture;
-    if (!all.idle.empty())
-    {
-        texture = std::move(all.idle.back());
-        all.idle.pop_back();
-    }
-    lock.unlock();
+    Ref<Texture> texture = all.TakeIdle(descriptor);
     if (!texture)
-    {
         texture = device->NewTexture(descriptor);
-        static_cast<SoftwareTexture&>(*texture).SetFramebufferOnly(isFramebufferOnly);
-    }
+    if (!texture)
+        return {};
+    static_cast<SoftwareTexture&>(*texture).SetFramebufferOnly(isFramebufferOnly);
+    ++all.inUse;
     const bool isLinear =
         colorSpace == LayerColorSpace::ExtendedLinearSRGB || colorSpace == LayerColorSpace::ExtendedLinearITUR_2020;
     return new LayerDrawable(m_Drawables, std::move(texture), isLinear);

@@ -175,6 +175,23 @@ TEST_F(GpuRasterTest, NeighboursCoverEachPixelOnce)
     }
 }
 
+/// Several threads draw the rows of what is large.
+TEST_F(GpuRasterTest, DrawsLargeTrianglesLikeSmallOnes)
+{
+    constexpr uint32_t kLarge = 512;
+    TextureDescriptor descriptor = pass.colorAttachments[0].texture->GetDescriptor();
+    descriptor.width = descriptor.height = kLarge;
+    const Ref<Texture> large = pass.colorAttachments[0].texture = machine.device->NewTexture(descriptor);
+    Draw({{{-1, 1, 0}, {1, 0, 0, 1}}, {{3, 1, 0}, {1, 0, 0, 1}}, {{-1, -3, 0}, {1, 0, 0, 1}}});
+    const Ref<Buffer> buffer = machine.device->NewBuffer(kLarge * kLarge * 4, kStorageModeShared);
+    machine.Blit(
+        [&](BlitCommandEncoder& blit) {
+            blit.Copy(large, 0, 0, {}, {kLarge, kLarge}, buffer, 0, kLarge * 4, 0);
+        });
+    const auto* pixels = static_cast<const uint32_t*>(buffer->GetContents());
+    EXPECT_EQ(std::count(pixels, pixels + kLarge * kLarge, 0xff0000ff), kLarge * kLarge);
+}
+
 TEST_F(GpuRasterTest, TestsDepthAndStencilAndCullsBacks)
 {
     const Ref<Texture> depth = NewTarget(PixelFormat::Depth32Float_Stencil8);
