@@ -3,10 +3,10 @@
 
 #include "Host/Gpu/Shaders/Writer/ShaderText.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <iostream>
 #include <sstream>
 #include <stdexcept>
 
@@ -153,68 +153,91 @@ std::string WriteResult(const Declaration& field, bool isVertex, int& varying)
     Refuse(field);
 }
 
+/// What a function takes as a whole and gives back, when those are structures.
+struct Signature
+{
+    const Structure* input = nullptr;
+    const Structure* result = nullptr;
+};
+
+Signature FindSignature(const ShaderText& shader, const EntryFunction& function)
+{
+    Signature signature = {.result = shader.FindStructure(function.result)};
+    for (const Declaration& parameter : function.parameters)
+        if (parameter.Find("stage_in") && !(signature.input = shader.FindStructure(parameter.type)))
+            Refuse(parameter);
+    return signature;
+}
+
+/// Calls the function with an invocation's values.
+std::string WriteBody(const ShaderText& shader, const EntryFunction& function, const Signature& signature)
+{
+    const bool isVertex = function.qualifier == "vertex";
+    std::string text = signature.input ? WriteStageIn(shader, function, *signature.input) : "";
+    text += function.result == "void" ? "        " : "        const auto result = ";
+    text += function.name + "(";
+    for (const Declaration& parameter : function.parameters)
+        text += (&parameter == &function.parameters.front() ? "" : ", ") + WriteArgument(parameter);
+    text += ");\n";
+    int varying = 0;
+    if (signature.result)
+        for (const Declaration& field : signature.result->fields)
+            text += "        " + WriteResult(field, isVertex, varying) + ";\n";
+    else if (function.result != "void")
+        text += std::string("        ") + kTwin +
+                (isVertex ? "SetPosition(call, result);\n" : "ToColor(result, call.colors[0]);\n");
+    return text;
+}
+
+std::string WriteVaryings(const Structure& structure)
+{
+    std::string text;
+    for (const Declaration& field : structure.fields)
+        if (IsVarying(field))
+            text += "{\"" + GetVaryingName(field) + "\", " + (field.Find("flat") ? "true || " : "") + kTwin +
+                    "kIsInteger<" + WriteTypeOf(structure, field) + ">}, ";
+    return text;
+}
+
+bool HasField(const Structure* structure, std::string_view attribute)
+{
+    const auto has = [&](const Declaration& field) { return field.Find(attribute) != nullptr; };
+    return structure && std::ranges::any_of(structure->fields, has);
+}
+
+/// The entry of CompiledShader::functions. What a function does is looked up in the whole text: it may call others.
 std::string WriteFunction(const ShaderText& shader, const EntryFunction& function, const std::string& source)
 {
     const bool isVertex = function.qualifier == "vertex";
-    const Structure* result = shader.FindStructure(function.result);
-    const Structure* input = nullptr;
-    std::string arguments;
-    for (size_t i = 0; i < function.parameters.size(); ++i)
-    {
-        if (function.parameters[i].Find("stage_in") && !(input = shader.FindStructure(function.parameters[i].type)))
-            Refuse(function.parameters[i]);
-        arguments += (i ? ", " : "") + WriteArgument(function.parameters[i]);
-    }
-
-    std::string text = "    {.name = \"" + function.name + "\",\n     .kind = Host::Gpu::FunctionKind::" +
-                       (isVertex                           ? "Vertex"
-                        : function.qualifier == "fragment" ? "Fragment"
-                                                           : "Kernel") +
-                       ",\n     .run = [](Host::Gpu::Invocation& call)\n     {\n";
-    if (input)
-        text += WriteStageIn(shader, function, *input);
-    text += "        " + std::string(function.result == "void" ? "" : "const auto result = ") + function.name + "(" +
-            arguments + ");\n";
-    int varying = 0;
-    if (result)
-        for (const Declaration& field : result->fields)
-            text += "        " + WriteResult(field, isVertex, varying) + ";\n";
-    else if (function.result != "void")
-        text += "        " + std::string(kTwin) +
-                (isVertex ? "SetPosition(call, result);\n" : "ToColor(result, call.colors[0]);\n");
-    text += "     },\n";
+    const bool isFragment = function.qualifier == "fragment";
+    const Signature signature = FindSignature(shader, function);
+    std::ostringstream text;
+    text << "    {.name = \"" << function.name << "\",\n     .kind = Host::Gpu::FunctionKind::"
+         << (isVertex     ? "Vertex"
+             : isFragment ? "Fragment"
+                          : "Kernel")
+         << ",\n     .run = [](Host::Gpu::Invocation& call)\n     {\n"
+         << WriteBody(shader, function, signature) << "     },\n";
     if (!function.patch.empty())
-        text += std::string("     .patchType = Host::Gpu::PatchType::") +
-                (function.patch.starts_with("quad") ? "Quad" : "Triangle") +
-                ",\n     .controlPointCount = " + GetControlPointCount(function) + ",\n";
-    text += "     .attributes = {";
-    if (input && function.qualifier != "fragment")
-        text += WriteAttributes(shader, *input, "false");
-    text += "},\n     .buffers = {";
-    for (size_t i = 0; i < function.parameters.size(); ++i)
-        if (const std::string* index = function.parameters[i].Find("buffer"))
-            text += "{" + *index + ", sizeof(" + function.parameters[i].type + ")}, ";
-    text += "},\n     .varyings = {";
-    if (const Structure* passing = isVertex ? result : function.qualifier == "fragment" ? input : nullptr)
-        for (const Declaration& field : passing->fields)
-            if (IsVarying(field))
-                text += "{\"" + GetVaryingName(field) + "\", " + (field.Find("flat") ? "true || " : "") + kTwin +
-                        "kIsInteger<" + WriteTypeOf(*passing, field) + ">}, ";
-    const auto has = [&](const char* word) { return source.find(word) != source.npos ? "true" : "false"; };
-    bool writesDepth = false;
-    bool writesMask = false;
-    if (result && !isVertex)
-        for (const Declaration& field : result->fields)
-        {
-            writesDepth |= field.Find("depth") != nullptr;
-            writesMask |= field.Find("sample_mask") != nullptr;
-        }
-    text += std::string("},\n     .writesDepth = ") + (writesDepth ? "true" : "false") +
-            ",\n     .mayDiscard = " + (writesMask ? "true" : has("discard_fragment")) +
-            ",\n     .usesSlopes = " + (has("dfdx")[0] == 't' || has("dfdy")[0] == 't' ? "true" : has("fwidth")) +
-            ",\n     .samplesTextures = " + has(".sample(") + ",\n     .hasBarriers = " + has("threadgroup_barrier") +
-            "},\n";
-    return text;
+        text << "     .patchType = Host::Gpu::PatchType::" << (function.patch.starts_with("quad") ? "Quad" : "Triangle")
+             << ",\n     .controlPointCount = " << GetControlPointCount(function) << ",\n";
+    if (signature.input && !isFragment)
+        text << "     .attributes = {" << WriteAttributes(shader, *signature.input, "false") << "},\n";
+    text << "     .buffers = {";
+    for (const Declaration& parameter : function.parameters)
+        if (const std::string* index = parameter.Find("buffer"))
+            text << "{" << *index << ", sizeof(" << parameter.type << ")}, ";
+    text << "},\n";
+    if (const Structure* passing = isVertex ? signature.result : isFragment ? signature.input : nullptr)
+        text << "     .varyings = {" << WriteVaryings(*passing) << "},\n";
+
+    const auto uses = [&](const char* word) { return source.find(word) != source.npos; };
+    text << std::boolalpha << "     .writesDepth = " << (isFragment && HasField(signature.result, "depth"))
+         << ",\n     .mayDiscard = " << (uses("discard_fragment") || HasField(signature.result, "sample_mask"))
+         << ",\n     .usesSlopes = " << (uses("dfdx") || uses("dfdy") || uses("fwidth"))
+         << ",\n     .samplesTextures = " << uses(".sample(")
+         << ",\n     .hasBarriers = " << uses("threadgroup_barrier") << "},\n";
+    return text.str();
 }
 
 /// A string literal in pieces, since compilers limit their length.
