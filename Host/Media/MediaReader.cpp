@@ -47,16 +47,17 @@ double ToDouble(AVRational value)
 /// A stream of the film, with what was read of it while others were wanted.
 struct Track
 {
-    bool Open(AVStream& source, int threadCount)
+    explicit Track(AVStream* source = nullptr) : stream(source) {}
+
+    bool OpenDecoder()
     {
         const LibAV& av = *LibAV::Get();
-        stream = &source;
-        const AVCodec* const codec = av.avcodec_find_decoder(source.codecpar->codec_id);
+        const AVCodec* const codec = av.avcodec_find_decoder(stream->codecpar->codec_id);
         decoder.reset(codec ? av.avcodec_alloc_context3(codec) : nullptr);
-        if (!decoder || av.avcodec_parameters_to_context(decoder.get(), source.codecpar) < 0)
+        if (!decoder || av.avcodec_parameters_to_context(decoder.get(), stream->codecpar) < 0)
             return false;
-        decoder->pkt_timebase = source.time_base;
-        decoder->thread_count = threadCount;
+        decoder->pkt_timebase = stream->time_base;
+        decoder->thread_count = 1; // others decode other films
         return av.avcodec_open2(decoder.get(), codec, nullptr) >= 0;
     }
     void Restart()
@@ -66,7 +67,7 @@ struct Track
             LibAV::Get()->avcodec_flush_buffers(decoder.get());
     }
 
-    AVStream* stream = nullptr;
+    AVStream* stream;
     LibAVDecoder decoder; // null when it can't be played
     std::deque<LibAVPacket> packets;
     bool isWanted = true;
@@ -76,8 +77,8 @@ struct Track
 class LibAVReader final : public MediaReader
 {
 public:
-    /// The stream is null for an address.
-    bool Open(std::unique_ptr<LoaderStream> stream, const char* address);
+    bool Open(std::unique_ptr<MediaLoader> loader);
+    bool Open(const std::string& address, const std::atomic<bool>& isCancelled);
 
     const MediaDescription& GetDescription() const override { return m_Description; }
     const MediaError& GetError() const override { return m_Error; }
@@ -88,7 +89,7 @@ public:
     bool Seek(double seconds) override;
 
 private:
-    bool OpenFilm(const char* address);
+    bool Open(AVFormatContext* input, const char* address, AVDictionary* options);
     bool FindStreams();
     void Describe();
     void SetError(int code);
@@ -123,28 +124,39 @@ void LibAVReader::SetError(int code)
     m_Error = {code, text};
 }
 
-bool LibAVReader::OpenFilm(const char* address)
+bool LibAVReader::Open(std::unique_ptr<MediaLoader> loader)
 {
-    const LibAV& av = *LibAV::Get();
-    AVFormatContext* input = av.avformat_alloc_context();
+    m_Stream = std::make_unique<LoaderStream>(std::move(loader));
+    AVFormatContext* const input = m_Stream->GetContext() ? LibAV::Get()->avformat_alloc_context() : nullptr;
     if (!input)
         return false;
+    input->pb = m_Stream->GetContext();
+    input->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) { return AVERROR(EPERM); };
+    return Open(input, nullptr, nullptr);
+}
+
+bool LibAVReader::Open(const std::string& address, const std::atomic<bool>& isCancelled)
+{
+    constexpr const char* kMicrosecondsToWait = "15000000";
+    const LibAV& av = *LibAV::Get();
+    AVFormatContext* const input = av.avformat_alloc_context();
+    if (!input)
+        return false;
+    input->interrupt_callback = {[](void* isCancelled)
+                                 { return int(static_cast<const std::atomic<bool>*>(isCancelled)->load()); },
+                                 const_cast<std::atomic<bool>*>(&isCancelled)};
     AVDictionary* options = nullptr;
+    av.av_dict_set(&options, "protocol_whitelist", "http,https,httpproxy,tls,tcp", 0);
+    av.av_dict_set(&options, "tls_verify", "1", 0);
+    av.av_dict_set(&options, "rw_timeout", kMicrosecondsToWait, 0);
+    return Open(input, address.c_str(), options);
+}
+
+bool LibAVReader::Open(AVFormatContext* input, const char* address, AVDictionary* options)
+{
+    const LibAV& av = *LibAV::Get();
     // Other formats may be lists of further files.
     av.av_dict_set(&options, "format_whitelist", "mov,mpeg,dv", 0);
-    if (m_Stream)
-    {
-        input->pb = m_Stream->GetContext();
-        input->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**)
-        { return AVERROR(EPERM); };
-    }
-    else
-    {
-        constexpr const char* kMicrosecondsToWait = "15000000";
-        av.av_dict_set(&options, "protocol_whitelist", "http,https,httpproxy,tls,tcp", 0);
-        av.av_dict_set(&options, "tls_verify", "1", 0);
-        av.av_dict_set(&options, "rw_timeout", kMicrosecondsToWait, 0);
-    }
     const int result = av.avformat_open_input(&input, address, nullptr, &options); // frees the input when it fails
     av.av_dict_free(&options);
     if (result < 0)
@@ -153,6 +165,12 @@ bool LibAVReader::OpenFilm(const char* address)
         return false;
     }
     m_Input.reset(input);
+    m_Picture.reset(av.av_frame_alloc());
+    m_Sound.reset(av.av_frame_alloc());
+    if (!m_Picture || !m_Sound || !FindStreams())
+        return false;
+    Describe();
+    m_Converter = std::make_unique<PictureConverter>(m_Description);
     return true;
 }
 
@@ -172,15 +190,16 @@ bool LibAVReader::FindStreams()
         {
             const bool isSizeSound =
                 codec.width > 0 && codec.height > 0 && codec.width <= kMaxSize && codec.height <= kMaxSize;
-            if (!isSizeSound || !m_Pictures.Open(*stream, 1))
+            m_Pictures.stream = stream;
+            if (!isSizeSound || !m_Pictures.OpenDecoder())
                 return false;
         }
         else if (codec.codec_type == AVMEDIA_TYPE_AUDIO)
         {
-            Track& track = m_Sounds.emplace_back();
+            Track& track = m_Sounds.emplace_back(stream);
             const bool isSound = codec.sample_rate > 0 && uint32_t(codec.sample_rate) <= kMaxSampleRate &&
                                  codec.ch_layout.nb_channels > 0 && codec.ch_layout.nb_channels <= UINT16_MAX;
-            if (!isSound || !track.Open(*stream, 1))
+            if (!isSound || !track.OpenDecoder())
             {
                 track.decoder.reset();
                 stream->discard = AVDISCARD_ALL;
@@ -229,19 +248,6 @@ void LibAVReader::Describe()
     }
 }
 
-bool LibAVReader::Open(std::unique_ptr<LoaderStream> stream, const char* address)
-{
-    const LibAV& av = *LibAV::Get();
-    m_Stream = std::move(stream);
-    m_Picture.reset(av.av_frame_alloc());
-    m_Sound.reset(av.av_frame_alloc());
-    if (!m_Picture || !m_Sound || (m_Stream && !m_Stream->GetContext()) || !OpenFilm(address) || !FindStreams())
-        return false;
-    Describe();
-    m_Converter = std::make_unique<PictureConverter>(m_Description);
-    return true;
-}
-
 // --- Reading ---
 
 double LibAVReader::GetTime(const Track& track, int64_t stamp) const
@@ -261,7 +267,7 @@ bool LibAVReader::ReadPacket()
     if (result < 0)
     {
         m_IsAtEnd = true;
-        const int streamError = m_Input->pb ? m_Input->pb->error : 0;
+        const int streamError = m_Input->pb->error;
         if (result != AVERROR_EOF || streamError < 0)
             SetError(result != AVERROR_EOF ? result : streamError);
         return false;
@@ -405,6 +411,7 @@ bool LibAVReader::Seek(double seconds)
             return false;
         }
         m_IsAtEnd = false;
+        m_Input->pb->error = 0;
         m_PictureEnd = from == 0 ? 0 : kUnknownTime;
         m_Pictures.Restart();
         for (Track& track : m_Sounds)
@@ -426,11 +433,17 @@ bool Host::MediaReader::IsAvailable()
     return LibAV::Get() != nullptr;
 }
 
-static std::unique_ptr<Host::MediaReader> OpenReader(std::unique_ptr<Host::LoaderStream> stream, const char* address,
-                                                     Host::MediaError& error)
+/// The source is what LibAVReader::Open takes.
+template <class... Source>
+static std::unique_ptr<Host::MediaReader> OpenReader(Host::MediaError& error, Source&&... source)
 {
+    if (!Host::MediaReader::IsAvailable())
+    {
+        error = {ENOENT, "This machine lacks the libraries that read such films: libavformat and libswscale"};
+        return nullptr;
+    }
     auto reader = std::make_unique<LibAVReader>();
-    if (reader->Open(std::move(stream), address))
+    if (reader->Open(std::forward<Source>(source)...))
         return reader;
     error = reader->GetError();
     return nullptr;
@@ -438,10 +451,11 @@ static std::unique_ptr<Host::MediaReader> OpenReader(std::unique_ptr<Host::Loade
 
 std::unique_ptr<Host::MediaReader> Host::MediaReader::Open(std::unique_ptr<MediaLoader> loader, MediaError& error)
 {
-    return IsAvailable() ? OpenReader(std::make_unique<LoaderStream>(std::move(loader)), nullptr, error) : nullptr;
+    return OpenReader(error, std::move(loader));
 }
 
-std::unique_ptr<Host::MediaReader> Host::MediaReader::OpenAddress(const std::string& address, MediaError& error)
+std::unique_ptr<Host::MediaReader>
+Host::MediaReader::OpenAddress(const std::string& address, const std::atomic<bool>& isCancelled, MediaError& error)
 {
-    return IsAvailable() ? OpenReader(nullptr, address.c_str(), error) : nullptr;
+    return OpenReader(error, address, isCancelled);
 }

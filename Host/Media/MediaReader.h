@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -95,8 +96,10 @@ public:
     static bool IsAvailable();
     /// Null when it can't be played.
     static std::unique_ptr<MediaReader> Open(std::unique_ptr<MediaLoader> loader, MediaError& error);
-    /// Of "http" or "https". Reads on while it plays.
-    static std::unique_ptr<MediaReader> OpenAddress(const std::string& address, MediaError& error);
+    /// Of "http" or "https". Reads on while it plays. Any thread may set `isCancelled`, which outlives the reader: then
+    /// nothing waits for the network any more, and fails instead.
+    static std::unique_ptr<MediaReader> OpenAddress(const std::string& address, const std::atomic<bool>& isCancelled,
+                                                    MediaError& error);
 
     virtual ~MediaReader() = default;
     virtual const MediaDescription& GetDescription() const = 0;

@@ -88,6 +88,8 @@ void VideoMediaPlayback::Close()
     m_Prepared = {};
     m_LoopPoint = {};
     InvalidateJobs();
+    if (m_Media)
+        m_Media->CancelPendingDecode(); // it may still be opening
     const auto close = [](void* self)
     {
         VideoMediaPlayback& playback = *static_cast<VideoMediaPlayback*>(self);

@@ -93,15 +93,14 @@ VideoError AVFoundationVideoMedia::OpenForRead(const core::string& location, uin
     m_FrameCount = int64_t(m_Duration * m_Info.frameRate + kFrameTolerance);
     if (m_IsHardwareAllowed && !m_FrameQueue)
         m_FrameQueue = std::make_unique<AVFDecodedFrameQueue>(*this);
-    SeekToTime(0, 0);
-    return m_Error;
+    return StartReading(0) ? kVideoNoError : kVideoCannotReadFile;
 }
 
 bool AVFoundationVideoMedia::OpenReader(uint64_t offset, uint64_t size)
 {
     Host::MediaError error;
     if (IsNetworkAddress(m_Path))
-        m_Reader = Host::MediaReader::OpenAddress(EscapeAddress(m_Path).c_str(), error);
+        m_Reader = Host::MediaReader::OpenAddress(EscapeAddress(m_Path).c_str(), m_IsCancelled, error);
     else if (auto loader = AVAssetReaderVFSResourceLoaderDelegate::Open(m_Path, offset, size))
         m_Reader = Host::MediaReader::Open(std::move(loader), error);
     else
@@ -196,7 +195,7 @@ std::shared_ptr<const Host::MediaPicture> AVFoundationVideoMedia::ReadPicture(Vi
         m_IsRead = true;
         frame = {m_FrameIndex, m_FrameTime};
     }
-    else if (m_Error == kVideoNoError)
+    else if (m_Error == kVideoNoError && !m_IsCancelled)
     {
         OnReadingEnded();
         frame = {m_FrameIndex, m_FrameTime + 1 / double(m_Info.frameRate)};
@@ -296,16 +295,25 @@ bool AVFoundationVideoMedia::SeekToTime(double seconds, double earlyStop)
 {
     if (!m_Reader || !(seconds == 0 || (seconds > 0 && seconds < m_Duration)))
         return false;
-    if (!m_IsRead && m_FrameIndex >= 0 && std::abs(seconds - m_FrameTime) <= earlyStop)
+    const bool wasCancelled = m_IsCancelled.exchange(false);
+    if (!m_IsRead && !wasCancelled && std::abs(seconds - m_FrameTime) <= earlyStop)
         return true;
+    return StartReading(seconds);
+}
+
+bool AVFoundationVideoMedia::StartReading(double seconds)
+{
     if (m_FrameQueue)
         m_FrameQueue->FlushNativeFrames();
     const auto frame = int64_t(seconds * m_Info.frameRate + kFrameTolerance);
     const double time = FrameToTime(frame);
     if (!m_Reader->Seek(time))
     {
-        ReportError("AVFoundationVideoMedia::StartReadingAsset", m_Reader->GetError());
-        m_Error = kVideoCannotReadFile;
+        if (!m_IsCancelled)
+        {
+            ReportError("AVFoundationVideoMedia::StartReadingAsset", m_Reader->GetError());
+            m_Error = kVideoCannotReadFile;
+        }
         return false;
     }
     for (AVFAudioTrackReader& track : m_AudioTracks)

@@ -33,6 +33,8 @@ public:
     bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples) override;
     bool SeekToTime(double seconds, double earlyStop) override;
     bool Rewind() override { return SeekToTime(0, 0); }
+    /// Reading fails until the next seek.
+    void CancelPendingDecode() override { m_IsCancelled = true; }
 
     /// The next picture in the kit's own form. Null at the film's end, where `frame` still gets the last index and the
     /// time at which it ends, and when there is an error.
@@ -42,6 +44,7 @@ private:
     VideoError OpenForRead(const core::string& location, uint64_t offset, uint64_t size,
                            const VideoMediaRequest& request);
     bool OpenReader(uint64_t offset, uint64_t size);
+    bool StartReading(double seconds);
     void Describe(const VideoMediaRequest& request);
     VideoColorStandard FindColorStandard() const;
     void MeasureFrameRate();
@@ -50,7 +53,8 @@ private:
     double GetSoundEnd() const;
 
     VideoMediaInfo m_Info;
-    core::string m_Path{kMemVideo};              // or an address
+    core::string m_Path{kMemVideo}; // or an address
+    std::atomic<bool> m_IsCancelled{false};
     std::unique_ptr<Host::MediaReader> m_Reader; // null while it is closed
     std::vector<AVFAudioTrackReader> m_AudioTracks;
     double m_Duration = 0;

@@ -1,4 +1,5 @@
 #include "Modules/Video/VideoMedia.h"
+#include "Platform/macOS/Media/Tests/FilmServer.h"
 #include "Runtime/Graphics/Image.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Film.h"
@@ -9,6 +10,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <random>
+#include <thread>
 
 namespace
 {
@@ -216,6 +218,47 @@ TEST_F(AVFoundationVideoMediaTest, ConvertsColorsAndTransparency)
                 EXPECT_NEAR(y.GetRowPtr(46)[70], 255, 3);
             }
         }
+}
+
+TEST_F(AVFoundationVideoMediaTest, PlaysFromTheNetwork)
+{
+    const std::string film = GameData::PlatformFilm(
+        {.frameCount = 250, .sounds = {{.samples = MakeTone(1000, 480000).samples}}}, "mp4", "libx264");
+    if (film.empty())
+        GTEST_SKIP() << "the libraries are missing";
+    FilmServer server(film);
+    media = CreateVideoMedia(kVideoMediaPlatform);
+    ASSERT_TRUE(media->OpenRange((server.GetAddress() + "my film.mp4?a=%20").c_str(), 0, 0, {})) << log.GetText();
+    EXPECT_EQ(server.GetLastPath(), "/my%20film.mp4?a=%20");
+    EXPECT_EQ(Read(), 0);
+    ASSERT_TRUE(media->SeekToTime(8, 0));
+    EXPECT_EQ(Read(), 200);
+
+    server.SetReach(film.size() / 2, true);
+    ASSERT_TRUE(media->Rewind());
+    int last = 0;
+    for (int next; (next = Read()) >= 0;)
+        last = next;
+    EXPECT_NEAR(last, 125, 20);
+    EXPECT_EQ(media->GetError(), kVideoNetworkError);
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Possible network issues."));
+
+    // Who leaves need not wait.
+    server.SetReach(film.size() / 2, false);
+    ASSERT_TRUE(media->Rewind());
+    std::thread impatient(
+        [&]
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            media->CancelPendingDecode();
+        });
+    const auto start = std::chrono::steady_clock::now();
+    while (Read() >= 0)
+    {
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    impatient.join();
+    EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_F(AVFoundationVideoMediaTest, TellsWhyAFilmCannotBePlayed)
