@@ -233,7 +233,7 @@ struct VideoMediaPlayback::ReadJob
 {
     static void Schedule(VideoJobChain& jobs, JobBatchDispatcher& dispatcher, const ReadJob& job)
     {
-        jobs.Add(dispatcher, &Run, NewWithLabel<ReadJob>(kMemTempJobAlloc, job));
+        jobs.Add(dispatcher, &Run, NewWithLabel<ReadJob>(kMemVideo, job));
     }
 
     static void Run(void* userData)
@@ -241,7 +241,7 @@ struct VideoMediaPlayback::ReadJob
         ReadJob* job = static_cast<ReadJob*>(userData);
         if (job->generation == job->jobs->GetGeneration())
             job->read(*job);
-        DeleteWithLabel(job, kMemTempJobAlloc);
+        DeleteWithLabel(job, kMemVideo);
     }
 
     const VideoJobChain* jobs;

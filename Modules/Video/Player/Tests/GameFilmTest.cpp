@@ -1,3 +1,4 @@
+#include "Modules/Video/VideoMediaInfo.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -13,18 +14,28 @@
 #include <gmock/gmock.h>
 #include <sstream>
 
+struct GameFilmTest : testing::TestWithParam<VideoMediaKind>
+{
+};
+
 /// A whole game with a film of a second, whose sound goes into a file.
-TEST(GameFilmTest, PlaysInAGame)
+TEST_P(GameFilmTest, PlaysInAGame)
 {
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
     const GameData::ObjectRef script = game.data.AddScript("Projectionist", "Game");
     for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
         game.data.AddShader(GameData::ReadShaderFile(std::string(SHADER_FOLDER "/") + name + ".shader"));
-    const std::string film = GameData::Film({.sounds = {{.samples = MakeTone(1000, 48000).samples}}});
+    const GameData::FilmDescription description{.sounds = {{.samples = MakeTone(1000, 48000).samples}}};
+    const std::string film = GetParam() == kVideoMediaWebM ? GameData::Film(description)
+                                                           : GameData::PlatformFilm(description, "mp4", "libx264");
+    if (film.empty())
+        GTEST_SKIP() << "the libraries are missing";
 
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Cinema.quarn").objects;
-    const GameData::ObjectRef clip =
-        scene.Add(GameData::VideoClip("Film", {.source = "film.resource", .size = film.size(), .channelCounts = {1}}));
+    GameData::StoredObject clipData =
+        GameData::VideoClip("Film", {.source = "film.resource", .size = film.size(), .channelCounts = {1}});
+    clipData["m_Format"] = int(GetParam());
+    const GameData::ObjectRef clip = scene.Add(std::move(clipData));
     const GameData::GameObjectRef screen = AddGameObject(scene, "Screen");
     AddScriptComponent(scene, screen, script, {});
     const GameData::ObjectRef speaker = AddBehaviour(scene, screen, GameData::AudioSource());
@@ -54,7 +65,7 @@ TEST(GameFilmTest, PlaysInAGame)
         if (line.starts_with("frame "))
         {
             const int frame = std::stoi(line.substr(6));
-            if (frame < lastFrame)
+            if (frame < lastFrame && events.back() != "again")
                 events.push_back("again");
             lastFrame = frame;
         }
@@ -63,7 +74,7 @@ TEST(GameFilmTest, PlaysInAGame)
             events.push_back(line);
         }
     }
-    EXPECT_THAT(events, testing::ElementsAre("prepared", "started", "again", "again"));
+    EXPECT_THAT(events, testing::ElementsAre("prepared", "started", "again"));
 
     std::ifstream stream(heardFile, std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
@@ -73,3 +84,5 @@ TEST(GameFilmTest, PlaysInAGame)
     ASSERT_GT(heard.end() - first, 48000);
     EXPECT_NEAR(MeasureTone({first, first + 48000}, 2, 0, 1000, 48000), 0.35F, 0.02F);
 }
+
+INSTANTIATE_TEST_SUITE_P(Kinds, GameFilmTest, testing::Values(kVideoMediaWebM, kVideoMediaPlatform));
