@@ -648,11 +648,6 @@ TextureUploadSizes GfxDevice::GetTextureUploadSizes(TextureDimension dimension, 
     return {firstMip, std::max(width >> firstMip, 1), std::max(height >> firstMip, 1), skipped, all - skipped};
 }
 
-void GfxDevice::GetVirtualTexturingHandleInfo(uint64_t, void* info, size_t infoSize)
-{
-    memset(info, 0, infoSize);
-}
-
 int32_t GfxDevice::NextGfxCounter()
 {
     static std::atomic<int32_t> s_Counter{0};

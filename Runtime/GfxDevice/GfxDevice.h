@@ -135,6 +135,28 @@ struct LateLatchRecord
     uint32_t words[12];
 };
 
+/// Where the processor writes an upload surface. Without data there is no such surface.
+struct UploadSurfaceMapping
+{
+    void* data = nullptr;
+    uint32_t rowBytes = 0;
+    GraphicsFormat format = kFormatNone; ///< what the device has made of the wanted one
+};
+/// A part of an upload surface, and where it goes.
+struct UploadSurfaceRegion
+{
+    uint32_t sourceX;
+    uint32_t sourceY;
+    uint32_t width;
+    uint32_t height;
+    TextureID texture;
+    uint32_t element;
+    uint32_t mip;
+    uint32_t x;
+    uint32_t y;
+    uint32_t mipCount; ///< of the texture
+};
+
 /// How large a texture becomes on the device when its first levels are left out.
 struct TextureUploadSizes
 {
@@ -563,10 +585,12 @@ public:
                                         GraphicsFormat format, int mipCount, uint32_t flags)
     {
     }
-    virtual uint64_t CreateVirtualTexturingHandle(const void* description) { return 0; }
-    virtual void ReleaseVirtualTexturingHandle(uint64_t handle) {}
-    virtual void GetVirtualTexturingHandleInfo(uint64_t handle, void* info, size_t infoSize);
-    virtual void VirtualTexturingHook(const void* arguments) {}
+    // Images in memory that many small parts of textures are uploaded from, where m_HasUploadSurface says so
+    /// Returns its number, or 0.
+    virtual uint32_t CreateUploadSurface(int width, int height, GraphicsFormat format) { return 0; }
+    virtual void DestroyUploadSurface(uint32_t surface) {}
+    virtual UploadSurfaceMapping MapUploadSurface(uint32_t surface) { return {}; }
+    virtual void UploadFromSurface(uint32_t surface, const UploadSurfaceRegion* regions, int32_t count) {}
     /// One more than the last, across all devices.
     virtual int32_t NextGfxCounter();
     virtual void GenerateMips(RenderSurfaceBase* surface) {}

@@ -117,6 +117,20 @@ void GfxDeviceStats::EndFrame()
     ResetFrame();
 }
 
+void GfxDeviceStats::CountBufferUpload(const GfxBufferDesc& buffer, size_t size)
+{
+    if (buffer.target & kGfxBufferVertex)
+    {
+        ++m_Counters.vertexBufferUploads;
+        m_Counters.vertexBufferUploadBytes += int64_t(size);
+    }
+    if (buffer.target & kGfxBufferIndex)
+    {
+        ++m_Counters.indexBufferUploads;
+        m_Counters.indexBufferUploadBytes += int64_t(size);
+    }
+}
+
 void GfxDeviceStats::SetScreenParams(uint32_t width, uint32_t height, const int32_t (&bytesPerPixel)[3])
 {
     m_LastFrame.screenWidth = width;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
+struct GfxBufferDesc;
 struct ProfilerCounter;
 
 /// What the devices count while they draw.
@@ -48,6 +50,9 @@ public:
         uint64_t screenBytes = 0;
     };
     const LastFrame& GetLastFrame() const { return m_LastFrame; }
+
+    /// Of vertices or indices. Other buffers don't count.
+    void CountBufferUpload(const GfxBufferDesc& buffer, size_t size);
 
     GfxDeviceCounters m_Counters;
 

@@ -3,7 +3,7 @@
 #include "Platform/OpenGL/Device/BufferGLES.h"
 #include "Platform/OpenGL/State/GLTextureRecord.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/Image.h"
+#include "Runtime/GfxDevice/ReadbackDelivery.h"
 #include "Runtime/Graphics/MipChain.h"
 
 #include <cstring>
@@ -143,22 +143,7 @@ void AsyncReadbackGLES::UpdateReadback(bool wait)
 void AsyncReadbackGLES::Deliver(const uint8_t* data) const
 {
     if (m_Request.kind == kBuffer)
-    {
         memcpy(m_Request.destination, data, m_Size);
-        return;
-    }
-    const int width = int(m_Request.width), height = int(m_Request.height);
-    const size_t size = ComputeTextureSize(width, height, m_Format);
-    const size_t wantedSize = ComputeTextureSize(width, height, m_Request.format);
-    auto* wanted = static_cast<uint8_t*>(m_Request.destination);
-    for (uint32_t layer = 0; layer < m_Request.depth; ++layer, data += size, wanted += wantedSize)
-    {
-        if (GetLinearFormat(m_Format) == GetLinearFormat(m_Request.format))
-        {
-            memcpy(wanted, data, size);
-            continue;
-        }
-        const ImageReference source(width, height, int(size / height), m_Format, const_cast<uint8_t*>(data));
-        ImageReference(width, height, int(wantedSize / height), m_Request.format, wanted).SetImage(source);
-    }
+    else
+        DeliverTextureReadback(m_Request, m_Format, data);
 }

@@ -9,21 +9,6 @@
 
 namespace
 {
-void CountUpload(const GfxBuffer& buffer, size_t size)
-{
-    GfxDeviceCounters& counters = g_GfxDeviceStats.m_Counters;
-    if (buffer.GetDesc().target & kGfxBufferVertex)
-    {
-        ++counters.vertexBufferUploads;
-        counters.vertexBufferUploadBytes += int64_t(size);
-    }
-    if (buffer.GetDesc().target & kGfxBufferIndex)
-    {
-        ++counters.indexBufferUploads;
-        counters.indexBufferUploadBytes += int64_t(size);
-    }
-}
-
 BufferGLES& GetGLES(GfxBuffer* buffer)
 {
     return static_cast<BufferGLES&>(*buffer);
@@ -89,13 +74,13 @@ void GfxDeviceGLES::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t f
     if (buffer->GetDesc().id != kNoGfxBufferID)
         m_Buffers[buffer->GetDesc().id] = &GetGLES(buffer);
     if (data)
-        CountUpload(*buffer, buffer->GetDesc().size);
+        g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
 void GfxDeviceGLES::UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags)
 {
     GetGLES(buffer).Upload(data, buffer->GetDesc().size, 0);
-    CountUpload(*buffer, buffer->GetDesc().size);
+    g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
 void* GfxDeviceGLES::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
@@ -106,7 +91,7 @@ void* GfxDeviceGLES::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t s
 void GfxDeviceGLES::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
 {
     GetGLES(buffer).EndWrite(bytesWritten);
-    CountUpload(*buffer, bytesWritten);
+    g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), bytesWritten);
 }
 
 void GfxDeviceGLES::DeleteBuffer(GfxBuffer* buffer)

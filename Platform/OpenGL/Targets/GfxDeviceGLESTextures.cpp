@@ -2,8 +2,9 @@
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/PluginTextures.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
-#include "Runtime/Graphics/ConvertTextureData.h"
+#include "Runtime/Graphics/TextureImages.h"
 #include "Runtime/Graphics/TextureSamplerDesc.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -15,19 +16,6 @@
 
 namespace
 {
-/// All images of a texture, as they lie in memory: the layers or faces one after the other, each with its levels.
-struct TextureImages
-{
-    GraphicsFormat format;
-    int width;
-    int height;
-    int depth;
-    int layerCount;
-    int mipCount;
-    const void* data; ///< null: the texture's contents stay open
-    size_t layerSize;
-};
-
 int GetLevelSize(int size, int mip)
 {
     return std::max(size >> mip, 1);
@@ -51,28 +39,12 @@ GLenum GetASTCDecodePrecision(GraphicsFormat format, uint32_t flags)
 
 void UploadTextureLevels(GLApi& api, const GLTextureRecord& texture, const TextureImages& images)
 {
-    const GraphicsFormat format = texture.format;
-    dynamic_array<uint8_t> scratch(kMemTempAlloc);
-    for (int layer = 0; layer < images.layerCount; ++layer)
-    {
-        const uint8_t* source = static_cast<const uint8_t*>(images.data) + layer * images.layerSize;
-        for (int mip = 0; mip < std::min(images.mipCount, int(texture.mipCount)); ++mip)
-        {
-            const int width = GetLevelSize(images.width, mip);
-            const int height = GetLevelSize(images.height, mip);
-            const int depth = GetLevelSize(images.depth, mip);
-            const size_t size = ComputeTextureSize3D(width, height, depth, format);
-            const uint8_t* data = source;
-            if (format != images.format)
-            {
-                scratch.resize(size);
-                ConvertTextureDataTightlyPacked(images.format, source, format, scratch.data(), width, height, depth);
-                data = scratch.data();
-            }
-            api.UploadTextureImage(texture.name, texture.target, layer, format, mip, width, height, depth, size, data);
-            source += ComputeTextureSize3D(width, height, depth, images.format);
-        }
-    }
+    images.ForEach(texture.format, int(texture.mipCount),
+                   [&](int layer, int mip, int width, int height, int depth, size_t size, const uint8_t* pixels)
+                   {
+                       api.UploadTextureImage(texture.name, texture.target, layer, texture.format, mip, width, height,
+                                              depth, size, pixels);
+                   });
 }
 
 void CreateAndUploadTexture(RenderStateCacheGLES& state, TextureID id, GLenum target, const TextureImages& images,
@@ -265,53 +237,21 @@ void* GfxDeviceGLES::GetNativeTexturePointer(TextureID id)
 
 void GfxDeviceGLES::IssuePluginCustomTextureUpdate(PluginDataCallback callback, PluginTextureUpdate& record)
 {
-    // What the plug-in sees, in two versions.
-    struct UpdateV1
+    const auto find = [](TextureID id, PluginTextureInfo& info)
     {
-        void* data;
-        uint32_t userData;
-        TextureID texture;
-        GraphicsFormat format;
-        uint32_t width;
-        uint32_t height;
-        uint32_t bytesPerPixel;
+        const GLTextureRecord* texture = FindTextureRecord(id);
+        if (texture)
+            info = {texture->format, texture->width, texture->height};
+        return texture != nullptr;
     };
-    struct UpdateV2
+    const auto upload = [this](TextureID id, const PluginTextureInfo& info, const void* pixels)
     {
-        void* data;
-        uint64_t texture;
-        uint32_t userData;
-        GraphicsFormat format;
-        uint32_t width;
-        uint32_t height;
-        uint32_t bytesPerPixel;
+        const GLTextureRecord& texture = *FindTextureRecord(id);
+        m_Api.UploadTextureSubImage(texture.name, texture.target, info.format, 0, 0, 0, 0, int(info.width),
+                                    int(info.height), 1,
+                                    ComputeTextureSize(int(info.width), int(info.height), info.format), pixels);
     };
-    const auto update = [&](auto params, int32_t beginEvent)
-    {
-        const GLTextureRecord* texture = FindTextureRecord(TextureID(params.texture));
-        if (!texture)
-            return;
-        params.format = texture->format;
-        params.width = texture->width;
-        params.height = texture->height;
-        params.bytesPerPixel = uint32_t(GetBlockSize(texture->format));
-        params.data = nullptr;
-        callback(beginEvent, &params);
-        if (params.data)
-            m_Api.UploadTextureSubImage(
-                texture->name, texture->target, texture->format, 0, 0, 0, 0, int(texture->width), int(texture->height),
-                1, ComputeTextureSize(int(texture->width), int(texture->height), texture->format), params.data);
-        callback(beginEvent + 1, &params);
-    };
-    const auto copy = [&record]<class Update>(Update params)
-    {
-        memcpy(&params, &record.words[1], sizeof(params));
-        return params;
-    };
-    if (record.words[0] & 0xFF)
-        update(copy(UpdateV2()), 9);
-    else
-        update(copy(UpdateV1()), 7);
+    UpdateTextureByPlugin(callback, record, {find, upload});
 }
 
 // --- Copies from texture to texture ---
