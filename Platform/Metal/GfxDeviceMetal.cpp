@@ -4,6 +4,7 @@
 #include "Platform/Metal/Commands/MetalParallelPasses.h"
 #include "Platform/Metal/Commands/MetalSubmissionThread.h"
 #include "Platform/Metal/DisplayLinkPacing.h"
+#include "Platform/Metal/Draws/MetalBlitter.h"
 #include "Platform/Metal/Draws/MetalDrawCaches.h"
 #include "Platform/Metal/FrameTimingMetal.h"
 #include "Platform/Metal/MetalCaps.h"
@@ -53,6 +54,7 @@ GfxDeviceMetal::GfxDeviceMetal(MemLabelId label)
     , m_OwnStateObjects(std::make_unique<MetalStateObjects>())
     , m_OwnPipelineQueue(std::make_unique<PipelineCreationQueue>())
     , m_Heaps(std::make_unique<MetalHeapManager>())
+    , m_Blitter(std::make_unique<MetalBlitter>())
     , m_DrawCaches(std::make_unique<MetalDrawCaches>())
     , m_ClearShader(std::make_unique<MetalClearShader>())
     , m_ParallelPasses(std::make_unique<MetalParallelPasses>())
@@ -64,8 +66,6 @@ GfxDeviceMetal::GfxDeviceMetal(MemLabelId label)
     constexpr uint64_t kBlockSize = 4 << 20;
     using Settings = ScratchBufferAllocator::Settings;
     m_Scratch = std::make_unique<ScratchBufferAllocator>(Settings{0, kBlockSize, 64, 4, Gpu::kStorageModeManaged});
-    m_SubAllocations =
-        std::make_unique<ScratchBufferAllocator>(Settings{0, kBlockSize, 4, 1, Gpu::kStorageModeManaged});
     m_PrivateScratch =
         std::make_unique<ScratchBufferAllocator>(Settings{3, kBlockSize, 1, 1, Gpu::kStorageModePrivate});
     m_Context.binder.SetScratch(m_Scratch.get());
@@ -251,7 +251,7 @@ void GfxDeviceMetal::SubmitFrame(bool isLast)
 
 void GfxDeviceMetal::ResetFrameAllocators()
 {
-    for (ScratchBufferAllocator* scratch : {m_Scratch.get(), m_SubAllocations.get(), m_PrivateScratch.get()})
+    for (ScratchBufferAllocator* scratch : {m_Scratch.get(), m_PrivateScratch.get()})
         scratch->UpdateScratchFrame();
     m_Heaps->CollectUnusedHeaps(false);
     m_Heaps->MakePendingResourcesAliasable();

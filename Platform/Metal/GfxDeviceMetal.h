@@ -6,9 +6,11 @@
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/VertexDeclarationTable.h"
 
+#include <map>
 #include <memory>
 
 class GfxBufferMetal;
+class MetalBlitter;
 class MetalClearShader;
 class MetalHeapManager;
 class MetalParallelPasses;
@@ -135,8 +137,6 @@ public:
     void ReleaseTextureResource(TextureID texture) override;
     void* GetNativeTexturePointer(TextureID texture) override;
     void IssuePluginCustomTextureUpdate(PluginDataCallback callback, PluginTextureUpdate& record) override;
-    void GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle depth, int x, int y, int width,
-                               int height) override;
     void SetTextureParams(TextureID, const TextureSamplerDesc&) override {}
     void UploadTexture2D(TextureID, TextureDimension, const void*, size_t, int, int, GraphicsFormat, int,
                          uint32_t) override
@@ -149,12 +149,17 @@ public:
     bool ReadPixels(ImageReference&, int, int, int, int, int, int) override { return false; }
     void ResolveColorSurface(RenderSurfaceHandle, RenderSurfaceHandle) override {}
 
+    // Resources/GfxDeviceMetalPixels.cpp
+
+    /// The targets hold what was drawn so far, and keep it.
+    void EndPassForReading();
+    void GrabIntoRenderTexture(RenderSurfaceHandle color, RenderSurfaceHandle depth, int x, int y, int width,
+                               int height) override;
+
     // Resources/GfxDeviceMetalBuffers.cpp
 
     GfxBuffer* CreateBuffer(const GfxBufferDesc&) override { return nullptr; }
     void UpdateBuffer(GfxBuffer*, const void*, uint32_t) override {}
-    void CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target,
-                             GfxBufferMode mode) override;
     void UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags) override;
     void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size) override;
     void EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) override;
@@ -276,8 +281,8 @@ public:
     MetalHeapManager& GetHeaps() { return *m_Heaps; }
     ScratchBufferAllocator& GetScratch() { return *m_Scratch; }               ///< for the CPU to write
     ScratchBufferAllocator& GetPrivateScratch() { return *m_PrivateScratch; } ///< for the GPU alone
-    ScratchBufferAllocator& GetSubAllocations() { return *m_SubAllocations; } ///< for buffers that live for a frame
     MetalSubmissionThread& GetSubmissionThread() { return *m_SubmissionThread; }
+    MetalBlitter& GetBlitter() { return *m_Blitter; }
     MetalDrawCaches& GetDrawCaches() { return *m_DrawCaches; }
     SecondaryDisplayList& GetDisplays() { return *m_Displays; }
 
@@ -335,8 +340,6 @@ public:
 
     void SetTextureParams(TextureID texture, const TextureSamplerDesc& desc) override;
     void CopyTextureResource(uint64_t, TextureID newID, TextureID oldID) override;
-    uint8_t GetTextureCreationFlag(TextureID texture, TextureDimension dimension, int width, int height, int mipCount,
-                                   GraphicsFormat format, uint32_t colorSpace, void* result) override;
     void UploadTexture2D(TextureID texture, TextureDimension dimension, const void* data, size_t size, int width,
                          int height, GraphicsFormat format, int mipCount, uint32_t flags) override;
     void UploadTextureCube(TextureID texture, const void* data, size_t size, size_t faceSize, int edge,
@@ -348,10 +351,10 @@ public:
     void UploadTextureCubeArray(TextureID texture, const void* data, size_t faceSize, int edge, int cubes,
                                 GraphicsFormat format, int mipCount, uint32_t flags) override;
     void DeleteTexture(TextureID texture) override;
-    uint64_t CreateVirtualTexturingHandle(const void* description) override;
-    void ReleaseVirtualTexturingHandle(uint64_t handle) override;
-    void GetVirtualTexturingHandleInfo(uint64_t handle, void* info, size_t infoSize) override;
-    void VirtualTexturingHook(const void* arguments) override;
+    uint32_t CreateUploadSurface(int width, int height, GraphicsFormat format) override;
+    void DestroyUploadSurface(uint32_t surface) override;
+    UploadSurfaceMapping MapUploadSurface(uint32_t surface) override;
+    void UploadFromSurface(uint32_t surface, const UploadSurfaceRegion* regions, int32_t count) override;
     void GenerateMips(RenderSurfaceBase* surface) override;
     void CopyTexture(TextureID source, TextureID destination) override;
     void CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, TextureID destination,
@@ -364,11 +367,14 @@ public:
                                   uint32_t& outWidth, uint32_t& outHeight) override;
     void UploadSparseTextureTile(TextureID texture, int tileX, int tileY, int mip, const void* data, int32_t size,
                                  int rowPitch) override;
+    void SetTextureName(TextureID texture, const char* name) override;
+    void SetRenderSurfaceName(RenderSurfaceBase* surface, const char* name) override;
+
+    // Resources/GfxDeviceMetalPixels.cpp
+
     bool ReadbackImage(int x0, int y0, int x1, int y1, ImageReference& destination) override;
     bool ReadPixels(ImageReference& destination, int x, int y, int width, int height, int destinationX,
                     int destinationY) override;
-    void SetTextureName(TextureID texture, const char* name) override;
-    void SetRenderSurfaceName(RenderSurfaceBase* surface, const char* name) override;
 
     // Resources/GfxDeviceMetalBuffers.cpp
 
@@ -425,12 +431,20 @@ private:
     void AdvanceFrameSequence();
     void ResetFrameAllocators();
 
+    struct UploadSurface
+    {
+        Gpu::Ref<Gpu::Buffer> buffer;
+        uint32_t rowBytes;
+        GraphicsFormat format;
+    };
+
     std::unique_ptr<MetalStateObjects> m_OwnStateObjects;
     std::unique_ptr<PipelineCreationQueue> m_OwnPipelineQueue;
     std::unique_ptr<MetalHeapManager> m_Heaps;
     std::unique_ptr<ScratchBufferAllocator> m_Scratch;
-    std::unique_ptr<ScratchBufferAllocator> m_SubAllocations;
     std::unique_ptr<ScratchBufferAllocator> m_PrivateScratch;
+    std::unique_ptr<MetalBlitter> m_Blitter;
+    std::map<uint32_t, UploadSurface> m_UploadSurfaces;
     std::unique_ptr<MetalDrawCaches> m_DrawCaches;
     std::unique_ptr<MetalClearShader> m_ClearShader;
     std::unique_ptr<MetalParallelPasses> m_ParallelPasses;

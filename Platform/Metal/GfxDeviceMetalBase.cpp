@@ -22,8 +22,8 @@ bool GfxDeviceMetalBase::IsWorkerDevice() const
 
 GfxDeviceMetalBase* GetCurrentMetalDevice()
 {
-    GfxDevice* const device = GetUncheckedGfxDevice();
-    return static_cast<GfxDeviceMetalBase*>(device && device->IsClientDevice() ? GetRealGfxDevice() : device);
+    GfxDevice* const device = GetUncheckedGfxDevice(); // none while the main one is made
+    return device && !device->IsClientDevice() ? static_cast<GfxDeviceMetalBase*>(device) : GetMainMetalDevice();
 }
 
 void GfxDeviceMetalBase::InvalidateState()

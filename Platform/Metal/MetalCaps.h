@@ -4,6 +4,11 @@
 
 struct GraphicsCaps;
 
+// MetalCaps::systemVersionLevel of some releases of macOS
+constexpr uint32_t kMetalSystem10_14 = 5;
+constexpr uint32_t kMetalSystem10_15 = 6;
+constexpr uint32_t kMetalSystem11 = 7;
+
 /// What only the Metal device wants to know of the graphics card and the system. It is a part of GraphicsCaps, and
 /// filled in with it.
 struct MetalCaps

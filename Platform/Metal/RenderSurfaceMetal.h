@@ -59,6 +59,13 @@ struct MetalSurfaceDescription
     bool isBackBuffer = true;
 };
 
+// For the device. A width and a height of 0 are the surface's own.
+
+/// Instead of those that it has. False when it should have some, and there is no memory.
+bool CreateSurfaceTextures(RenderSurfaceMetal& surface, GraphicsFormat format, uint32_t width = 0, uint32_t height = 0);
+/// The heaps stay.
+void ReleaseSurfaceTextures(RenderSurfaceMetal& surface);
+
 // For the windows. Null makes a new surface.
 RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, bool isColor, TextureDimension dimension,
                                                 TextureID textureID, Gpu::PixelFormat format, uint32_t flags,

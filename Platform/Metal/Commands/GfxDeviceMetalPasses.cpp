@@ -1,6 +1,6 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
 
-// Provisional: none of these does anything yet.
+// Provisional: most of these do nothing yet.
 
 void GfxDeviceMetalBase::SetRenderTargetsImpl(const RenderTargetSetup& setup, const ColorRGBAf* colors,
                                               const DepthStencilValue* depthStencil)
@@ -11,7 +11,10 @@ void GfxDeviceMetalBase::EnsureRenderEncoder() {}
 
 void GfxDeviceMetalBase::ReapplyEncoderState() {}
 
-void GfxDeviceMetalBase::EndRenderEncodingImpl() {}
+void GfxDeviceMetalBase::EndRenderEncodingImpl()
+{
+    m_Context.EndPassEncoders();
+}
 
 void GfxDeviceMetalBase::SetViewportImpl(const RectInt& rect) {}
 
@@ -33,7 +36,7 @@ void GfxDeviceMetalBase::SetRenderSurfaceFlags(RenderSurfaceBase* surface, uint3
 
 RenderSurfaceHandle GfxDeviceMetalBase::GetActiveRenderColorSurface(uint32_t index)
 {
-    return {};
+    return m_Context.state.targets.color[index];
 }
 
 void GfxDeviceMetalBase::SetBackBufferColorDepthSurface(RenderSurfaceBase* color, RenderSurfaceBase* depth) {}

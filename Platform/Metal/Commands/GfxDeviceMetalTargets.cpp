@@ -1,6 +1,7 @@
+#include "Platform/Metal/Commands/MetalSubmissionThread.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
 
-// Provisional: none of these does anything yet.
+// Provisional: most of these do nothing yet.
 
 void GfxDeviceMetal::Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil) {}
 
@@ -13,14 +14,20 @@ void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfa
 
 void GfxDeviceMetal::ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) {}
 
-void GfxDeviceMetal::EndRenderEncoding(MetalWait wait) {}
+void GfxDeviceMetal::EndRenderEncoding(MetalWait wait)
+{
+    EndRenderEncodingImpl();
+}
 
 Gpu::ParallelRenderCommandEncoder* GfxDeviceMetal::GetParallelRenderCommandEncoder()
 {
     return {};
 }
 
-void GfxDeviceMetal::CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait) {}
+void GfxDeviceMetal::CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait)
+{
+    m_SubmissionThread->SubmitCommandBuffer(commands, wait);
+}
 
 void GfxDeviceMetal::ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                                        SharedObject* sharedData, JobFence* fence)

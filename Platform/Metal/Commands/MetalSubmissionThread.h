@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Metal/MetalContext.h"
+#include "Platform/Metal/MetalFrames.h"
 
 /// Hands command buffers to the GPU in the order in which the device gave them, once the jobs that fill them are done.
 /// Without native graphics jobs that happens at once, on the calling thread.

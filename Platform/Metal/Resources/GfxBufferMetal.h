@@ -1,31 +1,83 @@
 #pragma once
 
 #include "Platform/Metal/Resources/MetalBufferSlice.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/FrameVersionedList.h"
 #include "Runtime/GfxDevice/GfxBuffer.h"
 
-/// A buffer as the engine knows it. While the GPU still reads its bytes, writes go into a new version.
-// Provisional: it has no memory yet.
+#include <optional>
+
+/// A buffer as the engine knows it. Its bytes have versions, so that commands keep those that they were given with:
+///
+///     encoder->SetBuffer(Gpu::Stage::Vertex, buffer.GetSlice().buffer, buffer.GetSlice().offset, 0);
+///     buffer.Write(data, size, offset); // a new version. What was not written is copied.
+///
+/// The GPU's own memory is filled by copies on the upload encoder, which run before the frame.
 class GfxBufferMetal final : public GfxBuffer
 {
 public:
-    using GfxBuffer::GfxBuffer;
+    explicit GfxBufferMetal(const GfxBufferDesc& desc);
+    ~GfxBufferMetal() override;
 
-    /// One state of the bytes.
-    struct Version
-    {
-        MetalBufferSlice storage;
-        Gpu::Ref<Gpu::Buffer> counter; ///< a word with the number of elements, if it has one
-        bool isWrittenByGpu = false;
-    };
-    /// What commands of the current sequence see. There is always one; its storage may be empty.
-    Version& GetCurrentVersion() { return m_Version; }
-    const MetalBufferSlice& GetSlice() { return GetCurrentVersion().storage; }
+    /// Gives it memory. Until then it can't be used. Without data the contents are open.
+    void Initialize(const void* data);
+    /// For the tools that show it.
+    void SetName(const char* name);
 
+    bool IsBusy(bool& isCompleted) override;
+
+    /// For commands that are given now. Ask for it each time.
+    const MetalBufferSlice& GetSlice();
+    /// By the commands that were given the slice.
+    void MarkWrittenByGpu();
+
+    // A word with the number of elements, which shaders count up and down
+    Gpu::Buffer* GetCounter() const { return m_Counter; }
     /// Gives it a counter, unless it has one.
-    void SetBufferCounterBuffer() {}
+    Gpu::Buffer* SetBufferCounterBuffer();
+    void SetCounterValue(uint32_t value);
+    void CopyCounterTo(GfxBufferMetal& destination, uint64_t offset) const;
+
+    // For the CPU. A range that reaches beyond the end is refused.
+
+    /// With a size of 0 to the end.
+    void* BeginWrite(uint64_t offset, uint64_t size);
+    void EndWrite(uint64_t bytesWritten);
+    void Write(const void* data, uint64_t size, uint64_t offset);
+    /// Waits for the GPU, if it has written there. Leaves out what lies beyond the end.
+    void Read(void* destination, uint64_t size, uint64_t offset);
+    /// The whole buffer.
+    void CopyTo(GfxBufferMetal& destination);
+
+    // From any thread, for buffers that are written in place. Null or false for others, and before Initialize.
+    void* BeginWriteInPlace(uint64_t offset, uint64_t size);
+    bool EndWriteInPlace(uint64_t bytesWritten);
 
 private:
-    Version m_Version;
+    class Version;
+
+    struct PendingWrite
+    {
+        MetalBufferSlice target;
+        uint64_t offset;
+        uint64_t size;
+        bool isWholeDirty = false;      ///< the CPU has written more than that
+        MetalBufferSlice staging;       ///< of memory that the CPU can't write
+        MetalBufferSlice previous;      ///< whose other bytes the GPU must copy
+        bool isPreviousOfFrame = false; ///< its bytes come from the frame's own commands
+    };
+
+    Version* GetVersion() const;
+    Version* AddVersion(const void* data);
+    Gpu::Ref<Gpu::Buffer> NewStorage(uint64_t length) const;
+    void Label(const MetalBufferSlice& storage) const;
+
+    FrameVersionedList& m_Versions;
+    Gpu::ResourceOptions m_Options = 0;
+    Gpu::Ref<Gpu::Buffer> m_Counter;
+    core::string m_Name;
+    std::optional<PendingWrite> m_Write;
+    uint64_t m_InPlaceOffset = 0;
 };
 
 /// Null for none.

@@ -1,66 +1,145 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
+#include "Platform/Metal/Resources/AsyncReadbackMetal.h"
+#include "Platform/Metal/Resources/GfxBufferMetal.h"
+#include "Runtime/Allocator/Allocate.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/SharedMeshData.h"
 
-// Provisional: none of these does anything yet.
-
-void GfxDeviceMetalBase::CreateComputeBuffer(GfxBuffer** out, size_t size, uint32_t stride, uint32_t target,
-                                             GfxBufferMode mode)
+static GfxBufferMetal& AsMetal(GfxBuffer* buffer)
 {
+    return static_cast<GfxBufferMetal&>(*buffer);
 }
 
-void GfxDeviceMetalBase::UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags) {}
+// --- Life ---
 
-void* GfxDeviceMetalBase::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
+GfxBuffer* GfxDeviceMetal::CreateBuffer(const GfxBufferDesc& desc)
 {
-    return {};
+    return NewWithLabel<GfxBufferMetal>(kMemGfxDevice, desc);
 }
 
-void GfxDeviceMetalBase::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) {}
-
-void* GfxDeviceMetalBase::BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size)
+void GfxDeviceMetal::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t)
 {
-    return {};
+    AsMetal(buffer).Initialize(data);
+    RegisterBufferStats(*buffer);
+    if (data)
+        g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
-bool GfxDeviceMetalBase::EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten)
+void GfxDeviceMetal::DeleteBuffer(GfxBuffer* buffer)
 {
-    return {};
+    if (!buffer)
+        return;
+    UnregisterBufferStats(*buffer);
+    DeleteWithLabel(&AsMetal(buffer), kMemGfxDevice);
+}
+
+void GfxDeviceMetal::SetBufferName(GfxBuffer* buffer, const char* name)
+{
+    if (buffer)
+        AsMetal(buffer).SetName(name);
 }
 
 void* GfxDeviceMetalBase::GetNativeBufferPointer(GfxBuffer* buffer)
 {
-    return {};
+    return buffer ? AsMetal(buffer).GetSlice().buffer.Get() : nullptr;
 }
+
+// --- Contents ---
+
+void GfxDeviceMetalBase::UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t)
+{
+    AsMetal(buffer).Write(data, buffer->GetDesc().size, 0);
+    g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
+}
+
+void* GfxDeviceMetalBase::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size)
+{
+    return AsMetal(buffer).BeginWrite(offset, size);
+}
+
+void GfxDeviceMetalBase::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
+{
+    AsMetal(buffer).EndWrite(bytesWritten);
+    if (bytesWritten > 0)
+        g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), bytesWritten);
+}
+
+void* GfxDeviceMetalBase::BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size)
+{
+    return AsMetal(buffer).BeginWriteInPlace(offset, size);
+}
+
+bool GfxDeviceMetalBase::EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten)
+{
+    return AsMetal(buffer).EndWriteInPlace(bytesWritten);
+}
+
+void GfxDeviceMetal::UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones)
+{
+    SyncFence(bones->fence);
+    AsMetal(buffer).Write(bones->matrices.data(), bones->matrices.size() * sizeof(Matrix4x4f), 0);
+    bones->Release();
+}
+
+// --- By number ---
+
+void GfxDeviceMetal::UpdateBufferData(GfxBufferID id, const void* source, size_t size, uint32_t offset)
+{
+    GfxBufferMetal* const buffer = FindMetalBuffer(id);
+    if (!buffer)
+        return;
+    buffer->Write(source, size, offset);
+    IncrementCommandSequence();
+}
+
+void GfxDeviceMetal::ReadBufferData(GfxBufferID id, void* destination, size_t size, uint32_t offset)
+{
+    if (GfxBufferMetal* const buffer = FindMetalBuffer(id))
+        buffer->Read(destination, size, offset);
+}
+
+void GfxDeviceMetal::CopyBuffer(GfxBufferID sourceID, GfxBufferID destinationID)
+{
+    GfxBufferMetal* const source = FindMetalBuffer(sourceID);
+    GfxBufferMetal* const destination = FindMetalBuffer(destinationID);
+    if (source && destination)
+        source->CopyTo(*destination);
+}
+
+void GfxDeviceMetal::SetBufferCounterValue(GfxBufferID id, uint32_t value)
+{
+    if (GfxBufferMetal* const buffer = FindMetalBuffer(id))
+        buffer->SetCounterValue(value);
+}
+
+void GfxDeviceMetal::CopyBufferCounter(GfxBufferID sourceID, GfxBufferID destinationID, uint32_t destinationOffset)
+{
+    const GfxBufferMetal* const source = FindMetalBuffer(sourceID);
+    GfxBufferMetal* const destination = FindMetalBuffer(destinationID);
+    if (source && destination)
+        source->CopyCounterTo(*destination, destinationOffset);
+}
+
+// --- Read-backs that don't wait ---
 
 AsyncReadbackData* GfxDeviceMetalBase::CreateAsyncReadbackData()
 {
-    return {};
+    return NewWithLabel<AsyncReadbackMetal>(kMemGfxDevice);
 }
 
-void GfxDeviceMetalBase::DestroyAsyncReadbackData(AsyncReadbackData* data) {}
-
-void GfxDeviceMetalBase::RequestAsyncReadback(AsyncReadbackData* data, const AsyncReadbackRequest& request) {}
-
-void GfxDeviceMetalBase::UpdateAsyncReadback(AsyncReadbackData* data, bool wait) {}
-
-GfxBuffer* GfxDeviceMetal::CreateBuffer(const GfxBufferDesc& desc)
+void GfxDeviceMetalBase::DestroyAsyncReadbackData(AsyncReadbackData* data)
 {
-    return {};
+    DeleteWithLabel(static_cast<AsyncReadbackMetal*>(data), kMemGfxDevice);
 }
 
-void GfxDeviceMetal::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) {}
+void GfxDeviceMetalBase::RequestAsyncReadback(AsyncReadbackData* data, const AsyncReadbackRequest& request)
+{
+    if (data)
+        static_cast<AsyncReadbackMetal*>(data)->Request(*this, request);
+}
 
-void GfxDeviceMetal::DeleteBuffer(GfxBuffer* buffer) {}
-
-void GfxDeviceMetal::UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones) {}
-
-void GfxDeviceMetal::UpdateBufferData(GfxBufferID buffer, const void* source, size_t size, uint32_t offset) {}
-
-void GfxDeviceMetal::ReadBufferData(GfxBufferID buffer, void* destination, size_t size, uint32_t offset) {}
-
-void GfxDeviceMetal::SetBufferCounterValue(GfxBufferID buffer, uint32_t value) {}
-
-void GfxDeviceMetal::CopyBufferCounter(GfxBufferID source, GfxBufferID destination, uint32_t destinationOffset) {}
-
-void GfxDeviceMetal::CopyBuffer(GfxBufferID source, GfxBufferID destination) {}
-
-void GfxDeviceMetal::SetBufferName(GfxBuffer* buffer, const char* name) {}
+void GfxDeviceMetalBase::UpdateAsyncReadback(AsyncReadbackData* data, bool wait)
+{
+    if (data)
+        static_cast<AsyncReadbackMetal*>(data)->UpdateReadback(wait);
+}

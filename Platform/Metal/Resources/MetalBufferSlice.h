@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Platform/Metal/MetalDeviceSelection.h"
-#include "Platform/Metal/MetalFrames.h"
 
 /// A piece of a buffer.
 struct MetalBufferSlice
@@ -9,7 +8,6 @@ struct MetalBufferSlice
     Gpu::Ref<Gpu::Buffer> buffer; ///< null: there is none
     uint64_t offset = 0;
     uint64_t length = 0;
-    SubmittedFrame lastUse; ///< by the GPU
 
     /// Where the CPU writes. Null for private memory.
     uint8_t* GetContents() const

@@ -1,27 +1,57 @@
 #pragma once
 
-#include "Platform/Metal/Resources/MetalBufferSlice.h"
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Platform/Metal/MetalFrames.h"
+#include "Runtime/Threads/Mutex.h"
 
-/// Places buffers and textures in a few large heaps, which is quicker than memory of their own for each. Any thread may
-/// ask.
-// Provisional: there are no heaps. Callers then make resources of their own.
+#include <map>
+#include <vector>
+
+/// Places buffers and textures in a few large heaps, which is quicker than memory of their own for each:
+///
+///     buffer = heaps.AllocateHeapBuffer(length, options, false);
+///     if (!buffer)
+///         buffer = GetMetalDevice()->NewBuffer(length, options);
+///
+/// Resources of a kind share heaps, by their size. A heap goes once it has been empty for a second. Any thread may ask.
 class MetalHeapManager
 {
 public:
     /// Null when heaps can't serve it. With `isAliasable` others get the memory after this frame.
-    Gpu::Ref<Gpu::Buffer> AllocateHeapBuffer(uint64_t length, Gpu::ResourceOptions options, bool isAliasable)
-    {
-        return {};
-    }
+    Gpu::Ref<Gpu::Buffer> AllocateHeapBuffer(uint64_t length, Gpu::ResourceOptions options, bool isAliasable);
     /// If need be, outside of heaps.
-    Gpu::Ref<Gpu::Texture> AllocateHeapTexture(const Gpu::TextureDescriptor& descriptor, bool isAliasable)
-    {
-        return GetMetalDevice()->NewTexture(descriptor);
-    }
-    /// Whoever drops a texture that may come from here says so.
-    void ForgetHeapTexture(Gpu::Texture* texture) {}
+    Gpu::Ref<Gpu::Texture> AllocateHeapTexture(const Gpu::TextureDescriptor& descriptor, bool isAliasable);
 
     // Once a frame, before its commands are committed
-    void CollectUnusedHeaps(bool force) {}
-    void MakePendingResourcesAliasable() {}
+
+    /// With `force` also those that were in use lately.
+    void CollectUnusedHeaps(bool force);
+    void MakePendingResourcesAliasable();
+
+private:
+    /// Heaps are only shared by resources for which all of this is the same.
+    struct Kind
+    {
+        bool isTexture;
+        bool isAliasable;
+        bool isWritten; ///< by shaders, or drawn into
+        Gpu::ResourceOptions options;
+        uint32_t sizeClass;
+
+        auto operator<=>(const Kind&) const = default;
+    };
+    struct Entry
+    {
+        Gpu::Ref<Gpu::Heap> heap;
+        SubmittedFrame lastUse;
+    };
+
+    Gpu::Heap* FindOrCreateHeap(const Kind& kind, const Gpu::SizeAndAlign& size);
+    Entry* FindHeap(const Kind& kind, const Gpu::SizeAndAlign& size);
+    Entry* FindFirstFit(const Kind& kind, const Gpu::SizeAndAlign& size);
+    Entry* FindBestFit(const Kind& kind, const Gpu::SizeAndAlign& size);
+
+    Mutex m_Mutex;
+    std::map<Kind, std::vector<Entry>> m_Heaps;
+    std::vector<Gpu::Ref<Gpu::Resource>> m_PendingAliasable; // made in this frame
 };

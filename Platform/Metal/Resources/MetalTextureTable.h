@@ -4,8 +4,10 @@
 #include "Platform/Metal/MetalFrames.h"
 #include "Runtime/GfxDevice/NativeResourceVersions.h"
 
+#include <memory>
 #include <vector>
 
+struct SparseTextureMetal;
 struct TextureSamplerDesc;
 
 /// What decides about a sampler. Caches compare its bytes.
@@ -35,19 +37,28 @@ struct MetalTextureRecord : NativeResourceVersion
     std::vector<MipView> mipViews; ///< for shaders that write single levels
     bool isDeleted = false;        ///< the GPU may still need it
     MetalSamplerKey samplerKey;
+    std::shared_ptr<SparseTextureMetal> sparse; ///< of textures whose memory comes tile by tile
+
+    void SetTextures(Gpu::Texture* newTexture, Gpu::Texture* newSecondaryTexture);
 };
 
 // The device's textures by their TextureID. Only the thread that drives the real device uses them.
+//
+// What changes a texture makes a version for the current step of the commands, unless there is one: commands that were
+// given before keep what they saw.
 
 /// The version for the current step, or null.
 MetalTextureRecord* GetTextureRecord(TextureID id);
+/// The same for whoever changes it. It has the textures of the one before, or none. Null, with an error in the log, for
+/// numbers that no texture has.
+MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures);
 
 void SetTexture(TextureID id, Gpu::Texture* texture);
+// These change the last version, if there is one.
 void SetSecondaryTexture(TextureID id, Gpu::Texture* texture);
-/// In place, when there is a version already.
 void SetTexturePair(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture);
 /// For textures that others have made.
-void ReplaceTexture(TextureID id, Gpu::Texture* texture);
+void ReplaceTexture(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondaryTexture = nullptr);
 /// Puts another texture in the place of the old one, if it is still there.
 void SwapTextureObject(TextureID id, Gpu::Texture* oldTexture, Gpu::Texture* newTexture);
 void SetTextureSamplerState(TextureID id, const TextureSamplerDesc& description);

@@ -1,6 +1,11 @@
 #pragma once
 
+#include "Platform/Metal/MetalFrames.h"
 #include "Platform/Metal/Resources/MetalBufferSlice.h"
+#include "Runtime/Threads/Mutex.h"
+
+#include <deque>
+#include <optional>
 
 /// Memory that only the current frame needs: for constants, and for data on their way to the GPU.
 ///
@@ -8,8 +13,8 @@
 ///     memcpy(slice.GetContents(), data, size);
 ///     slice.DidModifyRange(0, size);
 ///
-/// It comes from large blocks, which are used again once the GPU is done with their frame. Any thread may allocate.
-// Provisional: each slice has a buffer of its own.
+/// It comes from large blocks, one after the other, which are used again once the GPU is done with their frame. How
+/// many are kept follows from how many the frames of the last seconds took. Any thread may allocate.
 class ScratchBufferAllocator
 {
 public:
@@ -27,8 +32,32 @@ public:
     MetalBufferSlice AllocateScratch(uint64_t size, uint64_t alignment);
 
     /// Once a frame, when it is handed to the GPU.
-    void UpdateScratchFrame() {}
+    void UpdateScratchFrame();
 
 private:
+    struct Block
+    {
+        Gpu::Ref<Gpu::Buffer> buffer;
+        SubmittedFrame frame; // that has used it last
+        uint64_t used = 0;
+    };
+
+    void AcquireScratchBlock(uint64_t size);
+    Gpu::Ref<Gpu::Buffer> NewScratchMetalBuffer(uint64_t size);
+    void TrimScratchBlocks();
+
     const Settings m_Settings;
+    Mutex m_Mutex; // guards the blocks
+    std::optional<Block> m_Current;
+    std::deque<Block> m_Retired; // oldest first
+    uint32_t m_BufferCount = 0;  // that were ever made
+
+    // How many blocks a frame takes
+    SubmittedFrame m_LastFrame{~0U};
+    uint32_t m_BlocksInFrame = 0;
+    uint32_t m_CountedFrames = 0;
+    uint32_t m_CountedBlocks = 0;
+    double m_CountedSince = 0.0;
+    uint32_t m_TargetRetained = 0;
+    uint32_t m_FramesSinceTrim = 0;
 };

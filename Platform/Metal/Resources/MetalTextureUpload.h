@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Platform/Metal/MetalDeviceSelection.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/Graphics/TextureDimension.h"
+
+class GfxDeviceMetalBase;
+struct TextureImages;
+
+struct MetalTextureSize
+{
+    TextureDimension dimension = kTexDim2D;
+    uint32_t width = 1;
+    uint32_t height = 1;
+    uint32_t depth = 1; ///< of arrays, their elements; of arrays of cubes, the cubes
+    uint32_t mipCount = 1;
+    uint32_t samples = 1;
+};
+Gpu::TextureDescriptor MakeTextureDescriptor(const MetalTextureSize& size, Gpu::PixelFormat format, uint32_t usage,
+                                             Gpu::ResourceOptions options);
+
+/// An empty one of the same size and format, in a heap if the other one is.
+Gpu::Ref<Gpu::Texture> CreateTextureLike(const Gpu::Texture& texture, uint32_t extraUsage,
+                                         Gpu::ResourceOptions options);
+
+// These belong to the device's thread. What the GPU can't read in the given format is converted.
+
+/// Makes the texture, also anew. The flags are TextureUploadFlags.
+void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, const TextureImages& images,
+                   uint32_t flags);
+
+/// Replaces a part of a texture, for what is drawn from now on. The rows may have bytes between them.
+struct TextureRegionData
+{
+    const void* pixels;
+    size_t size;
+    size_t rowBytes;
+    GraphicsFormat format;
+};
+void UploadTextureRegion(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* texture, uint32_t level,
+                         const Gpu::Region& region, const TextureRegionData& data);
