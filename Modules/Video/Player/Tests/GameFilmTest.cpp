@@ -1,4 +1,5 @@
 #include "Modules/Video/VideoMediaInfo.h"
+#include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Film.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -14,27 +15,35 @@
 #include <gmock/gmock.h>
 #include <sstream>
 
-struct GameFilmTest : testing::TestWithParam<VideoMediaKind>
+struct Show
+{
+    VideoMediaKind kind;
+    bool hasWindow; ///< which a render thread draws
+};
+
+struct GameFilmTest : testing::TestWithParam<Show>
 {
 };
 
 /// A whole game with a film of a second, whose sound goes into a file.
 TEST_P(GameFilmTest, PlaysInAGame)
 {
+    if (GetParam().hasWindow && !StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
     const GameData::ObjectRef script = game.data.AddScript("Projectionist", "Game");
     for (const char* const name : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
         game.data.AddShader(GameData::ReadShaderFile(std::string(SHADER_FOLDER "/") + name + ".shader"));
     const GameData::FilmDescription description{.sounds = {{.samples = MakeTone(1000, 48000).samples}}};
-    const std::string film = GetParam() == kVideoMediaWebM ? GameData::Film(description)
-                                                           : GameData::PlatformFilm(description, "mp4", "libx264");
+    const std::string film = GetParam().kind == kVideoMediaWebM ? GameData::Film(description)
+                                                                : GameData::PlatformFilm(description, "mp4", "libx264");
     if (film.empty())
         GTEST_SKIP() << "the libraries are missing";
 
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Cinema.quarn").objects;
     GameData::StoredObject clipData =
         GameData::VideoClip("Film", {.source = "film.resource", .size = film.size(), .channelCounts = {1}});
-    clipData["m_Format"] = int(GetParam());
+    clipData["m_Format"] = int(GetParam().kind);
     const GameData::ObjectRef clip = scene.Add(std::move(clipData));
     const GameData::GameObjectRef screen = AddGameObject(scene, "Screen");
     AddScriptComponent(scene, screen, script, {});
@@ -46,11 +55,14 @@ TEST_P(GameFilmTest, PlaysInAGame)
     AddBehaviour(scene, screen, std::move(player));
     AddBehaviour(scene, AddGameObject(scene, "Ears"), GameData::AudioListener());
 
+    if (GetParam().hasWindow)
+        game.data.bootConfig = {{"force-gfx-mt", ""}};
     game.data.Manager("AudioManager")["m_SampleRate"] = 48000;
     const std::string heardFile = game.folder / "output.raw";
     setenv("SDL_AUDIODRIVER", "disk", 1);
     setenv("SDL_DISKAUDIOFILE", heardFile.c_str(), 1);
-    const int exitCode = game.Play("", [&](const std::filesystem::path& data)
+    const int exitCode = game.Play("-logfile - -screen-fullscreen 0 -screen-width 64 -screen-height 64",
+                                   [&](const std::filesystem::path& data)
                                    { std::ofstream(data / "film.resource", std::ios::binary) << film; });
     unsetenv("SDL_AUDIODRIVER");
     unsetenv("SDL_DISKAUDIOFILE");
@@ -85,4 +97,6 @@ TEST_P(GameFilmTest, PlaysInAGame)
     EXPECT_NEAR(MeasureTone({first, first + 48000}, 2, 0, 1000, 48000), 0.35F, 0.02F);
 }
 
-INSTANTIATE_TEST_SUITE_P(Kinds, GameFilmTest, testing::Values(kVideoMediaWebM, kVideoMediaPlatform));
+INSTANTIATE_TEST_SUITE_P(Shows, GameFilmTest,
+                         testing::Values(Show{kVideoMediaWebM, false}, Show{kVideoMediaWebM, true},
+                                         Show{kVideoMediaPlatform, true}));
