@@ -422,6 +422,8 @@ bool LibAVReader::Seek(double seconds)
         m_Error = {};
         double firstTime;
         m_IsPictureFound = FindPicture(seconds, firstTime);
+        if (!m_IsPictureFound && m_Error.code != 0)
+            return false;
         if (firstTime <= seconds + 0.001 || from == 0)
             return true;
     }

@@ -16,6 +16,6 @@ Host::MediaBytes AVAssetReaderVFSResourceLoaderDelegate::Load(uint64_t offset, u
     size = std::min({size, kMaxLoadSize, m_Data.GetSize() - std::min(offset, m_Data.GetSize())});
     if (size == 0)
         return {};
-    const std::shared_ptr<uint8_t> block = VideoReadBuffers::Take(size);
+    const std::shared_ptr<uint8_t> block = VideoReadBuffers::AcquireBlock(size);
     return {block, block ? m_Data.ReadAt(offset, size, block.get()) : 0};
 }

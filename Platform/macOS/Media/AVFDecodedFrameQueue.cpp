@@ -1,18 +1,8 @@
 #include "Platform/macOS/Media/AVFDecodedFrameQueue.h"
 
-#include "Modules/Video/Frames/VideoShaders.h"
 #include "Platform/macOS/Media/AVFoundationVideoMedia.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/RenderTexture.h"
-#include "Runtime/Graphics/Texture2D.h"
 
 #include <utility>
-
-AVFDecodedFrameQueue::~AVFDecodedFrameQueue()
-{
-    DeleteObjectInternal(static_cast<Texture2D*>(m_Texture));
-}
 
 // --- Decoding ---
 
@@ -26,7 +16,7 @@ bool AVFDecodedFrameQueue::DecodeNativeFrame()
     if (GetNativeFrameCount() == kCapacity)
         return false;
     VideoFrameInfo info;
-    Picture picture = m_Media.ReadPicture(info);
+    std::shared_ptr<const Host::MediaPicture> picture = m_Media.ReadPicture(info);
     const Mutex::AutoLock lock(m_Mutex);
     if (!picture)
     {
@@ -100,42 +90,11 @@ bool AVFDecodedFrameQueue::TakeFrame(int64_t index, Frame& frame)
     return frame.picture && frame.index == index;
 }
 
-Texture2D* AVFDecodedFrameQueue::Upload(const Picture& picture)
-{
-    Texture2D* texture = m_Texture;
-    if (!texture)
-    {
-        texture = Texture2D::Create();
-        texture->SetHideFlags(kHiddenAndNeverSaved);
-        texture->SetFilterMode(kTexFilterPoint);
-        m_Texture = PPtr<Texture2D>(texture);
-    }
-    if ((texture->GetDataWidth() != picture->width || texture->GetDataHeight() != picture->height) &&
-        !texture->InitTextureFromGraphicsFormat(picture->width, picture->height, kFormatRGBA8_UNorm,
-                                                {.flags = kTextureCreateWithoutData}))
-        return nullptr;
-
-    // The device reads the picture later, and then lets go of it.
-    const ImageReference image(picture->width, picture->height, picture->planes[0].rowBytes, kFormatRGBA8_UNorm,
-                               const_cast<uint8_t*>(picture->planes[0].pixels));
-    const bool isUploaded = texture->UpdateFromImage(image, kUploadReadable | kUploadTakeOverData);
-    GetGfxDevice()->InvokeWithDevice(new Picture(picture),
-                                     [](GfxDevice*, uint32_t isRenderThread, void* picture)
-                                     {
-                                         if (isRenderThread)
-                                             delete static_cast<Picture*>(picture);
-                                     });
-    return isUploaded ? texture : nullptr;
-}
-
 bool AVFDecodedFrameQueue::PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex)
 {
     Frame frame;
-    if (!TakeFrame(m_Media.TimeToFrame(seconds), frame) || !target || !target->IsRenderTexture())
-        return false;
-    const Texture2D* const texture = Upload(frame.picture);
-    if (!texture || !video_YUV420_convert::Blit(HasSplitAlpha() ? kFlipRGBASplit : kFlipRGBA, {texture},
-                                                *static_cast<RenderTexture*>(target), toLinear))
+    if (!TakeFrame(m_Media.TimeToFrame(seconds), frame) ||
+        !m_Output.Show(frame.picture, HasSplitAlpha(), target, toLinear))
         return false;
     frameIndex = frame.index;
     return true;

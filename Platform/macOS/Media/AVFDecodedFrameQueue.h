@@ -1,21 +1,18 @@
 #pragma once
 
-#include "Host/Media/MediaReader.h"
 #include "Modules/Video/NativeVideoFrames.h"
-#include "Runtime/BaseClasses/PPtr.h"
+#include "Platform/macOS/Media/AVFTextureOutput.h"
 #include "Runtime/Threads/Mutex.h"
 
 class AVFoundationVideoMedia;
-class Texture2D;
 
-/// Some frames that were decoded ahead. The one that is due goes straight from the decoder's memory to the graphics
-/// device, which then turns it upright.
+/// Some frames that were decoded ahead. The one that is due is shown; those before it are left out. Goes on the main
+/// thread.
 class AVFDecodedFrameQueue final : public NativeVideoFrames
 {
 public:
     explicit AVFDecodedFrameQueue(AVFoundationVideoMedia& media) : m_Media(media) {}
     AVFDecodedFrameQueue(const AVFDecodedFrameQueue&) = delete;
-    ~AVFDecodedFrameQueue(); ///< main thread
 
     bool CanDecodeNativeFrame() const override;
     bool DecodeNativeFrame() override;
@@ -30,20 +27,18 @@ public:
     bool HasSplitAlpha() const override;
 
 private:
-    using Picture = std::shared_ptr<const Host::MediaPicture>;
     struct Frame
     {
-        Picture picture;
+        std::shared_ptr<const Host::MediaPicture> picture;
         int64_t index;
     };
 
     bool TakeFrame(int64_t index, Frame& frame);
-    Texture2D* Upload(const Picture& picture);
 
     static constexpr uint32_t kCapacity = 8;
 
     AVFoundationVideoMedia& m_Media;
-    PPtr<Texture2D> m_Texture; // main thread
+    AVFTextureOutput m_Output;
 
     mutable Mutex m_Mutex; // guards all below
     Frame m_Frames[kCapacity];

@@ -43,7 +43,7 @@ void UpdateSweepTimer()
         s_SweepTimer = Host::RunLoop::GetMain().AddTimer(1, &VideoReadBuffers::Sweep);
 }
 
-void Return(void* memory, int sizeClass)
+void ReleaseBlock(void* memory, int sizeClass)
 {
     {
         const Mutex::AutoLock lock(s_Classes[sizeClass].mutex);
@@ -80,7 +80,7 @@ const InitializeCleanupRecord s_Cleanup(nullptr,
                                         });
 } // namespace
 
-std::shared_ptr<uint8_t> VideoReadBuffers::Take(uint64_t size)
+std::shared_ptr<uint8_t> VideoReadBuffers::AcquireBlock(uint64_t size)
 {
     const int index = GetClass(size);
     SizeClass& sizeClass = s_Classes[index];
@@ -98,7 +98,7 @@ std::shared_ptr<uint8_t> VideoReadBuffers::Take(uint64_t size)
         memory = AllocateWithLabel(kMinBlockSize << index, 16, kMemVideo);
     if (!memory)
         return nullptr;
-    return {static_cast<uint8_t*>(memory), [index](uint8_t* block) { Return(block, index); }};
+    return {static_cast<uint8_t*>(memory), [index](uint8_t* block) { ReleaseBlock(block, index); }};
 }
 
 uint32_t VideoReadBuffers::GetIdleCount()

@@ -8,14 +8,14 @@
 /// Memory for the bytes of films, which are read in pieces that are soon gone. Blocks are used again, the one that came
 /// back last first; those that lie idle for some seconds are freed. Any thread may take one.
 ///
-///     const std::shared_ptr<uint8_t> block = VideoReadBuffers::Take(size);
+///     const std::shared_ptr<uint8_t> block = VideoReadBuffers::AcquireBlock(size);
 namespace VideoReadBuffers
 {
 constexpr uint64_t kMinBlockSize = 128 * 1024;
 constexpr uint64_t kMaxBlockSize = 16 * 1024 * 1024;
 
 /// Comes back when nobody holds it any more. Up to kMaxBlockSize. Null when there is no memory.
-std::shared_ptr<uint8_t> Take(uint64_t size);
+std::shared_ptr<uint8_t> AcquireBlock(uint64_t size);
 
 /// Blocks that nobody holds.
 uint32_t GetIdleCount();

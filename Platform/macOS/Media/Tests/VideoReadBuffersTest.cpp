@@ -8,7 +8,7 @@ static int CountSweeps(size_t blockCount)
 {
     std::vector<std::shared_ptr<uint8_t>> blocks(blockCount);
     for (std::shared_ptr<uint8_t>& block : blocks)
-        block = VideoReadBuffers::Take(200000);
+        block = VideoReadBuffers::AcquireBlock(200000);
     blocks.clear();
     EXPECT_EQ(VideoReadBuffers::GetIdleCount(), blockCount);
     int sweeps = 0;
@@ -20,13 +20,13 @@ static int CountSweeps(size_t blockCount)
 TEST(VideoReadBuffersTest, KeepsBlocksForAWhile)
 {
     // The one that came back last is the first to be used again, for as much as it has room for.
-    auto first = VideoReadBuffers::Take(1), second = VideoReadBuffers::Take(VideoReadBuffers::kMinBlockSize);
+    auto first = VideoReadBuffers::AcquireBlock(1), second = VideoReadBuffers::AcquireBlock(VideoReadBuffers::kMinBlockSize);
     const uint8_t* const last = first.get();
     second.reset();
     first.reset();
     EXPECT_EQ(VideoReadBuffers::GetIdleCount(), 2);
-    EXPECT_EQ(VideoReadBuffers::Take(77).get(), last);
-    EXPECT_NE(VideoReadBuffers::Take(VideoReadBuffers::kMinBlockSize + 1).get(), last);
+    EXPECT_EQ(VideoReadBuffers::AcquireBlock(77).get(), last);
+    EXPECT_NE(VideoReadBuffers::AcquireBlock(VideoReadBuffers::kMinBlockSize + 1).get(), last);
     while (VideoReadBuffers::GetIdleCount() > 0)
         VideoReadBuffers::Sweep();
 
