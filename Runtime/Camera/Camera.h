@@ -7,6 +7,7 @@
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Math/RectInt.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
 #include <optional>
@@ -391,7 +392,8 @@ public:
     /// Culls and draws it for each eye of a head-mounted display, or for both at once.
     void RenderStereo(uint32_t flags);
     /// Because a script asked for it. `flags` are CameraRenderFlags.
-    void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
+    void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag,
+                          ScriptingObjectPtr requests = nullptr);
     /// Draws what lies around it into a Cubemap, or a render texture that is a cube. `faceMask` has a bit for each
     /// face. False, with an error in the log, when the texture cannot be drawn into. Without stereo, the faces look
     /// along the world's axes.
@@ -476,7 +478,7 @@ private:
     void RenderFlaresAndHalos(uint32_t flags);
     class CubeFaceSetup;
     void RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCamera, StereoEye eye);
-    void RenderWithScriptablePipeline();
+    void RenderWithScriptablePipeline(ScriptingObjectPtr requests = nullptr);
     void RenderAlone(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag);
     bool IsStillWanted(uint32_t flags) const { return (flags & kRenderFlagExplicit) || GetEnabled(); }
 

@@ -15,6 +15,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
 #include <utility>
@@ -336,8 +337,8 @@ void RenderManager::RenderWithScriptablePipeline(const dynamic_array<int32_t>& c
 
 void RenderManager::EnsureScriptablePipelineInitialized()
 {
-    // Provisional: also when shaders know the pipeline's name already.
-    if (IsScriptableRenderPipelineActive())
+    const bool hasRendered = !Shader::GetGlobalRenderPipeline().empty(); // it tells shaders its name
+    if (IsScriptableRenderPipelineActive() && !hasRendered)
         ExecuteScriptableRenderLoop({});
 }
 

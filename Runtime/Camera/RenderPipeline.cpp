@@ -38,7 +38,7 @@ void CallHandleRenderPipelineChange()
     invocation.Invoke();
 }
 
-void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras)
+void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras, ScriptingObjectPtr requests)
 {
     static bool s_IsRendering;
     if (s_IsRendering)
@@ -53,7 +53,7 @@ void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras)
     ScriptableRenderContext context(cameras);
     invocation.AddObject(GetPipelineAsset());
     invocation.AddIntPtr(&context);
-    invocation.AddObject(nullptr);
+    invocation.AddObject(requests);
     const bool wasRendering = std::exchange(s_IsRendering, true);
     invocation.Invoke();
     s_IsRendering = wasRendering;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Mono/ScriptingTypes.h"
 
 #include <cstdint>
 
@@ -14,8 +15,9 @@ class PPtr;
 
 /// Other threads get what the main thread has found last.
 bool IsScriptableRenderPipelineActive();
-/// Has the pipeline draw what the cameras see. See ScriptableRenderContext.
-void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras);
+/// Has the pipeline draw what the cameras see. See ScriptableRenderContext. `requests` are what a script wants of a
+/// single camera, in the pipeline's own terms, or null.
+void ExecuteScriptableRenderLoop(const dynamic_array<Camera*>& cameras, ScriptingObjectPtr requests = nullptr);
 
 /// Scripts change to another pipeline when the asset is another one. Before each rendering.
 void CallHandleRenderPipelineChange();

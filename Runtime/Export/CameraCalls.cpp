@@ -301,9 +301,8 @@ void BindRendering()
                      { self.StandaloneRender(kRenderFlagSetRenderTarget, shader, tag); });
     BindInternalCall(CAMERA "::RenderDontRestore", [](Camera& self)
                      { self.StandaloneRender(kRenderFlagSetRenderTarget | kRenderFlagDontRestore, nullptr, ""); });
-    // Provisional: the requests are for render pipelines of the game's own.
     BindInternalCall(CAMERA "::SubmitRenderRequestsInternal", [](Camera& self, ScriptingObjectPtr requests)
-                     { self.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, ""); });
+                     { self.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "", requests); });
     BindInternalCall(CAMERA "::RenderToCubemapImpl",
                      [](Camera& self, Texture* texture, int32_t faceMask)
                      {

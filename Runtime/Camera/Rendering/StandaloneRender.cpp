@@ -20,7 +20,8 @@
 
 static ProfilerMarker s_CustomRender("Camera.CustomRender", kProfilerRender);
 
-void Camera::StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag)
+void Camera::StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag,
+                              ScriptingObjectPtr requests)
 {
     if (GetExecutionRestrictions() & kNoRendering)
     {
@@ -49,7 +50,7 @@ void Camera::StandaloneRender(uint32_t flags, Shader* replacementShader, core::s
             ResetAspect();
         UpdateVelocity();
         if (IsScriptableRenderPipelineActive())
-            RenderWithScriptablePipeline();
+            RenderWithScriptablePipeline(requests);
         else
             RenderAlone(flags | kRenderFlagExplicit, replacementShader, replacementTag);
         GetRenderManager().CheckRenderPipelineStateAfterRender();
@@ -76,7 +77,7 @@ void Camera::RenderAlone(uint32_t flags, Shader* replacementShader, core::string
     CameraDataMap::ResizeIntermediateRenderers(GetInstanceID(), 0);
 }
 
-void Camera::RenderWithScriptablePipeline()
+void Camera::RenderWithScriptablePipeline(ScriptingObjectPtr requests)
 {
     if (!IsValidToRender())
         return;
@@ -93,7 +94,7 @@ void Camera::RenderWithScriptablePipeline()
     if (IsValidToRender())
     {
         UpdateAllRenderers();
-        ExecuteScriptableRenderLoop({this});
+        ExecuteScriptableRenderLoop({this}, requests);
         if (!m_IsSettingUpStereoEye)
             m_CurrentTargetTexture = m_TargetTexture;
         m_IsRendering = false;
