@@ -3,9 +3,11 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Modules/ReferenceAnimationBinding.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
@@ -22,7 +24,17 @@ void MeshFilter::InitializeClass()
 {
     RegisterAllowNameConversion("MeshFilter", "m_LodMesh", "m_Mesh");
     GetMessageHandler().Register<MeshFilter, &MeshFilter::OnDidAddComponent>(kOnDidAddComponent);
-    // Provisional: animations cannot change the mesh yet.
+    RegisterAnimationBinding();
+}
+
+void MeshFilter::RegisterAnimationBinding()
+{
+    static constexpr char kAttribute[] = "m_Mesh";
+    constexpr uint32_t kStoredNumber = 41; // in clips
+    static const ReferenceAnimationBinding<&MeshFilter::GetSharedMesh, &MeshFilter::SetSharedMesh> s_Binding(
+        kAttribute, CRC32End(CRC32Update(CRC32Begin(), kAttribute, sizeof(kAttribute) - 1)));
+    if (AnimationModuleInterface* animation = GetAnimationModuleInterface())
+        animation->RegisterCustomBinding(GetClassType(), kStoredNumber, s_Binding);
 }
 
 void MeshFilter::AwakeFromLoad(AwakeFromLoadMode mode)

@@ -33,6 +33,7 @@ public:
     static void InitializeClass();
 
 private:
+    static void RegisterAnimationBinding();
     void OnDidAddComponent() { UpdateRenderer(m_Mesh); }
     MeshRenderer* FindRenderer() const;
     void UpdateRenderer(PPtr<Mesh> mesh);

@@ -4,6 +4,8 @@
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/MonoScriptManager.h"
@@ -227,6 +229,20 @@ TEST_F(AnimatorTest, TellsScriptsOfStates)
     SetTired();
     GetWay(4);
     EXPECT_EQ(s_Trace, "OnStateEnter OnStateUpdate OnStep OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
+}
+
+TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
+{
+    auto& filter = Add<MeshFilter>(root);
+    Mesh *small = CreateEngineObject<Mesh>(), *large = CreateEngineObject<Mesh>();
+    auto* grow = CreateEngineObject<AnimationClip>();
+    grow->AddPPtrCurve({{0, small}, {0.25F, large}}, "", &MeshFilter::GetClassType(), "m_Mesh", {});
+    grow->GenerateMuscleClip();
+    MakeOutput(MakePlayable(MakeGraph(), *grow));
+    RunFrame();
+    EXPECT_EQ(filter.GetSharedMesh(), PPtr<Mesh>(small));
+    GetWay(2);
+    EXPECT_EQ(filter.GetSharedMesh(), PPtr<Mesh>(large));
 }
 
 TEST_F(AnimatorTest, MovesTheWholeObject)
