@@ -104,8 +104,13 @@ void SolverLights::UpdateLights(HLRTManager& manager)
 {
     const ProfilerMarker::AutoSample sample(s_UpdateLights);
     m_SceneLights.UpdateChangedLights();
+    const SortedHashSet<LightDataGI>& sceneLights = m_SceneLights.GetLights();
+    Hash128 current = sceneLights.GetCombinedHash();
+    current.Append(m_CustomLights.GetCombinedHash());
+    if (std::exchange(m_Current, current) == current)
+        return;
     SortedHashSet<SolverLight> lights = m_CustomLights;
-    for (const LightDataGI& data : m_SceneLights.GetLights().GetEntries())
+    for (const LightDataGI& data : sceneLights.GetEntries())
         if (SolverLight light; ConvertLightDataGI(data, light))
             lights.Add(light);
     dynamic_array<Hash128> added(kMemTempAlloc), removed(kMemTempAlloc);

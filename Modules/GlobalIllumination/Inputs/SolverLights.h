@@ -37,10 +37,15 @@ public:
 
     void UpdateLights(HLRTManager& manager);
     /// The next manager knows none.
-    void ForgetManager() { m_Registered.Clear(); }
+    void ForgetManager()
+    {
+        m_Registered.Clear();
+        m_Current.Reset();
+    }
 
 private:
     GILightSet m_SceneLights;
     SortedHashSet<SolverLight> m_CustomLights{kMemGI};
     SortedHashSet<Hash128> m_Registered{kMemGI}; // that the manager has
+    Hash128 m_Current;                           // of all lights, as they were last looked at; zero for never
 };

@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Lightmaps/EnlightenSceneMapping.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 
@@ -126,7 +127,7 @@ bool CaptureSystemMaterials(const Hash128& system, const EnlightenSceneMapping& 
 MaterialCapture::Readback::~Readback()
 {
     data.Release();
-    if (texture)
+    if (auto* const texture = static_cast<RenderTexture*>(Object::FindLoaded(textureID)))
         RenderBufferManager::Get()->ReleaseTempBuffer(texture);
 }
 
@@ -139,8 +140,9 @@ bool MaterialCapture::Start(const Hash128& system, const EnlightenSceneMapping& 
     const dynamic_array<MetaPassObject> objects = GetMetaPassObjects(system, mapping);
     const auto start = [&](MetaPassOutput output, Readback& readback)
     {
-        readback.texture =
-            RenderMetaPassAsync(output, objects, target.GetPictureWidth(), target.GetPictureHeight(), readback.data);
+        if (const RenderTexture* texture = RenderMetaPassAsync(output, objects, target.GetPictureWidth(),
+                                                               target.GetPictureHeight(), readback.data))
+            readback.textureID = texture->GetInstanceID();
     };
     start(kMetaAlbedo, m_Albedo);
     m_HasEmission = withEmission;
@@ -159,7 +161,7 @@ bool MaterialCapture::Finish(RadiosityData& data)
     const CaptureTarget target(data);
     const auto isDone = [&](const Readback& readback)
     {
-        return readback.texture && readback.data.GetStatus() == kAsyncReadbackDone &&
+        return readback.textureID != 0 && readback.data.GetStatus() == kAsyncReadbackDone &&
                readback.data.GetWidth() == target.GetPictureWidth() &&
                readback.data.GetHeight() == target.GetPictureHeight();
     };

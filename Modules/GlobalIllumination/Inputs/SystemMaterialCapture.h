@@ -3,7 +3,6 @@
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackData.h"
 
-class RenderTexture;
 struct EnlightenSceneMapping;
 struct RadiosityData;
 
@@ -36,9 +35,9 @@ private:
     struct Readback
     {
         ~Readback();
-        bool IsPending() { return texture && data.Update() == kAsyncReadbackPending; }
+        bool IsPending() { return textureID != 0 && data.Update() == kAsyncReadbackPending; }
 
-        RenderTexture* texture = nullptr; ///< borrowed; null when there is none
+        int32_t textureID = 0; ///< a borrowed render texture, unless the game ends meanwhile; 0 when there is none
         AsyncGPUReadbackData data;
     };
 

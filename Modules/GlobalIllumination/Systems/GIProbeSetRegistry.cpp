@@ -38,7 +38,7 @@ void GIProbeSetRegistry::SyncProbeSets(const SortedHashSet<Hash128>& wanted, con
             continue;
         else if (!data.FindProbeSetData(dataHash))
             LogError("Error adding Enlighten probeset %s: Data not available.", Hash128ToString(dataHash).c_str());
-        else if (const ProbeSetIndex* place = FindPlace(places, dataHash))
+        else if (const ProbeSetIndex* place = FindPlace(places, dataHash); place && probes.GetProbeCount() > 0)
         {
             if (m_Output.empty())
                 m_Output.resize(probes.GetProbeCount(), SphericalHarmonicsL2());

@@ -4,9 +4,11 @@
 #include "Modules/GlobalIllumination/Data/GISceneData.h"
 #include "Modules/GlobalIllumination/Data/RadiosityDataManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Lightmaps/EnlightenSceneMapping.h"
 #include "Runtime/Lighting/Lightmaps/LightingSettings.h"
 #include "Runtime/Math/HalfFloat.h"
@@ -146,4 +148,9 @@ TEST_F(SystemMaterialCaptureTest, NobodyWaitsForTheDevice)
     EXPECT_FALSE(never.IsPending());
     EXPECT_FALSE(never.Finish(*data));
     EXPECT_TRUE(interrupted.Start(system, mapping, true, *data));
+    dynamic_array<Object*> textures; // the game ends
+    Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, false);
+    EXPECT_GE(textures.size(), 2U);
+    for (Object* texture : textures)
+        DestroyObjectHighLevel(texture);
 }
