@@ -16,6 +16,7 @@ class GfxDevice;
 class Material;
 class RenderNodeQueue;
 class RenderTexture;
+struct RenderTextureDesc;
 class RuntimeScene;
 class Texture;
 struct CameraTargetBuffers;
@@ -391,6 +392,11 @@ public:
     void Render(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     /// Culls and draws it for each eye of a head-mounted display, or for both at once.
     void RenderStereo(uint32_t flags);
+    /// For textures of what it sees: as large as what it draws into, and for each eye if that is.
+    RenderTextureDesc GetPictureDesc() const;
+    /// From here on the device draws both eyes at once, if the flags want it: whether they do.
+    bool EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
+    static void DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
     /// Because a script asked for it. `flags` are CameraRenderFlags.
     void StandaloneRender(uint32_t flags, Shader* replacementShader, core::string_ref replacementTag,
                           ScriptingObjectPtr requests = nullptr);
@@ -494,8 +500,6 @@ private:
     void UseStereoEye(StereoEye eye);
     void RenderBothEyes(CullResults& cull, uint32_t flags, SinglePassStereo mode);
     void RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState& mono);
-    bool EnableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
-    static void DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint32_t flags);
     void UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void UpdateODSWorldTexture(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags);
     void SetCameraShaderProps(GlobalShaderProperties& shaderContext, const CameraRenderingParams& params);

@@ -37,10 +37,9 @@ struct CameraTexture
 };
 
 /// As large as the camera's picture, with nothing in it. Null when the device can't have it.
-RenderTexture* LendTexture(const CameraTexture& kind, bool isScaled)
+RenderTexture* LendTexture(const Camera& camera, const CameraTexture& kind, bool isScaled)
 {
-    RenderTextureDesc desc;
-    desc.width = desc.height = -1;
+    RenderTextureDesc desc = camera.GetPictureDesc();
     desc.colorFormat = kind.colorFormat;
     if (isScaled)
         desc.flags |= kRTFlagDynamicallyScalable;
@@ -58,19 +57,20 @@ RenderTexture* LendTexture(const CameraTexture& kind, bool isScaled)
 /// Draws everything anew. `draw` gets the scene's nodes drawn.
 template <class Draw>
 static void UpdateTexture(Camera& camera, RenderTexture*& texture, const CameraTexture& kind,
-                          GlobalShaderProperties& shaderContext, const Draw& draw)
+                          GlobalShaderProperties& shaderContext, uint32_t flags, const Draw& draw)
 {
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, kind.marker);
     RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(texture, nullptr));
     const RenderTexture* const target = camera.GetCurrentTargetTexture();
-    texture = LendTexture(kind, target ? target->GetUseDynamicScale() : camera.GetAllowDynamicResolution());
+    texture = LendTexture(camera, kind, target ? target->GetUseDynamicScale() : camera.GetAllowDynamicResolution());
     if (!texture)
         return;
-    // Provisional: headsets get the same picture for both eyes.
     camera.SetupRender(shaderContext, 0);
+    camera.EnableSinglePassStereo(shaderContext, flags);
     camera.ExecuteCommandBuffers(kind.before);
     draw();
+    Camera::DisableSinglePassStereo(shaderContext, flags);
     device.SetOddNegativeScale(false);
     for (const char* property : {kind.property, kind.lastProperty})
         shaderContext.sheet.SetTexture(FastPropertyName(property), texture);
@@ -85,7 +85,7 @@ static bool NeedsScreenSpaceShadows(const CullResults& cull)
            cull.activeLights.hasShadowedDirectionalLight && AreShadowsEnabled();
 }
 
-void Camera::UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t)
+void Camera::UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags)
 {
     shaderContext.keywords.Disable(kBuiltinKeywordSoftParticlesOn);
     const bool hasSoftParticles = !m_Orthographic && GetQualitySettings().GetCurrent().softParticles;
@@ -105,7 +105,7 @@ void Camera::UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shad
         const CameraTexture kind = {"Camera DepthTexture", s_UpdateDepthTexture,     kFormatNone,
                                     ColorRGBAf::kWhite,    kBeforeDepthTexture,      kAfterDepthTexture,
                                     "_CameraDepthTexture", "_LastCameraDepthTexture"};
-        UpdateTexture(*this, m_DepthTexture, kind, shaderContext,
+        UpdateTexture(*this, m_DepthTexture, kind, shaderContext, flags,
                       [&]
                       {
                           // Shadow casters without any bias.
@@ -125,7 +125,7 @@ void Camera::UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shad
                                     kFormatRGBA8_UNorm,           ColorRGBAf(0.5F, 0.5F, 1, 1),
                                     kBeforeDepthNormalsTexture,   kAfterDepthNormalsTexture,
                                     "_CameraDepthNormalsTexture", "_LastCameraDepthNormalsTexture"};
-        UpdateTexture(*this, m_DepthNormalsTexture, kind, shaderContext,
+        UpdateTexture(*this, m_DepthNormalsTexture, kind, shaderContext, flags,
                       [&]
                       {
                           DrawNodePasses(scene, {shader, GetShaderTagID("RenderType")}, kPassesForReplacement,
@@ -144,12 +144,12 @@ static Shader* FindODSWorldShader()
     return GetShaderNameRegistry().FindShader("Diffuse");
 }
 
-void Camera::UpdateODSWorldTexture(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t)
+void Camera::UpdateODSWorldTexture(CullResults& cull, GlobalShaderProperties& shaderContext, uint32_t flags)
 {
     const CameraTexture kind = {"Camera ODSWorldTexture", s_UpdateODSWorldTexture,    kFormatRGBA32_SFloat,
                                 ColorRGBAf::kBlack,       kBeforeDepthNormalsTexture, kAfterDepthNormalsTexture,
                                 "_CameraODSWorldTexture", "_CameraODSWorldTexture"};
-    UpdateTexture(*this, m_ODSWorldTexture, kind, shaderContext,
+    UpdateTexture(*this, m_ODSWorldTexture, kind, shaderContext, flags,
                   [&]
                   {
                       if (const Shader* const shader = FindODSWorldShader())

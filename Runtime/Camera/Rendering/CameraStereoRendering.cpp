@@ -12,6 +12,7 @@
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 // --- Both eyes in one pass ---
@@ -60,6 +61,27 @@ void Camera::DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint
         return;
     device.SetSinglePassStereo(kSinglePassStereoNone);
     shaderContext.keywords.Disable(GetStereoKeyword(flags));
+}
+
+RenderTextureDesc Camera::GetPictureDesc() const
+{
+    RenderTextureDesc desc;
+    desc.width = desc.height = -1; // as the camera's
+    VRDeviceInterface* vrDevice = GetStereoEnabled() ? GetVRDeviceInterface() : nullptr;
+    const RenderTexture* eyes = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
+    if (!eyes)
+        return desc;
+    const RenderTextureDesc& whole = eyes->GetDescriptor();
+    const auto getPart = [](int32_t size, float part) { return int32_t(std::floor(float(size) * part + 0.5F)); };
+    desc.width = getPart(whole.width, m_NormalizedViewPortRect.width);
+    desc.height = getPart(whole.height, m_NormalizedViewPortRect.height);
+    desc.vrUsage = whole.vrUsage;
+    if (whole.dimension == kTexDim2DArray)
+    {
+        desc.dimension = kTexDim2DArray;
+        desc.volumeDepth = 2;
+    }
+    return desc;
 }
 
 // --- The camera takes the place of an eye ---

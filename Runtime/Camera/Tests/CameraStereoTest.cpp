@@ -32,7 +32,10 @@ struct Headset : FakeVRDevice
         return true;
     }
 
+    RenderTexture* GetEyeTexture(StereoEye) override { return eyes; }
+
     bool isWorn = true;
+    RenderTexture* eyes = nullptr;
     StereoRenderingPath path = kStereoMultiPass;
 };
 
@@ -76,6 +79,24 @@ TEST_F(CameraStereoTest, EyesAreTheDisplaysUntilTheyAreSet)
 
     camera.SetTargetTexture(&AddTexture(16, 16));
     EXPECT_FALSE(camera.GetStereoEnabled());
+}
+
+TEST_F(CameraStereoTest, PicturesOfDepthAreAsLargeAsTheEyes)
+{
+    EXPECT_EQ(camera.GetPictureDesc().width, -1);
+    RenderTexture& eyes = AddTexture(100, 80);
+    RenderTextureDesc both = eyes.GetDescriptor();
+    both.dimension = kTexDim2DArray;
+    both.volumeDepth = 2;
+    eyes.Release();
+    eyes.SetRenderTextureDesc(both);
+    headset.eyes = &eyes;
+    camera.m_NormalizedViewPortRect = Rectf(0, 0, 0.5F, 1);
+    const RenderTextureDesc desc = camera.GetPictureDesc();
+    EXPECT_EQ(std::tuple(desc.width, desc.height, desc.volumeDepth, desc.dimension),
+              std::tuple(50, 80, 2, kTexDim2DArray));
+    headset.isWorn = false;
+    EXPECT_EQ(camera.GetPictureDesc().volumeDepth, 1);
 }
 
 TEST_F(CameraStereoTest, TheDisplayTellsTheFieldOfView)

@@ -77,13 +77,13 @@ static int32_t ChooseSubShader(const Shader& shader, bool isSoft, bool invertsPr
     return std::max(found, 0);
 }
 
-/// From the camera to the corners of its far plane, in its own space, where z goes forward.
-static void GetFarPlaneRays(Camera& camera, Vector3f (&rays)[4])
+/// From the camera, or one of its eyes, to the corners of its far plane, in its own space, where z goes forward.
+static void GetFarPlaneRays(Camera& camera, const Matrix4x4f& projection, Vector3f (&rays)[4])
 {
     constexpr float kFarEnough = 0.95F;
     constexpr float kCorners[4][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
     Matrix4x4f clipToView;
-    Matrix4x4f::Invert(camera.GetProjectionMatrix(), clipToView);
+    Matrix4x4f::Invert(projection, clipToView);
     for (int i = 0; i < 4; ++i)
     {
         Vector3f point;
@@ -91,6 +91,45 @@ static void GetFarPlaneRays(Camera& camera, Vector3f (&rays)[4])
         rays[i] = point * (camera.m_FarClip / -point.z);
         rays[i].z = camera.m_FarClip;
     }
+}
+
+/// Over the whole target, or over the half of it that an eye has.
+static void DrawQuad(GfxDevice& device, uint32_t channels, const Vector2f& across, const Vector3f (&rays)[4],
+                     const Vector3f (*otherRays)[4])
+{
+    constexpr float kDepth = 0.1F;
+    constexpr Vector3f kCorners[] = {{0, 0, kDepth}, {1, 0, kDepth}, {1, 1, kDepth}, {0, 1, kDepth}};
+    device.ImmediateBegin(kPrimitiveQuads, channels);
+    for (int i = 0; i < 4; ++i)
+    {
+        device.ImmediateTexCoord(0, kCorners[i].x == 0 ? across.x : across.y, kCorners[i].y, 0);
+        device.ImmediateTexCoord(1, rays[i].x, rays[i].y, rays[i].z);
+        if (otherRays)
+            device.ImmediateTexCoord(2, (*otherRays)[i].x, (*otherRays)[i].y, (*otherRays)[i].z);
+        device.ImmediateVertex(kCorners[i].x, kCorners[i].y, kCorners[i].z);
+    }
+    device.ImmediateEnd();
+}
+
+static void DrawForBothEyes(GfxDevice& device, Camera& camera, uint32_t channels)
+{
+    const StereoStateScope constants(device);
+    const uint32_t activeEye = device.GetStereoActiveEye();
+    Vector3f rays[2][4];
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        GetFarPlaneRays(camera, camera.GetStereoProjectionMatrix(eye), rays[eye]);
+        device.SetStereoMatrix(eye, kStereoProjection, device.GetProjectionMatrix());
+        device.SetStereoMatrix(eye, kStereoView, Matrix4x4f::identity);
+    }
+    if (device.GetSinglePassStereo() != kSinglePassStereoSideBySide)
+        return DrawQuad(device, channels, {0, 1}, rays[0], &rays[1]);
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        device.SetStereoActiveEye(eye);
+        DrawQuad(device, channels, {0.5F * float(eye), 0.5F * float(eye) + 0.5F}, rays[eye], nullptr);
+    }
+    device.SetStereoActiveEye(activeEye);
 }
 
 RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, const CachedShadowMap& map,
@@ -105,20 +144,16 @@ RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, cons
     SetShadowKeywords(light, kShadowsFromLight, false, keywords);
     SetCascadedShadowShaderParams(map, context);
 
-    RenderTextureDesc desc;
-    desc.width = desc.height = -1;
+    RenderTextureDesc desc = camera.GetPictureDesc();
     desc.colorFormat = kFormatRGBA8_UNorm;
     desc.depthStencilFormat = kFormatNone;
     RenderTexture* const texture = RenderBufferManager::Get()->GetTempBufferFromDesc(desc);
     if (!texture)
         return nullptr;
     texture->SetName("Screenspace ShadowMap");
-    // Provisional: headsets get the same picture for both eyes.
     RenderTexture::SetActive(texture, 0, -1, 0, 0);
     device.Clear(kGfxClearColor, ColorRGBAf(1, 0, 1, 0), 1, 0);
 
-    Vector3f rays[4];
-    GetFarPlaneRays(camera, rays);
     const SavedDeviceMatrices matrices(device);
     LoadFullScreenOrthoMatrix(device);
     material->SetTexture(s_ShadowMapTexture, map.shadowTexture);
@@ -126,18 +161,15 @@ RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, cons
     const bool isSoft = light.m_Shadows.m_Type == kShadowSoft && AreSoftShadowsEnabled();
     const int32_t subShader = ChooseSubShader(*material->GetShader(), isSoft, NeedsInverseProjection(camera));
     const uint32_t channels = material->SetPass(0, context.properties, subShader);
-    if (channels != Material::kCannotBeSet)
+    if (channels != Material::kCannotBeSet && device.GetSinglePassStereo() != kSinglePassStereoNone)
     {
-        constexpr float kDepth = 0.1F;
-        constexpr Vector3f kCorners[] = {{0, 0, kDepth}, {1, 0, kDepth}, {1, 1, kDepth}, {0, 1, kDepth}};
-        device.ImmediateBegin(kPrimitiveQuads, channels);
-        for (int i = 0; i < 4; ++i)
-        {
-            device.ImmediateTexCoord(0, kCorners[i].x, kCorners[i].y, 0);
-            device.ImmediateTexCoord(1, rays[i].x, rays[i].y, rays[i].z);
-            device.ImmediateVertex(kCorners[i].x, kCorners[i].y, kCorners[i].z);
-        }
-        device.ImmediateEnd();
+        DrawForBothEyes(device, camera, channels);
+    }
+    else if (channels != Material::kCannotBeSet)
+    {
+        Vector3f rays[4];
+        GetFarPlaneRays(camera, camera.GetProjectionMatrix(), rays);
+        DrawQuad(device, channels, {0, 1}, rays, nullptr);
     }
     DisableShadowKeywords(keywords);
     light.ExecuteCommandBuffers(kAfterScreenspaceMask);
