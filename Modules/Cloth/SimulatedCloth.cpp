@@ -91,6 +91,7 @@ void SimulatedCloth::SetSimulation(std::unique_ptr<ClothSimulation> simulation)
     if (m_Simulation && m_IsRunning)
         GetClothManager()->GetSolver().Remove(*m_Simulation);
     m_Simulation = std::move(simulation);
+    m_Colliders.clear(); // this one has met nothing yet
     if (m_Simulation && m_IsRunning)
         GetClothManager()->GetSolver().Add(*m_Simulation);
 }
@@ -174,7 +175,8 @@ ClothResult SimulatedCloth::UpdateMesh()
 ClothResult SimulatedCloth::ApplyChanges(const Vector3f& gravity)
 {
     SkinnedMeshRenderer* renderer = FindRenderer();
-    if (!m_IsRunning || !renderer || (m_HasFailed && GetMeshState() == m_MeshState))
+    const bool isOn = m_IsWanted && m_IsRunning; // it starts and stops only when time passes
+    if (!isOn || !renderer || (m_HasFailed && GetMeshState() == m_MeshState))
         return ClothResult::kWaits;
     renderer->SetClothSlot(m_Slot); // from now on it skins for us
     ClothResult result = UpdateMesh();

@@ -101,12 +101,13 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
         return *cloth.GetGameObject().GetComponent<SkinnedMeshRenderer>();
     }
 
-    static void Run(int frames)
+    static void Run(int frames, bool haveFixedSteps = true)
     {
         const auto run = [](PlayerLoopSystem system) { g_PlayerLoopStepTable[size_t(system)](); };
         for (int i = 0; i < frames; ++i)
         {
-            run(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate);
+            if (haveFixedSteps)
+                run(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate);
             run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothBeginUpdate);
             UpdateAllRenderers();
             run(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes);
@@ -181,6 +182,16 @@ TEST_F(ClothTest, ClothLiesOnColliders)
     DestroyObjectHighLevel(&ball);
     Run(100);
     EXPECT_NEAR(getHighest(), -2.5f, 0.1f);
+
+    // Made anew where nobody sees it, while others are simulated
+    AddFlag({0, 0, 3});
+    GetRenderer(cloth).SetEnabled(false);
+    Run(1);
+    cloth.SetCoefficients({});
+    Run(2);
+    GetRenderer(cloth).SetEnabled(true);
+    Run(100);
+    EXPECT_NEAR(getHighest(), -2.5f, 0.1f);
 }
 
 TEST_F(ClothTest, ChangesReachTheSimulation)
@@ -221,6 +232,10 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     cloth.SetEnabled(true);
     Run(1);
     EXPECT_NEAR(getDepth(), 0, 0.01f);
+    cloth.SetEnabled(false);
+    Run(1, false);
+    EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth) << "between two fixed steps, too";
+    cloth.SetEnabled(true);
 
     // A smaller mesh, and one that is no good.
     const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
