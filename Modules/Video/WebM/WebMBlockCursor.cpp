@@ -77,6 +77,7 @@ void WebMBlockCursor::StartAt(uint64_t position, Task task)
     m_Reader.Seek(position);
     m_Parser.DidSeek();
     m_FirstTime = 0;
+    m_HasEnded = false;
     m_FrameEnds.clear();
     m_NextFrame = 0;
 }
@@ -202,7 +203,8 @@ bool WebMBlockCursor::ReadFrame()
         m_IsBlockTaken = false;
         m_FrameEnds.clear();
         m_NextFrame = 0;
-        Parse();
+        if (!m_HasEnded)
+            m_HasEnded = Parse().code != kPause.code;
         if (m_FrameEnds.empty())
             return false;
     }

@@ -42,7 +42,7 @@ public:
     bool m_IsMuted = false; ///< sounds are left out
 
     /// Also decodes the sounds that come before the picture after this one. False at the film's end, or where the file
-    /// is damaged.
+    /// is damaged or can't be read: from then on, until somebody seeks.
     bool ReadFrame();
     // Of the last picture that was read.
     std::span<const uint8_t> GetFrame() const { return m_Frame; }
@@ -118,6 +118,7 @@ private:
     double m_BlockTime = 0;
     double m_FirstTime = 0;      // pictures before are left out
     bool m_IsBlockTaken = false; // a picture's, by this ReadFrame
+    bool m_HasEnded = false;     // there is no block to go on with
 
     // Blocks may have several pictures. All memory is used again.
     dynamic_array<uint8_t> m_Block{kMemVideo};

@@ -1,4 +1,6 @@
+#include "Modules/Video/Playback/VideoDataProvider.h"
 #include "Modules/Video/VideoMedia.h"
+#include "Modules/Video/WebM/WebMBlockCursor.h"
 #include "Runtime/Graphics/Image.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Film.h"
@@ -209,6 +211,41 @@ TEST_F(WebMTest, TellsWhyAFileCannotBePlayed)
               "Error: Unable to read movie header for film.webm\n\nmkvparser::EBMLHeader::Parse() failed\n");
     EXPECT_FALSE(Open(GameData::Film({.frameCount = 1, .codec = "V_VP9"})));
     EXPECT_EQ(log.TakeText(), "Error: Unsupported video codec 'VP9' found in film.webm\n");
+}
+
+/// Whoever reads on after a failure gets nothing, rather than what is left of a picture.
+TEST(WebMBlockCursorTest, BeginsAnewAfterAFailure)
+{
+    struct Network final : VideoDataProvider
+    {
+        explicit Network(uint64_t& reach) : reach(reach) {}
+        uint64_t GetSize() const override { return film.size(); }
+        uint64_t ReadAt(uint64_t position, uint64_t count, void* buffer) override
+        {
+            return film.copy(static_cast<char*>(buffer), std::min(count, reach - std::min(position, reach)), position);
+        }
+
+        const std::string film = GameData::Film({.frameCount = 20});
+        uint64_t& reach;
+    };
+    for (uint64_t gap = 100; gap < 1000; gap += 50)
+    {
+        uint64_t reach = UINT32_MAX;
+        auto network = std::make_unique<Network>(reach);
+        const uint64_t size = network->GetSize();
+        WebMBlockCursor cursor(std::move(network));
+        ASSERT_EQ(cursor.Open(), WebMBlockCursor::kOpen);
+        reach = size - gap;
+        while (cursor.ReadFrame())
+            ;
+        reach = UINT32_MAX;
+        EXPECT_FALSE(cursor.ReadFrame());
+        cursor.Rewind();
+        int count = 0;
+        while (cursor.ReadFrame())
+            ++count;
+        EXPECT_EQ(count, 20);
+    }
 }
 
 TEST_F(WebMTest, SurvivesDamagedFiles)
