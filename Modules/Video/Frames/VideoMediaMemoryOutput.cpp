@@ -100,9 +100,12 @@ int32_t VideoMediaMemoryOutput::GetQueuedJobCount() const
     return std::max(int32_t(m_Frames.size()) - CountReadyFrames() - GetPendingJobs(), 0);
 }
 
+/// Half of what there is room for, or all that is left of the film.
 bool VideoMediaMemoryOutput::HasFrameReady() const
 {
-    return CountReadyFrames() >= std::max(int32_t(m_Frames.size()) / 2, 1);
+    const Frame* const first = Select(0).first;
+    return first &&
+           CountReadyFrames() >= std::min(int64_t(m_Frames.size()) / 2, m_Media.GetFrameCount() - first->index);
 }
 
 bool VideoMediaMemoryOutput::GetNextFrameTime(double& seconds) const
@@ -167,18 +170,20 @@ void VideoMediaMemoryOutput::DecodeNextFrame(const Batch& batch)
     if (isRead)
         QueueAudio(batch);
 
-    const Mutex::AutoLock lock(m_Mutex);
-    frame->index = info.index;
-    frame->time = info.time;
-    frame->loopOffset = m_LoopOffset;
-    frame->order = m_NextOrder++;
-    frame->state = isRead ? Frame::kReady : Frame::kFree;
+    {
+        const Mutex::AutoLock lock(m_Mutex);
+        frame->index = info.index;
+        frame->time = info.time;
+        frame->loopOffset = m_LoopOffset;
+        frame->order = m_NextOrder++;
+        frame->state = isRead ? Frame::kReady : Frame::kFree;
+    }
     if (isRead)
         m_Media.m_DecodeTime.AddSample(Stavlex_Timer_GetHighPrecisionTimerTicks() - start);
     if (batch.loops && info.index >= m_Media.GetFrameCount() - 1)
     {
         m_Media.Rewind();
-        m_LoopOffset += m_Media.GetDuration();
+        BeginLoop(m_Media.GetDuration());
     }
 }
 
@@ -333,18 +338,13 @@ void VideoMediaMemoryOutput::DropWrappedFrames()
     for (const auto& frame : m_Frames)
         if (frame->state == Frame::kReady)
             present = std::min(present, frame->loopOffset);
-    bool isAnyWrapped = false;
     for (const auto& frame : m_Frames)
     {
         if (frame->state != Frame::kReady)
             continue;
         if (frame->loopOffset > present)
-        {
             frame->state = Frame::kFree;
-            isAnyWrapped = true;
-        }
         frame->loopOffset = 0;
     }
-    if (!isAnyWrapped)
-        m_LoopOffset = 0;
+    m_LoopOffset = std::max(m_LoopOffset - present, 0.0); // more than 0 when the film was rewound since
 }

@@ -111,6 +111,41 @@ TEST_F(VideoOutputTest, ShowsTheFrameThatIsDue)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VideoOutputTest, IsReadyWithFewPicturesLeft)
+{
+    Play({.frameCount = kFrameCount, .frameRate = kFrameRate}, false);
+    playback->SeekToFrame(kFrameCount - 2);
+    for (int i = 0; i < 5; ++i)
+        Update();
+    EXPECT_TRUE(playback->IsReady());
+}
+
+TEST_F(VideoOutputTest, GoesOnAfterItsLastLoop)
+{
+    // Some pictures of the next loop are there already when it is the last one for a moment.
+    constexpr int kChange = 2 * kFrameCount + 52, kAhead = 16;
+    Texture& target = MakeTarget(false);
+    Play({.frameCount = kFrameCount, .frameRate = kFrameRate}, false);
+    playback->SetLoop(true);
+    playback->StartPlayback();
+    for (int i = 0; i < kChange + 3 * kAhead; ++i)
+    {
+        int64_t index = -1;
+        playback->GetTexture(&target, index);
+        if (i < kChange || i >= kChange + kAhead)
+        {
+            ASSERT_EQ(index, i % kFrameCount);
+        }
+        if (i == kChange)
+        {
+            playback->SetLoop(false);
+            playback->SetLoop(true);
+        }
+        clock.time = (i + 1.001) / kFrameRate;
+        Update();
+    }
+}
+
 TEST_F(VideoOutputTest, KeepsTheSoundInStep)
 {
     // So few pictures that those ahead bring more sound than there is room for
