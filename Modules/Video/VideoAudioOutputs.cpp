@@ -22,13 +22,7 @@ VideoAudioOutputs::VideoAudioOutputs() = default;
 VideoAudioOutputs::~VideoAudioOutputs()
 {
     for (Track& track : m_Tracks)
-    {
-        AudioSource* source = track.source;
-        if (source && track.channel)
-            source->UnregisterSampleProviderChannel(track.channel->GetChannel());
-        if (track.provider)
-            AudioSampleProvider::Remove(track.provider->GetID());
-    }
+        Disconnect(track);
 }
 
 const VideoAudioOutputs::Track* VideoAudioOutputs::Find(uint16_t track) const
@@ -38,6 +32,8 @@ const VideoAudioOutputs::Track* VideoAudioOutputs::Find(uint16_t track) const
 
 void VideoAudioOutputs::SetTarget(uint16_t track, bool isEnabled, bool apiOnly, const AudioSource* source)
 {
+    for (size_t i = track + 1; i < m_Tracks.size(); ++i)
+        Disconnect(m_Tracks[i]);
     m_Tracks.resize(track + 1);
     Track& target = m_Tracks[track];
     target.source = source;
@@ -87,6 +83,21 @@ void VideoAudioOutputs::Connect(Track& track, const VideoAudioTrackInfo& info)
     track.isActive = track.channel || track.apiOnly;
 }
 
+void VideoAudioOutputs::DropChannel(Track& track)
+{
+    AudioSource* source = track.source;
+    if (source && track.channel)
+        source->UnregisterSampleProviderChannel(track.channel->GetChannel());
+    track.channel.reset();
+}
+
+void VideoAudioOutputs::Disconnect(Track& track)
+{
+    DropChannel(track);
+    if (track.provider)
+        AudioSampleProvider::Remove(track.provider->GetID());
+}
+
 void VideoAudioOutputs::Update(bool isPlaying)
 {
     for (size_t i = 0; i < m_Tracks.size(); ++i)
@@ -114,7 +125,7 @@ void VideoAudioOutputs::UpdateTrack(Track& track, const DirectSound& direct, boo
     if (track.isActive)
         return;
     track.provider->SetProducerEnabled(false);
-    track.channel.reset();
+    DropChannel(track);
 }
 
 uint32_t VideoAudioOutputs::GetSampleProviderID(uint16_t track) const

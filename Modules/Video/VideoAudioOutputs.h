@@ -47,6 +47,8 @@ private:
 
     const Track* Find(uint16_t track) const;
     void Connect(Track& track, const VideoAudioTrackInfo& info);
+    static void DropChannel(Track& track);
+    static void Disconnect(Track& track);
     void UpdateTrack(Track& track, const DirectSound& direct, bool isPlaying);
 
     dynamic_array<Track> m_Tracks;

@@ -256,8 +256,8 @@ void VideoMediaPlayback::ScheduleSeek(JobBatchDispatcher& dispatcher)
 {
     m_Output->FlushFrames(m_Jobs, dispatcher);
     const double last = m_Media->FrameToTime(int64_t(GetFrameCount()) - 1);
-    m_Seek->time = std::max(std::min(m_Seek->time, last), 0.0);
-    m_Seek->clockTime = std::max(std::min(m_Seek->clockTime, last), 0.0);
+    m_Seek->time = std::max(0.0, std::min(last, m_Seek->time)); // in this order, what is no number goes, too
+    m_Seek->clockTime = std::max(0.0, std::min(last, m_Seek->clockTime));
     ReadJob::Schedule(m_Jobs, dispatcher,
                       {.jobs = &m_Jobs,
                        .generation = m_Jobs.GetGeneration(),

@@ -79,7 +79,7 @@ void VideoPlayer::CheckConsistency()
 {
     const VideoClip* clip = GetPlayedClip();
     ResizeAudioTrackArrays(clip ? clip->GetAudioTrackCount() : m_ControlledAudioTrackCount);
-    m_PlaybackSpeed = std::max(m_PlaybackSpeed, 0.0f);
+    m_PlaybackSpeed = std::max(0.0f, m_PlaybackSpeed); // also when it is no number
     m_Url = Trim(m_Url);
 }
 

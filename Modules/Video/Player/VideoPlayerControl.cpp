@@ -225,7 +225,7 @@ void VideoPlayer::SetLooping(bool loop)
 
 void VideoPlayer::SetPlaybackSpeed(float speed)
 {
-    Set(m_PlaybackSpeed, std::max(speed, 0.0f));
+    Set(m_PlaybackSpeed, std::max(0.0f, speed));
     if (m_Playback)
         m_Playback->SetPlaybackSpeed(m_PlaybackSpeed);
 }
