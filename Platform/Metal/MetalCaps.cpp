@@ -161,6 +161,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
     caps.m_Has32BitIndexBuffer = !metal.isIntelGpu || version >= kHighSierra4;
     caps.m_HasRenderTargetArrayIndexFromVertexShader = true;
     caps.m_IsTileBasedGPU = caps.m_HasHiddenSurfaceRemoval = metal.isAppleGpu;
+    caps.m_HasAppendBuffers = true;
     caps.m_HasSetConstantBuffer = caps.m_HasBatchedDraws = caps.m_HasIndirectArgumentsBuffer = true;
     caps.m_HasDeferredPrerequisites = true;
     caps.m_MultiviewKind = 1;

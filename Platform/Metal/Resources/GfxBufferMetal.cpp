@@ -8,19 +8,62 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
+
+/// Memory of old versions, for the next ones: most buffers that change do so in every frame.
+class GfxBufferMetal::SpareMemory
+{
+public:
+    void Add(const Gpu::Ref<Gpu::Buffer>& buffer)
+    {
+        constexpr size_t kMost = 2;
+        Mutex::AutoLock lock(m_Mutex);
+        if (m_Buffers.size() < kMost)
+            m_Buffers.push_back(buffer);
+    }
+    Gpu::Ref<Gpu::Buffer> Take()
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        if (m_Buffers.empty())
+            return {};
+        Gpu::Ref<Gpu::Buffer> buffer = std::move(m_Buffers.back());
+        m_Buffers.pop_back();
+        return buffer;
+    }
+
+private:
+    Mutex m_Mutex;
+    std::vector<Gpu::Ref<Gpu::Buffer>> m_Buffers;
+};
 
 /// The bytes from one step of the commands on.
 class GfxBufferMetal::Version final : public FrameVersionedList::Version
 {
 public:
-    Version(CommandSequence sequence, MetalBufferSlice memory)
-        : FrameVersionedList::Version(sequence.value), sequence(sequence), storage(std::move(memory))
+    Version(CommandSequence sequence, MetalBufferSlice memory, std::shared_ptr<SpareMemory> spareMemory)
+        : FrameVersionedList::Version(sequence.value)
+        , sequence(sequence)
+        , storage(std::move(memory))
+        , m_SpareMemory(std::move(spareMemory))
     {
     }
+    ~Version() override
+    {
+        if (m_SpareMemory && (!isInCommands || lastUse.load() < GetCompletedFrame()))
+            m_SpareMemory->Add(storage.buffer);
+    }
     void Release() override { DeleteWithLabel(this, kMemGfxDevice); }
+
+    /// By commands that are given now.
+    void Use()
+    {
+        lastUse = GetCurrentFrame();
+        isInCommands = true;
+    }
 
     const CommandSequence sequence;
     const MetalBufferSlice storage;
@@ -28,6 +71,9 @@ public:
     std::atomic<SubmittedFrame> lastUse = GetCurrentFrame();
     std::atomic<bool> isInCommands = false;
     std::atomic<bool> isWrittenByGpu = false;
+
+private:
+    const std::shared_ptr<SpareMemory> m_SpareMemory;
 };
 
 namespace
@@ -103,6 +149,8 @@ void GfxBufferMetal::Initialize(const void* data)
         data = nullptr;
     }
     m_Options = ChooseBufferOptions(m_Desc);
+    if (m_Desc.mode == kGfxBufferModeDiscard || m_Desc.mode == kGfxBufferModeAppend)
+        m_SpareMemory = std::make_shared<SpareMemory>();
     if (m_Desc.target & (kGfxBufferComputeMask | kGfxBufferConstant))
         m_Name = core::Format("Compute_%d", m_Desc.id);
     if (m_Desc.target & (kGfxBufferAppend | kGfxBufferCounter))
@@ -115,7 +163,7 @@ Gpu::Ref<Gpu::Buffer> GfxBufferMetal::NewStorage(uint64_t length) const
 {
     const bool isTracked = Gpu::GetHazardTrackingMode(m_Options) == Gpu::HazardTrackingMode::Tracked;
     const bool isForHeaps = Gpu::GetStorageMode(m_Options) == Gpu::StorageMode::Private || GetMetalCaps().isAppleGpu;
-    Gpu::Ref<Gpu::Buffer> buffer;
+    Gpu::Ref<Gpu::Buffer> buffer = m_SpareMemory ? m_SpareMemory->Take() : nullptr;
     if (isTracked && isForHeaps && !(m_Desc.target & kGfxBufferComputeMask))
         buffer = GetMainMetalDevice()->GetHeaps().AllocateHeapBuffer(length, m_Options, false);
     return buffer ? buffer : NewMetalBuffer(nullptr, length, m_Options);
@@ -140,7 +188,8 @@ GfxBufferMetal::Version* GfxBufferMetal::AddVersion(const void* data)
     if (staging.buffer)
         CopyOnGpu(staging, 0, storage, 0, m_Desc.size, false);
 
-    auto* const version = NewWithLabel<Version>(kMemGfxDevice, GetCurrentMetalDevice()->GetCommandSequence(), storage);
+    auto* const version =
+        NewWithLabel<Version>(kMemGfxDevice, GetCurrentMetalDevice()->GetCommandSequence(), storage, m_SpareMemory);
     m_Versions.Push(version);
     return version;
 }
@@ -180,8 +229,7 @@ const MetalBufferSlice& GfxBufferMetal::GetSlice()
     Version* const version = GetVersion();
     if (!version)
         return s_None;
-    version->lastUse = GetCurrentFrame();
-    version->isInCommands = true;
+    version->Use();
     return version->storage;
 }
 
@@ -193,6 +241,14 @@ void GfxBufferMetal::MarkWrittenByGpu()
 
 // --- Writing and reading ---
 
+/// Whether what was there before must stay as it is.
+static bool NeedsNewVersion(GfxBufferMode mode, uint64_t offset, bool isStillNeeded)
+{
+    if (mode == kGfxBufferModeInPlace || (mode == kGfxBufferModeAppend && offset > 0))
+        return false; // the caller sees to it that nobody reads there
+    return isStillNeeded;
+}
+
 void* GfxBufferMetal::BeginWrite(uint64_t offset, uint64_t size)
 {
     Version* version = GetVersion();
@@ -201,26 +257,27 @@ void* GfxBufferMetal::BeginWrite(uint64_t offset, uint64_t size)
     PendingWrite write = {version->storage, offset, size == 0 ? m_Desc.size - offset : size};
     const bool isStillNeeded = version->isInCommands || version->isWrittenByGpu ||
                                version->sequence < GetCurrentMetalDevice()->GetCommandSequence();
-    if (isStillNeeded && m_Desc.mode != kGfxBufferModeInPlace)
+    if (NeedsNewVersion(m_Desc.mode, offset, isStillNeeded))
     {
+        const bool keepsRest = write.size != m_Desc.size && m_Desc.mode != kGfxBufferModeAppend;
+        const bool isCopiedByGpu = keepsRest && (version->isWrittenByGpu || !version->storage.GetContents());
+        const bool isWrittenByGpu = version->isWrittenByGpu;
         const MetalBufferSlice previous = version->storage; // the version may go with the next one
-        write.isPreviousOfFrame = version->isWrittenByGpu;
+        if (isCopiedByGpu)
+            version->Use();
         version = AddVersion(nullptr);
         if (!version)
             return nullptr;
         write.target = version->storage;
-        if (write.size != m_Desc.size)
+        if (isCopiedByGpu)
         {
-            if (write.isPreviousOfFrame || !previous.GetContents())
-            {
-                write.previous = previous;
-                version->isWrittenByGpu = write.isPreviousOfFrame;
-            }
-            else
-            {
-                memcpy(write.target.GetContents(), previous.GetContents(), m_Desc.size);
-                write.isWholeDirty = true;
-            }
+            write.previous = previous;
+            write.isPreviousOfFrame = version->isWrittenByGpu = isWrittenByGpu;
+        }
+        else if (keepsRest)
+        {
+            memcpy(write.target.GetContents(), previous.GetContents(), m_Desc.size);
+            write.isWholeDirty = true;
         }
     }
     version->lastUse = GetCurrentFrame();

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/FrameVersionedList.h"
 #include "Runtime/GfxDevice/GfxBuffer.h"
 
+#include <memory>
 #include <optional>
 
 /// A buffer as the engine knows it. Its bytes have versions, so that commands keep those that they were given with:
@@ -54,6 +55,7 @@ public:
     bool EndWriteInPlace(uint64_t bytesWritten);
 
 private:
+    class SpareMemory;
     class Version;
 
     struct PendingWrite
@@ -74,6 +76,7 @@ private:
 
     FrameVersionedList& m_Versions;
     Gpu::ResourceOptions m_Options = 0;
+    std::shared_ptr<SpareMemory> m_SpareMemory; // of buffers that are written often
     Gpu::Ref<Gpu::Buffer> m_Counter;
     core::string m_Name;
     std::optional<PendingWrite> m_Write;

@@ -4,10 +4,11 @@
 #include "Tests/Support/MetalDevice.h"
 
 #include <cstring>
+#include <set>
 
 namespace
 {
-class MetalMemoryTest : public testing::TestWithParam<Host::Gpu::DeviceDescriptor>
+class MetalMemoryTest : public testing::TestWithParam<bool>
 {
 protected:
     GfxBufferMetal& MakeBuffer(GfxBufferMode mode, uint32_t target, const std::string& contents)
@@ -41,7 +42,8 @@ protected:
         return copy;
     }
 
-    MetalDevice m_Metal{GetParam()};
+    const bool m_IsApple = GetParam();
+    MetalDevice m_Metal{m_IsApple ? Host::Gpu::DescribeAppleDevice() : Host::Gpu::DescribeDiscreteDevice()};
     std::vector<GfxBuffer*> m_Buffers;
 };
 
@@ -62,9 +64,8 @@ constexpr struct
 };
 
 /// Where memory lies depends on the card.
-INSTANTIATE_TEST_SUITE_P(Cards, MetalMemoryTest,
-                         testing::Values(Host::Gpu::DescribeDiscreteDevice(), Host::Gpu::DescribeAppleDevice()),
-                         [](const auto& test) { return test.param.appleFamily ? "Apple" : "Discrete"; });
+INSTANTIATE_TEST_SUITE_P(Cards, MetalMemoryTest, testing::Bool(),
+                         [](const auto& test) { return test.param ? "Apple" : "Discrete"; });
 } // namespace
 
 /// Whatever memory a buffer has, commands see it as it was when they were given.
@@ -84,6 +85,37 @@ TEST_P(MetalMemoryTest, WritesDontReachEarlierCommands)
         EXPECT_EQ(GetString(first), "0123456789abcdef");
         EXPECT_EQ(GetString(second), "0123ABCDE9abcdef");
     }
+}
+
+/// So that a buffer for geometry that is drawn at once needs no copies.
+TEST_P(MetalMemoryTest, AppendedBytesStayInTheSameMemory)
+{
+    GfxBufferMetal& buffer = MakeBuffer(kGfxBufferModeAppend, kGfxBufferVertex, "........");
+    buffer.Write("ab", 2, 0);
+    const Gpu::Ref<Gpu::Buffer> memory = buffer.GetSlice().buffer;
+    buffer.Write("cd", 2, 2);
+    m_Metal.device.IncrementCommandSequence();
+    buffer.Write("ef", 2, 4);
+    EXPECT_EQ(Read(buffer), "abcdef..");
+    EXPECT_EQ(buffer.GetSlice().buffer, memory);
+    buffer.Write("xy", 2, 0);
+    EXPECT_NE(buffer.GetSlice().buffer, memory) << "someone may still read there";
+}
+
+TEST_P(MetalMemoryTest, FramesUseTheMemoryOfOldOnes)
+{
+    GfxBufferMetal& buffer = MakeBuffer(kGfxBufferModeDiscard, kGfxBufferVertex, "01234567");
+    std::set<const Gpu::Buffer*> memory;
+    for (int frame = 0; frame < 20; ++frame)
+    {
+        buffer.Write("abcdefgh", 8, 0);
+        memory.insert(buffer.GetSlice().buffer);
+        const CommandSequence step = m_Metal.device.GetCommandSequence();
+        m_Metal.device.PollCompletedFrames();
+        m_Metal.device.FinishRendering();
+        FrameVersionedList::ReleaseCompletedFrames(step.value);
+    }
+    EXPECT_LE(memory.size(), 4U);
 }
 
 TEST_P(MetalMemoryTest, WritesKeepWhatTheGpuHasWritten)

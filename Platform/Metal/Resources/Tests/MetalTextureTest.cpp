@@ -15,7 +15,7 @@ using Bytes = std::vector<uint8_t>;
 
 namespace
 {
-class MetalTextureTest : public testing::TestWithParam<Host::Gpu::DeviceDescriptor>
+class MetalTextureTest : public testing::TestWithParam<bool>
 {
 protected:
     /// Each byte is one more than the last.
@@ -67,13 +67,13 @@ protected:
 
     const TextureID m_A = TextureID(1001);
     const TextureID m_B = TextureID(1002);
-    MetalDevice m_Metal{GetParam()};
+    const bool m_IsApple = GetParam();
+    MetalDevice m_Metal{m_IsApple ? Host::Gpu::DescribeAppleDevice() : Host::Gpu::DescribeDiscreteDevice()};
 };
 
 /// Where memory lies depends on the card.
-INSTANTIATE_TEST_SUITE_P(Cards, MetalTextureTest,
-                         testing::Values(Host::Gpu::DescribeDiscreteDevice(), Host::Gpu::DescribeAppleDevice()),
-                         [](const auto& test) { return test.param.appleFamily ? "Apple" : "Discrete"; });
+INSTANTIATE_TEST_SUITE_P(Cards, MetalTextureTest, testing::Bool(),
+                         [](const auto& test) { return test.param ? "Apple" : "Discrete"; });
 } // namespace
 
 // --- Versions ---
@@ -140,7 +140,7 @@ TEST_P(MetalTextureTest, UploadsArriveInEachKindOfMemory)
     {
         Upload(m_A, kFormatRGBA8_UNorm, 4, 4, pixels, 3, flags);
         EXPECT_EQ(GetTextureRecord(m_A)->texture->GetStorageMode(),
-                  flags || GetParam().appleFamily ? Gpu::StorageMode::Managed : Gpu::StorageMode::Private);
+                  flags || m_IsApple ? Gpu::StorageMode::Managed : Gpu::StorageMode::Private);
         EXPECT_EQ(Read(m_A, kFormatRGBA8_UNorm, 4, 4), Bytes(pixels.begin(), pixels.begin() + 64));
         EXPECT_EQ(Read(m_A, kFormatRGBA8_UNorm, 1, 1, 2), Bytes(pixels.end() - 4, pixels.end()));
     }
@@ -261,7 +261,7 @@ TEST_P(MetalTextureTest, TilesStayWhenTheirHeapGrows)
     uint32_t width;
     uint32_t height;
     m_Metal.device.GetSparseTextureTileSize(m_A, 2048 + 10, 2048, kFormatR8_UNorm, 5, width, height);
-    if (!GetParam().appleFamily)
+    if (!m_IsApple)
     {
         EXPECT_EQ(width, 1U) << "there is no such thing";
         return;
