@@ -3,6 +3,7 @@
 #include "Platform/Metal/Draws/StereoWriterMetal.h"
 #include "Platform/Metal/Draws/TextureBindingTable.h"
 #include "Platform/Metal/MetalContext.h"
+#include "Platform/Metal/Resources/MetalTextureUpload.h"
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/VertexDeclarationTable.h"
 
@@ -340,6 +341,9 @@ public:
 
     void SetTextureParams(TextureID texture, const TextureSamplerDesc& desc) override;
     void CopyTextureResource(uint64_t, TextureID newID, TextureID oldID) override;
+    bool CanCreateTextureEarly(TextureDimension dimension, GraphicsFormat format) override;
+    uint64_t UploadTextureWithDescImpl(TextureID texture, const TextureUploadDesc& desc, uint32_t) override;
+    void RegisterNativeTexture(TextureID texture, void* native, uint32_t flags) override;
     void UploadTexture2D(TextureID texture, TextureDimension dimension, const void* data, size_t size, int width,
                          int height, GraphicsFormat format, int mipCount, uint32_t flags) override;
     void UploadTextureCube(TextureID texture, const void* data, size_t size, size_t faceSize, int edge,
@@ -445,6 +449,8 @@ private:
     std::unique_ptr<ScratchBufferAllocator> m_PrivateScratch;
     std::unique_ptr<MetalBlitter> m_Blitter;
     std::map<uint32_t, UploadSurface> m_UploadSurfaces;
+    Mutex m_EarlyTextureMutex;
+    std::map<const void*, TextureUpload> m_EarlyTextures; ///< that have no number yet. Jobs add them.
     std::unique_ptr<MetalDrawCaches> m_DrawCaches;
     std::unique_ptr<MetalClearShader> m_ClearShader;
     std::unique_ptr<MetalParallelPasses> m_ParallelPasses;

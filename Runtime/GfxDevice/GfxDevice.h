@@ -545,11 +545,9 @@ public:
     virtual void ReleaseTextureResource(TextureID texture);
     /// Moves a texture to another number. The old one is free then.
     virtual void CopyTextureResource(uint64_t, TextureID newID, TextureID oldID);
-    virtual uint8_t GetTextureCreationFlag(TextureID texture, TextureDimension dimension, int width, int height,
-                                           int mipCount, GraphicsFormat format, uint32_t colorSpace, void* result)
-    {
-        return 0;
-    }
+    /// Whether a job may make textures of this kind, with UploadTextureWithDesc. RegisterNativeTexture then gives them
+    /// their numbers.
+    virtual bool CanCreateTextureEarly(TextureDimension dimension, GraphicsFormat format) { return false; }
     virtual uint64_t UploadTextureWithDescImpl(TextureID texture, const TextureUploadDesc& desc, uint32_t) { return 0; }
     virtual uint64_t UploadTextureWithDesc(TextureID texture, const TextureUploadDesc& desc, uint32_t value)
     {

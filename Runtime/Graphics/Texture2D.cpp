@@ -547,6 +547,8 @@ void Texture2D::FillAsyncUploadDesc(AsyncTextureLoadData& load)
         load.dataSize = std::min(ComputeMipChainSize2D(load.width, load.height, load.format, load.mipCount),
                                  stored / std::max(m_ImageCount, 1));
     }
+    GfxDevice* const device = GetRealGfxDevice();
+    load.createsEarly = load.createsAtOnce = device && device->CanCreateTextureEarly(GetDimension(), load.format);
     m_IsUploaded = true; // by the load
 }
 

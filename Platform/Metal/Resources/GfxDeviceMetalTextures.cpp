@@ -6,6 +6,7 @@
 #include "Platform/Metal/Resources/SparseTextureMetal.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/PluginTextures.h"
+#include "Runtime/Graphics/TextureCreateRequest.h"
 #include "Runtime/Graphics/TextureImages.h"
 
 #include <algorithm>
@@ -54,6 +55,42 @@ void GfxDeviceMetal::UploadTextureSubData2DImpl(TextureID id, const void* data, 
     UploadTextureRegion(*m_Context.GetBlitEncoder(), texture->texture, uint32_t(mip),
                         {{uint32_t(x), uint32_t(y)}, {uint32_t(width), uint32_t(height)}},
                         {data, size, size_t(ComputeBlockRowBytes(width, format)), format});
+}
+
+// --- Uploads that jobs prepare ---
+
+bool GfxDeviceMetal::CanCreateTextureEarly(TextureDimension dimension, GraphicsFormat format)
+{
+    return (dimension == kTexDim2D || dimension == kTexDimCube) &&
+           GetGraphicsCaps().IsFormatSupported(format, kUsageSample);
+}
+
+uint64_t GfxDeviceMetal::UploadTextureWithDescImpl(TextureID, const TextureUploadDesc& desc, uint32_t)
+{
+    const int layerCount = desc.dimension == kTexDimCube ? 6 : 1;
+    TextureUpload upload;
+    if (!PrepareTextureUpload(desc.dimension,
+                              {desc.format, desc.width, desc.height, 1, layerCount, desc.mipCount, desc.data,
+                               size_t(desc.dataSize) / size_t(layerCount)},
+                              desc.flags, upload))
+        return 0;
+    const void* const texture = upload.texture;
+    Mutex::AutoLock lock(m_EarlyTextureMutex);
+    m_EarlyTextures[texture] = std::move(upload);
+    return reinterpret_cast<uintptr_t>(texture);
+}
+
+void GfxDeviceMetal::RegisterNativeTexture(TextureID texture, void* native, uint32_t flags)
+{
+    TextureUpload upload;
+    {
+        Mutex::AutoLock lock(m_EarlyTextureMutex);
+        if (auto early = m_EarlyTextures.extract(native))
+            upload = std::move(early.mapped());
+    }
+    if (upload.texture)
+        FinishTextureUpload(m_Context, upload);
+    GfxDeviceMetalBase::RegisterNativeTexture(texture, native, flags);
 }
 
 // --- What the numbers stand for ---

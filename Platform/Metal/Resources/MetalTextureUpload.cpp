@@ -110,59 +110,25 @@ void WriteImages(Gpu::Texture& texture, const TextureImages& images, GraphicsFor
                    });
 }
 
-/// The CPU can't write the GPU's own memory: the texture goes there by way of a twin.
-Gpu::Ref<Gpu::Texture> CreateWithImages(MetalContext& context, const Gpu::TextureDescriptor& descriptor,
-                                        const TextureImages& images, GraphicsFormat dataFormat)
+/// What the texture becomes on this card. Invalid when it can't have it.
+Gpu::PixelFormat ChooseFormat(TextureDimension dimension, GraphicsFormat format, uint32_t flags,
+                              GraphicsFormat& dataFormat)
 {
-    const Gpu::Ref<Gpu::Texture> texture = GetMetalDevice()->NewTexture(descriptor);
-    if (!texture || texture->GetStorageMode() != Gpu::StorageMode::Private)
-    {
-        if (texture)
-            WriteImages(*texture, images, dataFormat);
-        return texture;
-    }
-    const Gpu::Ref<Gpu::Texture> twin = CreateTextureLike(*texture, 0, Gpu::kStorageModeManaged);
-    if (!twin)
-        return {};
-    WriteImages(*twin, images, dataFormat);
-    CopyWholeTexture(*context.GetUploadEncoder(), twin, texture);
-    context.CountUpload();
-    return texture;
-}
-
-void OptimizeTextureForGPUAccess(MetalContext& context, Gpu::Texture* texture)
-{
-    if (GetMetalCaps().systemVersionLevel < kMetalSystem10_14)
-        return;
-    context.GetUploadEncoder()->OptimizeContentsForGpuAccess(texture);
-    context.CountUpload();
-}
-} // namespace
-
-void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, const TextureImages& images,
-                   uint32_t flags)
-{
-    const bool hasData = images.data && !(flags & kUploadWithoutData);
-    if (images.width < 1 || images.height < 1 || images.depth < 1 || images.layerCount < 1 ||
-        (!hasData && !(flags & kUploadWithoutData)))
-        return;
-    if (hasData && images.layerSize < images.GetNeededLayerSize())
-        return LogError("Texture %u has less data than its size, format and mip levels ask for.", id);
-
     const GraphicsCaps& caps = GetGraphicsCaps();
-    const bool isUnpacked = MustUnpackVolume(dimension, images.format);
-    if (isUnpacked || (IsCompressedFormat(images.format) && !caps.IsFormatSupported(images.format, kUsageSample)))
-        PrintfConsole("WARNING: %s format is not supported, decompressing texture\n",
-                      GetFormatString(images.format).c_str());
-    GraphicsFormat dataFormat;
-    const Gpu::PixelFormat format = GetMetalPixelFormat(
-        caps.FindFormatWithUsageMaskAndAlpha(isUnpacked ? GetUncompressedFallbackFormat(images.format) : images.format,
+    const bool isUnpacked = MustUnpackVolume(dimension, format);
+    if (isUnpacked || (IsCompressedFormat(format) && !caps.IsFormatSupported(format, kUsageSample)))
+        PrintfConsole("WARNING: %s format is not supported, decompressing texture\n", GetFormatString(format).c_str());
+    const Gpu::PixelFormat metalFormat = GetMetalPixelFormat(
+        caps.FindFormatWithUsageMaskAndAlpha(isUnpacked ? GetUncompressedFallbackFormat(format) : format,
                                              1 << kUsageSample, (flags & kUploadAlphaIsOptional) != 0),
         dataFormat);
-    if (format == Gpu::PixelFormat::Invalid)
-        return PrintfConsole("No supported upload format found for format %s (%d)\n",
-                             GetFormatString(images.format).c_str(), images.format);
+    if (metalFormat == Gpu::PixelFormat::Invalid)
+        PrintfConsole("No supported upload format found for format %s (%d)\n", GetFormatString(format).c_str(), format);
+    return metalFormat;
+}
 
+MetalTextureSize GetTextureSize(TextureDimension dimension, const TextureImages& images)
+{
     MetalTextureSize size;
     size.dimension = dimension;
     size.width = uint32_t(images.width);
@@ -171,22 +137,64 @@ void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension di
                           : dimension == kTexDimCubeArray ? images.layerCount / 6
                           : dimension == kTexDim2DArray   ? images.layerCount
                                                           : 1);
+    return size;
+}
+} // namespace
+
+bool PrepareTextureUpload(TextureDimension dimension, const TextureImages& images, uint32_t flags,
+                          TextureUpload& upload)
+{
+    if (images.width < 1 || images.height < 1 || images.depth < 1 || images.layerCount < 1)
+        return false;
+    if (images.data && images.layerSize < images.GetNeededLayerSize())
+    {
+        LogError("A texture has less data than its size, format and mip levels ask for.");
+        return false;
+    }
+    GraphicsFormat dataFormat;
+    const Gpu::PixelFormat format = ChooseFormat(dimension, images.format, flags, dataFormat);
+    if (format == Gpu::PixelFormat::Invalid)
+        return false;
+    MetalTextureSize size = GetTextureSize(dimension, images);
     size.mipCount = uint32_t(ChooseMipCount(dimension, images, dataFormat));
     const bool isPrivate = !GetMetalCaps().isAppleGpu && !(flags & kUploadReadable);
-    const Gpu::TextureDescriptor descriptor = MakeTextureDescriptor(
-        size, format, Gpu::kTextureUsageShaderRead, isPrivate ? Gpu::kStorageModePrivate : Gpu::kStorageModeManaged);
-    const MetalTextureRecord* const before = GetTextureRecord(id);
-    if (!hasData && before && before->texture && IsAsBefore(*before->texture, descriptor))
-        return;
+    upload.texture = GetMetalDevice()->NewTexture(MakeTextureDescriptor(
+        size, format, Gpu::kTextureUsageShaderRead, isPrivate ? Gpu::kStorageModePrivate : Gpu::kStorageModeManaged));
+    if (upload.texture && images.data && isPrivate)
+        upload.twin = CreateTextureLike(*upload.texture, 0, Gpu::kStorageModeManaged);
+    Gpu::Texture* const written = isPrivate ? upload.twin : upload.texture;
+    if (written && images.data)
+        WriteImages(*written, images, dataFormat);
+    return upload.texture && (written || !images.data);
+}
 
-    MetalContext& context = device.GetContext();
-    const Gpu::Ref<Gpu::Texture> texture =
-        hasData ? CreateWithImages(context, descriptor, images, dataFormat) : GetMetalDevice()->NewTexture(descriptor);
-    if (!texture)
+void FinishTextureUpload(MetalContext& context, const TextureUpload& upload)
+{
+    Gpu::BlitCommandEncoder* const encoder = context.GetUploadEncoder();
+    if (upload.twin)
+        CopyWholeTexture(*encoder, upload.twin, upload.texture);
+    const GraphicsFormat format = GetGraphicsFormatFromMetal(upload.texture->GetPixelFormat());
+    if (!IsPVRTCFormat(format) && !IsASTCFormat(format) && GetMetalCaps().systemVersionLevel >= kMetalSystem10_14)
+        encoder->OptimizeContentsForGpuAccess(upload.texture);
+    context.CountUpload();
+}
+
+void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, TextureImages images,
+                   uint32_t flags)
+{
+    if (flags & kUploadWithoutData)
+        images.data = nullptr;
+    else if (!images.data)
         return;
-    if (hasData && !IsPVRTCFormat(dataFormat) && !IsASTCFormat(dataFormat))
-        OptimizeTextureForGPUAccess(context, texture);
-    SetTexture(id, texture);
+    TextureUpload upload;
+    if (!PrepareTextureUpload(dimension, images, flags, upload))
+        return;
+    const MetalTextureRecord* const before = GetTextureRecord(id);
+    if (!images.data && before && before->texture && IsAsBefore(*before->texture, upload.texture->GetDescriptor()))
+        return;
+    if (images.data)
+        FinishTextureUpload(device.GetContext(), upload);
+    SetTexture(id, upload.texture);
 }
 
 // --- Parts ---

@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/TextureDimension.h"
 
 class GfxDeviceMetalBase;
+class MetalContext;
 struct TextureImages;
 
 struct MetalTextureSize
@@ -24,10 +25,24 @@ Gpu::TextureDescriptor MakeTextureDescriptor(const MetalTextureSize& size, Gpu::
 Gpu::Ref<Gpu::Texture> CreateTextureLike(const Gpu::Texture& texture, uint32_t extraUsage,
                                          Gpu::ResourceOptions options);
 
-// These belong to the device's thread. What the GPU can't read in the given format is converted.
+// What the GPU can't read in the format that it is given in is converted. The flags are TextureUploadFlags.
 
-/// Makes the texture, also anew. The flags are TextureUploadFlags.
-void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, const TextureImages& images,
+/// A texture on its way to the GPU.
+struct TextureUpload
+{
+    Gpu::Ref<Gpu::Texture> texture;
+    Gpu::Ref<Gpu::Texture> twin; ///< has the pixels, when the CPU can't write the other one
+};
+/// From any thread: makes the texture, and writes its pixels, if there are any.
+bool PrepareTextureUpload(TextureDimension dimension, const TextureImages& images, uint32_t flags,
+                          TextureUpload& upload);
+
+// The device's thread
+
+/// Before anybody uses the texture.
+void FinishTextureUpload(MetalContext& context, const TextureUpload& upload);
+/// All at once. The number stands for the new texture then.
+void UploadTexture(GfxDeviceMetalBase& device, TextureID id, TextureDimension dimension, TextureImages images,
                    uint32_t flags);
 
 /// Replaces a part of a texture, for what is drawn from now on. The rows may have bytes between them.

@@ -1,6 +1,7 @@
 #include "Platform/Metal/Resources/MetalTextureCopies.h"
 #include "Platform/Metal/Resources/MetalTextureTable.h"
 #include "Runtime/Graphics/MipChain.h"
+#include "Runtime/Graphics/TextureCreateRequest.h"
 #include "Runtime/Graphics/TextureSamplerDesc.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/MetalDevice.h"
@@ -8,6 +9,7 @@
 #include <cstring>
 #include <gmock/gmock.h>
 #include <numeric>
+#include <thread>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -147,6 +149,27 @@ TEST_P(MetalTextureTest, UploadsArriveInEachKindOfMemory)
     // What the card can't read is converted.
     Upload(m_A, kFormatRGB8_UNorm, 2, 1, {1, 2, 3, 4, 5, 6});
     EXPECT_EQ(Read(m_A, kFormatRGBA8_UNorm, 2, 1), (Bytes{1, 2, 3, 255, 4, 5, 6, 255}));
+}
+
+TEST_P(MetalTextureTest, JobsPrepareTextures)
+{
+    const Bytes faces = MakeBytes(6 * 4);
+    TextureUploadDesc desc = {.data = faces.data(),
+                              .dataSize = faces.size(),
+                              .dimension = kTexDimCube,
+                              .width = 2,
+                              .height = 2,
+                              .mipCount = 1,
+                              .format = kFormatR8_UNorm};
+    ASSERT_TRUE(m_Metal.device.CanCreateTextureEarly(desc.dimension, desc.format));
+    uint64_t early = 0;
+    std::thread([&] { early = m_Metal.device.UploadTextureWithDesc(m_A, desc, 0); }).join();
+    ASSERT_NE(early, 0U);
+    EXPECT_EQ(GetTextureRecord(m_A), nullptr);
+    m_Metal.device.RegisterNativeTexture(m_A, reinterpret_cast<void*>(early), 0);
+    EXPECT_EQ(Read(m_A, kFormatR8_UNorm, 2, 2, 0, 5), (Bytes{21, 22, 23, 24}));
+    desc.dataSize = 23;
+    EXPECT_EQ(m_Metal.device.UploadTextureWithDesc(m_A, desc, 0), 0U);
 }
 
 TEST_P(MetalTextureTest, FacesAndSlicesAreTakenFromTheirPlaces)
