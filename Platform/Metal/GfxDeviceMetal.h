@@ -188,6 +188,9 @@ public:
     bool IsShaderActive(ShaderType type) override;
     void DestroySubProgram(SharedObject* subProgram) override;
     void DestroyGpuProgram(GpuProgram* program) override;
+    /// For a draw with the current state, without its vertices.
+    MetalPipelineKey MakePipelineKey(GpuProgramMetal& vertexProgram, GpuProgramMetal& fragmentProgram,
+                                     const GpuProgramParameters& vertexParameters, GfxPrimitiveType topology) const;
 
     // Draws/GfxDeviceMetalBindings.cpp: what shaders read
 

@@ -50,33 +50,38 @@ struct GpuProgramCreationRecord;
 ///
 ///     Gpu::Ref<Gpu::Function> function = program->GetFunction(kIdentityRemapKey);
 ///
-/// Any thread may ask for functions.
+/// Any thread may ask for functions and pipelines.
 class GpuProgramMetal final : public GpuProgram
 {
 public:
-    explicit GpuProgramMetal(ShaderType stage) : GpuProgram(int32_t(stage)) {}
-    ~GpuProgramMetal() override;
+    explicit GpuProgramMetal(ShaderType stage);
+
+    /// From a shader's data. What is wrong with them is in the log, and IsSupported() is false then.
+    void Load(const dynamic_array<uint8_t>& code, GpuProgramCreationRecord& record);
+    /// A built-in program, from a text in memory. False when it cannot be compiled.
+    bool CreateFromSourceText(std::string_view source, const char* entryName);
 
     bool HasStage(ShaderType stage) const override;
     uint32_t GetOutputColorMask() const override { return m_Header.outputColorMask; }
 
-    /// A built-in program, from a text in memory. False when it cannot be compiled.
-    bool CreateFromSourceText(std::string_view source, const char* entryName);
-
     /// Null when it cannot be compiled.
     Gpu::Ref<Gpu::Function> GetFunction(RemapKey key);
+
     /// The pipeline for a draw, made on the spot if need be. Null when there can't be one.
-    Gpu::Ref<Gpu::RenderPipelineState> GetCachedPipeline(const MetalPipelineKey& key);
-    /// Ahead of the first draw, on a job.
-    void CreateCachedPipelineAsync(const MetalPipelineKey& key, const JobFence& dependsOn,
-                                   PipelineCreationQueue* queue);
+    Gpu::RenderPipelineState* GetCachedPipeline(const MetalPipelineKey& key)
+    {
+        return m_Pipelines.GetOrCreate(key, &CreateRenderPipelineState);
+    }
+    bool HasPipeline(const MetalPipelineKey& key) const { return m_Pipelines.Find(key) != nullptr; }
+    /// For jobs: others may draw meanwhile, and add pipelines, too.
+    void AddPipeline(const MetalPipelineKey& key);
 
     const MetalProgramHeader& GetHeader() const { return m_Header; }
     bool HasFlag(MetalProgramFlags flag) const { return (m_Header.flags & flag) != 0; }
     bool HasPointSizeOutput() const { return !HasFlag(kProgramFlagNoPointSize); }
-    bool HasSplitHullKernels() const { return HasFlag(kProgramFlagSplitHullKernels); }
-    bool IsRasterizationDisabled() const { return HasFlag(kProgramFlagNoRasterization); }
     const MetalCounterTable& GetCounterTable() const { return m_CounterTable; }
+    /// No other program has it, or had it before.
+    uint32_t GetNumber() const { return m_Number; }
     const core::string& GetName() const { return m_Name; }
     void SetName(const char* name) { m_Name = name; }
 
@@ -86,30 +91,40 @@ public:
         Gpu::PatchType patchType = Gpu::PatchType::None;
         uint32_t controlPointCount = 0;
         Gpu::TessellationFactorStepFunction stepFunction = Gpu::TessellationFactorStepFunction::Constant;
-        Gpu::Ref<Gpu::Function> prePatchVertexKernel;
+        Gpu::Ref<Gpu::Function> prePatchVertexKernel; ///< only where the flag says that there are two
         Gpu::Ref<Gpu::Function> patchKernel;
         // Of what the kernels write, known once there is a pipeline
         uint32_t controlPointStride = 0;
         uint32_t patchStride = 0;
         uint32_t wireframeMode = 0; ///< 1: only lines, 2: lines over the filled triangles
     };
-    /// Known once the identity function was asked for.
     const Tessellation& GetTessellation() const { return m_Tessellation; }
+    bool IsTessellated() const { return m_Tessellation.patchType != Gpu::PatchType::None; }
     void SetStageInStrides(uint32_t controlPointStride, uint32_t patchStride);
 
 private:
-    friend GpuProgram* CreateGpuProgramMetal(uint32_t, const dynamic_array<uint8_t>&, GpuProgramCreationRecord&);
+    bool CreateFromSource(core::string_ref source, GpuProgramCreationRecord& record);
+    void UpgradeParameters(GpuProgramCreationRecord& record);
+    Gpu::Ref<Gpu::Function> CreateFunctionVariant(RemapKey key);
+    bool FindTessellationKernels(Gpu::Library& library, const Gpu::Function& function);
 
+    const uint32_t m_Number;
     core::string m_Name;
     MetalProgramHeader m_Header;
     MetalCounterTable m_CounterTable = {};
-    core::string m_Source;
-    core::string m_EntryName;
-    Mutex m_Mutex; // guards what follows
+    core::string m_Source{kMemShader};
+    core::string m_EntryName{kMemShader};
+    Mutex m_Mutex; // guards what follows, but the pipelines
     std::map<RemapKey, Gpu::Ref<Gpu::Function>> m_Functions;
     Tessellation m_Tessellation;
-    MetalPipelineCache m_Pipelines; // has locks of its own
+    MetalPipelineCache m_Pipelines;
 };
+
+/// What a stage of a draw has, or null. Some stages are there and do nothing.
+inline GpuProgramMetal* GetMetalProgram(GpuProgram* program)
+{
+    return program && program->GetKind() != GpuProgram::kUnknownKind ? static_cast<GpuProgramMetal*>(program) : nullptr;
+}
 
 /// From the shader's data. A program that cannot be compiled says so by IsSupported.
 GpuProgram* CreateGpuProgramMetal(uint32_t programType, const dynamic_array<uint8_t>& code,

@@ -136,9 +136,3 @@ struct ComputeResourceBindings
         const uint64_t* counters;
     } randomWrites;
 };
-
-/// What a device needs to know to make a program ready before it is drawn with. It gives the words their meaning.
-struct GpuProgramWarmupRecord
-{
-    uint64_t words[33];
-};

@@ -10,8 +10,12 @@
 
 Shader& AddEngineShader(const char* file)
 {
-    return AddShader(
-        GameData::ReadShaderFile(std::string(TEST_SOURCE_FOLDER "/Resources/Shaders/") + file + ".shader"));
+    return AddShaderFile(std::string("Resources/Shaders/") + file + ".shader");
+}
+
+Shader& AddShaderFile(const std::string& path)
+{
+    return AddShader(GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/" + path));
 }
 
 Shader& AddShader(const GameData::ShaderDescription& description)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 class Shader;
 namespace GameData
 {
@@ -8,5 +10,6 @@ struct ShaderDescription;
 
 /// Brings one of the engine's own shaders, as "BlitCopy", to the ShaderNameRegistry.
 Shader& AddEngineShader(const char* file);
-/// Or one of the test's.
+/// Or one of the test's own, by its path in the repository.
+Shader& AddShaderFile(const std::string& path);
 Shader& AddShader(const GameData::ShaderDescription& description);

@@ -17,9 +17,9 @@ constexpr int kChannels = 4;
 OffscreenDevice::Connection::Connection()
 {
     InitializeCleanupRecord::InitializeAll(); // names of shader properties
-    GfxDevice* const created = CreateRealGfxDevice(kGfxDeviceOpenGLCore);
+    GfxDevice* const created = CreateRealGfxDevice(OffscreenMetal::s_IsWanted ? kGfxDeviceMetal : kGfxDeviceOpenGLCore);
     if (!created)
-        throw std::runtime_error("no OpenGL");
+        throw std::runtime_error("no graphics device");
     SetRealGfxDevice(created);
     SetGfxDevice(created);
     GetGraphicsCaps().FinishInitialization();
@@ -34,7 +34,7 @@ OffscreenDevice::Connection::~Connection()
 }
 
 OffscreenDevice::OffscreenDevice(int width, int height, GraphicsFormat format)
-    : device(static_cast<GfxDeviceGLES&>(*GetRealGfxDevice())), width(width), height(height)
+    : device(static_cast<GfxThreadableDevice&>(*GetRealGfxDevice())), width(width), height(height)
 {
     RenderSurfaceDesc desc;
     desc.width = width;
@@ -54,7 +54,10 @@ OffscreenDevice::OffscreenDevice(int width, int height, GraphicsFormat format)
 
 OffscreenDevice::~OffscreenDevice()
 {
-    EXPECT_EQ(device.GetApi().glGetError(), GLenum(GL_NO_ERROR));
+    if (auto* openGL = dynamic_cast<GfxDeviceGLES*>(&device))
+    {
+        EXPECT_EQ(openGL->GetApi().glGetError(), GLenum(GL_NO_ERROR));
+    }
     device.EndFrame();
     if (m_WindowColor)
     {

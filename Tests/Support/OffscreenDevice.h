@@ -3,6 +3,7 @@
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
+#include "Tests/Support/GpuMachine.h"
 
 #include <array>
 #include <gtest/gtest.h>
@@ -23,7 +24,7 @@ class OffscreenDevice
 public:
     using Pixel = std::array<int, 4>; ///< red, green, blue, alpha
 
-    /// Black, with nothing in the way. Throws when the machine has no OpenGL.
+    /// Black, with nothing in the way. It is one for OpenGL, and throws when the machine has none: see OffscreenMetal.
     explicit OffscreenDevice(int width = 64, int height = 64, GraphicsFormat format = kFormatRGBA8_UNorm);
     OffscreenDevice(const OffscreenDevice&) = delete;
     ~OffscreenDevice();
@@ -50,7 +51,7 @@ private:
     Connection m_Connection;
 
 public:
-    GfxDeviceGLES& device;
+    GfxThreadableDevice& device;
     const int width;
     const int height;
 
@@ -71,4 +72,19 @@ struct OffscreenCompute
 {
     OffscreenCompute() { g_ForcedOpenGLLevel = kGfxLevelCore43; }
     ~OffscreenCompute() { g_ForcedOpenGLLevel = 0; }
+};
+
+/// What is made after it draws through Metal, with a graphics card that the processor plays. Pictures look the same.
+///
+///     struct CubeOnMetalTest : testing::Test, OffscreenMetal, RenderingSystem {};
+class OffscreenMetal
+{
+public:
+    OffscreenMetal() { s_IsWanted = true; }
+    ~OffscreenMetal() { s_IsWanted = false; }
+
+private:
+    friend class OffscreenDevice;
+    static inline bool s_IsWanted = false;
+    GpuMachine m_Machine;
 };

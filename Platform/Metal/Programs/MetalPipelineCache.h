@@ -4,6 +4,8 @@
 #include "Platform/Metal/Programs/StateObjectCache.h"
 #include "Runtime/Jobs/JobFence.h"
 
+#include <list>
+
 class GpuProgramMetal;
 class VertexDeclaration;
 struct DeviceBlendState;
@@ -16,6 +18,7 @@ constexpr RemapKey kIdentityRemapKey = 0x7654321076543210;
 /// All that a render pipeline depends on.
 struct MetalPipelineKey
 {
+    static constexpr uint32_t kMostStreams = 8;
     static constexpr uint8_t kNoStream = 255;
 
     GpuProgramMetal* vertexProgram = nullptr;
@@ -23,26 +26,60 @@ struct MetalPipelineKey
     const VertexDeclaration* declaration = nullptr; ///< null: the draw has no vertices
     const DeviceBlendState* blendState = nullptr;
     RemapKey fragmentRemapKey = kIdentityRemapKey;
-    uint16_t attachmentFormats = 0; ///< see AttachmentFormatRegistry
-    uint16_t vertexBufferBase = 0;  ///< the binding of the first stream
+    uint32_t fragmentProgramNumber = 0; ///< since a later program may lie where this one did
+    uint16_t attachmentFormats = 0;     ///< see AttachmentFormatRegistry
+    uint16_t vertexBufferBase = 0;      ///< the binding of the first stream
     uint8_t isTessellated : 1 = 0;
     uint8_t topologyClass : 2 = 0; ///< a Gpu::PrimitiveTopologyClass
     uint8_t isRasterizationDisabled : 1 = 0;
     uint8_t unused : 4 = 0;
-    uint8_t strides[8] = {}; ///< 0: the same for all vertices
-    uint8_t padding[3] = {}; ///< caches compare all bytes
+    uint8_t strides[kMostStreams] = {}; ///< 0: the same for all vertices
+    uint8_t padding[7] = {};            ///< caches compare all bytes
 };
-static_assert(sizeof(MetalPipelineKey) == 56);
+static_assert(sizeof(MetalPipelineKey) == 64);
 
-struct CachedPipeline
-{
-    Gpu::Ref<Gpu::RenderPipelineState> pipeline;
-    JobFence job; ///< that makes it
-};
-using MetalPipelineCache = StateObjectCache<MetalPipelineKey, CachedPipeline>;
+/// Null when the GPU can't do it, which the log tells.
+Gpu::Ref<Gpu::RenderPipelineState> CreateRenderPipelineState(const MetalPipelineKey& key);
 
-/// Makes pipelines ahead of their first draw, on jobs, and not too many at once.
-// Provisional: pipelines are made when they are needed.
+/// Of the vertex program that is in the keys. Holds nulls, too, so that nobody tries in vain a second time.
+using MetalPipelineCache = StateObjectCache<MetalPipelineKey, Gpu::Ref<Gpu::RenderPipelineState>>;
+
+/// Makes pipelines ahead of their first draw, on jobs, and only so many at once. A draw that is quicker makes its own.
+///
+///     queue.Enqueue(key);
+///
+/// Any thread may use it.
 class PipelineCreationQueue
 {
+public:
+    /// As many at once as GraphicsCaps::m_MaxAsyncPSOJobCount says.
+    PipelineCreationQueue();
+    /// Waits for what has begun, and forgets the rest.
+    ~PipelineCreationQueue() { Forget(nullptr); }
+
+    /// Nothing happens when the pipeline is there, or on its way.
+    void Enqueue(const MetalPipelineKey& key, const JobFence& dependsOn = {});
+    /// The program is about to go. Null stands for all.
+    void Forget(const GpuProgramMetal* program);
+
+private:
+    struct Request
+    {
+        PipelineCreationQueue* queue;
+        MetalPipelineKey key;
+        JobFence dependsOn;
+        JobFence job = {};
+        bool isDone = false;
+
+        bool Uses(const GpuProgramMetal* program) const;
+    };
+
+    void StartJobs();
+    static void RunJob(void* request);
+
+    const uint32_t m_MostJobs;
+    Mutex m_Mutex; // guards what follows
+    std::list<Request> m_Waiting;
+    std::list<Request> m_Started; // those that are done go with the next call
+    uint32_t m_RunningCount = 0;
 };

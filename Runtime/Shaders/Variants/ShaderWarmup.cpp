@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/Variants/ShaderWarmup.h"
 
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
@@ -40,7 +41,7 @@ public:
     Triangle(const Triangle&) = delete;
     ~Triangle() { m_Device.DeleteBuffer(m_Vertices); }
 
-    void Draw(uint32_t channels, uint32_t instanceCount) const
+    void Draw(const ShaderVariants& variants, uint32_t channels, uint32_t instanceCount) const
     {
         uint32_t streamCount = m_Format.GetStreamCount();
         GfxBuffer* streams[kMaxStreams + 1];
@@ -54,12 +55,29 @@ public:
             streams[streamCount] = defaults;
             strides[streamCount++] = defaults->GetDesc().stride;
         }
+        if (m_Device.GetRenderer() == kGfxDeviceMetal && GetGraphicsCaps().HasAsyncPSOCreation())
+        {
+            // Jobs make the pipeline, while the game goes on.
+            GpuProgramWarmupRecord record;
+            record.vertexProgram = GetProgram(variants, kShaderVertex);
+            record.fragmentProgram = GetProgram(variants, kShaderFragment);
+            record.declaration = declaration;
+            record.streamCount = std::min<uint32_t>(streamCount, std::size(record.strides));
+            std::copy_n(strides, record.streamCount, record.strides);
+            m_Device.CreateGpuProgramParams(record);
+            return;
+        }
         const DrawBuffersRange range = {.vertexCount = 3, .instanceCount = instanceCount};
         m_Device.DrawBuffersWithArgs(nullptr, 0, streams, strides, uint16_t(streamCount), &range, 1, declaration);
     }
 
 private:
     static constexpr uint32_t kMaxStreams = DrawMeshData::kMaxStreams;
+
+    static GpuProgram* GetProgram(const ShaderVariants& variants, ShaderType stage)
+    {
+        return variants[stage] ? variants[stage]->GetGpuProgram() : nullptr;
+    }
 
     GfxDevice& m_Device;
     const VertexFormat& m_Format;
@@ -134,7 +152,7 @@ bool ShaderWarmup::Draw(Shader& shader, ShaderPass& pass, const ShaderKeywordSet
     }
     if (!layout.IsInstanced())
     {
-        m_Triangle->Draw(channels, 1);
+        m_Triangle->Draw(variants, channels, 1);
         return true;
     }
     InstanceBuffers buffers(m_Device, layout);
@@ -142,7 +160,7 @@ bool ShaderWarmup::Draw(Shader& shader, ShaderPass& pass, const ShaderKeywordSet
                          [&](uint32_t count)
                          {
                              PrepareSinglePassInstanceBuffers(buffers, layout, count);
-                             m_Triangle->Draw(channels, count);
+                             m_Triangle->Draw(variants, channels, count);
                          });
     return true;
 }

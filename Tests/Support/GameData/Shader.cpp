@@ -1,6 +1,7 @@
 #include "Tests/Support/GameData/Shader.h"
 
 #include "Tests/Support/GameData/Compression.h"
+#include "Tests/Support/GameData/MetalProgram.h"
 
 #include <algorithm>
 #include <sstream>
@@ -8,8 +9,14 @@
 namespace GameData
 {
 
-constexpr uint32_t kOpenGLCorePlatform = 15;
-constexpr int8_t kOpenGLCoreProgram = 6;
+enum Platform
+{
+    kOpenGLCore,
+    kMetal,
+    kPlatformCount
+};
+constexpr char kPlatforms[kPlatformCount] = {15, 14};
+constexpr uint32_t kOpenGLCoreProgram = 6, kMetalVertexProgram = 23, kMetalFragmentProgram = 24;
 constexpr uint32_t kRecordVersion = 202012090;
 
 static Field TagMap(std::string name, const std::map<std::string, std::string>& tags)
@@ -115,8 +122,9 @@ static Field KeywordIndices(std::string name, const std::vector<uint16_t>& indic
 
 struct StoredVariant
 {
-    uint32_t code = 0; // by their places in the blob
-    uint32_t parameters = 0;
+    uint32_t programType;
+    uint32_t code; // by their places in the blob
+    uint32_t parameters;
     std::vector<uint16_t> keywords;
 };
 
@@ -126,7 +134,8 @@ static Field Program(std::string name, const std::vector<StoredVariant>& variant
     {
         return Struct("data", "SerializedPlayerSubProgram",
                       {UInt("m_BlobIndex", variant.code), KeywordIndices("m_KeywordIndices", variant.keywords),
-                       SInt64("m_ShaderRequirements", 0), SInt8("m_GpuProgramType", kOpenGLCoreProgram).Align()});
+                       SInt64("m_ShaderRequirements", 0),
+                       SInt8("m_GpuProgramType", int8_t(variant.programType)).Align()});
     };
     const auto parameterIndex = [](const StoredVariant& variant) { return UInt("data", variant.parameters); };
     // Three lists for one graphics tier each, then one for all.
@@ -166,19 +175,31 @@ static void Text(ByteWriter& writer, std::string_view text)
     writer.Align();
 }
 
-static std::string CodeRecord(const ShaderVariant& variant)
+using VertexInputs = std::vector<std::pair<uint32_t, uint32_t>>;
+
+static std::string CodeRecord(uint32_t programType, const std::vector<std::string>& keywords, const std::string& code,
+                              const VertexInputs& inputs = {})
 {
+    constexpr uint32_t kFirstAttribute = 13;
     ByteWriter writer;
     writer.U32(kRecordVersion);
-    writer.U32(kOpenGLCoreProgram);
+    writer.U32(programType);
     for (int i = 0; i < 4; ++i)
         writer.U32(0);
-    writer.U32(variant.keywords.size());
-    for (const std::string& keyword : variant.keywords)
+    writer.U32(keywords.size());
+    for (const std::string& keyword : keywords)
         Text(writer, keyword);
-    Text(writer, variant.code);
-    writer.U32(0); // channels: OpenGL finds them by the names in the text
-    writer.U32(0);
+    Text(writer, code);
+    uint32_t channels = 0; // OpenGL finds them by the names in the text
+    for (const auto& [channel, attribute] : inputs)
+        channels |= 1 << channel;
+    writer.U32(channels);
+    writer.U32(inputs.size());
+    for (const auto& [channel, attribute] : inputs)
+    {
+        writer.U32(channel);
+        writer.U32(kFirstAttribute + attribute);
+    }
     return writer.Bytes();
 }
 
@@ -287,6 +308,43 @@ static std::string ParameterRecord(const std::string& code)
     return writer.Bytes();
 }
 
+static std::string ParameterRecord(const MetalDeclarations& declarations)
+{
+    ByteWriter writer;
+    writer.U32(kRecordVersion);
+    writer.U32(declarations.constantBuffers.size() + 1);
+    for (int i = 0; i < 4; ++i)
+        writer.U32(0); // none lie outside of constant buffers
+    for (const MetalDeclarations::ConstantBuffer& buffer : declarations.constantBuffers)
+    {
+        Text(writer, buffer.name);
+        writer.U32(buffer.size);
+        writer.U32(buffer.values.size());
+        for (const MetalDeclarations::Value& value : buffer.values)
+        {
+            Text(writer, value.name);
+            for (uint32_t word :
+                 {0U, value.rows, value.columns, uint32_t(value.rows > 1), value.arraySize, value.offset})
+                writer.U32(word);
+        }
+        writer.U32(0); // structures
+    }
+    writer.U32(declarations.textures.size() + declarations.constantBuffers.size());
+    for (const MetalDeclarations::Texture& texture : declarations.textures)
+    {
+        Text(writer, texture.name);
+        for (uint32_t word : {0U, texture.slot, uint32_t(texture.sampler), texture.dimension << 1})
+            writer.U32(word);
+    }
+    for (const MetalDeclarations::ConstantBuffer& buffer : declarations.constantBuffers)
+    {
+        Text(writer, buffer.name);
+        for (uint32_t word : {1U, buffer.binding, 0U})
+            writer.U32(word);
+    }
+    return writer.Bytes();
+}
+
 /// A table of the records, and the records.
 static std::string Chunk(const std::vector<std::string>& records)
 {
@@ -321,7 +379,8 @@ static Field Property(const ShaderProperty& property)
 
 StoredObject Shader(const ShaderDescription& shader)
 {
-    std::vector<std::string> keywords, records;
+    std::vector<std::string> keywords;
+    std::vector<std::string> records[kPlatformCount];
     const auto keywordIndex = [&](const std::string& name)
     {
         const auto place = std::find(keywords.begin(), keywords.end(), name);
@@ -333,17 +392,33 @@ StoredObject Shader(const ShaderDescription& shader)
 
     const auto describePass = [&](const ShaderPass& pass)
     {
-        std::vector<StoredVariant> variants;
+        std::vector<StoredVariant> vertexPrograms, fragmentPrograms;
+        const auto add = [&](std::vector<StoredVariant>& programs, uint32_t type, const ShaderVariant& variant,
+                             const std::string& code, const std::string& parameters, const VertexInputs& inputs = {})
+        {
+            std::vector<uint16_t> indices;
+            for (const std::string& keyword : variant.keywords)
+                indices.push_back(keywordIndex(keyword));
+            std::sort(indices.begin(), indices.end());
+            std::vector<std::string>& blob = records[type == kOpenGLCoreProgram ? kOpenGLCore : kMetal];
+            const auto place = uint32_t(blob.size());
+            programs.push_back({type, place, place + 1, std::move(indices)});
+            blob.push_back(CodeRecord(type, variant.keywords, code, inputs));
+            blob.push_back(parameters);
+        };
         for (const ShaderVariant& variant : pass.variants)
         {
-            StoredVariant& stored = variants.emplace_back();
-            stored.code = uint32_t(records.size());
-            stored.parameters = stored.code + 1;
-            records.push_back(CodeRecord(variant));
-            records.push_back(ParameterRecord(variant.code));
-            for (const std::string& keyword : variant.keywords)
-                stored.keywords.push_back(keywordIndex(keyword));
-            std::sort(stored.keywords.begin(), stored.keywords.end());
+            add(vertexPrograms, kOpenGLCoreProgram, variant, variant.code, ParameterRecord(variant.code));
+            const std::string& source = variant.metalCode;
+            if (source.empty())
+                continue;
+            const std::string vertex = FindMetalFunction(source, "vertex");
+            const std::string fragment = FindMetalFunction(source, "fragment");
+            const MetalDeclarations inputs(source, vertex);
+            add(vertexPrograms, kMetalVertexProgram, variant, MetalProgram{vertex, source}.Bytes(),
+                ParameterRecord(inputs), inputs.inputs);
+            add(fragmentPrograms, kMetalFragmentProgram, variant, MetalProgram{fragment, source}.Bytes(),
+                ParameterRecord(MetalDeclarations(source, fragment)));
         }
         const auto hasVariant = [&](const char* keyword)
         {
@@ -353,15 +428,16 @@ StoredObject Shader(const ShaderDescription& shader)
         };
         return Struct("data", "SerializedPass",
                       {Sequence("m_EditorDataHash", "vector", Hash("data", {}), {}),
-                       Bytes("m_Platforms", std::string(1, char(kOpenGLCorePlatform))),
+                       Bytes("m_Platforms", std::string(kPlatforms, fragmentPrograms.empty() ? 1 : 2)),
                        Map(
                            "m_NameIndices", std::map<std::string, int32_t>(),
                            [](const std::string& name) { return String("first", name); },
                            [](int32_t index) { return Int("second", index); }),
-                       Int("m_Type", pass.grabTexture ? 2 : 0), PassState(pass), UInt("m_ProgramMask", 1 << 1),
-                       Program("progVertex", variants), Program("progFragment", {}), Program("progGeometry", {}),
-                       Program("progHull", {}), Program("progDomain", {}), Program("progRayTracing", {}),
-                       Bool("m_HasInstancingVariant", hasVariant("INSTANCING_ON")),
+                       Int("m_Type", pass.grabTexture ? 2 : 0), PassState(pass),
+                       UInt("m_ProgramMask", fragmentPrograms.empty() ? 1 << 1 : 1 << 1 | 1 << 2),
+                       Program("progVertex", vertexPrograms), Program("progFragment", fragmentPrograms),
+                       Program("progGeometry", {}), Program("progHull", {}), Program("progDomain", {}),
+                       Program("progRayTracing", {}), Bool("m_HasInstancingVariant", hasVariant("INSTANCING_ON")),
                        Bool("m_HasProceduralInstancingVariant", hasVariant("PROCEDURAL_INSTANCING_ON")).Align(),
                        String("m_UseName", ""), String("m_Name", ""),
                        String("m_TextureName", pass.grabTexture.value_or("")), TagMap("m_Tags", {})})
@@ -390,20 +466,31 @@ StoredObject Shader(const ShaderDescription& shader)
                       "renderPipelineType"),
                 Bool("m_DisableNoSubshadersMessage", false).Align()});
 
-    const std::string chunk = Chunk(records);
-    const std::string compressed = CompressLZ4(chunk);
-    const auto number = [](uint32_t value) { return UInt("data", value); };
-    const auto table = [&](std::string name, size_t value)
+    std::vector<uint32_t> platforms, offsets, compressedLengths, lengths;
+    std::string compressed;
+    for (int platform = 0; platform < kPlatformCount; ++platform)
     {
-        return Vector(std::move(name), std::vector<std::vector<uint32_t>>{{uint32_t(value)}},
-                      [&](const std::vector<uint32_t>& chunks) { return Vector("data", chunks, number); });
+        if (platform != kOpenGLCore && records[platform].empty())
+            continue;
+        const std::string chunk = Chunk(records[platform]);
+        platforms.push_back(uint8_t(kPlatforms[platform]));
+        offsets.push_back(uint32_t(compressed.size()));
+        compressed += CompressLZ4(chunk);
+        compressedLengths.push_back(uint32_t(compressed.size()) - offsets.back());
+        lengths.push_back(uint32_t(chunk.size()));
+    }
+    const auto number = [](uint32_t value) { return UInt("data", value); };
+    const auto table = [&](std::string name, const std::vector<uint32_t>& values)
+    {
+        return Vector(std::move(name), values,
+                      [&](uint32_t value) { return Vector("data", std::vector<uint32_t>{value}, number); });
     };
     return {.classID = 48,
             .className = "Shader",
-            .fields = {String("m_Name", "", 0x80001), std::move(parsedForm),
-                       Vector("platforms", std::vector<uint32_t>{kOpenGLCorePlatform}, number), table("offsets", 0),
-                       table("compressedLengths", compressed.size()), table("decompressedLengths", chunk.size()),
-                       Bytes("compressedBlob", compressed), Vector("stageCounts", std::vector<uint32_t>{1}, number),
+            .fields = {String("m_Name", "", 0x80001), std::move(parsedForm), Vector("platforms", platforms, number),
+                       table("offsets", offsets), table("compressedLengths", compressedLengths),
+                       table("decompressedLengths", lengths), Bytes("compressedBlob", compressed),
+                       Vector("stageCounts", std::vector<uint32_t>(platforms.size(), 1), number),
                        References("m_Dependencies", "Shader", {}),
                        Map(
                            "m_NonModifiableTextures", std::map<std::string, ObjectRef>(),

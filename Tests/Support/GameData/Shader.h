@@ -28,11 +28,13 @@ struct ShaderProperty
     int32_t dimension = 2; // of a texture: flat
 };
 
-/// One compiled program: for OpenGL the text of all stages, each between "#ifdef VERTEX" (FRAGMENT, ...) and "#endif".
+/// One compiled program: for OpenGL the text of all stages, each between "#ifdef VERTEX" (FRAGMENT, ...) and "#endif";
+/// for Metal one with a vertex and a fragment function, as MetalDeclarations wants it.
 struct ShaderVariant
 {
     std::vector<std::string> keywords;
     std::string code;
+    std::string metalCode = {};
 };
 
 /// A value, or the name of the property that has it.
@@ -51,7 +53,7 @@ struct ShaderPass
     std::optional<std::string> grabTexture = {}; // copies the screen into a texture of that name, or of the usual one
 };
 
-/// A shader compiled for OpenGL Core:
+/// A shader compiled for OpenGL Core, and for Metal as far as its variants have texts for that:
 ///
 ///     file.Add(Shader({.name = "Lamp", .passes = {{.name = "Main", .variants = {{{}, text}}}}}));
 struct ShaderDescription

@@ -19,7 +19,18 @@ struct Section
     std::vector<std::vector<std::string>> keywords;
     std::string common;
     std::map<std::string, std::string> stages; // by their names in capitals
+    std::string metalCode;
 };
+
+std::string ReadText(const std::filesystem::path& path)
+{
+    std::ifstream file(path);
+    if (!file)
+        throw std::runtime_error("no shader at " + path.string());
+    std::ostringstream text;
+    text << file.rdbuf();
+    return text.str();
+}
 
 ShaderProperty ReadProperty(std::istringstream& words)
 {
@@ -82,13 +93,14 @@ ShaderPass MakePass(const Section& all, const Section& own)
         std::string code;
         for (const auto& [stage, text] : stages)
             code += "#ifdef " + stage + "\n#version 150\n" + defines + all.common + own.common + text + "#endif\n";
-        pass.variants.push_back({std::move(set), std::move(code)});
+        const bool hasKeywords = !set.empty();
+        pass.variants.push_back({std::move(set), std::move(code), hasKeywords ? "" : own.metalCode});
     }
     return pass;
 }
 } // namespace
 
-ShaderDescription ReadShaderSource(const std::string& text)
+ShaderDescription ReadShaderSource(const std::string& text, const std::filesystem::path& folder)
 {
     ShaderDescription shader;
     Section all;
@@ -129,6 +141,11 @@ ShaderDescription ReadShaderSource(const std::string& text)
             for (std::string value; words >> word >> value;)
                 section->state[word] =
                     value[0] == '[' ? ShaderState{0, value.substr(1, value.size() - 2)} : ShaderState{std::stof(value)};
+        else if (directive == "metal")
+        {
+            words >> word;
+            section->metalCode = ReadText(folder / word);
+        }
         else if (directive == "keywords")
             for (section->keywords.emplace_back(); words >> word;)
                 section->keywords.back().push_back(word);
@@ -148,12 +165,7 @@ ShaderDescription ReadShaderSource(const std::string& text)
 
 ShaderDescription ReadShaderFile(const std::filesystem::path& path)
 {
-    std::ifstream file(path);
-    if (!file)
-        throw std::runtime_error("no shader at " + path.string());
-    std::ostringstream text;
-    text << file.rdbuf();
-    return ReadShaderSource(text.str());
+    return ReadShaderSource(ReadText(path), path.parent_path());
 }
 
 } // namespace GameData

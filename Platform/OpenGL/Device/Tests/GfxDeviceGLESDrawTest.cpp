@@ -43,7 +43,7 @@ protected:
     Pixel GetPixel(int x, int y) { return m_Offscreen.GetPixel(x, y); }
 
     OffscreenDevice m_Offscreen{8, 8};
-    GfxDeviceGLES& m_Device = m_Offscreen.device;
+    GfxDeviceGLES& m_Device = static_cast<GfxDeviceGLES&>(m_Offscreen.device);
     ShaderPropertySheet m_Material{kMemShader};
     ShaderPropertySheet m_Globals{kMemShader};
 };

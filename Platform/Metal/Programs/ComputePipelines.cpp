@@ -1,0 +1,22 @@
+#include "Platform/Metal/Programs/ComputePipelines.h"
+
+#include "Platform/Metal/Programs/MetalLibrary.h"
+#include "Platform/macOS/SystemInfo.h"
+
+Gpu::ComputePipelineDescriptor MakeComputePipelineDescriptor(Gpu::Function& function, uint32_t threadCount)
+{
+    constexpr int32_t kMojave = 101400;
+    const bool hasLimit = GetOperatingSystemVersionNumber() >= kMojave;
+    return {.label = function.label,
+            .computeFunction = &function,
+            .maxTotalThreadsPerThreadgroup = hasLimit ? threadCount : 0};
+}
+
+Gpu::Ref<Gpu::ComputePipelineState> CreateComputePipelineState(const Gpu::ComputePipelineDescriptor& descriptor)
+{
+    std::optional<Gpu::Error> error;
+    Gpu::Ref<Gpu::ComputePipelineState> pipeline = GetMetalDevice()->NewComputePipelineState(descriptor, error);
+    if (error)
+        ReportMetalError("compute pipeline state", *error);
+    return pipeline;
+}

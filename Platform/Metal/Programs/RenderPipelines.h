@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Host/Gpu/RenderCommandEncoder.h"
+#include "Platform/Metal/Programs/MetalPipelineCache.h"
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
+
+#include <algorithm>
+
+// What render pipelines and the draws with them must agree on.
+
+/// Where the streams' own bindings end, vertices find what their mesh lacks: the same for all of them.
+inline uint32_t GetMissingStreamBinding(uint32_t vertexBufferBase)
+{
+    return std::min(vertexBufferBase + MetalPipelineKey::kMostStreams, Gpu::kMaxBufferBindings - 1);
+}
+
+// Programs with kProgramFlagSplitHullKernels have these bindings for what the tessellation kernels write.
+constexpr uint32_t kSplitControlPointBinding = 21;
+constexpr uint32_t kSplitPatchBinding = 22;
+constexpr uint32_t kSplitFactorBinding = 23;
+
+/// Tessellation factors of a patch, which are 16-bit floats.
+constexpr uint32_t kTriangleFactorBytes = 8;
+constexpr uint32_t kQuadFactorBytes = 12;
+
+/// Quads have become triangles by then.
+Gpu::PrimitiveType GetMetalPrimitiveType(GfxPrimitiveType topology);
+Gpu::PrimitiveTopologyClass GetTopologyClass(GfxPrimitiveType topology);
+
+/// The one that counts for a target.
+const GfxBlendTarget& GetBlendTarget(const GfxBlendState& state, uint32_t target);
+/// Whether it needs what is in the target already.
+bool IsBlending(const GfxBlendTarget& target);

@@ -1,0 +1,111 @@
+#include "Tests/Support/GameData/MetalProgram.h"
+
+#include "Tests/Support/GameData/ByteWriter.h"
+
+#include <algorithm>
+#include <map>
+#include <regex>
+#include <stdexcept>
+
+namespace GameData
+{
+
+std::string MetalProgram::Bytes() const
+{
+    constexpr uint32_t kHeaderSizes[] = {32, 32, 36, 40, 44, 48};
+    const uint32_t headerSize = kHeaderSizes[version];
+    const uint32_t sourceOffset = headerSize + uint32_t(function.size()) + 1;
+    ByteWriter header;
+    for (const uint32_t word :
+         {0xF00DCAFEu, headerSize, version, sourceOffset, 0u, 0u, 0u, 0u, 0u, flags, colorMask, 0u})
+        header.U32(word);
+    return header.Bytes().substr(0, headerSize) + function + '\0' + source;
+}
+
+static std::string Find(const std::string& text, const std::string& pattern, const std::string& what)
+{
+    std::smatch match;
+    if (!std::regex_search(text, match, std::regex(pattern)))
+        throw std::runtime_error("a Metal text lacks its " + what);
+    return match[1];
+}
+
+std::string FindMetalFunction(const std::string& source, const std::string& kind)
+{
+    return Find(source, "(?:^|\\n)" + kind + "\\s+\\w+\\s+(\\w+)\\s*\\(", kind + " function");
+}
+
+template <class Function>
+static void ForEachMatch(const std::string& text, const char* pattern, const Function& function)
+{
+    const std::regex regex(pattern);
+    for (std::sregex_iterator match(text.begin(), text.end(), regex), end; match != end; ++match)
+        function(*match);
+}
+
+static MetalDeclarations::ConstantBuffer ReadStructure(const std::string& source, const std::string& name)
+{
+    struct Layout
+    {
+        uint32_t rows, columns, size;
+    };
+    static const std::map<std::string, Layout> layouts = {{"float", {1, 1, 4}},
+                                                          {"float2", {1, 2, 8}},
+                                                          {"float3", {1, 3, 16}},
+                                                          {"float4", {1, 4, 16}},
+                                                          {"float4x4", {4, 4, 64}}};
+    MetalDeclarations::ConstantBuffer buffer = {};
+    ForEachMatch(Find(source, "struct " + name + "\\s*\\{([^}]*)\\}", "structure " + name),
+                 "(\\w+)\\s+(\\w+)(?:\\[(\\d+)\\])?\\s*;",
+                 [&](const std::smatch& field)
+                 {
+                     const Layout& layout = layouts.at(field[1]);
+                     const uint32_t count = field[3].matched ? std::stoul(field[3]) : 0;
+                     const uint32_t alignment = std::min(layout.size, 16U);
+                     const uint32_t offset = (buffer.size + alignment - 1) / alignment * alignment;
+                     buffer.values.push_back({field[2], layout.rows, layout.columns, count, offset});
+                     buffer.size = offset + std::max(count, 1U) * layout.size;
+                 });
+    buffer.size = (buffer.size + 15) / 16 * 16;
+    return buffer;
+}
+
+MetalDeclarations::MetalDeclarations(const std::string& source, const std::string& function)
+{
+    const std::string parameters = Find(source, "\\b" + function + "\\s*\\(([^{]*)\\)", "function " + function);
+    ForEachMatch(parameters, "constant\\s+(\\w+)\\s*&\\s*(\\w+)\\s*\\[\\[\\s*buffer\\((\\d+)\\)",
+                 [&](const std::smatch& match)
+                 {
+                     ConstantBuffer& buffer = constantBuffers.emplace_back(ReadStructure(source, match[1]));
+                     buffer.name = match[2];
+                     buffer.binding = std::stoul(match[3]);
+                 });
+    std::map<std::string, int32_t> samplers;
+    ForEachMatch(parameters, "sampler\\s+sampler(\\w+)\\s*\\[\\[\\s*sampler\\((\\d+)\\)",
+                 [&](const std::smatch& match) { samplers[match[1]] = std::stoi(match[2]); });
+    static const std::map<std::string, uint32_t> dimensions = {{"2d", 2}, {"3d", 3}, {"cube", 4}, {"2d_array", 5}};
+    ForEachMatch(parameters, "texture(\\w+)<\\w+>\\s+(\\w+)\\s*\\[\\[\\s*texture\\((\\d+)\\)",
+                 [&](const std::smatch& match)
+                 {
+                     const auto sampler = samplers.find(match[2]);
+                     textures.push_back({match[2], uint32_t(std::stoul(match[3])),
+                                         sampler == samplers.end() ? -1 : sampler->second, dimensions.at(match[1])});
+                 });
+    static const char* const channels[] = {"POSITION",  "NORMAL",    "TANGENT",      "COLOR",       "TEXCOORD0",
+                                           "TEXCOORD1", "TEXCOORD2", "TEXCOORD3",    "TEXCOORD4",   "TEXCOORD5",
+                                           "TEXCOORD6", "TEXCOORD7", "BLENDWEIGHTS", "BLENDINDICES"};
+    std::smatch input;
+    if (!std::regex_search(parameters, input, std::regex("(\\w+)\\s+\\w+\\s*\\[\\[\\s*stage_in")))
+        return;
+    ForEachMatch(Find(source, "struct " + input.str(1) + "\\s*\\{([^}]*)\\}", "structure " + input.str(1)),
+                 "(\\w+)\\s*\\[\\[\\s*attribute\\((\\d+)\\)",
+                 [&](const std::smatch& field)
+                 {
+                     const auto* const channel = std::ranges::find(channels, field.str(1));
+                     if (channel == std::end(channels))
+                         throw std::runtime_error("a Metal text has an unknown input " + field.str(1));
+                     inputs.emplace_back(uint32_t(channel - channels), std::stoul(field[2]));
+                 });
+}
+
+} // namespace GameData
