@@ -3,6 +3,7 @@
 #include "Platform/Metal/Commands/MetalClearShader.h"
 #include "Platform/Metal/Commands/MetalParallelPasses.h"
 #include "Platform/Metal/Commands/MetalSubmissionThread.h"
+#include "Platform/Metal/Commands/MetalTimestamps.h"
 #include "Platform/Metal/DisplayLinkPacing.h"
 #include "Platform/Metal/Draws/MetalBlitter.h"
 #include "Platform/Metal/Draws/MetalDrawCaches.h"
@@ -57,7 +58,8 @@ GfxDeviceMetal::GfxDeviceMetal(MemLabelId label)
     , m_Blitter(std::make_unique<MetalBlitter>())
     , m_DrawCaches(std::make_unique<MetalDrawCaches>())
     , m_ClearShader(std::make_unique<MetalClearShader>())
-    , m_ParallelPasses(std::make_unique<MetalParallelPasses>())
+    , m_ParallelPasses(std::make_unique<MetalParallelPasses>(*this))
+    , m_TimerCalibrations(std::make_unique<MetalTimerCalibration[]>(MetalTimerCalibration::kFrames))
 {
     s_MainDevice = this;
     m_StateObjects = m_OwnStateObjects.get();
@@ -70,9 +72,7 @@ GfxDeviceMetal::GfxDeviceMetal(MemLabelId label)
         std::make_unique<ScratchBufferAllocator>(Settings{3, kBlockSize, 1, 1, Gpu::kStorageModePrivate});
     m_Context.binder.SetScratch(m_Scratch.get());
 
-    const bool hasNativeJobs =
-        g_GfxThreadingMode == kGfxThreadingModeNativeJobs && GetGraphicsCaps().m_HasNativeGraphicsJobs;
-    m_SubmissionThread = std::make_unique<MetalSubmissionThread>(hasNativeJobs);
+    m_SubmissionThread = std::make_unique<MetalSubmissionThread>(AreNativeGraphicsJobsActive());
     m_SubmissionThread->Start();
 
     m_BackBufferColorSurface.isColor = true;
@@ -101,7 +101,6 @@ GfxDeviceMetal::~GfxDeviceMetal()
 {
     PluginsSetGraphicsDevice(nullptr, m_Renderer, kPluginDeviceShutdown);
     FinishRendering(); // the GPU's handlers are done, too
-    m_ParallelPasses = nullptr;
     m_Displays = nullptr;
     DestroyMetalSurfaces();
     for (RenderSurfaceMetal* surface : {m_OffscreenColor, m_OffscreenDepth})
@@ -119,6 +118,7 @@ GfxDeviceMetal::~GfxDeviceMetal()
 
     m_SubmissionThread->WaitUntilIdle();
     m_SubmissionThread->Stop();
+    m_ParallelPasses = nullptr;
     constexpr CommandSequence kAll = {UINT64_MAX};
     FreeStaleTextureRecords(kAll);
     FrameVersionedList::ReleaseCompletedFrames(kAll.value);
@@ -156,6 +156,7 @@ void GfxDeviceMetal::EnsureOffscreenBackbuffer()
 void GfxDeviceMetal::BeginFrame()
 {
     GfxDeviceMetalBase::BeginFrame();
+    m_Context.BeginRasterizationRateFrame();
     if (m_FrameTiming->IsEnabled())
         m_FrameTiming->BeginRenderThreadFrame();
     if (const std::optional<CaptureRequest> request = std::exchange(m_RequestedCapture, std::nullopt))
@@ -311,6 +312,7 @@ void GfxDeviceMetal::SubmitCurrentCommandBuffer(MetalWait wait)
 
 void GfxDeviceMetal::WaitForRenderJobs()
 {
+    SyncPendingRenderJobs(); // first, since this thread can help
     m_SubmissionThread->WaitUntilIdle();
     GfxDevice::WaitForRenderJobs();
 }

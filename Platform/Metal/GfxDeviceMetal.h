@@ -17,6 +17,8 @@ class MetalHeapManager;
 class MetalParallelPasses;
 class MetalStateObjects;
 class MetalSubmissionThread;
+struct MetalTimerCalibration;
+struct MetalTimestamps;
 class ScratchBufferAllocator;
 class SecondaryDisplayList;
 struct MetalDrawCaches;
@@ -76,8 +78,8 @@ public:
     /// Ends the open pass. The next one begins with the first draw; `colors` are for targets that it clears.
     void SetRenderTargetsImpl(const RenderTargetSetup& setup, const ColorRGBAf* colors,
                               const DepthStencilValue* depthStencil);
-    /// Opens a render pass, unless there is one.
-    void EnsureRenderEncoder();
+    /// Opens a render pass, unless there is one. Null when there is nothing behind the targets: nothing can be drawn.
+    Gpu::RenderCommandEncoder* EnsureRenderEncoder();
     /// Tells a new encoder all that is set.
     void ReapplyEncoderState();
     virtual void EndRenderEncoding(MetalWait wait = MetalWait::None) { EndRenderEncodingImpl(); }
@@ -87,10 +89,12 @@ public:
     void SetScissorRectImpl(const RectInt& rect);
     void DisableScissorImpl();
     void MarkSurfaceStoreDontCare(const RenderSurfaceBase* surface);
+    /// The surface is about to go.
+    void ForgetTarget(const RenderSurfaceBase* surface);
     void ClearSurfaceOnFirstUse(RenderSurfaceMetal& surface);
     /// Null unless several threads draw the open pass.
     virtual Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() { return nullptr; }
-    virtual void CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait) {}
+    virtual void CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait) {}
     /// Where the device was told to commit early.
     void RequestCommandBufferCommit();
     void DiscardContents(RenderSurfaceHandle& surface) override;
@@ -110,6 +114,13 @@ public:
     }
     bool RecordTimestamp(uint32_t index, uint32_t kind) override;
     void Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil) override {}
+
+    // Commands/MetalParallelPasses.cpp: for worker devices
+
+    /// Goes on where the main device is.
+    void TakeUpState(GfxDeviceMetalBase& main);
+    /// Ends its part of the pass. Returns what it has computed for it, or null.
+    Gpu::Ref<Gpu::CommandBuffer> FinishSlice();
 
     // Resources/GfxDeviceMetalSurfaces.cpp
 
@@ -256,6 +267,9 @@ protected:
     void BeginRenderPassImpl(const RenderPassSetup& setup) override;
     void NextSubPassImpl() override;
     void EndRenderPassImpl() override;
+    void ChangeTargetsForPass(const RenderTargetSetup& setup, const ColorRGBAf* colors = nullptr,
+                              const DepthStencilValue* depthStencil = nullptr);
+    void ApplyScissorToEncoder();
 
     MetalContext m_Context;
     StereoWriterMetal m_StereoWriter{*this};
@@ -329,7 +343,7 @@ public:
     void ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) override;
     void EndRenderEncoding(MetalWait wait = MetalWait::None) override;
     Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() override;
-    void CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait) override;
+    void CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait) override;
     void ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                            SharedObject* sharedData, JobFence* fence) override;
     bool CreateTimestampQueries() override;
@@ -434,6 +448,7 @@ protected:
 private:
     void EnsureOffscreenBackbuffer();
     void StartCapture(uint32_t destination, const char* outputPath);
+    void CopyIntoSurface(Gpu::Texture* source, RenderSurfaceMetal& destination);
     void ReleaseFrameResources();
     void AdvanceFrameSequence();
     void ResetFrameAllocators();
@@ -458,6 +473,8 @@ private:
     std::unique_ptr<MetalClearShader> m_ClearShader;
     std::unique_ptr<MetalParallelPasses> m_ParallelPasses;
     std::unique_ptr<MetalSubmissionThread> m_SubmissionThread;
+    std::shared_ptr<MetalTimestamps> m_Timestamps; ///< null unless somebody measures
+    std::unique_ptr<MetalTimerCalibration[]> m_TimerCalibrations;
     std::unique_ptr<SecondaryDisplayList> m_Displays;
     VertexDeclarationTable m_Declarations;
     // The back buffer, as the engine knows it. Each frame it becomes what the window shows next.

@@ -7,12 +7,14 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/RectInt.h"
 
-#include <string>
+#include <memory>
+#include <optional>
 #include <vector>
 
 class ComputeProgramMetal;
 class GfxDeviceMetalBase;
 class ProfilerMarker;
+struct MetalTimestamps;
 struct FoveatedRenderingConfiguration;
 
 /// What a commit waits for.
@@ -29,6 +31,9 @@ struct MetalFencePair
     Gpu::Ref<Gpu::Fence> current;
     Gpu::Ref<Gpu::Fence> previous;
 };
+
+/// Takes a new fence, if the device has any. Whoever comes next waits for the previous one.
+void AdvanceFencePair(MetalFencePair& pair);
 
 /// The commands of one device, and the state that they are given in.
 ///
@@ -53,7 +58,7 @@ public:
     void SetDevice(GfxDeviceMetalBase* device);
     GfxDeviceMetalBase* GetDevice() const { return m_Device; }
     /// For a worker device, which goes on in the same state.
-    void CopyMetalContextState(const MetalContext& main);
+    void CopyMetalContextState(MetalContext& main);
     /// Forgets all recorded work.
     void Reset();
     /// Others end and commit what is open.
@@ -68,6 +73,9 @@ public:
     /// As soon as no render pass is open.
     void RequestCommit();
     void CommitUploadCommandBuffer();
+    void CommitComputeCommandBuffer(MetalWait wait = MetalWait::None);
+    /// For someone else to commit. May be null.
+    Gpu::Ref<Gpu::CommandBuffer> TakeComputeCommandBuffer() { return std::exchange(m_Compute, {}); }
     /// After each copy of the upload encoder: now and then they are committed.
     void CountUpload();
     void CommitStateChangeWork();
@@ -78,6 +86,9 @@ public:
     Gpu::BlitCommandEncoder* GetBlitEncoder();
     Gpu::BlitCommandEncoder* GetUploadEncoder();
     Gpu::ResourceStateCommandEncoder* GetStateEncoder();
+
+    /// For draws whose vertices a kernel makes first. It does nothing where heaps are tracked.
+    MetalFencePair* GetTessellationFences() { return m_TracksHeaps ? nullptr : &m_TessellationFences; }
 
     /// Null outside of render passes.
     Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
@@ -98,28 +109,49 @@ public:
 
     // Commands/MetalRenderPasses.cpp
 
-    /// Records the targets without ending anything. The viewport covers them.
-    void ResetViewportToSurface(const RenderTargetSetup& setup);
+    /// Records the targets without ending anything. The viewport covers them. Targets that are cleared become black
+    /// and far away, unless there are values for them.
+    void ResetViewportToSurface(const RenderTargetSetup& setup, const ColorRGBAf* clearColors = nullptr,
+                                const DepthStencilValue* clearDepthStencil = nullptr);
     /// For the current targets. It takes up the pending clear.
     Gpu::RenderPassDescriptor BuildRenderPassDescriptor();
     void UpdateAttachmentFormatKey();
+    /// The next render pass begins with it.
+    void SetFoldedClear(const MetalClearRecord& clear);
+    /// The back buffer begins with it, as soon as there is one.
+    void SetDeferredClear(const MetalClearRecord& clear);
+    void RunDeferredClear();
+    /// Of the open pass, or null.
+    Gpu::Texture* GetResolveTexture(const RenderSurfaceBase* color) const;
 
     // Commands/MetalProfiling.cpp
 
     void BeginProfileEvent(ProfilerMarker& marker);
     void EndProfileEvent(ProfilerMarker& marker);
+    /// Names it like the innermost event.
+    void LabelEncoder(Gpu::CommandEncoder& encoder, const char* kind) const;
+    /// Of the command buffer, at its end. The next one begins with them.
+    void PopDebugGroups();
     bool InitCounterSampling();
     void ReleaseCounterSampling();
     bool SampleTimestamp(uint32_t slot);
-    void ResolveMetalCounters(uint32_t first, uint32_t count, uint64_t* timestamps);
+    /// As soon as the GPU has them.
+    void ResolveMetalCounters(uint32_t first, uint32_t count, std::shared_ptr<MetalTimestamps> results);
 
     // Commands/MetalFoveation.cpp
 
+    /// 1: with a map of the rates. Each frame begins without.
     void SetRasterizationRateMode(uint32_t mode);
+    void BeginRasterizationRateFrame();
     void SetRasterizationRateParams(const FoveatedRenderingConfiguration* parameters);
     bool IsRasterizationRateMapActive() const;
     Gpu::Extent GetRasterizationRateScreenSize() const;
     Gpu::Extent GetRasterizationRatePhysicalSize() const;
+    /// For fragment programs that go from the screen's places to the drawn ones. Null when nobody has asked for a map.
+    Gpu::Buffer* GetRasterizationRateParameters() const
+    {
+        return m_IsRateMapRequested ? m_RateParameterBuffer.Get() : nullptr;
+    }
 
     // Draws/MetalContextPrograms.cpp
 
@@ -127,15 +159,8 @@ public:
     using Parameters = const GpuProgramParameters* const (&)[kShaderTypeCount];
     /// `data` are the parameters' values, as GpuProgramParameters prepares them, or null.
     void SetShaderPrograms(Programs programs, Parameters parameters, const uint8_t* const* data);
-    /// The next render pass begins with it.
-    void SetFoldedClear(const MetalClearRecord& clear);
-    /// The back buffer begins with it, as soon as there is one.
-    void SetDeferredClear(const MetalClearRecord& clear);
-    void RunDeferredClear();
     /// True when a program lacks a buffer: its draws are left out, with a warning.
     bool CheckRequiredBuffers(const core::string& programName);
-    /// Of the open pass, or null.
-    Gpu::Texture* GetResolveTexture(const RenderSurfaceBase* color) const;
 
     // What draws begin with. The next one tells the encoder what has changed.
 
@@ -180,6 +205,16 @@ public:
     MetalConstantBufferBinder binder;
 
 private:
+    void RefreshQueue();
+    Gpu::Ref<Gpu::CommandBuffer> NewTimedCommandBuffer(bool isCompute);
+    void EndParallelPass();
+    template <class Function>
+    void ForGroups(const Function& function);
+    void FlushPendingSamples(bool canSample);
+    Gpu::CommandEncoder* PickSamplingEncoder() const;
+    void CommitAtOnce(Gpu::Ref<Gpu::CommandBuffer>& commands);
+    void RebuildRasterizationRateMaps();
+
     GfxDeviceMetalBase* m_Device = nullptr;
     Gpu::Ref<Gpu::CommandQueue> m_Queue;
     Gpu::Ref<Gpu::CommandBuffer> m_Frame;
@@ -201,7 +236,8 @@ private:
     MetalFencePair m_TessellationFences;
 
     std::optional<Gpu::RenderPassDescriptor> m_Pass;
-    bool m_HasDeferredResolve[kMaxSupportedRenderTargets] = {};
+    ColorRGBAf m_ClearColors[kMaxSupportedRenderTargets]; // for targets that the next pass clears
+    DepthStencilValue m_ClearDepthStencil = {1.0F, 0};
 
     uint32_t m_RasterizationRateMode = 0;
     bool m_IsRateMapRequested = false;
@@ -210,7 +246,7 @@ private:
     Gpu::Ref<Gpu::Buffer> m_RateParameterBuffer;
 
     Gpu::Ref<Gpu::CounterSampleBuffer> m_CounterSamples;
-    std::vector<std::string> m_DebugGroups; // innermost last
+    std::vector<const char*> m_DebugGroups; // innermost last. The markers have the names
     struct PendingSample
     {
         ProfilerMarker* marker;
@@ -221,6 +257,9 @@ private:
 
 /// Rows from below become rows from above, where the surface wants that: the engine draws some upside down instead.
 RectInt FlipRectToSurface(const RenderSurfaceBase* surface, const RectInt& rect);
+
+/// All of what is drawn into.
+RectInt GetTargetRect(const RenderTargetSetup& setup);
 
 /// The back buffer. Its colours need not be kept from before.
 RenderTargetSetup MakeDefaultRenderTargetSetup();

@@ -42,6 +42,15 @@ StereoGlobalsState::StereoGlobalsState() : m_Writer(&s_NullStereoGlobalsWriter)
     memset(static_cast<void*>(&m_StereoGlobals), 0, sizeof(m_StereoGlobals));
 }
 
+void StereoGlobalsState::TakeUpState(const StereoGlobalsState& other)
+{
+    StereoGlobalsWriter* const writer = m_Writer;
+    GfxDevice* const device = m_Device;
+    *this = other;
+    m_Writer = writer;
+    m_Device = device;
+}
+
 void StereoGlobalsState::Init(StereoGlobalsWriter* writer, GfxDevice& device)
 {
     if (writer)

@@ -91,6 +91,8 @@ public:
 
     /// Without a writer the one before stays.
     void Init(StereoGlobalsWriter* writer, GfxDevice& device);
+    /// Goes on where another device's is.
+    void TakeUpState(const StereoGlobalsState& other);
 
     // Matrices. The mono eye shares the left one's, but has a buffer of its own.
 

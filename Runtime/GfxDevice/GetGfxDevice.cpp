@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -15,6 +16,11 @@ GfxDevice* g_RealGfxDevice;
 std::atomic<CurrentThread::ThreadID> g_RealGfxDeviceThread;
 thread_local GfxDevice* g_GfxDeviceTLS;
 } // namespace
+
+bool AreNativeGraphicsJobsActive()
+{
+    return g_GfxThreadingMode == kGfxThreadingModeNativeJobs && GetGraphicsCaps().m_HasNativeGraphicsJobs;
+}
 
 GfxDevice* GetGfxDevice()
 {

@@ -22,6 +22,8 @@ GfxDeviceType GetGfxDeviceRendererType();
 
 /// Fixed once the device is there.
 extern GfxThreadingMode g_GfxThreadingMode;
+/// Whether the device itself takes the work of several threads.
+bool AreNativeGraphicsJobsActive();
 
 // For the device code itself.
 GfxDevice* GetGfxDeviceThreadLocal();

@@ -580,9 +580,7 @@ void GfxDevice::CompleteAsyncUpload(const AsyncUploadHandle& handle, const Async
 
 uint32_t GfxDevice::GetGraphicsJobWorkerCount()
 {
-    const bool runsJobs =
-        g_GfxThreadingMode == kGfxThreadingModeLegacyJobs ||
-        (g_GfxThreadingMode == kGfxThreadingModeNativeJobs && GetGraphicsCaps().m_HasNativeGraphicsJobs);
+    const bool runsJobs = g_GfxThreadingMode == kGfxThreadingModeLegacyJobs || AreNativeGraphicsJobsActive();
     return runsJobs ? std::max(GetJobQueueWorkerCount(), 1) : 1;
 }
 

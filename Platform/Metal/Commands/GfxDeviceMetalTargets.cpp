@@ -1,60 +1,206 @@
+#include "Platform/Metal/Commands/MetalClearShader.h"
+#include "Platform/Metal/Commands/MetalParallelPasses.h"
 #include "Platform/Metal/Commands/MetalSubmissionThread.h"
+#include "Platform/Metal/Commands/MetalTimestamps.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
+#include "Platform/Metal/MetalCaps.h"
+#include "Platform/Metal/Resources/MetalTextureCopies.h"
+#include "Platform/Metal/Resources/MetalTextureTable.h"
+#include "Runtime/GfxDevice/FrameTimingManager.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 
-// Provisional: most of these do nothing yet.
+#include <algorithm>
+#include <iterator>
 
-void GfxDeviceMetal::Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil) {}
+// --- Targets ---
+
+static bool IsSameTarget(const RenderTargetSetup& a, const RenderTargetSetup& b)
+{
+    return std::equal(std::begin(a.color), std::end(a.color), b.color) && a.depth == b.depth &&
+           a.colorCount == b.colorCount && a.mipLevel == b.mipLevel && a.cubeFace == b.cubeFace &&
+           a.depthSlice == b.depthSlice;
+}
+
+void GfxDeviceMetal::SetRenderTargetsImpl(const RenderTargetSetup& newSetup)
+{
+    RenderTargetSetup setup = newSetup;
+    if (m_SinglePassStereo != kSinglePassStereoNone)
+        m_StereoState.SetSinglePassStereo(m_SinglePassStereo);
+    if (setup.depth && setup.depthLoadAction == kGfxLoadDontCare)
+        setup.depthLoadAction = kGfxLoadClear;
+
+    const RenderTargetSetup& current = m_Context.state.targets;
+    constexpr uint32_t kReadOnly = kRenderTargetReadOnlyDepth | kRenderTargetReadOnlyStencil;
+    if (!IsSameTarget(setup, current) || (setup.flags & ~current.flags & kReadOnly))
+        return ChangeTargetsForPass(setup);
+
+    // The pass goes on.
+    if (m_Context.state.hasFoldedClear)
+        EnsureRenderEncoder();
+    IncrementCommandSequence();
+    for (uint32_t i = 0; i < setup.colorCount; ++i)
+        if (current.colorStoreActions[i] == kGfxStoreResolve || current.colorStoreActions[i] == kGfxStoreDontCare)
+            setup.colorStoreActions[i] = current.colorStoreActions[i];
+    if (current.depthStoreAction != kGfxStore && current.depthStoreAction != kGfxStoreAndResolve)
+        setup.depthStoreAction = current.depthStoreAction;
+    m_Context.SetRenderTargetSetup(setup);
+}
+
+void GfxDeviceMetal::Clear(uint32_t clearFlags, const ColorRGBAf& color, float depth, uint32_t stencil)
+{
+    ClearImpl(clearFlags, 1, &color, ~0U, depth, stencil);
+}
 
 void GfxDeviceMetal::ClearImpl(uint32_t clearFlags, uint32_t colorCount, const ColorRGBAf* colors, uint32_t colorMask,
                                float depth, uint32_t stencil)
 {
+    MetalClearRecord clear;
+    clear.Set(clearFlags, colors, colorCount, colorMask, stencil, depth);
+    const RenderSurfaceBase* const color = GetActiveRenderColorSurface(0);
+    if (color && color->isBackBuffer && !m_InsideFrame) // there is no back buffer yet
+        return m_Context.SetDeferredClear(clear);
+    if (m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder() || m_Context.state.hasFoldedClear)
+        return m_ClearShader->DrawClearQuad(*this, clear);
+    EndRenderEncoding();
+    m_Context.SetFoldedClear(clear);
 }
 
-void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) {}
+// --- Resolves ---
 
-void GfxDeviceMetal::ResolveDepthSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination) {}
+/// Shows another texture under the surface's number.
+static void ShareTexture(RenderSurfaceMetal& surface, Gpu::Texture* texture)
+{
+    surface.texture = texture;
+    if (surface.textureID != kNoTextureID)
+        SetTexture(surface.textureID, texture);
+}
+
+/// The first level of each slice, as far as both have it.
+void GfxDeviceMetal::CopyIntoSurface(Gpu::Texture* source, RenderSurfaceMetal& destination)
+{
+    ClearSurfaceOnFirstUse(destination);
+    Gpu::Texture* const target = destination.texture;
+    if (!source || !target || source->GetSampleCount() != target->GetSampleCount())
+        return;
+    const Gpu::Extent size = {std::min(source->GetWidth(), target->GetWidth()),
+                              std::min(source->GetHeight(), target->GetHeight()),
+                              std::min(source->GetDepth(), target->GetDepth())};
+    const uint32_t sliceCount = std::min(GetSliceCount(*source), GetSliceCount(*target));
+    for (uint32_t slice = 0; slice < sliceCount; ++slice)
+        m_Context.GetBlitEncoder()->Copy(source, slice, 0, {}, size, target, slice, 0, {});
+}
+
+void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfaceHandle destination)
+{
+    auto& from = static_cast<RenderSurfaceMetal&>(*source);
+    auto& to = static_cast<RenderSurfaceMetal&>(*destination);
+    Gpu::Texture* const resolved = from.resolveTexture ? from.resolveTexture : from.texture;
+    if (from.flags & kSurfaceCreateMemoryless)
+        return ShareTexture(to, resolved);
+    if (from.resolveSurface)
+    {
+        // The pass that draws the source resolves it.
+        if (Gpu::Texture* texture = m_Context.GetResolveTexture(source))
+            ShareTexture(to, texture);
+        return;
+    }
+    EndRenderEncoding();
+    if (from.resolveTexture != to.texture)
+        CopyIntoSurface(resolved, to);
+}
+
+void GfxDeviceMetal::ResolveDepthSurface(RenderSurfaceHandle, RenderSurfaceHandle destination)
+{
+    const auto* const depth = static_cast<RenderSurfaceMetal*>(m_Context.state.targets.depth);
+    EndRenderEncoding();
+    if (depth && destination)
+        CopyIntoSurface(depth->resolveTexture ? depth->resolveTexture : depth->texture,
+                        static_cast<RenderSurfaceMetal&>(*destination));
+}
+
+// --- Parallel passes ---
 
 void GfxDeviceMetal::EndRenderEncoding(MetalWait wait)
 {
+    m_ParallelPasses->End(wait);
     EndRenderEncodingImpl();
+    if (m_FrameTiming && m_FrameTiming->IsEnabled())
+        m_FrameTiming->MarkFirstSubmit();
 }
 
 Gpu::ParallelRenderCommandEncoder* GfxDeviceMetal::GetParallelRenderCommandEncoder()
 {
-    return {};
+    return m_ParallelPasses->GetEncoder();
 }
 
-void GfxDeviceMetal::CommitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait)
+void GfxDeviceMetal::CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait)
 {
-    m_SubmissionThread->SubmitCommandBuffer(commands, wait);
+    if (wait != MetalWait::None)
+        SyncPendingRenderJobs(); // this thread can help
+    m_SubmissionThread->SubmitCommandBuffer(std::move(commands), wait);
 }
 
 void GfxDeviceMetal::ExecuteDeviceJobs(int32_t count, DeviceJobFunction function, SharedObject* const* jobs,
                                        SharedObject* sharedData, JobFence* fence)
 {
+    // A single job gains nothing, and may want to read what was drawn so far.
+    if (count > 1 && AreNativeGraphicsJobsActive() && m_ParallelPasses->Begin())
+        m_ParallelPasses->Execute(count, function, jobs, sharedData, fence ? *fence : JobFence());
+    else
+        GfxDeviceMetalBase::ExecuteDeviceJobs(count, function, jobs, sharedData, fence);
 }
+
+// --- GPU times ---
 
 bool GfxDeviceMetal::CreateTimestampQueries()
 {
-    return {};
+    if (!GetMetalCaps().supportsCounterSamplingAtDraw || !m_Context.InitCounterSampling())
+        return false;
+    m_Timestamps = std::make_shared<MetalTimestamps>();
+    return true;
 }
 
-void GfxDeviceMetal::DestroyTimestampQueries() {}
+void GfxDeviceMetal::DestroyTimestampQueries()
+{
+    m_Context.ReleaseCounterSampling();
+    m_Timestamps = nullptr;
+}
 
-void GfxDeviceMetal::ResolveTimestamps(uint32_t first, uint32_t count) {}
+void GfxDeviceMetal::ResolveTimestamps(uint32_t first, uint32_t count)
+{
+    if (!m_Timestamps)
+        return;
+    m_Timestamps->Forget(first, count);
+    m_Context.ResolveMetalCounters(first, count, m_Timestamps);
+}
 
 bool GfxDeviceMetal::ReadTimestamps(uint64_t* out, uint32_t first, uint32_t count)
 {
-    return {};
+    if (!m_Timestamps)
+        return false;
+    std::copy_n(m_Timestamps->times + first, count, out);
+    return std::find(out, out + count, MetalTimestamps::kNone) == out + count;
 }
 
-void GfxDeviceMetal::BeginTimestampFrame(uint32_t frame) {}
+void GfxDeviceMetal::BeginTimestampFrame(uint32_t frame)
+{
+    MetalTimerCalibration& calibration = m_TimerCalibrations[frame];
+    GetMetalDevice()->SampleTimestamps(calibration.cpuBegin, calibration.gpuBegin);
+}
 
-void GfxDeviceMetal::EndTimestampFrame(uint32_t frame) {}
+void GfxDeviceMetal::EndTimestampFrame(uint32_t frame)
+{
+    MetalTimerCalibration& calibration = m_TimerCalibrations[frame];
+    GetMetalDevice()->SampleTimestamps(calibration.cpuEnd, calibration.gpuEnd);
+}
 
 bool GfxDeviceMetal::GetTimestampFrequency(uint32_t frame, uint64_t& hz)
 {
-    return {};
+    const MetalTimerCalibration& calibration = m_TimerCalibrations[frame];
+    if (calibration.cpuEnd <= calibration.cpuBegin || calibration.gpuEnd <= calibration.gpuBegin)
+        return false;
+    constexpr double kNanoseconds = 1e9;
+    hz = uint64_t(double(calibration.gpuEnd - calibration.gpuBegin) /
+                  double(calibration.cpuEnd - calibration.cpuBegin) * kNanoseconds);
+    return true;
 }
-
-void GfxDeviceMetal::SetRenderTargetsImpl(const RenderTargetSetup& setup) {}

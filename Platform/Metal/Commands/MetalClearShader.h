@@ -1,18 +1,27 @@
 #pragma once
 
-#include "Runtime/Math/ColorRGBAf.h"
+#include <memory>
 
-#include <cstdint>
+class GfxDeviceMetalBase;
+class GpuProgramMetal;
+struct MetalClearRecord;
 
-class GfxDeviceMetal;
-
-/// Clears targets that are being drawn into already, with a quad that covers them.
-// Provisional: it has no programs yet.
+/// Clears targets that are being drawn into already, with a quad that covers the viewport. All that draws begin with
+/// stays as it is.
+///
+///     device.GetClearShader().DrawClearQuad(device, clear);
 class MetalClearShader
 {
 public:
-    void DrawClearQuad(GfxDeviceMetal& device, uint32_t clearFlags, const ColorRGBAf& color, uint32_t stencil,
-                       float depth)
-    {
-    }
+    MetalClearShader();
+    ~MetalClearShader();
+
+    void DrawClearQuad(GfxDeviceMetalBase& device, const MetalClearRecord& clear);
+
+private:
+    bool CreatePrograms();
+
+    // Made for the first quad. The second fragment program writes all targets.
+    std::unique_ptr<GpuProgramMetal> m_VertexProgram;
+    std::unique_ptr<GpuProgramMetal> m_FragmentPrograms[2];
 };

@@ -2,27 +2,75 @@
 
 #include "Platform/Metal/MetalContext.h"
 #include "Platform/Metal/MetalFrames.h"
+#include "Runtime/Threads/Semaphore.h"
+#include "Runtime/Threads/Thread.h"
+#include "Runtime/Threads/ThreadedStreamBuffer.h"
 
-/// Hands command buffers to the GPU in the order in which the device gave them, once the jobs that fill them are done.
-/// Without native graphics jobs that happens at once, on the calling thread.
-// Provisional: it always happens at once.
+#include <new>
+
+/// Hands command buffers to the GPU in the order in which the device gave them, once the jobs that fill them are done,
+/// so that the device need not wait for those. Without native graphics jobs there is no thread: all happens at once, in
+/// the call.
+///
+///     thread.Enqueue([slices] { slices->WaitUntilDone(); });
+///     thread.SubmitCommandBuffer(commands, MetalWait::None);   // after them
+///
+/// Only the device's thread calls it.
 class MetalSubmissionThread
 {
 public:
-    explicit MetalSubmissionThread(bool isThreaded) {}
+    explicit MetalSubmissionThread(bool isThreaded);
+    MetalSubmissionThread(const MetalSubmissionThread&) = delete;
+    ~MetalSubmissionThread();
 
-    void Start() {}
-    void Stop() {}
+    void Start();
+    /// Waits for the GPU, too: nobody hears of command buffers any more. What comes later happens at once.
+    void Stop();
     /// Until all that was asked for before is done.
-    void WaitUntilIdle() {}
+    void WaitUntilIdle();
 
-    void SubmitCommandBuffer(Gpu::CommandBuffer* commands, MetalWait wait);
+    void SubmitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait);
+    /// Calls it in its turn.
+    template <class Function>
+    void Enqueue(Function function)
+    {
+        if (!m_IsRunning)
+            return function();
+        m_Queue.WriteValue(&RunQueued<Function>);
+        new (m_Queue.GetWriteSpace(sizeof(Function), alignof(Function))) Function(std::move(function));
+        m_Queue.SubmitWrite();
+    }
+
     /// From now on command buffers belong to this step.
-    void SetSubmissionSequence(CommandSequence sequence) { m_Current = sequence; }
+    void SetSubmissionSequence(CommandSequence sequence);
     /// The step of the last command buffer that the GPU is done with.
-    CommandSequence GetLastCompleted() const { return m_LastCompleted; }
+    CommandSequence GetLastCompleted() const { return {m_LastCompleted}; }
 
 private:
-    CommandSequence m_Current{0};
-    CommandSequence m_LastCompleted{0};
+    template <class Function>
+    static void RunQueued(ThreadedStreamBuffer& queue)
+    {
+        const void* const data = queue.GetReadData(sizeof(Function), alignof(Function));
+        auto* const queued = static_cast<Function*>(const_cast<void*>(data));
+        Function function = std::move(*queued);
+        queued->~Function();
+        queue.ReleaseRead(); // before it waits for somebody
+        function();
+    }
+    static void* ThreadEntry(void* self);
+    void CommitNow(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait);
+
+    static constexpr uint32_t kQueueSize = 65536;
+
+    const bool m_IsThreaded;
+    bool m_IsRunning = false;
+    ThreadedStreamBuffer m_Queue;
+    Thread m_Thread;
+    Semaphore m_IdleSemaphore;
+    // Of the thread that commits
+    bool m_IsQuitting = false;
+    uint64_t m_Current = 0;
+    Gpu::Ref<Gpu::CommandBuffer> m_LastCommitted;
+
+    std::atomic<uint64_t> m_LastCompleted{0};
 };

@@ -79,6 +79,7 @@ bool GfxDeviceMetalBase::CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase*
 
 void GfxDeviceMetalBase::DestroyRenderSurfacePlatform(RenderSurfaceBase* surface)
 {
+    ForgetTarget(surface);
     RenderSurfaceMetal& metal = AsMetal(surface);
     for (const TextureID texture : {metal.textureID, metal.stencilTextureID})
         if (texture != kNoTextureID)

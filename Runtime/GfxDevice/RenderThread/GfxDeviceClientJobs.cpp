@@ -101,8 +101,7 @@ void GfxDeviceClient::ExecuteDeviceJobs(int32_t count, DeviceJobFunction functio
                                         SharedObject* sharedData, JobFence* fence)
 {
     const JobFence dependency = fence ? *fence : JobFence();
-    const bool runsNatively =
-        g_GfxThreadingMode == kGfxThreadingModeNativeJobs && !GetGraphicsCaps().m_HasNativeGraphicsJobs;
+    const bool runsNatively = AreNativeGraphicsJobsActive();
     if (!IsThreadedClient() || (!runsNatively && g_GfxThreadingMode != kGfxThreadingModeLegacyJobs))
         return GfxDevice::ExecuteDeviceJobs(count, function, jobs, sharedData, fence);
 

@@ -35,6 +35,7 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
 {
     InitializeJobSystem();
     CapturedLog log;
+    GetGraphicsCaps().m_HasNativeGraphicsJobs = true;
     for (const GfxThreadingMode mode : {kGfxThreadingModeLegacyJobs, kGfxThreadingModeNativeJobs})
     {
         RenderThreadSystem system(mode);
@@ -71,6 +72,7 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
         further->EndRecording();
         EXPECT_EQ(log.TakeText(), "A graphics job cannot wait for the render thread\n");
     }
+    GetGraphicsCaps().m_HasNativeGraphicsJobs = false;
     ShutdownJobSystem();
     DestroyJobSystem();
 }

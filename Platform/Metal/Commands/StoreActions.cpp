@@ -1,0 +1,66 @@
+#include "Platform/Metal/Commands/StoreActions.h"
+
+#include "Platform/Metal/MetalCaps.h"
+#include "Runtime/GfxDevice/RenderTargetSetup.h"
+
+bool KeepsOnlyResolved(const RenderSurfaceMetal& surface)
+{
+    return (surface.discardFlags & kDiscardKeepsOnlyResolved) && !GetMetalCaps().supportsStoreAndMultisampleResolve;
+}
+
+Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
+                                   const Gpu::RenderPassAttachment& target)
+{
+    const MetalCaps& caps = GetMetalCaps();
+    const bool mayResolve = surface.isColor ? !(surface.flags & kSurfaceCreateNeverResolve) : caps.supportsDepthResolve;
+    const bool isResolved = target.resolveTexture && mayResolve;
+    if (target.texture->GetStorageMode() == Gpu::StorageMode::Memoryless)
+        action = isResolved ? kGfxStoreResolve : kGfxStoreDontCare;
+    else if (surface.isColor && KeepsOnlyResolved(surface))
+        action = kGfxStore;
+
+    // Colours are resolved in any case: shaders read nothing else.
+    if (action == kGfxStoreDontCare && !(isResolved && surface.isColor))
+        return Gpu::StoreAction::DontCare;
+    if (!isResolved)
+        return Gpu::StoreAction::Store;
+    return action == kGfxStoreResolve || !caps.supportsStoreAndMultisampleResolve
+               ? Gpu::StoreAction::MultisampleResolve
+               : Gpu::StoreAction::StoreAndMultisampleResolve;
+}
+
+template <class Encoder>
+void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor& pass,
+                               const RenderTargetSetup& targets)
+{
+    const auto decide = [](GfxStoreAction wanted, const RenderSurfaceMetal& surface, MetalContentsState& state,
+                           const Gpu::RenderPassAttachment& target, const auto& tell)
+    {
+        const Gpu::StoreAction action = ChooseStoreAction(wanted, surface, target);
+        RecordStoreContentsState(state, action);
+        tell(action);
+    };
+    const auto isOpen = [](const Gpu::RenderPassAttachment& target)
+    { return target.texture && target.storeAction == Gpu::StoreAction::Unknown; };
+
+    for (uint32_t i = 0; i < targets.colorCount; ++i)
+    {
+        if (!isOpen(pass.colorAttachments[i]))
+            continue;
+        auto& color = static_cast<RenderSurfaceMetal&>(*targets.color[i]);
+        decide(targets.colorStoreActions[i], color, color.contentsState, pass.colorAttachments[i],
+               [&](Gpu::StoreAction action) { encoder.SetColorStoreAction(action, i); });
+    }
+    auto* const depth = static_cast<RenderSurfaceMetal*>(targets.depth);
+    if (isOpen(pass.depthAttachment))
+        decide(targets.depthStoreAction, *depth, depth->contentsState, pass.depthAttachment,
+               [&](Gpu::StoreAction action) { encoder.SetDepthStoreAction(action); });
+    if (isOpen(pass.stencilAttachment))
+        decide(targets.depthStoreAction, *depth, depth->stencilContentsState, pass.stencilAttachment,
+               [&](Gpu::StoreAction action) { encoder.SetStencilStoreAction(action); });
+}
+
+template void ApplyDeferredStoreActions(Gpu::RenderCommandEncoder&, const Gpu::RenderPassDescriptor&,
+                                        const RenderTargetSetup&);
+template void ApplyDeferredStoreActions(Gpu::ParallelRenderCommandEncoder&, const Gpu::RenderPassDescriptor&,
+                                        const RenderTargetSetup&);

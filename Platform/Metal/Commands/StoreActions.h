@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Platform/Metal/RenderSurfaceMetal.h"
+
+/// Whether nothing but the resolved pixels of the surface outlasts a pass, on a device that can't keep both: it is
+/// drawn into those at once.
+bool KeepsOnlyResolved(const RenderSurfaceMetal& surface);
+
+/// What is to become of a target, where the engine wants `action`.
+Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
+                                   const Gpu::RenderPassAttachment& target);
+
+/// At the end of a pass: tells the encoder what the pass has left open.
+template <class Encoder>
+void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor& pass,
+                               const RenderTargetSetup& targets);
+
+extern template void ApplyDeferredStoreActions(Gpu::RenderCommandEncoder&, const Gpu::RenderPassDescriptor&,
+                                               const RenderTargetSetup&);
+extern template void ApplyDeferredStoreActions(Gpu::ParallelRenderCommandEncoder&, const Gpu::RenderPassDescriptor&,
+                                               const RenderTargetSetup&);

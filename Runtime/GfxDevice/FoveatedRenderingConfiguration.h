@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+/// Where a head-mounted display wants details, and where fewer pixels will do. Plug-ins know the layout. Whoever gives
+/// one to a device keeps it as long as the device draws with it.
+struct FoveatedRenderingConfiguration
+{
+    /// Where an eye looks, as a fraction of the screen from its left and upper edge.
+    struct Focus
+    {
+        float x;
+        float y;
+    };
+
+    float level; ///< 0: all details everywhere, to 1
+    Focus focuses[2];
+    int32_t screenWidth;
+    int32_t screenHeight;
+    // What the device makes of the size: the targets need only that many pixels.
+    mutable int32_t physicalWidth;
+    mutable int32_t physicalHeight;
+};
+static_assert(sizeof(FoveatedRenderingConfiguration) == 36);
