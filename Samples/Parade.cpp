@@ -99,7 +99,7 @@ void AddParade(DataFolder& data, ObjectRef litShader)
     const ObjectRef gateKeeper = AddScriptComponent(scene.objects, gate, gateScript, {});
 
     std::vector<ObjectRef> wood;
-    for (const Rgb& color : {Rgb{0.75f, 0.3f, 0.25f}, Rgb{0.3f, 0.45f, 0.7f}})
+    for (const Rgb& color : {Rgb{0.75f, 0.3f, 0.25f}, Rgb{0.3f, 0.45f, 0.7f}, Rgb{1, 0.85f, 0.5f}, Rgb{1, 1, 0.95f}})
         wood.push_back(scenery.AddPiece("wood", color));
     AddScriptComponent(scene.objects, square, script,
                        {References("wood", "MeshRenderer", wood),

@@ -1,5 +1,6 @@
 #include "Samples/Scripts/Parade.h"
 
+#include "Host/ScriptingRuntime/Constraints.h"
 #include "Samples/Scripts/Print.h"
 
 #include <cmath>
@@ -109,6 +110,49 @@ void Gate::Open()
     player->Play("open");
 }
 
+void Ascent::ProcessFrame(PlayableHandle playable, FrameData, System::Object*)
+{
+    const Vector3 start = lantern->GetLocalPosition();
+    lantern->SetLocalPosition({start.x, 1 + 0.9f * float(playable.GetTime()), start.z});
+}
+
+PlayableHandle AscentAsset::CreatePlayable(PlayableGraph graph, GameObject* owner)
+{
+    PlayableHandle playable = graph.CreatePlayable<Ascent>();
+    playable.GetBehaviour<Ascent>()->lantern = owner->GetTransform();
+    graph.CreateScriptOutput("sky").SetSourcePlayable(playable);
+    return playable;
+}
+
+PlayableDirector* Parade::SendUpLantern()
+{
+    Transform* things[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        things[i] = Object::Instantiate((*wood)[2 + i])->GetTransform();
+        things[i]->GetGameObject()->SetActive(true);
+        things[i]->SetParent(GetTransform(), false);
+        things[i]->SetLocalPosition({1.6f, 1, -0.8f});
+    }
+    things[0]->SetLocalScale({0.3f, 0.4f, 0.3f});
+    things[1]->SetLocalScale({0.12f, 0.02f, 0.08f});
+    auto* wings = things[1]->GetGameObject()->AddComponent<Animations::PositionConstraint>();
+    wings->AddSource({things[0], 1});
+    wings->SetTranslationOffset({0, 0.1f, -0.35f});
+    wings->SetConstraintActive(true);
+
+    auto* director = things[0]->GetGameObject()->AddComponent<PlayableDirector>();
+    constexpr int32_t kStop = 2;
+    director->SetExtrapolationMode(kStop);
+    director->stopped = [=]
+    {
+        const Vector3 way = things[1]->GetPosition() - things[0]->GetPosition();
+        Tell("The lantern hangs high up. The moth is %s.", way.Length() < 0.4f ? "still with it" : "lost");
+    };
+    director->Play(ScriptableObject::CreateInstance<AscentAsset>());
+    return director;
+}
+
 IEnumerator* Parade::March()
 {
     Animator* const puppets[] = {Carve("small", (*wood)[0], 0.8f, 0.6f, false),
@@ -116,6 +160,7 @@ IEnumerator* Parade::March()
     Tell("Two puppets are ready: %s.",
          puppets[0]->IsHuman() && puppets[1]->IsHuman() ? "like people" : "lumps of wood");
     gate->Open();
+    PlayableDirector* lantern = SendUpLantern();
     co_yield New<WaitForSeconds>(1.2f);
     for (Animator* puppet : puppets)
         puppet->SetTrigger("go");
@@ -125,6 +170,9 @@ IEnumerator* Parade::March()
     const float ways[] = {puppets[0]->GetTransform()->GetLocalPosition().z,
                           puppets[1]->GetTransform()->GetLocalPosition().z};
     Tell("The tall one has gone %.1f times as far.", ways[1] / ways[0]);
+
+    while (lantern->GetState() == PlayState::Playing)
+        co_yield nullptr;
 
     Rendering::SetRenderPipeline(ScriptableObject::CreateInstance<Print>());
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
@@ -137,6 +185,10 @@ IEnumerator* Parade::March()
 
 static const auto s_Step =
     Class<Step, StateMachineBehaviour>("Lanterns.Step").Method("OnStateEnter", &Step::OnStateEnter);
+static const auto s_Ascent = Class<Ascent, PlayableBehaviour>("Lanterns.Ascent")
+                                 .Method("OnBehaviourPlay", &Ascent::OnBehaviourPlay)
+                                 .Method("ProcessFrame", &Ascent::ProcessFrame);
+static const auto s_AscentAsset = Class<AscentAsset, PlayableAsset>("Lanterns.AscentAsset");
 static const auto s_Gate = Class<Gate, MonoBehaviour>("Lanterns.Gate").Method("OnCreak", &Gate::OnCreak);
 static const auto s_GateLamp =
     Class<GateLamp, MonoBehaviour>("Lanterns.GateLamp").Method("OnEnable", &GateLamp::OnEnable);

@@ -2,6 +2,7 @@
 
 #include "Host/ScriptingRuntime/Animation.h"
 #include "Host/ScriptingRuntime/Animators.h"
+#include "Host/ScriptingRuntime/PlayableDirector.h"
 #include "Host/ScriptingRuntime/Renderers.h"
 #include "Samples/Scripts/Story.h"
 
@@ -29,6 +30,20 @@ struct GateLamp : MonoBehaviour
     void OnEnable() { Tell("A lamp is lit over it."); }
 };
 
+/// Lifts a paper lantern as long as it is played.
+struct Ascent : PlayableBehaviour
+{
+    void OnBehaviourPlay(PlayableHandle, FrameData) { Tell("A paper lantern is let go, and a moth flies after it."); }
+    void ProcessFrame(PlayableHandle playable, FrameData, System::Object*);
+
+    Transform* lantern = nullptr;
+};
+struct AscentAsset : PlayableAsset
+{
+    PlayableHandle CreatePlayable(PlayableGraph graph, GameObject* owner) override;
+    double GetDuration() override { return 2; }
+};
+
 /// Two puppets of different size, who have learned one way to walk.
 struct Parade : MonoBehaviour
 {
@@ -40,6 +55,7 @@ struct Parade : MonoBehaviour
     IEnumerator* March();
 
 private:
+    PlayableDirector* SendUpLantern();
     Animator* Carve(const char* name, MeshRenderer* box, float height, float x, bool isCrooked);
 };
 } // namespace Lanterns

@@ -19,6 +19,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.GridModule.dll", 2},
                  {"QuarnEngine.TilemapModule.dll", 2},
                  {"QuarnEngine.AnimationModule.dll", 2},
+                 {"QuarnEngine.DirectorModule.dll", 2},
                  {"QuarnEngine.VehiclesModule.dll", 2},
                  {"QuarnEngine.VideoModule.dll", 2},
                  {"QuarnEngine.ClothModule.dll", 2},
