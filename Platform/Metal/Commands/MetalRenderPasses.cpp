@@ -113,13 +113,10 @@ void SetTextures(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& su
 uint32_t SetPlace(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& surface, const RenderTargetSetup& setup)
 {
     const Gpu::Texture& texture = *target.texture;
-    target.level = std::clamp(setup.mipLevel, 0, int32_t(texture.GetMipmapLevelCount()) - 1);
-    if (surface.dimension == kTexDim2DArray || surface.dimension == kTexDimCubeArray)
-        target.slice = std::max(setup.depthSlice, 0);
-    else if (surface.dimension == kTexDim3D)
-        target.depthPlane = std::max(setup.depthSlice, 0);
-    else if (surface.dimension == kTexDimCube)
-        target.slice = std::clamp(setup.cubeFace, 0, 5);
+    const TextureCopyRegion::Place place = GetTargetPlace(setup, surface);
+    target.level = place.level;
+    target.slice = place.slice;
+    target.depthPlane = place.origin.z;
     if (target.resolveTexture)
         target.resolveSlice = target.slice;
 

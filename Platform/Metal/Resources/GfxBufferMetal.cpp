@@ -58,11 +58,14 @@ public:
     }
     void Release() override { DeleteWithLabel(this, kMemGfxDevice); }
 
-    /// By commands that are given now.
+    /// By commands that are given now. Each draw comes here: mostly there is nothing new to write.
     void Use()
     {
-        lastUse = GetCurrentFrame();
-        isInCommands = true;
+        const SubmittedFrame frame = GetCurrentFrame();
+        if (lastUse.load(std::memory_order_relaxed) != frame)
+            lastUse.store(frame, std::memory_order_relaxed);
+        if (!isInCommands.load(std::memory_order_relaxed))
+            isInCommands.store(true, std::memory_order_relaxed);
     }
 
     const CommandSequence sequence;

@@ -17,6 +17,9 @@ namespace
 /// What shows the surface's pixels: of samples, what they are resolved into.
 Gpu::Texture* GetPixels(const RenderSurfaceMetal& surface)
 {
+    if (surface.samples > 1 && surface.resolveSurface)
+        if (const MetalTextureRecord* const record = GetTextureRecord(surface.resolveSurface->textureID))
+            return record->texture;
     return surface.resolveTexture ? surface.resolveTexture : surface.texture;
 }
 
