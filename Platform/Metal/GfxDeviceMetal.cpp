@@ -120,7 +120,7 @@ GfxDeviceMetal::~GfxDeviceMetal()
     m_SubmissionThread->Stop();
     m_ParallelPasses = nullptr;
     constexpr CommandSequence kAll = {UINT64_MAX};
-    FreeStaleTextureRecords(kAll);
+    FreeAllTextureRecords();
     FrameVersionedList::ReleaseCompletedFrames(kAll.value);
 
     m_Context.binder.ResetConstantBlocks();

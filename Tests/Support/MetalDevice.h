@@ -2,7 +2,9 @@
 
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Tests/Support/GpuMachine.h"
 
 /// The engine draws through Metal while it lives, with a graphics card that the processor plays:
@@ -16,25 +18,39 @@ class MetalDevice
 {
     struct Connection
     {
-        Connection()
+        explicit Connection(bool hasRenderThread)
         {
             InitializeCleanupRecord::InitializeAll(); // names of shader properties
-            GfxDevice* const created = CreateRealGfxDevice(kGfxDeviceMetal);
-            SetRealGfxDevice(created);
+            if (hasRenderThread)
+                InitializeAsyncUploadManager(); // tells the thread when somebody waits
+            g_GfxThreadingMode = hasRenderThread ? kGfxThreadingModeThreaded : kGfxThreadingModeDirect;
+            GfxDevice* const created =
+                hasRenderThread ? CreateClientGfxDevice(kGfxDeviceMetal) : CreateRealGfxDevice(kGfxDeviceMetal);
+            if (!hasRenderThread)
+                SetRealGfxDevice(created);
             SetGfxDevice(created);
         }
-        ~Connection() { DestroyGfxDevice(); }
+        ~Connection()
+        {
+            GetGfxDevice()->FinishRendering();
+            DestroyGfxDevice();
+            if (g_GfxThreadingMode != kGfxThreadingModeDirect)
+                CleanupAsyncUploadManager();
+            g_GfxThreadingMode = kGfxThreadingModeDirect;
+        }
     };
     GpuMachine m_Machine;
     Connection m_Connection;
 
 public:
-    explicit MetalDevice(Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice())
-        : m_Machine(std::move(card)), device(static_cast<GfxDeviceMetal&>(*GetRealGfxDevice()))
+    explicit MetalDevice(Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice(),
+                         bool hasRenderThread = false)
+        : m_Machine(std::move(card))
+        , m_Connection(hasRenderThread)
+        , device(static_cast<GfxDeviceMetal&>(*GetRealGfxDevice()))
     {
     }
     MetalDevice(const MetalDevice&) = delete;
-    ~MetalDevice() { device.GetContext().Commit(MetalWait::Completed); }
 
-    GfxDeviceMetal& device;
+    GfxDeviceMetal& device; ///< with a render thread, its own: the test has GetGfxDevice()
 };

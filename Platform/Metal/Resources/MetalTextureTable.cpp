@@ -165,3 +165,11 @@ void FreeStaleTextureRecords(CommandSequence completed)
     for (NativeResourceVersion* version : stale)
         FreeRecord(static_cast<MetalTextureRecord*>(version));
 }
+
+void FreeAllTextureRecords()
+{
+    for (uint32_t id = 1; id <= kMaxGfxResourceID; ++id)
+        if (s_PendingNativeLists.GetResource(id) != 0)
+            s_DeletedTextureIDs.insert(int(id));
+    FreeStaleTextureRecords({UINT64_MAX});
+}

@@ -66,3 +66,5 @@ void DeleteTextureRecord(TextureID id);
 
 /// Frees what nobody needs after this step of the commands.
 void FreeStaleTextureRecords(CommandSequence completed);
+/// When the device ends, also those of textures that nobody has deleted.
+void FreeAllTextureRecords();

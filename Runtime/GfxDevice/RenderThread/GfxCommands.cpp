@@ -15,6 +15,7 @@ void GfxCommand<kGfxCmd_EndBufferWrite>::Execute(GfxDevice& device) const
     if (block == kNoBlock)
     {
         device.EndBufferWrite(buffer, size);
+        --g_QueuedBufferWrites;
         return;
     }
     auto* const data = reinterpret_cast<void*>(block);
@@ -26,6 +27,7 @@ void GfxCommand<kGfxCmd_EndBufferWrite>::Execute(GfxDevice& device) const
         memcpy(target, data, size);
         device.EndBufferWrite(buffer, size);
     }
+    --g_QueuedBufferWrites;
     FreeWithLabel(data, kMemTempJobAlloc);
 }
 
@@ -44,8 +46,6 @@ void GfxCommand<kGfxCmd_UpdateBufferRanges>::WriteRanges(uint8_t* place) const
 
 void GfxCommand<kGfxCmd_UpdateBufferRanges>::Execute(GfxDevice& device) const
 {
-    if (count <= 0)
-        return;
     dynamic_array<GfxBufferRange> own(kMemTempAlloc);
     const uint8_t* contents = data + count * sizeof(uint32_t[2]);
     for (int32_t i = 0; i < count; ++i)
@@ -55,7 +55,9 @@ void GfxCommand<kGfxCmd_UpdateBufferRanges>::Execute(GfxDevice& device) const
         own.push_back({head[0], head[1], contents});
         contents += head[1];
     }
-    device.UpdateBufferRanges(buffer, own.data(), count, begin, end);
+    if (count > 0)
+        device.UpdateBufferRanges(buffer, own.data(), count, begin, end);
+    --g_QueuedBufferWrites;
 }
 
 // Shaders

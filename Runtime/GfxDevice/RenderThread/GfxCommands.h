@@ -8,6 +8,7 @@
 #include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <array>
+#include <atomic>
 #include <bit>
 
 // What each command says, save for those that only call an operation (see GfxCommand.h).
@@ -324,6 +325,10 @@ struct GfxCommand<kGfxCmd_UpdateBufferImmediate>
     }
     void Execute(GfxDevice& device) const { device.UpdateBufferImmediate(buffer, source, flags); }
 };
+
+/// Writes to parts of buffers that the client has recorded, and that aren't done yet. They would overwrite what the
+/// client puts into the device's own memory meanwhile.
+inline std::atomic<uint32_t> g_QueuedBufferWrites{0};
 
 /// Ends a write that the client has begun, and takes over the block in which the data waits.
 template <>

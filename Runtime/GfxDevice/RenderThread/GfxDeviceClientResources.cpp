@@ -262,6 +262,7 @@ void GfxDeviceClient::UpdateBufferRanges(GfxBuffer* buffer, const GfxBufferRange
     size_t size = count * sizeof(uint32_t[2]);
     for (int32_t i = 0; i < count; ++i)
         size += ranges[i].size;
+    ++g_QueuedBufferWrites;
     RecordAndSubmit<kGfxCmd_UpdateBufferRanges>(buffer, count, begin, end, ranges, size);
 }
 
@@ -271,7 +272,9 @@ void* GfxDeviceClient::BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t
     DropStagedWrite(write);
     if (!m_Serialize)
         return m_RealDevice.BeginBufferWrite(buffer, offset, size);
-    if (void* mapping = m_RealDevice.BeginBufferWriteThreadable(buffer, offset, size))
+    void* const mapping =
+        g_QueuedBufferWrites == 0 ? m_RealDevice.BeginBufferWriteThreadable(buffer, offset, size) : nullptr;
+    if (mapping)
     {
         write.isMapped = true;
         return mapping;
@@ -289,14 +292,15 @@ void GfxDeviceClient::EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten)
     const GfxBuffer::StagedWrite write = std::exchange(buffer->stagedWrite, {});
     if (write.isMapped && m_RealDevice.EndBufferWriteThreadable(buffer, bytesWritten))
         return;
-    if (!write.data)
-        RecordAndSubmit<kGfxCmd_EndBufferWrite>(buffer, write.offset, bytesWritten,
-                                                GfxCommand<kGfxCmd_EndBufferWrite>::kNoBlock);
-    else if (bytesWritten > 0)
+    if (write.data && bytesWritten == 0)
+        return FreeWithLabel(write.data, kMemTempJobAlloc);
+    ++g_QueuedBufferWrites;
+    if (write.data)
         RecordAndSubmit<kGfxCmd_EndBufferWrite>(buffer, write.offset, std::min(bytesWritten, write.size),
                                                 uint64_t(write.data));
     else
-        FreeWithLabel(write.data, kMemTempJobAlloc);
+        RecordAndSubmit<kGfxCmd_EndBufferWrite>(buffer, write.offset, bytesWritten,
+                                                GfxCommand<kGfxCmd_EndBufferWrite>::kNoBlock);
 }
 
 void GfxDeviceClient::DropStagedWrite(GfxBuffer::StagedWrite& write)

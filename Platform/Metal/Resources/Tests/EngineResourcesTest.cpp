@@ -12,7 +12,7 @@
 namespace
 {
 /// What games have, on this device.
-struct EngineResourcesTest : testing::Test, ObjectSystem
+struct EngineResourcesTest : testing::TestWithParam<bool>, ObjectSystem
 {
     EngineResourcesTest() { RenderBufferManager::Initialize(); }
     ~EngineResourcesTest() override
@@ -45,12 +45,15 @@ struct EngineResourcesTest : testing::Test, ObjectSystem
         return rows;
     }
 
-    MetalDevice metal;
+    MetalDevice metal{Host::Gpu::DescribeDiscreteDevice(), GetParam()};
     CapturedLog log;
 };
+
+INSTANTIATE_TEST_SUITE_P(Threads, EngineResourcesTest, testing::Bool(),
+                         [](const auto& test) { return test.param ? "RenderThread" : "Direct"; });
 } // namespace
 
-TEST_F(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
+TEST_P(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
 {
     for (const int samples : {1, 4})
     {
@@ -66,14 +69,14 @@ TEST_F(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
             EXPECT_THAT(ReadRows(4), testing::ElementsAre(0, 1, 2, 3));
         }
         RenderTexture::SetActive(&target, 0, -1, 0, 0);
-        metal.device.Clear(kGfxClearAll, ColorRGBAf(5 / 255.0F, 0, 0, 1), 1, 0);
+        GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(5 / 255.0F, 0, 0, 1), 1, 0);
         EXPECT_THAT(ReadRows(4), testing::Each(5));
         RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
     }
     EXPECT_EQ(log.GetText(), "");
 }
 
-TEST_F(EngineResourcesTest, BuffersOfScriptsComeBackAsTheyWereWritten)
+TEST_P(EngineResourcesTest, BuffersOfScriptsComeBackAsTheyWereWritten)
 {
     for (const GfxBufferMode mode : {kGfxBufferModeImmutable, kGfxBufferModeInPlace})
     {
