@@ -46,7 +46,7 @@ public:
             (isHalf ? m_HasHalf : m_HasFull) = true;
 
         const int32_t size = int32_t(property->vectorCount) * (isHalf ? kHalfSize : kFullSize);
-        if (value.index < 0 || value.index + size > m_Size)
+        if (value.index < 0 || value.index > m_Size - size)
             return kBuiltinOutOfBuffer;
         int32_t& offset = m_Offsets[property - GetPerDrawProperties().data()];
         if (offset == -1)
@@ -210,7 +210,11 @@ private:
 
     bool IsFine(const Parameters::ConstantBufferParameter& buffer)
     {
+        constexpr uint32_t kLargestBuffer = 65536; // that devices can bind
         const BatchedBuffer kind = GetBatchedBuffer(buffer.name);
+        if (kind != kBatchedBufferCount && buffer.size > kLargestBuffer)
+            return Fail(kind == kBatchedPerMaterial ? kMaterialBufferSizeDiffers : kBuiltinBufferSizeDiffers,
+                        buffer.name);
         for (const Parameters::ValueParameter& value : buffer.values.values)
             m_Result.metadata.AddConstant(buffer, value.name, value.index);
         if (kind == kBatchedPerDraw && !Check(m_PerDraw.SetBufferSize(int32_t(buffer.size)), buffer.name))
@@ -236,12 +240,18 @@ private:
 
     bool IsMaterialValueFine(const Parameters::ValueParameter& value)
     {
+        constexpr uint32_t kMostComponents = 4;
         if (IsBuiltinPerDrawProperty(value.name))
             return Fail(kBuiltinInOtherBuffer, value.name);
+        if (value.rows > kMostComponents || value.cols > kMostComponents)
+            return Fail(kMaterialPropertyTypeDiffers, value.name);
+        const MaterialBufferMember place = {value};
         const auto known = std::ranges::find_if(m_Result.values, [&](const MaterialBufferMember& other)
                                                 { return other.place.name == value.name; });
-        MaterialBufferMember place = {value};
-        if (known == m_Result.values.end())
+        const bool isNew = known == m_Result.values.end();
+        if (!isNew && (known->place.index != value.index || known->place.type != value.type))
+            return Fail(kMaterialLayoutDiffers, value.name);
+        if (isNew)
         {
             const ShaderPropertyType type = place.GetPropertyType();
             uint32_t count;
@@ -254,10 +264,12 @@ private:
             else if (!m_Material.Find(value.name, type, count) &&
                      !(type == kShaderPropFloat && m_Material.Find(value.name, kShaderPropInt, count)))
                 return Fail(kMaterialPropertyTypeDiffers, value.name);
-            m_Result.values.push_back(place);
         }
-        return m_MaterialLayout.AddProperty({value.name, value.index, int32_t(place.GetSize())}) ||
-               Fail(kMaterialLayoutDiffers, value.name);
+        if (!m_MaterialLayout.AddProperty({value.name, value.index, int32_t(place.GetSize())}))
+            return Fail(kMaterialLayoutDiffers, value.name);
+        if (isNew)
+            m_Result.values.push_back(place);
+        return true;
     }
 
     /// Those of the object are not among the values.

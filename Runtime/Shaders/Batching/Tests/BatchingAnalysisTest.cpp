@@ -1,11 +1,14 @@
 #include "Runtime/Shaders/Batching/ConstantBufferLayoutTable.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Programs/ShaderProgram.h"
+#include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace
@@ -85,9 +88,51 @@ TEST_F(BatchingAnalysisTest, ProgramsMustAgree)
     EXPECT_EQ(analyze(color, color), kBatchingFine);
     EXPECT_EQ(analyze(color, Block("QuarnPerMaterial", "vec4 _Color;")), kMaterialBufferSizeDiffers);
     EXPECT_EQ(analyze(color, Block("QuarnPerMaterial", "float _Cutoff;\nvec4 _Color;")), kMaterialLayoutDiffers);
+    EXPECT_EQ(analyze(color, Block("QuarnPerMaterial", "vec4 _PassValue;\nfloat _Count, _Cutoff;")),
+              kMaterialLayoutDiffers)
+        << "in a place that is free";
     EXPECT_EQ(analyze(Block("QuarnPerDraw", "vec4 quarn_RenderingLayer;"),
                       Block("QuarnPerDraw", "vec4 quarn_RenderingLayer;\nvec4 quarn_SHAr;")),
               kBuiltinBufferSizeDiffers);
+}
+
+/// Some devices go by what is stored with the programs.
+TEST_F(BatchingAnalysisTest, DamagedParametersNeverReachBeyondBuffers)
+{
+    using Parameters = GpuProgramParameters;
+    constexpr int32_t kFar = 0x7FFFFFF0;
+    enum Buffer
+    {
+        kObject,
+        kMaterial
+    };
+    const struct
+    {
+        void (*damage)(Parameters::ConstantBufferParameter& buffer);
+        Buffer buffer;
+        BatchingProblem problem;
+    } cases[] = {
+        {[](auto& buffer) { buffer.size = kFar; }, kObject, kBuiltinBufferSizeDiffers},
+        {[](auto& buffer) { buffer.size = kFar; }, kMaterial, kMaterialBufferSizeDiffers},
+        {[](auto& buffer) { buffer.values.values[0].index = kFar; }, kObject, kBuiltinOutOfBuffer},
+        {[](auto& buffer) { buffer.values.values[0].index = kFar; }, kMaterial, kMaterialLayoutDiffers},
+        {[](auto& buffer) { buffer.values.values[0].cols = 255; }, kMaterial, kMaterialPropertyTypeDiffers},
+    };
+    for (const auto& test : cases)
+    {
+        Shader& shader =
+            Make(Block("QuarnPerDraw", "vec4 quarn_RenderingLayer;") + Block("QuarnPerMaterial", "vec4 _Color;"));
+        const SubShader& subShader = shader.GetRuntimeShader()->GetSubShader(0);
+        const ShaderProgram& program = *subShader.GetPass(0).GetState().GetProgram(kShaderVertex);
+        auto& parameters = const_cast<Parameters&>(*program.GetVariants()[0]->GetParameters());
+        const FastPropertyName name(test.buffer == kObject ? "QuarnPerDraw" : "QuarnPerMaterial");
+        test.damage(*std::ranges::find(parameters.m_ConstantBuffers, name, &Parameters::ConstantBufferParameter::name));
+        ShaderBatching result;
+        AnalyzeShaderBatching(shader, result);
+        EXPECT_EQ(subShader.GetBatching().problem, test.problem);
+        for (const MaterialBufferMember& value : result.values)
+            EXPECT_LE(value.place.index + int64_t(value.GetSize()), result.materialBufferSize);
+    }
 }
 
 TEST_F(BatchingAnalysisTest, KnowsWherePropertiesLie)
