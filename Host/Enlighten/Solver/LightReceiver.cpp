@@ -92,8 +92,8 @@ bool LightReceiver::Collect(const Scene& scene)
 Color LightReceiver::Sum(uint32_t target) const
 {
     Color sums[4] = {}; // side by side, as additions take their time
-    const LightTransfer* transfer = &m_Transfers[0] + m_RowStarts[target];
-    const LightTransfer* const end = &m_Transfers[0] + m_RowStarts[target + 1];
+    const LightTransfer* transfer = m_Transfers.data() + m_RowStarts[target];
+    const LightTransfer* const end = m_Transfers.data() + m_RowStarts[target + 1];
     const Color* const sources = m_Sources.data();
     for (; end - transfer >= 4; transfer += 4)
         for (int i = 0; i < 4; ++i)

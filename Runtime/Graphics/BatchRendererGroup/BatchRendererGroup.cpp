@@ -308,7 +308,8 @@ void BatchRendererGroup::ProcessResourceChanges()
     };
     update(kRenderResourceMesh, m_Meshes);
     update(kRenderResourceMaterial, m_Materials);
-    if (std::exchange(m_HasBatchData, IsSRPBatcherActive()) != m_HasBatchData)
+    const bool hasBatchData = IsSRPBatcherActive();
+    if (std::exchange(m_HasBatchData, hasBatchData) != hasBatchData)
         m_Materials.UpdateAll();
 }
 
