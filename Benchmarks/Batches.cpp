@@ -74,7 +74,9 @@ struct BatchScene : RenderingSystem
     {
         GraphicsSettings::SetUseSRPBatching(true);
         UpdateSRPBatcherActivity();
+        DrawMeshData mesh;
         MakeMesh(GameData::CubeMesh()).GetDrawData(mesh);
+        meshes.assign(kObjectCount, mesh);
         Shader& shader = AddShader(GameData::ReadShaderSource(kShader));
         for (const SharedMaterialData*& data : materials)
             data = Material::CreateMaterial(shader, 0)->AcquireSharedMaterialData();
@@ -83,7 +85,7 @@ struct BatchScene : RenderingSystem
             RenderNode& node = scene->renderNodes.AddNode();
             node.worldMatrix.SetScale({1, 2, 3});
             node.worldMatrix.SetPosition({float(i % 100), float(i / 100), 0});
-            node.drawData = &mesh;
+            node.drawData = &meshes[i]; // each has its own, also of equal meshes
             node.draw = &DrawMeshNode;
         }
         pass = {materials[0], &shader, &shader.GetRuntimeShader()->GetActiveSubShader().GetPass(0), 0, 0, {0, 0}};
@@ -98,7 +100,7 @@ struct BatchScene : RenderingSystem
         UpdateSRPBatcherActivity();
     }
 
-    DrawMeshData mesh;
+    std::vector<DrawMeshData> meshes;
     const SharedMaterialData* materials[kMaterialCount];
     SharedRendererScene* const scene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
     MaterialPass pass = {};
@@ -135,7 +137,7 @@ void DrawBatchesByHand(benchmark::State& state)
 {
     BatchScene scene;
     DrawCounter device;
-    const VertexStreamSetup streams = DrawVertexBuffers(scene.window.device, scene.mesh, 1).GetStreams();
+    const VertexStreamSetup streams = DrawVertexBuffers(scene.window.device, scene.meshes[0], 1).GetStreams();
     const RenderNodeQueue& nodes = scene.scene->renderNodes;
     for (auto _ : state)
     {

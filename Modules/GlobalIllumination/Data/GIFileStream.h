@@ -9,7 +9,10 @@ class File;
 ///
 ///     File file;
 ///     if (OpenGIFile(file, folder, path, false))
-///         ReadVisibilityData(GIFileStream(file));
+///     {
+///         GIFileStream stream(file);
+///         visibility = ReadVisibilityData(stream);
+///     }
 ///
 /// What was written lies in the page until something else needs its place; Flush() writes it out.
 class GIFileStream final : public Geo::IGeoStream

@@ -106,11 +106,32 @@ void PerDrawBlockWriter::BeginPass(const PerDrawLayout& layout, const BatchBindi
     std::ranges::fill(m_BoundTextures, std::nullopt);
 }
 
-void PerDrawBlockWriter::FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, uint8_t* block,
-                                          dynamic_array<GfxTextureParam>& textures)
+static void WriteHalves(const Vector4f* vectors, size_t count, uint8_t* destination)
+{
+    for (size_t i = 0; i < count * 4; ++i)
+    {
+        const uint16_t half = FloatToHalf(vectors[i / 4][int(i % 4)]);
+        memcpy(destination + i * sizeof(half), &half, sizeof(half));
+    }
+}
+
+/// All of such a group may be half.
+template <size_t kCount>
+void PerDrawBlockWriter::WriteVectors(PerDrawGroup group, const Vector4f* vectors)
+{
+    const PerDrawLayout::Group& place = m_Layout->groups[group];
+    if (place.size == int32_t(kCount * kVectorSize))
+        memcpy(m_Block + place.offset, vectors, kCount * kVectorSize);
+    else
+        WriteHalves(vectors, kCount, m_Block + place.offset);
+}
+
+GfxTextureParam* PerDrawBlockWriter::FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex,
+                                                      LightProbeMode probeMode, uint8_t* block,
+                                                      GfxTextureParam* textures)
 {
     m_Block = block;
-    m_Textures = &textures;
+    m_Textures = textures;
     if (m_HasGaps)
         memset(block, 0, m_BlockSize);
     if (Wants(kPerDrawTransform))
@@ -118,20 +139,20 @@ void PerDrawBlockWriter::FillPerDrawBlock(const RenderNode& node, uint32_t nodeI
     if (Wants(kPerDrawRenderingLayer))
     {
         const Vector4f layer(std::bit_cast<float>(node.renderingLayerMask), 0, 0, 0);
-        WriteVectors(kPerDrawRenderingLayer, &layer, 1);
+        WriteVectors<1>(kPerDrawRenderingLayer, &layer);
     }
     if (!m_Source.scene)
-        return;
+        return m_Textures;
     if (IsAsked(kPerObjectShadowMask))
         Bind(kPerDrawShadowMask, GetShadowMaskTexture(*m_Source.scene->lightmaps, node.lightmapIndex));
     WriteLightmaps(node);
-    WriteLightProbes(node);
+    WriteLightProbes(node, probeMode);
     if (Wants(kPerDrawMotion))
         WriteMotion(node);
     if (Wants(kPerDrawLights))
     {
         m_Lights->Update(node, nodeIndex);
-        WriteVectors(kPerDrawLights, m_Lights->GetConstants(), ObjectLights::kVectorCount);
+        WriteVectors<ObjectLights::kVectorCount>(kPerDrawLights, m_Lights->GetConstants());
     }
     if (m_ReadsReflections)
         WriteReflectionProbes(node, nodeIndex);
@@ -139,8 +160,9 @@ void PerDrawBlockWriter::FillPerDrawBlock(const RenderNode& node, uint32_t nodeI
     {
         const AABB& bounds = node.worldBounds;
         const Vector4f vectors[] = {Vector4f(bounds.GetMin(), 0), Vector4f(bounds.GetMax(), 0)};
-        WriteVectors(kPerDrawBounds, vectors, 2);
+        WriteVectors<2>(kPerDrawBounds, vectors);
     }
+    return m_Textures;
 }
 
 bool PerDrawBlockWriter::AreEqual(const uint8_t* block, const uint8_t* other) const
@@ -152,23 +174,6 @@ bool PerDrawBlockWriter::AreEqual(const uint8_t* block, const uint8_t* other) co
 }
 
 // --- The groups ---
-
-/// All of such a group may be half.
-void PerDrawBlockWriter::WriteVectors(PerDrawGroup group, const Vector4f* vectors, uint32_t count)
-{
-    const PerDrawLayout::Group& place = m_Layout->groups[group];
-    uint8_t* const destination = m_Block + place.offset;
-    if (place.size == int32_t(count * kVectorSize))
-    {
-        memcpy(destination, vectors, count * kVectorSize);
-        return;
-    }
-    for (uint32_t i = 0; i < count * 4; ++i)
-    {
-        const uint16_t half = FloatToHalf(vectors[i / 4][int(i % 4)]);
-        memcpy(destination + i * sizeof(half), &half, sizeof(half));
-    }
-}
 
 void PerDrawBlockWriter::WriteTransform(const RenderNode& node)
 {
@@ -197,6 +202,8 @@ void PerDrawBlockWriter::WriteTransform(const RenderNode& node)
 
 void PerDrawBlockWriter::WriteLightmaps(const RenderNode& node)
 {
+    if (!Wants(kPerDrawLightmaps) && !IsAsked(kPerObjectLightmaps))
+        return;
     Vector4f placed[kLightmapKindCount] = {Vector4f(0, 0, 0, 0), Vector4f(0, 0, 0, 0)};
     const bool isBaked = node.HasLightmap(kStaticLightmap), isRealtime = node.HasLightmap(kDynamicLightmap);
     if (IsAsked(kPerObjectLightmaps) && (isBaked || isRealtime))
@@ -221,22 +228,21 @@ void PerDrawBlockWriter::WriteLightmaps(const RenderNode& node)
         }
     }
     if (Wants(kPerDrawLightmaps))
-        WriteVectors(kPerDrawLightmaps, placed, kLightmapKindCount);
+        WriteVectors<kLightmapKindCount>(kPerDrawLightmaps, placed);
 }
 
-void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node)
+void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node, LightProbeMode mode)
 {
     if (!Wants(kPerDrawLightProbe) && !Wants(kPerDrawProbeVolume) && !Wants(kPerDrawProbeOcclusion))
         return;
     const LightProbeContext& probes = m_Source.scene->lightProbes;
-    const LightProbeMode mode = EvaluateLightProbeMode(probes, node);
     const bool hasProbes = mode != kLightProbesLightmapped && mode != kLightProbesAmbient;
     if (Wants(kPerDrawProbeOcclusion))
     {
         const Vector4f occlusion = hasProbes && probes.HasOcclusion() && !node.HasLightmap(kStaticLightmap)
                                        ? probes.GetInterpolatedProbeOcclusion(node.lightProbe)
                                        : Vector4f(1, 1, 1, 1);
-        WriteVectors(kPerDrawProbeOcclusion, &occlusion, 1);
+        WriteVectors<1>(kPerDrawProbeOcclusion, &occlusion);
     }
     if (Wants(kPerDrawLightProbe))
     {
@@ -244,7 +250,7 @@ void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node)
         if (hasProbes)
             probes.GetInterpolatedProbe(node.lightProbe, mode).GetShaderConstants(vectors);
         const Vector4f* const shared = mode == kLightProbesLightmapped ? kDefaultLightProbe : m_AmbientProbe;
-        WriteVectors(kPerDrawLightProbe, hasProbes ? vectors : shared, uint32_t(std::size(vectors)));
+        WriteVectors<std::size(vectors)>(kPerDrawLightProbe, hasProbes ? vectors : shared);
     }
     if (!Wants(kPerDrawProbeVolume))
         return;
@@ -253,7 +259,7 @@ void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node)
                               m_ProbeVolumeMode = mode);
     Bind(kPerDrawProbeVolumeTexture, m_ProbeVolume->light);
     static_assert(offsetof(ProbeVolumeConstants, light) == 7 * kVectorSize);
-    WriteVectors(kPerDrawProbeVolume, &m_ProbeVolume->params, 7);
+    WriteVectors<7>(kPerDrawProbeVolume, &m_ProbeVolume->params);
 }
 
 void PerDrawBlockWriter::WriteReflectionProbes(const RenderNode& node, uint32_t nodeIndex)
@@ -267,9 +273,9 @@ void PerDrawBlockWriter::WriteReflectionProbes(const RenderNode& node, uint32_t 
         const ReflectionProbeConstants probe(probes, i);
         Bind(PerDrawTexture(kPerDrawReflectionCube0 + i), probes.samples[i].texture);
         if (Wants(decodeValues))
-            WriteVectors(decodeValues, &probe.decodeValues, 1);
+            WriteVectors<1>(decodeValues, &probe.decodeValues);
         if (Wants(box))
-            WriteVectors(box, &probe.boxMax, 3);
+            WriteVectors<3>(box, &probe.boxMax);
     }
 }
 
@@ -289,5 +295,5 @@ void PerDrawBlockWriter::Bind(PerDrawTexture texture, TextureID id)
     if (param.textureSlot < 0 || m_BoundTextures[texture] == id)
         return;
     m_BoundTextures[texture] = param.texture = id;
-    m_Textures->push_back(param);
+    *m_Textures++ = param;
 }

@@ -11,7 +11,7 @@
 ///
 ///     PerDrawBlockWriter objects({&scene, &settings, frame});
 ///     objects.BeginPass(layout, bindings);
-///     objects.FillPerDrawBlock(node, nodeIndex, memory, textures); // objects.GetBlockSize() bytes
+///     textures = objects.FillPerDrawBlock(node, nodeIndex, probeMode, memory, textures); // GetBlockSize() bytes
 ///
 /// What the objects of one run share is worked out once. Belongs to one drawing job.
 class PerDrawBlockWriter
@@ -28,10 +28,12 @@ public:
     /// Both must last as long as the pass.
     void BeginPass(const PerDrawLayout& layout, const BatchBindings& bindings);
     uint32_t GetBlockSize() const { return m_BlockSize; }
+    uint32_t GetBufferSize() const { return uint32_t(m_Layout->size); } ///< that the shader declares
 
-    /// Only textures that differ from those of the object before are added.
-    void FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, uint8_t* block,
-                          dynamic_array<GfxTextureParam>& textures);
+    /// `probeMode` is the node's, unless nobody has asked for the light of probes. Only textures that differ from those
+    /// of the object before are written; returns their end.
+    GfxTextureParam* FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, LightProbeMode probeMode,
+                                      uint8_t* block, GfxTextureParam* textures);
     /// Whether shaders see no difference between two objects, but for their numbers.
     bool AreEqual(const uint8_t* block, const uint8_t* other) const;
 
@@ -41,10 +43,11 @@ private:
     {
         return m_Source.settings && (m_Source.settings->perObjectData & perObjectData) != 0;
     }
-    void WriteVectors(PerDrawGroup group, const Vector4f* vectors, uint32_t count);
+    template <size_t kCount>
+    void WriteVectors(PerDrawGroup group, const Vector4f* vectors);
     void WriteTransform(const RenderNode& node);
     void WriteLightmaps(const RenderNode& node);
-    void WriteLightProbes(const RenderNode& node);
+    void WriteLightProbes(const RenderNode& node, LightProbeMode mode);
     void WriteReflectionProbes(const RenderNode& node, uint32_t nodeIndex);
     void WriteMotion(const RenderNode& node);
     void Bind(PerDrawTexture texture, TextureID id);
@@ -69,7 +72,7 @@ private:
 
     // While an object is written
     uint8_t* m_Block = nullptr;
-    dynamic_array<GfxTextureParam>* m_Textures = nullptr;
+    GfxTextureParam* m_Textures = nullptr;
 };
 
 /// Also for objects that are scaled to a plane, a line or a point: what is lost there becomes 0.

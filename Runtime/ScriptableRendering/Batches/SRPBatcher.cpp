@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-static constexpr size_t kMostBatches = 256; ///< so that their rows stay in the processor's cache until they are drawn
+static constexpr size_t kMostEntries = 256; ///< so that the processor's cache has them all until they are drawn
 
 static ProfilerMarker s_Flush("SRPBatcher.Flush", kProfilerRender);
 
@@ -44,7 +44,15 @@ bool SRPBatcher::IsNodePassBatcherCompatible(const RenderNode& node, uint32_t su
 
 // --- The pass ---
 
-uint32_t SRPBatcher::GetVariant(const RenderNode& node) const
+LightProbeMode SRPBatcher::GetLightProbeMode(const RenderNode& node) const
+{
+    constexpr uint32_t kNeedsMode = kPerObjectLightProbe | kPerObjectProbeVolume | kPerObjectProbeOcclusion;
+    return m_Source.settings && m_Source.settings->perObjectData & kNeedsMode
+               ? EvaluateLightProbeMode(m_Source.scene->lightProbes, node)
+               : kLightProbesLightmapped;
+}
+
+uint32_t SRPBatcher::GetVariant(const RenderNode& node, LightProbeMode probeMode) const
 {
     uint32_t variant = 0;
     const auto set = [&variant](Variant bit, bool isSet) { variant |= isSet ? uint32_t(bit) : 0; };
@@ -55,21 +63,8 @@ uint32_t SRPBatcher::GetVariant(const RenderNode& node) const
         set(kHasStaticLightmap, node.HasLightmap(kStaticLightmap));
         set(kHasDynamicLightmap, node.HasLightmap(kDynamicLightmap));
     }
-    if (data & kPerObjectLightProbe)
-        set(kHasLightProbe, EvaluateLightProbeMode(m_Source.scene->lightProbes, node) != kLightProbesLightmapped);
+    set(kHasLightProbe, data & kPerObjectLightProbe && probeMode != kLightProbesLightmapped);
     return variant;
-}
-
-static bool HasSameKeywords(const SharedMaterialData& a, const SharedMaterialData& b, const ShaderPass& pass)
-{
-    if (&a == &b || (a.keywordHash == b.keywordHash && a.keywords == b.keywords))
-        return true;
-    if (a.shader != pass.GetOwner())
-        return false;
-    ShaderKeywordSet first(a.keywords, kMemTempAlloc), second(b.keywords, kMemTempAlloc);
-    first.And(pass.GetKeywordMask());
-    second.And(pass.GetKeywordMask());
-    return first == second;
 }
 
 /// Given by scripts. Batches have no place for them.
@@ -79,13 +74,29 @@ static bool HasBuffers(const SharedMaterialData& material)
            material.properties->GetPropertyCount(kShaderPropBuffer) != 0;
 }
 
+static bool HaveSameKeywords(const SharedMaterialData& a, const SharedMaterialData& b, const ShaderPass& pass)
+{
+    if (a.keywordHash == b.keywordHash && a.keywords == b.keywords)
+        return true;
+    if (a.shader != pass.GetOwner())
+        return false;
+    ShaderKeywordSet first(a.keywords, kMemTempAlloc), second(b.keywords, kMemTempAlloc);
+    first.And(pass.GetKeywordMask());
+    second.And(pass.GetKeywordMask());
+    return first == second;
+}
+
+/// Whether a pass that was applied for one material is good for the other, too.
+static bool CanShare(const ShaderPass& pass, const SharedMaterialData& a, const SharedMaterialData& b)
+{
+    return a.stateKey == b.stateKey && HaveSameKeywords(a, b, pass) && !HasBuffers(a) && !HasBuffers(b);
+}
+
 bool SRPBatcher::NeedsPass(const MaterialPass& pass, uint32_t variant) const
 {
     return pass.pass != m_Pass.pass || pass.shader != m_Pass.shader || pass.subShader != m_Pass.subShader ||
            pass.stateOverride != m_Pass.stateOverride || variant != m_Variant ||
-           (pass.material != m_Pass.material && (pass.material->stateKey != m_Pass.material->stateKey ||
-                                                 !HasSameKeywords(*pass.material, *m_Pass.material, *pass.pass) ||
-                                                 HasBuffers(*pass.material) || HasBuffers(*m_Pass.material)));
+           (pass.material != m_Pass.material && !CanShare(*pass.pass, *pass.material, *m_Pass.material));
 }
 
 void SRPBatcher::SetTwoSided(bool isTwoSided)
@@ -119,83 +130,155 @@ void SRPBatcher::ApplyPass(const MaterialPass& pass, const RendererData& lightma
     if (isInstanced && (m_Bindings.buffers[kBatchedPerDraw] != 0 || m_Bindings.buffers[kBatchedInstances] == 0))
         m_IsUsable = false; // there is no such variant
     m_IsTessellated = variants[kShaderHull] || IsTessellationActive(m_Device);
-    m_MeshOfRange = nullptr;
     m_Objects.BeginPass(pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(pass.subShader)).GetBatching().perDraw,
                         m_Bindings);
 }
 
-// --- The draws ---
+/// False when batches can't be drawn with it.
+bool SRPBatcher::UsePass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant)
+{
+    if (NeedsPass(pass, variant))
+        ApplyPass(pass, lightmaps, variant);
+    m_Pass.material = pass.material; // which looks the same to the pass
+    return m_IsUsable;
+}
+
+// --- Collecting ---
 
 bool SRPBatcher::Add(const MaterialPass& pass)
 {
     const RenderNode& node = m_Nodes.GetNode(pass.item.node);
-    const uint32_t variant = GetVariant(node);
-    if (!m_Pass.pass || NeedsPass(pass, variant))
-        ApplyPass(pass, node, variant);
-    m_Pass.material = pass.material; // which looks the same to the pass
-    if (m_IsUsable)
-        AddDraw(pass, node);
-    return m_IsUsable;
+    const LightProbeMode probeMode = GetLightProbeMode(node);
+    if (!UsePass(pass, node, GetVariant(node, probeMode)))
+        return false;
+    if (m_Entries.size() == kMostEntries)
+        Flush();
+    m_Entries.push_back({pass.material, pass.item, probeMode});
+    return true;
 }
 
 bool SRPBatcher::Add(const MaterialPass& pass, const InstancedDraw& draw)
 {
-    const uint32_t variant = kIsInstanced | (draw.isCrossFading ? uint32_t(kCrossFades) : 0);
-    if (!m_Pass.pass || NeedsPass(pass, variant))
-        ApplyPass(pass, RendererData(), variant);
-    m_Pass.material = pass.material;
-    if (!m_IsUsable)
+    if (!UsePass(pass, RendererData(), kIsInstanced | (draw.isCrossFading ? uint32_t(kCrossFades) : 0)))
         return false;
-
-    if (!FindRange(draw.mesh, draw.subMesh))
-        return true;
-    AddInstances(draw, AddBatch(draw.mesh, *pass.material, draw.isMirrored));
+    m_InstancedEntries.push_back({pass.material, draw});
     return true;
 }
 
-/// One draw more, of what FindRange has found.
-DrawBatch& SRPBatcher::AddBatch(const DrawMeshData& mesh, const SharedMaterialData& material, bool isMirrored)
+void SRPBatcher::Flush()
 {
-    DrawBatch& batch = m_Batches.emplace_back();
-    batch.rangeCount = 1;
-    batch.flags = isMirrored ? DrawBatch::kMirrored : 0;
-    m_Ranges.push_back(m_Range);
-    if (&mesh != m_Mesh && !(m_Mesh && mesh.HasSameBuffers(*m_Mesh)))
-        AddStreams(mesh, batch);
-    if (&material != m_Material)
-        AddMaterial(material, batch);
-    m_Mesh = &mesh;
-    m_Material = &material;
-    return batch;
+    if (m_Entries.empty() && m_InstancedEntries.empty())
+        return;
+    const ProfilerMarker::AutoSample sample(s_Flush);
+    if (Allocate())
+    {
+        for (const Entry& entry : m_Entries)
+            WriteDraw(entry);
+        for (const InstancedEntry& entry : m_InstancedEntries)
+            WriteInstances(entry);
+
+        BatchedDraws draws = {uint32_t(m_End.batches - m_Begin.batches),
+                              m_Begin.batches,
+                              m_InstancedEntries.empty() ? nullptr : m_Begin.instances,
+                              m_Begin.ranges,
+                              m_Begin.textures,
+                              m_Begin.streams,
+                              m_Begin.rows,
+                              m_Begin.lateLatches,
+                              uint64_t(m_End.lateLatches - m_Begin.lateLatches)};
+        std::ranges::copy(m_Bindings.buffers, draws.bindings);
+        if (!draws.instances)
+        {
+            draws.rowStride = m_Objects.GetBlockSize();
+            draws.rowSize = m_Objects.GetBufferSize();
+        }
+        if (draws.batchCount > 0)
+            m_Device.DrawBuffers(draws);
+        else
+            FreeWithLabel(draws.batches, kMemTempJobAlloc);
+    }
+    m_Entries.clear();
+    m_InstancedEntries.clear();
 }
 
-void SRPBatcher::AddInstances(const InstancedDraw& draw, DrawBatch& batch)
+// --- Writing ---
+
+/// Room for as much as the entries may need. False without memory.
+bool SRPBatcher::Allocate()
 {
-    DrawBatchInstances instances = {.count = draw.instances.size(),
-                                    .indices = nullptr,
-                                    .flags = draw.flags,
-                                    .buffer = draw.buffer,
-                                    .offset = draw.offset,
-                                    .size = draw.size};
+    const size_t count = m_Entries.size() + m_InstancedEntries.size();
+    size_t instanceCount = 0;
+    for (const InstancedEntry& entry : m_InstancedEntries)
+        instanceCount += entry.draw.instances.size();
+    BatchAllocator memory;
+    memory.Add(&m_Begin.batches, count);
+    memory.Add(&m_Begin.ranges, count);
+    memory.AlignNextToCacheLine();
+    memory.Add(&m_Begin.rows, m_Entries.size() * m_Objects.GetBlockSize());
+    memory.Add(&m_Begin.textures, count * (kPerDrawTextureCount + m_Bindings.materialTextures.size()));
+    memory.Add(&m_Begin.streams, count);
+    memory.Add(&m_Begin.lateLatches, m_Entries.size());
+    memory.Add(&m_Begin.instances, m_InstancedEntries.size());
+    memory.Add(&m_Begin.instanceIndices, instanceCount);
+    if (!memory.Commit(kMemTempJobAlloc, true))
+        return false;
+    m_End = m_Begin;
+    m_Mesh = nullptr;
+    m_Material = nullptr;
+    return true;
+}
+
+void SRPBatcher::WriteDraw(const Entry& entry)
+{
+    const RenderNode& node = m_Nodes.GetNode(entry.item.node);
+    if (!FindRange(*static_cast<const DrawMeshData*>(node.drawData), entry.item.subMesh))
+        return;
+    GfxTextureParam* const textures = m_End.textures;
+    m_End.textures = m_Objects.FillPerDrawBlock(node, entry.item.node, entry.probeMode, m_End.rows, textures);
+    const auto textureCount = uint8_t(m_End.textures - textures);
+    if (node.staticBatchSubMeshCount > 0 && textureCount == 0 && JoinStaticBatch(*entry.material))
+        return;
+
+    m_End.rows += m_Objects.GetBlockSize();
+    if (node.lateLatchIndex != RendererData::kNoLateLatchIndex)
+        WriteLateLatch(node.lateLatchIndex);
+    const bool isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
+    WriteBatch(*entry.material, isMirrored).objectTextureCount = textureCount;
+    m_Node = &node;
+    m_IndexCount = m_Range.indexCount;
+}
+
+void SRPBatcher::WriteInstances(const InstancedEntry& entry)
+{
+    const InstancedDraw& draw = entry.draw;
+    if (!FindRange(draw.mesh, draw.subMesh))
+        return;
+    DrawBatch& batch = WriteBatch(*entry.material, draw.isMirrored);
+    const DrawBatchInstances* const last = m_End.instances == m_Begin.instances ? nullptr : m_End.instances - 1;
+    DrawBatchInstances& instances = *m_End.instances++ = {.count = draw.instances.size(),
+                                                          .indices = m_End.instanceIndices,
+                                                          .flags = draw.flags,
+                                                          .buffer = draw.buffer,
+                                                          .offset = draw.offset,
+                                                          .size = draw.size};
     if (draw.metadata)
         std::copy_n(draw.metadata, std::size(instances.metadata), instances.metadata);
-    const DrawBatchInstances* const last = m_Instances.empty() ? nullptr : &m_Instances.back();
     if (!last || !std::ranges::equal(last->metadata, instances.metadata))
         batch.flags |= DrawBatch::kNewMetadata;
     if (!last || last->buffer != instances.buffer || last->offset != instances.offset || last->size != instances.size)
         batch.flags |= DrawBatch::kNewInstanceBuffer;
-    m_Instances.push_back(instances);
-    m_InstanceIndices.insert(m_InstanceIndices.end(), draw.instances.data(),
-                             draw.instances.data() + draw.instances.size());
+    m_End.instanceIndices = std::ranges::copy(draw.instances, m_End.instanceIndices).out;
 }
 
 /// False when there is nothing to draw. Neighbours often share their mesh.
 bool SRPBatcher::FindRange(const DrawMeshData& mesh, uint32_t subMesh)
 {
-    if (m_MeshOfRange == &mesh && m_SubMeshOfRange == subMesh)
+    const bool isSameMesh = m_Mesh && (m_Mesh == &mesh || m_Mesh->HasSameBuffers(mesh));
+    if (isSameMesh && m_SubMesh == subMesh)
         return m_HasRange;
-    m_MeshOfRange = &mesh;
-    m_SubMeshOfRange = subMesh;
+    m_NeedsStreams |= !isSameMesh;
+    m_Mesh = &mesh;
+    m_SubMesh = subMesh;
     m_HasRange = mesh.CanBeDrawn();
     if (!m_HasRange)
         return false;
@@ -204,135 +287,69 @@ bool SRPBatcher::FindRange(const DrawMeshData& mesh, uint32_t subMesh)
     return m_HasRange = FitRangeIntoIndices(mesh.indexBuffer, m_Range);
 }
 
-void SRPBatcher::AddDraw(const MaterialPass& pass, const RenderNode& node)
+/// One draw more, of what FindRange has found.
+DrawBatch& SRPBatcher::WriteBatch(const SharedMaterialData& material, bool isMirrored)
 {
-    const auto& mesh = *static_cast<const DrawMeshData*>(node.drawData);
-    if (!FindRange(mesh, pass.item.subMesh))
-        return;
-    if (m_Batches.size() == kMostBatches)
-        Flush();
-
-    const size_t firstTexture = m_Textures.size();
-    m_Rows.resize_uninitialized(m_Rows.size() + m_Objects.GetBlockSize());
-    m_Objects.FillPerDrawBlock(node, pass.item.node, m_Rows.end() - m_Objects.GetBlockSize(), m_Textures);
-    const size_t textureCount = m_Textures.size() - firstTexture;
-    if (node.staticBatchSubMeshCount > 0 && textureCount == 0 && JoinStaticBatch(mesh, *pass.material, m_Range))
-        return;
-
-    if (node.lateLatchIndex != RendererData::kNoLateLatchIndex)
-        AddLateLatch(node.lateLatchIndex);
-    const bool isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
-    AddBatch(mesh, *pass.material, isMirrored).objectTextureCount = uint8_t(textureCount);
-    m_Node = &node;
-    m_IndexCount = m_Range.indexCount;
+    DrawBatch& batch = *m_End.batches++ = {.rangeCount = 1, .flags = uint8_t(isMirrored ? DrawBatch::kMirrored : 0)};
+    *m_End.ranges++ = m_Range;
+    if (std::exchange(m_NeedsStreams, false))
+    {
+        const VertexStreamSetup streams = DrawVertexBuffers(m_Device, *m_Mesh, m_Channels).GetStreams();
+        if (m_End.streams == m_Begin.streams || streams != m_End.streams[-1])
+        {
+            batch.flags |= DrawBatch::kNewStreams;
+            *m_End.streams++ = streams;
+        }
+    }
+    if (std::exchange(m_Material, &material) != &material)
+        WriteMaterial(material, batch);
+    return batch;
 }
 
 /// Parts of static batches are drawn as one when shaders see no difference between them.
-bool SRPBatcher::JoinStaticBatch(const DrawMeshData& mesh, const SharedMaterialData& material,
-                                 const DrawBuffersRange& range)
+bool SRPBatcher::JoinStaticBatch(const SharedMaterialData& material)
 {
     constexpr uint32_t kMostIndices = 0x60000;
-    const uint32_t size = m_Objects.GetBlockSize();
-    if (m_Batches.empty() || m_Node->staticBatchSubMeshCount == 0 || &material != m_Material ||
-        !mesh.HasSameBuffers(*m_Mesh) || m_IndexCount + range.indexCount > kMostIndices || m_Variant & kCrossFades ||
-        range.topology != m_Ranges.back().topology || !m_Objects.AreEqual(m_Rows.end() - size, m_Rows.end() - 2 * size))
+    if (m_End.batches == m_Begin.batches || m_Node->staticBatchSubMeshCount == 0 || &material != m_Material ||
+        m_NeedsStreams || m_IndexCount + m_Range.indexCount > kMostIndices || m_Variant & kCrossFades ||
+        m_Range.topology != m_End.ranges[-1].topology ||
+        !m_Objects.AreEqual(m_End.rows, m_End.rows - m_Objects.GetBlockSize()))
         return false;
-    m_Rows.resize_uninitialized(m_Rows.size() - size);
-    m_IndexCount += range.indexCount;
+    m_IndexCount += m_Range.indexCount;
 
-    DrawBuffersRange& last = m_Ranges.back();
-    const uint32_t indexSize = mesh.indexBuffer ? mesh.indexBuffer->GetDesc().stride : 0;
-    const bool isList = range.topology == kPrimitiveTriangles || range.topology == kPrimitiveQuads;
-    if (!isList || indexSize == 0 || last.baseVertex != range.baseVertex ||
-        last.firstIndexByte + last.indexCount * indexSize != range.firstIndexByte)
+    DrawBuffersRange& last = m_End.ranges[-1];
+    const uint32_t indexSize = m_Mesh->indexBuffer ? m_Mesh->indexBuffer->GetDesc().stride : 0;
+    const bool isList = m_Range.topology == kPrimitiveTriangles || m_Range.topology == kPrimitiveQuads;
+    if (!isList || indexSize == 0 || last.baseVertex != m_Range.baseVertex ||
+        last.firstIndexByte + last.indexCount * indexSize != m_Range.firstIndexByte)
     {
-        m_Ranges.push_back(range);
-        ++m_Batches.back().rangeCount;
+        *m_End.ranges++ = m_Range;
+        ++m_End.batches[-1].rangeCount;
         return true;
     }
-    const uint32_t end = std::max(last.firstVertex + last.vertexCount, range.firstVertex + range.vertexCount);
-    last.indexCount += range.indexCount;
-    last.firstVertex = std::min(last.firstVertex, range.firstVertex);
+    const uint32_t end = std::max(last.firstVertex + last.vertexCount, m_Range.firstVertex + m_Range.vertexCount);
+    last.indexCount += m_Range.indexCount;
+    last.firstVertex = std::min(last.firstVertex, m_Range.firstVertex);
     last.vertexCount = end - last.firstVertex;
     return true;
 }
 
-void SRPBatcher::AddStreams(const DrawMeshData& mesh, DrawBatch& batch)
-{
-    const VertexStreamSetup streams = DrawVertexBuffers(m_Device, mesh, m_Channels).GetStreams();
-    if (!m_Streams.empty() && streams == m_Streams.back())
-        return;
-    batch.flags |= DrawBatch::kNewStreams;
-    m_Streams.push_back(streams);
-}
-
-void SRPBatcher::AddMaterial(const SharedMaterialData& material, DrawBatch& batch)
+void SRPBatcher::WriteMaterial(const SharedMaterialData& material, DrawBatch& batch)
 {
     batch.flags |= DrawBatch::kNewMaterial;
     batch.constantBuffer = material.constantBuffer;
     std::ranges::copy(m_Bindings.materialTextureCounts, batch.materialTextureCounts);
     for (const BatchBindings::MaterialTexture& texture : m_Bindings.materialTextures)
     {
-        m_Textures.push_back(texture.place);
-        m_Textures.back().texture = material.textureIDs[texture.number];
+        *m_End.textures = texture.place;
+        m_End.textures++->texture = material.textureIDs[texture.number];
     }
 }
 
-void SRPBatcher::AddLateLatch(uint32_t index)
+void SRPBatcher::WriteLateLatch(uint32_t index)
 {
     const XRRenderInterface* const xr = GetXRRenderInterface();
     if (xr && xr->IsLateLatchingEnabled())
-        m_LateLatches.push_back(
-            {uint32_t(m_Batches.size()), xr->GetLateLatchKind(index), xr->GetLateLatchSlot(index), index});
-}
-
-void SRPBatcher::Flush()
-{
-    if (m_Batches.empty())
-        return;
-    const ProfilerMarker::AutoSample sample(s_Flush);
-    BatchedDraws draws = {};
-    draws.batchCount = uint32_t(m_Batches.size());
-    if (m_Instances.empty())
-    {
-        draws.rowStride = m_Objects.GetBlockSize();
-        draws.rowSize = uint32_t(
-            m_Pass.shader->GetRuntimeShader()->GetSubShader(uint32_t(m_Pass.subShader)).GetBatching().perDraw.size);
-    }
-    draws.lateLatchCount = m_LateLatches.size();
-    std::ranges::copy(m_Bindings.buffers, draws.bindings);
-
-    // The device frees all of it by the first array.
-    BatchAllocator memory;
-    memory.Add(&draws.batches, m_Batches.size(), m_Batches.data(), m_Batches.size());
-    const auto copy = [&memory]<class T>(const T*& destination, const dynamic_array<T>& source)
-    { memory.Add(const_cast<T**>(&destination), source.size(), source.data(), source.size()); };
-    copy(draws.ranges, m_Ranges);
-    copy(draws.textures, m_Textures);
-    copy(draws.streamSetups, m_Streams);
-    copy(draws.lateLatches, m_LateLatches);
-    copy(draws.rows, m_Rows);
-    const int32_t* indices = nullptr;
-    if (!m_Instances.empty())
-    {
-        copy(draws.instances, m_Instances);
-        copy(indices, m_InstanceIndices);
-    }
-    if (memory.Commit(kMemTempJobAlloc, true))
-    {
-        for (size_t i = 0; i < m_Instances.size(); indices += m_Instances[i++].count)
-            const_cast<DrawBatchInstances*>(draws.instances)[i].indices = indices;
-        m_Device.DrawBuffers(draws);
-    }
-
-    m_Batches.clear();
-    m_Ranges.clear();
-    m_Textures.clear();
-    m_Streams.clear();
-    m_LateLatches.clear();
-    m_Rows.clear();
-    m_Instances.clear();
-    m_InstanceIndices.clear();
-    m_Mesh = nullptr;
-    m_Material = nullptr;
+        *m_End.lateLatches++ = {uint32_t(m_End.batches - m_Begin.batches), xr->GetLateLatchKind(index),
+                                xr->GetLateLatchSlot(index), index};
 }

@@ -5,7 +5,8 @@
 
 struct DrawMeshData;
 
-/// Many instances of a mesh, which the shader finds in a buffer: see DrawBatchInstances.
+/// Many instances of a mesh, which the shader finds in a buffer: see DrawBatchInstances. What it points to must stay
+/// until it is drawn.
 struct InstancedDraw
 {
     const DrawMeshData& mesh;
@@ -24,8 +25,8 @@ struct InstancedDraw
 /// the same, the device gets all that differs from object to object in one list.
 ///
 ///     SRPBatcher batcher(device, nodes, shaderContext, {&scene, &settings, frame});
-///     for (const MaterialPass& pass : passes)
-///         if (!SRPBatcher::IsNodePassBatcherCompatible(nodes.GetNode(pass.item.node), pass) || !batcher.Add(pass))
+///     for (const MaterialPass& pass : passes) // those that are IsNodePassBatcherCompatible
+///         if (!batcher.Add(pass))
 ///             ... draw it otherwise ...
 ///     batcher.Flush();
 ///
@@ -62,17 +63,46 @@ private:
         kIsInstanced = 16
     };
 
-    uint32_t GetVariant(const RenderNode& node) const;
+    /// An object that waits for its batch.
+    struct Entry
+    {
+        const SharedMaterialData* material;
+        RenderItem item;
+        LightProbeMode probeMode;
+    };
+    struct InstancedEntry
+    {
+        const SharedMaterialData* material;
+        InstancedDraw draw;
+    };
+
+    /// Of BatchedDraws: they lie in one block, which the device frees by the first of them.
+    struct Arrays
+    {
+        DrawBatch* batches;
+        DrawBuffersRange* ranges;
+        uint8_t* rows;
+        GfxTextureParam* textures;
+        VertexStreamSetup* streams;
+        DrawBatchLateLatch* lateLatches;
+        DrawBatchInstances* instances;
+        int32_t* instanceIndices;
+    };
+
+    LightProbeMode GetLightProbeMode(const RenderNode& node) const;
+    uint32_t GetVariant(const RenderNode& node, LightProbeMode probeMode) const;
     bool NeedsPass(const MaterialPass& pass, uint32_t variant) const;
+    bool UsePass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant);
     void ApplyPass(const MaterialPass& pass, const RendererData& lightmaps, uint32_t variant);
+
+    bool Allocate();
+    void WriteDraw(const Entry& entry);
+    void WriteInstances(const InstancedEntry& entry);
     bool FindRange(const DrawMeshData& mesh, uint32_t subMesh);
-    DrawBatch& AddBatch(const DrawMeshData& mesh, const SharedMaterialData& material, bool isMirrored);
-    void AddDraw(const MaterialPass& pass, const RenderNode& node);
-    bool JoinStaticBatch(const DrawMeshData& mesh, const SharedMaterialData& material, const DrawBuffersRange& range);
-    void AddInstances(const InstancedDraw& draw, DrawBatch& batch);
-    void AddStreams(const DrawMeshData& mesh, DrawBatch& batch);
-    void AddMaterial(const SharedMaterialData& material, DrawBatch& batch);
-    void AddLateLatch(uint32_t index);
+    DrawBatch& WriteBatch(const SharedMaterialData& material, bool isMirrored);
+    bool JoinStaticBatch(const SharedMaterialData& material);
+    void WriteMaterial(const SharedMaterialData& material, DrawBatch& batch);
+    void WriteLateLatch(uint32_t index);
 
     GfxDevice& m_Device;
     const RenderNodeQueue& m_Nodes;
@@ -89,25 +119,19 @@ private:
     bool m_IsTwoSided = false;
     BatchBindings m_Bindings;
 
-    // See FindRange
-    const DrawMeshData* m_MeshOfRange = nullptr;
-    uint32_t m_SubMeshOfRange = 0;
+    // What is not drawn yet: one of them is empty
+    dynamic_array<Entry> m_Entries{kMemTempAlloc};
+    dynamic_array<InstancedEntry> m_InstancedEntries{kMemTempAlloc};
+
+    // While they are written
+    Arrays m_Begin = {};
+    Arrays m_End = {};
+    const RenderNode* m_Node = nullptr; ///< of the last draw
+    const SharedMaterialData* m_Material = nullptr;
+    uint32_t m_IndexCount = 0;
+    const DrawMeshData* m_Mesh = nullptr; ///< the last one that was looked at
+    uint32_t m_SubMesh = 0;
+    bool m_NeedsStreams = false; ///< the device doesn't have that mesh's yet
     bool m_HasRange = false;
     DrawBuffersRange m_Range;
-
-    // What is not drawn yet: see BatchedDraws
-    dynamic_array<DrawBatch> m_Batches{kMemTempAlloc};
-    dynamic_array<DrawBuffersRange> m_Ranges{kMemTempAlloc};
-    dynamic_array<GfxTextureParam> m_Textures{kMemTempAlloc};
-    dynamic_array<VertexStreamSetup> m_Streams{kMemTempAlloc};
-    dynamic_array<DrawBatchLateLatch> m_LateLatches{kMemTempAlloc};
-    dynamic_array<uint8_t> m_Rows{kMemTempAlloc};
-    dynamic_array<DrawBatchInstances> m_Instances{kMemTempAlloc};
-    dynamic_array<int32_t> m_InstanceIndices{kMemTempAlloc}; ///< of all of them
-
-    // Of the last draw among them
-    const SharedMaterialData* m_Material = nullptr;
-    const DrawMeshData* m_Mesh = nullptr;
-    const RenderNode* m_Node = nullptr;
-    uint32_t m_IndexCount = 0;
 };
