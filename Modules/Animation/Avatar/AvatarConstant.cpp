@@ -18,7 +18,8 @@ static bool IsValidSkeleton(const Skeleton& skeleton)
     for (int32_t i = 0; i < nodeCount; ++i)
     {
         const Node& node = skeleton.m_Node[i];
-        if (node.m_ParentId < -1 || node.m_ParentId >= i || node.m_AxesId >= int32_t(skeleton.m_AxesArray.size()))
+        const bool isInPlace = i == 0 ? node.m_ParentId == -1 : node.m_ParentId >= 0 && node.m_ParentId < i;
+        if (!isInPlace || node.m_AxesId >= int32_t(skeleton.m_AxesArray.size()))
             return false;
     }
     return int32_t(skeleton.m_ID.size()) == nodeCount;

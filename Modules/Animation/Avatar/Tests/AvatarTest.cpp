@@ -55,6 +55,7 @@ TEST_F(AvatarTest, RefusesNumbersThatLeadNowhere)
     using GameData::Field;
     const std::function<void(Field&)> faults[] = {
         [](Field& avatar) { avatar["m_AvatarSkeleton"]["data"]["m_Node"][1]["m_ParentId"] = 1; },
+        [](Field& avatar) { avatar["m_AvatarSkeleton"]["data"]["m_Node"][1]["m_ParentId"] = -1; },
         [](Field& avatar) { avatar["m_AvatarSkeleton"]["data"]["m_Node"][1]["m_AxesId"] = 0; },
         [](Field& avatar) { avatar["m_AvatarSkeleton"]["data"]["m_ID"].Append(); },
         [](Field& avatar) { avatar["m_DefaultPose"]["data"]["m_X"].Clear(); },
