@@ -169,34 +169,39 @@ static Transform& TakeTransform(const Transform& root, const core::string& name,
     return *CreateActiveGameObjectWithComponents(name.c_str(), {"Transform"})->GetTransform();
 }
 
-/// For each node of the skeleton. Null where the avatar has no name for it.
-static Transforms RestoreTransforms(Transform& root, const Avatar& avatar)
+/// For each node of the skeleton. Null where the avatar has no name for it. Ends early when the root or the avatar
+/// goes.
+static Transforms RestoreTransforms(PPtr<Transform> rootReference, PPtr<Avatar> avatarReference)
 {
-    const AvatarConstant& constant = *avatar.GetAvatarConstant();
-    const Skeleton& skeleton = *constant.m_AvatarSkeleton;
     Transforms transforms(kMemTempAlloc);
-    transforms.push_back(PPtr<Transform>(&root));
-    for (uint32_t node = 1; node < skeleton.GetNodeCount(); ++node)
+    transforms.push_back(rootReference);
+    for (;;)
     {
-        const auto path = avatar.GetTOS().find(skeleton.m_ID[node]);
-        if (path == avatar.GetTOS().end())
+        Transform* const root = rootReference;
+        const Avatar* const avatar = avatarReference;
+        const AvatarConstant* const constant = avatar ? avatar->GetAvatarConstant() : nullptr;
+        const size_t node = transforms.size();
+        if (!root || !constant || node >= constant->GetNodeCount())
+            return transforms;
+        const Skeleton& skeleton = *constant->m_AvatarSkeleton;
+        const auto path = avatar->GetTOS().find(skeleton.m_ID[node]);
+        if (path == avatar->GetTOS().end())
         {
             transforms.push_back({});
             continue;
         }
-        Transform& transform = TakeTransform(root, path->second.substr(path->second.rfind('/') + 1), transforms);
+        Transform& transform = TakeTransform(*root, path->second.substr(path->second.rfind('/') + 1), transforms);
         const PPtr<Transform> reference(&transform);
         transforms.push_back(reference);
-        Transform* parent = transforms[skeleton.GetParent(int32_t(node))];
-        transform.SetParent(parent ? parent : &root);
+        const xform x = (*constant->m_DefaultPose)[node];
+        Transform* const parent = transforms[skeleton.GetParent(int32_t(node))];
+        transform.SetParent(parent ? parent : root);
         if (Transform* moved = reference)
         {
-            const xform& x = (*constant.m_DefaultPose)[node];
             moved->SetLocalPositionAndRotation(ToVector(x.t), ToQuaternion(QuatNormalizeSafe(x.q)));
             moved->SetLocalScale(ToVector(x.s));
         }
     }
-    return transforms;
 }
 
 static void RestoreBones(SkinnedMeshRenderer& renderer, const Skeleton& skeleton, const Transforms& transforms)
@@ -226,11 +231,12 @@ void DeoptimizeTransformHierarchy(GameObject& gameObject)
         return;
     const PPtr<Animator> animatorReference(animator);
     const PPtr<Transform> root(&animator->GetAvatarRoot());
-    const Transforms transforms = RestoreTransforms(*root, *animator->GetAvatar());
+    const Transforms transforms = RestoreTransforms(root, animator->GetAvatar());
     Animator* restored = animatorReference;
-    if (!restored || !root || !restored->GetAvatarConstant())
+    const AvatarConstant* constant = restored ? restored->GetAvatarConstant() : nullptr;
+    if (!root || !constant || constant->GetNodeCount() != transforms.size())
         return;
-    const Skeleton& skeleton = *restored->GetAvatarConstant()->m_AvatarSkeleton;
+    const Skeleton& skeleton = *constant->m_AvatarSkeleton;
     ForEachSkinnedMesh(*root, [&](SkinnedMeshRenderer& renderer) { RestoreBones(renderer, skeleton, transforms); });
     restored->SetHasTransformHierarchy(true);
 }

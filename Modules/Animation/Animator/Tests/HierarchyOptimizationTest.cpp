@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Transform/Tests/Meddler.h"
 #include "Runtime/Transform/TransformPath.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -155,5 +156,19 @@ TEST_F(HierarchyOptimizationTest, FiguresLookTheSameWithoutTheirTransforms)
     for (int i = 0; i < 2; ++i)
         DeoptimizeTransformHierarchy(optimized);
     ExpectSamePictures("hips/spine/hand/sword");
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(HierarchyOptimizationTest, FiguresMayGoWhileTheirTransformsComeBack)
+{
+    RunFrame();
+    OptimizeTransformHierarchy(optimized, {});
+    const int32_t id = optimized.GetInstanceID();
+    Meddler::AddTo(*optimized.GetTransform());
+    Meddler::s_Message = &kOnTransformChildrenChanged;
+    Meddler::s_Victim = &optimized;
+    DeoptimizeTransformHierarchy(optimized);
+    EXPECT_EQ(Object::FindLoaded(id), nullptr);
+    RunFrame();
     EXPECT_EQ(log.TakeText(), "");
 }
