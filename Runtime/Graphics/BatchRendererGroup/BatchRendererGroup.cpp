@@ -26,34 +26,26 @@ static uint32_t GetNameID(const BRGMetadataValue& value)
     return value.name.index;
 }
 
-BRGBatch::BRGBatch(std::span<const BRGMetadataValue> metadata, const Window& window)
-    : SharedObject(kMemRenderer), m_Window(window)
+BRGMetadata::BRGMetadata(std::span<const BRGMetadataValue> values) : SharedObject(kMemRenderer)
 {
-    m_Metadata.assign(metadata.begin(), metadata.end());
-    std::ranges::stable_sort(m_Metadata, {}, &GetNameID);
+    m_Values.assign(values.begin(), values.end());
+    std::ranges::stable_sort(m_Values, {}, &GetNameID);
 }
 
-BRGBatch::BRGBatch(const BRGBatch& source, GfxBufferID buffer)
-    : SharedObject(kMemRenderer)
-    , m_Metadata(source.m_Metadata)
-    , m_Window{buffer, source.m_Window.offset, source.m_Window.size}
+BRGMetadata::~BRGMetadata()
 {
-}
-
-BRGBatch::~BRGBatch()
-{
-    for (ShaderMetadata* metadata : m_ShaderMetadata)
+    for (ShaderBuffers* shader : m_Buffers)
     {
-        std::ranges::for_each(metadata->buffers, &RenderBufferManager::ReleaseGraphicsBufferDeferred);
-        DeleteWithLabel(metadata, kMemRenderer);
+        std::ranges::for_each(shader->buffers, &RenderBufferManager::ReleaseGraphicsBufferDeferred);
+        DeleteWithLabel(shader, kMemRenderer);
     }
 }
 
-GfxBuffer* const* BRGBatch::GetShaderMetadata(const Shader& shader) const
+GfxBuffer* const* BRGMetadata::GetBuffers(const Shader& shader) const
 {
     const int32_t shaderID = shader.GetInstanceID();
-    const auto known = std::ranges::find(m_ShaderMetadata, shaderID, &ShaderMetadata::shaderID);
-    if (known != m_ShaderMetadata.end())
+    const auto known = std::ranges::find(m_Buffers, shaderID, &ShaderBuffers::shaderID);
+    if (known != m_Buffers.end())
         return (*known)->buffers;
 
     const InstancingMetadata::Layout layout = shader.GetBatching().metadata.GetLayout();
@@ -62,19 +54,19 @@ GfxBuffer* const* BRGBatch::GetShaderMetadata(const Shader& shader) const
         blocks[kind].resize(size_t(layout.bufferSizes[kind]), 0);
     for (const InstancingMetadataRecord& constant : layout.constants)
     {
-        const auto value = std::ranges::lower_bound(m_Metadata, constant.property.index, {}, &GetNameID);
+        const auto value = std::ranges::lower_bound(m_Values, constant.property.index, {}, &GetNameID);
         dynamic_array<uint8_t>& block = blocks[constant.buffer];
         const bool fits = constant.offset >= 0 && size_t(constant.offset) + sizeof(value->value) <= block.size();
-        if (value != m_Metadata.end() && value->name == constant.property && fits)
+        if (value != m_Values.end() && value->name == constant.property && fits)
             memcpy(block.data() + constant.offset, &value->value, sizeof(value->value));
     }
-    auto* const metadata = m_ShaderMetadata.emplace_back(NewWithLabel<ShaderMetadata>(kMemRenderer));
-    *metadata = {shaderID};
+    auto* const added = m_Buffers.emplace_back(NewWithLabel<ShaderBuffers>(kMemRenderer));
+    *added = {shaderID};
     for (int kind = 0; kind < InstancingMetadata::kBufferCount; ++kind)
         if (!blocks[kind].empty())
-            metadata->buffers[kind] = GetGfxDevice()->CreateAndInitBuffer(
+            added->buffers[kind] = GetGfxDevice()->CreateAndInitBuffer(
                 {.size = blocks[kind].size(), .target = kGfxBufferConstant}, blocks[kind].data());
-    return metadata->buffers;
+    return added->buffers;
 }
 
 // --- The groups ---
@@ -236,7 +228,9 @@ uint32_t BatchRendererGroup::AddDrawCommandBatch(std::span<const BRGMetadataValu
     }
     if (id >= m_Batches.size())
         m_Batches.resize(id + 1, nullptr);
-    m_Batches[id] = NewWithLabel<BRGBatch>(kMemRenderer, metadata, window);
+    auto* const shared = NewWithLabel<BRGMetadata>(kMemRenderer, metadata);
+    m_Batches[id] = NewWithLabel<BRGBatch>(kMemRenderer, SharedObjectRef<const BRGMetadata>(shared), window);
+    shared->Release(); // the batch holds it
     return id;
 }
 
@@ -257,7 +251,8 @@ void BatchRendererGroup::SetDrawCommandBatchBuffer(uint32_t batch, GfxBufferID b
     const ReadWriteLock::AutoWriteLock lock(s_Lock);
     if (const BRGBatch* const old = FindBatch(batch))
     {
-        m_Batches[batch] = NewWithLabel<BRGBatch>(kMemRenderer, *old, buffer);
+        const BRGBatch::Window window = {buffer, old->window.offset, old->window.size};
+        m_Batches[batch] = NewWithLabel<BRGBatch>(kMemRenderer, old->metadata, window);
         old->Release();
     }
 }

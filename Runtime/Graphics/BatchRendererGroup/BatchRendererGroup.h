@@ -18,6 +18,28 @@ struct BRGMetadataValue
     uint32_t value;
 };
 
+/// Tells shaders where the properties lie, each in its own way.
+class BRGMetadata final : public SharedObject
+{
+public:
+    explicit BRGMetadata(std::span<const BRGMetadataValue> values);
+
+    /// Three constant buffers. Null: the shader doesn't have them. Main thread.
+    GfxBuffer* const* GetBuffers(const Shader& shader) const;
+
+private:
+    struct ShaderBuffers
+    {
+        int32_t shaderID;
+        GfxBuffer* buffers[3];
+    };
+
+    ~BRGMetadata() override;
+
+    dynamic_array<BRGMetadataValue> m_Values{kMemRenderer}; // by name
+    mutable dynamic_array<ShaderBuffers*> m_Buffers{kMemRenderer};
+};
+
 /// A part of a buffer with the properties of many instances. It never changes; whoever draws holds it.
 class BRGBatch final : public SharedObject
 {
@@ -28,25 +50,13 @@ public:
         uint32_t offset = 0;
         uint32_t size = 0; ///< 0: shaders see the whole buffer
     };
-    BRGBatch(std::span<const BRGMetadataValue> metadata, const Window& window);
-    BRGBatch(const BRGBatch& source, GfxBufferID buffer);
-
-    const Window& GetWindow() const { return m_Window; }
-    /// Three constant buffers that tell the shader where the properties lie. Null: it doesn't have them. Main thread.
-    GfxBuffer* const* GetShaderMetadata(const Shader& shader) const;
-
-private:
-    struct ShaderMetadata
+    BRGBatch(const SharedObjectRef<const BRGMetadata>& metadata, const Window& window)
+        : SharedObject(kMemRenderer), metadata(metadata), window(window)
     {
-        int32_t shaderID;
-        GfxBuffer* buffers[3];
-    };
+    }
 
-    ~BRGBatch() override;
-
-    dynamic_array<BRGMetadataValue> m_Metadata{kMemRenderer}; // by name
-    const Window m_Window;
-    mutable dynamic_array<ShaderMetadata*> m_ShaderMetadata{kMemRenderer};
+    const SharedObjectRef<const BRGMetadata> metadata;
+    const Window window;
 };
 
 /// Renderers without game objects: a script keeps the properties of many instances in buffers, and tells for each view

@@ -38,9 +38,9 @@ InstancedDraw GroupCommand::GetDraw(bool isLitByMainLight) const
             .isMirrored = isMirrored,
             .isCrossFading = (command->flags & BatchDrawCommand::kCrossFades) != 0,
             .metadata = metadata,
-            .buffer = batch->GetWindow().buffer,
-            .offset = batch->GetWindow().offset,
-            .size = batch->GetWindow().size};
+            .buffer = batch->window.buffer,
+            .offset = batch->window.offset,
+            .size = batch->window.size};
 }
 
 void CollectGroupCommands(const BatchRendererGroupNode& node, dynamic_array<GroupCommand>& commands)

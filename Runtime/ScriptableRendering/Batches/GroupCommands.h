@@ -9,7 +9,7 @@ struct GroupCommand
 {
     const Shader& GetShader() const;
     /// For the shader of the pass. Main thread.
-    void PrepareMetadata(const Shader& shader) { metadata = batch->GetShaderMetadata(shader); }
+    void PrepareMetadata(const Shader& shader) { metadata = batch->metadata->GetBuffers(shader); }
     InstancedDraw GetDraw(bool isLitByMainLight) const;
 
     const BatchDrawCommand* command;

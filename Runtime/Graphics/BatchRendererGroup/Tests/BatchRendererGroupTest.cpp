@@ -155,6 +155,10 @@ TEST_F(BatchRendererGroupTest, NumbersComeBackLate)
     group->RemoveDrawCommandBatch(3);
     BatchRendererGroup::FlushAll();
     EXPECT_EQ(group->AddDrawCommandBatch({}, window), 1U);
+    const BRGMetadata* const metadata = group->FindBatch(1)->metadata.Get();
+    group->SetDrawCommandBatchBuffer(1, GfxBufferID(7));
+    EXPECT_EQ(group->FindBatch(1)->window.buffer, GfxBufferID(7));
+    EXPECT_EQ(group->FindBatch(1)->metadata.Get(), metadata); // the device has it already
 
     EXPECT_EQ(group->AddDrawCommandBatch({}, {GfxBufferID(), 0, 0}), 0U);
     EXPECT_EQ(group->AddDrawCommandBatch({}, {GfxBufferID(), 0, GetGraphicsCaps().m_MaxConstantBufferSize + 1}), 0U);
