@@ -54,6 +54,8 @@ void VP8VideoMedia::Close()
     m_Cursor.reset();
     m_Info = {};
     m_FrameCount = -1;
+    m_Error = kVideoNoError;
+    m_HasDecoded = false;
     m_NextTime = 0;
 }
 
@@ -170,6 +172,7 @@ bool VP8VideoMedia::Decode(Picture& picture)
 {
     picture.colors = m_Decoder.Decode(m_Cursor->GetFrame());
     picture.alpha = nullptr;
+    m_HasDecoded |= picture.colors != nullptr;
     if (m_AlphaDecoder.IsOpen() && !m_Cursor->GetAlphaFrame().empty())
     {
         picture.alpha = m_AlphaDecoder.Decode(m_Cursor->GetAlphaFrame());
@@ -189,6 +192,7 @@ bool VP8VideoMedia::ReadPicture(Picture& picture, VideoFrameInfo& frame)
     if (!isRead)
     {
         m_FrameCount = index + 1;
+        m_Error = m_HasDecoded ? kVideoNoError : kVideoNoData; // else one would wait for it for ever
         frame = {index, time};
         return false;
     }

@@ -20,6 +20,7 @@ public:
     const VideoMediaInfo& GetInfo() const override { return m_Info; }
     VideoMediaKind GetKind() const override { return kVideoMediaWebM; }
     int64_t GetFrameCount() const override { return m_FrameCount; }
+    VideoError GetError() const override { return m_Error; }
 
     bool IsRemotePath(const core::string& path) const override;
     bool OpenRange(const core::string& path, uint64_t offset, uint64_t size, const VideoMediaRequest& request) override;
@@ -49,6 +50,8 @@ private:
 
     VideoMediaInfo m_Info;
     std::atomic<int64_t> m_FrameCount{-1};
+    std::atomic<VideoError> m_Error{kVideoNoError};
+    bool m_HasDecoded = false;                 // a picture
     std::unique_ptr<WebMBlockCursor> m_Cursor; // null while it is closed
     VP8Decoder m_Decoder;
     VP8Decoder m_AlphaDecoder; // open when the film has transparency of its own

@@ -211,6 +211,15 @@ TEST_F(WebMTest, TellsWhyAFileCannotBePlayed)
               "Error: Unable to read movie header for film.webm\n\nmkvparser::EBMLHeader::Parse() failed\n");
     EXPECT_FALSE(Open(GameData::Film({.frameCount = 1, .codec = "V_VP9"})));
     EXPECT_EQ(log.TakeText(), "Error: Unsupported video codec 'VP9' found in film.webm\n");
+
+    // What was cut off before its first picture has a beginning all the same.
+    const std::string film = GameData::Film({.frameCount = 20});
+    constexpr char kCluster[] = "\x1F\x43\xB6\x75";
+    ASSERT_TRUE(Open(film.substr(0, film.find(kCluster))));
+    EXPECT_EQ(media->GetError(), kVideoNoError);
+    VideoFrameInfo frame;
+    EXPECT_FALSE(media->ReadVideoFrame(image, frame));
+    EXPECT_EQ(media->GetError(), kVideoNoData);
 }
 
 /// Whoever reads on after a failure gets nothing, rather than what is left of a picture.
