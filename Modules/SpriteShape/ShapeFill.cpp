@@ -38,6 +38,7 @@ void SpriteShapeBuilder::WriteFill()
         if ((i + 1) % m_Settings.detail != 0)
             line.push_back(m_Samples[i]);
 
+    constexpr float kFarthest = 1e15F; // the tesselator does not survive products that are no numbers
     dynamic_array<Vector2f> contour(kMemTempJobAlloc);
     for (size_t i = 0; i < line.size(); ++i)
     {
@@ -45,8 +46,8 @@ void SpriteShapeBuilder::WriteFill()
         const Vector2f& next = line[i + 1 < line.size() ? i + 1 : 0];
         const Vector2f out = TurnLeft(NormalizeSafe(line[i] - previous) + NormalizeSafe(next - line[i]));
         const Vector2f place = line[i] + m_Settings.fillOffset * m_TallestEdge * NormalizeSafe(out);
-        if (!std::isfinite(place.x) || !std::isfinite(place.y))
-            return; // the tesselator would not survive it
+        if (!(std::abs(place.x) <= kFarthest && std::abs(place.y) <= kFarthest))
+            return;
         contour.push_back(place);
     }
 

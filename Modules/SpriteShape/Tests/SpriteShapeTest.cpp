@@ -132,13 +132,15 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
     const ShapeSpriteInfo sliver(&MakeSprite(m_Road, Vector4f(3, 0, 5, 0)));
     ShapeSpriteInfo narrow = m_RoadSprite;
     narrow.border.left = narrow.size.x - 0.001F;
-    const ShapeBuildPoint shapes[][3] = {{At(0, 0), At(1, 0), At(0, 1)},
-                                         {At(0, 0), At(1e9F, 0), At(0, 1e9F)},
-                                         {At(0, 0), At(kNaN, 0), At(0, 1)},
-                                         {At(0, 0), At(0, 0), At(0, 0)},
-                                         {At(0, 0), At(1, 0), At(0, 0)},
-                                         {At(-3e38F, 0), At(3e38F, 0), At(0, 3e38F)},
-                                         {At(0, 0), Curve(1, 0, {1e6F, 0}), At(1, 1)}};
+    const ShapeBuildPoint shapes[][3] = {
+        {At(0, 0), At(1, 0), At(0, 1)},
+        {At(0, 0), At(1e9F, 0), At(0, 1e9F)},
+        {At(0, 0), At(kNaN, 0), At(0, 1)},
+        {At(0, 0), At(0, 0), At(0, 0)},
+        {At(0, 0), At(1, 0), At(0, 0)},
+        {At(-3e38F, 0), At(3e38F, 0), At(0, 3e38F)},
+        {Curve(-2e20F, 2e20F, {0, 2e20F}), Curve(-1e20F, -2e20F, {-2e20F, 1e20F}), At(1e20F, 1e20F)},
+        {At(0, 0), Curve(1, 0, {1e6F, 0}), At(1, 1)}};
     const ShapeSpriteInfo* const sprites[] = {&m_RoadSprite, &sliver, &narrow};
     for (const auto& points : shapes)
         for (const ShapeSpriteInfo* sprite : sprites)
