@@ -112,7 +112,6 @@ GfxDeviceMetal::~GfxDeviceMetal()
         DeallocRenderSurface(surface);
         ::FreeTextureID(id);
     }
-    ClearSamplerCache();
     ReleaseSharedResources();
     m_Declarations.Clear();
 

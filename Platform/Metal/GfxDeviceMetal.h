@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 
+class ComputeProgramMetal;
 class GfxBufferMetal;
 class MetalBlitter;
 class MetalClearShader;
@@ -21,6 +22,7 @@ struct MetalTimerCalibration;
 struct MetalTimestamps;
 class ScratchBufferAllocator;
 class SecondaryDisplayList;
+struct DrawArgumentsMetal;
 struct MetalDrawCaches;
 
 /// A draw that is ready to be given to the encoder.
@@ -217,18 +219,22 @@ public:
     /// The lower half of `packedBinding` is the buffer's binding, the upper one its counter's and 1.
     void BindComputeBuffer(Gpu::Stage stage, GfxBufferID buffer, uint32_t packedBinding, bool isWritten);
     void BeforeDrawCall() override;
-    void AfterDrawCallState();
+    void AfterDrawCallState() { m_StereoState.EndDraw(); }
     void ApplyDeviceBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
     void ApplyDeviceTextureBindings(bool isAccumulated);
     /// The encoder is new: it knows no state.
     void MarkEncoderStateDirty();
-    void ResetBindingsForStages(Gpu::Stage first, Gpu::Stage last);
+
+    // Draws/GfxDeviceMetalBatches.cpp
+
+    void DrawBuffers(const BatchedDraws& draws) override;
 
     // Draws/GfxDeviceMetalDraws.cpp
 
+    /// Zeros for vertices that lack something.
+    Gpu::Buffer* GetMissingStream();
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
     GfxBuffer* GetDefaultVertexBuffer(uint32_t index) override;
-    void DrawBuffers(const BatchedDraws& draws) override;
     void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                              const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
                              uint32_t rangeCount, VertexDeclaration* declaration) override;
@@ -270,6 +276,32 @@ protected:
     void ChangeTargetsForPass(const RenderTargetSetup& setup, const ColorRGBAf* colors = nullptr,
                               const DepthStencilValue* depthStencil = nullptr);
     void ApplyScissorToEncoder();
+
+    // Draws/
+
+    void WritePerDrawMatrix(BuiltinPerDrawMatrix matrix, const Matrix4x4f& value);
+    void WriteMatrices();
+    void WriteDrawCallInfo(uint32_t baseInstance, uint32_t instanceCount);
+    void BindRandomWriteTargets();
+    void BindMissingStreams(const MetalPipelineKey& key, uint32_t streamCount);
+    bool LacksBuffers();
+    /// Tells the encoder all that the next draws begin with, but for the buffers. `preparesState`: the object is new.
+    DrawSetupResult PrepareDrawPipeline(const DrawArgumentsMetal& draw, GfxPrimitiveType topology, bool preparesState);
+    void CheckDiscardedTargets();
+    void ApplyDrawState(Gpu::RenderCommandEncoder& encoder, Gpu::RenderPipelineState* pipeline);
+    /// Calls `draw(instance multiplier)` until all eyes have seen it.
+    template <class Function>
+    void DrawForEyes(const Function& draw)
+    {
+        const StereoWriterMetal::EyeDraw arguments(draw);
+        m_StereoState.Draw(&arguments);
+    }
+    void IssueDrawRanges(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);
+    void DrawIndirect(const DrawArgumentsMetal& draw, GfxPrimitiveType topology, GfxBufferID arguments,
+                      uint32_t argumentsOffset);
+    void DrawProceduralRange(DrawArgumentsMetal draw, const DrawBuffersRange& range);
+    void DrawBatches(const BatchedDraws& draws);
+    void DrawTessellated(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);
 
     MetalContext m_Context;
     StereoWriterMetal m_StereoWriter{*this};
@@ -430,6 +462,7 @@ public:
     void PrepareComputeProgram(ComputeProgramHandle program) override;
     void DispatchComputeProgram(ComputeProgramHandle program, uint32_t x, uint32_t y, uint32_t z) override;
     void DispatchComputeProgramIndirect(ComputeProgramHandle program, GfxBufferID arguments, uint32_t offset) override;
+    Gpu::ComputeCommandEncoder* BeginDispatch(ComputeProgramMetal* program);
 
 protected:
     // Commands/GfxDeviceMetalTargets.cpp

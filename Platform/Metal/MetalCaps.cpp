@@ -141,6 +141,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
 {
     const MetalCaps& metal = caps.m_Metal;
     caps.m_MaxVSyncCount = 1;
+    caps.m_UVStartsAtBottom = false;
     caps.m_UsesReversedZBuffer = true;
     caps.m_HasAnisoFiltering = caps.m_HasMipMaxLevel = true;
     caps.m_HasMultiSampledRenderTextures = true;

@@ -5,6 +5,7 @@
 #include "Platform/Metal/GpuProgramMetal.h"
 #include "Platform/Metal/RenderSurfaceMetal.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Math/RectInt.h"
 
 #include <memory>
@@ -168,8 +169,14 @@ public:
     {
         GpuProgram* programs[kShaderTypeCount] = {};
         const GpuProgramParameters* parameters[kShaderTypeCount] = {};
-        ComputeProgramMetal* computeProgram = nullptr;     ///< that the encoder knows
-        Gpu::Ref<Gpu::RenderPipelineState> renderPipeline; ///< that the encoder knows
+        struct MatrixPlace
+        {
+            int32_t entry = -1; ///< the binder's
+            uint32_t offset = 0;
+        };
+        MatrixPlace matrices[kShaderPerDrawMatrixCount][2]; ///< in the vertex program's constants and in the other's
+        ComputeProgramMetal* computeProgram = nullptr;      ///< that the encoder knows
+        Gpu::Ref<Gpu::RenderPipelineState> renderPipeline;  ///< that the encoder knows
         RenderTargetSetup targets;
         int16_t attachmentFormats = -1; ///< in the AttachmentFormatRegistry
         RectInt viewport;               ///< from the top down

@@ -6,6 +6,7 @@
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 
@@ -143,4 +144,36 @@ void GfxDeviceStats::SetScreenParams(uint32_t width, uint32_t height, const int3
         pixelBytes += m_LastFrame.screenBytesPerPixel[i];
     }
     m_LastFrame.screenBytes = pixelBytes * width * height;
+}
+
+/// Out of so many vertices or indices.
+static uint64_t CountPrimitives(GfxPrimitiveType topology, uint32_t count)
+{
+    switch (topology)
+    {
+    case kPrimitiveTriangles:
+        return count / 3;
+    case kPrimitiveTriangleStrip:
+        return count < 2 ? 0 : count - 2;
+    case kPrimitiveQuads:
+        return count / 2 & ~1u;
+    case kPrimitiveLines:
+        return count / 2;
+    case kPrimitiveLineStrip:
+        return count == 0 ? 0 : count - 1;
+    case kPrimitivePoints:
+        return count;
+    default:
+        return 0;
+    }
+}
+
+void GfxDeviceStats::CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount,
+                               uint32_t instanceCount, bool isNewBatch)
+{
+    const uint64_t primitives = CountPrimitives(topology, elementCount) * instanceCount;
+    ++m_Counters.drawCalls;
+    m_Counters.batches += isNewBatch ? 1 : 0;
+    m_Counters.triangles += int64_t(primitives);
+    m_Counters.vertices += int64_t(std::min(3 * primitives, uint64_t(vertexCount) * instanceCount));
 }

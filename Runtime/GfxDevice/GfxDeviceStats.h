@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
+enum GfxPrimitiveType : uint32_t;
 struct GfxBufferDesc;
 struct ProfilerCounter;
 
@@ -51,6 +52,9 @@ public:
     };
     const LastFrame& GetLastFrame() const { return m_LastFrame; }
 
+    /// Out of so many vertices or indices.
+    void CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount, uint32_t instanceCount,
+                   bool isNewBatch);
     /// Of vertices or indices. Other buffers don't count.
     void CountBufferUpload(const GfxBufferDesc& buffer, size_t size);
 

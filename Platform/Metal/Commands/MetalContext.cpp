@@ -25,6 +25,7 @@ void MetalContext::CopyMetalContextState(MetalContext& main)
     GfxDeviceMetalBase* const device = m_Device;
     state = main.state;
     binder = main.binder;
+    binder.ForgetBlockSpace(); // the main device writes on there
     SetDevice(device);
     m_ClearDepthStencil = main.m_ClearDepthStencil;
     std::copy(std::begin(main.m_ClearColors), std::end(main.m_ClearColors), m_ClearColors);
@@ -75,8 +76,7 @@ void MetalContext::ForgetEncoders()
     m_ComputeEncoder = nullptr;
     m_BlitEncoder = nullptr;
     m_ComputeFences = m_MainFences = {};
-    binder.ResetStageBindings(Gpu::Stage::Compute, Gpu::Stage::Fragment);
-    binder.MarkBlocksForRebind();
+    binder.ResetStageBindings(Gpu::Stage::Compute, Gpu::Stage::Compute);
 }
 
 // --- Fences ---
@@ -391,7 +391,6 @@ void MetalContext::EndComputeEncoder()
     m_ComputeEncoder->EndEncoding();
     m_ComputeEncoder = nullptr;
     binder.ResetStageBindings(Gpu::Stage::Compute, Gpu::Stage::Compute);
-    binder.MarkBlocksForRebind();
     m_Device->GetTextureBindings().ResetTextureBindings(Gpu::Stage::Compute, Gpu::Stage::Compute);
     state.computeProgram = nullptr;
 }
@@ -416,8 +415,6 @@ void MetalContext::EndPassEncoders()
     m_Pass.reset();
     state.hasFoldedClear = false;
     state.foldedClear = {};
-    binder.ResetStageBindings(Gpu::Stage::Compute, Gpu::Stage::Fragment);
-    binder.MarkBlocksForRebind();
 }
 
 // --- Targets ---

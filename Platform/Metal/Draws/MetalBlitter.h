@@ -18,17 +18,27 @@ struct MetalBlitOptions
 ///
 ///     if (blitter.PrepareBlitter(target))
 ///         blitter.BlitTexture(nullptr, commands, source);
-// Provisional: it draws nothing yet.
 class MetalBlitter
 {
 public:
     /// Before each blit. False when it has no shader.
-    bool PrepareBlitter(Gpu::Texture* target) { return false; }
+    bool PrepareBlitter(Gpu::Texture* target);
 
-    /// With a device in its command buffer, else in the one that is given.
+    /// With a device in its command buffer, else in the one that is given. Volumes, and textures with samples, are left
+    /// out.
     void BlitTexture(GfxDeviceMetalBase* device, Gpu::CommandBuffer* commands, Gpu::Texture* source,
-                     const MetalBlitOptions& options = {})
-    {
-    }
-    void BlitTextureID(GfxDeviceMetalBase& device, TextureID source, bool keepsAspect) {}
+                     const MetalBlitOptions& options = {});
+    void BlitTextureID(GfxDeviceMetalBase& device, TextureID source, bool keepsAspect);
+
+private:
+    bool CreateShader();
+    void CreatePipeline(Gpu::PixelFormat format);
+
+    Gpu::Ref<Gpu::Device> m_Device; // whose all the others are
+    Gpu::Ref<Gpu::Function> m_VertexFunction;
+    Gpu::Ref<Gpu::Function> m_FragmentFunction;
+    Gpu::Ref<Gpu::Buffer> m_Vertices;
+    Gpu::Ref<Gpu::Buffer> m_Indices;
+    Gpu::Ref<Gpu::RenderPipelineState> m_Pipeline;
+    Gpu::Ref<Gpu::Texture> m_Target;
 };

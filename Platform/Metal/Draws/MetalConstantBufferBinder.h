@@ -1,17 +1,28 @@
 #pragma once
 
+#include "Host/Gpu/CommandEncoder.h"
+#include "Platform/Metal/Draws/SlotRange.h"
 #include "Platform/Metal/Resources/MetalBufferSlice.h"
 
 #include <array>
+#include <vector>
 
 class GfxDeviceMetalBase;
 class ScratchBufferAllocator;
 
 /// The buffers that shaders see, and the constants among them.
 ///
-/// Constants lie in blocks of scratch memory. What a draw has been given stays as it is: the next write to such a block
-/// goes into a new part of it.
-// Provisional: nothing is bound yet.
+///     binder.ResetConstantBufferEntries();                                    // the programs are new
+///     binder.AddConstantBuffer(key, size, false, Gpu::Stage::Vertex, 0);      // and read these
+///     binder.SetConstantBufferData(binder.FindConstantBuffer(key), 16, &color, sizeof(color));
+///     binder.SetBoundBuffer(Gpu::Stage::Vertex, 1, vertices.buffer, vertices.offset);
+///     binder.BindConstantBuffers();
+///     binder.ApplyBufferBindings(false, Gpu::Stage::Vertex, Gpu::Stage::Fragment);
+///
+/// The constants of a draw lie together, in memory that only the frame needs. What a draw has been given stays as it
+/// is: the next write goes into a copy behind it.
+///
+/// A copy of a binder, for another device, must begin with ForgetBlockSpace().
 class MetalConstantBufferBinder
 {
 public:
@@ -20,42 +31,119 @@ public:
 
     // Life of the blocks
 
-    void ResetConstantBlocks() {}
-    void BeginBinderFrame() {}
+    void ResetConstantBlocks();
+    /// The memory of the frame before goes to others.
+    void BeginBinderFrame();
     /// The next write takes fresh memory.
-    void ForgetBlockSpace() {}
+    void ForgetBlockSpace();
     /// Shows the GPU what was written.
-    void FlushConstantBlocks() {}
-    void MarkBlocksForRebind() {}
+    void FlushConstantBlocks();
 
-    // The constant buffers of the current programs. Keys have the name in the lower half, the size in the upper.
+    // The constant buffers of the current programs. Two of one name and size are the same.
 
-    void ResetConstantBufferEntries() {}
-    void AddConstantBuffer(uint64_t key, uint32_t size, bool isPerInstance, Gpu::Stage stage, uint32_t binding) {}
+    static constexpr uint64_t MakeKey(uint32_t nameID, uint32_t size) { return uint64_t(size) << 32 | nameID; }
+    void ResetConstantBufferEntries();
+    /// Programs that read the same buffer share it.
+    void AddConstantBuffer(uint64_t key, bool isPerInstance, Gpu::Stage stage, int32_t binding);
     /// -1 when no program has it.
-    int32_t FindConstantBuffer(uint64_t key) const { return -1; }
-    /// Returns whether anything has changed.
-    bool SetConstantBufferData(int32_t entry, uint32_t offset, const void* data, uint32_t size) { return false; }
+    int32_t FindConstantBuffer(uint64_t key) const;
+    // Those that the device itself fills, or -1
+    int32_t GetDrawCallInfo() const { return m_DrawCallInfo; }
+    int32_t GetStereoEyeIndex() const { return m_StereoEyeIndex; }
+    int32_t GetStereoGlobals() const { return m_StereoGlobals; }
 
-    // Any buffer
+    /// Returns whether anything has changed. Without such an entry nothing does, nor beyond the buffer's end.
+    bool SetConstantBufferData(int32_t entry, uint32_t offset, const void* data, uint32_t size);
+    /// With another size. All values must then be written anew.
+    void SetConstantBufferSize(uint64_t key, uint64_t newKey);
+    void SetConstantBufferBindIndex(int32_t entry, Gpu::Stage stage, int32_t binding);
+    /// Somebody binds another buffer there.
+    void UnbindConstantBufferIndex(int32_t binding, Gpu::Stage stage);
+    /// Those that have changed since the last draw.
+    void BindConstantBuffers();
+    /// For kernels that do a part of the vertex stage's work: also the first buffers of that stage.
+    void BindComputeConstantBuffers(uint32_t vertexBufferCount);
 
-    void SetBoundBuffer(Gpu::Stage stage, int32_t index, Gpu::Buffer* buffer, uint64_t offset, bool applyNow = false) {}
-    /// Tells the open encoders what has changed, or with `isAccumulated` all: for new ones.
-    void ApplyBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last) {}
-    void ResetStageBindings(Gpu::Stage first, Gpu::Stage last) {}
+    // Any buffer. Shaders' data say where: what is no binding is left out.
+
+    void SetBoundBuffer(Gpu::Stage stage, uint32_t index, Gpu::Buffer* buffer, uint64_t offset);
+    /// Programs need one there, and nobody has it.
+    void MarkMissingBuffer(Gpu::Stage stage, uint32_t index);
     /// The first binding that the programs need, and that nobody has bound; -1: none.
-    int32_t FindMissingRequiredBuffer(Gpu::Stage first, Gpu::Stage last) { return -1; }
+    int32_t FindMissingRequiredBuffer(Gpu::Stage first, Gpu::Stage last) const;
+    /// Tells the open encoders what has changed, or with `isAccumulated` all: for new ones.
+    void ApplyBufferBindings(bool isAccumulated, Gpu::Stage first, Gpu::Stage last);
+    /// The constants are bound again by the next draw, and others by whoever wants them.
+    void ResetStageBindings(Gpu::Stage first, Gpu::Stage last);
 
-    /// What DrawClearQuad puts aside.
+    /// What DrawClearQuad puts aside: the bytes themselves stay until the frame's end.
     struct Snapshot
     {
-        std::array<const void*, 8> data = {};
-        std::array<uint32_t, 8> sizes = {};
+        std::array<const uint8_t*, 3> data = {};
+        std::array<uint32_t, 3> sizes = {};
     };
-    Snapshot SnapshotConstantBlocks() const { return {}; }
-    void RestoreConstantBlocks(const Snapshot& snapshot) {}
+    Snapshot SnapshotConstantBlocks() const;
+    void RestoreConstantBlocks(const Snapshot& snapshot);
 
 private:
+    static constexpr uint32_t kStageCount = 3;
+
+    // Constants that change equally often share a block.
+    enum BlockIndex : uint32_t
+    {
+        kOrdinaryBlock,
+        kPerInstanceBlock,
+        kPerDrawBlock,
+        kBlockCount
+    };
+    enum class BlockState : uint8_t
+    {
+        Empty,
+        NeedsLayout,
+        Written, ///< since it was bound
+        Bound,   ///< draws may read it
+        NeedsRebind
+    };
+    struct Block
+    {
+        MetalBufferSlice slice;
+        uint32_t base = 0; ///< of the region that is written now
+        uint32_t size = 0; ///< of the region
+        uint32_t flushed = 0;
+        BlockState state = BlockState::Empty;
+
+        uint8_t* GetRegion() const;
+    };
+    struct Entry
+    {
+        uint32_t GetSize() const { return uint32_t(key >> 32); }
+
+        uint64_t key;
+        uint32_t block;
+        uint32_t offset; ///< in the region
+        std::array<int32_t, kStageCount> bindings;
+    };
+    struct StageBindings
+    {
+        std::array<Gpu::Ref<Gpu::Buffer>, Gpu::kMaxBufferBindings> buffers;
+        std::array<uint64_t, Gpu::kMaxBufferBindings> offsets = {};
+        SlotRange bound;   // since the last reset
+        SlotRange changed; // since the encoder was told
+        uint32_t missing = 0;
+    };
+
+    void LayoutBlock(uint32_t index);
+    void EnsureBlockSpace(Block& block);
+    static void Flush(Block& block);
+    void BindEntry(const Entry& entry, uint32_t stage);
+    Gpu::ShaderCommandEncoder* GetEncoder(uint32_t stage) const;
+
     GfxDeviceMetalBase* m_Device = nullptr;
     ScratchBufferAllocator* m_Scratch = nullptr;
+    std::array<Block, kBlockCount> m_Blocks;
+    std::vector<Entry> m_Entries;
+    int32_t m_DrawCallInfo = -1;
+    int32_t m_StereoEyeIndex = -1;
+    int32_t m_StereoGlobals = -1;
+    std::array<StageBindings, kStageCount> m_Stages;
 };

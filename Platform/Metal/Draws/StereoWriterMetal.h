@@ -4,14 +4,44 @@
 
 class GfxDeviceMetalBase;
 
-/// What the device does for rendering in stereo, and for all draws out of vertex buffers: without stereo there is one
-/// eye that sees them.
-// Provisional: nothing is drawn yet.
+/// What the device does for rendering in stereo, and for all draws: without stereo there is one eye that sees them.
 class StereoWriterMetal final : public StereoGlobalsWriter
 {
 public:
+    /// A draw that may have to be made for each eye. StereoGlobalsState takes it as the device's arguments.
+    struct EyeDraw
+    {
+        template <class Function>
+        explicit EyeDraw(const Function& draw)
+            : run([](const void* function, uint32_t instanceMultiplier)
+                  { (*static_cast<const Function*>(function))(instanceMultiplier); })
+            , function(&draw)
+        {
+        }
+
+        void (*run)(const void* function, uint32_t instanceMultiplier);
+        const void* function;
+    };
+
     explicit StereoWriterMetal(GfxDeviceMetalBase& device) : m_Device(device) {}
 
+    void SetViewport(const RectInt& viewport) override;
+    void SetScissorRects(const RectInt (&)[2]) override;
+    void SetScissorRect(const RectInt& rect) override;
+    void SetActiveEye(uint32_t eye, bool isSwitched) override;
+    void RegisterBuffer(StereoGlobalsBuffer buffer, uint32_t, const StereoGlobalsBlock& block) override
+    {
+        UploadBuffer(buffer, block);
+    }
+    void UploadBuffer(StereoGlobalsBuffer buffer, const StereoGlobalsBlock& block) override;
+    void WriteMatrix(StereoGlobalsBuffer buffer, uint32_t offset, const Matrix4x4f& matrix) override;
+    void WriteVector(StereoGlobalsBuffer buffer, uint32_t offset, const Vector4f& vector) override;
+    void Draw(const void* arguments, uint32_t instanceMultiplier) override;
+
 private:
-    [[maybe_unused]] GfxDeviceMetalBase& m_Device;
+    template <class Value>
+    void Write(StereoGlobalsBuffer buffer, uint32_t offset, const Value& value);
+
+    GfxDeviceMetalBase& m_Device;
+    StereoGlobalsBlock m_Globals; // of both eyes, for the next draw
 };

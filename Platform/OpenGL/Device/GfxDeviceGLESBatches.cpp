@@ -12,17 +12,6 @@
 
 namespace
 {
-/// Of BatchedDraws::bindings.
-enum Binding
-{
-    kRows,
-    kInstances,
-    kMaterial,
-    kMetadata, // three
-    kInstanceBuffer = kMetadata + 3,
-    kBindingCount
-};
-
 constexpr uint32_t kInstanceChunkSize = 4096; // that every device can bind
 
 uint32_t GetAlignment()
@@ -31,7 +20,7 @@ uint32_t GetAlignment()
 }
 
 /// Programs have all stages, so that the first one speaks for all. -1: it doesn't read the buffer.
-int32_t GetPlace(const BatchedDraws& draws, int binding)
+int32_t GetPlace(const BatchedDraws& draws, uint32_t binding)
 {
     return int32_t(draws.bindings[binding] & 63) - 1;
 }
@@ -51,17 +40,6 @@ DataBufferGLES* MakeConstantBuffer(size_t size, size_t writtenSize, const Write&
     }
     buffer->Release();
     return nullptr;
-}
-
-void CopyRows(const BatchedDraws& draws, uint32_t stride, uint8_t* destination)
-{
-    if (stride == draws.rowStride)
-    {
-        memcpy(destination, draws.rows, size_t(draws.batchCount) * stride);
-        return;
-    }
-    for (uint32_t i = 0; i < draws.batchCount; ++i)
-        memcpy(destination + size_t(i) * stride, draws.rows + size_t(i) * draws.rowStride, draws.rowStride);
 }
 
 const BufferGLES* GetGLES(const GfxBuffer* buffer)
@@ -89,9 +67,9 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
     const auto align = [=](uint32_t size) { return (size + alignment - 1) / alignment * alignment; };
     const uint32_t rowStride = align(draws.rowStride), rowSize = std::max(draws.rowSize, draws.rowStride);
     DataBufferGLES* rows = nullptr;
-    if (draws.rowStride > 0 && GetPlace(draws, kRows) >= 0)
+    if (draws.rowStride > 0 && GetPlace(draws, kBatchRows) >= 0)
         rows = MakeConstantBuffer(size_t(draws.batchCount) * rowStride + rowSize, size_t(draws.batchCount) * rowStride,
-                                  [&](uint8_t* data) { CopyRows(draws, rowStride, data); });
+                                  [&](uint8_t* data) { CopyBatchRows(draws, rowStride, data); });
     DataBufferGLES* instanceRows = nullptr;
     uint32_t instancesPerDraw = 0;
     if (draws.instances)
@@ -105,12 +83,12 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
     }
 
     // What the engine itself would bind there stays away.
-    for (int binding = 0; binding < kBindingCount; ++binding)
+    for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)
         if (const int32_t place = GetPlace(draws, binding); place >= 0)
             m_ConstantBuffers->MarkBindingOverridden(place);
     BeforeDrawCall();
 
-    const auto bind = [&](int binding, const GfxBuffer* buffer)
+    const auto bind = [&](uint32_t binding, const GfxBuffer* buffer)
     {
         const int32_t place = GetPlace(draws, binding);
         if (place < 0 || !buffer || !GetGLES(buffer)->GetData())
@@ -151,11 +129,11 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
             std::for_each(streams->streams, streams->streams + streams->streamCount, &RecordUse);
         }
         if (rows)
-            m_Api.BindUniformBufferRange(uint32_t(GetPlace(draws, kRows)), rows->GetName(), size_t(i) * rowStride,
+            m_Api.BindUniformBufferRange(uint32_t(GetPlace(draws, kBatchRows)), rows->GetName(), size_t(i) * rowStride,
                                          rowSize);
         if (batch.flags & DrawBatch::kNewMaterial)
         {
-            bind(kMaterial, batch.constantBuffer);
+            bind(kBatchMaterial, batch.constantBuffer);
             for (uint32_t stage = 0; stage < std::size(batch.materialTextureCounts); ++stage)
                 setTextures(ShaderType(kShaderVertex + stage), batch.materialTextureCounts[stage]);
         }
@@ -170,16 +148,16 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
 
         const DrawBatchInstances& instances = draws.instances[i];
         if (batch.flags & DrawBatch::kNewMetadata)
-            for (int kind = 0; kind < int(std::size(instances.metadata)); ++kind)
-                bind(kMetadata + kind, instances.metadata[kind]);
+            for (uint32_t kind = 0; kind < std::size(instances.metadata); ++kind)
+                bind(kBatchMetadata + kind, instances.metadata[kind]);
         if (batch.flags & DrawBatch::kNewInstanceBuffer)
-            BindInstanceBuffer(GetPlace(draws, kInstanceBuffer), instances);
+            BindInstanceBuffer(GetPlace(draws, kBatchInstanceBuffer), instances);
         DrawBuffersRange range = *arguments.ranges;
         arguments.ranges = &range;
         for (uint64_t left = instanceRows ? instances.count : 0; left > 0; left -= range.instanceCount)
         {
             range.instanceCount = uint32_t(std::min<uint64_t>(left, instancesPerDraw));
-            if (const int32_t place = GetPlace(draws, kInstances); place >= 0)
+            if (const int32_t place = GetPlace(draws, kBatchInstances); place >= 0)
                 m_Api.BindUniformBufferRange(uint32_t(place), instanceRows->GetName(), instanceOffset,
                                              kInstanceChunkSize);
             instanceOffset += GetChunkStride(range.instanceCount, alignment);

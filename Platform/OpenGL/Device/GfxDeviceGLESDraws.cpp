@@ -14,39 +14,6 @@
 
 namespace
 {
-/// Out of so many vertices or indices.
-uint64_t CountPrimitives(GfxPrimitiveType topology, uint32_t count)
-{
-    switch (topology)
-    {
-    case kPrimitiveTriangles:
-        return count / 3;
-    case kPrimitiveTriangleStrip:
-        return count < 2 ? 0 : count - 2;
-    case kPrimitiveQuads:
-        return count / 2 & ~1u;
-    case kPrimitiveLines:
-        return count / 2;
-    case kPrimitiveLineStrip:
-        return count == 0 ? 0 : count - 1;
-    case kPrimitivePoints:
-        return count;
-    default:
-        return 0;
-    }
-}
-
-void CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount, uint32_t instanceCount,
-               bool isNewBatch)
-{
-    GfxDeviceCounters& counters = g_GfxDeviceStats.m_Counters;
-    const uint64_t primitives = CountPrimitives(topology, elementCount) * instanceCount;
-    ++counters.drawCalls;
-    counters.batches += isNewBatch ? 1 : 0;
-    counters.triangles += int64_t(primitives);
-    counters.vertices += int64_t(std::min(3 * primitives, uint64_t(vertexCount) * instanceCount));
-}
-
 void CheckGeometryInput(const GlslGpuProgramGLES* program, GfxPrimitiveType topology)
 {
     if (program && program->HasStage(kShaderGeometry) && program->GetGeometryInput() != topology)
@@ -183,8 +150,8 @@ void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceM
                                hasBaseVertex ? range.baseVertex : 0, instances, draw.indexSize);
         else
             m_Api.DrawArrays(range.topology, range.firstVertex, range.vertexCount, instances);
-        CountDraw(range.topology, isIndexed ? range.indexCount : range.vertexCount, range.vertexCount, instances,
-                  i == 0);
+        g_GfxDeviceStats.CountDraw(range.topology, isIndexed ? range.indexCount : range.vertexCount, range.vertexCount,
+                                   instances, i == 0);
     }
 }
 
@@ -245,7 +212,7 @@ void GfxDeviceGLES::DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCou
     BeforeDrawCall();
     m_Api.DrawArrays(topology, 0, vertexCount, GetDrawnInstances(instanceCount));
     m_ConstantBuffers->RecordUse();
-    CountDraw(topology, vertexCount, vertexCount, instanceCount, true);
+    g_GfxDeviceStats.CountDraw(topology, vertexCount, vertexCount, instanceCount, true);
     m_StereoState.EndDraw();
 }
 
@@ -262,7 +229,7 @@ void GfxDeviceGLES::DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID
                        indexSize);
     RecordUse(indexBuffer);
     m_ConstantBuffers->RecordUse();
-    CountDraw(topology, indexCount, indexCount, instanceCount, true);
+    g_GfxDeviceStats.CountDraw(topology, indexCount, indexCount, instanceCount, true);
     m_StereoState.EndDraw();
 }
 

@@ -4,6 +4,7 @@
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ParameterImage.h"
 #include "Runtime/GfxDevice/ShaderSourceParsing.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -22,8 +23,6 @@ using Parameters = GpuProgramParameters;
 constexpr core::string_ref kArraySizeToken = "QUARN_RUNTIME_INSTANCING_ARRAY_SIZE";
 constexpr size_t kDeclarationCount = 2;
 constexpr core::string_ref kClipDistancePrefix = "HLSLcc_ClipDistances_";
-constexpr uint32_t kMatrixWords = 16;
-constexpr uint32_t kVectorWords = 4;
 
 core::string_ref Trim(core::string_ref text)
 {
@@ -72,55 +71,26 @@ uint32_t ConvertWord(uint32_t word, bool isInteger, bool wantsInteger)
     return wantsInteger ? ToInteger(std::bit_cast<float>(word)) : std::bit_cast<uint32_t>(float(int32_t(word)));
 }
 
-uint32_t GetWordsPerElement(const Parameters::ValueParameter& parameter)
-{
-    return parameter.flags & Parameters::kValueIsMatrix ? kMatrixWords : parameter.cols == 1 ? 1 : kVectorWords;
-}
-
-struct ImageReader
-{
-    const uint8_t* place;
-
-    template <class T>
-    T Read()
-    {
-        T value;
-        memcpy(&value, place, sizeof(T));
-        place += sizeof(T);
-        return value;
-    }
-    const uint32_t* ReadWords(size_t count)
-    {
-        const auto* words = reinterpret_cast<const uint32_t*>(place); // images consist of words
-        place += count * sizeof(uint32_t);
-        return words;
-    }
-};
-
 /// Hands each value of a list to `set`, as whole elements of the parameter's own kind.
 template <class Set>
-void ReadValues(ImageReader& image, const Parameters::ValueList& list, const Set& set)
+void ReadValues(ParameterImageReader& image, const Parameters::ValueList& list, const Set& set)
 {
     dynamic_array<uint32_t> converted(kMemTempAlloc);
-    for (;;)
-    {
-        const uint32_t header = image.Read<uint32_t>();
-        if ((header | Parameters::kIntegerBit) == (Parameters::kValueBlockEnd | Parameters::kIntegerBit))
-            return;
-        const Parameters::ValueParameter& parameter = list.values[header & (Parameters::kIntegerBit - 1)];
-        const size_t count = (header >> 16) * GetWordsPerElement(parameter);
-        const uint32_t* words = image.ReadWords(count);
-        const bool isInteger = parameter.cols == 1 && (header & Parameters::kIntegerBit) != 0;
-        const bool wantsInteger = parameter.type != Parameters::kShaderParamFloat;
-        if (isInteger != wantsInteger)
+    image.ReadValues(
+        list,
+        [&](const Parameters::ValueParameter& parameter, const uint32_t* words, uint32_t count, bool areIntegers)
         {
-            converted.resize_uninitialized(count);
-            std::transform(words, words + count, converted.begin(),
-                           [=](uint32_t word) { return ConvertWord(word, isInteger, wantsInteger); });
-            words = converted.data();
-        }
-        set(parameter, words, header >> 16);
-    }
+            const bool wantsInteger = parameter.type != Parameters::kShaderParamFloat;
+            if (areIntegers != wantsInteger)
+            {
+                const size_t size = count * GetWordsPerElement(parameter);
+                converted.resize_uninitialized(size);
+                std::transform(words, words + size, converted.begin(),
+                               [=](uint32_t word) { return ConvertWord(word, areIntegers, wantsInteger); });
+                words = converted.data();
+            }
+            set(parameter, words, count);
+        });
 }
 
 /// Elements of an array, and columns of a matrix, begin 16 bytes apart; the last ends where its numbers end.
@@ -386,7 +356,7 @@ void GlslGpuProgramGLES::FindVariant(uint32_t key)
 
 void GlslGpuProgramGLES::ApplyGpuProgram(const uint8_t* data, bool bindsBuffers)
 {
-    ImageReader image{data};
+    ParameterImageReader image{data};
     ReadValues(image, m_Parameters->m_ValueParams,
                [this](const Parameters::ValueParameter& parameter, const uint32_t* words, uint32_t count)
                {
@@ -407,10 +377,7 @@ void GlslGpuProgramGLES::ApplyGpuProgram(const uint8_t* data, bool bindsBuffers)
     }
 
     if (const uint32_t count = image.Read<uint32_t>())
-    {
-        m_Device.SetTextures(kShaderVertex, int32_t(count), reinterpret_cast<const GfxTextureParam*>(image.place));
-        image.place += count * sizeof(GfxTextureParam);
-    }
+        m_Device.SetTextures(kShaderVertex, int32_t(count), image.ReadArray<GfxTextureParam>(count));
     for (uint32_t index; (index = image.Read<uint32_t>()) != Parameters::kBufferListEnd;)
     {
         const Parameters::BufferParameter& parameter = m_Parameters->m_BufferParams[index];

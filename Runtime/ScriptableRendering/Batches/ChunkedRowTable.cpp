@@ -1,6 +1,7 @@
 #include "Runtime/ScriptableRendering/Batches/ChunkedRowTable.h"
 
 #include <algorithm>
+#include <cstring>
 
 /// Calls `write(batch, first row, row count, offset)` for each part, and returns the end.
 template <class Write>
@@ -41,4 +42,15 @@ void FillChunkedRowTable(std::span<const DrawBatchInstances> batches, uint32_t m
                          rows[i] = {value & ((1U << kIndexBits) - 1), value >> kIndexBits, i == 0 ? batch.flags : 0};
                      }
                  });
+}
+
+void CopyBatchRows(const BatchedDraws& draws, uint32_t stride, uint8_t* destination)
+{
+    if (stride == draws.rowStride)
+    {
+        memcpy(destination, draws.rows, size_t(draws.batchCount) * stride);
+        return;
+    }
+    for (uint32_t i = 0; i < draws.batchCount; ++i)
+        memcpy(destination + size_t(i) * stride, draws.rows + size_t(i) * draws.rowStride, draws.rowStride);
 }

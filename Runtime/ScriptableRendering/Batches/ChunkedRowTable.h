@@ -28,3 +28,19 @@ constexpr uint32_t GetChunkStride(uint32_t rowCount, uint32_t alignment)
     const uint32_t size = rowCount * uint32_t(sizeof(InstanceRow));
     return (size + alignment - 1) / alignment * alignment;
 }
+
+// And one with a row for each batch.
+
+/// What BatchedDraws::bindings are for.
+enum BatchBinding : uint32_t
+{
+    kBatchRows,
+    kBatchInstances,
+    kBatchMaterial,
+    kBatchMetadata, ///< three
+    kBatchInstanceBuffer = kBatchMetadata + 3,
+    kBatchBindingCount
+};
+
+/// The stride is at least that of the rows.
+void CopyBatchRows(const BatchedDraws& draws, uint32_t stride, uint8_t* destination);
