@@ -70,7 +70,7 @@ public:
     /// The pipeline for a draw, made on the spot if need be. Null when there can't be one.
     Gpu::RenderPipelineState* GetCachedPipeline(const MetalPipelineKey& key)
     {
-        return m_Pipelines.GetOrCreate(key, &CreateRenderPipelineState);
+        return m_Pipelines.GetOrCreate(key, &CreateForDraw);
     }
     bool HasPipeline(const MetalPipelineKey& key) const { return m_Pipelines.Find(key) != nullptr; }
     /// For jobs: others may draw meanwhile, and add pipelines, too.
@@ -103,6 +103,7 @@ public:
     void SetStageInStrides(uint32_t controlPointStride, uint32_t patchStride);
 
 private:
+    static Gpu::Ref<Gpu::RenderPipelineState> CreateForDraw(const MetalPipelineKey& key);
     bool CreateFromSource(core::string_ref source, GpuProgramCreationRecord& record);
     void UpgradeParameters(GpuProgramCreationRecord& record);
     Gpu::Ref<Gpu::Function> CreateFunctionVariant(RemapKey key);

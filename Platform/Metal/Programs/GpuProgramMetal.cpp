@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <atomic>
 
@@ -14,6 +15,7 @@ namespace
 constexpr uint32_t kVertexProgramType = 23;
 
 std::atomic<uint32_t> s_LastNumber{0};
+ProfilerMarker s_GetCachedPipeline("GpuProgramMetal.GetCachedPipeline", kProfilerRender);
 
 std::string_view View(core::string_ref text)
 {
@@ -78,6 +80,13 @@ void GpuProgramMetal::SetStageInStrides(uint32_t controlPointStride, uint32_t pa
         m_Tessellation.controlPointStride = controlPointStride;
     if (m_Tessellation.patchStride != patchStride)
         m_Tessellation.patchStride = patchStride;
+}
+
+/// Who looks for the reason of a long frame finds it.
+Gpu::Ref<Gpu::RenderPipelineState> GpuProgramMetal::CreateForDraw(const MetalPipelineKey& key)
+{
+    const ProfilerMarker::AutoSample sample(s_GetCachedPipeline);
+    return CreateRenderPipelineState(key);
 }
 
 void GpuProgramMetal::AddPipeline(const MetalPipelineKey& key)

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+static ProfilerMarker s_Enqueue("GpuProgramMetal.CreateCachedPipelineAsync", kProfilerRender);
 static ProfilerMarker s_CreatePipeline("CreateGraphicsPSOJobFunc", kProfilerRender);
 
 PipelineCreationQueue::PipelineCreationQueue() : m_MostJobs(uint32_t(GetGraphicsCaps().m_MaxAsyncPSOJobCount)) {}
@@ -16,6 +17,7 @@ bool PipelineCreationQueue::Request::Uses(const GpuProgramMetal* program) const
 
 void PipelineCreationQueue::Enqueue(const MetalPipelineKey& key, const JobFence& dependsOn)
 {
+    const ProfilerMarker::AutoSample sample(s_Enqueue);
     const Mutex::AutoLock lock(m_Mutex);
     m_Started.remove_if([](const Request& request) { return request.isDone; });
     const auto isSame = [&](const Request& request) { return memcmp(&request.key, &key, sizeof(key)) == 0; };
