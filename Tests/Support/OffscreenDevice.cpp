@@ -6,10 +6,10 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
+#include "Tests/Support/Picture.h"
 
 #include <algorithm>
 #include <filesystem>
-#include <png.h>
 #include <stdexcept>
 
 constexpr int kChannels = 4;
@@ -104,58 +104,12 @@ std::vector<uint8_t> OffscreenDevice::ReadRows()
     return rows;
 }
 
-// --- Pictures ---
-
-namespace
-{
-struct Picture
-{
-    uint32_t width = 0;
-    uint32_t height = 0;
-    std::vector<uint8_t> rows;
-};
-
-Picture Load(const std::filesystem::path& file)
-{
-    png_image png = {};
-    png.version = PNG_IMAGE_VERSION;
-    if (!png_image_begin_read_from_file(&png, file.c_str()))
-        return {};
-    png.format = PNG_FORMAT_RGBA;
-    Picture picture = {png.width, png.height, std::vector<uint8_t>(PNG_IMAGE_SIZE(png))};
-    png_image_finish_read(&png, nullptr, picture.rows.data(), 0, nullptr);
-    return picture;
-}
-
-void Save(const Picture& picture, const std::filesystem::path& file)
-{
-    std::filesystem::create_directories(file.parent_path());
-    png_image png = {};
-    png.version = PNG_IMAGE_VERSION;
-    png.format = PNG_FORMAT_RGBA;
-    png.width = picture.width;
-    png.height = picture.height;
-    png_image_write_to_file(&png, file.c_str(), 0, picture.rows.data(), 0, nullptr);
-}
-
-/// How many pixels look different.
-size_t CountDifferences(const Picture& a, const Picture& b)
-{
-    constexpr int kUnseen = 2;
-    size_t count = 0;
-    for (size_t i = 0; i < a.rows.size(); i += kChannels)
-        count += !std::equal(&a.rows[i], &a.rows[i] + kChannels, &b.rows[i],
-                             [](int x, int y) { return std::abs(x - y) <= kUnseen; });
-    return count;
-}
-} // namespace
-
 testing::AssertionResult OffscreenDevice::Shows(const char* name, const std::source_location& test)
 {
     const Picture seen = {uint32_t(width), uint32_t(height), ReadRows()};
     const std::filesystem::path folder = std::filesystem::path(test.file_name()).parent_path() / "Pictures";
     const std::filesystem::path file = folder / (std::string(name) + ".png");
-    const Picture expected = Load(TEST_SOURCE_FOLDER / file);
+    const Picture expected = Picture::Load(TEST_SOURCE_FOLDER / file);
     std::string difference;
     if (expected.rows.empty())
     {
@@ -167,15 +121,12 @@ testing::AssertionResult OffscreenDevice::Shows(const char* name, const std::sou
     }
     else
     {
-        // Where triangles end, other versions of OpenGL may decide otherwise.
-        constexpr size_t kPixelsForOneAtAnEdge = 500;
-        const size_t count = CountDifferences(seen, expected);
-        if (count <= seen.rows.size() / kChannels / kPixelsForOneAtAnEdge)
+        if (seen.LooksLike(expected))
             return testing::AssertionSuccess();
-        difference = std::to_string(count) + " pixels are different";
+        difference = std::to_string(seen.CountDifferences(expected)) + " pixels are different";
     }
     const std::filesystem::path kept = TEST_BUILD_FOLDER / file;
-    Save(seen, kept);
+    seen.Save(kept);
     return testing::AssertionFailure() << difference << ". Look at " << kept << ": if it is right, it belongs to "
                                        << file;
 }

@@ -1,0 +1,125 @@
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+namespace
+{
+struct OffscreenOpenGL
+{
+};
+
+/// The same scene on either device, beside the same picture.
+template <class Device>
+struct SceneTest : testing::Test, Device, RenderingSystem
+{
+    SceneTest() : RenderingSystem(160, 120)
+    {
+        ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
+        m_Cube.AwakeFromLoad(kAwakeFromFile);
+        GetRenderSettings().SetAmbientSkyColor({0.4F, 0.4F, 0.4F, 1});
+        AddLight(kLightDirectional, Vector3f::kZero, {0.7F, 0.7F, 0.7F, 1});
+    }
+
+    static Camera& AddCamera(const Vector3f& position, const ColorRGBAf& background)
+    {
+        Camera& camera = Add<Camera>(position, {0.2F, 0, 0});
+        camera.SetFov(40);
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(background);
+        return camera;
+    }
+
+    template <class Component>
+    static Component& Add(const Vector3f& position, const Vector3f& angles)
+    {
+        GameObject& object =
+            *CreateActiveGameObjectWithComponents("object", {"Transform", Component::GetClassType().className});
+        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
+        return *object.GetComponent<Component>();
+    }
+    static void AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
+    {
+        Light& light = Add<Light>(position, {0.9F, 0.5F, 0});
+        light.SetType(type);
+        light.SetRange(3);
+        light.SetColor(color);
+    }
+    Material& AddBox(const Vector3f& position, const Vector3f& size, float turn, const ColorRGBAf& color)
+    {
+        Material& material = *Material::CreateMaterial(m_Shader, 0);
+        material.SetColor(FastPropertyName("_Color"), color);
+        auto& renderer = Add<MeshRenderer>(position, {0, turn, 0});
+        renderer.GetGameObject().GetTransform()->SetLocalScale(size);
+        AddComponentByName(renderer.GetGameObject(), "MeshFilter");
+        renderer.GetGameObject().template GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
+        renderer.SetMaterial(material.GetInstanceID(), 0);
+        return material;
+    }
+    static Texture2D& MakeBricks()
+    {
+        std::string pixels;
+        for (int y = 0; y < 8; ++y)
+            for (int x = 0; x < 8; ++x)
+                pixels += y % 4 == 0 || x == (y < 4 ? 0 : 4) ? std::string("\xA0\xA0\xA0\xFF", 4)
+                                                             : std::string("\xC0\x50\x30\xFF", 4);
+        auto& texture = *MakeObject<Texture2D>();
+        ReadStored(texture,
+                   GameData::Texture2D(
+                       {.name = "Bricks", .width = 8, .height = 8, .pixels = pixels, .filterMode = 0, .wrapMode = 0}));
+        texture.AwakeFromLoad(kAwakeFromFile);
+        return texture;
+    }
+
+    Mesh& m_Cube = *MakeObject<Mesh>();
+    Shader& m_Shader = AddShaderFile("Platform/Metal/Tests/Lit.shader");
+};
+} // namespace
+
+using Devices = testing::Types<OffscreenOpenGL, OffscreenMetal>;
+TYPED_TEST_SUITE(SceneTest, Devices);
+
+TYPED_TEST(SceneTest, ACubeBeforeAWall)
+{
+    this->AddCamera({0, 1, -4}, {0.1F, 0.1F, 0.2F, 1});
+    this->AddBox({-0.3F, 0, 0}, {1, 1, 1}, 0.5F, {0.4F, 0.8F, 1, 1});
+    Material& wall = this->AddBox({0, 0.5F, 1.5F}, {4, 2, 0.2F}, -0.1F, {1, 1, 1, 1});
+    wall.SetTexture(FastPropertyName("_MainTex"), &this->MakeBricks());
+    wall.SetTextureScale(FastPropertyName("_MainTex"), {4, 2});
+    this->AddLight(kLightPoint, {0.7F, 0.8F, 0.2F}, {0.9F, 0.8F, 0, 1});
+    this->RenderFrame();
+    EXPECT_TRUE(this->window.Shows("CubeAndWall"));
+}
+
+/// Textures that are drawn into are upside down on one of the devices, and parts of a target are cleared otherwise.
+TYPED_TEST(SceneTest, TwoCamerasShareTheWindowAndAThirdOneIsOnTelevision)
+{
+    auto& screen = *CreateEngineObject<RenderTexture>();
+    screen.SetWidth(64);
+    screen.SetHeight(48);
+    Camera& studio = this->AddCamera({50, 1, -3}, {0.5F, 0.2F, 0.4F, 1});
+    studio.SetTargetTexture(&screen);
+    this->AddBox({50.4F, 0, 0}, {0.6F, 1, 0.6F}, 0.3F, {1, 1, 0.3F, 1});
+
+    this->AddBox({0, 0.3F, 0}, {1.6F, 1.2F, 0.3F}, 0.3F, {1, 1, 1, 1})
+        .SetTexture(FastPropertyName("_MainTex"), &screen);
+    this->AddCamera({-0.5F, 1, -4}, {0.1F, 0.3F, 0.2F, 1}).SetNormalizedViewportRect({0, 0, 0.5F, 1});
+    this->AddCamera({0.5F, 1.5F, -4}, {0.1F, 0.1F, 0.4F, 1}).SetNormalizedViewportRect({0.5F, 0.25F, 0.5F, 0.75F});
+    this->RenderFrame();
+    EXPECT_TRUE(this->window.Shows("SplitScreen"));
+}
