@@ -25,8 +25,9 @@ struct Picture
 StoredObject MakeTexture(const char* name, const Picture& picture)
 {
     const std::map<char, std::string> paints = {
-        {'r', "\xA0\x18\x20\xFF"}, {'d', "\x70\x10\x18\xFF"}, {'y', "\xF0\xC0\x40\xFF"}, {'w', "\xFF\xFF\xF0\xFF"},
-        {'k', "\x20\x18\x18\xFF"}, {'g', "\x30\x90\x40\xFF"}, {'b', "\x40\x60\xC0\xFF"}, {'s', "\xF0\xC0\xA0\xFF"}};
+        {'r', "\xA0\x18\x20\xFF"}, {'d', "\x70\x10\x18\xFF"}, {'y', "\xF0\xC0\x40\xFF"},
+        {'w', "\xFF\xFF\xF0\xFF"}, {'k', "\x20\x18\x18\xFF"}, {'g', "\x30\x90\x40\xFF"},
+        {'b', "\x40\x60\xC0\xFF"}, {'s', "\xF0\xC0\xA0\xFF"}, {'m', "\x78\x70\x38\xFF"}};
     std::string pixels;
     for (int y = picture.GetHeight() - 1; y >= 0; --y)
         for (int x = 0; x < picture.width; ++x)
@@ -175,6 +176,11 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                                                           0, 5 * kPixelsToUnits),
                                         theatre.Add("moth", {2, 0.8f}, stage), -4);
 
+    const ObjectRef grass = theatre.AddSprite("grass", {8, "m  m m  "
+                                                           "mm mmm m"
+                                                           "mmmmmmmm"
+                                                           "mmmmmmmm"});
+
     // A lantern burns behind the door: only the keyhole shows it.
     const GameObjectRef door = theatre.Add("door", {-2.5f, -0.8f}, stage);
     theatre.Show(theatre.AddSprite("door", {12, std::string(12 * 24, 'd')}), door, -5);
@@ -210,7 +216,7 @@ void AddTheatre(DataFolder& data, ObjectRef spriteShader, ObjectRef maskShader)
                                                                               "gggggg"}));
     AddScriptComponent(scene.objects, stage, script,
                        {Reference("moon", "SpriteRenderer", moon), Reference("moth", "SpriteRenderer", moth),
-                        References("puppets", "SortingGroup", {knight, dragon})});
+                        Reference("grass", "Sprite", grass), References("puppets", "SortingGroup", {knight, dragon})});
 
     StoredObject eye = Camera();
     eye["m_ClearFlags"] = 2; // a single colour

@@ -43,6 +43,11 @@ struct Renderer : Component
     Material* GetMaterial() { return CallEngine<"QuarnEngine.Renderer::GetMaterial", Material*>(this); }
     void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Renderer::SetMaterial">(this, material); }
     Material* GetSharedMaterial() { return CallEngine<"QuarnEngine.Renderer::GetSharedMaterial", Material*>(this); }
+    /// One for each part of the mesh.
+    void SetSharedMaterials(Array<Material*>* materials)
+    {
+        CallEngine<"QuarnEngine.Renderer::SetMaterialArray">(this, materials, materials->Length());
+    }
 
     /// Values that go before those of the materials. Null removes them.
     void SetPropertyBlock(MaterialPropertyBlock* properties)

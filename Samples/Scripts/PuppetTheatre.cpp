@@ -1,6 +1,8 @@
 #include "Samples/Scripts/PuppetTheatre.h"
 
 #include "Host/ScriptingRuntime/AssetBundle.h"
+#include "Host/ScriptingRuntime/Materials.h"
+#include "Host/ScriptingRuntime/SpriteShapes.h"
 
 namespace Lanterns
 {
@@ -17,6 +19,7 @@ void PuppetTheatre::BringSkies()
 
 IEnumerator* PuppetTheatre::Play()
 {
+    RaiseHill();
     while (!moon->GetSprite()->GetTexture())
         co_yield nullptr;
     Tell("The moon rises.");
@@ -43,6 +46,26 @@ void PuppetTheatre::TellWhoIsInFront()
     Tell("Now %s stands before %s.", (*puppets)[front]->GetName().c_str(), (*puppets)[1 - front]->GetName().c_str());
 }
 
+/// Four points, with grass wherever it isn't steep.
+void PuppetTheatre::RaiseHill()
+{
+    auto* hill = New<GameObject>("hill")->AddComponent<SpriteShapeRenderer>();
+    hill->GetTransform()->SetParent(moon->GetTransform()->GetParent(), false);
+    hill->SetSharedMaterials(Array<Material*>::New({moon->GetSharedMaterial(), moon->GetSharedMaterial()}));
+    hill->SetSortingOrder(-6);
+
+    constexpr int32_t kCurved = 1;
+    const ShapeGenerationSettings settings{.fillTexture = grass->GetTexture(), .fillPixelsPerUnit = 8};
+    SpriteShapeUtility::GenerateSpriteShape(
+        hill, settings,
+        Array<ShapePoint>::New({{{-3.75f, -2.75f, 0}},
+                                {{-3.75f, -2, 0}, {0, 0, 0}, {1, 0, 0}, kCurved},
+                                {{1.5f, -0.6f, 0}, {-1.5f, 0, 0}, {1, 0, 0}, kCurved},
+                                {{3.75f, -2.75f, 0}, {-0.5f, 1, 0}, {0, 0, 0}, kCurved}}),
+        Array<ShapePointMetaData>::New(4), Array<ShapeAngleRange>::New({{-80, 80, 0, Array<int32_t>::New({0})}}),
+        Array<Sprite*>::New({grass}), nullptr);
+}
+
 /// In a spiral around the moon.
 void PuppetTheatre::ReleaseMoths()
 {
@@ -62,5 +85,6 @@ void PuppetTheatre::ReleaseMoths()
 static const auto s_PuppetTheatre = Class<PuppetTheatre, MonoBehaviour>("Lanterns.PuppetTheatre")
                                         .Field("moon", &PuppetTheatre::moon)
                                         .Field("moth", &PuppetTheatre::moth)
+                                        .Field("grass", &PuppetTheatre::grass)
                                         .Field("puppets", &PuppetTheatre::puppets);
 } // namespace Lanterns

@@ -11,6 +11,7 @@ struct PuppetTheatre : MonoBehaviour
     // Set in the scene.
     SpriteRenderer* moon = nullptr;
     SpriteRenderer* moth = nullptr;
+    Sprite* grass = nullptr;
     Array<SortingGroup*>* puppets = nullptr;
 
     /// From now on, whoever misses a sky gets it out of its bundle.
@@ -18,6 +19,7 @@ struct PuppetTheatre : MonoBehaviour
     IEnumerator* Play();
 
 private:
+    void RaiseHill();
     void ReleaseMoths();
     void TellWhoIsInFront();
 };

@@ -23,6 +23,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.VehiclesModule.dll", 2},
                  {"QuarnEngine.VideoModule.dll", 2},
                  {"QuarnEngine.ClothModule.dll", 2},
+                 {"QuarnEngine.SpriteShapeModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),
