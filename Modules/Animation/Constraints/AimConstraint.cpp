@@ -45,6 +45,5 @@ void AimConstraint::Describe(ConstraintComponentData& data) const
     data.upVector = m_UpVector;
     data.worldUpVector = m_WorldUpVector;
     data.worldUpType = m_UpType;
-    if (const Transform* object = m_WorldUpObject)
-        data.worldUpObject = object->GetTransformAccess();
+    data.worldUpReference = m_WorldUpObject;
 }

@@ -23,7 +23,7 @@ public:
     const Vector3f& GetWorldUpVector() const { return m_WorldUpVector; }
     void SetWorldUpVector(const Vector3f& up) { Store(m_WorldUpVector, up); }
     PPtr<Transform> GetWorldUpObject() const { return m_WorldUpObject; }
-    void SetWorldUpObject(PPtr<Transform> object) { Store(m_WorldUpObject, object); }
+    void SetWorldUpObject(PPtr<Transform> object) { StoreDependency(m_WorldUpObject, object); }
     int32_t GetWorldUpType() const { return m_UpType; } ///< a ConstraintWorldUp; any other means up
     void SetWorldUpType(int32_t type) { Store(m_UpType, type); }
 

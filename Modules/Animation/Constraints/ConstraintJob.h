@@ -1,10 +1,12 @@
 #pragma once
 
 #include "Modules/Animation/Data/Xform.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Transform/TransformAccess.h"
 
 class IConstraint;
+class Transform;
 
 // What constraints do, as plain data for jobs: no job reads a component.
 
@@ -50,14 +52,16 @@ struct ConstraintComponentData
     Vector3f aimVector = Vector3f::kZAxis;
     Vector3f upVector = Vector3f::kYAxis;
     Vector3f worldUpVector = Vector3f::kYAxis;
-    TransformAccess worldUpObject{}; ///< or no hierarchy
+    PPtr<Transform> worldUpReference;
+    TransformAccess worldUpObject{}; ///< of the reference, or no hierarchy
     int32_t worldUpType = kWorldUpIsUp;
 };
 
 struct ConstraintSourceData
 {
     TransformAccess transform;
-    float weight;
+    uint32_t index; ///< among the constraint's
+    float weight = 0;
 
     // Of parent constraints.
     Vector3f translationOffset = Vector3f::kZero;
@@ -72,29 +76,54 @@ enum ConstraintResultMask : uint32_t
     kConstrainsScale = 4,
 };
 
-/// Constraints that don't depend on each other:
+/// Constraints with all that they need, which is kept from frame to frame:
 ///
-///     ConstraintJobData job;
-///     for (const IConstraint* constraint : group)
+///     for (const IConstraint* constraint : all)
 ///         job.Add(*constraint);
-///     job.ComputeConstraints();
-///     job.ApplyResults();
+///     ...
+///     job.CompleteJobs();
+///     job.Run(0, 3);      // those that don't depend on each other
+///     job.Run(3, 5);
 ///
-/// Main thread only; the work in the middle is shared among threads. Nobody writes transforms meanwhile.
+/// It must be filled anew when a transform comes to lie elsewhere or is destroyed, and when a constraint has other
+/// sources. Main thread only; most of the work is shared among threads. Nobody writes transforms meanwhile.
 class ConstraintJobData
 {
 public:
     void Clear();
     /// Sources that are gone are left out.
     void Add(const IConstraint& constraint);
-    void ComputeConstraints();
-    void ApplyResults() const;
+    /// After anything else of the constraint has changed.
+    void Refresh(size_t index, const IConstraint& constraint);
+    /// Whether there is a transform by now that a constraint named in vain.
+    bool HasFoundMissing() const;
+
+    /// Calls visit(TransformAccess) for all that is read or written, some more than once.
+    template <class Visit>
+    void ForEachTransform(Visit visit) const
+    {
+        for (const ConstraintComponentData& item : m_Items)
+        {
+            visit(item.constrainedTransform);
+            if (item.worldUpObject.hierarchy)
+                visit(item.worldUpObject);
+        }
+        for (const ConstraintSourceData& source : m_Sources)
+            visit(source.transform);
+    }
+
+    /// Those that work on the transforms. Before anything runs.
+    void CompleteJobs() const;
+    void Run(size_t first, size_t end);
 
 private:
-    void ComputeConstraint(size_t index);
+    const Transform* Find(PPtr<Transform> reference);
+    void Compute(size_t first, size_t end);
+    void Apply(size_t first, size_t end) const;
 
     dynamic_array<ConstraintComponentData> m_Items;
     dynamic_array<ConstraintSourceData> m_Sources; // of all items
     dynamic_array<xform> m_Results;
     dynamic_array<uint32_t> m_ResultMasks;
+    dynamic_array<PPtr<Transform>> m_Missing;
 };

@@ -1,15 +1,17 @@
 #include "Modules/Animation/Constraints/ConstraintManager.h"
 
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-
-#include <algorithm>
+#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
 static ProfilerMarker s_Update("ConstraintManager::Update", kProfilerAnimation);
 static ProfilerMarker s_JobSetup("ConstraintManager::Update::JobSetup", kProfilerAnimation);
 static ProfilerMarker s_Sort("SortConstraintsByDependencies", kProfilerAnimation);
 
 ConstraintManager* ConstraintManager::s_Instance;
+static TransformHierarchySystemHandle s_Watcher = -1; // of all transforms that the job knows
 
 ConstraintManager::ConstraintManager()
 {
@@ -23,26 +25,78 @@ ConstraintManager::~ConstraintManager()
     s_Instance = nullptr;
 }
 
+void ConstraintManager::InitializeClass()
+{
+    s_Watcher = TransformHierarchyChangeDispatch::Get().RegisterSystem(
+        "ConstraintManager",
+        kHierarchyChangeStorage | kHierarchyChangeParent | kHierarchyChangeDestroyed | kHierarchyChangeReplaced,
+        [](const TransformAccess*, uint32_t) { s_Instance->ForgetOrder(); });
+}
+
+void ConstraintManager::CleanupClass()
+{
+    TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_Watcher);
+}
+
+void ConstraintManager::ForgetOrder()
+{
+    m_HasOrder = false;
+    m_Sorted.clear();
+}
+
+void ConstraintManager::Refresh(const IConstraint& constraint)
+{
+    const uint32_t place = constraint.GetRank().place;
+    if (place < m_Sorted.size() && m_Sorted[place].constraint == &constraint)
+        m_Job.Refresh(place, constraint);
+}
+
+void ConstraintManager::FindOrder()
+{
+    {
+        const ProfilerMarker::AutoSample sample(s_Sort);
+        SortConstraintsByDependencies(m_Known, m_Enabled, m_Sorted);
+    }
+    const ProfilerMarker::AutoSample sample(s_JobSetup);
+    m_Job.Clear();
+    for (size_t i = 0; i < m_Sorted.size(); ++i)
+    {
+        IConstraint& constraint = *m_Sorted[i].constraint;
+        constraint.GetRank().place = uint32_t(i);
+        m_Job.Add(constraint);
+    }
+    WatchTransforms();
+    m_HasOrder = true;
+}
+
+void ConstraintManager::WatchTransforms() const
+{
+    const auto watch = [](const TransformAccess& transform)
+    { TransformHierarchyChangeDispatch::Get().SetSystemInterested(transform, s_Watcher, true); };
+    m_Job.ForEachTransform(watch);
+    for (const IConstraint& constraint : m_Known)
+    {
+        const GameObject* gameObject = constraint.GetGameObjectPtr();
+        if (constraint.IsAddedToManager() || !gameObject)
+            continue;
+        // Others may depend on each other through it.
+        watch(gameObject->GetTransform()->GetTransformAccess());
+        for (const ConstraintSource& source : constraint.GetSources())
+            if (const Transform* transform = source.sourceTransform)
+                watch(transform->GetTransformAccess());
+    }
+}
+
 void ConstraintManager::Update()
 {
     const ProfilerMarker::AutoSample sample(s_Update);
-    dynamic_array<RankedConstraint> sorted;
+    if (!m_HasOrder || m_Job.HasFoundMissing())
+        FindOrder();
+    m_Job.CompleteJobs();
+    for (size_t first = 0, end; first < m_Sorted.size(); first = end)
     {
-        const ProfilerMarker::AutoSample sortSample(s_Sort);
-        SortConstraintsByDependencies(m_Known, m_Enabled, sorted);
-    }
-
-    ConstraintJobData job;
-    const RankedConstraint* next = sorted.begin();
-    while (next != sorted.end())
-    {
-        {
-            const ProfilerMarker::AutoSample setupSample(s_JobSetup);
-            job.Clear();
-            for (const int64_t rank = next->rank; next != sorted.end() && next->rank == rank; ++next)
-                job.Add(*next->constraint);
-        }
-        job.ComputeConstraints();
-        job.ApplyResults();
+        for (end = first + 1; end < m_Sorted.size() && m_Sorted[end].rank == m_Sorted[first].rank;)
+            ++end;
+        m_Job.Run(first, end);
     }
 }

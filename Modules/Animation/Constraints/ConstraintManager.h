@@ -3,7 +3,8 @@
 #include "Modules/Animation/Constraints/ConstraintOrder.h"
 
 /// Lets all constraints do their work, once a frame: after animations, before scripts update late. What depends on
-/// others comes after them; the rest runs side by side. Exists while the module runs.
+/// others comes after them; the rest runs side by side. The order is kept until something changes that it follows from.
+/// Exists while the module runs.
 class ConstraintManager
 {
 public:
@@ -11,16 +12,30 @@ public:
     ConstraintManager();
     ~ConstraintManager();
     ConstraintManager(const ConstraintManager&) = delete;
+    static void InitializeClass();
+    static void CleanupClass();
 
     // Constraints leave by their nodes.
     void AddKnown(ListNode<IConstraint>& node) { m_Known.PushBack(node); }
     void AddEnabled(ListNode<IConstraint>& node) { m_Enabled.PushBack(node); }
 
+    /// When a constraint, its sources or the tree of transforms may have changed.
+    void ForgetOrder();
+    /// When anything else of the constraint has.
+    void Refresh(const IConstraint& constraint);
+
     void Update();
 
 private:
+    void FindOrder();
+    void WatchTransforms() const;
+
     static ConstraintManager* s_Instance;
 
     IntrusiveList<IConstraint> m_Known;
     IntrusiveList<IConstraint> m_Enabled;
+
+    bool m_HasOrder = false;
+    dynamic_array<RankedConstraint> m_Sorted;
+    ConstraintJobData m_Job; // in that order
 };

@@ -5,10 +5,13 @@
 
 #include <algorithm>
 
-REGISTER_ABSTRACT_CLASS(IConstraint, "Animation")
+REGISTER_ABSTRACT_CLASS(IConstraint, "Animation",
+                        {.initialize = &ConstraintManager::InitializeClass,
+                         .cleanup = &ConstraintManager::CleanupClass})
 
 void IConstraint::MainThreadCleanup()
 {
+    OnDependenciesChanged();
     m_EnabledNode.Unlink();
     m_KnownNode.Unlink();
     Super::MainThreadCleanup();
@@ -18,6 +21,7 @@ void IConstraint::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     if (!m_KnownNode.IsInList())
         ConstraintManager::Get().AddKnown(m_KnownNode);
+    OnDependenciesChanged();
     Super::AwakeFromLoad(mode);
 }
 
@@ -38,20 +42,52 @@ void IConstraint::Reset()
 void IConstraint::AddToManager()
 {
     ConstraintManager::Get().AddEnabled(m_EnabledNode);
+    OnDependenciesChanged();
+}
+
+void IConstraint::RemoveFromManager()
+{
+    m_EnabledNode.Unlink();
+    OnDependenciesChanged();
+}
+
+/// Also heard while it is switched off: others may still wait for it.
+void IConstraint::Deactivate(DeactivateOperation operation)
+{
+    Super::Deactivate(operation);
+    OnDependenciesChanged();
+}
+
+void IConstraint::OnValueChanged()
+{
+    if (m_KnownNode.IsInList())
+        ConstraintManager::Get().Refresh(*this);
+    ReportObjectChanged(this);
+}
+
+void IConstraint::OnDependenciesChanged()
+{
+    if (m_KnownNode.IsInList())
+        ConstraintManager::Get().ForgetOrder();
+}
+
+void IConstraint::OnSourcesChanged()
+{
+    MatchSources();
+    OnDependenciesChanged();
+    ReportObjectChanged(this);
 }
 
 void IConstraint::SetSources(std::span<const ConstraintSource> sources)
 {
     m_Sources = dynamic_array<ConstraintSource>(sources.data(), sources.data() + sources.size()); // may be its own
-    MatchSources();
-    ReportObjectChanged(this);
+    OnSourcesChanged();
 }
 
 int32_t IConstraint::AddSource(const ConstraintSource& source)
 {
     m_Sources.push_back(source);
-    MatchSources();
-    ReportObjectChanged(this);
+    OnSourcesChanged();
     return int32_t(m_Sources.size() - 1);
 }
 
@@ -60,12 +96,13 @@ void IConstraint::RemoveSource(int32_t index)
     if (!HasSource(index))
         return;
     m_Sources.erase(m_Sources.begin() + index);
-    MatchSources();
-    ReportObjectChanged(this);
+    OnSourcesChanged();
 }
 
 void IConstraint::SetSource(int32_t index, const ConstraintSource& source)
 {
-    if (HasSource(index))
-        Store(m_Sources[index], source);
+    if (!HasSource(index))
+        return;
+    StoreDependency(m_Sources[index].sourceTransform, source.sourceTransform);
+    Store(m_Sources[index].weight, source.weight);
 }

@@ -32,6 +32,7 @@ struct ConstraintRank
     int64_t rank = 0;
     int64_t rankInHierarchy = 0;
     const IConstraint* lastVisitor = nullptr;
+    uint32_t place = 0;    ///< in the order, if it takes part
     bool isAlone = false;  ///< in its hierarchy
     bool isSorted = false; ///< it takes part
 };
@@ -56,13 +57,14 @@ public:
     void CheckConsistency() override;
     void Reset() override;
     void AddToManager() override;
-    void RemoveFromManager() override { m_EnabledNode.Unlink(); }
+    void RemoveFromManager() override;
+    void Deactivate(DeactivateOperation operation) override;
 
     /// From 0, all at rest, to 1. Scripts may go beyond; what is stored does not.
     float GetWeight() const { return m_Weight; }
     void SetWeight(float weight) { Store(m_Weight, weight); }
     bool GetActive() const { return m_IsActive; }
-    void SetActive(bool isActive) { Store(m_IsActive, isActive); }
+    void SetActive(bool isActive) { StoreDependency(m_IsActive, isActive); }
     /// Only an unlocked constraint would learn its offsets from how things are moved, and players don't unlock any.
     bool GetIsLocked() const { return true; }
     void SetIsLocked(bool) { ReportObjectChanged(this); }
@@ -84,6 +86,7 @@ public:
     /// While it is also enabled.
     bool HasWork() const { return m_IsActive && !m_Sources.empty(); }
     ConstraintRank& GetRank() { return m_Rank; }
+    const ConstraintRank& GetRank() const { return m_Rank; }
 
 protected:
     using Behaviour::Behaviour;
@@ -97,8 +100,18 @@ protected:
     void Store(T& field, const T& value)
     {
         field = value;
-        ReportObjectChanged(this);
+        OnValueChanged();
     }
+    /// Of what decides whether the constraint works, and on which transforms it depends.
+    template <class T>
+    void StoreDependency(T& field, const T& value)
+    {
+        if (field != value)
+            OnDependenciesChanged();
+        Store(field, value);
+    }
+    void OnValueChanged();
+    void OnDependenciesChanged();
 
     // All constraints store these: the weight first, the rest behind their own fields.
     template <class TransferFunction>
@@ -120,6 +133,8 @@ protected:
     }
 
 private:
+    void OnSourcesChanged();
+
     dynamic_array<ConstraintSource> m_Sources;
     float m_Weight = 1;
     bool m_IsActive = false;

@@ -39,7 +39,7 @@ void LookAtConstraint::SetRoll(float roll)
 {
     m_Roll = roll;
     UpdateUpVector();
-    ReportObjectChanged(this);
+    OnValueChanged();
 }
 
 void LookAtConstraint::UpdateUpVector()
@@ -58,6 +58,5 @@ void LookAtConstraint::Describe(ConstraintComponentData& data) const
     data.aimVector = Vector3f::kZAxis;
     data.upVector = m_UpVector;
     data.worldUpType = m_UseUpObject ? kWorldUpIsTowardsObject : kWorldUpIsUp;
-    if (const Transform* object = m_WorldUpObject)
-        data.worldUpObject = object->GetTransformAccess();
+    data.worldUpReference = m_WorldUpObject;
 }

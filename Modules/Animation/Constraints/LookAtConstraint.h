@@ -19,7 +19,7 @@ public:
     void SetRoll(float roll);
     const Vector3f& GetUpVector() const { return m_UpVector; } ///< follows from the roll
     PPtr<Transform> GetWorldUpObject() const { return m_WorldUpObject; }
-    void SetWorldUpObject(PPtr<Transform> object) { Store(m_WorldUpObject, object); }
+    void SetWorldUpObject(PPtr<Transform> object) { StoreDependency(m_WorldUpObject, object); }
     /// Up is where that object is.
     bool GetUseUpObject() const { return m_UseUpObject; }
     void SetUseUpObject(bool use) { Store(m_UseUpObject, use); }

@@ -69,7 +69,7 @@ void ParentConstraint::StoreOne(Offsets& offsets, size_t source, const Vector3f&
 void ParentConstraint::StoreAll(Offsets& offsets, std::span<const Vector3f> given)
 {
     offsets.assign(given.data(), given.data() + given.size());
-    ReportObjectChanged(this);
+    OnValueChanged();
 }
 
 // --- For the job ---

@@ -3,6 +3,7 @@
 #include "Modules/Animation/Constraints/PositionConstraint.h"
 #include "Modules/Animation/Constraints/ScaleConstraint.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 
@@ -145,4 +146,94 @@ TEST_F(ConstraintOrderTest, ChainsFollowInOneFrame)
     }
     ConstraintManager::Get().Update();
     EXPECT_EQ(chain[0]->GetGameObject().GetTransform()->GetPosition(), Vector3f(5, 0, 0));
+}
+
+/// What is kept from frame to frame gives the same as if it had just been found.
+TEST_F(ConstraintOrderTest, EveryChangeCounts)
+{
+    std::mt19937 random(8);
+    std::vector<Transform*> transforms;
+    std::vector<PPtr<IConstraint>> constraints;
+    const auto pickTransform = [&] { return transforms[random() % transforms.size()]; };
+    const auto pickVector = [&] { return Vector3f(float(random() % 9), float(random() % 9), float(random() % 9)); };
+    const auto addTransform = [&] { transforms.push_back(MakeGameObject("", pickVector()).GetTransform()); };
+    const auto addConstraint = [&]
+    {
+        GameObject& host = pickTransform()->GetGameObject();
+        if (host.GetComponent<ParentConstraint>())
+            return;
+        IConstraint& constraint = AddConstraint(host);
+        constraint.AddSource({pickTransform(), 1});
+        constraint.SetActive(true);
+        constraints.emplace_back(&constraint);
+    };
+    for (int i = 0; i < 12; ++i)
+        addTransform();
+    for (int i = 0; i < 8; ++i)
+        addConstraint();
+
+    const auto changeSomething = [&]
+    {
+        IConstraint* constraint = constraints[random() % constraints.size()];
+        const uint32_t kind = random() % 12;
+        if (kind == 0)
+            return addTransform();
+        if (kind == 1)
+            return addConstraint();
+        if (kind == 2)
+            return void(pickTransform()->SetParent(random() % 3 ? pickTransform() : nullptr));
+        if (kind == 3)
+            return pickTransform()->GetGameObject().SetActive(random() % 4);
+        if (kind == 4 && transforms.size() > 8)
+        {
+            Transform* doomed = pickTransform();
+            std::erase_if(transforms, [&](Transform* transform) { return transform->IsChildOf(*doomed); });
+            return DestroyObjectImmediate(&doomed->GetGameObject());
+        }
+        if (!constraint)
+            return;
+        switch (kind)
+        {
+        case 5:
+            return void(constraint->AddSource({pickTransform(), float(random() % 3)}));
+        case 6:
+            return constraint->RemoveSource(int32_t(random() % 3));
+        case 7:
+            return constraint->SetSource(0, {pickTransform(), float(random() % 3)});
+        case 8:
+            return constraint->SetActive(random() % 4);
+        case 9:
+            return constraint->SetEnabled(random() % 4);
+        case 10:
+            return constraint->SetWeight(float(random() % 3) / 2);
+        default:
+            if (auto* position = dynamic_object_cast<PositionConstraint>(constraint))
+                position->SetOffset(pickVector());
+        }
+    };
+    const auto update = [&](const std::vector<Vector3f>& start)
+    {
+        for (size_t i = 0; i < transforms.size(); ++i)
+        {
+            transforms[i]->SetLocalPositionAndRotation(start[i], Quaternionf::kIdentity);
+            transforms[i]->SetLocalScale(Vector3f::kOne);
+        }
+        ConstraintManager::Get().Update();
+        std::vector<Vector3f> positions;
+        for (const Transform* transform : transforms)
+            positions.push_back(transform->GetLocalPosition());
+        return positions;
+    };
+    for (int frame = 0; frame < 2000; ++frame)
+    {
+        if (transforms.empty())
+            addTransform();
+        changeSomething();
+        std::vector<Vector3f> start;
+        for (size_t i = 0; i < transforms.size(); ++i)
+            start.push_back(pickVector());
+        const std::vector<Vector3f> kept = update(start);
+        ConstraintManager::Get().ForgetOrder();
+        ASSERT_EQ(kept, update(start)) << "frame " << frame;
+    }
 }
