@@ -1,3 +1,4 @@
+#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/Camera/Batches/BatchRenderer.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -104,7 +105,7 @@ void DrawInstancesPlainGL(benchmark::State& state)
 {
     constexpr uint32_t kArraySize = 512;
     CubeScene scene;
-    GLApi& gl = scene.window.device.GetApi();
+    GLApi& gl = static_cast<GfxDeviceGLES&>(scene.window.device).GetApi();
     const GLuint program = gl.glCreateProgram();
     const std::string head = "#version 150\n#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 512\n";
     const std::pair<GLenum, std::string> stages[] = {{GL_VERTEX_SHADER, head + kVertexText},
