@@ -167,7 +167,7 @@ static Quaternionf GetJointRotation(const Avatar& avatar, int32_t bone, const Qu
 static Quaternionf GetMuscleRotation(const Avatar& avatar, int32_t bone, const Vector3f& muscles)
 {
     const Axes* axes = avatar.FindAxes(bone);
-    return axes ? ToQuaternion(JointFromDoF(*axes, ToLanes(muscles))) : Quaternionf::kIdentity;
+    return axes ? ToQuaternion(QuatNormalizeFast(JointFromDoF(*axes, ToLanes(muscles)))) : Quaternionf::kIdentity;
 }
 
 static Vector3f GetLimitSign(const Avatar& avatar, int32_t bone)

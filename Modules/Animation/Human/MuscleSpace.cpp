@@ -6,19 +6,25 @@
 
 #include <cmath>
 
-static constexpr float kPi = 3.1415927F, kTwoPi = 6.2831855F;
+static constexpr float kPi = 3.1415927F, kTurn = 6.2831855F;
 
 /// Good to some 1e-7.
 static Float4 Arctangent(Float4 v)
 {
     const Float4 x = Abs(v);
     const Int4 isLarge = x > 2.4142136F, isMedium = x > 0.41421357F;
-    const Float4 r = isLarge ? -1 / x : isMedium ? (x - 1) / (x + 1) : x;
+    const Float4 r = (isLarge ? Splat(-1) : isMedium ? x - 1 : x) / (isLarge ? x : isMedium ? x + 1 : Splat(1));
     const Float4 start = isLarge ? Splat(kPi / 2) : isMedium ? Splat(kPi / 4) : Float4{};
     const Float4 r2 = r * r;
     const Float4 angle =
         start + (r + r * r2 * (-0.33332950F + r2 * (0.19977711F + r2 * (-0.13877686F + r2 * 0.080537446F))));
     return Float4(Int4(angle) | SignBits(v));
+}
+
+static Float4 TangentWithinQuarterTurn(Float4 angle)
+{
+    const Float4 turns = angle * (1 / kTurn);
+    return AnimationMath::SineOfTurns(turns) / AnimationMath::SineOfTurns(0.25F - Abs(turns));
 }
 
 /// How far the joint goes towards where the value points. 0: not at all; below 0: there is no limit.
@@ -43,7 +49,8 @@ Float4 SkeletonNodeGetDoF(const Skeleton& skeleton, const SkeletonPose& local, i
     Float4 angles;
     if (axes->m_Type == kAxesEuler)
     {
-        angles = QuaternionToEulerSIMD(Quaternionf(joint[0], joint[1], joint[2], joint[3]), kOrderXYZ);
+        const Float4 q = QuatNormalizeFast(joint);
+        angles = QuaternionToEulerSIMD(Quaternionf(q[0], q[1], q[2], q[3]), kOrderXYZ);
     }
     else
     {
@@ -72,19 +79,16 @@ Float4 JointFromDoF(const Axes& axes, Float4 dof)
     const Float4 limit = GetLimit(axes.m_Limit, dof);
     const Float4 angles = limit > Float4{} ? dof * limit : limit < Float4{} ? dof : Float4{};
     // Within one turn, and short of the half turn, where the tangent ends.
-    const Float4 shifted = Abs(angles) + kPi;
-    const Float4 turns = __builtin_convertvector(__builtin_convertvector(shifted / kTwoPi, Int4), Float4);
-    const Float4 inTurn = Float4(Int4(shifted - turns * kTwoPi - kPi) ^ SignBits(angles));
     constexpr float kLargest = 1.5707954F;
-    Float4 half = inTurn * 0.5F;
+    Float4 half = (angles - kTurn * AnimationMath::Round(angles * (1 / kTurn))) * 0.5F;
     half = half > kLargest ? Splat(kLargest) : half < -kLargest ? Splat(-kLargest) : half;
-    Float4 tangents = FlipSigns(FastSine(half) / FastCosine(half), axes);
+    Float4 tangents = FlipSigns(TangentWithinQuarterTurn(half), axes);
 
     if (axes.m_Type == kAxesTwistFirst)
         return JoinTwist(tangents);
     const float x = tangents[0], y = tangents[1], z = tangents[2];
     tangents[3] = 1;
-    return QuatNormalizeFast(axes.m_Type == kAxesTwistLast ? Float4{x, y - x * z, x * y + z, 1} : tangents);
+    return axes.m_Type == kAxesTwistLast ? Float4{x, y - x * z, x * y + z, 1} : tangents;
 }
 
 void SkeletonNodeSetDoF(const Skeleton& skeleton, SkeletonPose& local, Float4 dof, int32_t node)

@@ -27,17 +27,17 @@ void SetupAxes(const Skeleton& skeleton, const SkeletonPose& global, const BoneA
 
 // The steps of the conversion, for solvers that bend a joint in its own space.
 
-/// From the rotation of the bone to that of the joint, and back.
+/// From the rotation of the bone to that of the joint, and back from one of any length.
 inline Float4 ToJointSpace(const Axes& axes, Float4 rotation)
 {
-    return QuatNormalizeFast(QuatMul(QuatMul(QuatConjugate(axes.m_PreQ), rotation), axes.m_PostQ));
+    return QuatMul(QuatMul(QuatConjugate(axes.m_PreQ), rotation), axes.m_PostQ);
 }
 inline Float4 FromJointSpace(const Axes& axes, Float4 joint)
 {
     return QuatNormalizeFast(QuatMul(QuatMul(axes.m_PreQ, joint), QuatConjugate(axes.m_PostQ)));
 }
 
-/// The rotation in the joint's space, for a DoF value.
+/// The rotation in the joint's space, for a DoF value. It has any length, as has what JoinTwist gives.
 Float4 JointFromDoF(const Axes& axes, Float4 dof);
 
 /// The tangents of the half angles. Half turns have very large ones.
@@ -58,5 +58,5 @@ inline Float4 SeparateTwist(Float4 tangents)
 inline Float4 JoinTwist(Float4 separate)
 {
     const float x = separate[0], y = separate[1], z = separate[2];
-    return QuatNormalizeFast(Float4{x, y + x * z, z - x * y, 1});
+    return Float4{x, y + x * z, z - x * y, 1};
 }

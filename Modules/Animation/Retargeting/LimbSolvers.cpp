@@ -3,59 +3,65 @@
 #include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Human/MuscleSpace.h"
 
-#include <cmath>
-
 namespace
 {
-/// Two bones of a limb. All rotations are as the upper one's parent sees them.
+constexpr Float4 kAlongBone = {1, 0, 0, 0};
+
+/// Two bones of a limb. The upper one keeps its direction. The lower one stays as it is in the parent of the upper one,
+/// so that the rotation of either joint follows from the other's.
 class BonePair
 {
 public:
     BonePair(const Human& human, SkeletonPose& local, int32_t upperBone, int32_t lowerBone)
-        : upperAxes(human.GetAxes(upperBone))
-        , lowerAxes(human.GetAxes(lowerBone))
-        , upper(local[human.GetNode(upperBone)].q)
-        , lower(local[human.GetNode(lowerBone)].q)
-        , m_StartOfUpper(upper)
+        : m_Upper(local[human.GetNode(upperBone)].q)
+        , m_Lower(local[human.GetNode(lowerBone)].q)
+        , m_UpperPostQ(human.GetAxes(upperBone).m_PostQ)
     {
         const Skeleton& skeleton = *human.m_Skeleton;
         int32_t node = skeleton.GetParent(human.GetNode(lowerBone));
         for (; node > human.GetNode(upperBone); node = skeleton.GetParent(node))
             m_Between = QuatMul(local[node].q, m_Between);
-        m_StartOfLower = GetLowerInParent();
+        m_LowerInParent = QuatMul(QuatMul(m_Upper, m_Between), m_Lower);
+        m_Direction = QuatRotate(QuatMul(m_Upper, m_UpperPostQ), kAlongBone);
+
+        const Axes& axes = human.GetAxes(lowerBone);
+        m_Before = QuatConjugate(QuatMul(m_Between, axes.m_PreQ));
+        m_After = QuatMul(m_LowerInParent, axes.m_PostQ);
     }
 
-    Float4 GetLowerInParent() const { return QuatNormalizeFast(QuatMul(QuatMul(upper, m_Between), lower)); }
-
-    /// Turns the upper bone so that the lower one is where it was at the start. It keeps its direction, so the lower
-    /// one must make up for the rest.
-    void MoveDifferenceUp()
+    /// In the joint's own space.
+    Float4 GetLowerJoint() const { return QuatMul(QuatMul(m_Before, QuatConjugate(m_Upper)), m_After); }
+    /// As near as the upper bone's direction allows.
+    void SetLowerJoint(Float4 joint)
     {
-        const Float4 difference = QuatMul(m_StartOfLower, QuatConjugate(GetLowerInParent()));
-        upper = QuatNormalizeFast(QuatMul(difference, upper));
-        RestoreLower();
+        SetUpper(QuatNormalizeFast(QuatMul(QuatMul(m_After, QuatConjugate(joint)), m_Before)));
     }
-    void RestoreLower()
+    void SetUpper(Float4 rotation)
     {
-        AlignBoneAxis(m_StartOfUpper, upper, upperAxes.m_PostQ);
-        lower = QuatNormalizeFast(QuatMul(QuatConjugate(QuatMul(upper, m_Between)), m_StartOfLower));
+        const Float4 direction = QuatRotate(QuatMul(rotation, m_UpperPostQ), kAlongBone);
+        m_Upper = QuatMul(ShortestArc(direction, m_Direction), rotation);
     }
 
-    const Axes& upperAxes;
-    const Axes& lowerAxes;
-    Float4& upper;
-    Float4& lower;
+    void Finish()
+    {
+        m_Upper = QuatNormalizeFast(m_Upper);
+        m_Lower = QuatNormalizeFast(QuatMul(QuatConjugate(QuatMul(m_Upper, m_Between)), m_LowerInParent));
+    }
 
 private:
+    Float4& m_Upper;
+    Float4& m_Lower;
+    const Float4 m_UpperPostQ;
     Float4 m_Between = kIdentityRotation; // nodes without a part in the human
-    Float4 m_StartOfUpper;
-    Float4 m_StartOfLower;
+    Float4 m_LowerInParent;
+    Float4 m_Direction;
+    Float4 m_Before, m_After; // lead from the upper bone to the lower joint, and back
 };
 
-/// In degrees, from the tangent of its half.
-float GetAngle(float halfTangent)
+/// Of a small angle in degrees.
+constexpr float GetHalfTangent(float angle)
 {
-    return std::abs(2 * std::atan(halfTangent)) * 57.29578F;
+    return angle * 0.5F * 0.017453292F;
 }
 } // namespace
 
@@ -66,51 +72,46 @@ void HumanTwistSolve(const Human& human, SkeletonPose& local, int32_t upper, int
     Float4 dof = SkeletonNodeGetDoF(*human.m_Skeleton, local, node);
     dof[0] *= factor;
     SkeletonNodeSetDoF(*human.m_Skeleton, local, dof, node);
-    pair.RestoreLower();
+    pair.SetUpper(local[node].q);
+    pair.Finish();
 }
 
 void HumanLimbFixMiddle(const Human& human, SkeletonPose& local, int32_t upper, int32_t middle, int32_t iterations,
                         float threshold)
 {
     BonePair pair(human, local, upper, middle);
-    float previous = 360;
+    const float small = GetHalfTangent(threshold);
+    float previous = __builtin_inff();
     for (int32_t i = 0; i < iterations; ++i)
     {
-        Float4 swing = SeparateTwist(GetHalfTangents(ToJointSpace(pair.lowerAxes, pair.lower)));
-        const float angle = GetAngle(swing[1]);
-        if (angle < threshold || (angle < 10 * threshold && angle > previous))
-            return;
-        previous = angle;
+        Float4 swing = SeparateTwist(GetHalfTangents(pair.GetLowerJoint()));
+        const float size = __builtin_fabsf(swing[1]);
+        if (size < small || (size < 10 * small && size > previous))
+            break;
+        previous = size;
         swing[1] = 0;
-        pair.lower = FromJointSpace(pair.lowerAxes, JoinTwist(swing));
-        pair.MoveDifferenceUp();
+        pair.SetLowerJoint(JoinTwist(swing));
     }
+    pair.Finish();
 }
 
 void HumanLimbFixEnd(const Human& human, SkeletonPose& local, int32_t lower, int32_t end, int32_t iterations,
                      float threshold)
 {
     BonePair pair(human, local, lower, end);
-    float previous = 360;
+    const float small = GetHalfTangent(threshold);
+    float previous = __builtin_inff();
     for (int32_t i = 0; i < iterations; ++i)
     {
-        Float4 swing = SeparateTwist(GetHalfTangents(ToJointSpace(pair.lowerAxes, pair.lower)));
-        const float angle = GetAngle(swing[0]);
-        if (angle < threshold || (i >= 2 && angle > previous))
-            return;
-        previous = angle;
-        if (i == 0) // starts from where all muscles are 0
-        {
-            pair.upper = FromJointSpace(pair.upperAxes, kIdentityRotation);
-            pair.lower = FromJointSpace(pair.lowerAxes, kIdentityRotation);
-        }
-        else
-        {
-            swing[0] = 0;
-            pair.lower = FromJointSpace(pair.lowerAxes, JoinTwist(swing));
-        }
-        pair.MoveDifferenceUp();
+        Float4 swing = SeparateTwist(GetHalfTangents(pair.GetLowerJoint()));
+        const float size = __builtin_fabsf(swing[0]);
+        if (size < small || (i >= 2 && size > previous))
+            break;
+        previous = size;
+        swing[0] = 0;
+        pair.SetLowerJoint(i == 0 ? kIdentityRotation : JoinTwist(swing)); // starts from where all muscles are 0
     }
+    pair.Finish();
 }
 
 void HumanClampBoneToMuscles(const Human& human, const SkeletonPose& reference, HumanPose& pose, SkeletonPose& global,
