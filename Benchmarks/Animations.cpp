@@ -103,7 +103,7 @@ static void Animations_Animators(benchmark::State& state)
         System::RunFrame();
     state.SetItemsProcessed(state.iterations() * kCharacterCount);
 }
-BENCHMARK(Animations_Animators)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Animations_Animators)->UseRealTime()->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 
 static void Animations_Legacy(benchmark::State& state)
 {

@@ -49,7 +49,7 @@ static void Constraints_Update(benchmark::State& state)
     }
     state.SetItemsProcessed(state.iterations() * kConstraintCount);
 }
-BENCHMARK(Constraints_Update)->UseRealTime();
+BENCHMARK(Constraints_Update)->UseRealTime()->MeasureProcessCPUTime();
 
 static void Constraints_Update_Eigen(benchmark::State& state)
 {
