@@ -172,14 +172,15 @@ public:
 
     // Resources/GfxDeviceMetalBuffers.cpp
 
-    GfxBuffer* CreateBuffer(const GfxBufferDesc&) override { return nullptr; }
-    void UpdateBuffer(GfxBuffer*, const void*, uint32_t) override {}
+    // Worker devices have buffers, too: for geometry that is written and drawn at once
+    GfxBuffer* CreateBuffer(const GfxBufferDesc& desc) override;
+    void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override;
     void UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags) override;
     void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t size) override;
     void EndBufferWrite(GfxBuffer* buffer, size_t bytesWritten) override;
     void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) override;
     bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) override;
-    void DeleteBuffer(GfxBuffer*) override {}
+    void DeleteBuffer(GfxBuffer* buffer) override;
     void CopyBuffer(GfxBufferID, GfxBufferID) override {}
     void* GetNativeBufferPointer(GfxBuffer* buffer) override;
     AsyncReadbackData* CreateAsyncReadbackData() override;
@@ -431,9 +432,6 @@ public:
 
     // Resources/GfxDeviceMetalBuffers.cpp
 
-    GfxBuffer* CreateBuffer(const GfxBufferDesc& desc) override;
-    void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override;
-    void DeleteBuffer(GfxBuffer* buffer) override;
     void UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones) override;
     void UpdateBufferData(GfxBufferID buffer, const void* source, size_t size, uint32_t offset) override;
     void ReadBufferData(GfxBufferID buffer, void* destination, size_t size, uint32_t offset) override;

@@ -74,7 +74,11 @@ Gpu::Ref<Gpu::CommandBuffer> GfxDeviceMetalBase::FinishSlice()
 // --- Passes ---
 
 MetalParallelPasses::MetalParallelPasses(GfxDeviceMetal& device) : m_Device(device) {}
-MetalParallelPasses::~MetalParallelPasses() = default;
+MetalParallelPasses::~MetalParallelPasses()
+{
+    for (const std::unique_ptr<GfxDeviceMetalBase>& worker : m_Workers)
+        worker->ReleaseSharedResources();
+}
 
 template <class T>
 static T* TakeLast(std::vector<T*>& objects)

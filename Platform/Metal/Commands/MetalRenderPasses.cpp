@@ -6,7 +6,6 @@
 #include "Platform/Metal/MetalCaps.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Platform/Metal/Resources/MetalTextureCopies.h"
-#include "Platform/Metal/Resources/MetalTextureTable.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 
 #include <algorithm>
@@ -100,10 +99,7 @@ void SetTextures(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& su
     if (surface.samples < 2)
         return;
     if (surface.resolveSurface)
-    {
-        const MetalTextureRecord* const record = GetTextureRecord(surface.resolveSurface->textureID);
-        resolveTexture = record ? record->texture : nullptr;
-    }
+        resolveTexture = static_cast<const RenderSurfaceMetal*>(surface.resolveSurface)->texture;
     target.resolveTexture = resolveTexture;
     if (resolveTexture && KeepsOnlyResolved(surface))
         target.texture = std::exchange(target.resolveTexture, {});

@@ -12,12 +12,12 @@ static GfxBufferMetal& AsMetal(GfxBuffer* buffer)
 
 // --- Life ---
 
-GfxBuffer* GfxDeviceMetal::CreateBuffer(const GfxBufferDesc& desc)
+GfxBuffer* GfxDeviceMetalBase::CreateBuffer(const GfxBufferDesc& desc)
 {
     return NewWithLabel<GfxBufferMetal>(kMemGfxDevice, desc);
 }
 
-void GfxDeviceMetal::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t)
+void GfxDeviceMetalBase::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t)
 {
     AsMetal(buffer).Initialize(data);
     RegisterBufferStats(*buffer);
@@ -25,7 +25,7 @@ void GfxDeviceMetal::UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t)
         g_GfxDeviceStats.CountBufferUpload(buffer->GetDesc(), buffer->GetDesc().size);
 }
 
-void GfxDeviceMetal::DeleteBuffer(GfxBuffer* buffer)
+void GfxDeviceMetalBase::DeleteBuffer(GfxBuffer* buffer)
 {
     if (!buffer)
         return;

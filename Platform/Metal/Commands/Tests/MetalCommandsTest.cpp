@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/MetalDevice.h"
 
@@ -295,6 +296,34 @@ TEST_F(MetalCommandsTest, CommandBuffersAreSubmittedInTurn)
     thread.Stop();
     EXPECT_EQ(count, 10000);
     EXPECT_EQ(thread.GetLastCompleted(), CommandSequence{9});
+}
+
+TEST(MetalFencesTest, OlderSystemsDontSeeThatTexturesInHeapsAreInUse)
+{
+    FakeSystemInformation system;
+    system.operatingSystemVersion = {10, 14, 0};
+    MetalDevice metal;
+    RenderSurfaceHandle surface = metal.device.CreateRenderColorSurfaceFromDesc(
+        {.width = 4, .height = 4, .format = kFormatRGBA8_UNorm, .flags = kSurfaceCreateDynamicallyScaled});
+    MetalContext& context = metal.device.GetContext();
+    context.Commit(MetalWait::None);
+    metal.device.SetRenderTargets({.color = {surface}, .colorCount = 1});
+
+    Gpu::Trace trace;
+    metal.device.EnsureRenderEncoder();
+    context.GetComputeEncoder();
+    context.GetBlitEncoder();
+    context.Commit(MetalWait::None);
+    context.GetBlitEncoder(); // without the surface
+    context.Commit(MetalWait::Completed);
+    std::vector<std::string> calls = trace.Take();
+    std::erase_if(calls, [](const std::string& call)
+                  { return call.find("Fence") == call.npos && call.find("New") == call.npos; });
+    EXPECT_THAT(calls, ElementsAre("1 NewRenderCommandEncoder color0 ? Load Unknown", "2 NewComputeCommandEncoder",
+                                   "2 WaitForFence ?", "1 WaitForFence ? 3", "2 UpdateFence ?", "1 UpdateFence ? 3",
+                                   "1 NewBlitCommandEncoder", "1 WaitForFence ?", "1 UpdateFence ?",
+                                   "3 NewBlitCommandEncoder"));
+    metal.device.DestroyRenderSurface(surface);
 }
 
 TEST_F(MetalCommandsTest, EventsMustMatch)
