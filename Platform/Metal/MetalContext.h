@@ -93,7 +93,7 @@ public:
 
     /// Null outside of render passes.
     Gpu::RenderCommandEncoder* GetRenderEncoder() const { return m_RenderEncoder; }
-    /// Without a render pass being open.
+    /// Without a render pass being open. Where there is nothing to draw into, there is none afterwards either.
     void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);
     /// One that was made elsewhere.
     void SetRenderEncoder(Gpu::RenderCommandEncoder* encoder);

@@ -248,6 +248,8 @@ void MetalContext::BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass)
 {
     EndBlitEncoder();
     EndComputeEncoder();
+    if (!HasTargets(pass))
+        return;
     m_Pass = pass;
     m_Pass->sampleBuffer = m_CounterSamples;
     SetRenderEncoder(GetCommandBuffer()->NewRenderCommandEncoder(*m_Pass));

@@ -124,6 +124,8 @@ bool MetalParallelPasses::Begin()
         return true;
 
     m_Pass = context.BuildRenderPassDescriptor();
+    if (!HasTargets(*m_Pass))
+        return false;
     m_Encoder = context.GetCommandBuffer()->NewParallelRenderCommandEncoder(*m_Pass);
     if (m_Encoder)
         context.LabelEncoder(*m_Encoder, "[P] ");

@@ -3,6 +3,15 @@
 #include "Platform/Metal/MetalCaps.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 
+#include <algorithm>
+
+bool HasTargets(const Gpu::RenderPassDescriptor& pass)
+{
+    return pass.depthAttachment.texture || pass.stencilAttachment.texture ||
+           std::any_of(pass.colorAttachments.begin(), pass.colorAttachments.end(),
+                       [](const Gpu::ColorAttachment& color) { return color.texture != nullptr; });
+}
+
 bool KeepsOnlyResolved(const RenderSurfaceMetal& surface)
 {
     return (surface.discardFlags & kDiscardKeepsOnlyResolved) && !GetMetalCaps().supportsStoreAndMultisampleResolve;

@@ -2,6 +2,9 @@
 
 #include "Platform/Metal/RenderSurfaceMetal.h"
 
+/// Whether there is anything to draw into. The GPU refuses other passes.
+bool HasTargets(const Gpu::RenderPassDescriptor& pass);
+
 /// Whether nothing but the resolved pixels of the surface outlasts a pass, on a device that can't keep both: it is
 /// drawn into those at once.
 bool KeepsOnlyResolved(const RenderSurfaceMetal& surface);

@@ -130,6 +130,17 @@ TEST_F(MetalCommandsTest, ClearsBecomePartOfTheNextPass)
             "1 EndEncoding", "1 Commit"));
 }
 
+TEST_F(MetalCommandsTest, WithoutTargetsThereIsNoPass)
+{
+    device.SetRenderTargets(targets);
+    device.Clear(kGfxClearColor, ColorRGBAf::kBlack, 1, 0);
+    for (RenderSurfaceHandle& surface : surfaces)
+        device.DestroyRenderSurface(surface);
+    device.Clear(kGfxClearColor, ColorRGBAf::kBlack, 1, 0);
+    EXPECT_EQ(device.EnsureRenderEncoder(), nullptr);
+    device.EndRenderEncoding();
+}
+
 TEST_F(MetalCommandsTest, PassesFindTheirPartOfATexture)
 {
     const auto make = [&](TextureDimension dimension, int slices)
