@@ -313,6 +313,7 @@ void GfxDeviceMetal::WaitForRenderJobs()
 {
     SyncPendingRenderJobs(); // first, since this thread can help
     m_SubmissionThread->WaitUntilIdle();
+    m_ParallelPasses->CollectStats();
     GfxDevice::WaitForRenderJobs();
 }
 

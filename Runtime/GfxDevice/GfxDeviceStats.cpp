@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <utility>
 
 GfxDeviceStats g_GfxDeviceStats;
 
@@ -118,17 +119,37 @@ void GfxDeviceStats::EndFrame()
     ResetFrame();
 }
 
+static thread_local GfxDeviceCounters* t_Counters = nullptr;
+
+GfxDeviceCounters* GfxDeviceStats::SetThreadCounters(GfxDeviceCounters* counters)
+{
+    return std::exchange(t_Counters, counters);
+}
+
+GfxDeviceCounters& GfxDeviceCounters::operator+=(const GfxDeviceCounters& other)
+{
+    for (int64_t GfxDeviceCounters::*counter :
+         {&GfxDeviceCounters::batches, &GfxDeviceCounters::drawCalls, &GfxDeviceCounters::triangles,
+          &GfxDeviceCounters::vertices, &GfxDeviceCounters::setPassCalls, &GfxDeviceCounters::shadowCasters,
+          &GfxDeviceCounters::renderTextureChanges, &GfxDeviceCounters::vertexBufferUploads,
+          &GfxDeviceCounters::vertexBufferUploadBytes, &GfxDeviceCounters::indexBufferUploads,
+          &GfxDeviceCounters::indexBufferUploadBytes})
+        this->*counter += other.*counter;
+    return *this;
+}
+
 void GfxDeviceStats::CountBufferUpload(const GfxBufferDesc& buffer, size_t size)
 {
+    GfxDeviceCounters& counters = t_Counters ? *t_Counters : m_Counters;
     if (buffer.target & kGfxBufferVertex)
     {
-        ++m_Counters.vertexBufferUploads;
-        m_Counters.vertexBufferUploadBytes += int64_t(size);
+        ++counters.vertexBufferUploads;
+        counters.vertexBufferUploadBytes += int64_t(size);
     }
     if (buffer.target & kGfxBufferIndex)
     {
-        ++m_Counters.indexBufferUploads;
-        m_Counters.indexBufferUploadBytes += int64_t(size);
+        ++counters.indexBufferUploads;
+        counters.indexBufferUploadBytes += int64_t(size);
     }
 }
 
@@ -171,9 +192,10 @@ static uint64_t CountPrimitives(GfxPrimitiveType topology, uint32_t count)
 void GfxDeviceStats::CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount,
                                uint32_t instanceCount, bool isNewBatch)
 {
+    GfxDeviceCounters& counters = t_Counters ? *t_Counters : m_Counters;
     const uint64_t primitives = CountPrimitives(topology, elementCount) * instanceCount;
-    ++m_Counters.drawCalls;
-    m_Counters.batches += isNewBatch ? 1 : 0;
-    m_Counters.triangles += int64_t(primitives);
-    m_Counters.vertices += int64_t(std::min(3 * primitives, uint64_t(vertexCount) * instanceCount));
+    ++counters.drawCalls;
+    counters.batches += isNewBatch ? 1 : 0;
+    counters.triangles += int64_t(primitives);
+    counters.vertices += int64_t(std::min(3 * primitives, uint64_t(vertexCount) * instanceCount));
 }

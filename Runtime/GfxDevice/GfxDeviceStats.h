@@ -10,6 +10,8 @@ struct ProfilerCounter;
 /// What the devices count while they draw.
 struct GfxDeviceCounters
 {
+    GfxDeviceCounters& operator+=(const GfxDeviceCounters& other);
+
     int64_t batches = 0;
     int64_t drawCalls = 0;
     int64_t triangles = 0;
@@ -25,10 +27,19 @@ struct GfxDeviceCounters
 
 /// The render statistics of the present frame, and of the last one that drew something. Profiler counters show them.
 ///
-/// The thread that carries out the draws counts; the player loop closes the frame.
+/// The thread that carries out the draws counts; the player loop closes the frame. Jobs that draw at the same time
+/// count for themselves, and the thread adds that up once they are done:
+///
+///     GfxDeviceCounters counters;
+///     GfxDeviceCounters* const previous = GfxDeviceStats::SetThreadCounters(&counters);
+///     ...                                                                                 // draw
+///     GfxDeviceStats::SetThreadCounters(previous);
 class GfxDeviceStats
 {
 public:
+    /// Null: the frame's. Returns those before.
+    static GfxDeviceCounters* SetThreadCounters(GfxDeviceCounters* counters);
+
     /// Before the device is made.
     void CreateProfilerCounters();
 

@@ -18,12 +18,13 @@ class MetalDevice
 {
     struct Connection
     {
-        explicit Connection(bool hasRenderThread)
+        explicit Connection(GfxThreadingMode mode)
         {
+            const bool hasRenderThread = mode >= kGfxThreadingModeThreaded;
             InitializeCleanupRecord::InitializeAll(); // names of shader properties
             if (hasRenderThread)
                 InitializeAsyncUploadManager(); // tells the thread when somebody waits
-            g_GfxThreadingMode = hasRenderThread ? kGfxThreadingModeThreaded : kGfxThreadingModeDirect;
+            g_GfxThreadingMode = mode;
             GfxDevice* const created =
                 hasRenderThread ? CreateClientGfxDevice(kGfxDeviceMetal) : CreateRealGfxDevice(kGfxDeviceMetal);
             if (!hasRenderThread)
@@ -44,9 +45,9 @@ class MetalDevice
 
 public:
     explicit MetalDevice(Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice(),
-                         bool hasRenderThread = false)
+                         GfxThreadingMode mode = kGfxThreadingModeDirect)
         : m_Machine(std::move(card))
-        , m_Connection(hasRenderThread)
+        , m_Connection(mode)
         , device(static_cast<GfxDeviceMetal&>(*GetRealGfxDevice()))
     {
     }

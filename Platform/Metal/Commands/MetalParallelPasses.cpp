@@ -158,6 +158,8 @@ void MetalParallelPasses::RunParallelRenderJob(void* userData)
     GfxDeviceMetalBase& worker = slice->worker;
     GfxDevice* const previous = GetGfxDeviceThreadLocal();
     SetGfxDeviceThreadLocal(&worker);
+    GfxDeviceCounters counters;
+    GfxDeviceCounters* const previousCounters = GfxDeviceStats::SetThreadCounters(&counters);
 
     worker.ReapplyEncoderState();
     worker.BeginFrame();
@@ -166,13 +168,21 @@ void MetalParallelPasses::RunParallelRenderJob(void* userData)
     batch.computeCommands[slice->index] = worker.FinishSlice();
     DeleteWithLabel(slice, kMemTempJobAlloc);
 
+    GfxDeviceStats::SetThreadCounters(previousCounters);
     SetGfxDeviceThreadLocal(previous);
     {
         const std::lock_guard lock(passes.m_FreeMutex);
         passes.m_FreeWorkers.push_back(&worker);
+        passes.m_Counters += counters;
     }
     if (--batch.runningJobs == 0)
         batch.done.Signal();
+}
+
+void MetalParallelPasses::CollectStats()
+{
+    const std::lock_guard lock(m_FreeMutex);
+    g_GfxDeviceStats.m_Counters += std::exchange(m_Counters, {});
 }
 
 /// On the submission thread. The pass itself follows later.

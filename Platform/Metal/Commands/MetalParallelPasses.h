@@ -2,6 +2,7 @@
 
 #include "Platform/Metal/MetalContext.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 
 #include <memory>
 #include <mutex>
@@ -30,6 +31,8 @@ public:
                  SharedObject* sharedData, const JobFence& dependsOn);
     /// Commits the pass. Without one it does nothing.
     void End(MetalWait wait);
+    /// What the jobs have counted so far becomes the frame's.
+    void CollectStats();
 
 private:
     /// The jobs of one call.
@@ -50,4 +53,5 @@ private:
     std::mutex m_FreeMutex; // guards what follows
     std::vector<GfxDeviceMetalBase*> m_FreeWorkers;
     std::vector<Batch*> m_FreeBatches;
+    GfxDeviceCounters m_Counters;
 };

@@ -106,6 +106,13 @@ DrawSetupResult GfxDeviceMetalBase::PrepareDrawPipeline(const DrawArgumentsMetal
     return setup;
 }
 
+/// Jobs draw into the same surfaces.
+static bool TakeDiscarded(RenderSurfaceBase& surface)
+{
+    const std::atomic_ref isDiscarded(surface.isDiscarded);
+    return isDiscarded.load(std::memory_order_relaxed) && isDiscarded.exchange(false, std::memory_order_relaxed);
+}
+
 /// From now on the targets hold something again.
 void GfxDeviceMetalBase::CheckDiscardedTargets()
 {
@@ -113,7 +120,7 @@ void GfxDeviceMetalBase::CheckDiscardedTargets()
     for (uint32_t i = 0; i < state.targets.colorCount; ++i)
     {
         RenderSurfaceBase* const surface = state.targets.color[i];
-        if (!surface || !std::exchange(surface->isDiscarded, false) ||
+        if (!surface || !TakeDiscarded(*surface) ||
             state.targets.colorLoadActions[i] != kGfxLoadDontCare || !state.blendState)
             continue;
         if (IsBlending(GetBlendTarget(state.blendState->sourceState, i)))

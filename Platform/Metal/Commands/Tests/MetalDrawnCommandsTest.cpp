@@ -1,6 +1,7 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/Shaders/Clear.metal.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Image.h"
@@ -47,15 +48,28 @@ struct MetalPicture
     RenderTargetSetup targets;
 };
 
-struct NativeJobs : JobThreads
+/// Fills a column of the picture.
+struct ColumnJob : SharedObject
 {
-    NativeJobs() { g_GfxThreadingMode = kGfxThreadingModeNativeJobs; }
-    ~NativeJobs() { g_GfxThreadingMode = kGfxThreadingModeDirect; }
+    explicit ColumnJob(int column) : SharedObject(kMemTempJobAlloc), column(column) {}
+    static void Run(SharedObject* job, SharedObject*)
+    {
+        GfxDevice& device = *GetGfxDevice();
+        const int column = static_cast<ColumnJob*>(job)->column;
+        device.SetScissorRect({column, 0, 16 - column, 16}); // later jobs draw over what earlier ones have drawn
+        device.ImmediateBegin(kPrimitiveQuads, 1 << kChannelPosition | 1 << kChannelColor);
+        device.ImmediateColor(float(column + 1) / 255, 0, 0, 1);
+        for (const auto& [x, y] : std::initializer_list<std::pair<int, int>>{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}})
+            device.ImmediateVertex(float(x), float(y), 1);
+        device.ImmediateEnd();
+    }
+    const int column;
 };
 
-struct MetalParallelPassesTest : testing::Test, NativeJobs, MetalDevice
+/// With a render thread, which the tests run on.
+struct MetalParallelPassesTest : testing::Test, JobThreads, MetalDevice
 {
-    MetalParallelPassesTest()
+    MetalParallelPassesTest() : MetalDevice(Gpu::DescribeDiscreteDevice(), kGfxThreadingModeNativeJobs)
     {
         VertexInputs inputs;
         inputs.channels = 1 << kChannelPosition | 1 << kChannelColor;
@@ -80,27 +94,35 @@ struct MetalParallelPassesTest : testing::Test, NativeJobs, MetalDevice
         device.SetStencilState(device.CreateStencilState({}), 0);
     }
 
+    void Draw()
+    {
+        MetalPicture picture(device);
+        for (int round = 0; round < 20; ++round)
+        {
+            device.SetRenderTargets(picture.targets);
+            device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+            SetState();
+            g_GfxDeviceStats.m_Counters = {};
+            SharedObject* jobs[16];
+            for (int i = 0; i < 16; ++i)
+                jobs[i] = NewWithLabel<ColumnJob>(kMemTempJobAlloc, i);
+            device.ExecuteDeviceJobs(8, &ColumnJob::Run, jobs, nullptr, nullptr);
+            device.ExecuteDeviceJobs(8, &ColumnJob::Run, jobs + 8, nullptr, nullptr); // in the same pass
+            EXPECT_TRUE(device.GetParallelRenderCommandEncoder());
+            for (SharedObject* job : jobs)
+                job->Release();
+            device.WaitForRenderJobs();
+            EXPECT_EQ(std::exchange(g_GfxDeviceStats.m_Counters, {}).drawCalls, 16);
+            const std::vector<uint32_t> pixels = picture.Read(0);
+            for (uint32_t i = 0; i < 16; ++i)
+                EXPECT_EQ(pixels[i], 0xff000001U + i);
+        }
+    }
+
     GpuProgramMetal vertexProgram{kShaderVertex};
     GpuProgramMetal fragmentProgram{kShaderFragment};
 };
 
-/// Fills a column of the picture.
-struct ColumnJob : SharedObject
-{
-    explicit ColumnJob(int column) : SharedObject(kMemTempJobAlloc), column(column) {}
-    static void Run(SharedObject* job, SharedObject*)
-    {
-        GfxDevice& device = *GetGfxDevice();
-        const int column = static_cast<ColumnJob*>(job)->column;
-        device.SetScissorRect({column, 0, 16 - column, 16}); // later jobs draw over what earlier ones have drawn
-        device.ImmediateBegin(kPrimitiveQuads, 1 << kChannelPosition | 1 << kChannelColor);
-        device.ImmediateColor(float(column + 1) / 255, 0, 0, 1);
-        for (const auto& [x, y] : std::initializer_list<std::pair<int, int>>{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}})
-            device.ImmediateVertex(float(x), float(y), 1);
-        device.ImmediateEnd();
-    }
-    const int column;
-};
 } // namespace
 
 TEST(MetalClearTest, AClearWithinAPassLeavesTheStateAsItIs)
@@ -162,21 +184,11 @@ TEST(MetalResolveTest, SamplesReachWhoReadsThem)
 
 TEST_F(MetalParallelPassesTest, JobsDrawOverEachOtherInTheirOrder)
 {
-    MetalPicture picture(device);
-    for (int round = 0; round < 20; ++round)
+    const auto draw = [](GfxDevice*, uint32_t isRenderThread, void* test)
     {
-        device.SetRenderTargets(picture.targets);
-        device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
-        SetState();
-        SharedObject* jobs[16];
-        for (int i = 0; i < 16; ++i)
-            jobs[i] = NewWithLabel<ColumnJob>(kMemTempJobAlloc, i);
-        device.ExecuteDeviceJobs(8, &ColumnJob::Run, jobs, nullptr, nullptr);
-        device.ExecuteDeviceJobs(8, &ColumnJob::Run, jobs + 8, nullptr, nullptr); // in the same pass
-        for (SharedObject* job : jobs)
-            job->Release();
-        const std::vector<uint32_t> pixels = picture.Read(0);
-        for (uint32_t i = 0; i < 16; ++i)
-            EXPECT_EQ(pixels[i], 0xff000001U + i);
-    }
+        if (isRenderThread)
+            static_cast<MetalParallelPassesTest*>(test)->Draw();
+    };
+    GetGfxDevice()->InvokeWithDevice(this, draw);
+    GetGfxDevice()->FinishRendering();
 }

@@ -45,7 +45,8 @@ struct EngineResourcesTest : testing::TestWithParam<bool>, ObjectSystem
         return rows;
     }
 
-    MetalDevice metal{Host::Gpu::DescribeDiscreteDevice(), GetParam()};
+    MetalDevice metal{Host::Gpu::DescribeDiscreteDevice(),
+                      GetParam() ? kGfxThreadingModeThreaded : kGfxThreadingModeDirect};
     CapturedLog log;
 };
 
