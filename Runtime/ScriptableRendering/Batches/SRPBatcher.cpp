@@ -16,8 +16,6 @@
 
 #include <algorithm>
 
-static constexpr size_t kMostEntries = 256; ///< so that the processor's cache has them all until they are drawn
-
 static ProfilerMarker s_Flush("SRPBatcher.Flush", kProfilerRender);
 
 SRPBatcher::SRPBatcher(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& shaderContext,
@@ -151,8 +149,6 @@ bool SRPBatcher::Add(const MaterialPass& pass)
     const LightProbeMode probeMode = GetLightProbeMode(node);
     if (!UsePass(pass, node, GetVariant(node, probeMode)))
         return false;
-    if (m_Entries.size() == kMostEntries)
-        Flush();
     m_Entries.push_back({pass.material, pass.item, probeMode});
     return true;
 }
