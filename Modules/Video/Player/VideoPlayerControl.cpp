@@ -348,7 +348,7 @@ bool VideoPlayer::UpdatePlayback()
     }
     else
     {
-        const PendingAction action = m_PendingAction;
+        const PendingAction action = std::exchange(m_PendingAction, kNoAction);
         if (action == kPauseWhenPrepared)
             Pause();
         else if (action == kPlayWhenPrepared)

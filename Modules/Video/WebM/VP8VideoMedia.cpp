@@ -120,7 +120,7 @@ bool VP8VideoMedia::ReadFile(const core::string& path, uint64_t offset, uint64_t
     if (frameRate == 0 && track->default_duration.value() != 0)
         frameRate = 1e9 / double(track->default_duration.value());
     m_Info.frameRate = float(frameRate);
-    if (!(frameRate > 0 && frameRate <= 120))
+    if (!(m_Info.frameRate > 0 && m_Info.frameRate <= 120))
         MeasureFrameRate();
     // Where nobody tells the duration, the last picture is seen as long as the others.
     const double duration = m_Cursor->GetDuration();

@@ -304,6 +304,18 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     GetVideoManager().SetPaused(true);
     GetVideoManager().SetPaused(false);
     EXPECT_TRUE(player.IsPaused());
+
+    // A pause from before there was a film counts only once.
+    player.Stop();
+    player.Pause();
+    for (int i = 0; i < 100 && !player.IsPrepared(); ++i)
+        PlayFrame();
+    PlayFrame();
+    GetVideoManager().SetPaused(true);
+    player.Play();
+    PlayFrame();
+    GetVideoManager().SetPaused(false);
+    EXPECT_TRUE(player.IsPlaying());
 }
 
 TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
