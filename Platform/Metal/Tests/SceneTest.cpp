@@ -24,6 +24,13 @@ struct OffscreenOpenGL
 {
 };
 
+/// Several threads draw at once.
+struct OffscreenMetalWithJobs : OffscreenMetal
+{
+    OffscreenMetalWithJobs() { g_GfxThreadingMode = kGfxThreadingModeNativeJobs; }
+    ~OffscreenMetalWithJobs() { g_GfxThreadingMode = kGfxThreadingModeDirect; }
+};
+
 /// The same scene on either device, beside the same picture.
 template <class Device>
 struct SceneTest : testing::Test, Device, RenderingSystem
@@ -91,7 +98,7 @@ struct SceneTest : testing::Test, Device, RenderingSystem
 };
 } // namespace
 
-using Devices = testing::Types<OffscreenOpenGL, OffscreenMetal>;
+using Devices = testing::Types<OffscreenOpenGL, OffscreenMetal, OffscreenMetalWithJobs>;
 TYPED_TEST_SUITE(SceneTest, Devices);
 
 TYPED_TEST(SceneTest, ACubeBeforeAWall)
@@ -122,4 +129,18 @@ TYPED_TEST(SceneTest, TwoCamerasShareTheWindowAndAThirdOneIsOnTelevision)
     this->AddCamera({0.5F, 1.5F, -4}, {0.1F, 0.1F, 0.4F, 1}).SetNormalizedViewportRect({0.5F, 0.25F, 0.5F, 0.75F});
     this->RenderFrame();
     EXPECT_TRUE(this->window.Shows("SplitScreen"));
+}
+
+/// So many that jobs divide them among themselves.
+TYPED_TEST(SceneTest, ACrowdOfBoxes)
+{
+    this->AddCamera({0, 3, -9}, {0.1F, 0.1F, 0.2F, 1});
+    for (int i = 0; i < 400; ++i)
+    {
+        const auto x = float(i % 20), z = float(i / 20);
+        this->AddBox({(x - 9.5F) * 0.4F, 0, z * 0.4F}, {0.25F, 0.1F + 0.05F * float(i % 7), 0.25F}, 0.1F * x,
+                     {x / 20, z / 20, 0.5F, 1});
+    }
+    this->RenderFrame();
+    EXPECT_TRUE(this->window.Shows("Crowd"));
 }
