@@ -255,6 +255,7 @@ struct VideoMediaPlayback::ReadJob
 void VideoMediaPlayback::ScheduleSeek(JobBatchDispatcher& dispatcher)
 {
     m_Output->FlushFrames(m_Jobs, dispatcher);
+    m_IsRewindWanted = false; // it goes elsewhere
     const double last = m_Media->FrameToTime(int64_t(GetFrameCount()) - 1);
     m_Seek->time = std::max(0.0, std::min(last, m_Seek->time)); // in this order, what is no number goes, too
     m_Seek->clockTime = std::max(0.0, std::min(last, m_Seek->clockTime));

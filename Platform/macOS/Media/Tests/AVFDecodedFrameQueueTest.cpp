@@ -104,6 +104,24 @@ TEST_F(AVFDecodedFrameQueueTest, ShowsTheFrameThatIsDue)
     EXPECT_EQ(log.GetText(), "");
 }
 
+/// Whoever hears of the end may want to go on from elsewhere than the beginning.
+TEST_F(AVFDecodedFrameQueueTest, LoopsFromWhereItIsPut)
+{
+    if (!Play({.frameCount = 60}))
+        GTEST_SKIP() << "the libraries are missing";
+    playback->SetLoopPointCallback(
+        {[](void* playback) { static_cast<VideoPlayback*>(playback)->SeekToFrame(30); }, playback});
+    for (int i = 0; i < 80; ++i)
+    {
+        int64_t index = -1;
+        for (int tries = 0; !playback->GetTexture(&target, index) && tries < 2; ++tries)
+            Update();
+        ASSERT_EQ(index, i < 60 ? i : i - 30) << i;
+        clock.time = (i + 1.001) / 25;
+        Update();
+    }
+}
+
 /// Films and games may have any frame rate.
 TEST_F(AVFDecodedFrameQueueTest, KeepsUpWithTheClock)
 {
