@@ -39,7 +39,11 @@ VideoMediaMemoryFrame::VideoMediaMemoryFrame(const VideoMediaInfo& info, bool pl
 VideoMediaMemoryOutput::VideoMediaMemoryOutput(VideoMedia& media, bool textureOutput, uint32_t maxFrameCount)
     : VideoDecodingOutput(media), m_IsPlanar(textureOutput), m_HasAlpha(media.GetInfo().alphaLayout != kVideoNoAlpha)
 {
-    const uint64_t wanted = std::min<uint64_t>(uint64_t(std::max<int64_t>(media.GetFrameCount(), 0)), maxFrameCount);
+    // Files may tell any size: of large pictures there are fewer.
+    constexpr uint64_t kMostBytes = 1 << 30, kMostBytesPerPixel = 4, kFewest = 2;
+    const uint64_t pixelCount = std::max<uint64_t>(uint64_t(media.GetInfo().width) * media.GetInfo().height, 1);
+    const uint64_t wanted = std::min({uint64_t(std::max<int64_t>(media.GetFrameCount(), 0)), uint64_t(maxFrameCount),
+                                      std::max(kMostBytes / kMostBytesPerPixel / pixelCount, kFewest)});
     while (m_Frames.size() < wanted)
     {
         auto frame = std::make_unique<Frame>(media.GetInfo(), m_IsPlanar, m_HasAlpha);
