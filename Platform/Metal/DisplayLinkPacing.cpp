@@ -88,16 +88,19 @@ static bool PresentProxies()
     constexpr uint32_t kMostMisses = 10;
     using Result = QuarnDisplaySurfaceMTL::RefreshResult;
     const uint32_t interval = uint32_t(std::clamp(s_Interval.load(), 1, 4));
-    bool hasSynced = false, hasFrame = false;
+    bool isAnySynced = false, hasSynced = false, hasFrame = false;
     VisitMetalSurfaces(
         [&](QuarnDisplaySurfaceMTL& surface)
         {
             const bool isSynced = surface.IsDisplaySyncEnabled();
+            isAnySynced |= isSynced;
             if (isSynced && s_Ticks % interval != 0)
                 return;
             hasSynced |= isSynced;
             hasFrame |= surface.PresentProxy() != Result::NothingNew;
         });
+    if (!isAnySynced)
+        return true; // frames from before vertical sync was switched off
     if (!hasSynced)
         return false;
     if (hasFrame || ++s_Misses > kMostMisses)

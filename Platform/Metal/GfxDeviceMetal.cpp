@@ -199,6 +199,12 @@ void GfxDeviceMetal::PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSur
     m_Context.RunDeferredClear();
 }
 
+void GfxDeviceMetal::ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface)
+{
+    if (m_BackBufferColorSurface.displaySurface == &surface)
+        m_BackBufferColorSurface.displaySurface = nullptr;
+}
+
 void GfxDeviceMetal::EndLastPass()
 {
     EndRenderEncoding();

@@ -1,6 +1,5 @@
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
 
-#include "Platform/Metal/Draws/MetalBlitter.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/MetalCaps.h"
 #include "Platform/Metal/MetalSurface.h"
@@ -31,6 +30,8 @@ static void DestroySurface(RenderSurfaceMetal* surface)
 QuarnDisplaySurfaceMTL::~QuarnDisplaySurfaceMTL()
 {
     const std::lock_guard lock(m_Mutex);
+    if (GfxDeviceMetal* device = GetMainMetalDevice())
+        device->ForgetDisplaySurface(*this);
     for (RenderSurfaceMetal* surface :
          {m_Color, m_DisplayColor, m_Depth, m_DisplayDepth, m_Drawn.surface, m_Finished.surface})
         DestroySurface(surface);
@@ -314,25 +315,23 @@ Gpu::Texture* QuarnDisplaySurfaceMTL::AcquireDrawableTexture()
 /// Draws the image in the window's size.
 void QuarnDisplaySurfaceMTL::PresentOffscreenTarget()
 {
-    static MetalBlitter s_Blitter;
     GfxDeviceMetal& device = *GetMainMetalDevice();
     Gpu::Texture* const target = s_DisplayLinkBlit ? m_Drawn.texture.Get() : AcquireDrawableTexture();
-    if (target && s_Blitter.PrepareBlitter(target))
-        s_Blitter.BlitTexture(&device, nullptr, m_OffscreenTarget, {.keepsAspect = m_Params.keepsAspect});
+    if (target && m_Blitter.PrepareBlitter(target))
+        m_Blitter.BlitTexture(&device, nullptr, m_OffscreenTarget, {.keepsAspect = m_Params.keepsAspect});
 }
 
 void QuarnDisplaySurfaceMTL::Present()
 {
+    const std::lock_guard lock(m_Mutex);
     if (!m_Drawn.texture)
         return;
     if (m_OffscreenTarget)
         PresentOffscreenTarget();
-    const std::lock_guard lock(m_Mutex);
     Gpu::CommandBuffer* const commands = GetMainMetalDevice()->GetContext().GetCommandBuffer();
-    static MetalBlitter s_Blitter;
     const bool isStartingUp = m_SwappedFrames == 1 || m_SwappedFrames == 2;
     if (s_DisplayLinkBlit && (m_Helper.isInLiveResize || isStartingUp))
-        m_Drawable = BlitToNextDrawable(m_Drawn.texture, commands, s_Blitter);
+        m_Drawable = BlitToNextDrawable(m_Drawn.texture, commands);
     if (m_Drawable)
         commands->PresentDrawable(m_Drawable);
     m_IsPresented = true;
@@ -349,8 +348,7 @@ void QuarnDisplaySurfaceMTL::SwapDrawableProxies()
     m_IsFrameReady = true;
 }
 
-Gpu::Ref<Gpu::Drawable> QuarnDisplaySurfaceMTL::BlitToNextDrawable(Gpu::Texture* source, Gpu::CommandBuffer* commands,
-                                                                   MetalBlitter& blitter)
+Gpu::Ref<Gpu::Drawable> QuarnDisplaySurfaceMTL::BlitToNextDrawable(Gpu::Texture* source, Gpu::CommandBuffer* commands)
 {
     const Host::Size size = m_Helper.layer->drawableSize;
     if (size.width > source->GetWidth() || size.height > source->GetHeight())
@@ -361,8 +359,8 @@ Gpu::Ref<Gpu::Drawable> QuarnDisplaySurfaceMTL::BlitToNextDrawable(Gpu::Texture*
     Gpu::Texture* const target = drawable->GetTexture();
     if (target->IsFramebufferOnly())
     {
-        if (blitter.PrepareBlitter(target))
-            blitter.BlitTexture(nullptr, commands, source);
+        if (m_Blitter.PrepareBlitter(target))
+            m_Blitter.BlitTexture(nullptr, commands, source);
         return drawable;
     }
     const Gpu::Ref<Gpu::BlitCommandEncoder> encoder = commands->NewBlitCommandEncoder();
@@ -376,14 +374,13 @@ Gpu::Ref<Gpu::Drawable> QuarnDisplaySurfaceMTL::BlitToNextDrawable(Gpu::Texture*
 QuarnDisplaySurfaceMTL::RefreshResult QuarnDisplaySurfaceMTL::PresentProxy()
 {
     constexpr uint32_t kFramesToStart = 3;
-    static MetalBlitter s_Blitter;
     std::unique_lock lock(m_Mutex);
     if (!m_IsFrameReady)
         return m_SwappedFrames < kFramesToStart ? RefreshResult::StartsUp : RefreshResult::NothingNew;
     if (m_Drawable || m_SwappedFrames < kFramesToStart)
         return RefreshResult::HasFrame;
     const Gpu::Ref<Gpu::CommandBuffer> commands = GetGlobalCommandQueue()->NewCommandBuffer();
-    const Gpu::Ref<Gpu::Drawable> drawable = BlitToNextDrawable(m_Finished.texture, commands, s_Blitter);
+    const Gpu::Ref<Gpu::Drawable> drawable = BlitToNextDrawable(m_Finished.texture, commands);
     if (!drawable)
         return RefreshResult::HasFrame; // it is tried again
     m_IsFrameReady = false;

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "Host/Gpu/Layer.h"
+#include "Platform/Metal/Draws/MetalBlitter.h"
 #include "Platform/Metal/RenderSurfaceMetal.h"
 
 #include <atomic>
 #include <mutex>
 
-class MetalBlitter;
 struct MetalSurfaceHelper;
 
 /// How a window's surface is to be.
@@ -92,8 +92,7 @@ private:
                      const MetalSurfaceDescription& description, bool isLinked);
     void UpdateImageSurface();
     void PresentOffscreenTarget();
-    Gpu::Ref<Gpu::Drawable> BlitToNextDrawable(Gpu::Texture* source, Gpu::CommandBuffer* commands,
-                                               MetalBlitter& blitter);
+    Gpu::Ref<Gpu::Drawable> BlitToNextDrawable(Gpu::Texture* source, Gpu::CommandBuffer* commands);
 
     MetalSurfaceHelper& m_Helper;
     MetalSurfaceParams m_Params;
@@ -114,6 +113,7 @@ private:
     std::recursive_mutex m_Mutex; // guards the layer and what follows
     Proxy m_Drawn;                // the frame being drawn
     Proxy m_Finished;
+    MetalBlitter m_Blitter;
     uint32_t m_SwappedFrames = 0; // since the layer was configured
     bool m_IsFrameReady = false;  // the finished one has not been shown yet
     bool m_IsPresented = false;
