@@ -28,6 +28,14 @@ struct GraphicsBuffer : System::Object
         CallEngine<"QuarnEngine.GraphicsBuffer::InternalSetData">(this, data, kFirst, kFirst, int32_t(data->Length()),
                                                                   int32_t(sizeof(T)));
     }
+    /// Waits for the graphics card.
+    template <class T>
+    void GetData(Array<T>* data)
+    {
+        constexpr int32_t kFirst = 0;
+        CallEngine<"QuarnEngine.GraphicsBuffer::InternalGetData">(this, data, kFirst, kFirst, int32_t(data->Length()),
+                                                                  int32_t(sizeof(T)));
+    }
     uint32_t GetHandle()
     {
         uint32_t handle = 0;

@@ -1,0 +1,142 @@
+#include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
+
+#include "Platform/Metal/DisplayLinkPacing.h"
+#include "Platform/Metal/MetalSurface.h"
+#include "Runtime/GfxDevice/HDROutputSettings.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/FakeSystemInformation.h"
+#include "Tests/Support/MetalDevice.h"
+#include "Tests/Support/ObjectSystem.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace
+{
+/// A view that nobody sees, for the device to draw into.
+class MetalView
+{
+public:
+    explicit MetalView(Host::Size window, Host::Size image = {})
+    {
+        helper.hdrSettings = &output;
+        InitMetalSurface(helper, layer);
+        layer.drawableSize = window;
+        helper.size = image;
+        SetActiveMetalSurface(helper);
+        UpdateMetalSurface(helper);
+    }
+    ~MetalView() { ReleaseMetalSurface(helper); }
+
+    static void DrawFrame(const ColorRGBAf& color)
+    {
+        GfxDevice& device = *GetGfxDevice();
+        device.BeginFrame();
+        device.Clear(kGfxClearAll, color, 0, 0);
+        device.EndFrame();
+        device.PresentFrame();
+    }
+    /// After the screen's next refresh.
+    Host::Picture GetShown() const
+    {
+        GetMainMetalDevice()->FinishRendering();
+        OnDisplayRefresh();
+        GetMainMetalDevice()->FinishRendering();
+        return layer.GetShownPicture();
+    }
+
+    Host::Gpu::Layer layer;
+    MetalSurfaceHelper helper;
+    HDROutputSettings output;
+};
+
+struct DisplaySurfaceTest : testing::Test, ObjectSystem
+{
+    ~DisplaySurfaceTest() { s_DisplayLinkBlit = true; }
+
+    FakeSystemInformation machine;
+    MetalDevice metal;
+};
+} // namespace
+
+TEST_F(DisplaySurfaceTest, ShowsEachFrame)
+{
+    constexpr Host::Size kWindow = {64, 32};
+    const struct
+    {
+        bool isDrawnAhead;
+        Host::Size image;
+        uint32_t samples;
+    } cases[] = {{true, {}, 1}, {true, {16, 16}, 1}, {true, {}, 4}, {false, {}, 1}, {false, {16, 16}, 4}};
+    for (const auto& [isDrawnAhead, image, samples] : cases)
+    {
+        SCOPED_TRACE(testing::Message() << isDrawnAhead << " " << image.width << " " << samples);
+        s_DisplayLinkBlit = isDrawnAhead;
+        const MetalView view(kWindow, image);
+        view.helper.surface->RecreateSurface({.sampleCount = samples, .drawableSize = kWindow, .size = image});
+        for (uint32_t frame = isDrawnAhead ? 0 : 1; frame < 6; ++frame)
+        {
+            MetalView::DrawFrame(ColorRGBAf(float(frame) * 0.2F, 1, 0, 1));
+            const Host::Picture shown = view.GetShown();
+            if (frame == 0) // stays in the dark
+                continue;
+            ASSERT_EQ(shown.pixels.size(), 64 * 32);
+            EXPECT_EQ(shown.pixels[0], 0xFF00FF00 | frame * 51 << 16);
+            EXPECT_EQ(shown.pixels.back(), shown.pixels[0]);
+        }
+    }
+}
+
+TEST_F(DisplaySurfaceTest, StretchesSmallerImages)
+{
+    s_DisplayLinkBlit = false;
+    const MetalView view({64, 32}, {16, 8});
+    MetalView::DrawFrame({});
+    Gpu::Trace trace;
+    MetalView::DrawFrame(ColorRGBAf(1, 0.5F, 0, 1));
+    EXPECT_THAT(trace.Take(),
+                ElementsAre("1 NewRenderCommandEncoder color0 targetColorRT Clear(1 0.5 0 1) Unknown",
+                            "1 SetColorStoreAction Store 0", "1 EndEncoding",
+                            "1 NewRenderCommandEncoder color0 ? DontCare Store", "1 SetRenderPipelineState Final Blit",
+                            "1 SetCullMode 0", "1 SetBuffer Vertex ? 0 0", "1 SetTexture Fragment targetColorRT 0",
+                            "1 DrawIndexedPrimitives Triangle 6 0 ? 0 1", "1 EndEncoding", "1 PresentDrawable",
+                            "1 Commit"));
+}
+
+TEST_F(DisplaySurfaceTest, TellsTheDisplayOfBrightColors)
+{
+    MetalView view({64, 32});
+    view.output.m_MaxToneMapLuminance = 1000;
+    view.helper.surface->RecreateSurface({.drawableSize = {64, 32}, .isHDR = true, .hasTenBits = true});
+    EXPECT_EQ(view.layer.pixelFormat, Gpu::PixelFormat::RGB10A2Unorm);
+    EXPECT_EQ(view.layer.colorSpace, Gpu::LayerColorSpace::ITUR_2100_PQ);
+    EXPECT_TRUE(view.output.m_Active);
+    EXPECT_EQ(view.output.m_DisplayColorGamut, 4);
+    // Green, blue, red, white; the brightest and the darkest
+    EXPECT_THAT(view.layer.displayInfo,
+                ElementsAre(15000 >> 8, 15000 & 255, 30000 >> 8, 30000 & 255, 7500 >> 8, 7500 & 255, 3000 >> 8,
+                            3000 & 255, 32000 >> 8, 32000 & 255, 16500 >> 8, 16500 & 255, 15635 >> 8, 15635 & 255,
+                            16450 >> 8, 16450 & 255, 0, 0x98, 0x96, 0x80, 0, 0, 0, 0));
+    EXPECT_THAT(view.layer.contentInfo, ElementsAre(7, 0xD0, 1, 0xF4));
+}
+
+TEST_F(DisplaySurfaceTest, GivesFramesBackWhenVerticalSyncChanges)
+{
+    PlayerSettings& player = *MakeObject<PlayerSettings>();
+    SetManagerPtrInContext(kPlayerSettings, &player);
+    QualitySettings& quality = *MakeObject<QualitySettings>();
+    SetManagerPtrInContext(kQualitySettings, &quality);
+    quality.Reset();
+    const MetalView view({64, 32});
+    double time = 0;
+    for (const int count : {1, 1, 1, 1, 0, 0, 0, 0, 0, 2, 2, 2, 2, 1, 0, 0, 0, 0, 0}) // else one of them never ends
+    {
+        quality.SetVSyncCount(count);
+        const double next = metal.device.GetLastPresentationTime();
+        EXPECT_GE(next, time);
+        time = next;
+        MetalView::DrawFrame({});
+    }
+}
