@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <limits>
 
 namespace
@@ -25,6 +26,26 @@ T GetSlope(const KeyframeTpl<T>& a, const KeyframeTpl<T>& b)
     const float dx = b.time - a.time;
     return std::abs(dx) > 0.00001F ? (b.value - a.value) * (1.0F / dx) : MakeSplat<T>(0);
 }
+
+/// All components at once, of a segment without weights.
+template <class T>
+T HermiteValue(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, float time)
+{
+    const auto load = [](const T& field) { return LoadFloat4(reinterpret_cast<const float*>(&field)); };
+    static_assert(offsetof(KeyframeTpl<T>, outSlope) + sizeof(Float4) <= sizeof(KeyframeTpl<T>)); // reads beyond it
+    const float dx = std::max(right.time - left.time, 0.0001F);
+    const float u = (time - left.time) / dx;
+    const Float4 from = load(left.value), way = load(right.value) - from;
+    const Float4 start = load(left.outSlope) * dx, end = load(right.inSlope) * dx;
+    const Float4 value = (((start + end - 2 * way) * u + (3 * way - 2 * start - end)) * u + start) * u + from;
+
+    constexpr uint32_t kLanes = (1 << kComponentCount<T>)-1;
+    if ((GetSetLanes(Abs(value) < kInfinity) & kLanes) != kLanes) // infinite slopes make steps
+        return SegmentValue(left, right, time);
+    T result;
+    __builtin_memcpy(&result, &value, sizeof(result));
+    return result;
+}
 } // namespace
 
 // Evaluation
@@ -39,6 +60,27 @@ T AnimationCurveTpl<T>::EvaluateUncached(float time, EvalCache& cache) const
     if (time < m_Curve[0].time)
         return EvaluateOutside(time, m_PreInfinity, cache);
     return EvaluateSegment(time, cache);
+}
+
+template <class T>
+T AnimationCurveTpl<T>::EvaluateFrom(int32_t& key, float time) const
+{
+    const auto isBehind = [&](uint32_t left)
+    { return left + 1 < m_Curve.size() && time >= m_Curve[left].time && time < m_Curve[left + 1].time; };
+    if (!isBehind(key))
+    {
+        if (!isBehind(key + 1))
+        {
+            EvalCache cache;
+            cache.index = key;
+            const T value = Evaluate(time, &cache);
+            key = cache.index;
+            return value;
+        }
+        ++key;
+    }
+    const Key &left = m_Curve[key], &right = m_Curve[key + 1];
+    return IsWeightedSegment(left, right) ? SegmentValue(left, right, time) : HermiteValue(left, right, time);
 }
 
 template <class T>

@@ -92,6 +92,10 @@ public:
         return used.Contains(time) ? used.Evaluate(time) : EvaluateClampedUncached(time, used);
     }
 
+    /// Like Evaluate, of a valid curve that many play at times of their own: each keeps no more than the key where it
+    /// was last, in place of a cache.
+    T EvaluateFrom(int32_t& key, float time) const;
+
     // Keys are sorted by time, and no two have the same.
 
     const dynamic_array<Key>& GetKeys() const { return m_Curve; }

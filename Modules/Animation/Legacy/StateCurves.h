@@ -9,10 +9,10 @@
 template <class T>
 struct PlayedCurve
 {
-    T Evaluate(float time) { return curve->Evaluate(time, &cache); }
+    T Evaluate(float time) { return curve->EvaluateFrom(key, time); }
 
     const AnimationCurveTpl<T>* curve = nullptr;
-    typename AnimationCurveTpl<T>::EvalCache cache;
+    int32_t key = 0; ///< where the state was last
 };
 
 /// What a state drives: at the place of each value that its component animates, the curve for it, or none.

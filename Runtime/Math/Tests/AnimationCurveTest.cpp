@@ -106,6 +106,30 @@ TEST(AnimationCurveTest, IsTheSameFromWhereverOneLooks)
     }
 }
 
+TEST(AnimationCurveTest, ManyPlayOneCurve)
+{
+    std::mt19937 random(6);
+    const auto play = [&]<class T>(AnimationCurveTpl<T> curve)
+    {
+        curve.SetInfinities(random() % 4, random() % 4);
+        const auto [first, last] = curve.TimeRange();
+        std::uniform_real_distribution<float> anywhere(first - 5, last + 5), step(-0.02F, 0.1F);
+        int32_t key = 0;
+        float time = first;
+        for (int i = 0; i < 200; ++i)
+        {
+            time = i % 50 ? time + step(random) : anywhere(random);
+            ASSERT_LE(Distance(curve.EvaluateFrom(key, time), curve.Evaluate(time)), 1e-4F) << time;
+        }
+    };
+    for (int round = 0; round < 60; ++round)
+    {
+        play(MakeRandomCurve(random, 1 + random() % 8, round % 2));
+        play(MakeRandomCurve<Vector3f>(random, 1 + random() % 8, round % 2));
+        play(MakeRandomCurve<Quaternionf>(random, 1 + random() % 8, round % 2));
+    }
+}
+
 TEST(AnimationCurveTest, HandlesOddCurvesAndTimes)
 {
     AnimationCurve curve;
