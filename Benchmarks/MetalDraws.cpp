@@ -1,7 +1,9 @@
 #include "Platform/Metal/Shaders/Clear.metal.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/PropertyValueRef.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/MetalDevice.h"
 #include "Tests/Support/OffscreenDevice.h"
 
@@ -35,15 +37,16 @@ struct Triangle
     }
     ~Triangle() { m_Device.DeleteBuffer(m_Vertices); }
 
-    void Draw()
+    /// Jobs have devices of their own.
+    void Draw(GfxDevice& device, uint32_t count)
     {
         const DrawBuffersRange range = {.vertexCount = 3};
         Matrix4x4f matrix = Matrix4x4f::identity;
-        for (uint32_t i = 0; i < kDraws; ++i)
+        for (uint32_t i = 0; i < count; ++i)
         {
             matrix.SetPosition({float(i), 0, 0});
-            m_Device.SetWorldMatrix(matrix);
-            m_Device.DrawBuffersWithArgs(nullptr, 0, &m_Vertices, nullptr, 1, &range, 1, m_Declaration);
+            device.SetWorldMatrix(matrix);
+            device.DrawBuffersWithArgs(nullptr, 0, &m_Vertices, nullptr, 1, &range, 1, m_Declaration);
         }
     }
 
@@ -73,12 +76,23 @@ GpuProgramMetal* MakeProgram(ShaderType stage, const char* entry)
     program->SetVertexInputs(inputs);
     return program;
 }
-} // namespace
 
-static void DrawOnMetal(benchmark::State& state)
+/// A part of the draws.
+struct DrawJob : SharedObject
 {
-    MetalDevice metal;
-    GfxDeviceMetal& device = metal.device;
+    DrawJob(Triangle& triangle, uint32_t count) : SharedObject(kMemTempJobAlloc), triangle(triangle), count(count) {}
+    static void Run(SharedObject* job, SharedObject*)
+    {
+        auto& self = static_cast<DrawJob&>(*job);
+        self.triangle.Draw(*GetGfxDevice(), self.count);
+    }
+    Triangle& triangle;
+    const uint32_t count;
+};
+
+/// Divided among so many jobs.
+void Draw(benchmark::State& state, GfxDeviceMetal& device, uint32_t jobCount)
+{
     RenderTargetSetup target;
     target.color[0] = device.CreateRenderColorSurfaceFromDesc({.width = 8, .height = 8, .format = kFormatRGBA8_UNorm});
     target.colorCount = 1;
@@ -90,10 +104,14 @@ static void DrawOnMetal(benchmark::State& state)
                                                                       fragment->GetParameters()};
     {
         Triangle triangle(device);
+        SharedObjectRef<SharedObject> job(NewWithLabel<DrawJob>(kMemTempJobAlloc, triangle, kDraws / jobCount));
+        job->Release();
+        const std::vector<SharedObject*> jobs(jobCount, job.Get());
         for (auto _ : state)
         {
             device.SetShaders(programs, parameters, {nullptr, nullptr, &device.GetBuiltinParams()});
-            triangle.Draw();
+            device.ExecuteDeviceJobs(int32_t(jobCount), &DrawJob::Run, jobs.data(), nullptr, nullptr);
+            device.WaitForRenderJobs();
             state.PauseTiming(); // the processor plays the graphics card
             device.PollCompletedFrames();
             device.FinishRendering();
@@ -107,7 +125,28 @@ static void DrawOnMetal(benchmark::State& state)
     device.SetRenderTargets(MakeDefaultRenderTargetSetup());
     device.DestroyRenderSurface(target.color[0]);
 }
+} // namespace
+
+static void DrawOnMetal(benchmark::State& state)
+{
+    MetalDevice metal;
+    Draw(state, metal.device, 1);
+}
 BENCHMARK(DrawOnMetal);
+
+static void DrawOnMetalInJobs(benchmark::State& state)
+{
+    const JobThreads threads;
+    MetalDevice metal(Host::Gpu::DescribeDiscreteDevice(), kGfxThreadingModeNativeJobs);
+    const auto draw = [](GfxDevice* device, uint32_t isRenderThread, void* state)
+    {
+        if (isRenderThread)
+            Draw(*static_cast<benchmark::State*>(state), static_cast<GfxDeviceMetal&>(*device), 4);
+    };
+    GetGfxDevice()->InvokeWithDevice(&state, draw);
+    GetGfxDevice()->FinishRendering();
+}
+BENCHMARK(DrawOnMetalInJobs)->UseRealTime();
 
 static void DrawOnOpenGL(benchmark::State& state)
 {
@@ -136,7 +175,7 @@ void main() { SV_Target0 = vec4(1); }
         for (auto _ : state)
         {
             device.SetShaders(programs, parameters, {nullptr, nullptr, &device.GetBuiltinParams()});
-            triangle.Draw();
+            triangle.Draw(device, kDraws);
             state.PauseTiming();
             device.FinishRendering();
             state.ResumeTiming();

@@ -44,6 +44,7 @@ void GfxDeviceMetalBase::TakeUpState(GfxDeviceMetalBase& main)
     m_ProjectionMatrix = main.m_ProjectionMatrix;
     m_InvertProjectionMatrix = main.m_InvertProjectionMatrix;
     m_WorldViewDirty = true;
+    m_TransformChangedFlags = main.m_TransformChangedFlags;
     m_UserBackfaceMode = main.m_UserBackfaceMode;
     m_ForceCullMode = main.m_ForceCullMode;
     m_GlobalDepthBias = main.m_GlobalDepthBias;

@@ -5,6 +5,7 @@ MetalSubmissionThread::MetalSubmissionThread(bool isThreaded) : m_IsThreaded(isT
     if (!isThreaded)
         return;
     m_Queue.Create(ThreadedStreamBuffer::kThreaded, kQueueSize);
+    m_Queue.SetSpinCount(0); // it has little to do, and jobs need the processors
     m_Thread.SetName("Metal Submission Thread");
 }
 
