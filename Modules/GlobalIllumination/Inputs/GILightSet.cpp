@@ -104,13 +104,13 @@ void GILightSet::UpdateChangedLights()
         if (Light* light =
                 transform.hierarchy->transformPointers[transform.index]->GetGameObject().GetComponent<Light>())
             lights.push_back(light);
+    dynamic_array<PPtr<Light>> references(kMemTempAlloc);
+    references.assign(lights.begin(), lights.end());
     dynamic_array<LightDataGI> data(lights.size(), LightDataGI(), kMemTempAlloc);
-    if (RequestLights(lights, data))
-        for (LightDataGI& light : data)
-            Update(light);
-    else
-        for (Light* light : lights)
-            OnLightChanged(*light);
+    const bool isTold = RequestLights(lights, data);
+    for (size_t i = 0; i < data.size(); ++i)
+        if (Light* light = references[i]) // scripts may have destroyed it
+            isTold ? Update(data[i]) : OnLightChanged(*light);
 }
 
 void GILightSet::Update(LightDataGI& data)
