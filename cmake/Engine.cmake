@@ -101,16 +101,22 @@ function(engine_tests)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
 
-# Of "Clear.metal" the folder's sources may include "Clear.metal.h", which has the text as kClearShader.
+# Of "Clear.metal" the folder's sources may include "Clear.metal.h", which has the text as kClearShader. Of
+# "Colored.shader" all Metal texts are known to the layer.
 function(engine_shaders)
   engine_name_of_folder(name)
   foreach(text ${ARGN})
     set(twin ${CMAKE_CURRENT_BINARY_DIR}/${text})
-    add_custom_command(OUTPUT ${twin}.cpp ${twin}.h
-      COMMAND WriteShaderTwin ${CMAKE_CURRENT_SOURCE_DIR}/${text} ${twin}
-      DEPENDS WriteShaderTwin ${text} VERBATIM)
+    set(source ${CMAKE_CURRENT_SOURCE_DIR}/${text})
+    if(text MATCHES "\\.shader$")
+      add_custom_command(OUTPUT ${twin}.metal COMMAND WriteMetalTexts ${source} ${twin}.metal
+        DEPENDS WriteMetalTexts ${source} VERBATIM)
+      set(source ${twin}.metal)
+    endif()
+    add_custom_command(OUTPUT ${twin}.cpp ${twin}.h COMMAND WriteShaderTwin ${source} ${twin}
+      DEPENDS WriteShaderTwin ${source} VERBATIM)
     target_sources(${name} PRIVATE ${twin}.cpp ${twin}.h)
-    set_source_files_properties(${twin}.cpp PROPERTIES COMPILE_OPTIONS "-O2;-fsingle-precision-constant")
+    set_source_files_properties(${twin}.cpp PROPERTIES COMPILE_OPTIONS "-O2;-fsingle-precision-constant;-Wno-unused-but-set-variable")
   endforeach()
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()

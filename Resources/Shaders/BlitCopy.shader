@@ -4,7 +4,6 @@
 #pragma property _Color color 1 1 1 1
 #pragma pass
 #pragma state zTest 8 zWrite 0 culling 0
-#pragma metal BlitCopy.metal
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

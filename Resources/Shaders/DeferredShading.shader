@@ -30,6 +30,12 @@ uniform vec4 _LightPos, _LightDir, _LightColor, _LightShadowData;
 in vec2 texCoord;
 out vec4 color;
 
+#ifdef METAL
+float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, coord).r; } // near things have the greater one
+#else
+float getDepth(vec2 coord) { return texture(_CameraDepthTexture, coord).r; }
+#endif
+
 #ifdef SHADOWS_SCREEN
 uniform sampler2D _ShadowMapTexture;
 float getShadow(vec3 place) { return texture(_ShadowMapTexture, texCoord).r; }
@@ -41,7 +47,11 @@ float getShadow(vec3 place)
     vec3 way = place - _LightPositionRange.xyz;
     vec3 size = abs(way);
     float depth = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
-    float light = texture(_ShadowMapTexture, vec4(way, _LightProjectionParams.y / depth - _LightProjectionParams.x));
+    depth = _LightProjectionParams.y / depth - _LightProjectionParams.x;
+#ifdef METAL
+    depth = 1.0 - depth;
+#endif
+    float light = texture(_ShadowMapTexture, vec4(way, depth));
     return mix(_LightShadowData.x, 1.0, light);
 }
 #elif defined(SHADOWS_DEPTH)
@@ -58,7 +68,7 @@ float getShadow(vec3 place) { return 1.0; }
 
 void main()
 {
-    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, texture(_CameraDepthTexture, texCoord).r) * 2.0 - 1.0, 1);
+    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
     inView /= inView.w;
     vec3 place = (quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1)).xyz;
     vec3 normal = normalize(texture(_CameraGBufferTexture2, texCoord).xyz * 2.0 - 1.0);

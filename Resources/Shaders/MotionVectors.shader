@@ -45,9 +45,14 @@ void main()
 uniform sampler2D _CameraDepthTexture;
 in vec2 texCoord;
 out vec4 color;
+#ifdef METAL
+float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, coord).r; } // near things have the greater one
+#else
+float getDepth(vec2 coord) { return texture(_CameraDepthTexture, coord).r; }
+#endif
 void main()
 {
-    vec4 place = inverse(_NonJitteredVP) * vec4(vec3(texCoord, texture(_CameraDepthTexture, texCoord).r) * 2.0 - 1.0, 1);
+    vec4 place = inverse(_NonJitteredVP) * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
     vec4 previous = _PreviousVP * (place / place.w);
     color = vec4(texCoord - (previous.xy / previous.w * 0.5 + 0.5), 0, 1);
 }
@@ -68,11 +73,15 @@ void main()
 uniform sampler2D _CameraDepthTexture;
 in vec2 texCoord;
 out vec4 color;
+#ifdef METAL
+float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, coord).r; } // near things have the greater one
+#else
+float getDepth(vec2 coord) { return texture(_CameraDepthTexture, coord).r; }
+#endif
 void main()
 {
-    float depth = texture(_CameraDepthTexture, texCoord).r;
-    vec4 place = inverse(_NonJitteredVP) * vec4(vec3(texCoord, depth) * 2.0 - 1.0, 1);
+    vec4 place = inverse(_NonJitteredVP) * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
     vec4 previous = _PreviousVP * (place / place.w);
     color = vec4(texCoord - (previous.xy / previous.w * 0.5 + 0.5), 0, 1);
-    gl_FragDepth = depth;
+    gl_FragDepth = texture(_CameraDepthTexture, texCoord).r;
 }

@@ -25,6 +25,12 @@ uniform vec4 quarn_ShadowSplitSpheres3, quarn_ShadowSplitSqRadii;
 in vec2 texCoord;
 out vec4 color;
 
+#ifdef METAL
+float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, coord).r; } // near things have the greater one
+#else
+float getDepth(vec2 coord) { return texture(_CameraDepthTexture, coord).r; }
+#endif
+
 /// 1 for the cascade that has the place.
 vec4 findCascade(vec3 place, float depth)
 {
@@ -42,7 +48,7 @@ vec4 findCascade(vec3 place, float depth)
 
 void main()
 {
-    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, texture(_CameraDepthTexture, texCoord).r) * 2.0 - 1.0, 1);
+    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
     inView /= inView.w;
     vec4 place = quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1);
     vec4 isWithin = findCascade(place.xyz, -inView.z);

@@ -3,7 +3,6 @@
 #pragma property _Color color 1 1 1 1
 #pragma tag RENDERTYPE Opaque
 #pragma pass
-#pragma metal UnlitColor.metal
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld;
 uniform mat4 quarn_MatrixVP;

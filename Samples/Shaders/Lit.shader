@@ -25,7 +25,9 @@ uniform int quarn_BaseInstanceID;
 #define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
 #define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
 #define TO_OBJECT INSTANCE.quarn_WorldToObjectArray
-#define SURROUNDINGS vec4[](INSTANCE.quarn_SHArArray, INSTANCE.quarn_SHAgArray, INSTANCE.quarn_SHAbArray)
+#define RED_AROUND INSTANCE.quarn_SHArArray
+#define GREEN_AROUND INSTANCE.quarn_SHAgArray
+#define BLUE_AROUND INSTANCE.quarn_SHAbArray
 #define LIGHTMAP_PLACE INSTANCE.quarn_LightmapSTArray
 #define REALTIME_PLACE INSTANCE.quarn_DynamicLightmapSTArray
 #define COLOR INSTANCE._Color
@@ -34,7 +36,9 @@ uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject;
 uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, quarn_DynamicLightmapST, _Color;
 #define TO_WORLD quarn_ObjectToWorld
 #define TO_OBJECT quarn_WorldToObject
-#define SURROUNDINGS vec4[](quarn_SHAr, quarn_SHAg, quarn_SHAb)
+#define RED_AROUND quarn_SHAr
+#define GREEN_AROUND quarn_SHAg
+#define BLUE_AROUND quarn_SHAb
 #define LIGHTMAP_PLACE quarn_LightmapST
 #define REALTIME_PLACE quarn_DynamicLightmapST
 #define COLOR _Color
@@ -61,7 +65,7 @@ out vec2 lightmapCoord;
 in vec2 in_TEXCOORD2;
 out vec2 lightmapCoord;
 #else
-flat out vec4 surroundings[3];
+flat out vec4 redAround, greenAround, blueAround;
 #endif
 void main()
 {
@@ -74,7 +78,9 @@ void main()
 #elif defined(DYNAMICLIGHTMAP_ON)
     lightmapCoord = in_TEXCOORD2 * REALTIME_PLACE.xy + REALTIME_PLACE.zw;
 #else
-    surroundings = SURROUNDINGS;
+    redAround = RED_AROUND;
+    greenAround = GREEN_AROUND;
+    blueAround = BLUE_AROUND;
 #endif
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
@@ -106,10 +112,10 @@ vec3 getSurroundings(vec4 n)
     return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y));
 }
 #else
-flat in vec4 surroundings[3];
+flat in vec4 redAround, greenAround, blueAround;
 vec3 getSurroundings(vec4 n)
 {
-    vec3 light = max(vec3(dot(surroundings[0], n), dot(surroundings[1], n), dot(surroundings[2], n)), vec3(0));
+    vec3 light = max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0));
     return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
 }
 #endif
@@ -265,7 +271,11 @@ float getShadow()
     vec3 way = place - _LightPositionRange.xyz;
     vec3 size = abs(way);
     float depth = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
-    return texture(_ShadowMapTexture, vec4(way, _LightProjectionParams.y / depth - _LightProjectionParams.x));
+    depth = _LightProjectionParams.y / depth - _LightProjectionParams.x;
+#ifdef METAL
+    depth = 1.0 - depth; // near things have the greater one
+#endif
+    return texture(_ShadowMapTexture, vec4(way, depth));
 }
 #elif defined(SHADOWS_DEPTH)
 uniform sampler2DShadow _ShadowMapTexture;
@@ -310,9 +320,14 @@ void main()
     float cosine = dot(normal, toLight);
     place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
     gl_Position = quarn_MatrixVP * vec4(place, 1);
-    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
     // What is before the map's near plane still throws a shadow.
+#ifdef METAL
+    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, -1.0, 0.0);
+    gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
+#else
+    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
     gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
+#endif
 }
 #pragma fragment
 out vec4 color;

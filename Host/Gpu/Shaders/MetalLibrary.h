@@ -702,6 +702,13 @@ struct depth2d : Texture<T, 2, false>
     T sample(const sampler& s, const float2& point) const { return Base::sample(s, point).x; }
     T read(const uint2& pixel, uint lod = 0) const { return Base::read(pixel, lod).x; }
 };
+template <class T, access = access::sample>
+struct depthcube : Texture<T, 3, false, true>
+{
+    using Base = Texture<T, 3, false, true>;
+    using Base::Base;
+    T sample(const sampler& s, const float3& direction) const { return Base::sample(s, direction).x; }
+};
 
 // --- Kernels ---
 

@@ -18,7 +18,6 @@ void main()
 }
 #pragma pass Base
 #pragma tag LIGHTMODE ForwardBase
-#pragma metal Lit.metal
 #pragma fragment
 uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 uniform sampler2D _MainTex;
@@ -34,7 +33,6 @@ void main()
 #pragma pass Add
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
-#pragma metal LitAdd.metal
 #pragma fragment
 uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0;
 uniform mat4 quarn_WorldToLight;

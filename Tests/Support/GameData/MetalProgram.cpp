@@ -48,23 +48,33 @@ static MetalDeclarations::ConstantBuffer ReadStructure(const std::string& source
     struct Layout
     {
         uint32_t rows, columns, size;
+        bool isInteger = false;
     };
-    static const std::map<std::string, Layout> layouts = {{"float", {1, 1, 4}},
-                                                          {"float2", {1, 2, 8}},
-                                                          {"float3", {1, 3, 16}},
-                                                          {"float4", {1, 4, 16}},
-                                                          {"float4x4", {4, 4, 64}}};
+    static const std::map<std::string, Layout> layouts = {{"float", {1, 1, 4}},     {"float2", {1, 2, 8}},
+                                                          {"float3", {1, 3, 16}},   {"float4", {1, 4, 16}},
+                                                          {"float4x4", {4, 4, 64}}, {"int", {1, 1, 4, true}}};
     MetalDeclarations::ConstantBuffer buffer = {};
     ForEachMatch(Find(source, "struct " + name + "\\s*\\{([^}]*)\\}", "structure " + name),
                  "(\\w+)\\s+(\\w+)(?:\\[(\\d+)\\])?\\s*;",
                  [&](const std::smatch& field)
                  {
-                     const Layout& layout = layouts.at(field[1]);
                      const uint32_t count = field[3].matched ? std::stoul(field[3]) : 0;
-                     const uint32_t alignment = std::min(layout.size, 16U);
-                     const uint32_t offset = (buffer.size + alignment - 1) / alignment * alignment;
-                     buffer.values.push_back({field[2], layout.rows, layout.columns, count, offset});
-                     buffer.size = offset + std::max(count, 1U) * layout.size;
+                     const auto place = [&](uint32_t size)
+                     {
+                         const uint32_t alignment = std::min(size, 16U);
+                         const uint32_t offset = (buffer.size + alignment - 1) / alignment * alignment;
+                         buffer.size = offset + std::max(count, 1U) * size;
+                         return offset;
+                     };
+                     const auto layout = layouts.find(field[1]);
+                     if (layout == layouts.end())
+                     {
+                         const MetalDeclarations::ConstantBuffer inner = ReadStructure(source, field[1]);
+                         buffer.structures.push_back({field[2], count, place(inner.size), inner.size, inner.values});
+                         return;
+                     }
+                     const auto& [rows, columns, size, isInteger] = layout->second;
+                     buffer.values.push_back({field[2], isInteger, rows, columns, count, place(size)});
                  });
     buffer.size = (buffer.size + 15) / 16 * 16;
     return buffer;
@@ -84,7 +94,7 @@ MetalDeclarations::MetalDeclarations(const std::string& source, const std::strin
     ForEachMatch(parameters, "sampler\\s+sampler(\\w+)\\s*\\[\\[\\s*sampler\\((\\d+)\\)",
                  [&](const std::smatch& match) { samplers[match[1]] = std::stoi(match[2]); });
     static const std::map<std::string, uint32_t> dimensions = {{"2d", 2}, {"3d", 3}, {"cube", 4}, {"2d_array", 5}};
-    ForEachMatch(parameters, "texture(\\w+)<\\w+>\\s+(\\w+)\\s*\\[\\[\\s*texture\\((\\d+)\\)",
+    ForEachMatch(parameters, "(?:texture|depth)(\\w+)<\\w+>\\s+(\\w+)\\s*\\[\\[\\s*texture\\((\\d+)\\)",
                  [&](const std::smatch& match)
                  {
                      const auto sampler = samplers.find(match[2]);

@@ -33,10 +33,19 @@ struct MetalDeclarations
     struct Value
     {
         std::string name;
+        bool isInteger;
         uint32_t rows;
         uint32_t columns;
         uint32_t arraySize;
         uint32_t offset;
+    };
+    struct Structure // or an array of them
+    {
+        std::string name;
+        uint32_t arraySize;
+        uint32_t offset;
+        uint32_t size;
+        std::vector<Value> values;
     };
     struct ConstantBuffer
     {
@@ -44,6 +53,7 @@ struct MetalDeclarations
         uint32_t binding;
         uint32_t size;
         std::vector<Value> values;
+        std::vector<Structure> structures;
     };
     struct Texture
     {

@@ -311,6 +311,13 @@ static std::string ParameterRecord(const std::string& code)
 static std::string ParameterRecord(const MetalDeclarations& declarations)
 {
     ByteWriter writer;
+    const auto writeValue = [&writer](const MetalDeclarations::Value& value, const std::string& name)
+    {
+        Text(writer, name);
+        for (uint32_t word : {uint32_t(value.isInteger), value.rows, value.columns, uint32_t(value.rows > 1),
+                              value.arraySize, value.offset})
+            writer.U32(word);
+    };
     writer.U32(kRecordVersion);
     writer.U32(declarations.constantBuffers.size() + 1);
     for (int i = 0; i < 4; ++i)
@@ -321,13 +328,17 @@ static std::string ParameterRecord(const MetalDeclarations& declarations)
         writer.U32(buffer.size);
         writer.U32(buffer.values.size());
         for (const MetalDeclarations::Value& value : buffer.values)
+            writeValue(value, value.name);
+        writer.U32(buffer.structures.size());
+        for (const MetalDeclarations::Structure& structure : buffer.structures)
         {
-            Text(writer, value.name);
+            Text(writer, structure.name);
             for (uint32_t word :
-                 {0U, value.rows, value.columns, uint32_t(value.rows > 1), value.arraySize, value.offset})
+                 {structure.offset, structure.arraySize, structure.size, uint32_t(structure.values.size())})
                 writer.U32(word);
+            for (const MetalDeclarations::Value& value : structure.values)
+                writeValue(value, structure.name + "." + value.name);
         }
-        writer.U32(0); // structures
     }
     writer.U32(declarations.textures.size() + declarations.constantBuffers.size());
     for (const MetalDeclarations::Texture& texture : declarations.textures)

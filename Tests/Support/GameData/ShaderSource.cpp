@@ -1,5 +1,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 
+#include "Tests/Support/GameData/MetalTranslation.h"
+
 #include <algorithm>
 #include <fstream>
 #include <sstream>
@@ -19,7 +21,6 @@ struct Section
     std::vector<std::vector<std::string>> keywords;
     std::string common;
     std::map<std::string, std::string> stages; // by their names in capitals
-    std::string metalCode;
 };
 
 std::string ReadText(const std::filesystem::path& path)
@@ -93,14 +94,13 @@ ShaderPass MakePass(const Section& all, const Section& own)
         std::string code;
         for (const auto& [stage, text] : stages)
             code += "#ifdef " + stage + "\n#version 150\n" + defines + all.common + own.common + text + "#endif\n";
-        const bool hasKeywords = !set.empty();
-        pass.variants.push_back({std::move(set), std::move(code), hasKeywords ? "" : own.metalCode});
+        pass.variants.push_back({std::move(set), std::move(code)});
     }
     return pass;
 }
 } // namespace
 
-ShaderDescription ReadShaderSource(const std::string& text, const std::filesystem::path& folder)
+ShaderDescription ReadShaderSource(const std::string& text)
 {
     ShaderDescription shader;
     Section all;
@@ -141,11 +141,6 @@ ShaderDescription ReadShaderSource(const std::string& text, const std::filesyste
             for (std::string value; words >> word >> value;)
                 section->state[word] =
                     value[0] == '[' ? ShaderState{0, value.substr(1, value.size() - 2)} : ShaderState{std::stof(value)};
-        else if (directive == "metal")
-        {
-            words >> word;
-            section->metalCode = ReadText(folder / word);
-        }
         else if (directive == "keywords")
             for (section->keywords.emplace_back(); words >> word;)
                 section->keywords.back().push_back(word);
@@ -165,7 +160,11 @@ ShaderDescription ReadShaderSource(const std::string& text, const std::filesyste
 
 ShaderDescription ReadShaderFile(const std::filesystem::path& path)
 {
-    return ReadShaderSource(ReadText(path), path.parent_path());
+    ShaderDescription shader = ReadShaderSource(ReadText(path));
+    for (ShaderPass& pass : shader.passes)
+        for (ShaderVariant& variant : pass.variants)
+            variant.metalCode = TranslateToMetal(variant.code);
+    return shader;
 }
 
 } // namespace GameData

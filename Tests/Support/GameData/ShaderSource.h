@@ -27,11 +27,10 @@ namespace GameData
 /// first stage goes into all stages. A state in brackets is what the property of that name says. Of each line of
 /// keywords a variant has one, "_" being none; the GLSL sees it defined. A property is a color, vector, float, range,
 /// int, or texture ("texture:4" is a cube, by the number of its dimension). A grab is a pass that copies the screen.
-///
-/// "#pragma metal BlitCopy.metal" names the pass's text for Metal, beside the shader. It is that of the variant without
-/// keywords. The build must know it, too: see engine_shaders() in cmake/Engine.cmake.
-ShaderDescription ReadShaderSource(const std::string& text, const std::filesystem::path& folder = {});
+ShaderDescription ReadShaderSource(const std::string& text);
 
+/// With texts for Metal, too, made of the GLSL, which sees METAL defined for them. The build must know them: see
+/// engine_shaders() in cmake/Engine.cmake.
 ShaderDescription ReadShaderFile(const std::filesystem::path& path);
 
 } // namespace GameData

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -262,6 +263,23 @@ void Write(const std::string& path, const std::string& text)
     if (!file.flush())
         throw std::runtime_error("cannot write " + path);
 }
+
+/// Between two texts in one file.
+constexpr const char* kNextText = "// --- The next text ---\n";
+
+std::string WriteTwin(const std::string& name, const std::string& source)
+{
+    const ShaderText shader(source);
+    if (source.find("function_constant") != source.npos)
+        throw std::runtime_error("functions with constants would have to be compiled at run time");
+    std::ostringstream twin;
+    twin << shader.translated << "\n#line 1 \"twin of " << name << "\"\nconst char kText[] =" << WriteLiteral(source)
+         << ";\nconst Host::Gpu::CompiledShader s_Shader(kText, {\n";
+    for (const EntryFunction& function : shader.functions)
+        twin << WriteFunction(shader, function, source);
+    twin << "});\n";
+    return twin.str();
+}
 } // namespace
 
 int main(int argumentCount, char** arguments)
@@ -275,24 +293,22 @@ int main(int argumentCount, char** arguments)
     {
         std::ifstream file(arguments[1], std::ios::binary);
         const std::string source((std::istreambuf_iterator<char>(file)), {});
-        const ShaderText shader(source);
-        if (source.find("function_constant") != source.npos)
-            throw std::runtime_error("functions with constants would have to be compiled at run time");
-        const std::string name = std::filesystem::path(arguments[1]).stem();
+        const std::string name = std::filesystem::path(arguments[1]).stem().stem();
 
         std::ostringstream twin;
         twin << "// Made from " << name
              << " by WriteShaderTwin.\n#include \"Host/Gpu/Shaders/ShaderTwin.h\"\n\n"
              // What the engine defines for its compiler. Here all parts of a text are compiled at once.
              << "#define QUARN_SUPPORT_INDIRECT_BUFFERS 1\n#define QUARN_SUPPORT_LOD_QUERY 1\n"
-             << "#define MSL_PRE_HULL_VERTEX_SHADER 1\n#define MSL_HULL_SHADER 1\n\n"
-             << "namespace\n{\n#line 1 \"" << arguments[1] << "\"\n"
-             << shader.translated << "\n#line 1 \"twin of " << name
-             << "\"\nconst char kText[] =" << WriteLiteral(source)
-             << ";\nconst Host::Gpu::CompiledShader s_Shader(kText, {\n";
-        for (const EntryFunction& function : shader.functions)
-            twin << WriteFunction(shader, function, source);
-        twin << "});\n} // namespace\n";
+             << "#define MSL_PRE_HULL_VERTEX_SHADER 1\n#define MSL_HULL_SHADER 1\n\n";
+        size_t end = 0;
+        for (size_t begin = 0; begin < source.size(); begin = end + strlen(kNextText))
+        {
+            end = std::min(source.find(kNextText, begin), source.size());
+            const auto line = 1 + std::count(source.begin(), source.begin() + ptrdiff_t(begin), '\n');
+            twin << "namespace\n{\nnamespace At" << line << "\n{\n#line " << line << " \"" << arguments[1] << "\"\n"
+                 << WriteTwin(name, source.substr(begin, end - begin)) << "}\n} // namespace\n";
+        }
         Write(std::string(arguments[2]) + ".cpp", twin.str());
         Write(std::string(arguments[2]) + ".h", "// The text of " + name +
                                                     ".\n#pragma once\n\ninline constexpr char k" + name +

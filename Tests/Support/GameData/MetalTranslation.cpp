@@ -1,0 +1,633 @@
+#include "Tests/Support/GameData/MetalTranslation.h"
+
+#include <algorithm>
+#include <cctype>
+#include <map>
+#include <set>
+#include <sstream>
+#include <stdexcept>
+#include <utility>
+#include <vector>
+
+namespace GameData
+{
+namespace
+{
+using Tokens = std::vector<std::string>; // blanks, too
+
+bool IsWordCharacter(char c)
+{
+    return isalnum(static_cast<unsigned char>(c)) || c == '_';
+}
+bool IsBlank(const std::string& token)
+{
+    return isspace(static_cast<unsigned char>(token[0])) || token.starts_with("//");
+}
+bool IsName(const std::string& token)
+{
+    return IsWordCharacter(token[0]) && !isdigit(static_cast<unsigned char>(token[0]));
+}
+
+Tokens Split(const std::string& text)
+{
+    Tokens tokens;
+    for (size_t at = 0; at < text.size(); at += tokens.back().size())
+    {
+        size_t end = at + 1;
+        if (text.compare(at, 2, "//") == 0)
+            end = std::min(text.find('\n', at), text.size());
+        else if (IsWordCharacter(text[at]))
+            while (end < text.size() && (IsWordCharacter(text[end]) || (isdigit(text[at]) && text[end] == '.')))
+                ++end;
+        tokens.push_back(text.substr(at, end - at));
+    }
+    return tokens;
+}
+
+// --- Directives ---
+
+class Preprocessor
+{
+public:
+    explicit Preprocessor(const std::string& stage)
+        : m_Macros{{stage, {}}, {"METAL", {"1"}}, {"QUARN_RUNTIME_INSTANCING_ARRAY_SIZE", {"64"}}}
+    {
+    }
+
+    std::string Run(const std::string& code)
+    {
+        std::string text;
+        std::istringstream lines(code);
+        for (std::string line; std::getline(lines, line);)
+            if (line.starts_with('#'))
+                Follow(line);
+            else if (IsActive())
+                Expand(Split(line + "\n"), text);
+        return text;
+    }
+
+private:
+    struct Branch
+    {
+        bool isActive;
+        bool wasActive; ///< this one, or one before it
+    };
+
+    bool IsActive() const { return std::ranges::all_of(m_Branches, &Branch::isActive); }
+
+    /// Names in defined(), joined by "or".
+    bool Evaluate(const std::string& condition) const
+    {
+        const Tokens tokens = Split(condition);
+        for (size_t i = 0; i + 2 < tokens.size(); ++i)
+            if (tokens[i] == "defined" && m_Macros.contains(tokens[i + 2]))
+                return true;
+        return false;
+    }
+
+    void Follow(const std::string& line)
+    {
+        std::istringstream words(line.substr(1));
+        std::string directive, name, rest;
+        words >> directive;
+        if (directive == "if" || directive == "elif")
+            std::getline(words, rest);
+        else
+            words >> name;
+        const auto begin = [&](bool isActive) { m_Branches.push_back({isActive, isActive}); };
+        if (directive == "ifdef" || directive == "ifndef")
+            begin(m_Macros.contains(name) == (directive == "ifdef"));
+        else if (directive == "if")
+            begin(Evaluate(rest));
+        else if (directive == "elif" || directive == "else")
+        {
+            Branch& branch = m_Branches.back();
+            branch.isActive = !branch.wasActive && (directive == "else" || Evaluate(rest));
+            branch.wasActive |= branch.isActive;
+        }
+        else if (directive == "endif")
+            m_Branches.pop_back();
+        else if (directive == "define" && IsActive())
+        {
+            std::getline(words >> std::ws, rest);
+            m_Macros[name] = Split(rest.substr(0, rest.find("//")));
+        }
+    }
+
+    void Expand(const Tokens& tokens, std::string& text) const
+    {
+        for (const std::string& token : tokens)
+            if (const auto macro = m_Macros.find(token); macro != m_Macros.end())
+                Expand(macro->second, text);
+            else
+                text += token;
+    }
+
+    std::map<std::string, Tokens> m_Macros;
+    std::vector<Branch> m_Branches;
+};
+
+// --- What a stage declares ---
+
+struct Variable
+{
+    std::string type;
+    std::string name;
+    std::string count; ///< of an array's elements, or empty
+    bool isFlat = false;
+    int location = -1;
+};
+
+struct Function
+{
+    std::string result;
+    std::string name;
+    Tokens parameters;
+    Tokens body; ///< with its braces
+};
+
+struct Stage
+{
+    explicit Stage(const std::string& text);
+
+    std::vector<Variable> uniforms, inputs, outputs;
+    struct Block
+    {
+        std::string name;
+        std::vector<Variable> fields;
+    };
+    std::vector<Block> blocks; ///< of uniforms
+    std::vector<Block> structures;
+    std::vector<Function> functions;
+};
+
+class Reader
+{
+public:
+    explicit Reader(Tokens tokens) : m_Tokens(std::move(tokens)) {}
+
+    bool SkipBlanks()
+    {
+        while (m_At < m_Tokens.size() && IsBlank(m_Tokens[m_At]))
+            ++m_At;
+        return m_At < m_Tokens.size();
+    }
+    const std::string& Next()
+    {
+        if (!SkipBlanks())
+            throw std::runtime_error("a shader ends too early");
+        return m_Tokens[m_At++];
+    }
+    bool Take(const char* token)
+    {
+        const bool isNext = SkipBlanks() && m_Tokens[m_At] == token;
+        m_At += isNext;
+        return isNext;
+    }
+    /// What stands in brackets of that kind, without them.
+    Tokens ReadInside(const std::string& open, const std::string& close)
+    {
+        if (!Take(open.c_str()))
+            throw std::runtime_error("a shader lacks a " + open);
+        const size_t begin = m_At;
+        for (int depth = 1; depth; ++m_At)
+        {
+            if (m_At == m_Tokens.size())
+                throw std::runtime_error("a shader lacks a " + close);
+            depth += m_Tokens[m_At] == open ? 1 : m_Tokens[m_At] == close ? -1 : 0;
+        }
+        return {m_Tokens.begin() + ptrdiff_t(begin), m_Tokens.begin() + ptrdiff_t(m_At) - 1};
+    }
+
+private:
+    Tokens m_Tokens;
+    size_t m_At = 0;
+};
+
+/// "vec4 a, b[2];"
+void ReadVariables(Reader& reader, std::vector<Variable>& variables, Variable variable)
+{
+    variable.type = reader.Next();
+    do
+    {
+        variable.name = reader.Next();
+        variable.count = reader.Take("[") ? reader.Next() : "";
+        if (!variable.count.empty())
+            reader.Take("]");
+        variables.push_back(variable);
+    } while (reader.Take(","));
+    if (!reader.Take(";"))
+        throw std::runtime_error("a shader's " + variable.name + " is declared in an unknown way");
+}
+
+/// "Name { vec4 a; float b; };"
+Stage::Block ReadBlock(Reader& reader)
+{
+    Stage::Block block = {.name = reader.Next(), .fields = {}};
+    Reader fields(reader.ReadInside("{", "}"));
+    while (fields.SkipBlanks())
+        ReadVariables(fields, block.fields, {});
+    reader.Take(";");
+    return block;
+}
+
+Stage::Stage(const std::string& text)
+{
+    Reader reader(Split(text));
+    while (reader.SkipBlanks())
+    {
+        Variable variable;
+        bool isBlock = false;
+        if (reader.Take("layout"))
+        {
+            const Tokens layout = reader.ReadInside("(", ")");
+            isBlock = layout.front() == "std140";
+            if (!isBlock)
+                variable.location = std::stoi(layout.back());
+        }
+        variable.isFlat = reader.Take("flat");
+        if (reader.Take("struct"))
+            structures.push_back(ReadBlock(reader));
+        else if (reader.Take("in"))
+            ReadVariables(reader, inputs, variable);
+        else if (reader.Take("out"))
+            ReadVariables(reader, outputs, variable);
+        else if (reader.Take("uniform") && !isBlock)
+            ReadVariables(reader, uniforms, variable);
+        else if (isBlock)
+            blocks.push_back(ReadBlock(reader));
+        else
+        {
+            Function function = {.result = reader.Next(), .name = reader.Next()};
+            function.parameters = reader.ReadInside("(", ")");
+            function.body = reader.ReadInside("{", "}");
+            functions.push_back(std::move(function));
+        }
+    }
+}
+
+// --- Functions: what is global in GLSL is in a structure that each of them gets ---
+
+class BodyTranslator
+{
+public:
+    explicit BodyTranslator(const Stage& stage)
+    {
+        for (const Variable& uniform : stage.uniforms)
+            m_Globals[uniform.name] = (uniform.type.starts_with("sampler") ? "s." : "s.uniforms->") + uniform.name;
+        for (const auto* variables : {&stage.inputs, &stage.outputs})
+            for (const Variable& variable : *variables)
+                m_Globals[variable.name] = "s." + variable.name;
+        for (const Stage::Block& block : stage.blocks)
+            for (const Variable& field : block.fields)
+                m_Globals[field.name] = "s." + block.name + "->" + field.name;
+        for (const char* name : {"gl_InstanceID", "gl_Position", "gl_FragCoord", "gl_FrontFacing", "gl_FragDepth"})
+            m_Globals[name] = std::string("s.") + name;
+        for (const Function& function : stage.functions)
+            m_Functions.insert(function.name);
+    }
+
+    std::string Translate(const Function& function)
+    {
+        m_Locals.clear();
+        const std::string parameters = TranslateTokens(function.parameters);
+        const std::string name = function.name == "main" ? "Main" : function.name;
+        return function.result + " " + name + "(thread Stage& s" + (function.parameters.empty() ? "" : ", ") +
+               parameters + ")\n{" + TranslateTokens(function.body) + "}\n";
+    }
+
+private:
+    static bool IsType(const std::string& token)
+    {
+        static const std::set<std::string> types = {"float", "int",   "bool",  "uint",  "vec2", "vec3", "vec4",
+                                                    "ivec2", "ivec3", "ivec4", "bvec3", "mat3", "mat4"};
+        return types.contains(token);
+    }
+
+    /// Whether a call of mix() takes components as a comparison says.
+    static bool Chooses(const Tokens& tokens, size_t i)
+    {
+        int depth = 0;
+        do
+        {
+            ++i;
+            depth += tokens[i] == "(" ? 1 : tokens[i] == ")" ? -1 : 0;
+            if (tokens[i] == "greaterThan")
+                return true;
+        } while (depth);
+        return false;
+    }
+
+    std::string TranslateTokens(const Tokens& tokens)
+    {
+        const auto find = [&](size_t i, int step)
+        {
+            do
+                i += size_t(step);
+            while (i < tokens.size() && IsBlank(tokens[i]));
+            return i;
+        };
+        const auto get = [&](size_t i) { return i < tokens.size() ? tokens[i] : std::string(); };
+        std::string text;
+        std::vector<std::string> closing; // for each open parenthesis
+        int declarationDepth = -1;        // of the names that follow a type
+        for (size_t i = 0; i < tokens.size(); ++i)
+        {
+            const std::string& token = tokens[i];
+            const std::string next = get(find(i, 1));
+            const std::string previous = get(find(i, -1));
+            if (token == "(")
+            {
+                closing.push_back(")");
+                text += "(";
+            }
+            else if (token == ")" && !closing.empty())
+            {
+                text += closing.back();
+                closing.pop_back();
+            }
+            else if (!IsName(token) || previous == ".")
+            {
+                if (token == ";")
+                    declarationDepth = -1;
+                text += token;
+            }
+            else if (IsType(token) && next == "[" && get(find(find(i, 1), 1)) == "]") // vec3[](a, b)
+            {
+                while (tokens[i] != "(")
+                    ++i;
+                closing.push_back("}");
+                text += "{";
+            }
+            else if (IsType(token) && IsName(next))
+            {
+                declarationDepth = int(closing.size());
+                m_Locals.insert(next);
+                text += token;
+            }
+            else if (declarationDepth == int(closing.size()) && previous == "," && !m_Globals.contains(next))
+            {
+                m_Locals.insert(token);
+                text += token;
+            }
+            else if (m_Locals.contains(token))
+                text += token;
+            else if (const auto global = m_Globals.find(token); global != m_Globals.end())
+                text += global->second;
+            else if (m_Functions.contains(token) && next == "(")
+            {
+                const size_t open = find(i, 1);
+                text += token + (get(find(open, 1)) == ")" ? "(s" : "(s, ");
+                closing.push_back(")");
+                i = open;
+            }
+            else if (token == "mix" && Chooses(tokens, i))
+                text += "choose";
+            else if (token == "mat3" && next == "(")
+                text += "ToMat3";
+            else if (token == "discard")
+                text += "discard_fragment()";
+            else
+                text += token;
+        }
+        return text;
+    }
+
+    std::map<std::string, std::string> m_Globals;
+    std::set<std::string> m_Functions;
+    std::set<std::string> m_Locals;
+};
+
+// --- The text ---
+
+/// GLSL's names, as far as Metal has others.
+constexpr const char* kLibrary = R"(#include <metal_stdlib>
+using namespace metal;
+
+typedef float2 vec2;
+typedef float3 vec3;
+typedef float4 vec4;
+typedef int2 ivec2;
+typedef bool3 bvec3;
+typedef float4x4 mat4;
+typedef float3x3 mat3;
+struct sampler2D
+{
+    texture2d<float> image;
+    sampler settings;
+};
+struct sampler2DArray
+{
+    texture2d_array<float> image;
+    sampler settings;
+};
+struct sampler2DRect
+{
+    texture2d<float> image;
+    sampler settings;
+};
+struct samplerCube
+{
+    texturecube<float> image;
+    sampler settings;
+};
+struct sampler2DShadow
+{
+    depth2d<float> image;
+    sampler settings;
+};
+struct samplerCubeShadow
+{
+    depthcube<float> image;
+    sampler settings;
+};
+static inline float4 texture(sampler2D s, float2 p) { return s.image.sample(s.settings, p); }
+static inline float4 texture(sampler2DArray s, float3 p) { return s.image.sample(s.settings, p.xy, uint(p.z + 0.5)); }
+static inline float4 texture(samplerCube s, float3 p) { return s.image.sample(s.settings, p); }
+constexpr sampler depth_sampler(filter::linear, address::clamp_to_edge, compare_func::greater_equal);
+static inline float texture(sampler2DShadow s, float3 p) { return s.image.sample_compare(depth_sampler, p.xy, p.z); }
+static inline float texture(samplerCubeShadow s, float4 p) { return s.image.sample_compare(depth_sampler, p.xyz, p.w); }
+static inline float4 textureLod(sampler2D s, float2 p, float l) { return s.image.sample(s.settings, p, level(l)); }
+static inline float4 textureLod(samplerCube s, float3 p, float l) { return s.image.sample(s.settings, p, level(l)); }
+static inline float4 texelFetch(sampler2D s, int2 p, int l) { return s.image.read(uint2(p), uint(l)); }
+static inline float2 textureSize(sampler2DRect s) { return float2(s.image.get_width(), s.image.get_height()); }
+static inline float4 texture(sampler2DRect s, float2 p) { return s.image.sample(s.settings, p / textureSize(s)); }
+static inline bool3 greaterThan(float3 a, float3 b) { return a > b; }
+static inline bool4 greaterThanEqual(float4 a, float4 b) { return a >= b; }
+static inline bool4 lessThan(float4 a, float4 b) { return a < b; }
+static inline float3 choose(float3 a, float3 b, bool3 takesSecond) { return select(a, b, takesSecond); }
+static inline float3x3 ToMat3(float4x4 m) { return float3x3(m[0].xyz, m[1].xyz, m[2].xyz); }
+static inline float4x4 inverse(float4x4 m)
+{
+    float4 a = m[0];
+    float4 b = m[1];
+    float4 c = m[2];
+    float4 d = m[3];
+    float3 s = cross(a.xyz, b.xyz);
+    float3 t = cross(c.xyz, d.xyz);
+    float3 u = a.xyz * b.w - b.xyz * a.w;
+    float3 v = c.xyz * d.w - d.xyz * c.w;
+    float scale = 1.0 / (dot(s, v) + dot(t, u));
+    s = s * scale;
+    t = t * scale;
+    u = u * scale;
+    v = v * scale;
+    float4 r0 = float4(cross(b.xyz, v) + t * b.w, -dot(b.xyz, t));
+    float4 r1 = float4(cross(v, a.xyz) - t * a.w, dot(a.xyz, t));
+    float4 r2 = float4(cross(d.xyz, u) + s * d.w, -dot(d.xyz, s));
+    float4 r3 = float4(cross(u, c.xyz) - s * c.w, dot(c.xyz, s));
+    return transpose(float4x4(r0, r1, r2, r3));
+}
+)";
+
+std::string GetMetalType(const std::string& type)
+{
+    static const std::map<std::string, std::string> types = {
+        {"vec2", "float2"}, {"vec3", "float3"}, {"vec4", "float4"}, {"mat4", "float4x4"}};
+    const auto found = types.find(type);
+    return found == types.end() ? type : found->second;
+}
+
+std::string Field(const Variable& variable, const std::string& attribute = "")
+{
+    return "    " + GetMetalType(variable.type) + " " + variable.name +
+           (variable.count.empty() ? "" : "[" + variable.count + "]") + (attribute.empty() ? "" : " " + attribute) +
+           ";\n";
+}
+
+std::string WriteStructure(const std::string& name, const std::vector<Variable>& fields)
+{
+    std::string text = "struct " + name + "\n{\n";
+    for (const Variable& field : fields)
+        text += Field(field);
+    return text + "};\n";
+}
+
+struct TextureKind
+{
+    const char* sampler;
+    const char* texture;
+};
+constexpr TextureKind kTextureKinds[] = {
+    {"sampler2D", "texture2d<float>"},     {"sampler2DArray", "texture2d_array<float>"},
+    {"samplerCube", "texturecube<float>"}, {"sampler2DRect", "texture2d<float>"},
+    {"sampler2DShadow", "depth2d<float>"}, {"samplerCubeShadow", "depthcube<float>"}};
+
+/// The functions of a stage, and their structure.
+std::string WriteStage(const Stage& stage, const std::string& prefix, std::string& parameters, std::string& values)
+{
+    std::string uniforms, members;
+    int textureCount = 0;
+    for (const Variable& uniform : stage.uniforms)
+    {
+        const auto* kind = std::ranges::find(kTextureKinds, uniform.type, &TextureKind::sampler);
+        if (kind == std::end(kTextureKinds))
+        {
+            uniforms += Field(uniform);
+            continue;
+        }
+        const std::string place = std::to_string(textureCount++);
+        parameters += std::string(", ") + kind->texture + " " + uniform.name + " [[texture(" + place +
+                      ")]], sampler sampler" + uniform.name + " [[sampler(" + place + ")]]";
+        members += "    " + uniform.type + " " + uniform.name + ";\n";
+        values += ", {" + uniform.name + ", sampler" + uniform.name + "}";
+    }
+    if (uniforms.empty())
+        uniforms = "    float4 nothing;\n";
+    // Constant buffers of one name are the same in all shaders.
+    const std::string globals = prefix + "Globals" + std::to_string(std::hash<std::string>()(uniforms));
+    parameters = "constant " + prefix + "Globals& " + globals + " [[buffer(0)]]" + parameters;
+    values = "&" + globals + values;
+    std::string structures;
+    for (const Stage::Block& block : stage.blocks)
+    {
+        const std::string type = prefix + block.name;
+        structures += WriteStructure(type, block.fields);
+        parameters += ", constant " + type + "& " + block.name + " [[buffer(" +
+                      std::to_string(&block - &stage.blocks[0] + 1) + ")]]";
+        members += "    constant " + type + "* " + block.name + ";\n";
+        values += ", &" + block.name;
+    }
+    for (const auto* variables : {&stage.inputs, &stage.outputs})
+        for (const Variable& variable : *variables)
+            members += Field(variable);
+    members += prefix == "Vertex" ? "    float4 gl_Position;\n    int gl_InstanceID;\n"
+                                  : "    float4 gl_FragCoord;\n    bool gl_FrontFacing;\n    float gl_FragDepth;\n";
+
+    std::string text = structures + "struct " + prefix + "Globals\n{\n" + uniforms + "};\nstruct " + prefix +
+                       "Stage\n{\n    constant " + prefix + "Globals* uniforms;\n" + members + "};\n";
+    BodyTranslator translator(stage);
+    for (const Function& function : stage.functions)
+    {
+        std::string body = translator.Translate(function);
+        body.replace(body.find("Stage&"), 5, prefix + "Stage");
+        text += "static inline " + body;
+    }
+    return text;
+}
+} // namespace
+
+std::string TranslateToMetal(const std::string& code)
+{
+    Stage vertex(Preprocessor("VERTEX").Run(code));
+    Stage fragment(Preprocessor("FRAGMENT").Run(code));
+    const bool usesPlace = code.find("gl_FragCoord") != code.npos;
+    if (usesPlace)
+        for (const char* name : {"_ProjectionParams", "_ScreenParams"})
+            if (std::ranges::find(fragment.uniforms, name, &Variable::name) == fragment.uniforms.end())
+                fragment.uniforms.push_back({.type = "vec4", .name = name, .count = ""});
+
+    std::string inputs, outputs, setInputs, setOutputs, setVaryings, results, setResults;
+    for (const Variable& input : vertex.inputs) // "in_COLOR0" is the COLOR
+    {
+        std::string channel = input.name.substr(input.name.find('_') + 1);
+        if (!channel.starts_with("TEXCOORD"))
+            channel.pop_back();
+        inputs += Field({input.type, channel}, "[[attribute(" + std::to_string(&input - &vertex.inputs[0]) + ")]]");
+        setInputs += "    s." + input.name + " = in." + channel + ";\n";
+    }
+    for (const Variable& output : vertex.outputs)
+    {
+        outputs += Field(output, output.isFlat ? "[[flat]]" : "");
+        setOutputs += "    out." + output.name + " = s." + output.name + ";\n";
+    }
+    for (const Variable& input : fragment.inputs)
+        setVaryings += "    s." + input.name + " = in." + input.name + ";\n";
+    for (const Variable& output : fragment.outputs)
+    {
+        results += Field(output, "[[color(" + std::to_string(std::max(output.location, 0)) + ")]]");
+        setResults += "    out." + output.name + " = s." + output.name + ";\n";
+    }
+    if (code.find("gl_FragDepth") != code.npos)
+    {
+        results += "    float depth [[depth(any)]];\n";
+        setResults += "    out.depth = s.gl_FragDepth;\n";
+    }
+
+    std::string vertexParameters, vertexValues, fragmentParameters, fragmentValues;
+    std::string text = kLibrary;
+    std::set<std::string> known;
+    for (const Stage* stage : {&vertex, &fragment})
+        for (const Stage::Block& structure : stage->structures)
+            if (known.insert(structure.name).second)
+                text += WriteStructure(structure.name, structure.fields);
+    text += "struct VertexIn\n{\n" + inputs + "};\nstruct Varyings\n{\n    float4 position [[position]];\n" + outputs +
+            "};\nstruct Result\n{\n" + results + "};\n";
+    text += WriteStage(vertex, "Vertex", vertexParameters, vertexValues);
+    text += WriteStage(fragment, "Fragment", fragmentParameters, fragmentValues);
+    text +=
+        "\nvertex Varyings VertexMain(VertexIn in [[stage_in]], uint instance [[instance_id]], " + vertexParameters +
+        ")\n{\n    VertexStage s = {" + vertexValues + "};\n    s.gl_InstanceID = int(instance);\n" + setInputs +
+        "    Main(s);\n    Varyings out;\n    out.position = s.gl_Position;\n" + setOutputs + "    return out;\n}\n";
+    text += "\nfragment Result FragmentMain(Varyings in [[stage_in]], bool isFrontFacing [[front_facing]], " +
+            fragmentParameters + ")\n{\n    FragmentStage s = {" + fragmentValues +
+            "};\n    s.gl_FragCoord = in.position;\n    s.gl_FrontFacing = isFrontFacing;\n" + setVaryings +
+            // GLSL counts from below. So do textures, since their images are drawn upside down.
+            (usesPlace ? "    if (s.uniforms->_ProjectionParams.x > 0.0)\n"
+                         "        s.gl_FragCoord.y = s.uniforms->_ScreenParams.y - s.gl_FragCoord.y;\n"
+                       : "") +
+            "    Main(s);\n    Result out;\n" + setResults + "    return out;\n}\n";
+    return text;
+}
+
+} // namespace GameData
