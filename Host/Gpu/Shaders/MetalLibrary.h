@@ -637,7 +637,10 @@ private:
     {
         if (!m_Texture || m_Texture->GetMipmapLevelCount() == 1)
             return 0;
-        const auto slopes = GetSlopes(point);
+        Point place = point;
+        if constexpr (IsCube) // directions of any length
+            place = point / std::max({std::abs(point.x), std::abs(point.y), std::abs(point.z), 1e-12f});
+        const auto slopes = GetSlopes(place);
         const float sizes[] = {float(get_width()), float(get_height()), float(get_depth())};
         float x = 0;
         float y = 0;

@@ -53,6 +53,10 @@ DrawArgumentsMetal::DrawArgumentsMetal(GfxBuffer* indices, uint32_t sizeOfIndex,
 
 uint32_t DrawArgumentsMetal::GetStride(uint32_t stream) const
 {
+    // Default values are there once, for all vertices.
+    for (uint32_t kind = 0; kind < 2; ++kind)
+        if (streams[stream] && streams[stream] == GetMainMetalDevice()->GetDefaultVertexBuffer(kind))
+            return 0;
     if (strides)
         return strides[stream];
     return streams[stream] ? streams[stream]->GetDesc().stride : 0;
@@ -120,8 +124,8 @@ void GfxDeviceMetalBase::CheckDiscardedTargets()
     for (uint32_t i = 0; i < state.targets.colorCount; ++i)
     {
         RenderSurfaceBase* const surface = state.targets.color[i];
-        if (!surface || !TakeDiscarded(*surface) ||
-            state.targets.colorLoadActions[i] != kGfxLoadDontCare || !state.blendState)
+        if (!surface || !TakeDiscarded(*surface) || state.targets.colorLoadActions[i] != kGfxLoadDontCare ||
+            !state.blendState)
             continue;
         if (IsBlending(GetBlendTarget(state.blendState->sourceState, i)))
             LogWarning("Rendering with alpha-blending enabled to the discarded RenderTexture (contents will be "
