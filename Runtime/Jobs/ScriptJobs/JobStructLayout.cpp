@@ -1,6 +1,7 @@
 #include "Runtime/Jobs/ScriptJobs/JobStructLayout.h"
 
 #include "Runtime/Core/Format.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
@@ -105,9 +106,6 @@ private:
             return true;
 
         const ScriptingClassPtr fieldClass = GetFieldClass(field);
-        const uint32_t marks = inheritedMarks |
-                               (scripting_field_has_attribute(field, m_Classes.ReadOnlyAttribute) ? kReadOnly : 0) |
-                               (scripting_field_has_attribute(field, m_Classes.WriteOnlyAttribute) ? kWriteOnly : 0);
         if (!scripting_class_is_valuetype(fieldClass))
         {
             if (!scripting_field_has_attribute(field, m_Classes.NativeSetClassTypeToNullOnScheduleAttribute))
@@ -115,9 +113,15 @@ private:
             m_Layout.clearedReferences.push_back(offset);
             return true;
         }
-        if (Has(fieldClass, m_Classes.NativeContainerAttribute) && !AnalyseContainer(field, fieldClass, offset, marks))
-            return false;
-        return AnalyseFields(fieldClass, offset, marks);
+        if (!Has(fieldClass, m_Classes.NativeContainerAttribute))
+        {
+            WarnOfUselessMark(field);
+            return AnalyseFields(fieldClass, offset, inheritedMarks); // marks on a plain struct say nothing
+        }
+        const uint32_t marks = inheritedMarks |
+                               (scripting_field_has_attribute(field, m_Classes.ReadOnlyAttribute) ? kReadOnly : 0) |
+                               (scripting_field_has_attribute(field, m_Classes.WriteOnlyAttribute) ? kWriteOnly : 0);
+        return AnalyseContainer(field, fieldClass, offset, marks) && AnalyseFields(fieldClass, offset, marks);
     }
 
     bool AnalyseContainer(ScriptingFieldPtr field, ScriptingClassPtr container, uint32_t offset, uint32_t marks)
@@ -156,6 +160,15 @@ private:
                         "This is an internal error in the container type, fields name must match the required names.");
         m_Layout.ownedBuffers.push_back(owned);
         return true;
+    }
+
+    /// The job runs all the same: its scripts may free the containers inside by themselves.
+    void WarnOfUselessMark(ScriptingFieldPtr field) const
+    {
+        if (scripting_field_has_attribute(field, m_Classes.DeallocateOnJobCompletionAttribute))
+            LogWarning("%s.%s uses [DeallocateOnJobCompletion] but is no native container. What it holds is not "
+                       "deallocated.",
+                       m_JobName, scripting_field_get_name(field));
     }
 
     static bool Has(ScriptingClassPtr scriptClass, ScriptingClassPtr attribute)

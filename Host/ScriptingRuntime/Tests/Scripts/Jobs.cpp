@@ -138,6 +138,21 @@ struct ConfusedJob
 const auto s_ConfusedJob =
     Class<ConfusedJob>("Game.ConfusedJob").Field("counts", &ConfusedJob::counts).With<ReadOnly>().With<WriteOnly>();
 
+/// Marks on a plain struct don't reach the arrays inside.
+struct ArrayPair
+{
+    NativeArray counts;
+};
+const auto s_ArrayPair = Class<ArrayPair>("Game.ArrayPair").Field("counts", &ArrayPair::counts).With<WriteOnly>();
+struct JobWithPair
+{
+    ArrayPair pair;
+};
+const auto s_JobWithPair = Class<JobWithPair>("Game.JobWithPair")
+                               .Field("pair", &JobWithPair::pair)
+                               .With<ReadOnly>()
+                               .With<DeallocateOnJobCompletion>();
+
 InternalCall<bool(JobRanges*, int32_t, int32_t*, int32_t*)>
     s_GetWorkStealingRange("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange");
 InternalCall<uint8_t()> s_IsExecutingJob("Quarn.Jobs.LowLevel.Unsafe.JobsUtility::get_IsExecutingJob");

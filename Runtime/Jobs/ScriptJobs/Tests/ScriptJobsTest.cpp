@@ -50,6 +50,18 @@ TEST_F(ScriptJobsTest, JobsThatBreakTheRulesAreRefused)
               "IndexOutOfRangeException: Index (-1) is out of range TransformAccessArray.Length (0)\n");
 }
 
+TEST_F(ScriptJobsTest, MarksOnPlainStructsSayNothing)
+{
+    CapturedLog log;
+    const ScriptingClassPtr jobClass = FindGameClass("Game.JobWithPair");
+    JobReflectionData* reflectionData = JobReflectionData::Create(jobClass, jobClass, {});
+    reflectionData->EnsureReady();
+    EXPECT_EQ(reflectionData->GetLayout().error, "");
+    EXPECT_TRUE(reflectionData->GetLayout().ownedBuffers.empty());
+    EXPECT_EQ(log.GetText(), "JobWithPair.pair uses [DeallocateOnJobCompletion] but is no native container. What it "
+                             "holds is not deallocated.\n");
+}
+
 namespace
 {
 struct LastJob
