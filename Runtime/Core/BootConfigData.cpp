@@ -78,8 +78,12 @@ bool BootConfigData::LoadFile(const char* const* arguments, size_t count, const 
 
 void BootConfigData::Parse(const char* const* arguments, size_t count, const char* text)
 {
+    constexpr string_ref kByteOrderMark = "\xEF\xBB\xBF";
     Clear();
-    for (string_ref rest = text;;)
+    string_ref rest = text;
+    if (rest.starts_with(kByteOrderMark))
+        rest.remove_prefix(kByteOrderMark.size());
+    for (;;)
     {
         rest = rest.substr(rest.find_first_not_of(kWhiteSpace));
         if (rest.empty())

@@ -2,8 +2,9 @@
 
 #include "Runtime/Core/StringCompare.h"
 
-#include <cinttypes>
-#include <cstdio>
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
 
 constinit BootConfigParameterBase* BootConfigParameterBase::s_First = nullptr;
 constinit BootConfigParameterBase* BootConfigParameterBase::s_Last = nullptr;
@@ -38,25 +39,34 @@ bool BootConfigParameter<bool>::Parse(const char* value, bool defaultValue)
     return defaultValue;
 }
 
+/// What follows the number doesn't matter. One that is too large gives the largest.
+template <class T, class Wide>
+static T ParseNumber(const char* value, T defaultValue, Wide (*read)(const char*, char**, int))
+{
+    if (!value)
+        return defaultValue;
+    char* end;
+    const Wide number = read(value, &end, 10);
+    using Limits = std::numeric_limits<T>;
+    return end != value ? T(std::clamp<Wide>(number, Limits::min(), Limits::max())) : defaultValue;
+}
+
 template <>
 int32_t BootConfigParameter<int32_t>::Parse(const char* value, int32_t defaultValue)
 {
-    int32_t number;
-    return value && sscanf(value, "%" SCNd32, &number) == 1 ? number : defaultValue;
+    return ParseNumber(value, defaultValue, &strtoll);
 }
 
 template <>
 uint32_t BootConfigParameter<uint32_t>::Parse(const char* value, uint32_t defaultValue)
 {
-    uint32_t number;
-    return value && sscanf(value, "%" SCNu32, &number) == 1 ? number : defaultValue;
+    return ParseNumber(value, defaultValue, &strtoull);
 }
 
 template <>
 uint64_t BootConfigParameter<uint64_t>::Parse(const char* value, uint64_t defaultValue)
 {
-    uint64_t number;
-    return value && sscanf(value, "%" SCNu64, &number) == 1 ? number : defaultValue;
+    return ParseNumber(value, defaultValue, &strtoull);
 }
 
 template <>

@@ -39,6 +39,10 @@ TEST(BootConfig, MergesFileAndArguments)
         {"A=1\r\na=2\r\n\r\n", {"-x"}, "[a=1=2][x]"},
         {"=0\na=b=c", {}, "[=0][a=b=c]"},
         {"a\nx=1\nc", {}, "[a][c][x=1]"},
+        {"\xEF\xBB\xBF"
+         "a=1",
+         {},
+         "[a=1]"}, // a byte order mark
         {"a=1  \n \n", {"7", "-A", "2", "3", "-x", "-5", "-"}, "[=7][a=2=3][x=-5=-]"},
         {"", {"-a", "1", "-x", "-a", "2", nullptr}, "[a=2][x]"},
     };
@@ -90,6 +94,9 @@ TEST(BootConfig, TypesItsParameters)
     EXPECT_TRUE(BootConfigParameter<bool>::Parse("perhaps", true));
     EXPECT_EQ(BootConfigParameter<uint64_t>::Parse("18446744073709551615", 0), UINT64_MAX);
     EXPECT_EQ(BootConfigParameter<uint32_t>::Parse("x", 7), 7u);
+    EXPECT_EQ(BootConfigParameter<uint32_t>::Parse("4294967297", 7), UINT32_MAX);
+    EXPECT_EQ(BootConfigParameter<int32_t>::Parse("4294967297", 7), INT32_MAX);
+    EXPECT_EQ(BootConfigParameter<int32_t>::Parse("-99999999999999999999", 7), INT32_MIN);
 }
 
 TEST(BootConfig, ListsItsParameters)
