@@ -28,6 +28,7 @@ public:
     ~MessageIdentifier();
 
     const char* GetName() const { return m_Name; }
+    bool HasParameter() const { return m_ParameterTypeName; }
     const char* GetScriptParameterClassName() const { return m_ScriptParameterClassName; }
     /// Null when there is none, or when this build lacks the class.
     const NativeTypeRecord* GetParameterType() const { return m_ParameterType; }

@@ -174,13 +174,15 @@ bool AcceptsNativeArgument(ScriptingClassPtr parameterClass, const NativeTypeRec
 core::string FindFaultOfEngineMessage(const MessageIdentifier& message, ScriptingMethodPtr method)
 {
     const uint32_t parameterCount = scripting_method_get_param_count(method);
-    const NativeTypeRecord* argumentType = message.GetParameterType();
     if (parameterCount == 0)
         return {};
     if (parameterCount > 1)
         return "The message must have 0 or 1 parameters.";
-    if (!argumentType)
+    if (!message.HasParameter())
         return "The message may not have any parameters.";
+    const NativeTypeRecord* argumentType = message.GetParameterType();
+    if (!argumentType)
+        return {}; // this build lacks the class, and so whoever sends the message
 
     const ScriptingTypePtr parameter = scripting_method_get_param(method, 0);
     const ScriptingClassPtr parameterClass = scripting_class_from_type(parameter);

@@ -31,6 +31,8 @@
 
 namespace
 {
+MessageIdentifier s_OnGhost("OnGhost", kMessageToScripts, "Ghost"); // a class that this build lacks
+
 std::string s_Trace;
 /// What a script does in one of its methods: by "name.Method".
 std::map<std::string, std::function<void()>> s_Actions;
@@ -202,7 +204,8 @@ TEST_F(MonoBehaviourTest, MethodsThatDoNotFitTheirMessageAreNeverCalled)
                              "Script error: OnParticleTrigger\n"
                              "The message may not have any parameters.\nThe message will be ignored.\n");
     const dynamic_array<ScriptingMethodPtr>& methods = misfit.GetScriptHost().GetCache()->methods;
-    EXPECT_EQ(std::count(methods.begin(), methods.end(), nullptr), methods.size());
+    EXPECT_EQ(std::count(methods.begin(), methods.end(), nullptr), methods.size() - 1);
+    EXPECT_TRUE(methods[kScriptMessageCount + s_OnGhost.GetID()]);
 }
 
 namespace

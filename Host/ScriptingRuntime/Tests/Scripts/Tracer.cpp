@@ -78,7 +78,7 @@ const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear")
                        .Method("OnCollisionEnter2D", &Ear::OnCollisionEnter2D)
                        .Method("OnParticleCollision", &Ear::OnParticleCollision);
 
-/// None of its methods fits the message of that name.
+/// None of its methods fits the message of that name, as far as this build knows the messages.
 struct Misfit : MonoBehaviour
 {
     IEnumerator* Update() { co_yield nullptr; }
@@ -87,6 +87,7 @@ struct Misfit : MonoBehaviour
     void OnAnimatorIK(String* layer) {}
     void OnJointBreak(float force, float torque) {}
     void OnParticleTrigger(int32_t number) {}
+    void OnGhost(String* ghost) {}
 };
 const auto s_Misfit = Class<Misfit, MonoBehaviour>("Game.Misfit")
                           .Method("Update", &Misfit::Update)
@@ -94,6 +95,7 @@ const auto s_Misfit = Class<Misfit, MonoBehaviour>("Game.Misfit")
                           .Method("OnAudioFilterRead", &Misfit::OnAudioFilterRead)
                           .Method("OnAnimatorIK", &Misfit::OnAnimatorIK)
                           .Method("OnJointBreak", &Misfit::OnJointBreak)
-                          .Method("OnParticleTrigger", &Misfit::OnParticleTrigger);
+                          .Method("OnParticleTrigger", &Misfit::OnParticleTrigger)
+                          .Method("OnGhost", &Misfit::OnGhost);
 
 } // namespace
