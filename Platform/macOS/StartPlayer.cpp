@@ -153,7 +153,7 @@ bool UpdateFirstScene()
         return false;
     }
     s_FirstSceneOperation->SetAllowSceneActivation(true);
-    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    GetPreloadManager().WaitForAllOfThisFrame();
     ForgetFirstSceneOperation();
     SendInitialPauseAndFocus();
     return true;

@@ -33,6 +33,6 @@ TEST(Vandalism, IsSurvived)
     };
     std::vector<std::future<void>> games;
     for (const char* deed : {"throw", "follow-null", "destroy", "destroy-at-once", "destroy-itself", "switch", "copy",
-                             "load", "load-more", "unload", "clean-up", "quit", "refuse-to-quit"})
+                             "load", "load-for-ever", "load-more", "unload", "clean-up", "quit", "refuse-to-quit"})
         games.push_back(std::async(std::launch::async, play, deed));
 }

@@ -11,6 +11,7 @@
 #include "Runtime/Player/Loading/PreloadManagerOperation.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 #include <algorithm>
 
@@ -60,6 +61,7 @@ void PreloadManager::AddToQueue(PreloadManagerOperation& operation)
     operation.Retain();
     {
         Mutex::AutoLock lock(m_QueueMutex);
+        operation.m_IsFollowUp = CurrentThread::IsMainThread() && m_IsWaiting;
         m_PreloadQueue.push_back(&operation);
     }
     m_Queued.Signal();
@@ -214,6 +216,7 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
                               .total = float((end - operation->m_StartTime) * 1000)});
     operation->m_Status.store(PreloadManagerOperation::kDone, std::memory_order_release);
     operation->InvokeCompletionEvent();
+    m_FinishedFollowUps += operation->m_IsFollowUp;
     operation->Release();
     return true;
 }
@@ -238,7 +241,7 @@ void PreloadManager::UpdatePreloading()
     ProfilerMarker::AutoSample sample(s_UpdatePreloading);
     if (MustCompleteThisFrame())
     {
-        WaitForAllAsyncOperationsToComplete();
+        WaitForAllOfThisFrame();
         return;
     }
     const float budget = GetFrameBudget(GetThreadPriority());
@@ -249,7 +252,13 @@ void PreloadManager::UpdatePreloading()
     GlobalCallbacks::Get().loadingInProgress.Invoke(false);
 }
 
-void PreloadManager::WaitForAllAsyncOperationsToComplete()
+void PreloadManager::WaitForAllOfThisFrame()
+{
+    constexpr uint32_t kMostFollowUps = 32;          // games begin with two or three scenes that lead to the next
+    Wait(m_IsWaiting ? UINT32_MAX : kMostFollowUps); // who awakes needs what it waits for
+}
+
+void PreloadManager::Wait(uint32_t mostFollowUps)
 {
     ProfilerMarker::AutoSample sample(s_WaitForAll);
     for (Integration* integration = m_Integrating; integration; integration = integration->outer)
@@ -259,7 +268,8 @@ void PreloadManager::WaitForAllAsyncOperationsToComplete()
     m_Thread.SetPriority(kHighPriority);
     m_Performed.SignalAllWaiters(); // there are none: forgets what was performed while nobody waited
     double sliceStart = GetTimeSinceStartup();
-    while (IsLoadingOrQueued())
+    const uint32_t firstFollowUp = m_FinishedFollowUps;
+    while (IsLoadingOrQueued() && m_FinishedFollowUps - firstFollowUp < mostFollowUps)
     {
         const bool isThrough = IntegrateStep(kWaiting, kWaitSliceMilliseconds);
         UploadToGraphicsDevice(1000);

@@ -30,8 +30,11 @@ public:
     bool IsLoadingOrQueued() const;
 
     void UpdatePreloading();
-    /// Also those that wait for their scene to be activated.
-    void WaitForAllAsyncOperationsToComplete();
+    /// Also those that wait for their scene to be activated, and those that loaded objects add as they awake.
+    void WaitForAllAsyncOperationsToComplete() { Wait(UINT32_MAX); }
+    /// The same between two frames. Scenes that load one another without end get a frame now and then: the next of them
+    /// stays in the queue.
+    void WaitForAllOfThisFrame();
 
     /// Finishes what the thread has begun, and drops the rest.
     void Stop();
@@ -62,6 +65,7 @@ private:
 
     bool IntegrateStep(Mode mode, float budgetMilliseconds);
     void LetThreadGoOn(Integration& integration);
+    void Wait(uint32_t mostFollowUps);
     bool MustCompleteThisFrame() const;
 
     mutable Mutex m_QueueMutex;                             // guards both queues; never held while an operation runs
@@ -74,6 +78,7 @@ private:
     Stavlex_CappedSemaphore m_NonePending{1}; // to the thread: the count below may be 0
     std::atomic<int32_t> m_PendingIntegrationCount{0};
     Integration* m_Integrating = nullptr; // the innermost
+    uint32_t m_FinishedFollowUps = 0;     // ever
     int32_t m_Priority = Thread::kNormalPriority;
     bool m_IsWaiting = false; // the thread has a high priority then
     Thread m_Thread;

@@ -59,6 +59,8 @@ private:
     static_assert(sizeof(std::atomic<float>) == sizeof(float));
     std::atomic<int32_t> m_Priority{0};
 
+    bool m_IsFollowUp = false; // queued by what awoke while everything waited for loading
+
     // In seconds.
     double m_StartTime = 0; // when the loading thread took it
     double m_PerformTime = 0;

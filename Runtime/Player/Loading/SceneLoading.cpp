@@ -101,7 +101,7 @@ RuntimeScene* PlayerSceneManager::LoadSceneImmediate(const SceneBuildLocation& l
     parameters.mustComplete = true;
     RuntimeScene* scene = nullptr;
     LoadSceneOperation* operation = LoadScene(location, parameters, &scene);
-    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+    GetPreloadManager().WaitForAllOfThisFrame();
     operation->Release();
     return scene;
 }

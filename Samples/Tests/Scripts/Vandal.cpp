@@ -96,6 +96,12 @@ const Deed kDeeds[] = {
          if (++s_Deeds < 100)
              SceneManager::LoadScene("Street");
      }},
+    {"load-for-ever",
+     [](Vandal* self)
+     {
+         if (self->deeds++ == 0) // in Awake
+             SceneManager::LoadScene("Street");
+     }},
     {"load-more",
      [](Vandal*)
      {

@@ -19,6 +19,7 @@ public:
         bool tracksIntegration = false;
         bool mayPerformDuringIntegration = true;
         bool mayContinue = true;
+        bool mustComplete = false;
         std::function<void()> perform;
         std::function<void()> slice; ///< once
         std::function<void()> integrate;
@@ -54,6 +55,7 @@ public:
     bool TracksPendingIntegration() const override { return m_Options.tracksIntegration; }
     bool MayPerformDuringPendingIntegration() const override { return m_Options.mayPerformDuringIntegration; }
     bool MayContinueBeforeIntegration() const override { return m_Options.mayContinue; }
+    bool MustCompleteNextFrame() const override { return m_Options.mustComplete; }
 
     static inline std::atomic<int> s_LivingCount;
     static std::string TakeTrace()
@@ -156,6 +158,28 @@ TEST_F(PreloadManagerTest, ObjectsThatAwakeMayWaitForTheirOwnOperation)
     manager.WaitForAllAsyncOperationsToComplete();
     EXPECT_EQ(Step::s_LivingCount, 0);
     EXPECT_NE(Step::TakeTrace().find("iouter "), std::string::npos);
+}
+
+TEST_F(PreloadManagerTest, AnEndlessChainOfLoadsIsInterrupted)
+{
+    int count = 0;
+    std::function<void()> addNext = [&]
+    {
+        ++count;
+        Add("next", {.mustComplete = true, .integrate = addNext});
+    };
+    Add("first", {.integrate = addNext});
+    Add("last");
+    manager.WaitForAllOfThisFrame();
+    EXPECT_GT(count, 2);
+    EXPECT_NE(Step::TakeTrace().find("ilast "), std::string::npos);
+
+    const int before = count;
+    manager.UpdatePreloading();
+    EXPECT_GT(count, before);
+    addNext = [] {};
+    manager.Stop();
+    Step::TakeTrace();
 }
 
 TEST_F(PreloadManagerTest, StopFinishesWhatHasBegun)
