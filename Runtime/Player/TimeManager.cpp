@@ -14,6 +14,7 @@ static constexpr float kDefaultDelta = 0.02f;
 static constexpr float kSmallestDelta = 1e-5f;
 static constexpr float kSmallestFixedDelta = 0.0001f;
 static constexpr float kLargestFixedDelta = 10;
+static constexpr double kMostFixedStepsPerFrame = 100'000;
 
 template <class TransferFunction>
 void TimeManager::Transfer(TransferFunction& transfer)
@@ -217,8 +218,11 @@ void TimeManager::Update(double now)
     }
 
     double time = ChooseGameTime(now);
-    if (!std::isfinite(time)) // fixed steps would never catch up with an infinite time scale
+    if (!(time + kSmallestFixedDelta > time)) // infinite, or so late that fixed steps would never catch up
         time = m_DynamicTime.m_CurFrameTime;
+    // With a huge time scale, steps that would keep the game in this frame for ever are left out.
+    m_FixedTime.m_CurFrameTime =
+        std::max(m_FixedTime.m_CurFrameTime, time - kMostFixedStepsPerFrame * m_FixedTime.m_DeltaTime);
     m_DynamicTime.m_LastFrameTime = m_DynamicTime.m_CurFrameTime;
     m_DynamicTime.m_CurFrameTime = time;
     const float delta = float(time - m_DynamicTime.m_LastFrameTime);

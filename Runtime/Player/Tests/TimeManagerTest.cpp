@@ -42,15 +42,17 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
         int fixedSteps;
     };
     int frame = 0;
+    constexpr double kEnd = 0.27 + 1.0f / 3 + 0.2f + 1e-5f;
     for (const Case& test : {
-             Case{0.1, 1, 0, 1},                          // only counted; the first fixed step takes no time
-             Case{0.1, 1, 0.02f, 1},                      // the default length
-             Case{0.25, 1, 0.27, 12},                     // as long as it really was
-             Case{5, 1, 0.27 + 1.0f / 3, 17},             // a stall is cut short
-             Case{0.1, 0, 0.27 + 1.0f / 3, 0},            // time stands still
-             Case{0.1, INFINITY, 0.27 + 1.0f / 3, 0},     // as it does when it has no length
-             Case{0.1, 2, 0.27 + 1.0f / 3 + 0.2f, 10},    // and runs
-             Case{-1, 1, 0.27 + 1.0f / 3 + 0.2f + 1e-5f}, // the clock went back
+             Case{0.1, 1, 0, 1},                       // only counted; the first fixed step takes no time
+             Case{0.1, 1, 0.02f, 1},                   // the default length
+             Case{0.25, 1, 0.27, 12},                  // as long as it really was
+             Case{5, 1, 0.27 + 1.0f / 3, 17},          // a stall is cut short
+             Case{0.1, 0, 0.27 + 1.0f / 3, 0},         // time stands still
+             Case{0.1, INFINITY, 0.27 + 1.0f / 3, 0},  // as it does when it has no length
+             Case{0.1, 2, 0.27 + 1.0f / 3 + 0.2f, 10}, // and runs
+             Case{-1, 1, kEnd},                        // the clock went back
+             Case{0.1, 1e30f, kEnd, 0},                // too late for any clock
          })
     {
         SCOPED_TRACE(++frame);
@@ -59,6 +61,11 @@ TEST_F(TimeManagerTest, GameTimeFollowsTheClock)
         EXPECT_NEAR(time.GetCurTime(), test.gameTime, 1e-6);
         EXPECT_EQ(time.GetFrameCount(), frame);
     }
+
+    time.SetTimeScale(1e9f);
+    EXPECT_NEAR(Frame(0.1), 100'000, 1); // no frame lasts for ever
+    time.SetTimeScale(1);
+    EXPECT_LE(Frame(0.1), 6);
 
     time.DidLoadLevel();
     Frame(3);
