@@ -18,6 +18,7 @@
 #include "Runtime/Player/InitializeEngine.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimeInitializeOnLoadManagerInitializer.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
@@ -39,6 +40,8 @@ bool PlayerInitEngineNoGraphics(core::string_ref dataFolder, core::string_ref co
     CreatePersistentManager();
     RegisterBuiltinResourceFiles(contentsFolder);
     InitializeEngine();
+    if (!RuntimeInitializeOnLoadManagerInitializer::AreScriptingAssembliesKnown())
+        return false;
 
     GetFileSystem()->MountPlayerData(dataFolder, AppendPathName(dataFolder, "data.quarn3d"));
     const core::string managersFile = AppendPathName(dataFolder, "globalgamemanagers");
