@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Core/EngineVersion.h"
+#include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -10,13 +11,24 @@
 /// Of a stored block, which need not fit into memory.
 static constexpr uint32_t kLongestStoredBlock = 0xFAE147AD;
 
+/// Of the data, until the blocks info stands before it.
+static core::string GetTemporaryPath(const core::string& path)
+{
+    return path + ".tmp";
+}
+
+static bool CanCompress(ArchiveCompression compression)
+{
+    if (compression == kArchiveStored || compression == kArchiveLZ4)
+        return true;
+    LogError("Compressing this format (%d) is not supported on this platform.", int(compression));
+    return false;
+}
+
 bool ArchiveStorageCreator::Init(core::string_ref path, const Settings& settings)
 {
-    if (settings.compression != kArchiveStored && settings.compression != kArchiveLZ4)
-    {
-        LogError("Compressing this format (%d) is not supported on this platform.", int(settings.compression));
+    if (!CanCompress(settings.compression))
         return false;
-    }
     m_Path = path;
     m_Settings = settings;
     m_CRC = CRC32Begin();
@@ -24,17 +36,40 @@ bool ArchiveStorageCreator::Init(core::string_ref path, const Settings& settings
     m_Header.version = 8;
     m_Header.engineVersion = "5.x.x";
     m_Header.revision = settings.hideRevision ? "0.0.0" : kEngineVersion;
-    m_Header.flags = kArchiveHasDirectory | kArchiveInfoAtEnd;
-    if (!m_File.Open(path, kFileModeWrite))
-    {
-        LogError("Unable to open archive file for writing: '%s', error: %d", m_Path.c_str(),
-                 int(m_File.GetEntry().error));
-        return false;
-    }
+    m_Header.flags = kArchiveHasDirectory | (settings.infoAtStart ? kArchiveInfoPadded : kArchiveInfoAtEnd);
+    return settings.infoAtStart ? OpenFile(GetTemporaryPath(m_Path)) : OpenFile(m_Path) && ReserveHeader();
+}
+
+bool ArchiveStorageCreator::OpenFile(const core::string& path)
+{
+    if (m_File.Open(path, kFileModeWrite))
+        return true;
+    LogError("Unable to open archive file for writing: '%s', error: %d", path.c_str(), int(m_File.GetEntry().error));
+    return false;
+}
+
+bool ArchiveStorageCreator::ReserveHeader()
+{
     if (m_File.SetLength(GetArchiveHeaderSize(m_Header)) && m_File.Seek(0, kSeekEnd))
         return true;
     LogError("Unable to reserve header in the archive file: '%s'", m_Path.c_str());
     return false;
+}
+
+bool ArchiveStorageCreator::BeginBlock(ArchiveCompression compression, uint32_t blockSize)
+{
+    if (!CanCompress(compression) || !EndBlock())
+        return false;
+    m_Settings.compression = compression;
+    m_Settings.blockSize = blockSize;
+    return true;
+}
+
+bool ArchiveStorageCreator::EndBlock()
+{
+    const bool isWritten = m_Pending.empty() || WriteCompressedBlock(m_Pending.data(), m_Pending.size());
+    m_Pending.clear();
+    return isWritten;
 }
 
 bool ArchiveStorageCreator::Write(const uint8_t* bytes, size_t size)
@@ -45,7 +80,7 @@ bool ArchiveStorageCreator::Write(const uint8_t* bytes, size_t size)
 
 bool ArchiveStorageCreator::AddData(const uint8_t* bytes, size_t size)
 {
-    if (m_Settings.computeCRC)
+    if (HasCRC())
         m_CRC = CRC32Update(m_CRC, bytes, size);
     if (m_Settings.compression == kArchiveStored)
         return WriteStored(bytes, size);
@@ -61,12 +96,8 @@ bool ArchiveStorageCreator::AddData(const uint8_t* bytes, size_t size)
         else
         {
             m_Pending.insert(m_Pending.end(), bytes, bytes + taken);
-            if (m_Pending.size() == m_Settings.blockSize)
-            {
-                if (!WriteCompressedBlock(m_Pending.data(), m_Pending.size()))
-                    return false;
-                m_Pending.clear();
-            }
+            if (m_Pending.size() == m_Settings.blockSize && !EndBlock())
+                return false;
         }
         bytes += taken;
         size -= taken;
@@ -107,7 +138,8 @@ bool ArchiveStorageCreator::WriteStored(const uint8_t* bytes, size_t size)
     m_DataSize += size;
     while (size > 0)
     {
-        if (m_Blocks.empty() || m_Blocks.back().uncompressedSize == kLongestStoredBlock)
+        if (m_Blocks.empty() || !m_Blocks.back().IsStreamed() ||
+            m_Blocks.back().uncompressedSize == kLongestStoredBlock)
             m_Blocks.emplace_back().flags = kArchiveBlockStreamed;
         ArchiveBlock& block = m_Blocks.back();
         const size_t taken = std::min<size_t>(size, kLongestStoredBlock - block.uncompressedSize);
@@ -145,25 +177,36 @@ bool ArchiveStorageCreator::AddNode(const ArchiveNode& node)
     return true;
 }
 
+// --- The end ---
+
 bool ArchiveStorageCreator::Finish(uint32_t* crc)
 {
-    if (!m_Pending.empty() && !WriteCompressedBlock(m_Pending.data(), m_Pending.size()))
+    if (!EndBlock())
     {
         LogError("Unable to process final block of to archive file: '%s'", m_Path.c_str());
         return false;
     }
-    const dynamic_array<uint8_t> info = EncodeArchiveBlocksInfo(m_Blocks, m_Nodes);
-    if (!Write(info.data(), info.size()))
+    if (m_Settings.infoAtStart)
     {
-        LogError("Unable to write directory to archive file: '%s'", m_Path.c_str());
-        return false;
+        if (!m_File.Close())
+        {
+            LogError("Failed to close temporary archive file: '%s'", GetTemporaryPath(m_Path).c_str());
+            return false;
+        }
+        if (!m_File.Open(m_Path, kFileModeWrite))
+        {
+            LogError("Unable to open final archive file for writing: %s", m_Path.c_str());
+            return false;
+        }
+        if (!ReserveHeader())
+            return false;
     }
-    m_Header.compressedBlocksInfoSize = m_Header.uncompressedBlocksInfoSize = uint32_t(info.size());
-    m_Header.size = GetArchiveHeaderSize(m_Header) + m_DataSize + info.size();
-    const dynamic_array<uint8_t> header = EncodeArchiveHeader(m_Header);
-    if (!m_File.Seek(0, kSeekBegin) || !Write(header.data(), header.size()))
+    if (!WriteInfo() || (m_Settings.infoAtStart && !AppendTemporaryFile()) || !WriteHeader())
+        return false;
+    if (const uint64_t size = m_File.GetSize(); size != m_Header.size)
     {
-        LogError("Unable to write header to archive file: '%s'", m_Path.c_str());
+        LogError("Mismatching archive size: '%s'. Expected %llu, got %llu", m_Path.c_str(),
+                 static_cast<unsigned long long>(m_Header.size), static_cast<unsigned long long>(size));
         return false;
     }
     if (!m_File.Close())
@@ -172,6 +215,57 @@ bool ArchiveStorageCreator::Finish(uint32_t* crc)
         return false;
     }
     if (crc)
-        *crc = m_Settings.computeCRC ? CRC32End(m_CRC) : 0;
+        *crc = HasCRC() ? CRC32End(m_CRC) : 0;
     return true;
+}
+
+/// Where the file stands: behind the data, or before it.
+bool ArchiveStorageCreator::WriteInfo()
+{
+    dynamic_array<uint8_t> info = EncodeArchiveBlocksInfo(m_Blocks, m_Nodes);
+    m_Header.compressedBlocksInfoSize = m_Header.uncompressedBlocksInfoSize = uint32_t(info.size());
+    if (m_Settings.infoAtStart)
+        info.resize(info.size() + (-(GetArchiveHeaderSize(m_Header) + info.size()) & 15), 0);
+    m_Header.size = GetArchiveHeaderSize(m_Header) + info.size() + m_DataSize;
+    if (Write(info.data(), info.size()))
+        return true;
+    LogError("Unable to write directory to archive file: '%s'", m_Path.c_str());
+    return false;
+}
+
+bool ArchiveStorageCreator::AppendTemporaryFile()
+{
+    const core::string path = GetTemporaryPath(m_Path);
+    File data;
+    if (!data.Open(path, kFileModeRead))
+    {
+        LogError("Unable to open temporary archive file for reading: '%s'", path.c_str());
+        return false;
+    }
+    uint8_t buffer[32 * 1024];
+    uint64_t copied = 0, size;
+    while (data.Read(sizeof(buffer), buffer, size) && size > 0 && Write(buffer, size))
+        copied += size;
+    data.Close();
+    if (copied != m_DataSize)
+    {
+        LogError("Copying data failed when creating archive file: '%s'", m_Path.c_str());
+        return false;
+    }
+    DeleteFileOrDirectory(path);
+    return true;
+}
+
+bool ArchiveStorageCreator::WriteHeader()
+{
+    if (!m_File.Seek(0, kSeekBegin))
+    {
+        LogError("Unable to seek archive file: '%s'", m_Path.c_str());
+        return false;
+    }
+    const dynamic_array<uint8_t> header = EncodeArchiveHeader(m_Header);
+    if (Write(header.data(), header.size()))
+        return true;
+    LogError("Unable to write header to archive file: '%s'", m_Path.c_str());
+    return false;
 }

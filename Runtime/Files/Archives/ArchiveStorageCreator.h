@@ -13,6 +13,8 @@
 ///     creator.AddNode({.offset = 0, .size = bytes.size(), .path = "lamps.assets"});
 ///     creator.Finish();
 ///
+/// Where some of the data wants another compression, BeginBlock says so as it comes.
+///
 /// What goes wrong is logged, and answered with false; the unfinished file stays.
 class ArchiveStorageCreator
 {
@@ -21,18 +23,30 @@ public:
     {
         ArchiveCompression compression = kArchiveLZ4; ///< or kArchiveStored
         uint32_t blockSize = 128 * 1024;              ///< before compression
-        bool hideRevision = false;                    ///< of the engine
+        /// Who reads the archive from the network then knows its files before their data. The data waits beside the
+        /// archive, in a file with ".tmp" behind its name, until all of it is there.
+        bool infoAtStart = false;
+        bool hideRevision = false; ///< of the engine
         bool computeCRC = false;
     };
 
     bool Init(core::string_ref path, const Settings& settings);
+    /// From here on the data is stored this way. What has come before ends its block.
+    bool BeginBlock(ArchiveCompression compression, uint32_t blockSize);
     bool AddData(const uint8_t* bytes, size_t size);
     /// Refuses a path that is there already, and bytes that belong to another node.
     bool AddNode(const ArchiveNode& node);
-    /// Gives the CRC-32 of all data; 0 unless the settings ask for it.
+    /// Gives the CRC-32 of all data; 0 unless the settings ask for it, or for the info at the start.
     bool Finish(uint32_t* crc = nullptr);
 
 private:
+    bool HasCRC() const { return m_Settings.computeCRC || m_Settings.infoAtStart; }
+    bool OpenFile(const core::string& path);
+    bool ReserveHeader();
+    bool EndBlock();
+    bool WriteInfo();
+    bool AppendTemporaryFile();
+    bool WriteHeader();
     bool WriteCompressedBlock(const uint8_t* bytes, size_t size);
     bool WriteStored(const uint8_t* bytes, size_t size);
     bool Write(const uint8_t* bytes, size_t size);

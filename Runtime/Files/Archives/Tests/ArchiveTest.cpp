@@ -274,6 +274,37 @@ TEST_F(ArchiveTest, ArchivesAreConvertedWhileTheyArrive)
     EXPECT_EQ(log.GetText(), "Compressing this format (1) is not supported on this platform.\n");
 }
 
+TEST_F(ArchiveTest, BlocksOfSeveralKindsAreWrittenBehindOrBeforeTheirList)
+{
+    const std::string path = std::string(folder.GetPath()) + "/written";
+    constexpr ArchiveCompression kCompressions[] = {kArchiveStored, kArchiveLZ4, kArchiveStored};
+    for (const bool infoAtStart : {false, true})
+    {
+        ArchiveStorageCreator creator;
+        ASSERT_TRUE(creator.Init(path, {.infoAtStart = infoAtStart}));
+        ArchiveNode node;
+        for (size_t i = 0; i < archive.nodes.size(); ++i)
+        {
+            const std::string& bytes = archive.nodes[i].bytes;
+            EXPECT_TRUE(creator.BeginBlock(kCompressions[i], 30000));
+            EXPECT_TRUE(creator.AddData(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()));
+            node.path = archive.nodes[i].path;
+            node.size = bytes.size();
+            EXPECT_TRUE(creator.AddNode(node));
+            node.offset += node.size;
+        }
+        EXPECT_TRUE(creator.Finish()) << log.GetText();
+
+        ArchiveFileSystem archives("ns:/");
+        ASSERT_TRUE(archives.MountArchive(path, "")) << log.GetText();
+        GetFileSystem()->AddHandler(&archives);
+        for (const GameData::ArchiveNode& node : archive.nodes)
+            EXPECT_EQ(ReadFile("ns:/" + node.path), node.bytes);
+        GetFileSystem()->RemoveHandler(&archives);
+        EXPECT_FALSE(FileSystemEntry(path + ".tmp").Exists());
+    }
+}
+
 TEST_F(ArchiveTest, DamagedArchivesDoNotConvert)
 {
     archive.nodes = {{"a", archive.nodes[0].bytes.substr(0, 3000), 4}, {"b", archive.nodes[1].bytes.substr(0, 3000)}};
