@@ -1,5 +1,7 @@
 #include "Runtime/Files/MemoryData.h"
 
+#include "Runtime/Allocator/Allocate.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -62,6 +64,26 @@ uint64_t MemoryBlockData::GetLength()
     return m_Length;
 }
 
+/// A copy, unless one block holds them all. Changes to a copy are lost.
+uint8_t* MemoryBlockData::Lock()
+{
+    m_Mutex.Lock();
+    if (m_Length == 0)
+        return nullptr;
+    if (m_Length <= kBlockSize && m_Blocks[0])
+        return m_Blocks[0]->bytes;
+    uint8_t* bytes = static_cast<uint8_t*>(AllocateWithLabel(m_Length, 16, kMemFile));
+    Read(0, m_Length, bytes);
+    return bytes;
+}
+
+void MemoryBlockData::Unlock(uint8_t* bytes)
+{
+    if (bytes && (!m_Blocks[0] || bytes != m_Blocks[0]->bytes))
+        FreeWithLabel(bytes, kMemFile);
+    m_Mutex.Unlock();
+}
+
 MemoryData* MemoryBlockData::Clone()
 {
     Mutex::AutoLock lock(m_Mutex);
@@ -109,6 +131,17 @@ uint64_t MemoryBufferData::GetLength()
 {
     Mutex::AutoLock lock(m_Mutex);
     return m_Bytes.size();
+}
+
+uint8_t* MemoryBufferData::Lock()
+{
+    m_Mutex.Lock();
+    return m_Bytes.empty() ? nullptr : m_Bytes.data();
+}
+
+void MemoryBufferData::Unlock(uint8_t*)
+{
+    m_Mutex.Unlock();
 }
 
 MemoryData* MemoryBufferData::Clone()

@@ -28,6 +28,11 @@ public:
     virtual uint64_t Write(uint64_t position, uint64_t size, const void* bytes) = 0;
     virtual void SetLength(uint64_t length) = 0;
     virtual uint64_t GetLength() = 0;
+
+    /// All bytes in one piece, and nobody else gets at them until they are unlocked. Null when there are none.
+    virtual uint8_t* Lock() = 0;
+    virtual void Unlock(uint8_t* bytes) = 0;
+
     virtual MemoryData* Clone() = 0;
 
 protected:
@@ -48,6 +53,8 @@ public:
     uint64_t Write(uint64_t position, uint64_t size, const void* bytes) override;
     void SetLength(uint64_t length) override;
     uint64_t GetLength() override;
+    uint8_t* Lock() override;
+    void Unlock(uint8_t* bytes) override;
     MemoryData* Clone() override;
 
 private:
@@ -67,11 +74,15 @@ class MemoryBufferData final : public MemoryData
 public:
     MemoryBufferData() = default;
     MemoryBufferData(void* bytes, uint64_t size) { m_Bytes.assign_external(static_cast<uint8_t*>(bytes), size); }
+    /// Takes over the caller's bytes.
+    explicit MemoryBufferData(dynamic_array<uint8_t>&& bytes) : m_Bytes(std::move(bytes)) {}
 
     uint64_t Read(uint64_t position, uint64_t size, void* buffer) override;
     uint64_t Write(uint64_t position, uint64_t size, const void* bytes) override;
     void SetLength(uint64_t length) override;
     uint64_t GetLength() override;
+    uint8_t* Lock() override;
+    void Unlock(uint8_t* bytes) override;
     MemoryData* Clone() override;
 
 private:
