@@ -7,6 +7,25 @@
 #include <cerrno>
 #include <cstring>
 
+bool MacLocalFileSystem::SetAttributes(FileSystemEntry& entry, uint32_t, uint32_t values)
+{
+    return Exists(entry) && !(values & kFileAttributeHidden);
+}
+
+bool MacLocalFileSystem::ResolveRealPath(FileSystemEntry& entry, FileSystemEntry& resolved)
+{
+    const core::string path(entry.Path());
+    for (core::string_ref there = path; !there.empty(); there = DeleteLastPathNameComponent(there))
+        if (FileSystemEntry existing(there); LocalFileSystem::ResolveRealPath(existing, resolved))
+        {
+            if (there.size() < path.size())
+                resolved.Set(AppendPathName(resolved.Path(), path.substr(there.size() + 1)));
+            return true;
+        }
+    resolved.Set(path);
+    return true;
+}
+
 core::string MacLocalFileSystem::GetApplicationPath()
 {
     return core::string(Host::GetBundlePath().c_str());

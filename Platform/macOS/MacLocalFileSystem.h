@@ -3,9 +3,18 @@
 #include "Runtime/Files/LocalFileSystem.h"
 
 /// Knows where the application's bundle lies, and where the user keeps files.
+///
+/// All else is as POSIX has it, which this host shares with the target but for one thing: files have no hidden flag
+/// here. Names that begin with '.' are hidden, and no others can be. A copy replaces the file that is there; a link is
+/// deleted, not what it leads to; a folder that can't be read is no empty one.
 class MacLocalFileSystem : public LocalFileSystem
 {
 public:
+    /// False for a file that is not there, or that is to be hidden.
+    bool SetAttributes(FileSystemEntry& entry, uint32_t mask, uint32_t values) override;
+    /// Of a path that does not exist, the part that does is resolved.
+    bool ResolveRealPath(FileSystemEntry& entry, FileSystemEntry& resolved) override;
+
     core::string GetApplicationPath() override; ///< the bundle: "/Applications/Lantern.app"
     core::string GetApplicationFolder() override;
     core::string GetApplicationDataFolder() override; ///< the bundle's "Contents"

@@ -62,6 +62,23 @@ TEST_F(BundlePathsTest, PluginsForTheProcessorGoFirst)
     EXPECT_EQ(Relative(FindPluginPath("Foo")), bundle + "MacOS/Bar");
 }
 
+TEST_F(BundlePathsTest, PathsAreResolvedAsFarAsTheyExist)
+{
+    const std::string root = std::filesystem::canonical(folder.GetPath().c_str());
+    std::filesystem::create_directories(root + "/real/there");
+    std::filesystem::create_symlink("real", root + "/link");
+    const auto resolve = [&](const std::string& path)
+    {
+        FileSystemEntry entry((root + path).c_str()), resolved;
+        EXPECT_TRUE(entry.ResolveRealPath(resolved));
+        return std::string(resolved.Path()).substr(root.size());
+    };
+    EXPECT_EQ(resolve("/link/there"), "/real/there");
+    EXPECT_EQ(resolve("/link/not/yet"), "/real/not/yet");
+    EXPECT_FALSE(FileSystemEntry((root + "/link/not").c_str()).SetAttributes(1, 0));
+    EXPECT_TRUE(FileSystemEntry((root + "/link").c_str()).SetAttributes(1, 0));
+}
+
 TEST_F(BundlePathsTest, TheDataLiesInTheBundleOrBesideIt)
 {
     std::filesystem::create_directories(folder / "Game.app/Contents/Resources/Data/globalgamemanagers");
