@@ -26,6 +26,18 @@ class AssetBundleModule final : public AssetBundleModuleInterface
     {
         GetAssetBundleManager().CollectLoadSet(nullptr, bundles, instanceIDs, false);
     }
+    bool CollectAssetPreloadInstanceIDs(const Object* object, core::string_ref path,
+                                        dynamic_array<int32_t>& instanceIDs) const override
+    {
+        if (!object || !object->Is<AssetBundle>())
+            return false;
+        const AssetBundle& bundle = static_cast<const AssetBundle&>(*object);
+        const AssetBundle::Range assets = bundle.GetPathRange(path);
+        for (const auto& [name, asset] : assets)
+            for (const PPtr<Object>& needed : bundle.GetPreloadRange(asset))
+                instanceIDs.push_back(needed.GetInstanceID());
+        return !assets.empty();
+    }
 };
 
 void CollectPendingAssets(dynamic_array<int32_t>& instanceIDs)

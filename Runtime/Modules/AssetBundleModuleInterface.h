@@ -4,6 +4,7 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
 
+class Object;
 struct NativeTypeRecord;
 
 /// Where the data of a scene lies.
@@ -26,6 +27,10 @@ public:
     /// Adds the objects that a scene needs of the bundles with these names. On a loading thread.
     virtual void CollectSceneLoadSet(const dynamic_array<core::string>& bundles,
                                      dynamic_array<int32_t>& instanceIDs) const = 0;
+    /// Adds what must be in memory for the asset with that path in the bundle. False when the object is no bundle, or
+    /// has no such asset.
+    virtual bool CollectAssetPreloadInstanceIDs(const Object* bundle, core::string_ref path,
+                                                dynamic_array<int32_t>& instanceIDs) const = 0;
 
 protected:
     ~AssetBundleModuleInterface() = default;

@@ -95,6 +95,13 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesMayStandAnywhereInAFile)
         archive.blockKinds = {kind};
         AssetBundle* bundle = LoadFile("12345" + archive.Bytes() + "what follows", 0, 5);
         ASSERT_TRUE(bundle) << log.GetText();
+
+        const AssetBundleModuleInterface& bundles = *GetAssetBundleModuleInterface();
+        dynamic_array<int32_t> needed;
+        EXPECT_TRUE(bundles.CollectAssetPreloadInstanceIDs(bundle, bundle->GetAllAssetNames()[0], needed));
+        EXPECT_FALSE(needed.empty());
+        EXPECT_FALSE(bundles.CollectAssetPreloadInstanceIDs(bundle, "none", needed));
+        EXPECT_FALSE(bundles.CollectAssetPreloadInstanceIDs(nullptr, "none", needed));
         UnloadAssetBundle(*bundle, true);
     }
 }
