@@ -34,16 +34,7 @@ ProfilerMarker s_ProcessObject("ContentLoad.ProcessObject", kProfilerLoading);
 ProfilerMarker s_ReadObject("ContentLoad.ReadObject", kProfilerLoading);
 ProfilerMarker s_AddToIntegrateQueue("ContentLoad.AddToIntegrateQueue", kProfilerLoading);
 
-constexpr uint64_t kHeaderSize = 48;
 constexpr uint64_t kEverything = ~uint64_t(0);
-
-template <class T>
-T ReadBigEndian(const uint8_t* bytes)
-{
-    T value;
-    memcpy(&value, bytes, sizeof(T));
-    return SwapBytes(value);
-}
 
 template <auto kMethod>
 void RunJob(void* loader)
@@ -161,19 +152,6 @@ void ContentFileLoader::ReadInBackground()
 
 // --- Reading ---
 
-/// Where the metadata ends. Without it no object can be made.
-uint64_t ContentFileLoader::GetMetadataEnd() const
-{
-    constexpr uint32_t kFirstVersionWithLargeHeader = 22;
-    const uint8_t* header = m_Blocks[0]->data;
-    if (m_ReadRequest.fileSize < kHeaderSize)
-        return 0;
-    if (ReadBigEndian<uint32_t>(header + 8) < kFirstVersionWithLargeHeader)
-        return m_ReadRequest.fileSize; // it may lie at the end
-    const uint64_t size = ReadBigEndian<uint64_t>(header + 16);
-    return size <= m_ReadRequest.fileSize - kHeaderSize ? kHeaderSize + size : 0; // a damaged file is refused as such
-}
-
 /// True when the file needs no further blocks.
 bool ContentFileLoader::ReadFromBlocks()
 {
@@ -185,7 +163,7 @@ bool ContentFileLoader::ReadFromBlocks()
     const uint64_t available = m_Blocks.back()->GetEnd();
     if (!m_HasObjects)
     {
-        const uint64_t needed = GetMetadataEnd();
+        const uint64_t needed = SerializedFile::GetMetadataEnd(m_Blocks[0]->data, m_ReadRequest.fileSize);
         m_ReadsInBackground = needed > m_BlockReader.GetMemorySize();
         if (m_ReadsInBackground || needed > available)
             return m_ReadsInBackground;

@@ -29,7 +29,6 @@ private:
     void TakeBlocks();
     void ReadInBackground();
 
-    uint64_t GetMetadataEnd() const;
     bool ReadFromBlocks();
     void ReleaseBlocksBefore(uint64_t offset);
     bool MakeObjects(std::unique_ptr<CacheReaderBase> reader);

@@ -28,6 +28,9 @@ public:
     virtual uint8_t* GetAddressOfMemory();
 };
 
+/// Copies bytes out of a source block by block. What lies behind its end stays as it was in the destination.
+void ReadFromCacheBlocks(CacheReaderBase& source, void* destination, uint64_t position, uint64_t size);
+
 /// A sink of bytes in blocks. CachedWriter makes a stream of it.
 class CacheWriterBase
 {

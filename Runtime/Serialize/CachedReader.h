@@ -65,7 +65,8 @@ public:
     }
 
     /// Whether so many elements of at least so many bytes can still follow. If not, the count is a lie: the read ends
-    /// as one past the end does. Ask before making room for them.
+    /// as one past the end does. Ask before making room for them. Elements that take no bytes are counted together:
+    /// there can be a few for each byte of the window.
     bool CheckCount(int64_t count, uint64_t smallestElement);
 
     uint64_t GetWindowEnd() const { return m_WindowEnd; }
@@ -88,6 +89,7 @@ private:
     uint64_t m_BlockStart = 0; // its position in the source
     uint64_t m_BlockSize = 0;
     uint64_t m_WindowStart = 0;
-    uint64_t m_WindowEnd = 0; // never behind the end of the source
+    uint64_t m_WindowEnd = 0;       // never behind the end of the source
+    uint64_t m_MostWithoutData = 0; // elements, which take memory all the same
     bool m_OutOfBounds = false;
 };

@@ -19,7 +19,7 @@
 namespace
 {
 constexpr uint32_t kNewestVersion = 22;
-constexpr uint64_t kSmallestFile = 48;
+constexpr uint32_t kFirstVersionWithMetadataInFront = 9;
 
 template <class T>
 T BigEndian(const uint8_t* bytes)
@@ -72,7 +72,7 @@ struct SerializedFile::Header
     uint8_t endianness;
     uint64_t size; ///< of the header itself
 
-    explicit Header(const uint8_t (&bytes)[kSmallestFile]) : version(BigEndian<uint32_t>(bytes + 8))
+    explicit Header(const uint8_t* bytes) : version(BigEndian<uint32_t>(bytes + 8))
     {
         if (version >= kNewestVersion)
         {
@@ -92,6 +92,17 @@ struct SerializedFile::Header
         }
     }
 };
+
+uint64_t SerializedFile::GetMetadataEnd(const uint8_t* start, uint64_t fileSize)
+{
+    if (fileSize < kSmallestFile)
+        return 0;
+    const Header header(start);
+    if (header.version < kFirstVersionWithMetadataInFront)
+        return fileSize;
+    return header.metadataSize <= fileSize - header.size ? std::max(header.size + header.metadataSize, kSmallestFile)
+                                                         : 0;
+}
 
 SerializedFileLoadError SerializedFile::ReadHeader()
 {
@@ -114,7 +125,7 @@ SerializedFileLoadError SerializedFile::ReadHeader()
 
     uint64_t metadataStart = header.size;
     uint64_t dataEnd = header.fileSize;
-    if (header.version >= 9)
+    if (header.version >= kFirstVersionWithMetadataInFront)
     {
         if (header.dataOffset > header.fileSize || header.metadataSize > header.fileSize - header.size)
             return kSerializedFileUnknownError;

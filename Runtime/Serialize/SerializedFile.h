@@ -14,6 +14,7 @@
 
 class Object;
 class StoredInput;
+struct ManagedTypeName;
 struct NativeTypeRecord;
 
 /// Why a serialized file could not be opened.
@@ -94,6 +95,12 @@ public:
         uint64_t endOffset = ~uint64_t(0);            ///< all ones: to the end
         std::unique_ptr<CacheReaderBase> reader = {}; ///< null: the file at the path
     };
+    static constexpr uint64_t kSmallestFile = 48;
+
+    /// How much of a file, from its first byte on, must be there so that it can be opened. `start` are the first bytes,
+    /// as many as the smallest file has. 0 for a file that is damaged.
+    static uint64_t GetMetadataEnd(const uint8_t* start, uint64_t fileSize);
+
     /// Logs why a file is refused, except that it is missing.
     SerializedFileLoadError InitializeRead(Source source);
 
@@ -114,7 +121,8 @@ public:
 
     std::span<const FileIdentifier> GetExternals() const { return m_Externals; }
     size_t AddExternalRef(FileIdentifier identifier); ///< returns its number
-    std::span<const SerializedType> GetReferenceTypes() const { return m_ReferenceTypes; }
+    /// Of script objects that others hold by reference. Null when the file has none of that class.
+    const SerializedType* FindReferenceType(const ManagedTypeName& name) const;
     std::span<const SerializedType> GetTypes() const { return m_Types; }
     bool HasTypeTrees() const { return m_HasTypeTrees; }
 
@@ -134,6 +142,7 @@ private:
     SerializedFileLoadError ReadHeader();
     bool ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_t dataEnd, StoredInput& input);
     bool ReadType(StoredInput& input, uint32_t version, bool isOldEngine, bool isReference, SerializedType& type);
+    void IndexReferenceTypes();
     bool ReadObjects(StoredInput& input, uint32_t version, uint64_t dataOffset, uint64_t dataEnd, TypeIndex& types);
     bool MapOldObjectType(uint32_t version, int16_t classID, ObjectInfo& object, bool isStripped,
                           int16_t& scriptTypeIndex, TypeIndex& types);
@@ -153,6 +162,7 @@ private:
     MemLabelId m_Label;
     dynamic_array<SerializedType> m_Types{m_Label};
     dynamic_array<SerializedType> m_ReferenceTypes{m_Label};
+    dynamic_array<uint32_t> m_ReferenceTypesByName{m_Label};
     dynamic_array<ObjectInfo> m_Objects{m_Label}; // by path ID
     dynamic_array<LocalSerializedObjectIdentifier> m_ScriptTypes{m_Label};
     dynamic_array<FileIdentifier> m_Externals{m_Label};

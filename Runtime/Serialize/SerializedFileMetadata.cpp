@@ -7,6 +7,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
 #include "Runtime/Serialize/CacheReaderBase.h"
+#include "Runtime/Serialize/ManagedTypeName.h"
 #include "Runtime/Serialize/ReplacedClassIDs.h"
 #include "Runtime/Serialize/SerializedFile.h"
 #include "Runtime/Serialize/StoredInput.h"
@@ -14,6 +15,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <set>
 #include <tuple>
 
@@ -236,6 +238,7 @@ bool SerializedFile::ReadMetadata(uint32_t version, uint64_t dataOffset, uint64_
                 LogError("Unable to load reference type information from this file.");
                 return false;
             }
+        IndexReferenceTypes();
     }
     if (version >= 5)
         input.ReadString();
@@ -399,6 +402,29 @@ bool SerializedFile::ExtractScript(const ObjectInfo& object, const TypeTree& typ
         m_ScriptTypes.push_back({reference[0], reference[1]});
     scriptTypeIndex = known->second;
     return true;
+}
+
+/// In the order in which they are compared.
+template <class Type>
+static std::tuple<core::string_ref, core::string_ref, core::string_ref> GetNames(const Type& type)
+{
+    return {type.className, type.nameSpace, type.assemblyName};
+}
+
+void SerializedFile::IndexReferenceTypes()
+{
+    m_ReferenceTypesByName.resize_uninitialized(m_ReferenceTypes.size());
+    std::iota(m_ReferenceTypesByName.begin(), m_ReferenceTypesByName.end(), 0);
+    std::ranges::stable_sort(m_ReferenceTypesByName, {},
+                             [this](uint32_t index) { return GetNames(m_ReferenceTypes[index]); });
+}
+
+const SerializedType* SerializedFile::FindReferenceType(const ManagedTypeName& name) const
+{
+    const auto found = std::ranges::lower_bound(m_ReferenceTypesByName, GetNames(name), {},
+                                                [this](uint32_t index) { return GetNames(m_ReferenceTypes[index]); });
+    const bool isThere = found != m_ReferenceTypesByName.end() && GetNames(m_ReferenceTypes[*found]) == GetNames(name);
+    return isThere ? &m_ReferenceTypes[*found] : nullptr;
 }
 
 /// Data without type trees can only be read by the engine that wrote it.

@@ -278,12 +278,8 @@ private:
 
     TypeTreeIterator FindStoredLayout(const StoredManagedType& type) const
     {
-        if (m_Transfer.GetFile())
-            for (const SerializedType& stored : m_Transfer.GetFile()->GetReferenceTypes())
-                if (stored.typeTree && stored.className == type.className && stored.nameSpace == type.nameSpace &&
-                    stored.assemblyName == type.assemblyName)
-                    return stored.typeTree->Root();
-        return {};
+        const SerializedType* stored = m_Transfer.GetFile() ? m_Transfer.GetFile()->FindReferenceType(type) : nullptr;
+        return stored && stored->typeTree ? stored->typeTree->Root() : TypeTreeIterator();
     }
 
     TransferFunction& m_Transfer;

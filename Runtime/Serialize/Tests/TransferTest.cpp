@@ -3,6 +3,7 @@
 #include "Runtime/Files/StreamedResource.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
+#include "Runtime/Serialize/MemoryBlockCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/MemoryCacheWriter.h"
 #include "Runtime/Serialize/StoredValueConversions.h"
@@ -334,4 +335,41 @@ TEST(Transfer, GivesZerosForDamagedData)
             EXPECT_LE(converted.points.size(), data.size());
         }
     }
+}
+
+TEST(Transfer, ElementsWithoutDataAreCountedTogether)
+{
+    const dynamic_array<uint8_t> data(100);
+    TinyBlocks source(data, 16);
+    CachedReader reader;
+    reader.InitRead(source, 0, data.size());
+    int lists = 0;
+    while (lists < 1000 && reader.CheckCount(1000, 0))
+        ++lists;
+    EXPECT_GT(lists, 1);
+    EXPECT_LT(lists, 10);
+    reader.End();
+}
+
+TEST(Transfer, ReadsFromBlocksThatLieAnywhere)
+{
+    Old written;
+    const dynamic_array<uint8_t> data = Write(written);
+    constexpr uint64_t kBlockSize = 16;
+    std::vector<std::vector<uint8_t>> blocks;
+    for (size_t position = 0; position < data.size(); position += kBlockSize)
+        blocks.emplace_back(data.begin() + position,
+                            data.begin() + std::min<size_t>(position + kBlockSize, data.size()));
+    std::vector<uint8_t*> pointers;
+    for (std::vector<uint8_t>& block : blocks)
+        pointers.push_back(block.data());
+
+    MemoryBlockCacheReader source(pointers.data(), data.size(), kBlockSize);
+    Old read;
+    Read(source, read);
+    EXPECT_EQ(Write(read), data);
+    std::vector<uint8_t> bytes(data.size(), 0xAA);
+    EXPECT_FALSE(source.DirectRead(bytes.data(), 10, bytes.size()));
+    EXPECT_TRUE(std::equal(data.begin() + 10, data.end(), bytes.begin()));
+    EXPECT_EQ(bytes.back(), 0);
 }
