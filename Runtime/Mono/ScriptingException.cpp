@@ -64,6 +64,19 @@ ENGINE_DEFINE_EXCEPTION_FACTORY(CreateInvalidOperationException, "InvalidOperati
 ENGINE_DEFINE_EXCEPTION_FACTORY(CreateIndexOutOfRangeException, "IndexOutOfRangeException")
 ENGINE_DEFINE_EXCEPTION_FACTORY(CreateNotSupportedException, "NotSupportedException")
 
+bool StoreNullReferenceException(const void* object, ScriptingExceptionPtr& exception, const char* format, ...)
+{
+    if (object)
+        return false;
+    char message[kMessageSize];
+    va_list arguments;
+    va_start(arguments, format);
+    core::VFormatBuffer(message, sizeof(message), format, arguments);
+    va_end(arguments);
+    exception = CreateCorlibException("NullReferenceException", message);
+    return true;
+}
+
 ScriptingExceptionPtr CreateQuarnException(const char* format, ...)
 {
     char message[kMessageSize];

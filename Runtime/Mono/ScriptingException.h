@@ -32,5 +32,9 @@ ScriptingExceptionPtr CreateIndexOutOfRangeException(const char* format, ...) __
 ScriptingExceptionPtr CreateNotSupportedException(const char* format, ...) __attribute__((format(printf, 1, 2)));
 ScriptingExceptionPtr CreateQuarnException(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
+/// For lists with an element missing: makes a NullReferenceException when the object is null, and says whether it was.
+bool StoreNullReferenceException(const void* object, ScriptingExceptionPtr& exception, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+
 /// Puts an exception that nobody handled into the log, with the object that it is about.
 void LogScriptingException(ScriptingExceptionPtr exception, int32_t contextInstanceID, core::string_ref prefix = "");

@@ -5,6 +5,7 @@
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
+#include "Runtime/Mono/ScriptingGCHandle.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
 namespace
@@ -59,6 +60,33 @@ ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type)
     return nullptr;
 }
 
+ScriptingObjectPtr CreateScriptingInstanceForNativeType(const NativeTypeRecord& type)
+{
+    const ScriptingClassPtr scriptClass = GetScriptingClassForNativeType(type);
+    return scriptClass ? scripting_object_new(scriptClass) : nullptr;
+}
+
+ScriptingObjectPtr GetOrCreateHandleOwnedWrapper(ScriptingGCHandle& handle, ScriptingClassPtr scriptClass)
+{
+    if (const ScriptingObjectPtr present = handle.Resolve())
+        return present;
+    handle.ReleaseAndClear();
+    const ScriptingObjectPtr created = scripting_object_new(scriptClass);
+    handle.AcquireStrong(created);
+    GetScriptingObjectData<ScriptingGCHandle*>(created) = &handle;
+    return created;
+}
+
+ScriptingWrappersLock::ScriptingWrappersLock()
+{
+    s_WrapperLock.ReadLock();
+}
+
+ScriptingWrappersLock::~ScriptingWrappersLock()
+{
+    s_WrapperLock.ReadUnlock();
+}
+
 const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass)
 {
     static const int s_Offset = trenox_class_get_userdata_offset();
@@ -98,7 +126,7 @@ ScriptingArrayPtr ScriptingWrappersForInstanceIDs(const dynamic_array<int32_t>& 
                     [&](size_t first, size_t end)
                     {
                         ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
-                        ReadWriteLock::AutoReadLock lock(s_WrapperLock);
+                        ScriptingWrappersLock lock;
                         for (size_t i = first; i < end; ++i)
                             wrappers[i] = GetCachedScriptingObject(Object::FindLoaded(instanceIDs[i]));
                     });

@@ -4,6 +4,7 @@
 
 template <class T>
 class dynamic_array;
+class ScriptingGCHandle;
 struct NativeTypeRecord;
 
 // The script objects that stand for native ones. A native object has at most one wrapper, made when a script first asks
@@ -23,6 +24,22 @@ ScriptingObjectPtr AttachManagedWrapper(ScriptingObjectPtr wrapper, Object* obje
 ScriptingClassPtr GetScriptingClassOfObject(const Object& object);
 /// The script class for a native class, or for its nearest base class that has one.
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type);
+
+/// An object of that class which stands for nothing yet. Null when there is no such class.
+ScriptingObjectPtr CreateScriptingInstanceForNativeType(const NativeTypeRecord& type);
+
+/// For native things that are no Objects: their script object, kept alive by their own handle, and made when there is
+/// none. Scripts bring back the handle's address in place of an object's.
+ScriptingObjectPtr GetOrCreateHandleOwnedWrapper(ScriptingGCHandle& handle, ScriptingClassPtr scriptClass);
+
+/// While there is one, no wrapper is made: for those who look at many.
+class ScriptingWrappersLock
+{
+public:
+    ScriptingWrappersLock();
+    ScriptingWrappersLock(const ScriptingWrappersLock&) = delete;
+    ~ScriptingWrappersLock();
+};
 
 /// The native class that a script class of the engine stands for. Null for the game's own classes.
 const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass);

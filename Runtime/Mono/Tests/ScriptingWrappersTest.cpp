@@ -4,6 +4,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/ScriptingException.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -55,4 +56,25 @@ TEST_F(ScriptingWrappersTest, AreBoundOnceAndOutliveTheirObject)
     DestroyObjectImmediate(gameObject);
     EXPECT_EQ(GetCachedPtrFromScriptingWrapper(wrapper), nullptr);
     EXPECT_EQ(GetInstanceIDFromScriptingWrapper(wrapper), 0);
+}
+
+TEST_F(ScriptingWrappersTest, NativeThingsMayKeepTheirScriptObject)
+{
+    const ScriptingClassPtr scriptClass = GetCoreScriptingClasses().GameObject;
+    ScriptingGCHandle handle;
+    const ScriptingObjectPtr wrapper = GetOrCreateHandleOwnedWrapper(handle, scriptClass);
+    EXPECT_EQ(GetOrCreateHandleOwnedWrapper(handle, scriptClass), wrapper);
+    EXPECT_EQ(GetScriptingObjectData<ScriptingGCHandle*>(wrapper), &handle);
+    GetScriptingObjectData<ScriptingGCHandle*>(wrapper) = nullptr;
+    handle.ReleaseAndClear();
+
+    const ScriptingObjectPtr unbound = CreateScriptingInstanceForNativeType(GameObject::GetClassType());
+    EXPECT_EQ(scripting_object_get_class(unbound), scriptClass);
+    EXPECT_FALSE(GetCachedPtrFromScriptingWrapper(unbound));
+
+    ScriptingExceptionPtr exception = nullptr;
+    EXPECT_FALSE(StoreNullReferenceException(&handle, exception, "%s", "there"));
+    EXPECT_FALSE(exception);
+    EXPECT_TRUE(StoreNullReferenceException(nullptr, exception, "%s", "missing"));
+    EXPECT_TRUE(exception);
 }
