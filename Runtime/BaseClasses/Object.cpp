@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/EventManager.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/ObjectTable.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
@@ -25,19 +26,13 @@ namespace
 
 constexpr uint32_t kUnsetTypeIndex = 0x7FF;
 
-/// Instance IDs are even and mostly follow one another: multiplied so, neighbours never share a bucket.
-struct InstanceIDHash
-{
-    uint32_t operator()(int32_t instanceID) const { return uint32_t(instanceID) * (2 * 0x9E3779B1u); }
-};
-
 /// Every registered object.
 ///
 /// The main thread reads the two tables without a lock, since it alone changes them, holding the lock for writing.
 /// What other threads register waits in `registeredElsewhere` until the main thread looks.
 struct ObjectRegistry
 {
-    core::hash_map<int32_t, Object*, InstanceIDHash> byID{kMemBaseObject};
+    ObjectTable byID;
     core::hash_set<Object*> byType[kMaximumRuntimeTypes];
 
     std::atomic<bool> hasRegisteredElsewhere{false};
@@ -63,7 +58,7 @@ uint32_t s_ExecutionRestrictions;
 
 void Enter(Object* object)
 {
-    s_Registry->byID[object->GetInstanceID()] = object;
+    s_Registry->byID.Set(object->GetInstanceID(), object);
     s_Registry->byType[object->GetRuntimeTypeIndex()].insert(object);
 }
 
@@ -90,18 +85,12 @@ void CatchUp()
         TellDispatcher(object);
 }
 
-Object* FindEntered(int32_t instanceID)
-{
-    const auto found = s_Registry->byID.find(instanceID);
-    return found != s_Registry->byID.end() ? found->second : nullptr;
-}
-
 Object* FindRegisteredElsewhere(int32_t instanceID)
 {
     if (CurrentThread::IsMainThread())
     {
         CatchUp();
-        return FindEntered(instanceID);
+        return s_Registry->byID.Find(instanceID);
     }
     const auto waiting = s_Registry->registeredElsewhere.find(instanceID);
     return waiting != s_Registry->registeredElsewhere.end() ? waiting->second : nullptr;
@@ -182,9 +171,7 @@ void Object::InvokeEvent(int32_t event)
 
 void Object::InitializeRegistry()
 {
-    constexpr size_t kExpectedObjects = 65536; // loading a large scene must not grow the table step by step
     s_Registry = NewWithLabel<ObjectRegistry>(kMemBaseObject);
-    s_Registry->byID.reserve(kExpectedObjects);
 
     NativeTypeRecord description;
     description.className = kClassName;
@@ -275,7 +262,7 @@ Object* Object::Produce(const NativeTypeRecord& requested, const NativeTypeRecor
 
 Object* Object::FindLoaded(int32_t instanceID)
 {
-    if (Object* object = FindEntered(instanceID))
+    if (Object* object = s_Registry->byID.Find(instanceID))
         return object;
     return s_Registry->hasRegisteredElsewhere.load(std::memory_order_acquire) ? FindRegisteredElsewhere(instanceID)
                                                                               : nullptr;
@@ -342,6 +329,17 @@ void Object::FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array
         std::sort(instanceIDs.begin(), instanceIDs.end());
 }
 
+void Object::FindAllDerivedObjectIDs(std::initializer_list<const NativeTypeRecord*> types,
+                                     dynamic_array<int32_t>& instanceIDs)
+{
+    CatchUp();
+    for (uint32_t i = 0; i < kMaximumRuntimeTypes; ++i)
+        if (std::ranges::any_of(types, [&](const NativeTypeRecord* type)
+                                { return i - type->runtimeTypeIndex < type->descendantCount; }))
+            for (const Object* object : s_Registry->byType[i])
+                instanceIDs.push_back(object->GetInstanceID());
+}
+
 size_t Object::CountObjectsOfType(const NativeTypeRecord& type)
 {
     CatchUp();
@@ -363,7 +361,7 @@ void UnregisterObject(Object* object)
     CatchUp();
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
-        s_Registry->byID.erase(object->GetInstanceID());
+        s_Registry->byID.Erase(object->GetInstanceID());
         s_Registry->byType[object->GetRuntimeTypeIndex()].erase(object);
     }
     object->MainThreadCleanup();
@@ -403,6 +401,13 @@ void DeleteObjectInternal(Object* object)
         UnregisterObject(object);
     }
     DeleteUnregisteredObject(object);
+}
+
+void DestroyObjectByInstanceID(int32_t instanceID, bool forget)
+{
+    if (forget)
+        GetPersistentManager()->MakeObjectUnpersistent(instanceID, kForgetObject);
+    DeleteObjectLocked(Object::FindLoaded(instanceID));
 }
 
 ObjectRegistryLock::ObjectRegistryLock(Side side)

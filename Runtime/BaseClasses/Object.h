@@ -5,6 +5,7 @@
 #include "Runtime/Serialize/TransferFamilies.h"
 
 #include <cstddef>
+#include <initializer_list>
 
 struct EventEntry;
 template <class T>
@@ -175,6 +176,9 @@ public:
     static void FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted);
     static size_t CountObjectsOfType(const NativeTypeRecord& type);
     static void FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted);
+    /// Of several classes, each object once.
+    static void FindAllDerivedObjectIDs(std::initializer_list<const NativeTypeRecord*> types,
+                                        dynamic_array<int32_t>& instanceIDs);
 
     static void InitializeRegistry();
     static void CleanupRegistry();
@@ -208,6 +212,8 @@ void DeleteUnregisteredObject(Object* object);
 void DeleteObjectInternal(Object* object);
 void DeleteObjectLocked(Object* object);
 void DeleteObjectNoLock(Object* object); ///< the caller holds the registry for writing
+/// Only if it is in memory. `forget`: a stored object is then read anew when somebody asks for it.
+void DestroyObjectByInstanceID(int32_t instanceID, bool forget);
 
 /// Holds the object registry. The same thread may nest; a reader cannot become a writer.
 class ObjectRegistryLock

@@ -2,12 +2,16 @@
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/BaseClasses/ObjectTable.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
 
+#include <climits>
+#include <map>
+#include <random>
 #include <thread>
 
 namespace
@@ -74,6 +78,9 @@ TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
     dynamic_array<Object*> found;
     Object::FindObjectsOfType(NamedObject::GetClassType(), found, true);
     EXPECT_EQ(found, (dynamic_array<Object*>{asset, painting}));
+    dynamic_array<int32_t> instanceIDs;
+    Object::FindAllDerivedObjectIDs({&Painting::GetClassType(), &Asset::GetClassType()}, instanceIDs);
+    EXPECT_EQ(instanceIDs, (dynamic_array<int32_t>{asset->GetInstanceID(), painting->GetInstanceID()}));
 
     // A callback that removes the next one, and itself.
     static int calls;
@@ -93,7 +100,35 @@ TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
     DeleteObjectInternal(painting);
     EXPECT_EQ(calls, 1);
     EXPECT_FALSE(Object::IDToPointer(id));
-    DeleteObjectInternal(asset);
+    DestroyObjectByInstanceID(id, false);
+    DestroyObjectByInstanceID(id - 2, false);
+    EXPECT_FALSE(Object::IDToPointer(id - 2));
+}
+
+TEST(ObjectTableTest, AnyInstanceIDWillDo)
+{
+    ObjectTable table;
+    std::map<int32_t, Object*> model;
+    std::mt19937 random(3);
+    constexpr int32_t kStarts[] = {-100, 1000, -40'000'000, 40'000'000, INT_MIN, INT_MAX - 200};
+    for (int i = 0; i < 20'000; ++i)
+    {
+        const int32_t id = kStarts[random() % std::size(kStarts)] + int32_t(random() % 200);
+        if (random() % 2)
+        {
+            table.Erase(id);
+            model.erase(id);
+        }
+        else
+        {
+            auto* object = reinterpret_cast<Object*>(uintptr_t(random()) + 1);
+            table.Set(id, object);
+            model[id] = object;
+        }
+        const int32_t sought = kStarts[random() % std::size(kStarts)] + int32_t(random() % 200);
+        const auto found = model.find(sought);
+        ASSERT_EQ(table.Find(sought), found != model.end() ? found->second : nullptr);
+    }
 }
 
 TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)
