@@ -299,7 +299,7 @@ void MetalConstantBufferBinder::ResetStageBindings(Gpu::Stage first, Gpu::Stage 
     for (size_t stage = size_t(first); stage <= size_t(last); ++stage)
         m_Stages[stage] = {};
     for (Block& block : m_Blocks)
-        if (block.state == BlockState::Bound)
+        if (block.state == BlockState::Written || block.state == BlockState::Bound)
             block.state = BlockState::NeedsRebind;
 }
 

@@ -72,6 +72,26 @@ protected:
         return const_cast<GpuProgramParameters&>(*program->GetParameters());
     }
 
+    /// Covers all, without vertices.
+    GpuProgramMetal* CreateScreenProgram()
+    {
+        GpuProgramMetal* const program = CreateProgram(kShaderVertex, kDrawsShader, "DrawScreen");
+        GetParameters(program).MakeReady();
+        return program;
+    }
+    /// White, times "_Strength" and "_Tint".
+    GpuProgramMetal* CreateTintProgram()
+    {
+        GpuProgramMetal* const program = CreateProgram(kShaderFragment, kDrawsShader, "DrawColor");
+        GpuProgramParameters& parameters = GetParameters(program);
+        AddConstantBuffer(parameters, "Tints", 32, 0);
+        parameters.AddVectorParam("_Strength", 0, 0, 0, 1, 0, -1, nullptr);
+        parameters.AddVectorParam("_Tint", 16, 0, 0, 4, 0, -1, nullptr);
+        parameters.MakeReady();
+        m_Material.SetFloat(FastPropertyName("_Strength"), 1);
+        m_Material.SetVector(FastPropertyName("_Tint"), {1, 1, 1, 1});
+        return program;
+    }
     /// Once their parameters are complete.
     void Use(GpuProgramMetal* vertex, GpuProgramMetal* fragment)
     {

@@ -25,24 +25,6 @@ struct MetalDrawTest : MetalDrawFixture
         parameters.MakeReady();
         return program;
     }
-    GpuProgramMetal* CreateTintProgram()
-    {
-        GpuProgramMetal* const program = CreateProgram(kShaderFragment, kDrawsShader, "DrawColor");
-        GpuProgramParameters& parameters = GetParameters(program);
-        AddConstantBuffer(parameters, "Tints", 32, 0);
-        parameters.AddVectorParam("_Strength", 0, 0, 0, 1, 0, -1, nullptr);
-        parameters.AddVectorParam("_Tint", 16, 0, 0, 4, 0, -1, nullptr);
-        parameters.MakeReady();
-        m_Material.SetFloat(FastPropertyName("_Strength"), 1);
-        m_Material.SetVector(FastPropertyName("_Tint"), {1, 1, 1, 1});
-        return program;
-    }
-    GpuProgramMetal* CreateScreenProgram()
-    {
-        GpuProgramMetal* const program = CreateProgram(kShaderVertex, kDrawsShader, "DrawScreen");
-        GetParameters(program).MakeReady();
-        return program;
-    }
 };
 } // namespace
 
