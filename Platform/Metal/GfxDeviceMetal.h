@@ -303,6 +303,8 @@ protected:
     void DrawProceduralRange(DrawArgumentsMetal draw, const DrawBuffersRange& range);
     void DrawBatches(const BatchedDraws& draws);
     void DrawTessellated(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);
+    void DrawPatches(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);
+    void SetPatchOverlayState();
 
     MetalContext m_Context;
     StereoWriterMetal m_StereoWriter{*this};

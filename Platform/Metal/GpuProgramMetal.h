@@ -43,6 +43,14 @@ static_assert(sizeof(MetalProgramHeader) == 48);
 /// For each buffer binding, the binding of the buffer's counter and 1; 0: it has none.
 using MetalCounterTable = std::array<uint8_t, Gpu::kMaxBufferBindings>;
 
+/// Shows into which triangles patches are divided.
+enum class PatchWireframe : uint8_t
+{
+    None,
+    Lines,  ///< alone
+    Overlay ///< over the filled triangles
+};
+
 struct GpuProgramCreationRecord;
 
 /// A vertex or a fragment program: the text that comes with the shader, and what the GPU layer has compiled of it. A
@@ -96,11 +104,13 @@ public:
         // Of what the kernels write, known once there is a pipeline
         uint32_t controlPointStride = 0;
         uint32_t patchStride = 0;
-        uint32_t wireframeMode = 0; ///< 1: only lines, 2: lines over the filled triangles
+        PatchWireframe wireframe = PatchWireframe::None;
     };
     const Tessellation& GetTessellation() const { return m_Tessellation; }
     bool IsTessellated() const { return m_Tessellation.patchType != Gpu::PatchType::None; }
     void SetStageInStrides(uint32_t controlPointStride, uint32_t patchStride);
+    /// For all draws from now on.
+    void SetPatchWireframe(PatchWireframe wireframe) { m_Tessellation.wireframe = wireframe; }
 
 private:
     static Gpu::Ref<Gpu::RenderPipelineState> CreateForDraw(const MetalPipelineKey& key);

@@ -261,8 +261,47 @@ void GfxDeviceMetalBase::IssueDrawRanges(const DrawSetupResult& setup, const Dra
     }
 }
 
+/// Lines add their light to what is there, wherever it is.
+void GfxDeviceMetalBase::SetPatchOverlayState()
+{
+    const MetalContext::State& state = m_Context.state;
+    GfxBlendState blend = state.blendState ? state.blendState->sourceState : GfxBlendState();
+    for (GfxBlendTarget& target : blend.targets)
+    {
+        target.source = target.sourceAlpha = kBlendSrcAlpha;
+        target.destination = target.destinationAlpha = kBlendOne;
+        target.operation = target.operationAlpha = kBlendOpAdd;
+    }
+    SetBlendState(CreateBlendState(blend));
+    GfxDepthState depth = state.depthState ? state.depthState->sourceState : GfxDepthState();
+    depth.depthFunc = kFuncAlways;
+    SetDepthState(CreateDepthState(depth));
+}
+
 void GfxDeviceMetalBase::DrawTessellated(const DrawSetupResult& setup, const DrawArgumentsMetal& draw,
                                          uint32_t instanceMultiplier)
+{
+    const PatchWireframe wireframe = setup.key.vertexProgram->GetTessellation().wireframe;
+    if (wireframe != PatchWireframe::Lines)
+        DrawPatches(setup, draw, instanceMultiplier);
+    if (wireframe == PatchWireframe::None)
+        return;
+
+    const bool wasWireframe = GetWireframe();
+    const DeviceBlendState* const blendState = m_Context.state.blendState;
+    const DeviceDepthState* const depthState = m_Context.state.depthState;
+    SetWireframe(true);
+    if (wireframe == PatchWireframe::Overlay)
+        SetPatchOverlayState();
+    if (const DrawSetupResult lines = PrepareDrawPipeline(draw, draw.ranges[0].topology, false); lines.isReady)
+        DrawPatches(lines, draw, instanceMultiplier);
+    SetBlendState(blendState);
+    SetDepthState(depthState);
+    SetWireframe(wasWireframe);
+}
+
+void GfxDeviceMetalBase::DrawPatches(const DrawSetupResult& setup, const DrawArgumentsMetal& draw,
+                                     uint32_t instanceMultiplier)
 {
     PatchDrawerMetal drawer(*this, setup.key, draw);
     if (!drawer.Prepare())

@@ -60,5 +60,5 @@ vertex PatchOut DiscVertex(PatchIn in [[stage_in]], float3 place [[position_in_p
 
 fragment float4 DiscColor()
 {
-    return float4(1, 1, 1, 1);
+    return float4(0.25, 0.25, 0.25, 1);
 }

@@ -58,6 +58,27 @@ TEST_F(MetalPatchTest, DividesPatchesWhoseCornersAKernelMoves)
     const DrawBuffersRange half = {.firstVertex = 1, .vertexCount = 3};
     m_Device.DrawBuffersWithArgs(nullptr, 0, &stream, nullptr, 1, &half, 1,
                                  m_Device.GetVertexDeclarationForLayout(layout));
-    EXPECT_EQ(GetPixel(2, 2)[0], 255);
+    EXPECT_EQ(GetPixel(2, 2)[0], 64);
     EXPECT_EQ(GetPixel(5, 5)[0], 0);
+
+    // Their edges can be shown, alone or as light over the filled triangles.
+    m_Device.FinishRendering();
+    Gpu::Trace trace;
+    for (const PatchWireframe wireframe : {PatchWireframe::Lines, PatchWireframe::Overlay, PatchWireframe::None})
+    {
+        vertex->SetPatchWireframe(wireframe);
+        Clear();
+        m_Device.DrawBuffersWithArgs(nullptr, 0, &stream, nullptr, 1, &half, 1,
+                                     m_Device.GetVertexDeclarationForLayout(layout));
+        std::string calls;
+        for (const std::string& call : trace.Take())
+            if (const size_t mode = call.find("SetTriangleFillMode "); mode != std::string::npos)
+                calls += call.back() == '1' ? "lines " : "filled ";
+            else if (call.find("DrawPatches") != std::string::npos)
+                calls += "draw ";
+        EXPECT_EQ(calls, wireframe == PatchWireframe::Lines     ? "filled lines draw "
+                         : wireframe == PatchWireframe::Overlay ? "filled draw lines draw "
+                                                                : "filled draw ");
+        EXPECT_EQ(GetPixel(2, 2)[0] > 64, wireframe == PatchWireframe::Overlay);
+    }
 }
