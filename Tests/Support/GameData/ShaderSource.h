@@ -27,6 +27,8 @@ namespace GameData
 /// first stage goes into all stages. A state in brackets is what the property of that name says. Of each line of
 /// keywords a variant has one, "_" being none; the GLSL sees it defined. A property is a color, vector, float, range,
 /// int, or texture ("texture:4" is a cube, by the number of its dimension). A grab is a pass that copies the screen.
+///
+/// Uniforms are declared one statement a line, also in blocks: of others the shader's parameters say nothing.
 ShaderDescription ReadShaderSource(const std::string& text);
 
 /// With texts for Metal, too, made of the GLSL, which sees METAL defined for them. The build must know them: see
