@@ -70,6 +70,7 @@ Vector4f GetLODFadeVector(uint16_t fade, uint8_t mode);
 
 struct ReflectionProbeConstants
 {
+    ReflectionProbeConstants() = default;
     /// `index`: the first or the second of the two that are blended.
     ReflectionProbeConstants(const ReflectionProbeBlendData& probes, uint32_t index);
 

@@ -265,13 +265,23 @@ void PerDrawBlockWriter::WriteLightProbes(const RenderNode& node, LightProbeMode
 void PerDrawBlockWriter::WriteReflectionProbes(const RenderNode& node, uint32_t nodeIndex)
 {
     const SharedRendererScene& scene = *m_Source.scene;
-    const ReflectionProbeBlendData probes = BlendReflectionProbes(
-        scene.defaultReflection, scene.reflectionProbes, scene.reflectionProbesOfNodes.Get(nodeIndex), node, true);
-    for (uint32_t i = 0; i < std::size(probes.samples); ++i)
+    const std::span<const uint32_t> near = scene.reflectionProbesOfNodes.Get(nodeIndex);
+    if (!near.empty() || !m_Reflections.areDefaults)
+    {
+        const ReflectionProbeBlendData probes =
+            BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes, near, node, true);
+        for (uint32_t i = 0; i < std::size(probes.samples); ++i)
+        {
+            m_Reflections.textures[i] = probes.samples[i].texture;
+            m_Reflections.constants[i] = ReflectionProbeConstants(probes, i);
+        }
+        m_Reflections.areDefaults = near.empty();
+    }
+    for (uint32_t i = 0; i < std::size(m_Reflections.constants); ++i)
     {
         const auto decodeValues = PerDrawGroup(kPerDrawReflection0 + i), box = PerDrawGroup(kPerDrawReflectionBox0 + i);
-        const ReflectionProbeConstants probe(probes, i);
-        Bind(PerDrawTexture(kPerDrawReflectionCube0 + i), probes.samples[i].texture);
+        const ReflectionProbeConstants& probe = m_Reflections.constants[i];
+        Bind(PerDrawTexture(kPerDrawReflectionCube0 + i), m_Reflections.textures[i]);
         if (Wants(decodeValues))
             WriteVectors<1>(decodeValues, &probe.decodeValues);
         if (Wants(box))

@@ -69,6 +69,12 @@ private:
     std::optional<ProbeVolumeConstants> m_ProbeVolume;
     uint16_t m_ProbeVolumeIndex = RenderNode::kNoProbe;
     LightProbeMode m_ProbeVolumeMode = kLightProbesLightmapped;
+    struct Reflections
+    {
+        bool areDefaults = false; ///< which all objects share that no probe is near
+        TextureID textures[2];
+        ReflectionProbeConstants constants[2];
+    } m_Reflections;
 
     // While an object is written
     uint8_t* m_Block = nullptr;
