@@ -1,6 +1,7 @@
 #include "Modules/Animation/Constraints/AimConstraint.h"
 
 #include "Modules/Animation/Constraints/ConstraintAnimationBinding.h"
+#include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -38,8 +39,8 @@ void AimConstraint::ResetFromComponents()
 void AimConstraint::Describe(ConstraintComponentData& data) const
 {
     data.kind = kAimConstraint;
-    data.rotationAtRest = m_AtRest;
-    data.rotationOffset = m_Offset;
+    data.rotationAtRest = GetConstraintRotation(m_AtRest);
+    data.rotationOffset = GetConstraintRotation(m_Offset);
     data.rotationAxes = m_Axes;
     data.aimVector = m_AimVector;
     data.upVector = m_UpVector;

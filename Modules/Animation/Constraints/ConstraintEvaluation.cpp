@@ -29,11 +29,6 @@ Float4 FromEuler(Float4 radians)
     return plus + minus * Float4{1, -1, -1, 1};
 }
 
-Float4 FromDegrees(const Vector3f& angles)
-{
-    return FromEuler(ToFloat4(angles) * 0.017453292F);
-}
-
 /// With the weights that count: parts of their sum. A single source keeps its own.
 struct Sources
 {
@@ -71,6 +66,17 @@ Float4 RotationToLocal(const TransformAccess& transform, Float4 world)
     return ToFloat4(rotation);
 }
 
+/// Without the scale.
+xform ToLocal(const TransformAccess& transform, const xform& world)
+{
+    if (transform.index == 0)
+        return world;
+    Vector3f position(world.t[0], world.t[1], world.t[2]);
+    Quaternionf rotation(world.q[0], world.q[1], world.q[2], world.q[3]);
+    InverseTransformPositionAndRotation(GetParent(transform), position, rotation);
+    return {ToFloat4(position), ToFloat4(rotation)};
+}
+
 Float4 ScaleToLocal(const TransformAccess& transform, Float4 world)
 {
     const TransformHierarchy& hierarchy = *transform.hierarchy;
@@ -102,7 +108,7 @@ Float4 FinishRotation(const Constraint& c, Float4 wanted)
 {
     const auto getAngles = [](Float4 q)
     { return QuaternionToEulerSIMD(Quaternionf(q[0], q[1], q[2], q[3]), kOrderZXY); };
-    const Float4 constrained = QuatLerp(FromDegrees(c.rotationAtRest), wanted, c.weight);
+    const Float4 constrained = QuatLerp(c.rotationAtRest, wanted, c.weight);
     if (c.rotationAxes == kAllAxes)
         return constrained;
     const Float4 current = ToFloat4(c.constrainedTransform.GetLocalRotation());
@@ -116,7 +122,7 @@ struct RotationBlend
     {
         if (part < 1e-6F)
             return;
-        blend = QuatLerp(blend, rotation, isEmpty ? 1 : part);
+        blend = isEmpty ? rotation : QuatLerp(blend, rotation, part);
         isEmpty = false;
     }
 
@@ -146,7 +152,7 @@ Float4 ComputeRotation(const Constraint& c, const Sources& sources)
     for (const ConstraintSourceData& source : sources.list)
         rotation.Add(ToFloat4(source.transform.GetRotation()), sources.GetPart(source));
     const Float4 local = RotationToLocal(c.constrainedTransform, QuatNormalizeSafe(rotation.blend));
-    return FinishRotation(c, QuatMul(local, FromDegrees(c.rotationOffset)));
+    return FinishRotation(c, QuatMul(local, c.rotationOffset));
 }
 
 void ComputeParent(const Constraint& c, const Sources& sources, xform& result)
@@ -161,10 +167,11 @@ void ComputeParent(const Constraint& c, const Sources& sources, xform& result)
         const Float4 q = QuatNormalizeFast(ToFloat4(sourceRotation));
         const float part = sources.GetPart(source);
         position += (ToFloat4(sourcePosition) + QuatRotate(q, ToFloat4(source.translationOffset))) * part;
-        rotation.Add(QuatMul(q, FromDegrees(source.rotationOffset)), part);
+        rotation.Add(QuatMul(q, source.rotationOffset), part);
     }
-    result.t = FinishPosition(c, PositionToLocal(c.constrainedTransform, position));
-    result.q = FinishRotation(c, RotationToLocal(c.constrainedTransform, QuatNormalizeSafe(rotation.blend)));
+    const xform local = ToLocal(c.constrainedTransform, {position, QuatNormalizeSafe(rotation.blend)});
+    result.t = FinishPosition(c, local.t);
+    result.q = FinishRotation(c, local.q);
 }
 
 // --- Aim ---
@@ -220,7 +227,7 @@ Float4 Aim(const Constraint& c, const Sources& sources)
 Float4 ComputeAim(const Constraint& c, const Sources& sources)
 {
     const Float4 local = RotationToLocal(c.constrainedTransform, Aim(c, sources));
-    return FinishRotation(c, QuatNormalizeSafe(QuatMul(local, FromDegrees(c.rotationOffset))));
+    return FinishRotation(c, QuatNormalizeSafe(QuatMul(local, c.rotationOffset)));
 }
 
 // --- Scale ---
@@ -278,7 +285,7 @@ Float4 ComputeScale(const Constraint& c, const Sources& sources)
 /// On all axes, whatever the weight.
 uint32_t ComputeRest(const Constraint& c, xform& result)
 {
-    result = {ToFloat4(c.translationAtRest), FromDegrees(c.rotationAtRest), ToFloat4(c.scaleAtRest)};
+    result = {ToFloat4(c.translationAtRest), c.rotationAtRest, ToFloat4(c.scaleAtRest)};
     switch (c.kind)
     {
     case kPositionConstraint:
@@ -294,6 +301,11 @@ uint32_t ComputeRest(const Constraint& c, xform& result)
     return 0;
 }
 } // namespace
+
+Float4 GetConstraintRotation(const Vector3f& angles)
+{
+    return FromEuler(ToFloat4(angles) * 0.017453292F);
+}
 
 uint32_t EvaluateConstraint(const ConstraintComponentData& c, std::span<const ConstraintSourceData> list, xform& result)
 {

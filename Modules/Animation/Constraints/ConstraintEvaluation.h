@@ -8,3 +8,6 @@
 /// result means nothing. Reads transforms, and may run in jobs.
 uint32_t EvaluateConstraint(const ConstraintComponentData& constraint, std::span<const ConstraintSourceData> sources,
                             xform& result);
+
+/// From Euler angles in degrees, as constraints store them.
+Float4 GetConstraintRotation(const Vector3f& angles);

@@ -29,7 +29,7 @@ enum ConstraintWorldUp : int32_t
     kWorldUpIsNone = 4, ///< the transform turns no further than the aim needs
 };
 
-/// Rotations are Euler angles in degrees. Axes are bits: x is 1, y is 2, z is 4; the others keep their local values.
+/// Axes are bits: x is 1, y is 2, z is 4; the others keep their local values.
 struct ConstraintComponentData
 {
     ConstraintKind kind{};
@@ -39,10 +39,10 @@ struct ConstraintComponentData
     uint32_t sourceCount = 0;
 
     Vector3f translationAtRest = Vector3f::kZero;
-    Vector3f rotationAtRest = Vector3f::kZero;
+    Float4 rotationAtRest = kIdentityRotation;
     Vector3f scaleAtRest = Vector3f::kOne;
     Vector3f translationOffset = Vector3f::kZero;
-    Vector3f rotationOffset = Vector3f::kZero;
+    Float4 rotationOffset = kIdentityRotation;
     Vector3f scaleOffset = Vector3f::kOne;
     uint32_t translationAxes = 0;
     uint32_t rotationAxes = 0;
@@ -65,7 +65,7 @@ struct ConstraintSourceData
 
     // Of parent constraints.
     Vector3f translationOffset = Vector3f::kZero;
-    Vector3f rotationOffset = Vector3f::kZero;
+    Float4 rotationOffset = kIdentityRotation;
 };
 
 /// Which local values the result has.

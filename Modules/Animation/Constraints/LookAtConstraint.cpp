@@ -1,6 +1,7 @@
 #include "Modules/Animation/Constraints/LookAtConstraint.h"
 
 #include "Modules/Animation/Constraints/ConstraintAnimationBinding.h"
+#include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -52,8 +53,8 @@ void LookAtConstraint::Describe(ConstraintComponentData& data) const
 {
     data.kind = kAimConstraint;
     data.weight = GetWeight(); // beyond 1 it turns further than to its sources
-    data.rotationAtRest = m_AtRest;
-    data.rotationOffset = m_Offset;
+    data.rotationAtRest = GetConstraintRotation(m_AtRest);
+    data.rotationOffset = GetConstraintRotation(m_Offset);
     data.rotationAxes = kAllAxes;
     data.aimVector = Vector3f::kZAxis;
     data.upVector = m_UpVector;

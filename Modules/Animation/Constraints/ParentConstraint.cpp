@@ -1,6 +1,7 @@
 #include "Modules/Animation/Constraints/ParentConstraint.h"
 
 #include "Modules/Animation/Constraints/ConstraintAnimationBinding.h"
+#include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -78,7 +79,7 @@ void ParentConstraint::Describe(ConstraintComponentData& data) const
 {
     data.kind = kParentConstraint;
     data.translationAtRest = m_TranslationAtRest;
-    data.rotationAtRest = m_RotationAtRest;
+    data.rotationAtRest = GetConstraintRotation(m_RotationAtRest);
     data.translationAxes = m_TranslationAxes;
     data.rotationAxes = m_RotationAxes;
 }
@@ -86,5 +87,5 @@ void ParentConstraint::Describe(ConstraintComponentData& data) const
 void ParentConstraint::DescribeSource(size_t index, ConstraintSourceData& data) const
 {
     data.translationOffset = GetOffset(m_TranslationOffsets, index);
-    data.rotationOffset = GetOffset(m_RotationOffsets, index);
+    data.rotationOffset = GetConstraintRotation(GetOffset(m_RotationOffsets, index));
 }

@@ -1,6 +1,7 @@
 #include "Modules/Animation/Constraints/RotationConstraint.h"
 
 #include "Modules/Animation/Constraints/ConstraintAnimationBinding.h"
+#include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -25,7 +26,7 @@ void RotationConstraint::ResetFromComponents()
 void RotationConstraint::Describe(ConstraintComponentData& data) const
 {
     data.kind = kRotationConstraint;
-    data.rotationAtRest = m_AtRest;
-    data.rotationOffset = m_Offset;
+    data.rotationAtRest = GetConstraintRotation(m_AtRest);
+    data.rotationOffset = GetConstraintRotation(m_Offset);
     data.rotationAxes = m_Axes;
 }
