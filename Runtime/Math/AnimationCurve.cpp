@@ -27,9 +27,17 @@ T GetSlope(const KeyframeTpl<T>& a, const KeyframeTpl<T>& b)
     return std::abs(dx) > 0.00001F ? (b.value - a.value) * (1.0F / dx) : MakeSplat<T>(0);
 }
 
+template <class T>
+Float4 ToLanes(const T& value)
+{
+    Float4 lanes{};
+    __builtin_memcpy(&lanes, &value, sizeof(value));
+    return lanes;
+}
+
 /// All components at once, of a segment without weights.
 template <class T>
-T HermiteValue(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, float time)
+Float4 HermiteValue(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, float time)
 {
     const auto load = [](const T& field) { return LoadFloat4(reinterpret_cast<const float*>(&field)); };
     static_assert(offsetof(KeyframeTpl<T>, outSlope) + sizeof(Float4) <= sizeof(KeyframeTpl<T>)); // reads beyond it
@@ -39,12 +47,9 @@ T HermiteValue(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, float ti
     const Float4 start = load(left.outSlope) * dx, end = load(right.inSlope) * dx;
     const Float4 value = (((start + end - 2 * way) * u + (3 * way - 2 * start - end)) * u + start) * u + from;
 
-    constexpr uint32_t kLanes = (1 << kComponentCount<T>)-1;
-    if ((GetSetLanes(Abs(value) < kInfinity) & kLanes) != kLanes) // infinite slopes make steps
-        return SegmentValue(left, right, time);
-    T result;
-    __builtin_memcpy(&result, &value, sizeof(result));
-    return result;
+    const Int4 isComponent = Int4{0, 1, 2, 3} < kComponentCount<T>;
+    const Int4 isStep = ~(Abs(value) < kInfinity) & isComponent; // infinite slopes make steps
+    return GetSetLanes(isStep) ? ToLanes(SegmentValue(left, right, time)) : Float4(Int4(value) & isComponent);
 }
 } // namespace
 
@@ -63,7 +68,7 @@ T AnimationCurveTpl<T>::EvaluateUncached(float time, EvalCache& cache) const
 }
 
 template <class T>
-T AnimationCurveTpl<T>::EvaluateFrom(int32_t& key, float time) const
+Float4 AnimationCurveTpl<T>::EvaluateFrom(int32_t& key, float time) const
 {
     const auto isBehind = [&](uint32_t left)
     { return left + 1 < m_Curve.size() && time >= m_Curve[left].time && time < m_Curve[left + 1].time; };
@@ -75,12 +80,12 @@ T AnimationCurveTpl<T>::EvaluateFrom(int32_t& key, float time) const
             cache.index = key;
             const T value = Evaluate(time, &cache);
             key = cache.index;
-            return value;
+            return ToLanes(value);
         }
         ++key;
     }
     const Key &left = m_Curve[key], &right = m_Curve[key + 1];
-    return IsWeightedSegment(left, right) ? SegmentValue(left, right, time) : HermiteValue(left, right, time);
+    return IsWeightedSegment(left, right) ? ToLanes(SegmentValue(left, right, time)) : HermiteValue(left, right, time);
 }
 
 template <class T>

@@ -93,8 +93,8 @@ public:
     }
 
     /// Like Evaluate, of a valid curve that many play at times of their own: each keeps no more than the key where it
-    /// was last, in place of a cache.
-    T EvaluateFrom(int32_t& key, float time) const;
+    /// was last, in place of a cache. The components come as the first lanes; the others are 0.
+    Float4 EvaluateFrom(int32_t& key, float time) const;
 
     // Keys are sorted by time, and no two have the same.
 

@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Binding/LegacyPropertyBinding.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
+#include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Legacy/StateCurves.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/Renderer.h"
@@ -33,28 +34,23 @@ public:
     ~TransformWriter() { Flush(); }
 
     /// The value is a vector or a rotation, as the curve's kind has it.
-    void Write(uint32_t curve, const Vector3f& value)
+    void Write(uint32_t curve, Float4 value)
     {
         const uint32_t slot = Open(curve);
         if (m_Curves[curve].kind == kTransformPosition)
-            m_Writer->SetLocalPosition(slot, LoadFloat3(value.GetPtr()));
+            m_Writer->SetLocalPosition(slot, value);
+        else if (m_Curves[curve].kind == kTransformScale)
+            m_Writer->SetLocalScale(slot, value);
         else
-            m_Writer->SetLocalScale(slot, LoadFloat3(value.GetPtr()));
+            m_Writer->SetLocalRotation(slot, value);
     }
-    void Write(uint32_t curve, const Quaternionf& value)
-    {
-        m_Writer->SetLocalRotation(Open(curve), LoadFloat4(value.GetPtr()));
-    }
-
-    template <class T>
-    T Read(uint32_t curve)
+    Float4 Read(uint32_t curve)
     {
         const uint32_t slot = Open(curve);
-        const TransformAccess access{m_Hierarchy, slot};
-        if constexpr (std::is_same_v<T, Quaternionf>)
-            return access.GetLocalRotation();
-        else
-            return m_Curves[curve].kind == kTransformPosition ? access.GetLocalPosition() : access.GetLocalScale();
+        const xform local = GetLocalXform({m_Hierarchy, slot});
+        return m_Curves[curve].kind == kTransformPosition ? local.t
+               : m_Curves[curve].kind == kTransformScale  ? local.s
+                                                          : local.q;
     }
 
 private:
@@ -305,47 +301,36 @@ void AnimationStateMixer::ForEachValue(ActiveStates states, Write write)
     }
 }
 
-static Quaternionf GetRotation(const AnimationCurveVec3& curve, const Vector3f& degrees)
+static bool IsRotation(const BoundCurve& target)
 {
-    return EulerToQuaternion(degrees * kDegreesToRadians, RotationOrder(curve.GetRotationOrder()));
+    return target.kind == kTransformRotation || target.kind == kTransformEuler;
 }
 
-/// Along the shorter way.
-static void Accumulate(Quaternionf& sum, const Quaternionf& rotation, float weight)
+/// As the transform has it: curves may hold Euler angles.
+template <class T>
+static Float4 ToPose(const AnimationCurveTpl<T>& curve, const BoundCurve& target, Float4 value)
 {
-    const Float4 before = LoadFloat4(sum.GetPtr()), added = LoadFloat4(rotation.GetPtr());
-    StoreFloat4(sum.GetPtr(), before + added * (TransformMath::Dot(before, added) < 0 ? -weight : weight));
+    if (target.kind != kTransformEuler)
+        return value;
+    return ToLanes(EulerToQuaternion(ToVector(value) * kDegreesToRadians, RotationOrder(curve.GetRotationOrder())));
 }
 
+template <class T>
 void AnimationStateMixer::BlendPose(ActiveStates states, TransformWriter& writer)
 {
-    ForEachValue<Quaternionf>(states,
-                              [&](uint32_t index, const auto& played, const auto& drivers, const auto& weights)
-                              {
-                                  Quaternionf sum(0, 0, 0, 0);
-                                  for (size_t i = 0; i < played.size(); ++i)
-                                      Accumulate(sum, played[i]->Evaluate(drivers[i]->GetWrappedTime()), weights[i]);
-                                  writer.Write(index, sum);
-                              });
-    ForEachValue<Vector3f>(states,
-                           [&](uint32_t index, const auto& played, const auto& drivers, const auto& weights)
-                           {
-                               const BoundCurve& curve = (*m_Curves)[index];
-                               Quaternionf rotation(0, 0, 0, 0);
-                               Vector3f vector = Vector3f::kZero;
-                               for (size_t i = 0; i < played.size(); ++i)
-                               {
-                                   const Vector3f value = played[i]->Evaluate(drivers[i]->GetWrappedTime());
-                                   if (curve.kind == kTransformEuler)
-                                       Accumulate(rotation, GetRotation(*played[i]->curve, value), weights[i]);
-                                   else
-                                       vector += value * weights[i];
-                               }
-                               if (curve.kind == kTransformEuler)
-                                   writer.Write(index, rotation);
-                               else
-                                   writer.Write(index, vector);
-                           });
+    ForEachValue<T>(states,
+                    [&](uint32_t index, const auto& played, const auto& drivers, const auto& weights)
+                    {
+                        const BoundCurve& target = (*m_Curves)[index];
+                        Float4 sum{};
+                        for (size_t i = 0; i < played.size(); ++i)
+                        {
+                            const Float4 value =
+                                ToPose(*played[i]->curve, target, played[i]->Evaluate(drivers[i]->GetWrappedTime()));
+                            sum += (IsRotation(target) ? QuatAlign(sum, value) : value) * weights[i];
+                        }
+                        writer.Write(index, sum);
+                    });
 }
 
 void AnimationStateMixer::BlendProperties(ActiveStates states)
@@ -361,12 +346,12 @@ void AnimationStateMixer::BlendProperties(ActiveStates states)
                                 const size_t heaviest =
                                     std::max_element(weights.begin(), weights.begin() + played.size()) -
                                     weights.begin();
-                                value = played[heaviest]->Evaluate(drivers[heaviest]->GetWrappedTime());
+                                value = played[heaviest]->Evaluate(drivers[heaviest]->GetWrappedTime())[0];
                             }
                             else
                             {
                                 for (size_t i = 0; i < played.size(); ++i)
-                                    value += played[i]->Evaluate(drivers[i]->GetWrappedTime()) * weights[i];
+                                    value += played[i]->Evaluate(drivers[i]->GetWrappedTime())[0] * weights[i];
                             }
                             m_Values.push_back({index, value});
                         });
@@ -374,63 +359,38 @@ void AnimationStateMixer::BlendProperties(ActiveStates states)
 
 // --- Additive states: what has changed since their first key comes on top ---
 
-static Vector4f Pack(const Vector3f& vector)
+static Float4 AddChange(Float4 value, Float4 reference, Float4 now, float weight, bool isRotation)
 {
-    return Vector4f(vector, 0);
-}
-static Vector4f Pack(const Quaternionf& q)
-{
-    return Vector4f(q.x, q.y, q.z, q.w);
-}
-
-static void AddChange(Vector3f& value, const Vector3f& reference, const Vector3f& now, float weight)
-{
-    value += (now - reference) * weight;
-}
-static void AddChange(Quaternionf& value, const Quaternionf& reference, const Quaternionf& now, float weight)
-{
-    Quaternionf change = Conjugate(reference) * now;
-    if (change.w < 0)
-        change = -change;
-    value = NormalizeSafe(value * NormalizeSafe(Quaternionf::kIdentity + (change - Quaternionf::kIdentity) * weight));
+    if (!isRotation)
+        return value + (now - reference) * weight;
+    const Float4 change = QuatAlign(kIdentityRotation, QuatMul(QuatConjugate(reference), now));
+    const Float4 part = kIdentityRotation + (change - kIdentityRotation) * weight;
+    return QuatNormalizeSafe(QuatMul(value, QuatNormalizeSafe(part)));
 }
 
-/// `convert` makes a Value, as the transform has it, from a value of the curves.
-template <class Value, class Played, class Convert>
-void AnimationStateMixer::AddChanges(uint32_t index, ActiveStates states, const Played& played, Convert convert,
-                                     TransformWriter& writer)
-{
-    const BoundCurve& target = (*m_Curves)[index];
-    Value current = writer.Read<Value>(index);
-    AdditiveResult& last = m_AdditiveResults[uint64_t(uint32_t(target.target->GetInstanceID())) << 32 | target.kind];
-    if (Pack(current) == last.after) // nobody has written it since
-        std::copy_n(last.before.GetPtr(), sizeof(Value) / sizeof(float), current.GetPtr());
-    last.before = Pack(current);
-    for (size_t i = 0; i < states.size(); ++i)
-    {
-        const auto& curve = *played[i]->curve;
-        AddChange(current, convert(curve, curve.GetKey(0).value),
-                  convert(curve, played[i]->Evaluate(states[i]->GetWrappedTime())),
-                  std::min(states[i]->GetWeight(), 1.0F));
-    }
-    writer.Write(index, current);
-    last.after = Pack(writer.Read<Value>(index));
-}
-
-static constexpr auto kAsItIs = [](const auto&, const auto& value) { return value; };
-
+template <class T>
 void AnimationStateMixer::AddPose(ActiveStates states, TransformWriter& writer)
 {
-    ForEachValue<Quaternionf>(states, [&](uint32_t index, const auto& played, const auto& drivers, const auto&)
-                              { AddChanges<Quaternionf>(index, drivers, played, kAsItIs, writer); });
-    ForEachValue<Vector3f>(states,
-                           [&](uint32_t index, const auto& played, const auto& drivers, const auto&)
-                           {
-                               if ((*m_Curves)[index].kind == kTransformEuler)
-                                   AddChanges<Quaternionf>(index, drivers, played, &GetRotation, writer);
-                               else
-                                   AddChanges<Vector3f>(index, drivers, played, kAsItIs, writer);
-                           });
+    ForEachValue<T>(states,
+                    [&](uint32_t index, const auto& played, const auto& drivers, const auto&)
+                    {
+                        const BoundCurve& target = (*m_Curves)[index];
+                        const uint64_t id = uint64_t(uint32_t(target.target->GetInstanceID())) << 32 | target.kind;
+                        AdditiveResult& last = m_AdditiveResults[id];
+                        Float4 value = writer.Read(index);
+                        if (GetSetLanes(value != last.after) == 0) // nobody has written it since
+                            value = last.before;
+                        last.before = value;
+                        for (size_t i = 0; i < played.size(); ++i)
+                        {
+                            const auto& curve = *played[i]->curve;
+                            value = AddChange(value, ToPose(curve, target, ToLanes(curve.GetKey(0).value)),
+                                              ToPose(curve, target, played[i]->Evaluate(drivers[i]->GetWrappedTime())),
+                                              std::min(drivers[i]->GetWeight(), 1.0F), IsRotation(target));
+                        }
+                        writer.Write(index, value);
+                        last.after = writer.Read(index);
+                    });
 }
 
 void AnimationStateMixer::WritePose(const AnimationStateList& states, bool animatesPhysics)
@@ -444,8 +404,10 @@ void AnimationStateMixer::WritePose(const AnimationStateList& states, bool anima
             added.push_back(state.get());
     }
     TransformWriter writer(*m_Curves, {m_Slots.data(), m_Slots.size()}, *m_Root, animatesPhysics);
-    BlendPose(blended, writer);
-    AddPose(added, writer);
+    BlendPose<Quaternionf>(blended, writer);
+    BlendPose<Vector3f>(blended, writer);
+    AddPose<Quaternionf>(added, writer);
+    AddPose<Vector3f>(added, writer);
     BlendProperties(blended);
 }
 

@@ -3,7 +3,7 @@
 #include "Modules/Animation/Binding/BoundCurves.h"
 #include "Modules/Animation/Legacy/AnimationState.h"
 #include "Runtime/Core/HashMap.h"
-#include "Runtime/Math/Vector4f.h"
+#include "Runtime/Math/Float4.h"
 
 #include <memory>
 #include <span>
@@ -44,7 +44,7 @@ private:
     /// A transform that only additive states drive must not start from what they made of it.
     struct AdditiveResult
     {
-        Vector4f before, after;
+        Float4 before{}, after{};
     };
     using ActiveStates = std::span<AnimationState* const>;
 
@@ -52,12 +52,11 @@ private:
 
     template <class T, class Write>
     void ForEachValue(ActiveStates states, Write write);
+    template <class T>
     void BlendPose(ActiveStates states, class TransformWriter& writer);
     void BlendProperties(ActiveStates states);
+    template <class T>
     void AddPose(ActiveStates states, class TransformWriter& writer);
-    template <class Value, class Played, class Convert>
-    void AddChanges(uint32_t index, ActiveStates states, const Played& played, Convert convert,
-                    class TransformWriter& writer);
 
     template <class T>
     uint32_t GetFirst() const; // of the curves of this type

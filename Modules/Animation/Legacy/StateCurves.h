@@ -9,7 +9,8 @@
 template <class T>
 struct PlayedCurve
 {
-    T Evaluate(float time) { return curve->EvaluateFrom(key, time); }
+    /// The components as the first lanes.
+    Float4 Evaluate(float time) { return curve->EvaluateFrom(key, time); }
 
     const AnimationCurveTpl<T>* curve = nullptr;
     int32_t key = 0; ///< where the state was last

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <random>
 
 namespace
@@ -119,7 +120,10 @@ TEST(AnimationCurveTest, ManyPlayOneCurve)
         for (int i = 0; i < 200; ++i)
         {
             time = i % 50 ? time + step(random) : anywhere(random);
-            ASSERT_LE(Distance(curve.EvaluateFrom(key, time), curve.Evaluate(time)), 1e-4F) << time;
+            const Float4 value = curve.EvaluateFrom(key, time);
+            T components;
+            memcpy(&components, &value, sizeof(components));
+            ASSERT_LE(Distance(components, curve.Evaluate(time)), 1e-4F) << time;
         }
     };
     for (int round = 0; round < 60; ++round)
