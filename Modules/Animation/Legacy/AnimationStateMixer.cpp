@@ -17,14 +17,12 @@
 
 static constexpr float kDegreesToRadians = 0.017453292F;
 
-/// Writes the transforms that curves are bound to, and tells of each hierarchy's changes once.
-class TransformWriter
+/// Writes the animated transforms, and tells of each hierarchy's changes once.
+class AnimationStateMixer::TransformWriter
 {
 public:
-    /// `slots` keeps where each curve's transform was found: asking it takes long.
-    TransformWriter(const BoundCurves& curves, std::span<uint32_t> slots, const Transform& root, bool animatesPhysics)
-        : m_Curves(curves)
-        , m_Slots(slots)
+    TransformWriter(dynamic_array<AnimatedTransform>& transforms, const Transform& root, bool animatesPhysics)
+        : m_Transforms(transforms)
         , m_Root(root.GetTransformAccessUnsynced())
         , m_Options{.addedSystems = animatesPhysics
                                         ? TransformChangeDispatch::Get().GetSystemMaskForInterests(kInterestAnimation)
@@ -33,45 +31,43 @@ public:
     }
     ~TransformWriter() { Flush(); }
 
-    /// The value is a vector or a rotation, as the curve's kind has it.
-    void Write(uint32_t curve, Float4 value)
+    /// The value is a vector or a rotation, as the kind has it.
+    void Write(uint32_t index, Float4 value)
     {
-        const uint32_t slot = Open(curve);
-        if (m_Curves[curve].kind == kTransformPosition)
-            m_Writer->SetLocalPosition(slot, value);
-        else if (m_Curves[curve].kind == kTransformScale)
-            m_Writer->SetLocalScale(slot, value);
+        const AnimatedTransform& target = Open(index);
+        if (target.kind == kTransformPosition)
+            m_Writer->SetLocalPosition(target.slot, value);
+        else if (target.kind == kTransformScale)
+            m_Writer->SetLocalScale(target.slot, value);
         else
-            m_Writer->SetLocalRotation(slot, value);
+            m_Writer->SetLocalRotation(target.slot, value);
     }
-    Float4 Read(uint32_t curve)
+    Float4 Read(uint32_t index)
     {
-        const uint32_t slot = Open(curve);
-        const xform local = GetLocalXform({m_Hierarchy, slot});
-        return m_Curves[curve].kind == kTransformPosition ? local.t
-               : m_Curves[curve].kind == kTransformScale  ? local.s
-                                                          : local.q;
+        const AnimatedTransform& target = Open(index);
+        const xform local = GetLocalXform({m_Hierarchy, target.slot});
+        return target.kind == kTransformPosition ? local.t : target.kind == kTransformScale ? local.s : local.q;
     }
 
 private:
-    uint32_t Open(uint32_t curve)
+    const AnimatedTransform& Open(uint32_t index)
     {
-        const Object* target = m_Curves[curve].target;
-        uint32_t& slot = m_Slots[curve];
-        if (m_Hierarchy && slot < m_Hierarchy->capacity && m_Hierarchy->transformPointers[slot] == target) [[likely]]
-            return slot;
-        auto& transform = static_cast<Transform&>(*m_Curves[curve].target);
-        const TransformAccess access = transform.GetTransformAccessUnsynced();
+        AnimatedTransform& target = m_Transforms[index];
+        if (m_Hierarchy && target.slot < m_Hierarchy->capacity &&
+            m_Hierarchy->transformPointers[target.slot] == target.transform) [[likely]]
+            return target;
+        const TransformAccess access = target.transform->GetTransformAccessUnsynced();
         if (access.hierarchy != m_Hierarchy)
         {
             Flush();
             access.hierarchy->CompleteJobs();
             m_Hierarchy = access.hierarchy;
-            m_Transform = &transform;
+            m_Transform = target.transform;
             m_Writer.emplace(access.hierarchy == m_Root.hierarchy ? m_Root : TransformAccess{access.hierarchy, 0},
                              m_Options);
         }
-        return slot = access.index;
+        target.slot = access.index;
+        return target;
     }
 
     void Flush()
@@ -81,8 +77,7 @@ private:
         m_Writer.reset();
     }
 
-    const BoundCurves& m_Curves;
-    const std::span<uint32_t> m_Slots;
+    dynamic_array<AnimatedTransform>& m_Transforms;
     const TransformAccess m_Root;
     const TransformWriteOptions m_Options;
     TransformHierarchy* m_Hierarchy = nullptr;
@@ -183,7 +178,9 @@ void AnimationStateMixer::Bind(const AnimationStateList& states, Transform& root
     m_FirstNumber = bindAll(keys.GetKeys<Vector3f>());
     bindAll(keys.GetKeys<float>());
     m_Curves->Watch();
-    m_Slots.assign(m_Curves->GetCount(), 0);
+    m_Transforms.clear();
+    for (uint32_t i = 0; i < m_FirstNumber; ++i)
+        m_Transforms.push_back({static_cast<Transform*>((*m_Curves)[i].target), 0, (*m_Curves)[i].kind});
     m_Root = &root;
 
     for (const auto& state : states)
@@ -301,16 +298,16 @@ void AnimationStateMixer::ForEachValue(ActiveStates states, Write write)
     }
 }
 
-static bool IsRotation(const BoundCurve& target)
+static bool IsRotation(uint32_t kind)
 {
-    return target.kind == kTransformRotation || target.kind == kTransformEuler;
+    return kind == kTransformRotation || kind == kTransformEuler;
 }
 
 /// As the transform has it: curves may hold Euler angles.
 template <class T>
-static Float4 ToPose(const AnimationCurveTpl<T>& curve, const BoundCurve& target, Float4 value)
+static Float4 ToPose(const AnimationCurveTpl<T>& curve, uint32_t kind, Float4 value)
 {
-    if (target.kind != kTransformEuler)
+    if (kind != kTransformEuler)
         return value;
     return ToLanes(EulerToQuaternion(ToVector(value) * kDegreesToRadians, RotationOrder(curve.GetRotationOrder())));
 }
@@ -321,13 +318,13 @@ void AnimationStateMixer::BlendPose(ActiveStates states, TransformWriter& writer
     ForEachValue<T>(states,
                     [&](uint32_t index, const auto& played, const auto& drivers, const auto& weights)
                     {
-                        const BoundCurve& target = (*m_Curves)[index];
+                        const uint32_t kind = m_Transforms[index].kind;
                         Float4 sum{};
                         for (size_t i = 0; i < played.size(); ++i)
                         {
                             const Float4 value =
-                                ToPose(*played[i]->curve, target, played[i]->Evaluate(drivers[i]->GetWrappedTime()));
-                            sum += (IsRotation(target) ? QuatAlign(sum, value) : value) * weights[i];
+                                ToPose(*played[i]->curve, kind, played[i]->Evaluate(drivers[i]->GetWrappedTime()));
+                            sum += (IsRotation(kind) ? QuatAlign(sum, value) : value) * weights[i];
                         }
                         writer.Write(index, sum);
                     });
@@ -374,8 +371,8 @@ void AnimationStateMixer::AddPose(ActiveStates states, TransformWriter& writer)
     ForEachValue<T>(states,
                     [&](uint32_t index, const auto& played, const auto& drivers, const auto&)
                     {
-                        const BoundCurve& target = (*m_Curves)[index];
-                        const uint64_t id = uint64_t(uint32_t(target.target->GetInstanceID())) << 32 | target.kind;
+                        const auto& [transform, slot, kind] = m_Transforms[index];
+                        const uint64_t id = uint64_t(uint32_t(transform->GetInstanceID())) << 32 | kind;
                         AdditiveResult& last = m_AdditiveResults[id];
                         Float4 value = writer.Read(index);
                         if (GetSetLanes(value != last.after) == 0) // nobody has written it since
@@ -384,9 +381,9 @@ void AnimationStateMixer::AddPose(ActiveStates states, TransformWriter& writer)
                         for (size_t i = 0; i < played.size(); ++i)
                         {
                             const auto& curve = *played[i]->curve;
-                            value = AddChange(value, ToPose(curve, target, ToLanes(curve.GetKey(0).value)),
-                                              ToPose(curve, target, played[i]->Evaluate(drivers[i]->GetWrappedTime())),
-                                              std::min(drivers[i]->GetWeight(), 1.0F), IsRotation(target));
+                            value = AddChange(value, ToPose(curve, kind, ToLanes(curve.GetKey(0).value)),
+                                              ToPose(curve, kind, played[i]->Evaluate(drivers[i]->GetWrappedTime())),
+                                              std::min(drivers[i]->GetWeight(), 1.0F), IsRotation(kind));
                         }
                         writer.Write(index, value);
                         last.after = writer.Read(index);
@@ -403,7 +400,7 @@ void AnimationStateMixer::WritePose(const AnimationStateList& states, bool anima
         else if (state->Counts() && state->GetBlendMode() == kAddState)
             added.push_back(state.get());
     }
-    TransformWriter writer(*m_Curves, {m_Slots.data(), m_Slots.size()}, *m_Root, animatesPhysics);
+    TransformWriter writer(m_Transforms, *m_Root, animatesPhysics);
     BlendPose<Quaternionf>(blended, writer);
     BlendPose<Vector3f>(blended, writer);
     AddPose<Quaternionf>(added, writer);

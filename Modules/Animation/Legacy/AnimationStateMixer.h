@@ -46,25 +46,33 @@ private:
     {
         Float4 before{}, after{};
     };
+    /// What is needed of a curve in each frame, apart from the rest.
+    struct AnimatedTransform
+    {
+        Transform* transform;
+        uint32_t slot; // where it was last: asking it takes long
+        uint32_t kind; // an AnimatedPropertyKind
+    };
     using ActiveStates = std::span<AnimationState* const>;
 
     class Keys;
+    class TransformWriter;
 
     template <class T, class Write>
     void ForEachValue(ActiveStates states, Write write);
     template <class T>
-    void BlendPose(ActiveStates states, class TransformWriter& writer);
+    void BlendPose(ActiveStates states, TransformWriter& writer);
     void BlendProperties(ActiveStates states);
     template <class T>
-    void AddPose(ActiveStates states, class TransformWriter& writer);
+    void AddPose(ActiveStates states, TransformWriter& writer);
 
     template <class T>
     uint32_t GetFirst() const; // of the curves of this type
     template <class T>
     uint32_t GetEnd() const;
 
-    std::unique_ptr<BoundCurves> m_Curves;          // rotations, vectors, then numbers
-    dynamic_array<uint32_t> m_Slots{kMemAnimation}; // of each curve, where its transform was last
+    std::unique_ptr<BoundCurves> m_Curves;                        // rotations, vectors, then numbers
+    dynamic_array<AnimatedTransform> m_Transforms{kMemAnimation}; // of rotations and vectors
     const Transform* m_Root = nullptr;
     uint32_t m_FirstVector = 0;
     uint32_t m_FirstNumber = 0;
