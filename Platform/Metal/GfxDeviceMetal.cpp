@@ -207,7 +207,7 @@ void GfxDeviceMetal::ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface)
 
 void GfxDeviceMetal::EndLastPass()
 {
-    EndRenderEncoding();
+    LeaveTargets();
     RenderTargetSetup setup = MakeDefaultRenderTargetSetup();
     setup.colorLoadActions[0] = setup.depthLoadAction = kGfxLoadDontCare;
     m_Context.ResetViewportToSurface(setup);

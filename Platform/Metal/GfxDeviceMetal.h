@@ -86,6 +86,8 @@ public:
     void ReapplyEncoderState();
     virtual void EndRenderEncoding(MetalWait wait = MetalWait::None) { EndRenderEncodingImpl(); }
     void EndRenderEncodingImpl();
+    /// Ends the pass for good: others follow.
+    void LeaveTargets();
     void SetViewportImpl(const RectInt& rect);
     void ApplyViewportToEncoder();
     void SetScissorRectImpl(const RectInt& rect);
@@ -436,6 +438,7 @@ public:
 
     // Resources/GfxDeviceMetalBuffers.cpp
 
+    void DeleteBuffer(GfxBuffer* buffer) override;
     void UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones) override;
     void UpdateBufferData(GfxBufferID buffer, const void* source, size_t size, uint32_t offset) override;
     void ReadBufferData(GfxBufferID buffer, void* destination, size_t size, uint32_t offset) override;

@@ -107,6 +107,11 @@ public:
     const Gpu::RenderPassDescriptor* GetPassDescriptor() const { return m_Pass ? &*m_Pass : nullptr; }
 
     void SetRenderTargetSetup(const RenderTargetSetup& setup);
+    /// While others follow, what becomes of the targets is up to their store actions. Else a pass that ends goes on
+    /// later, and keeps all that it has drawn.
+    void SetLeavingTargets(bool isLeaving) { m_IsLeavingTargets = isLeaving; }
+    /// At the end of a pass: returns the targets with their store actions.
+    RenderTargetSetup EndTargets(const Gpu::RenderPassDescriptor& pass);
 
     // Commands/MetalRenderPasses.cpp
 
@@ -235,6 +240,7 @@ private:
     Gpu::Ref<Gpu::ResourceStateCommandEncoder> m_StateEncoder;
     uint32_t m_UploadCount = 0;
     bool m_IsCommitRequested = false;
+    bool m_IsLeavingTargets = false;
 
     // Where the system doesn't see by itself that textures in heaps are still in use
     bool m_TracksHeaps = false;

@@ -22,13 +22,13 @@ void Unlink(NativeResourceVersion* versions, dynamic_array<NativeResourceVersion
     }
 }
 
-/// Keeps the newest version and those of frames that the GPU has not completed. True when just the newest is left.
+/// Keeps what frames after the completed one see. True when just the newest is left.
 bool Prune(NativeResourceVersion* versions, uint64_t completedFrame, dynamic_array<NativeResourceVersion*>& stale)
 {
     if (!versions)
         return true;
     NativeResourceVersion* last = versions;
-    while (last->next && last->next->frame > completedFrame)
+    while (last->next && last->frame > completedFrame)
         last = last->next;
     Unlink(std::exchange(last->next, nullptr), stale);
     return last == versions;

@@ -33,6 +33,12 @@ uint64_t ResourceIDTable::GetResource(uint32_t id) const
     return page ? page[id % kPageSize].load(std::memory_order_acquire) : 0;
 }
 
+void ResourceIDTable::ForgetResource(uint32_t id, uint64_t value)
+{
+    if (GetResource(id) == value)
+        m_Pages[id / kPageSize].load(std::memory_order_acquire)[id % kPageSize].compare_exchange_strong(value, 0);
+}
+
 std::atomic<uint64_t>* ResourceIDTable::GetOrCreatePage(uint32_t index)
 {
     std::atomic<uint64_t>* page = m_Pages[index].load(std::memory_order_acquire);

@@ -20,6 +20,8 @@ public:
     /// 0 is ignored; numbers above kMaxGfxResourceID are, with an error.
     void SetResource(uint32_t id, uint64_t value);
     uint64_t GetResource(uint32_t id) const;
+    /// Unless the number belongs to another one by now.
+    void ForgetResource(uint32_t id, uint64_t value);
 
     /// Frees all pages. Nobody else may be at it.
     void Clear();

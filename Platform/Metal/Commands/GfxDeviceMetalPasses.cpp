@@ -15,7 +15,7 @@ void GfxDeviceMetalBase::SetRenderTargetsImpl(const RenderTargetSetup& setup, co
 {
     if (GetMetalCaps().isOldMacFamily1Gpu)
         ResetDiscardFlagsOnTargetChange(setup, m_Context.state.targets, false);
-    EndRenderEncoding();
+    LeaveTargets();
     m_Context.ResetViewportToSurface(setup, colors, depthStencil);
 }
 
@@ -56,6 +56,13 @@ void GfxDeviceMetalBase::EndRenderEncodingImpl()
     m_Context.EndPassEncoders();
     if (hasPass)
         GenerateAutoMipmaps(m_Context, m_Context.state.targets);
+}
+
+void GfxDeviceMetalBase::LeaveTargets()
+{
+    m_Context.SetLeavingTargets(true);
+    EndRenderEncoding();
+    m_Context.SetLeavingTargets(false);
 }
 
 void GfxDeviceMetalBase::RequestCommandBufferCommit()
@@ -308,7 +315,7 @@ void GfxDeviceMetalBase::EndRenderPassImpl()
 {
     if (!GetGraphicsCaps().m_HasNativeRenderPass)
         return GfxThreadableDevice::EndRenderPassImpl();
-    EndRenderEncoding();
+    LeaveTargets();
     RenderTargetSetup setup = MakeDefaultRenderTargetSetup();
     setup.colorLoadActions[0] = setup.depthLoadAction = kGfxLoad;
     m_Context.ResetViewportToSurface(setup);

@@ -360,6 +360,11 @@ Gpu::ResourceStateCommandEncoder* MetalContext::GetStateEncoder()
     return m_StateEncoder;
 }
 
+RenderTargetSetup MetalContext::EndTargets(const Gpu::RenderPassDescriptor& pass)
+{
+    return m_IsLeavingTargets ? state.targets : InterruptPass(pass, state.targets);
+}
+
 void MetalContext::EndRenderEncoder()
 {
     if (!m_RenderEncoder)
@@ -375,7 +380,7 @@ void MetalContext::EndRenderEncoder()
         m_TessellationFences.previous = std::move(m_TessellationFences.current);
     }
     if (m_Pass)
-        ApplyDeferredStoreActions(*m_RenderEncoder, *m_Pass, state.targets);
+        ApplyDeferredStoreActions(*m_RenderEncoder, *m_Pass, EndTargets(*m_Pass));
     m_RenderEncoder->EndEncoding();
     m_RenderEncoder = nullptr;
     if (std::exchange(m_IsCommitRequested, false))

@@ -206,7 +206,7 @@ void MetalParallelPasses::End(MetalWait wait)
     context.EndPassEncoders();
     if (!m_Encoder) // a commit that had waited for the encoder has ended the pass already
         return;
-    ApplyDeferredStoreActions(*m_Encoder, *m_Pass, context.state.targets);
+    ApplyDeferredStoreActions(*m_Encoder, *m_Pass, context.EndTargets(*m_Pass));
     m_Pass.reset();
     m_Device.GetSubmissionThread().Enqueue([encoder = std::exchange(m_Encoder, {})] { encoder->EndEncoding(); });
     context.PopDebugGroups();

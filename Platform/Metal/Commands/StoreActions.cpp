@@ -38,6 +38,27 @@ Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMet
                : Gpu::StoreAction::StoreAndMultisampleResolve;
 }
 
+static bool IsOpen(const Gpu::RenderPassAttachment& target)
+{
+    return target.texture && target.storeAction == Gpu::StoreAction::Unknown;
+}
+
+RenderTargetSetup InterruptPass(const Gpu::RenderPassDescriptor& pass, RenderTargetSetup& targets)
+{
+    RenderTargetSetup interrupted = targets;
+    const auto keep = [](RenderSurfaceBase& surface, GfxLoadAction& next, GfxStoreAction& store)
+    {
+        store = store == kGfxStoreResolve || store == kGfxStoreAndResolve ? kGfxStoreAndResolve : kGfxStore;
+        surface.loadAction = next = kGfxLoad;
+    };
+    for (uint32_t i = 0; i < targets.colorCount; ++i)
+        if (IsOpen(pass.colorAttachments[i]))
+            keep(*targets.color[i], targets.colorLoadActions[i], interrupted.colorStoreActions[i]);
+    if (IsOpen(pass.depthAttachment) || IsOpen(pass.stencilAttachment))
+        keep(*targets.depth, targets.depthLoadAction, interrupted.depthStoreAction);
+    return interrupted;
+}
+
 template <class Encoder>
 void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor& pass,
                                const RenderTargetSetup& targets)
@@ -49,22 +70,19 @@ void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor
         RecordStoreContentsState(state, action);
         tell(action);
     };
-    const auto isOpen = [](const Gpu::RenderPassAttachment& target)
-    { return target.texture && target.storeAction == Gpu::StoreAction::Unknown; };
-
     for (uint32_t i = 0; i < targets.colorCount; ++i)
     {
-        if (!isOpen(pass.colorAttachments[i]))
+        if (!IsOpen(pass.colorAttachments[i]))
             continue;
         auto& color = static_cast<RenderSurfaceMetal&>(*targets.color[i]);
         decide(targets.colorStoreActions[i], color, color.contentsState, pass.colorAttachments[i],
                [&](Gpu::StoreAction action) { encoder.SetColorStoreAction(action, i); });
     }
     auto* const depth = static_cast<RenderSurfaceMetal*>(targets.depth);
-    if (isOpen(pass.depthAttachment))
+    if (IsOpen(pass.depthAttachment))
         decide(targets.depthStoreAction, *depth, depth->contentsState, pass.depthAttachment,
                [&](Gpu::StoreAction action) { encoder.SetDepthStoreAction(action); });
-    if (isOpen(pass.stencilAttachment))
+    if (IsOpen(pass.stencilAttachment))
         decide(targets.depthStoreAction, *depth, depth->stencilContentsState, pass.stencilAttachment,
                [&](Gpu::StoreAction action) { encoder.SetStencilStoreAction(action); });
 }

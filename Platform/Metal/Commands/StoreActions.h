@@ -13,6 +13,10 @@ bool KeepsOnlyResolved(const RenderSurfaceMetal& surface);
 Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
                                    const Gpu::RenderPassAttachment& target);
 
+/// For a pass that ends although more is to be drawn into its targets: what they hold outlasts it, and the next pass
+/// goes on with that. Returns the store actions for the one that ends.
+RenderTargetSetup InterruptPass(const Gpu::RenderPassDescriptor& pass, RenderTargetSetup& targets);
+
 /// At the end of a pass: tells the encoder what the pass has left open.
 template <class Encoder>
 void ApplyDeferredStoreActions(Encoder& encoder, const Gpu::RenderPassDescriptor& pass,

@@ -136,8 +136,7 @@ GfxBufferMetal::GfxBufferMetal(const GfxBufferDesc& desc) : GfxBuffer(desc), m_V
 
 GfxBufferMetal::~GfxBufferMetal()
 {
-    if (FindMetalBuffer(m_Desc.id) == this)
-        s_BufferResources.SetResource(m_Desc.id, 0);
+    s_BufferResources.ForgetResource(m_Desc.id, reinterpret_cast<uintptr_t>(this));
     m_Versions.Close();
 }
 

@@ -1,3 +1,4 @@
+#include "Platform/Metal/Commands/MetalSubmissionThread.h"
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/Resources/AsyncReadbackMetal.h"
 #include "Platform/Metal/Resources/GfxBufferMetal.h"
@@ -31,6 +32,15 @@ void GfxDeviceMetalBase::DeleteBuffer(GfxBuffer* buffer)
         return;
     UnregisterBufferStats(*buffer);
     DeleteWithLabel(&AsMetal(buffer), kMemGfxDevice);
+}
+
+void GfxDeviceMetal::DeleteBuffer(GfxBuffer* buffer)
+{
+    if (!buffer)
+        return;
+    UnregisterBufferStats(*buffer);
+    // Jobs may still draw with it.
+    m_SubmissionThread->Enqueue([buffer] { DeleteWithLabel(&AsMetal(buffer), kMemGfxDevice); });
 }
 
 void GfxDeviceMetal::SetBufferName(GfxBuffer* buffer, const char* name)
@@ -140,6 +150,9 @@ void GfxDeviceMetalBase::RequestAsyncReadback(AsyncReadbackData* data, const Asy
 
 void GfxDeviceMetalBase::UpdateAsyncReadback(AsyncReadbackData* data, bool wait)
 {
-    if (data)
-        static_cast<AsyncReadbackMetal*>(data)->UpdateReadback(wait);
+    if (!data)
+        return;
+    if (wait)
+        SyncPendingRenderJobs(); // the GPU waits for them, and this thread can help
+    static_cast<AsyncReadbackMetal*>(data)->UpdateReadback(wait);
 }

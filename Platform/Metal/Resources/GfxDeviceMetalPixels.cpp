@@ -63,28 +63,13 @@ ReadPixelsData ReadSurfacePixels(MetalContext& context, Gpu::Texture* texture, c
 
 void GfxDeviceMetalBase::EndPassForReading()
 {
-    RenderTargetSetup& targets = m_Context.state.targets;
-    const auto forEachTarget = [&targets](auto function)
-    {
-        for (uint32_t i = 0; i < targets.colorCount; ++i)
-            if (targets.color[i])
-                function(*targets.color[i], targets.colorLoadActions[i], targets.colorStoreActions[i]);
-        if (targets.depth)
-            function(*targets.depth, targets.depthLoadAction, targets.depthStoreAction);
-    };
-    bool isCleared = false;
-    forEachTarget([&isCleared](RenderSurfaceBase&, GfxLoadAction load, GfxStoreAction)
-                  { isCleared |= load == kGfxLoadClear; });
-    if (!m_Context.GetRenderEncoder() && isCleared)
-        EnsureRenderEncoder();
-    if (!m_Context.GetRenderEncoder() && !m_Context.state.hasFoldedClear)
-        return EndRenderEncoding();
-
-    forEachTarget([](RenderSurfaceBase& surface, GfxLoadAction, GfxStoreAction& store)
-                  { surface.storeAction = store = kGfxStore; });
+    const RenderTargetSetup& targets = m_Context.state.targets;
+    const GfxLoadAction* const colorActions = targets.colorLoadActions;
+    if (std::find(colorActions, colorActions + targets.colorCount, kGfxLoadClear) !=
+            colorActions + targets.colorCount ||
+        (targets.depth && targets.depthLoadAction == kGfxLoadClear))
+        EnsureRenderEncoder(); // which clears
     EndRenderEncoding();
-    forEachTarget([](RenderSurfaceBase& surface, GfxLoadAction& load, GfxStoreAction)
-                  { surface.loadAction = load = kGfxLoad; });
 }
 
 bool GfxDeviceMetal::ReadPixels(ImageReference& destination, int x, int y, int width, int height, int destinationX,

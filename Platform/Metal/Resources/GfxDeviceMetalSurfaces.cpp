@@ -79,6 +79,7 @@ bool GfxDeviceMetalBase::CreateDepthRenderSurfacePlatformFrom(RenderSurfaceBase*
 
 void GfxDeviceMetalBase::DestroyRenderSurfacePlatform(RenderSurfaceBase* surface)
 {
+    SyncPendingRenderJobs(); // they may draw into it
     ForgetTarget(surface);
     RenderSurfaceMetal& metal = AsMetal(surface);
     for (const TextureID texture : {metal.textureID, metal.stencilTextureID})
@@ -116,6 +117,7 @@ bool GfxDeviceMetalBase::CreateRenderSurfaceView(TextureID texture, RenderSurfac
 
 void GfxDeviceMetalBase::ReleaseRenderSurfaceView(TextureID texture, RenderSurfaceBase* surface)
 {
+    SyncPendingRenderJobs(); // they may read it
     if (texture != kNoTextureID)
         DeleteTextureRecord(texture);
     if (surface && AsMetal(surface).stencilTextureID == texture)
@@ -131,6 +133,7 @@ void GfxDeviceMetalBase::ScaleRenderSurface(RenderSurfaceBase* surface, float sc
     const auto height = uint16_t(std::ceil(float(metal.height) * scaleY));
     if (!GetGraphicsCaps().m_HasDynamicResolution || (metal.scaledWidth == width && metal.scaledHeight == height))
         return;
+    SyncPendingRenderJobs(); // they draw into the old textures
     metal.scaledWidth = width;
     metal.scaledHeight = height;
 

@@ -471,15 +471,15 @@ TEST(NativeResourceVersionsTest, KeepsWhatFramesInFlightShow)
         MergePendingNativeList(20, &versions[i], 3 + i);
     MergePendingNativeList(21, &versions[3], 4);
     EXPECT_EQ(collect(2), "");
-    EXPECT_EQ(collect(3), "0");
+    EXPECT_EQ(collect(3), "") << "the first one is seen until the second comes";
 
     // The other one's goes between the two that are left.
     EXPECT_EQ(TakePendingNativeList(20, 21, 4), &versions[3]);
     EXPECT_EQ(s_PendingNativeLists.GetResource(21), 0u);
     s_DeletedTextureIDs.insert(20);
     EXPECT_EQ(collect(3), "");
-    EXPECT_EQ(collect(4), "31");
-    EXPECT_EQ(collect(5), "2");
+    EXPECT_EQ(collect(4), "10");
+    EXPECT_EQ(collect(5), "23");
     EXPECT_EQ(s_PendingNativeLists.GetResource(20), 0u);
     EXPECT_TRUE(s_DeletedTextureIDs.empty());
     EXPECT_TRUE(s_VersionedTextureIDs.empty());

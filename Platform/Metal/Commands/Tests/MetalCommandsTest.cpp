@@ -112,7 +112,7 @@ TEST_F(MetalCommandsTest, ClearsBecomePartOfTheNextPass)
     device.SetRenderTargets(readOnly);
     EXPECT_EQ(g_GfxDeviceStats.m_Counters.renderTextureChanges, changes + 1);
     device.Clear(kGfxClearColor, {0, 0, 1, 1}, 1, 0);
-    device.EndRenderEncoding(); // without a draw
+    device.SetRenderTargets({.color = {&color}, .colorCount = 1}); // without a draw
     context.Commit(MetalWait::Completed);
     EXPECT_THAT(
         trace.Take(),
@@ -128,6 +128,36 @@ TEST_F(MetalCommandsTest, ClearsBecomePartOfTheNextPass)
             "Load Unknown",
             "1 SetColorStoreAction DontCare 0", "1 SetDepthStoreAction Store", "1 SetStencilStoreAction Store",
             "1 EndEncoding", "1 Commit"));
+}
+
+/// Whoever draws need not know that something is copied or computed in between.
+TEST_F(MetalCommandsTest, InterruptedPassesGoOnWithWhatTheyHaveDrawn)
+{
+    RenderSurfaceMetal& samples = MakeSurface("Samples", true, {.width = 8, .height = 4, .samples = 4});
+    RenderSurfaceMetal& depths = MakeSurface("Depths", false, {.width = 8, .height = 4, .samples = 4});
+    RenderTargetSetup setup = {.color = {&samples}, .depth = &depths, .colorCount = 1};
+    setup.colorLoadActions[0] = setup.depthLoadAction = kGfxLoadClear;
+    setup.colorStoreActions[0] = kGfxStoreResolve;
+    setup.depthStoreAction = kGfxStoreDontCare;
+
+    Gpu::Trace trace;
+    device.SetRenderTargets(setup);
+    device.EnsureRenderEncoder();
+    context.GetBlitEncoder();
+    device.EnsureRenderEncoder();
+    device.SetRenderTargets(targets);
+    context.Commit(MetalWait::Completed);
+    std::vector<std::string> calls = trace.Take();
+    std::erase_if(calls, [](const std::string& call)
+                  { return call.find("NewRender") == call.npos && call.find("StoreAction") == call.npos; });
+    EXPECT_THAT(calls, ElementsAre(testing::AllOf(testing::HasSubstr("Samples MSAA Clear"),
+                                                  testing::HasSubstr("depth Depths MSAA Clear")),
+                                   "1 SetColorStoreAction StoreAndMultisampleResolve 0", "1 SetDepthStoreAction Store",
+                                   "1 SetStencilStoreAction Store",
+                                   testing::AllOf(testing::HasSubstr("Samples MSAA Load"),
+                                                  testing::HasSubstr("depth Depths MSAA Load")),
+                                   "1 SetColorStoreAction MultisampleResolve 0", "1 SetDepthStoreAction DontCare",
+                                   "1 SetStencilStoreAction DontCare"));
 }
 
 TEST_F(MetalCommandsTest, WithoutTargetsThereIsNoPass)

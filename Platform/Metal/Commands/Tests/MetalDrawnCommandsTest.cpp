@@ -1,4 +1,5 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
+#include "Platform/Metal/Resources/GfxBufferMetal.h"
 #include "Platform/Metal/Shaders/Clear.metal.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
@@ -8,7 +9,9 @@
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/MetalDevice.h"
 
+#include <chrono>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace
 {
@@ -66,6 +69,24 @@ struct ColumnJob : SharedObject
     const int column;
 };
 
+/// Draws with a buffer that may be deleted meanwhile.
+struct SlowJob : SharedObject
+{
+    SlowJob() : SharedObject(kMemTempJobAlloc) {}
+    static void Run(SharedObject* self, SharedObject*)
+    {
+        auto& job = *static_cast<SlowJob*>(self);
+        job.isBufferDeleted.WaitForSignal();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        job.hasBuffer = FindMetalBuffer(kBuffer) && FindMetalBuffer(kBuffer)->GetSlice().buffer;
+        job.isDone = true;
+    }
+    static constexpr GfxBufferID kBuffer = GfxBufferID(900);
+    Semaphore isBufferDeleted;
+    bool hasBuffer = false;
+    std::atomic<bool> isDone = false;
+};
+
 /// With a render thread, which the tests run on.
 struct MetalParallelPassesTest : testing::Test, JobThreads, MetalDevice
 {
@@ -117,6 +138,29 @@ struct MetalParallelPassesTest : testing::Test, JobThreads, MetalDevice
             for (uint32_t i = 0; i < 16; ++i)
                 EXPECT_EQ(pixels[i], 0xff000001U + i);
         }
+    }
+
+    void Delete()
+    {
+        GfxBuffer* const buffer = device.CreateBuffer({.size = 64, .target = kGfxBufferVertex, .id = SlowJob::kBuffer});
+        device.UpdateBuffer(buffer, nullptr, 0);
+        auto picture = std::make_unique<MetalPicture>(device);
+        device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+        SlowJob* const jobs[] = {NewWithLabel<SlowJob>(kMemTempJobAlloc), NewWithLabel<SlowJob>(kMemTempJobAlloc)};
+        SharedObject* const objects[] = {jobs[0], jobs[1]};
+        device.ExecuteDeviceJobs(2, &SlowJob::Run, objects, nullptr, nullptr);
+        device.DeleteBuffer(buffer); // doesn't wait for them
+        for (SlowJob* job : jobs)
+            job->isBufferDeleted.Signal();
+        picture.reset(); // does
+        for (SlowJob* job : jobs)
+        {
+            EXPECT_TRUE(job->isDone);
+            EXPECT_TRUE(job->hasBuffer);
+            job->Release();
+        }
+        device.FinishRendering();
+        EXPECT_FALSE(FindMetalBuffer(SlowJob::kBuffer));
     }
 
     GpuProgramMetal vertexProgram{kShaderVertex};
@@ -182,13 +226,25 @@ TEST(MetalResolveTest, SamplesReachWhoReadsThem)
     EXPECT_EQ(resolve(kSurfaceCreateMemoryless, false, {0, 0, 1, 1}), 0xffff0000U);
 }
 
-TEST_F(MetalParallelPassesTest, JobsDrawOverEachOtherInTheirOrder)
+/// Calls it on the render thread.
+template <void (MetalParallelPassesTest::*Function)()>
+static void RunOnRenderThread(MetalParallelPassesTest& test)
 {
-    const auto draw = [](GfxDevice*, uint32_t isRenderThread, void* test)
+    const auto run = [](GfxDevice*, uint32_t isRenderThread, void* data)
     {
         if (isRenderThread)
-            static_cast<MetalParallelPassesTest*>(test)->Draw();
+            (static_cast<MetalParallelPassesTest*>(data)->*Function)();
     };
-    GetGfxDevice()->InvokeWithDevice(this, draw);
+    GetGfxDevice()->InvokeWithDevice(&test, run);
     GetGfxDevice()->FinishRendering();
+}
+
+TEST_F(MetalParallelPassesTest, JobsDrawOverEachOtherInTheirOrder)
+{
+    RunOnRenderThread<&MetalParallelPassesTest::Draw>(*this);
+}
+
+TEST_F(MetalParallelPassesTest, WhatJobsDrawWithStaysUntilTheyAreDone)
+{
+    RunOnRenderThread<&MetalParallelPassesTest::Delete>(*this);
 }
