@@ -45,6 +45,9 @@ bool QuarnDisplaySurfaceMTL::RecreateSurface(const MetalSurfaceParams& params)
     MetalSurfaceParams wanted = params;
     if (wanted.drawableSize == Host::Size{})
         wanted.drawableSize = wanted.size;
+    const double largest = GetGraphicsCaps().m_MaxRenderTextureSize;
+    for (Host::Size* size : {&wanted.drawableSize, &wanted.size})
+        *size = {std::min(size->width, largest), std::min(size->height, largest)};
     const uint32_t width = uint32_t(wanted.size.width > 0 ? wanted.size.width : wanted.drawableSize.width);
     const uint32_t height = uint32_t(wanted.size.height > 0 ? wanted.size.height : wanted.drawableSize.height);
     if (width == 0 || height == 0 || wanted.drawableSize.width < 1 || wanted.drawableSize.height < 1)

@@ -16,6 +16,7 @@ namespace
 {
 constexpr uint32_t kAlignment = 256;
 constexpr uint32_t kVertexThreads = 32; // of a threadgroup
+constexpr uint32_t kMostThreads = 1024; // that any GPU has in one
 
 // Programs with two kernels have fixed bindings: see RenderPipelines.h for those that the vertex stage shares.
 constexpr uint32_t kSplitVertexBinding = 20;
@@ -74,7 +75,8 @@ bool PatchDrawerMetal::Prepare()
 {
     const uint32_t controlPoints = m_Tessellation.controlPointCount;
     if (!m_Tessellation.patchKernel || controlPoints == 0 ||
-        (m_IsSplit && (!m_Tessellation.prePatchVertexKernel || m_Program.GetHeader().controlPointsPerPatch == 0)))
+        (m_IsSplit && (!m_Tessellation.prePatchVertexKernel || m_Program.GetHeader().controlPointsPerPatch == 0)) ||
+        uint64_t(m_PatchesPerGroup) * controlPoints > kMostThreads)
         return false;
     // Control points, the patches' data if there are any, factors, parameters, indices
     const uint32_t outputCount = (m_Tessellation.controlPointStride != 0) + (m_Tessellation.patchStride != 0);

@@ -105,6 +105,14 @@ TEST_F(DisplaySurfaceTest, StretchesSmallerImages)
                             "1 Commit"));
 }
 
+TEST_F(DisplaySurfaceTest, IsNoLargerThanTheCardCanDraw)
+{
+    const MetalView view({64, 30000}, {30000, 16});
+    EXPECT_EQ(view.layer.drawableSize, (Host::Size{64, 16384}));
+    EXPECT_EQ(view.helper.surface->GetColorSurface()->width, 16384);
+    MetalView::DrawFrame({});
+}
+
 TEST_F(DisplaySurfaceTest, TellsTheDisplayOfBrightColors)
 {
     MetalView view({64, 32});

@@ -56,8 +56,7 @@ public:
 
     bool Add(const SerializedProgramParameters& source)
     {
-        AddValues(source.m_VectorParams, source.m_MatrixParams, -1, -1);
-        if (!AddConstantBuffers(source))
+        if (!AddValues(source.m_VectorParams, source.m_MatrixParams, -1, -1) || !AddConstantBuffers(source))
             return false;
         for (const TextureParameter& texture : source.m_TextureParams)
             m_Parameters.AddTextureParam(texture.m_Name.c_str(), texture.m_Index, texture.m_SamplerIndex,
@@ -67,7 +66,11 @@ public:
         for (const SamplerParameter& sampler : source.m_Samplers)
             m_Parameters.m_SamplerParams.push_back(uint64_t(sampler.sampler) << 32 | uint32_t(sampler.bindPoint));
         for (const BufferBinding& buffer : source.m_BufferParams)
+        {
+            if (!IsArrayFine(buffer.m_ArraySize))
+                return false;
             m_Parameters.AddBufferParam(buffer.m_Name.c_str(), buffer.m_Index, buffer.m_ArraySize, &m_UsedProperties);
+        }
 
         const GraphicsCaps& caps = GetGraphicsCaps();
         return IsWithinLimit(m_Parameters.m_TextureParams.size(), caps.m_MaxTextureUnits, "texture parameters") &&
@@ -106,6 +109,8 @@ private:
             }
             else
             {
+                if (!IsWithinLimit(uint32_t(stored.m_Size), kMostBytes, "bytes in a constant buffer"))
+                    return false;
                 buffer = &m_Parameters.m_ConstantBuffers.emplace_back();
                 buffer->name.SetName(stored.m_Name.c_str());
                 buffer->size = (uint32_t(stored.m_Size) + 15) & ~15U;
@@ -113,7 +118,8 @@ private:
                 ShaderDeviceWorkQueue::RegisterConstantBuffer(buffer->name, buffer->size);
             }
             const int32_t index = int32_t(buffer - m_Parameters.m_ConstantBuffers.begin());
-            AddValues(stored.m_VectorParams, stored.m_MatrixParams, index, -1);
+            if (!AddValues(stored.m_VectorParams, stored.m_MatrixParams, index, -1))
+                return false;
             for (const StructParameter& structure : stored.m_StructParams)
             {
                 Parameters::StructParameter& added = buffer->structs.emplace_back();
@@ -121,24 +127,49 @@ private:
                 added.index = structure.m_Index;
                 added.structSize = structure.m_StructSize;
                 added.arraySize = structure.m_ArraySize;
-                AddValues(structure.m_VectorMembers, structure.m_MatrixMembers, index,
-                          int32_t(buffer->structs.size()) - 1);
+                if (!AddValues(structure.m_VectorMembers, structure.m_MatrixMembers, index,
+                               int32_t(buffer->structs.size()) - 1))
+                    return false;
             }
         }
         return true;
     }
 
-    void AddValues(const dynamic_array<VectorParameter>& vectors, const dynamic_array<MatrixParameter>& matrices,
+    bool AddValues(const dynamic_array<VectorParameter>& vectors, const dynamic_array<MatrixParameter>& matrices,
                    int32_t constantBuffer, int32_t structure)
     {
         constexpr uint8_t kColumns = 4;
         for (const VectorParameter& vector : vectors)
+        {
+            if (!IsValueFine(vector.m_ArraySize, vector.m_Dim))
+                return false;
             m_Parameters.AddVectorParam(vector.m_Name.c_str(), vector.m_Index, vector.m_ArraySize, vector.m_Type,
                                         vector.m_Dim, constantBuffer, structure, &m_UsedProperties);
+        }
         for (const MatrixParameter& matrix : matrices)
+        {
+            if (!IsValueFine(matrix.m_ArraySize, matrix.m_RowCount))
+                return false;
             m_Parameters.AddMatrixParam(matrix.m_Name.c_str(), matrix.m_Index, matrix.m_ArraySize, matrix.m_Type,
                                         matrix.m_RowCount, kColumns, constantBuffer, structure,
                                         Parameters::kValueIsMatrix, &m_UsedProperties);
+        }
+        return true;
+    }
+
+    /// Devices count on it. Only damaged shaders have others.
+    bool IsValueFine(int32_t arraySize, int32_t components)
+    {
+        constexpr uint32_t kMostComponents = 4;
+        m_ValueBytes += sizeof(Matrix4x4f) * size_t(std::max(arraySize, 1));
+        return IsWithinLimit(size_t(components), kMostComponents, "components in a value") && IsArrayFine(arraySize) &&
+               IsWithinLimit(m_ValueBytes, 16 * kMostBytes, "bytes of values");
+    }
+
+    bool IsArrayFine(int32_t size) const
+    {
+        constexpr uint32_t kMostElements = 65535;
+        return IsWithinLimit(size_t(std::max(size, 0)), kMostElements, "elements in an array");
     }
 
     bool IsWithinLimit(size_t count, uint32_t limit, const char* what) const
@@ -151,9 +182,12 @@ private:
         return false;
     }
 
+    static constexpr uint32_t kMostBytes = 1 << 20;
+
     Parameters& m_Parameters;
     const Shader& m_Owner;
     UsedPropertyList& m_UsedProperties;
+    size_t m_ValueBytes = 0; // at most
 };
 } // namespace
 
