@@ -4,8 +4,7 @@
 
 void AppendMetalReportFields(const MetalCaps& caps, dynamic_array<HardwareReportField>& fields)
 {
-    // Their places are fixed: the services read them.
-    const bool features[] = {
+    const uint32_t features = PackReportBits({
         caps.supportsStoreAndMultisampleResolve,
         caps.supportsDeferredStoreActions,
         caps.isOldMacFamily1Gpu,
@@ -32,11 +31,8 @@ void AppendMetalReportFields(const MetalCaps& caps, dynamic_array<HardwareReport
         caps.supportsCounterSamplingAtBlit,
         caps.supportsCounterSamplingAtDispatch,
         caps.commandBufferErrorReporting,
-    };
-    uint32_t bits = 0;
-    for (uint32_t i = 0; const bool feature : features)
-        bits |= uint32_t(feature) << i++;
-    fields.push_back({"metal_feature_gpu_bit_field_1", bits});
+    });
+    fields.push_back({"metal_feature_gpu_bit_field_1", features});
     fields.push_back({"metal_appleGPUFamily", caps.appleGPUFamily});
     fields.push_back({"metal_macGPUFamily", caps.macGPUFamily});
     fields.push_back({"metal_maxTessellationFactor", caps.maxTessellationFactor});

@@ -2,6 +2,7 @@
 
 #include "Platform/OpenGL/GLErrors.h"
 #include "Platform/OpenGL/GLExtensions.h"
+#include "Platform/OpenGL/GLHardwareReport.h"
 #include "Platform/OpenGL/GLTranslationTables.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -198,4 +199,21 @@ TEST_F(GLCapabilitiesTest, LogsErrorsUpToALimit)
     driver.errors.assign(12, GL_INVALID_ENUM);
     EXPECT_FALSE(CheckGLError(gl, nullptr, "Here", 1));
     EXPECT_EQ(driver.errors.size(), 1U);
+}
+
+TEST(GLHardwareReport, FeaturesHaveTheirPlaces)
+{
+    GraphicsCapsGLES caps;
+    caps.isForceClamped = caps.invalidatesDefaultDepth = true;
+    caps.hasSRGBDecode = caps.hasScaledResolve = caps.hasMapBuffer = true;
+    caps.hasASTCHDR = true;
+    caps.minorVersion = 5;
+    dynamic_array<HardwareReportField> fields;
+    AppendGLReportFields(caps, fields);
+    ASSERT_EQ(fields.size(), 21);
+    EXPECT_EQ(fields[0].value, 0x8001);
+    EXPECT_EQ(fields[1].value, 0x80008001);
+    EXPECT_EQ(fields[2].value, 0x20000);
+    EXPECT_EQ(fields[20].name, "gl_minorVersion");
+    EXPECT_EQ(fields[20].value, 5);
 }
