@@ -147,6 +147,14 @@ struct SRPBatcherTest : testing::Test, RenderingSystem
         return g_GfxDeviceStats.m_Counters;
     }
 
+    std::vector<uint8_t> ReadPixels()
+    {
+        std::vector<uint8_t> pixels(size_t(window.width * window.height * 4));
+        ImageReference image(window.width, window.height, window.width * 4, kFormatRGBA8_UNorm, pixels.data());
+        window.device.ReadPixels(image, 0, 0, window.width, window.height, 0, 0);
+        return pixels;
+    }
+
     Camera* m_Camera;
     Shader& m_Shader = AddShader(GameData::ReadShaderSource(kShader));
     Mesh& m_Cube = MakeMesh(GameData::CubeMesh());
@@ -303,15 +311,11 @@ TEST_F(SRPBatcherTest, ShadersKnowTheSameOfObjectsEitherWay)
     GetLightProbeProxyVolumeList().Update();
     GetReflectionProbes().RebuildProbeData();
 
-    const auto read = [&](bool inBatches)
-    {
-        Draw(inBatches, ~uint32_t(kPerObjectReflectionProbeData)); // which batches don't have
-        std::vector<uint8_t> pixels(size_t(window.width * window.height * 4));
-        ImageReference image(window.width, window.height, window.width * 4, kFormatRGBA8_UNorm, pixels.data());
-        window.device.ReadPixels(image, 0, 0, window.width, window.height, 0, 0);
-        return pixels;
-    };
-    const std::vector<uint8_t> alone = read(false), batched = read(true);
+    constexpr auto kData = ~uint32_t(kPerObjectReflectionProbeData); // which batches don't have
+    Draw(false, kData);
+    const std::vector<uint8_t> alone = ReadPixels();
+    Draw(true, kData);
+    const std::vector<uint8_t> batched = ReadPixels();
     std::set<std::string> differences;
     for (size_t i = 0; i < alone.size(); ++i)
         if (std::abs(alone[i] - batched[i]) > 1)
@@ -328,6 +332,52 @@ TEST_F(SRPBatcherTest, ShadersKnowTheSameOfObjectsEitherWay)
     // Batches tell the renderer's number, too, and have zeros for objects without lightmaps.
     EXPECT_THAT(differences, testing::ElementsAre("quarn_DynamicLightmapST", "quarn_LODFade", "quarn_LightmapST"));
     EXPECT_GT(std::set(alone.begin(), alone.end()).size(), 50U); // something is seen
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(SRPBatcherTest, NeighboursMayDifferInMeshesAndStates)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Masked
+#pragma property _Color color 1 1 1 1
+#pragma property _Mask float 15
+#pragma state colMask [_Mask]
+layout(std140) uniform QuarnPerDraw
+{
+    mat4 quarn_ObjectToWorld, quarn_WorldToObject;
+    vec4 quarn_LODFade, quarn_WorldTransformParams;
+};
+layout(std140) uniform QuarnPerMaterial
+{
+    vec4 _Color;
+};
+#pragma pass
+#pragma tag LIGHTMODE ForwardBase
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = _Color; }
+)"));
+    Mesh& triangle =
+        MakeMesh({.name = "triangle",
+                  .vertices = {{{-0.5F, 0, 0}, {0, 0, -1}}, {{0, 1, 0}, {0, 0, -1}}, {{0.5F, 0, 0}, {0, 0, -1}}},
+                  .subMeshes = {{0, 1, 2}}});
+    Material* materials[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        materials[i] = Material::CreateMaterial(shader, 0);
+        materials[i]->SetColor(FastPropertyName("_Color"), {1, 0.8F, 0.6F, 1});
+        materials[i]->SetFloat(FastPropertyName("_Mask"), i == 0 ? 15 : 8); // red alone
+    }
+    for (int i = 0; i < 9; ++i)
+        AddMeshObject(i % 2 ? triangle : m_Cube, *materials[i / 5], {float(i) * 0.7F - 2.8F, 0.5F, 0},
+                      {0.5F, 0.5F, 0.5F});
+    Draw(false, 0);
+    const std::vector<uint8_t> alone = ReadPixels();
+    EXPECT_EQ(Draw(true, 0).setPassCalls, 2);
+    EXPECT_EQ(ReadPixels(), alone);
     EXPECT_EQ(log.GetText(), "");
 }
 
