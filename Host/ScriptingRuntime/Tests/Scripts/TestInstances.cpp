@@ -21,11 +21,10 @@ void Cull(BatchRendererGroup*, BatchCullingContext& context)
     Expect(context.splitCount == 1 && context.planeCount >= 5 && context.output);
     BatchCullingOutput& output = *context.output;
     output.visibleInstances = output.Allocate<int32_t>(kCount);
-    for (int32_t i = 0; i < kCount; ++i)
-        if (i % 3 != 0)
-            output.visibleInstances[output.visibleInstanceCount++] = i;
-    output.commands = output.Allocate<BatchDrawCommand>(2);
-    output.commandCount = 2;
+    for (int32_t i = 0, hidden = kCount; i < kCount; ++i)
+        output.visibleInstances[i % 3 != 0 ? output.visibleInstanceCount++ : --hidden] = i;
+    output.commands = output.Allocate<BatchDrawCommand>(3);
+    output.commandCount = 3;
     output.commands[0] = {.instanceCount = output.visibleInstanceCount,
                           .batch = s_Batch,
                           .material = s_Material,
@@ -33,9 +32,12 @@ void Cull(BatchRendererGroup*, BatchCullingContext& context)
                           .splitMask = 1};
     output.commands[1] = output.commands[0];
     output.commands[1].batch = 77; // there is none
+    output.commands[2] = output.commands[0];
+    output.commands[2].firstInstance = 1; // so that the last lies behind the visible ones
+    output.commands[2].instanceCount = kCount - 1;
     output.ranges = output.Allocate<BatchDrawRange>(1);
     output.rangeCount = 1;
-    output.ranges[0] = {.commandCount = 2, .renderingLayerMask = 1, .shadowCastingMode = 1};
+    output.ranges[0] = {.commandCount = 99, .renderingLayerMask = 1, .shadowCastingMode = 1};
 }
 
 /// A wall of the cubes that a game object shows.
