@@ -315,14 +315,17 @@ void main()
 {
     // Surfaces shrink a little, where the light only grazes them: else they would throw shadows on themselves.
     vec3 place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
-    vec3 normal = normalize(in_NORMAL0 * mat3(TO_OBJECT));
-    vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float cosine = dot(normal, toLight);
-    place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
+    if (quarn_LightShadowBias.z != 0.0) // else there may be no light at all
+    {
+        vec3 normal = normalize(in_NORMAL0 * mat3(TO_OBJECT));
+        vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
+        float cosine = dot(normal, toLight);
+        place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
+    }
     gl_Position = quarn_MatrixVP * vec4(place, 1);
     // What is before the map's near plane still throws a shadow.
 #ifdef METAL
-    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, -1.0, 0.0);
+    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, 1.0);
     gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
 #else
     gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);

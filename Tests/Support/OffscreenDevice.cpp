@@ -9,6 +9,7 @@
 #include "Tests/Support/Picture.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <stdexcept>
 
@@ -16,6 +17,8 @@ constexpr int kChannels = 4;
 
 OffscreenDevice::Connection::Connection()
 {
+    if (getenv("OFFSCREEN_METAL") && !OffscreenMetal::s_IsWanted)
+        metal = std::make_shared<OffscreenMetal>();
     InitializeCleanupRecord::InitializeAll(); // names of shader properties
     GfxDevice* const created = CreateRealGfxDevice(OffscreenMetal::s_IsWanted ? kGfxDeviceMetal : kGfxDeviceOpenGLCore);
     if (!created)

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <gtest/gtest.h>
+#include <memory>
 #include <source_location>
 
 /// A graphics device without a display: what is drawn goes into an image, which the test looks at. While it lives, it
@@ -47,6 +48,7 @@ private:
     {
         Connection();
         ~Connection();
+        std::shared_ptr<void> metal; // an OffscreenMetal, when the environment asks for it
     };
     Connection m_Connection;
 
@@ -77,6 +79,9 @@ struct OffscreenCompute
 /// What is made after it draws through Metal, with a graphics card that the processor plays. Pictures look the same.
 ///
 ///     struct CubeOnMetalTest : testing::Test, OffscreenMetal, RenderingSystem {};
+///
+/// With OFFSCREEN_METAL in the environment, all tests of a program do that. Their shaders must come from files: see
+/// ReadShaderFile in Tests/Support/GameData/ShaderSource.h.
 class OffscreenMetal
 {
 public:

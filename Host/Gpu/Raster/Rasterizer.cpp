@@ -87,10 +87,7 @@ class Primitives
 {
 public:
     explicit Primitives(GpuState& gpu)
-        : m_Gpu(gpu)
-        , m_Links(LinkVaryings(gpu.renderPipeline->GetDescriptor()))
-        , m_Bounds{int64_t(gpu.scissor.x), int64_t(gpu.scissor.y), int64_t(gpu.scissor.x + gpu.scissor.width),
-                   int64_t(gpu.scissor.y + gpu.scissor.height)}
+        : m_Gpu(gpu), m_Links(LinkVaryings(gpu.renderPipeline->GetDescriptor())), m_Bounds(FindBounds(gpu))
     {
     }
 
@@ -99,6 +96,7 @@ public:
     void DrawTriangle(const ShadedVertex& a, const ShadedVertex& b, const ShadedVertex& c);
 
 private:
+    static Bounds FindBounds(const GpuState& gpu);
     static VaryingLinks LinkVaryings(const RenderPipelineDescriptor& pipeline);
 
     uint32_t ClampLayer(uint32_t layer) const
@@ -127,6 +125,17 @@ private:
     const Bounds m_Bounds;
     std::vector<std::unique_ptr<PixelStage>> m_Pixels; // by layer, made when first drawn into
 };
+
+/// Nothing is drawn beside the viewport, whatever the scissors leave.
+Bounds Primitives::FindBounds(const GpuState& gpu)
+{
+    const Viewport& v = gpu.viewport;
+    const auto& scissor = gpu.scissor;
+    const auto first = [](double edge) { return int64_t(std::ceil(edge - 0.5)); };
+    return {std::max<int64_t>(scissor.x, first(v.originX)), std::max<int64_t>(scissor.y, first(v.originY)),
+            std::min<int64_t>(scissor.x + scissor.width, first(v.originX + v.width)),
+            std::min<int64_t>(scissor.y + scissor.height, first(v.originY + v.height))};
+}
 
 VaryingLinks Primitives::LinkVaryings(const RenderPipelineDescriptor& pipeline)
 {

@@ -444,9 +444,14 @@ struct samplerCubeShadow
 static inline float4 texture(sampler2D s, float2 p) { return s.image.sample(s.settings, p); }
 static inline float4 texture(sampler2DArray s, float3 p) { return s.image.sample(s.settings, p.xy, uint(p.z + 0.5)); }
 static inline float4 texture(samplerCube s, float3 p) { return s.image.sample(s.settings, p); }
-constexpr sampler depth_sampler(filter::linear, address::clamp_to_edge, compare_func::greater_equal);
-static inline float texture(sampler2DShadow s, float3 p) { return s.image.sample_compare(depth_sampler, p.xy, p.z); }
-static inline float texture(samplerCubeShadow s, float4 p) { return s.image.sample_compare(depth_sampler, p.xyz, p.w); }
+static inline float texture(sampler2DShadow s, float3 p)
+{
+    return s.image.sample_compare(s.settings, p.xy, saturate(p.z));
+}
+static inline float texture(samplerCubeShadow s, float4 p)
+{
+    return s.image.sample_compare(s.settings, p.xyz, saturate(p.w));
+}
 static inline float4 textureLod(sampler2D s, float2 p, float l) { return s.image.sample(s.settings, p, level(l)); }
 static inline float4 textureLod(samplerCube s, float3 p, float l) { return s.image.sample(s.settings, p, level(l)); }
 static inline float4 texelFetch(sampler2D s, int2 p, int l) { return s.image.read(uint2(p), uint(l)); }
