@@ -49,10 +49,7 @@ Tokens Split(const std::string& text)
 class Preprocessor
 {
 public:
-    explicit Preprocessor(const std::string& stage)
-        : m_Macros{{stage, {}}, {"METAL", {"1"}}, {"QUARN_RUNTIME_INSTANCING_ARRAY_SIZE", {"64"}}}
-    {
-    }
+    explicit Preprocessor(const std::string& stage) : m_Macros{{stage, {}}, {"METAL", {"1"}}} {}
 
     std::string Run(const std::string& code)
     {
