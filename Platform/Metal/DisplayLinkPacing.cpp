@@ -20,9 +20,9 @@ static std::atomic<int32_t> s_PendingSignals{0};
 static std::atomic<double> s_LastSignal{0};
 static std::atomic<double> s_RefreshPeriod{1 / 60.0};
 
-// Of the refreshes alone
-static uint32_t s_Ticks;
-static uint32_t s_Misses; // in which a window had nothing new
+static std::atomic<uint32_t> s_Ticks{0};
+static std::atomic<uint32_t> s_Misses{0}; // in which a window had nothing new
+static std::atomic<bool> s_IsWaitingForGPU{false};
 
 static uint32_t GetDisplay()
 {
@@ -115,8 +115,14 @@ void OnDisplayRefresh()
 {
     ++s_Ticks;
     const bool mayBegin = !s_DisplayLinkBlit || PresentProxies();
-    if (!mayBegin || s_PendingSignals <= 0)
+    if ((!s_IsWaitingForGPU.exchange(false) && !mayBegin) || s_PendingSignals <= 0)
         return;
+    // The screen shows frames that the GPU hasn't drawn yet as soon as it has: they pile up if it is too slow.
+    if (GetCurrentFrame().value - GetCompletedFrame().value > kMaxMetalFramesInFlight)
+    {
+        s_IsWaitingForGPU = true;
+        return;
+    }
     --s_PendingSignals;
     s_LastSignal = GetTimeSinceStartup();
     GetFramesInFlight().Signal();

@@ -337,9 +337,9 @@ double GfxDeviceMetal::GetLastPresentationTime()
     // With vertical sync a frame's time is that of the screen, which is steadier than ours.
     constexpr double kSameRefresh = 0.001;
     const double refresh = m_IsVSyncEnabled && IsPacedByDisplayLink() ? GetLastDisplayLinkSignal() : 0;
-    double time = refresh > 0 ? refresh : GetTimeSinceStartup();
+    double time = std::max(refresh > 0 ? refresh : GetTimeSinceStartup(), m_LastPresentationTime);
     if (refresh > 0 && time - m_LastPresentationTime < kSameRefresh)
-        time = std::max(time, m_LastPresentationTime) + GetDisplayLinkRefreshPeriod();
+        time += GetDisplayLinkRefreshPeriod();
     m_LastPresentationTime = time;
     if (clock)
         clock->NotifyFramePhase(FramePhase::AfterPresent);

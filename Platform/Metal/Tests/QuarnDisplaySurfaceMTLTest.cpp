@@ -1,6 +1,7 @@
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
 
 #include "Platform/Metal/DisplayLinkPacing.h"
+#include "Platform/Metal/MetalFrames.h"
 #include "Platform/Metal/MetalSurface.h"
 #include "Runtime/GfxDevice/HDROutputSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -130,13 +131,20 @@ TEST_F(DisplaySurfaceTest, TellsTheDisplayOfBrightColors)
     EXPECT_THAT(view.layer.contentInfo, ElementsAre(7, 0xD0, 1, 0xF4));
 }
 
-TEST_F(DisplaySurfaceTest, GivesFramesBackWhenVerticalSyncChanges)
+/// Whose frames wait for the display as often as the quality settings say.
+struct FramePacingTest : DisplaySurfaceTest
 {
-    PlayerSettings& player = *MakeObject<PlayerSettings>();
-    SetManagerPtrInContext(kPlayerSettings, &player);
+    FramePacingTest()
+    {
+        SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+        SetManagerPtrInContext(kQualitySettings, &quality);
+        quality.Reset();
+    }
     QualitySettings& quality = *MakeObject<QualitySettings>();
-    SetManagerPtrInContext(kQualitySettings, &quality);
-    quality.Reset();
+};
+
+TEST_F(FramePacingTest, GivesFramesBackWhenVerticalSyncChanges)
+{
     const MetalView view({64, 32});
     double time = 0;
     for (const int count : {1, 1, 1, 1, 0, 0, 0, 0, 0, 2, 2, 2, 2, 1, 0, 0, 0, 0, 0}) // else one of them never ends
@@ -145,6 +153,18 @@ TEST_F(DisplaySurfaceTest, GivesFramesBackWhenVerticalSyncChanges)
         const double next = metal.device.GetLastPresentationTime();
         EXPECT_GE(next, time);
         time = next;
+        MetalView::DrawFrame({});
+    }
+}
+
+TEST_F(FramePacingTest, FramesDoNotPileUpWhenTheCardIsSlow)
+{
+    quality.SetVSyncCount(1);
+    const MetalView view({2048, 2048});
+    for (int frame = 0; frame < 15; ++frame)
+    {
+        metal.device.GetLastPresentationTime();
+        EXPECT_LE(GetCurrentFrame().value - GetCompletedFrame().value, kMaxMetalFramesInFlight);
         MetalView::DrawFrame({});
     }
 }
