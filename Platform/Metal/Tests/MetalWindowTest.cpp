@@ -1,8 +1,13 @@
 #include "Host/Paths.h"
+#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/PlayerMain.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"
+#include "Runtime/Graphics/Image.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Tests/Support/DisplayServer.h"
+#include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -66,28 +71,71 @@ void Watch(uint32_t)
     if (++s_Frame == kWatchedFrame)
         fprintf(stderr, "%s", DescribeWindow().c_str());
 }
+
+/// Of the target that the display's cameras have drawn into.
+void TellColor(uint32_t display)
+{
+    static int s_Frame;
+    s_Frame += display == 0;
+    if (s_Frame == 2 && display == 0)
+        ActivateDisplay(1);
+    if (s_Frame != 6)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    uint8_t pixel[4] = {};
+    ImageReference image(1, 1, 4, kFormatRGBA8_UNorm, pixel);
+    device.ReadPixels(image, 10, 10, 1, 1, 0, 0);
+    fprintf(stderr, "display %u: %ux%u %02x%02x%02x\n", display, device.GetCurrentTargetWidth(),
+            device.GetCurrentTargetHeight(), pixel[0], pixel[1], pixel[2]);
+}
+
+/// A game that is played in a process of its own, where a hook looks at what is drawn. It ends after some frames.
+struct MetalWindowTest : testing::Test
+{
+    MetalWindowTest() : game(TEST_BUILD_FOLDER "/PlayerTestScripts/GameAssembly.dylib")
+    {
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+        game.data.bootConfig = {{"force-gfx-direct", ""}};
+        game.data.Manager("BuildSettings")["m_GraphicsAPIs"] = std::vector{kGfxDeviceMetal};
+        AddScriptComponent(scene, AddGameObject(scene, "buffer"), game.data.AddScript("BufferWitness", "Game"), {});
+    }
+
+    void AddCamera(int display, const std::array<float, 3>& background)
+    {
+        GameData::StoredObject camera = GameData::Camera();
+        camera["m_ClearFlags"] = 2;
+        for (size_t i = 0; i < background.size(); ++i)
+            camera["m_BackGroundColor"][std::string(1, "rgb"[i])] = background[i];
+        camera["m_TargetDisplay"] = display;
+        camera["m_HDR"] = false;
+        camera["orthographic"] = true;
+        camera["orthographic size"] = 6;
+        AddBehaviour(scene, AddGameObject(scene, "eye", {.position = {0, 0, -4}}), std::move(camera));
+    }
+
+    [[noreturn]] void Play(void (*hook)(uint32_t display))
+    {
+        GameData::WriteDataFolder(game.contents + "/Resources/Data", game.data);
+        setenv("HOME", game.folder.GetPath().c_str(), 1);
+        setenv("HOST_GPU_DEVICES", "1", 1);
+        Host::OverrideExecutablePath(game.contents + "/MacOS/Game");
+        g_PlayerLoopHooks.renderImmediateGUI = hook;
+        const char* arguments[] = {"Game", "-logfile",       "-",  "-screen-fullscreen", "0", "-screen-width",
+                                   "320",  "-screen-height", "240"};
+        dup2(2, 1);
+        exit(PlayerMain(std::size(arguments), arguments));
+    }
+
+    GameBundle game;
+    GameData::SerializedFile& scene = game.data.AddScene("Assets/Flag.quarn").objects;
+};
 } // namespace
 
-TEST(MetalWindowTest, ShowsTheScene)
+TEST_F(MetalWindowTest, ShowsTheScene)
 {
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
-    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a process of its own
-    GameBundle game(TEST_BUILD_FOLDER "/PlayerTestScripts/GameAssembly.dylib");
-    game.data.bootConfig = {{"force-gfx-direct", ""}};
-    game.data.Manager("BuildSettings")["m_GraphicsAPIs"] = std::vector{kGfxDeviceMetal};
-    GameData::SerializedFile& scene = game.data.AddScene("Assets/Flag.quarn").objects;
-    const GameData::GameObjectRef eye = AddGameObject(scene, "eye", {.position = {0, 0, -4}});
-    GameData::StoredObject camera = GameData::Camera();
-    camera["m_ClearFlags"] = 2;
-    camera["m_BackGroundColor"]["r"] = camera["m_BackGroundColor"]["g"] = 0;
-    camera["m_BackGroundColor"]["b"] = 128 / 255.0F;
-    camera["m_HDR"] = false;
-    camera["orthographic"] = true;
-    camera["orthographic size"] = 6;
-    AddBehaviour(scene, eye, std::move(camera));
-    AddScriptComponent(scene, eye, game.data.AddScript("BufferWitness", "Game"), {});
-
+    AddCamera(0, {0, 0, 128 / 255.0F});
     const GameData::ObjectRef shader = game.data.AddShader(GameData::ReadShaderFile(SHADER_FOLDER "/BlitCopy.shader"));
     const std::string pixels("\xFF\0\0\xFF\0\xFF\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0\xFF", 16);
     const GameData::ObjectRef cloth =
@@ -97,20 +145,7 @@ TEST(MetalWindowTest, ShowsTheScene)
     const GameData::GameObjectRef flag = AddGameObject(scene, "flag", {.position = {1, 1, 0}, .scale = {8, 4, 1}});
     AddComponent(scene, flag, GameData::MeshFilter(scene.Add(GameData::Mesh(GameData::CubeMesh()))));
     AddComponent(scene, flag, GameData::MeshRenderer({material}));
-    GameData::WriteDataFolder(game.contents + "/Resources/Data", game.data);
-
-    const auto play = [&]
-    {
-        setenv("HOME", game.folder.GetPath().c_str(), 1);
-        setenv("HOST_GPU_DEVICES", "1", 1);
-        Host::OverrideExecutablePath(game.contents + "/MacOS/Game");
-        g_PlayerLoopHooks.renderImmediateGUI = &Watch;
-        const char* arguments[] = {"Game", "-logfile",       "-",  "-screen-fullscreen", "0", "-screen-width",
-                                   "320",  "-screen-height", "240"};
-        dup2(2, 1);
-        PlayerMain(std::size(arguments), arguments);
-    };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(0),
+    EXPECT_EXIT(Play(&Watch), testing::ExitedWithCode(0),
                 testing::AllOf(HasSubstr("Metal devices available: 1\n"), HasSubstr("numbers 3 1 4 1\n"),
                                HasSubstr("................\n"
                                          "................\n"
@@ -120,4 +155,19 @@ TEST(MetalWindowTest, ShowsTheScene)
                                          ".....RRRRGGGG...\n"
                                          ".....RRRRGGGG...\n"
                                          "................\n")));
+}
+
+TEST_F(MetalWindowTest, FurtherDisplaysHaveWindowsOfTheirOwn)
+{
+    AddCamera(0, {0, 0, 1});
+    AddCamera(1, {1, 0, 0});
+    const auto play = [&]
+    {
+        FakeDesktop desktop;
+        desktop.AddScreen({0, 0, 640, 480});
+        desktop.AddScreen({640, 0, 400, 300});
+        Play(&TellColor);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0),
+                testing::AllOf(HasSubstr("display 0: 640x480 0000ff\n"), HasSubstr("display 1: 400x300 ff0000\n")));
 }
