@@ -203,6 +203,33 @@ void MixInputs()
     playable.SetInputWeight(1, 0.25F);
 }
 
+/// Goes half as fast as one input along x, and as the other along y.
+void MixMotion()
+{
+    GetPuppet()->SetApplyRootMotion(true);
+    TestJob job, inputs[2];
+    job.arm = BindStreamTransform(GetPuppet(), GetArm()); // animators that have nothing to animate don't run
+    job.processRootMotion = [](TestJob&, AnimationStream& stream)
+    {
+        const AnimationStream first = stream.GetInputStream(0), second = stream.GetInputStream(1);
+        stream.CopyMotion(second);
+        Expect(IsNear(stream.GetVelocity(), {0, 4, 0}) && IsNear(stream.GetAngularVelocity(), {0, 0, 1}));
+        stream.SetVelocity((first.GetVelocity() + second.GetVelocity()) * 0.5F);
+        stream.SetAngularVelocity({});
+    };
+    inputs[0].processRootMotion = [](TestJob&, AnimationStream& stream) { stream.SetVelocity({2, 0, 0}); };
+    inputs[1].processRootMotion = [](TestJob&, AnimationStream& stream)
+    {
+        stream.SetVelocity({0, 4, 0});
+        stream.SetAngularVelocity({0, 0, 1});
+    };
+    AnimationScriptPlayable playable = Play(job, 2);
+    playable.SetProcessInputs(false);
+    PlayableGraph graph = playable.GetGraph();
+    for (int32_t i = 0; i < 2; ++i)
+        graph.Connect(AnimationScriptPlayable::Create(graph, inputs[i]), 0, playable, i);
+}
+
 /// Many at once, each with a target of its own.
 constexpr int32_t kCrowdSize = 32;
 Array<Transform*>* s_Crowd;
@@ -329,6 +356,7 @@ const auto s_AnimationJobs = Class<void>("Game.AnimationJobs")
                                  .StaticMethod("CheckWhatIsLeft", &CheckWhatIsLeft)
                                  .StaticMethod("GetClips", &GetClips)
                                  .StaticMethod("MixInputs", &MixInputs)
+                                 .StaticMethod("MixMotion", &MixMotion)
                                  .StaticMethod("MoveCrowd", &MoveCrowd)
                                  .StaticMethod("CheckCrowd", &CheckCrowd)
                                  .StaticMethod("Reach", &Reach);

@@ -67,6 +67,14 @@ TEST_F(AnimationStreamTest, JobsMixTheirInputs)
     EXPECT_FLOAT_EQ(hand.GetLocalPosition().x, 2);
 }
 
+TEST_F(AnimationStreamTest, JobsMixTheMotionOfTheirInputs)
+{
+    Run("MixMotion");
+    RunFrame();
+    RunFrame();
+    EXPECT_LT(Magnitude(root.GetTransform()->GetPosition() - Vector3f(10.2F, 0.4F, 0)), 1e-4F);
+}
+
 TEST_F(AnimationStreamTest, JobsMoveHumansThatClipsMoveToo)
 {
     HumanDescription description;
