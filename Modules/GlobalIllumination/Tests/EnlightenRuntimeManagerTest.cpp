@@ -186,13 +186,27 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
     Settle();
     EXPECT_NEAR(GetLight(floor).x, before, 0.02F);
 
+    // The scene's own sky, all paint at once, and how much comes back from it
+    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.8F, 0.8F, 0.8F, 1));
+    PPtr<Material>(wallRenderer->GetMaterial(0))->SetColor(FastPropertyName("_Color"), ColorRGBAf(0, 1, 0, 1));
+    manager.UpdateAllMaterials();
+    Settle();
+    const Vector3f green = GetLight(floor);
+    EXPECT_GT(green.x, before + 0.1F);
+    EXPECT_GT(green.y, green.z + 0.1F);
+    LightingSettings::GetDefault()->SetBounceScale(0);
+    Settle();
+    EXPECT_LT(GetLight(floor).y, green.y - 0.1F);
+    LightingSettings::GetDefault()->SetBounceScale(1);
+    Settle();
+
     // Another number of threads, and lightmaps with directions
     GetGraphicsSettings().m_TierSettings[GetGraphicsCaps().m_ActiveTier].realtimeGICPUUsage = 100;
     GetLightmapSettings().SetLightmapsMode(kLightmapsNonDirectional);
     manager.Update();
     EXPECT_EQ(GetLight(floor).x, 0) << "the new solver knows no paint yet";
     Settle();
-    EXPECT_NEAR(GetLight(floor).x, before, 0.02F);
+    EXPECT_NEAR(GetLight(floor).x, green.x, 0.02F);
     EXPECT_EQ(log.GetText(), "");
 }
 
