@@ -47,6 +47,8 @@ struct RenderSurfaceMetal : RenderSurfaceBase
     GraphicsFormat stencilFormat = kFormatNone;
 
     bool HasTextures() const { return (flags & kSurfaceCreateFailed) == 0; }
+    /// Only its resolved pixels outlast a pass, which is drawn into those at once. Never on devices that can keep both.
+    bool KeepsOnlyResolved() const { return (discardFlags & kDiscardKeepsOnlyResolved) != 0; }
 };
 
 /// How large a surface of a window is.

@@ -62,9 +62,7 @@ AttachmentFormatKey BuildAttachmentFormatKey(const RenderTargetSetup& setup)
     const auto* const first = static_cast<RenderSurfaceMetal*>(setup.colorCount > 0 ? setup.color[0] : setup.depth);
     if (!first)
         return key;
-    const bool isDrawnResolved =
-        first->isColor ? KeepsOnlyResolved(*first)
-                       : (first->discardFlags & kDiscardKeepsOnlyResolved) && !GetMetalCaps().supportsDepthResolve;
+    const bool isDrawnResolved = first->KeepsOnlyResolved() && (first->isColor || !GetMetalCaps().supportsDepthResolve);
     key.sampleCount = isDrawnResolved ? 1 : std::max<uint8_t>(first->samples, 1);
     return key;
 }
@@ -101,7 +99,7 @@ void SetTextures(Gpu::RenderPassAttachment& target, const RenderSurfaceMetal& su
     if (surface.resolveSurface)
         resolveTexture = static_cast<const RenderSurfaceMetal*>(surface.resolveSurface)->texture;
     target.resolveTexture = resolveTexture;
-    if (resolveTexture && KeepsOnlyResolved(surface))
+    if (resolveTexture && surface.KeepsOnlyResolved())
         target.texture = std::exchange(target.resolveTexture, {});
 }
 
@@ -181,7 +179,7 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
     {
         const GfxStoreAction storeAction = targets.depthStoreAction;
         const bool wantsResolved =
-            storeAction == kGfxStoreResolve || storeAction == kGfxStoreAndResolve || KeepsOnlyResolved(*surface);
+            storeAction == kGfxStoreResolve || storeAction == kGfxStoreAndResolve || surface->KeepsOnlyResolved();
         if (wantsResolved && !surface->resolveTexture)
             EnsureDepthResolveTexture(*surface, surface->storedFormat);
         const auto loadAction = [&](uint32_t flag)
@@ -208,7 +206,7 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
             layerCount = std::max(layerCount, SetPlace(stencil, *surface, targets));
             stencil.clearStencil = clear.flags & kGfxClearStencil ? clear.stencil : m_ClearDepthStencil.stencil;
             stencil.loadAction = loadAction(kGfxClearStencil);
-            if (surface->stencilResolveTexture && caps.supportsDepthResolve && KeepsOnlyResolved(*surface))
+            if (surface->stencilResolveTexture && caps.supportsDepthResolve && surface->KeepsOnlyResolved())
                 stencil.loadAction = Gpu::LoadAction::Clear;
             SetActions(stencil, *surface, surface->stencilNeedsClear, surface->stencilContentsState, storeAction);
         }

@@ -12,11 +12,6 @@ bool HasTargets(const Gpu::RenderPassDescriptor& pass)
                        [](const Gpu::ColorAttachment& color) { return color.texture != nullptr; });
 }
 
-bool KeepsOnlyResolved(const RenderSurfaceMetal& surface)
-{
-    return (surface.discardFlags & kDiscardKeepsOnlyResolved) && !GetMetalCaps().supportsStoreAndMultisampleResolve;
-}
-
 Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
                                    const Gpu::RenderPassAttachment& target)
 {
@@ -25,7 +20,7 @@ Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMet
     const bool isResolved = target.resolveTexture && mayResolve;
     if (target.texture->GetStorageMode() == Gpu::StorageMode::Memoryless)
         action = isResolved ? kGfxStoreResolve : kGfxStoreDontCare;
-    else if (surface.isColor && KeepsOnlyResolved(surface))
+    else if (surface.isColor && surface.KeepsOnlyResolved())
         action = kGfxStore;
 
     // Colours are resolved in any case: shaders read nothing else.

@@ -5,10 +5,6 @@
 /// Whether there is anything to draw into. The GPU refuses other passes.
 bool HasTargets(const Gpu::RenderPassDescriptor& pass);
 
-/// Whether nothing but the resolved pixels of the surface outlasts a pass, on a device that can't keep both: it is
-/// drawn into those at once.
-bool KeepsOnlyResolved(const RenderSurfaceMetal& surface);
-
 /// What is to become of a target, where the engine wants `action`.
 Gpu::StoreAction ChooseStoreAction(GfxStoreAction action, const RenderSurfaceMetal& surface,
                                    const Gpu::RenderPassAttachment& target);

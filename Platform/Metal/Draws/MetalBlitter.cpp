@@ -140,8 +140,6 @@ void MetalBlitter::BlitTexture(GfxDeviceMetalBase* device, Gpu::CommandBuffer* c
 void MetalBlitter::BlitTextureID(GfxDeviceMetalBase& device, TextureID source, bool keepsAspect)
 {
     const MetalTextureRecord* const record = GetTextureRecord(source);
-    Gpu::Texture* const texture =
-        record ? record->secondaryTexture ? record->secondaryTexture.Get() : record->texture.Get() : nullptr;
-    if (texture)
-        BlitTexture(&device, nullptr, texture, {.keepsAspect = keepsAspect});
+    if (record && record->GetPixels())
+        BlitTexture(&device, nullptr, record->GetPixels(), {.keepsAspect = keepsAspect});
 }

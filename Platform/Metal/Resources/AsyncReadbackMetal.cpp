@@ -66,9 +66,7 @@ bool AsyncReadbackMetal::CopyBuffer(GfxDeviceMetalBase& device)
 bool AsyncReadbackMetal::CopyTexture(GfxDeviceMetalBase& device)
 {
     const MetalTextureRecord* const record = GetTextureRecord(TextureID(m_Request.resource));
-    Gpu::Texture* const texture = record && record->secondaryTexture ? record->secondaryTexture.Get()
-                                  : record                           ? record->texture.Get()
-                                                                     : nullptr;
+    Gpu::Texture* const texture = record ? record->GetPixels() : nullptr;
     if (!texture || m_Request.mip >= texture->GetMipmapLevelCount() || m_Request.format == kFormatNone ||
         IsCompressedFormat(m_Request.format))
         return false;

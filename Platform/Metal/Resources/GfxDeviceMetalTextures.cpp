@@ -199,7 +199,7 @@ CopyTextures FindCopyTextures(TextureID sourceID, TextureID destinationID)
     const MetalTextureRecord* const destination = GetTextureRecord(destinationID);
     if (!source || !destination)
         return {};
-    return {source->secondaryTexture ? source->secondaryTexture : source->texture, destination->texture};
+    return {source->GetPixels(), destination->texture};
 }
 } // namespace
 

@@ -40,6 +40,8 @@ struct MetalTextureRecord : NativeResourceVersion
     std::shared_ptr<SparseTextureMetal> sparse; ///< of textures whose memory comes tile by tile
 
     void SetTextures(Gpu::Texture* newTexture, Gpu::Texture* newSecondaryTexture);
+    /// The one to copy from: it has a single sample a pixel.
+    Gpu::Texture* GetPixels() const { return secondaryTexture ? secondaryTexture : texture; }
 };
 
 // The device's textures by their TextureID. Only the thread that drives the real device uses them.

@@ -19,11 +19,6 @@ bool HasFlags(const RenderSurfaceMetal& surface, uint32_t flags)
     return (surface.flags & flags) == flags;
 }
 
-bool KeepsOnlyResolved(const RenderSurfaceMetal& surface)
-{
-    return surface.discardFlags & kDiscardKeepsOnlyResolved;
-}
-
 /// As the surface may have it.
 GraphicsFormat ChooseColorFormat(const RenderSurfaceMetal& surface, GraphicsFormat format)
 {
@@ -41,7 +36,7 @@ Gpu::TextureDescriptor MakeSurfaceTextureDescriptor(const RenderSurfaceMetal& su
     size.width = width ? width : surface.width;
     size.height = height ? height : surface.height;
     size.depth = surface.dimension == kTexDimCubeArray ? surface.depth / 6 : surface.depth;
-    size.samples = KeepsOnlyResolved(surface) ? 1 : surface.samples;
+    size.samples = surface.KeepsOnlyResolved() ? 1 : surface.samples;
     if (HasFlags(surface, kSurfaceCreateMipmap))
         size.mipCount = uint32_t(CalculateMipMapCount3D(int(size.width), int(size.height),
                                                         surface.dimension == kTexDim3D ? surface.depth : 1));
@@ -173,7 +168,7 @@ void EnsureDepthResolveTexture(RenderSurfaceMetal& surface, GraphicsFormat forma
     surface.storedFormat = format;
     if (surface.dimension == kTexDim3D)
         surface.dimension = kTexDim2D;
-    if (!KeepsOnlyResolved(surface) || !surface.HasTextures())
+    if (!surface.KeepsOnlyResolved() || !surface.HasTextures())
         return;
     const std::string label = surface.texture ? surface.texture->label : std::string();
     ReleaseSurfaceTextures(surface);
@@ -204,8 +199,8 @@ Gpu::PixelFormat GetSurfaceMetalPixelFormat(const RenderSurfaceMetal* surface)
         return Gpu::PixelFormat::Invalid;
     if (surface->texture)
         return surface->texture->GetPixelFormat();
-    return KeepsOnlyResolved(*surface) && surface->resolveTexture ? surface->resolveTexture->GetPixelFormat()
-                                                                  : Gpu::PixelFormat::Invalid;
+    return surface->KeepsOnlyResolved() && surface->resolveTexture ? surface->resolveTexture->GetPixelFormat()
+                                                                   : Gpu::PixelFormat::Invalid;
 }
 
 // --- Samples ---
