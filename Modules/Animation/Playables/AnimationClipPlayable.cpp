@@ -36,7 +36,7 @@ struct AnimationClipPlayable::Evaluation
     dynamic_array<float> values{kMemAnimation};
     dynamic_array<float> otherValues{kMemAnimation}; ///< at the time before, or of the target
     ClipTime time;                                   ///< of the values
-    bool isSampled = false;                          ///< the values are those of that time
+    bool isSampled = false;                          ///< the values are those of that time, and needed later
     RootMotionResult root;
 
     /// What the clip drives at its ends, for clips that are bent or added. The other values are the defaults.
@@ -373,10 +373,16 @@ void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& co
     output.hasRootMotion = HasRootMotion(input);
     if (m_Evaluation)
     {
-        if (!std::exchange(m_Evaluation->isSampled, true))
-            m_Evaluation->Sample(*m_Evaluation->memory, m_Evaluation->time.time, m_Evaluation->values);
-        CopyClipToValueArray(GetFallback(context, input), m_Evaluation->values.data(), m_Evaluation->map.curves,
-                             m_Evaluation->map.objects, output.values, output.mask, !playback.writeDefaultValues);
+        const float* values = m_Evaluation->values.data();
+        dynamic_array<float> briefValues(kMemTempAlloc); // nobody needs them later: they never leave the cache
+        if (!m_Evaluation->isSampled)
+        {
+            briefValues.resize(m_Evaluation->values.size(), 0);
+            m_Evaluation->Sample(*m_Evaluation->memory, m_Evaluation->time.time, briefValues);
+            values = briefValues.data();
+        }
+        CopyClipToValueArray(GetFallback(context, input), values, m_Evaluation->map.curves, m_Evaluation->map.objects,
+                             output.values, output.mask, !playback.writeDefaultValues);
         CorrectValues(context, input, output);
     }
     else
