@@ -39,7 +39,8 @@ void RenderTexture::Transfer(TransferFunction& transfer)
     {
         bool value = m_Desc.HasFlag(flag) == meaning;
         transfer.Transfer(value, name);
-        SetFlag(flag, value == meaning);
+        if constexpr (TransferFunction::kIsReading) // else render jobs may read the flags
+            SetFlag(flag, value == meaning);
     };
     transferFlag(kRTFlagMipMap, "m_MipMap");
     transferFlag(kRTFlagAutoGenerateMips, "m_GenerateMips");

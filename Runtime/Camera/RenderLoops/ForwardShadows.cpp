@@ -72,8 +72,9 @@ void ForwardShadows::Prepare(const CullResults& cull)
     const Vector3f margin(kMargin, kMargin, kMargin);
     for (ShadowedLight& each : m_Lights)
     {
-        each.map = m_Context.m_ShadowMapCache->Find(each.light->lightData->ownerID);
-        if (!each.map)
+        if (const CachedShadowMap* map = m_Context.m_ShadowMapCache->Find(each.light->lightData->ownerID))
+            each.map = *map;
+        else
             each.prepared =
                 ShadowMap::Prepare(*each.light, cull, {each.receivers.m_Min - margin, each.receivers.m_Max + margin});
     }
@@ -98,7 +99,7 @@ void ForwardShadows::RenderMap(ShadowedLight& shadowed, const LightShaderContext
         RenderBufferManager::Get()->ReleaseTempBuffer(texture);
     }
     if (map.shadowTexture)
-        shadowed.map = &m_Context.m_ShadowMapCache->Insert(light.ownerID, map);
+        shadowed.map = m_Context.m_ShadowMapCache->Insert(light.ownerID, map);
 }
 
 void ForwardShadows::Render(uint32_t setupFlags)
@@ -149,9 +150,9 @@ void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedS
 void ForwardShadows::Apply(const ActiveLight* light, const LightShaderContext& context) const
 {
     const auto place = std::ranges::find(m_Lights, light, &ShadowedLight::light);
-    if (!light || place == m_Lights.end() || !place->map)
+    if (!light || place == m_Lights.end() || !place->map.shadowTexture)
         return DisableShadowKeywords(context.properties.keywords);
-    SetSamplingConstants(*light->lightData, *place->map, context);
+    SetSamplingConstants(*light->lightData, place->map, context);
     SetShadowKeywords(*light->lightData, light->type == kLightDirectional ? kShadowsFromScreen : kShadowsFromLight,
                       m_AllowsSoft, context.properties.keywords);
 }

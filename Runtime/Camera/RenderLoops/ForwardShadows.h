@@ -37,7 +37,7 @@ private:
         const ActiveLight* light;
         MinMaxAABB receivers;
         SharedObjectRef<ShadowMap> prepared; ///< null: there is one already, or nothing throws shadows
-        const CachedShadowMap* map = nullptr;
+        CachedShadowMap map; ///< a copy, since jobs may outlast the camera's; without a texture there are no shadows
     };
 
     void RenderMap(ShadowedLight& shadowed, const LightShaderContext& context);

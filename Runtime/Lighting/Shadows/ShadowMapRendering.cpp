@@ -55,7 +55,7 @@ struct ShadowCasterJob final : SharedObject
                     continue;
                 ++count;
                 const RenderNode& node = map.m_Nodes.GetNode(pass.node);
-                const RendererType type = node.renderer ? node.renderer->GetRendererType() : kRendererMesh;
+                const RendererType type = RendererType(node.flags.type);
                 const bool isFlat = type == kRendererTrail || type == kRendererLine || type == kRendererParticleSystem;
                 const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
                 drawer.Draw(pass, uint32_t(isFlat),
