@@ -175,5 +175,5 @@ private:
     SharedObjectRef<SharedMeshRenderingData> m_PreviousVertices;
 };
 
-/// How many of them the cameras see.
+/// How many of them the cameras saw when they were last skinned. Any thread may ask.
 uint32_t GetVisibleSkinnedMeshRendererCount();

@@ -41,15 +41,9 @@ void SkinnedMeshRendererManager::Remove(SkinnedMeshRenderer& renderer)
     m_Renderers.pop_back();
 }
 
-uint32_t SkinnedMeshRendererManager::GetVisibleCount() const
-{
-    return uint32_t(std::count_if(m_Renderers.begin(), m_Renderers.end(),
-                                  [](const auto* renderer) { return renderer->IsVisibleInScene(); }));
-}
-
 uint32_t GetVisibleSkinnedMeshRendererCount()
 {
-    return SkinnedMeshRendererManager::Get().GetVisibleCount();
+    return SkinnedMeshRendererManager::s_VisibleCount.load(std::memory_order_relaxed);
 }
 
 void SkinnedMeshRendererManager::OncePerFrameUpdate(RendererScene&, uint32_t)
@@ -67,8 +61,13 @@ void SkinnedMeshRendererManager::UpdateSkinnedMeshes()
     m_MaxBlendShapeWeight = isClamped ? 1 : kUnlimited;
 
     dynamic_array<SkinnedMeshRenderer*> renderers(kMemTempAlloc);
+    uint32_t visibleCount = 0;
     for (SkinnedMeshRenderer* renderer : m_Renderers)
+    {
+        visibleCount += renderer->IsVisibleInScene();
         if (renderer->NeedsSkinningEachFrame())
             renderers.push_back(renderer);
+    }
+    s_VisibleCount.store(visibleCount, std::memory_order_relaxed);
     SkinnedMeshRenderer::SkinAll(renderers.data(), renderers.size());
 }

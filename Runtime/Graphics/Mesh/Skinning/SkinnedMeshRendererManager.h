@@ -3,6 +3,8 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 
+#include <atomic>
+
 class SkinnedMeshRenderer;
 
 /// All skinned renderers in the scene. Their bones and roots move while their own transforms rest, so that the
@@ -17,7 +19,6 @@ public:
 
     void Add(SkinnedMeshRenderer& renderer) { m_Renderers.push_back(&renderer); }
     void Remove(SkinnedMeshRenderer& renderer);
-    uint32_t GetVisibleCount() const;
 
     /// Moves the vertices of those that are seen, once a frame.
     void UpdateSkinnedMeshes();
@@ -29,7 +30,10 @@ public:
 private:
     static void OncePerFrameUpdate(RendererScene& scene, uint32_t frameCount);
 
+    friend uint32_t GetVisibleSkinnedMeshRendererCount();
+
     static SkinnedMeshRendererManager* s_Instance;
+    static inline std::atomic<uint32_t> s_VisibleCount; // the render thread tells the profiler
 
     dynamic_array<SkinnedMeshRenderer*> m_Renderers{kMemRenderer};
     float m_MinBlendShapeWeight = 0;
