@@ -53,20 +53,24 @@ void ConstraintManager::Refresh(const IConstraint& constraint)
 
 void ConstraintManager::FindOrder()
 {
+    dynamic_array<RankedConstraint> sorted;
+    do // again when a source had to be loaded, and has brought constraints along
     {
-        const ProfilerMarker::AutoSample sample(s_Sort);
-        SortConstraintsByDependencies(m_Known, m_Enabled, m_Sorted);
-    }
-    const ProfilerMarker::AutoSample sample(s_JobSetup);
-    m_Job.Clear();
-    for (size_t i = 0; i < m_Sorted.size(); ++i)
-    {
-        IConstraint& constraint = *m_Sorted[i].constraint;
-        constraint.GetRank().place = uint32_t(i);
-        m_Job.Add(constraint);
-    }
-    WatchTransforms();
-    m_HasOrder = true;
+        m_HasOrder = true;
+        {
+            const ProfilerMarker::AutoSample sample(s_Sort);
+            SortConstraintsByDependencies(m_Known, m_Enabled, sorted);
+        }
+        const ProfilerMarker::AutoSample sample(s_JobSetup);
+        m_Job.Clear();
+        for (size_t i = 0; i < sorted.size(); ++i)
+        {
+            sorted[i].constraint->GetRank().place = uint32_t(i);
+            m_Job.Add(*sorted[i].constraint);
+        }
+        WatchTransforms();
+    } while (!m_HasOrder);
+    m_Sorted = std::move(sorted);
 }
 
 void ConstraintManager::WatchTransforms() const
@@ -90,7 +94,7 @@ void ConstraintManager::WatchTransforms() const
 void ConstraintManager::Update()
 {
     const ProfilerMarker::AutoSample sample(s_Update);
-    if (!m_HasOrder || m_Job.HasFoundMissing())
+    if (m_Job.HasFoundMissing() || !m_HasOrder) // looking may load constraints
         FindOrder();
     m_Job.CompleteJobs();
     for (size_t first = 0, end; first < m_Sorted.size(); first = end)
