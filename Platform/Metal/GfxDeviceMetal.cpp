@@ -161,7 +161,7 @@ void GfxDeviceMetal::BeginFrame()
     if (const std::optional<CaptureRequest> request = std::exchange(m_RequestedCapture, std::nullopt))
     {
         m_IsCapturingFrame = true;
-        StartCapture(request->destination, request->outputPath.c_str());
+        BeginFrameCapture(request->destination, request->outputPath.c_str());
     }
     if (m_LastBackbufferFrame == GetCurrentFrame())
         return;
@@ -217,7 +217,10 @@ void GfxDeviceMetal::PresentFrame()
 {
     QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
     if (!surface)
-        return PollCompletedFrames(); // somebody waits for each frame that he has begun
+    {
+        PollCompletedFrames(); // somebody waits for each frame that he has begun
+        return EndCapturedFrame();
+    }
     m_Displays->PresentSecondaryDisplays(*this);
 
     RenderTargetSetup& targets = m_Context.state.targets;
@@ -233,8 +236,7 @@ void GfxDeviceMetal::PresentFrame()
         m_FrameTiming->MarkPresent();
     surface->Present();
     SubmitFrame();
-    if (std::exchange(m_IsCapturingFrame, false))
-        StopMetalCapture();
+    EndCapturedFrame();
     surface->SwapDrawableProxies();
 }
 
@@ -380,26 +382,31 @@ void GetMetalDisplayRenderingBuffers(int32_t display, RenderSurfaceBase*& color,
 
 // --- Recordings ---
 
-void GfxDeviceMetal::StartCapture(uint32_t destination, const char* outputPath)
+void GfxDeviceMetal::BeginFrameCapture(uint32_t destination, const char* outputPath)
 {
+    SubmitForCapture();
     StartMetalCapture(destination, outputPath);
     m_Context.CreateCommandBuffer(); // what comes now is a part of it
 }
 
-void GfxDeviceMetal::BeginFrameCapture(uint32_t destination, const char* outputPath)
-{
-    EndRenderEncoding();
-    m_Context.Commit(MetalWait::Scheduled);
-    m_SubmissionThread->WaitUntilIdle();
-    StartCapture(destination, outputPath);
-}
-
 void GfxDeviceMetal::EndFrameCapture()
 {
+    SubmitForCapture();
+    StopMetalCapture();
+}
+
+/// A recording has whole command buffers.
+void GfxDeviceMetal::SubmitForCapture()
+{
     EndRenderEncoding();
     m_Context.Commit(MetalWait::Scheduled);
     m_SubmissionThread->WaitUntilIdle();
-    StopMetalCapture();
+}
+
+void GfxDeviceMetal::EndCapturedFrame()
+{
+    if (std::exchange(m_IsCapturingFrame, false))
+        EndFrameCapture();
 }
 
 void GfxDeviceMetal::CaptureNextFrame(uint32_t destination, const char* outputPath)

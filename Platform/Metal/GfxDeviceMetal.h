@@ -326,6 +326,18 @@ protected:
 ///     MetalConstantBufferBinder,
 ///     TextureBindingTable   what shaders read; draws                                         Draws/
 ///
+/// A frame goes through them like this:
+///
+///     BeginFrame();            // the window's image becomes the back buffer
+///     SetRenderTargets(...);   // is only noted: the first draw opens the pass. See EnsureRenderEncoder
+///     DrawBuffers...(...);     // finds a pipeline, then tells the encoder what has changed
+///     ExecuteDeviceJobs(...);  // worker devices draw their parts of the pass. See MetalParallelPasses
+///     EndFrame();
+///     PresentFrame();          // the commands go to the GPU, in their order. See MetalSubmissionThread
+///
+/// Whatever else comes in between, a copy or a kernel, interrupts the pass, which keeps what it has drawn. Buffers and
+/// textures that change have another version from then on, so that earlier commands see what they were given with.
+///
 /// It belongs to the render thread, or else to the main one. Three frames may be on their way to the screen.
 class GfxDeviceMetal final : public GfxDeviceMetalBase
 {
@@ -485,7 +497,8 @@ protected:
 
 private:
     void EnsureOffscreenBackbuffer();
-    void StartCapture(uint32_t destination, const char* outputPath);
+    void SubmitForCapture();
+    void EndCapturedFrame();
     void CopyIntoSurface(Gpu::Texture* source, RenderSurfaceMetal& destination);
     void ReleaseFrameResources();
     void AdvanceFrameSequence();

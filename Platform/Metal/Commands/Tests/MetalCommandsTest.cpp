@@ -1,3 +1,4 @@
+#include "Host/Gpu/CaptureManager.h"
 #include "Platform/Metal/Commands/MetalSubmissionThread.h"
 #include "Platform/Metal/Commands/StoreActions.h"
 #include "Platform/Metal/MetalCaps.h"
@@ -11,7 +12,9 @@
 #include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/MetalDevice.h"
+#include "Tests/Support/TemporaryFolder.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 
 using testing::Each;
@@ -365,6 +368,27 @@ TEST(MetalFencesTest, OlderSystemsDontSeeThatTexturesInHeapsAreInUse)
                                    "1 NewBlitCommandEncoder", "1 WaitForFence ?", "1 UpdateFence ?",
                                    "3 NewBlitCommandEncoder"));
     metal.device.DestroyRenderSurface(surface);
+}
+
+TEST_F(MetalCommandsTest, ARecordedFrameIsWholeAndCostsNoCommands)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "Frame.gputrace";
+    Gpu::Trace trace;
+    device.CaptureNextFrame(uint32_t(Gpu::CaptureDestination::GpuTraceDocument), path.c_str());
+    context.GetBlitEncoder(); // belongs to no frame
+    device.BeginFrame();
+    device.SetRenderTargets(targets);
+    device.EnsureRenderEncoder();
+    device.EndFrame();
+    device.PresentFrame(); // without a window
+    EXPECT_FALSE(Gpu::CaptureManager::GetShared().IsCapturing());
+    EXPECT_THAT(trace.Take(), testing::IsSupersetOf({"1 Commit", "2 Commit"}));
+
+    std::ifstream file(path);
+    const std::string recorded(std::istreambuf_iterator<char>(file), {});
+    EXPECT_THAT(recorded,
+                testing::AllOf(testing::StartsWith("1 NewRenderCommandEncoder"), testing::EndsWith("1 Commit\n")));
 }
 
 TEST_F(MetalCommandsTest, EventsMustMatch)
