@@ -1,17 +1,14 @@
-// Takes pictures of the game's window while it is played: whenever the game says so in its log.
+// Takes a picture of the game's window, a second after it has opened: before any script runs.
 //
-//     WatchWindow <log> <window title> <folder>
+//     WatchWindow <window title> <picture>
 //
-// A line "> A picture: the street." makes "the street.png". Before any script runs there is "the opening.png", a second
-// after the window has opened. Whoever starts it ends it.
+// Whoever starts it ends it, too, should there be no window.
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <png.h>
 #include <string>
 #include <thread>
@@ -69,45 +66,16 @@ bool SavePicture(Display* display, const std::string& title, const std::string& 
 
 int main(int argumentCount, char** arguments)
 {
-    Display* const display = argumentCount == 4 ? XOpenDisplay(nullptr) : nullptr;
+    Display* const display = argumentCount == 3 ? XOpenDisplay(nullptr) : nullptr;
     if (!display)
     {
-        fprintf(stderr, "usage: WatchWindow <log> <window title> <folder>, on a display\n");
+        fprintf(stderr, "usage: WatchWindow <window title> <picture>, on a display\n");
         return 2;
     }
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; }); // the window may close at any time
-    const std::filesystem::path folder = arguments[3];
-    std::filesystem::create_directories(folder);
-    constexpr char kRequest[] = "> A picture: ";
-    constexpr int kOpeningSteps = 100;
-    const auto savePicture = [&](const std::string& name)
-    { return SavePicture(display, arguments[2], folder / (name + ".png")); };
-    int windowAge = 0;
-    std::ifstream log;
-    std::string line;
-    for (;;)
-    {
-        if (!log.is_open())
-            log.open(arguments[1]);
-        for (char character; log.get(character);)
-        {
-            if (character != '\n')
-            {
-                line += character;
-                continue;
-            }
-            if (line.starts_with(kRequest))
-            {
-                const std::string name = line.substr(strlen(kRequest), line.size() - strlen(kRequest) - 1);
-                if (!savePicture(name))
-                    fprintf(stderr, "no picture of %s\n", name.c_str());
-            }
-            line.clear();
-        }
-        log.clear(); // there may be more
-        if (windowAge > 0 || FindWindow(display, DefaultRootWindow(display), arguments[2]) != 0)
-            if (++windowAge == kOpeningSteps)
-                savePicture("the opening");
+    const std::string title = arguments[1];
+    while (FindWindow(display, DefaultRootWindow(display), title) == 0)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    return SavePicture(display, title, arguments[2]) ? 0 : 1;
 }

@@ -152,7 +152,7 @@ IEnumerator* Canal::Flow()
     stage->AddComponent<PlatformEffector2D>();
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
-    Tell("A picture: the canal.");
+    TakePicture("the canal");
     co_yield New<WaitForSeconds>(0.1f);
 
     Time::SetTimeScale(4); // it is late
@@ -180,7 +180,7 @@ IEnumerator* Canal::Flow()
     Time::SetTimeScale(0.5f); // for the picture
     for (int frame = 0; frame < 3; ++frame)
         co_yield nullptr;
-    Tell("A picture: the broken bridge.");
+    TakePicture("the broken bridge");
     co_yield New<WaitForSeconds>(0.05f);
     Time::SetTimeScale(4);
     co_yield New<WaitForSeconds>(1);

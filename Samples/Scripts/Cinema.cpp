@@ -18,7 +18,7 @@ IEnumerator* Cinema::ShowTheFilm()
         co_yield nullptr;
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
-    Tell("A picture: the film.");
+    TakePicture("the film");
     co_yield New<WaitForSeconds>(0.1f);
     projector->Play();
     while (projector->IsPlaying())

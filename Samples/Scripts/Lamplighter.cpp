@@ -5,6 +5,7 @@
 #include "Host/ScriptingRuntime/Materials.h"
 #include "Host/ScriptingRuntime/Meshes.h"
 #include "Host/ScriptingRuntime/Renderers.h"
+#include "Host/ScriptingRuntime/ScreenCapture.h"
 #include "Host/ScriptingRuntime/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/Cinema.h"
@@ -36,6 +37,12 @@ void Tell(const char* format, ...)
 int32_t CountLinesTold()
 {
     return s_LinesTold;
+}
+
+void TakePicture(const std::string& what)
+{
+    Tell("A picture: %s.", what.c_str());
+    ScreenCapture::CaptureScreenshot(what + ".png");
 }
 
 static void ListenToTheLog(const std::string& message, LogType type)
@@ -144,7 +151,7 @@ IEnumerator* Lamplighter::ChaseMoths()
 {
     while (!SplashScreen::IsFinished())
         co_yield nullptr;
-    Tell("A picture: the street.");
+    TakePicture("the street");
     co_yield New<WaitForSeconds>(0.1f);
     GameObject* swarm = New<GameObject>("Swarm");
     for (int32_t i = 0; i < 1000; ++i)
@@ -274,7 +281,7 @@ IEnumerator* Lamplighter::GoHome()
          GameObject::Find("Street") ? "still there" : "gone");
     co_yield Resources::UnloadUnusedAssets();
     co_yield WaitForLight();
-    Tell("A picture: her home.");
+    TakePicture("her home");
     co_yield New<WaitForSeconds>(0.1f);
     auto* stove = GameObject::Find("stove")->GetComponent<MeshRenderer>();
     const Color embers = {0.9f, 0.25f, 0.05f, 1};
@@ -282,7 +289,7 @@ IEnumerator* Lamplighter::GoHome()
     DynamicGI::SetEmissive(stove, embers);
     Tell("She lights her stove. The room is warm.");
     co_yield WaitForLight();
-    Tell("A picture: the fire.");
+    TakePicture("the fire");
     co_yield New<WaitForSeconds>(0.1f);
 
     StartCoroutine(Stumble());

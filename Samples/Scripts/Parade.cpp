@@ -165,7 +165,7 @@ IEnumerator* Parade::March()
     for (Animator* puppet : puppets)
         puppet->SetTrigger("go");
     co_yield New<WaitForSeconds>(1.7f);
-    Tell("A picture: the parade.");
+    TakePicture("the parade");
     co_yield New<WaitForSeconds>(0.1f);
     const float ways[] = {puppets[0]->GetTransform()->GetLocalPosition().z,
                           puppets[1]->GetTransform()->GetLocalPosition().z};
@@ -178,7 +178,7 @@ IEnumerator* Parade::March()
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     Tell("A printer makes a sheet of them.");
-    Tell("A picture: the sheet.");
+    TakePicture("the sheet");
     co_yield New<WaitForSeconds>(0.1f);
     Rendering::SetRenderPipeline(nullptr);
 }

@@ -29,7 +29,7 @@ IEnumerator* PuppetTheatre::Play()
         TellWhoIsInFront();
         for (int frame = 0; frame < 3; ++frame) // it is drawn first
             co_yield nullptr;
-        Tell("A picture: %s.", act);
+        TakePicture(act);
         co_yield New<WaitForSeconds>(0.1f);
         Transform* const places[] = {(*puppets)[0]->GetTransform(), (*puppets)[1]->GetTransform()};
         const Vector3 place = places[0]->GetLocalPosition();

@@ -12,4 +12,6 @@ using namespace QuarnEngine;
 /// printf-style. The lines begin with "> ".
 void Tell(const char* format, ...) __attribute__((format(printf, 1, 2)));
 int32_t CountLinesTold();
+/// Of what this frame shows, for the game's own folder: "the street.png".
+void TakePicture(const std::string& what);
 } // namespace Lanterns

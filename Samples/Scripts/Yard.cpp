@@ -13,7 +13,7 @@ IEnumerator* Yard::TearDownTheWall()
     Tell("A ball of iron hangs %.1f feet from a wall of %d stones.", hit.distance, wall->GetChildCount());
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
-    Tell("A picture: the wall.");
+    TakePicture("the wall");
     co_yield New<WaitForSeconds>(0.1f);
 
     Time::SetTimeScale(2); // it is late
@@ -23,14 +23,14 @@ IEnumerator* Yard::TearDownTheWall()
     Tell("It swings, and stones fall into the garden.");
     for (int frame = 0; frame < 2; ++frame)
         co_yield nullptr;
-    Tell("A picture: the breach.");
+    TakePicture("the breach");
     co_yield New<WaitForSeconds>(1.5f);
     const Vector3 end = ball->GetTransform()->TransformPoint(ball->GetAnchor());
     Tell("The wall has %s. The chain has held: %s.", CountFallenStones() > 15 ? "a hole" : "hardly moved",
          (end - ball->GetConnectedAnchor()).Length() < 0.1f ? "yes" : "no");
     co_yield BringTheCart();
     Tell("A flag %s over the rubble.", IsFlagWaving() ? "blows in the wind" : "hangs down");
-    Tell("A picture: the rubble.");
+    TakePicture("the rubble");
     Time::SetTimeScale(1);
     co_yield New<WaitForSeconds>(0.1f);
 }

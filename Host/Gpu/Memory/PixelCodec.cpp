@@ -298,6 +298,18 @@ Color PixelCodec::Decode(const char* pixel) const
         const int red = channels[0] == 'R' ? 0 : 2;
         return {p[red] / 255.0, p[1] / 255.0, p[2 - red] / 255.0, p[3] / 255.0};
     }
+    if (channels[0] == 'R' && !channels[1])
+    {
+        uint32_t value = 0;
+        memcpy(&value, pixel, bytes);
+        return {DecodeChannel(kind, value, bits[0], false), 0, 0, 1};
+    }
+    if (format == PixelFormat::RGBA16Float)
+    {
+        uint16_t halves[4];
+        memcpy(halves, pixel, sizeof halves);
+        return {HalfToFloat(halves[0]), HalfToFloat(halves[1]), HalfToFloat(halves[2]), HalfToFloat(halves[3])};
+    }
     uint64_t words[3] = {}; // one more than any pixel has, for channels across two of them
     memcpy(words, pixel, bytes);
     Color color = {0, 0, 0, 1};
@@ -350,6 +362,13 @@ void PixelCodec::Encode(const Color& color, char* pixel) const
         pixel[1] = convert(color[1]);
         pixel[2 - red] = convert(color[2]);
         pixel[3] = convert(color[3]);
+        return;
+    }
+    if (format == PixelFormat::RGBA16Float)
+    {
+        const uint16_t halves[4] = {FloatToHalf(float(color[0])), FloatToHalf(float(color[1])),
+                                    FloatToHalf(float(color[2])), FloatToHalf(float(color[3]))};
+        memcpy(pixel, halves, sizeof halves);
         return;
     }
     if (kind == kSharedExponent)

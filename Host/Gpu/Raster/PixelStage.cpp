@@ -101,6 +101,14 @@ static float ReadDepth(const PixelCodec& codec, const char* pixel)
     return depth;
 }
 
+static void WriteDepth(const PixelCodec& codec, float depth, char* pixel)
+{
+    if (codec.kind != PixelCodec::kFloat)
+        codec.Encode({depth}, pixel);
+    else
+        memcpy(pixel, &depth, sizeof depth);
+}
+
 bool PixelStage::TestSample(const Fragment& fragment, uint32_t sample, float depth,
                             const StencilDescriptor* stencil) const
 {
@@ -134,7 +142,7 @@ bool PixelStage::TestSample(const Fragment& fragment, uint32_t sample, float dep
     if (stencilPixel)
         change(stencil->depthStencilPassOperation);
     if (depthPixel && state.isDepthWriteEnabled)
-        m_Depth.codec->Encode({depth}, depthPixel);
+        WriteDepth(*m_Depth.codec, depth, depthPixel);
     return true;
 }
 
