@@ -1,5 +1,6 @@
 // Writes "quarn default resources", the file of built-in assets that every game carries.
 
+#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 
@@ -17,10 +18,17 @@ static SerializedFile MakeResources(const std::filesystem::path& folder)
         file.Add(std::move(object));
     };
     const auto shader = [&](const char* name) { return Shader(ReadShaderFile(folder / "Shaders" / name)); };
+    const auto compute = [&](const char* name)
+    {
+        return ComputeShader("Internal-" + std::string(name),
+                             ReadComputeFile(folder / "Shaders" / (std::string(name) + ".compute")));
+    };
     add(17, shader("ErrorShader.shader"));
     add(68, shader("Clear.shader"));
     add(69, shader("Colored.shader"));
     add(70, shader("Loading.shader"));
+    add(300, compute("Skinning"));
+    add(301, compute("BlendShape"));
     add(10202, Mesh(CubeMesh()));
     return file;
 }

@@ -377,6 +377,7 @@ void Detector::DetectCompute()
         caps.m_ComputeSubGroupSize = Has(kGL_KHR_shader_subgroup) ? uint32_t(Get(GL_SUBGROUP_SIZE_KHR)) : 1;
     }
     SetShaderCap(kShaderCapsRandomWrite, caps.m_MaxRandomWriteTargets > 0);
+    caps.m_HasGPUSkinning = caps.m_HasGPUBlendShapes = caps.m_HasComputeSkinningInputs = hasCompute;
 }
 
 void Detector::DetectDraws()

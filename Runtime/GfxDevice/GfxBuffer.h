@@ -9,7 +9,8 @@ enum GfxBufferTarget : uint32_t
 {
     kGfxBufferVertex = 1 << 0,
     kGfxBufferIndex = 1 << 1,
-    kGfxBufferSurface = 1 << 2, ///< holds positions, normals or tangents, on devices that want to know
+    kGfxBufferSurface = 1 << 2,    ///< holds positions, normals or tangents, on devices that want to know
+    kGfxBufferCopyTarget = 1 << 3, ///< other buffers are copied into it
     kGfxBufferStructured = 1 << 4,
     kGfxBufferRaw = 1 << 5,
     kGfxBufferAppend = 1 << 6,  ///< with a hidden counter

@@ -1,6 +1,8 @@
 #include "Runtime/GfxDevice/GpuSkinning.h"
 
+#include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
@@ -21,12 +23,24 @@ FastPropertyName s_Weight("g_Weight");
 
 constexpr uint32_t kOptionalChannels = kGpuSkinningNormals | kGpuSkinningTangents;
 
-/// Looked up until it is there.
-ComputeShader* GetShader(ComputeShader*& shader, const char* name)
+constexpr char kSkinning[] = "Internal-Skinning.compute";
+constexpr char kBlendShape[] = "Internal-BlendShape.compute";
+
+/// Null, with an error the first time, when it is not there. Each frame asks again.
+ComputeShader* FindShader(const char* name)
 {
-    if (!shader)
-        shader = GetBuiltinResourceManager().GetResource<ComputeShader>(name);
-    return shader;
+    const int32_t instanceID = GetBuiltinResourceManager().FindInstanceID(ComputeShader::GetClassType(), name);
+    Object* const shader = instanceID ? Object::IDToPointer(instanceID) : nullptr;
+    if (shader && shader->IsDerivedFrom(ComputeShader::GetClassType()))
+        return static_cast<ComputeShader*>(shader);
+    LogStringOnce(core::Format("The resource %s could not be loaded from the resource file!", name), kError);
+    return nullptr;
+}
+
+bool IsSupported(const char* name, int32_t kernel)
+{
+    ComputeShader* const shader = kernel < 0 ? nullptr : FindShader(name);
+    return shader && shader->IsSupported(kernel);
 }
 
 void Dispatch(GfxDevice& device, ComputeShader& shader, int32_t kernel, uint32_t vertexCount)
@@ -69,28 +83,38 @@ int32_t GetBlendShapeKernel(uint32_t channels)
     return channels & kGpuSkinningTangents ? 2 : 1;
 }
 
+bool IsSkinningKernelSupported(uint32_t bonesPerVertex, uint32_t channels)
+{
+    return IsSupported(kSkinning, GetSkinningKernel(bonesPerVertex, channels));
+}
+
+bool IsBlendShapeKernelSupported(uint32_t channels)
+{
+    return IsSupported(kBlendShape, GetBlendShapeKernel(channels));
+}
+
 void GfxDevice::SkinOnGPU(const SkinningDispatch& skin)
 {
-    static ComputeShader* s_Shader;
     const int32_t kernel = GetSkinningKernel(skin.bonesPerVertex, skin.channels);
-    if (kernel < 0 || !GetShader(s_Shader, "Internal-Skinning.compute"))
+    ComputeShader* const shader = kernel < 0 ? nullptr : FindShader(kSkinning);
+    if (!shader)
         return;
-    s_Shader->SetBuffer(kernel, s_Matrices, skin.bones->GetDesc().id);
-    s_Shader->SetBuffer(kernel, s_Vertices, skin.vertices->GetDesc().id);
-    s_Shader->SetBuffer(kernel, s_Skin, skin.boneWeights->GetDesc().id);
-    s_Shader->SetBuffer(kernel, s_OutVertices, skin.output->GetDesc().id);
-    Dispatch(*this, *s_Shader, kernel, skin.vertexCount);
+    shader->SetBuffer(kernel, s_Matrices, skin.bones->GetDesc().id);
+    shader->SetBuffer(kernel, s_Vertices, skin.vertices->GetDesc().id);
+    shader->SetBuffer(kernel, s_Skin, skin.boneWeights->GetDesc().id);
+    shader->SetBuffer(kernel, s_OutVertices, skin.output->GetDesc().id);
+    Dispatch(*this, *shader, kernel, skin.vertexCount);
 }
 
 void GfxDevice::ApplyBlendShapes(const BlendShapeDispatch& shape)
 {
-    static ComputeShader* s_Shader;
     const int32_t kernel = GetBlendShapeKernel(shape.channels);
-    if (kernel < 0 || shape.vertexCount == 0 || !GetShader(s_Shader, "Internal-BlendShape.compute"))
+    ComputeShader* const shader = kernel < 0 || shape.vertexCount == 0 ? nullptr : FindShader(kBlendShape);
+    if (!shader)
         return;
-    s_Shader->SetInt(s_FirstVertex, int32_t(shape.firstVertex));
-    s_Shader->SetFloat(s_Weight, shape.weight);
-    s_Shader->SetBuffer(kernel, s_MeshVertices, shape.vertices->GetDesc().id);
-    s_Shader->SetBuffer(kernel, s_BlendShapeVertices, shape.blendShapeVertices->GetDesc().id);
-    Dispatch(*this, *s_Shader, kernel, shape.vertexCount);
+    shader->SetInt(s_FirstVertex, int32_t(shape.firstVertex));
+    shader->SetFloat(s_Weight, shape.weight);
+    shader->SetBuffer(kernel, s_MeshVertices, shape.vertices->GetDesc().id);
+    shader->SetBuffer(kernel, s_BlendShapeVertices, shape.blendShapeVertices->GetDesc().id);
+    Dispatch(*this, *shader, kernel, shape.vertexCount);
 }

@@ -36,3 +36,7 @@ struct BlendShapeDispatch
 /// The kernel in the engine's own compute shader. -1 when there is none.
 int32_t GetSkinningKernel(uint32_t bonesPerVertex, uint32_t channels);
 int32_t GetBlendShapeKernel(uint32_t channels);
+
+// Whether the shader is there, and the device can run that kernel. Main thread only.
+bool IsSkinningKernelSupported(uint32_t bonesPerVertex, uint32_t channels);
+bool IsBlendShapeKernelSupported(uint32_t channels);

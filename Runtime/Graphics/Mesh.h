@@ -280,6 +280,8 @@ public:
     /// How many bones a vertex has in the device's buffer. 0, with an error, when it holds other things, too.
     uint32_t GetBoneWeightBufferLayout() const;
     GraphicsBuffer* GetBoneWeightBuffer(int32_t bonesPerVertex, ScriptingExceptionPtr* exception);
+    /// The device's own. Null without bones.
+    GfxBuffer* GetBoneWeightGfxBuffer(uint32_t bonesPerVertex);
 
     void SetBindposes(const Matrix4x4f* bindPoses, size_t count);
     // The CRC-32 of the paths of the bones' transforms, for animators that know bones by these. Set by who has made the
@@ -316,6 +318,8 @@ public:
                             std::span<const Vector3f> normals, std::span<const Vector3f> tangents,
                             ScriptingExceptionPtr* exception);
     GraphicsBuffer* GetBlendShapeBuffer(int32_t layout, ScriptingExceptionPtr* exception);
+    /// The device's own, of BlendShapeVertex records. Null when no vertex moves.
+    GfxBuffer* GetBlendShapeGfxBuffer();
 
     // --- Snapshots (MeshSnapshots.cpp) ---
 

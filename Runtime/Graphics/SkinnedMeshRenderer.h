@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/SharedMeshRenderingData.h"
 #include "Runtime/Math/MinMaxAABB.h"
 
+class GfxBuffer;
 class GraphicsBuffer;
 class Mesh;
 struct RendererUpdateRecord;
@@ -142,12 +143,27 @@ private:
 
     // Its vertices (SkinnedMeshUpdate.cpp)
     uint32_t CountBlendShapesInUse() const;
+    /// How many move the mesh: one for each bind pose, or none.
+    uint32_t CountBones() const;
+    bool AreBonesInRange(uint32_t boneCount) const;
+    /// The space in which the vertices end up.
+    Matrix4x4f GetWorldToRootMatrix() const;
+    /// From the resting vertices to the moved ones. False when bones are missing.
+    bool GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
     SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
-    void UpdateVertexBuffer();
+    /// `computeTargets`: GfxBufferTarget bits when shaders write it. Otherwise jobs do.
+    void UpdateVertexBuffer(uint32_t computeTargets = 0);
     void ReleaseVertexBuffers();
     void UploadSimulatedVertices();
     void WaitForVertices();
     bool SkinNow();
+
+    // The same by the graphics device itself (SkinnedMeshOnGPU.cpp)
+    bool CanSkinOnGPU() const;
+    static void SkinAllOnGPU(SkinnedMeshRenderer* const* renderers, size_t count);
+    void SkinOnGPU();
+    bool UploadBones(uint32_t boneCount);
+    void ApplyBlendShapesOnGPU(const GfxBuffer& resting, GfxBuffer& moved, uint32_t shapeCount, uint32_t channels);
 
     PPtr<Mesh> m_Mesh;
     Mesh* m_CachedMesh = nullptr; // null when there is none, or when it is gone
@@ -173,7 +189,12 @@ private:
     // Draws may hold references.
     SharedObjectRef<SharedMeshRenderingData> m_Vertices;
     SharedObjectRef<SharedMeshRenderingData> m_PreviousVertices;
+    GfxBuffer* m_BoneBuffer = nullptr; // their matrices, when the device moves the vertices
 };
+
+/// Whether the device moves vertices where it can. The project's settings, the device and the boot option
+/// "disable-gpu-skinning" have a say.
+bool IsGPUSkinningEnabled();
 
 /// How many of them the cameras saw when they were last skinned. Any thread may ask.
 uint32_t GetVisibleSkinnedMeshRendererCount();

@@ -2,6 +2,7 @@
 
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
@@ -26,4 +27,10 @@ Shader& AddShader(const GameData::ShaderDescription& description)
     shader.AwakeFromLoad(kAwakeFromFile);
     GetShaderNameRegistry().AddShader(PPtr<Shader>(&shader), description.name.c_str());
     return shader;
+}
+
+GameData::StoredObject ReadEngineComputeShader(const std::string& file)
+{
+    const std::string path = TEST_SOURCE_FOLDER "/Resources/Shaders/" + file + ".compute";
+    return GameData::ComputeShader(file, GameData::ReadComputeFile(path));
 }

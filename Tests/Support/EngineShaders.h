@@ -6,10 +6,13 @@ class Shader;
 namespace GameData
 {
 struct ShaderDescription;
-}
+struct StoredObject;
+} // namespace GameData
 
 /// Brings one of the engine's own shaders, as "BlitCopy", to the ShaderNameRegistry.
 Shader& AddEngineShader(const char* file);
 /// Or one of the test's own, by its path in the repository.
 Shader& AddShaderFile(const std::string& path);
 Shader& AddShader(const GameData::ShaderDescription& description);
+/// One of the engine's compute shaders, as "Skinning", for a file of built-in resources.
+GameData::StoredObject ReadEngineComputeShader(const std::string& file);

@@ -316,7 +316,7 @@ static dynamic_array<ComputeShaderParam> GetMembers(const GpuProgramParameters::
         member.name = value.name;
         member.type = int32_t(value.type);
         member.offset = uint32_t(value.index);
-        member.arraySize = uint32_t(std::max(value.arraySize, 0));
+        member.arraySize = value.arraySize > 1 ? uint32_t(value.arraySize) : 0; // OpenGL has 1 for what is no array
         member.rowCount = value.rows;
         member.colCount = value.cols;
     }

@@ -126,7 +126,11 @@ void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVe
     const uint32_t count = std::min<uint32_t>(draw.streamCount, kMostStreams);
     for (uint32_t i = 0; i < count; ++i)
         if (BufferGLES* const buffer = GetGLES(draw.streams[i]))
+        {
+            if (buffer->IsCompute())
+                m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierVertexAttribArray, buffer->compute.writeSequence);
             streams[i] = {buffer->GetName(), draw.strides ? draw.strides[i] : buffer->GetDesc().stride};
+        }
     constexpr VertexStreamGLES kMissingChannels = {}; // OpenGL needs no buffer for values that never change
     SetupVertexAttributes(m_Api, m_State->program->GetVertexInputs().channels, draw.declaration->GetLayout().channels,
                           streams, count, &kMissingChannels, firstVertex);

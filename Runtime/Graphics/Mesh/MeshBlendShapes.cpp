@@ -134,3 +134,9 @@ GraphicsBuffer* Mesh::GetBlendShapeBuffer(int32_t layout, ScriptingExceptionPtr*
     *exception = CreateArgumentException("Can not access blend shape buffer on %s", GetName());
     return nullptr;
 }
+
+GfxBuffer* Mesh::GetBlendShapeGfxBuffer()
+{
+    const SharedMeshRenderingData* buffer = m_BlendShapeBuffers.Get(m_SharedData->blendShapes, 0, GetVertexCount());
+    return buffer ? buffer->vertexBuffers[0] : nullptr;
+}

@@ -242,6 +242,12 @@ GraphicsBuffer* Mesh::GetBoneWeightBuffer(int32_t bonesPerVertex, ScriptingExcep
     return nullptr;
 }
 
+GfxBuffer* Mesh::GetBoneWeightGfxBuffer(uint32_t bonesPerVertex)
+{
+    const SharedMeshRenderingData* buffer = m_BoneWeightBuffers.Get(*m_SharedData, bonesPerVertex);
+    return buffer ? buffer->vertexBuffers[0] : nullptr;
+}
+
 int32_t Mesh::GetMaxBoneIndex()
 {
     if (m_MaxBoneIndex != -1)

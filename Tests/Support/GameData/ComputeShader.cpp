@@ -1,5 +1,9 @@
 #include "Tests/Support/GameData/ComputeShader.h"
 
+#include <fstream>
+#include <sstream>
+#include <stdexcept>
+
 namespace GameData
 {
 
@@ -8,11 +12,18 @@ static Field List(std::string name, Field element, std::vector<Field> elements =
     return Sequence(std::move(name), "vector", std::move(element), std::move(elements));
 }
 
-static Field Resources(std::string name)
+static Field Resources(std::string name, const std::vector<std::string>& resources = {})
 {
-    return List(std::move(name), Struct("data", "ComputeShaderResource",
-                                        {String("name", ""), String("generatedName", ""), Int("bindPoint", 0),
-                                         Int("samplerBindPoint", 0), Int("texDimension", 0)}));
+    const auto resource = [](const std::string& text)
+    {
+        return Struct("data", "ComputeShaderResource",
+                      {String("name", text), String("generatedName", text), Int("bindPoint", 0),
+                       Int("samplerBindPoint", 0), Int("texDimension", 0)});
+    };
+    std::vector<Field> elements;
+    for (const std::string& each : resources)
+        elements.push_back(resource(each));
+    return List(std::move(name), resource(""), std::move(elements));
 }
 
 Field EmptyComputeKernel()
@@ -39,6 +50,8 @@ static Field KernelWithPrograms(const ComputeKernel& kernel)
         indices.push_back(index(keywords, programs.size()));
         programs.push_back(EmptyComputeKernel());
         programs.back()["code"] = code;
+        programs.back()["inBuffers"] = Resources("inBuffers", kernel.inBuffers);
+        programs.back()["outBuffers"] = Resources("outBuffers", kernel.outBuffers);
     }
     return Struct("data", "ComputeShaderKernelParent",
                   {String("name", kernel.name), List("uniqueVariants", EmptyComputeKernel(), std::move(programs)),
@@ -70,9 +83,49 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
     for (const ComputeKernel& kernel : kernels)
         elements.push_back(KernelWithPrograms(kernel));
     variant["kernels"] = List("kernels", KernelWithPrograms({}), std::move(elements));
+    variant["resourcesResolved"] = !kernels.empty() && !kernels[0].outBuffers.empty();
     return {.classID = 72,
             .className = "ComputeShader",
             .fields = {String("m_Name", name), List("variants", EmptyComputeVariant("data"), {variant})}};
+}
+
+std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
+{
+    std::ifstream file(path);
+    if (!file)
+        throw std::runtime_error("no compute shader at " + path.string());
+    std::vector<ComputeKernel> kernels;
+    std::vector<std::string> inBuffers, outBuffers;
+    std::string text;
+    for (std::string line; std::getline(file, line); text += line + "\n")
+    {
+        std::istringstream words(line);
+        std::string word, before;
+        if (line.starts_with("#pragma kernel "))
+        {
+            ComputeKernel& kernel = kernels.emplace_back();
+            std::string code = "#version 430\n";
+            words >> word >> word >> kernel.name;
+            while (words >> word)
+                code += "#define " + word.replace(std::min(word.find('='), word.size()), 1, " ") + "\n";
+            kernel.programs = {{"", code}};
+            line.clear();
+        }
+        else if (line.starts_with("layout"))
+            while (words >> word)
+            {
+                if (word == "buffer" && words >> word)
+                    (before == "readonly" ? inBuffers : outBuffers).push_back(word);
+                before = word;
+            }
+    }
+    for (ComputeKernel& kernel : kernels)
+    {
+        kernel.programs[0].second += text;
+        kernel.inBuffers = inBuffers;
+        kernel.outBuffers = outBuffers;
+    }
+    return kernels;
 }
 
 } // namespace GameData

@@ -2,6 +2,7 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
+#include <filesystem>
 #include <string>
 #include <utility>
 #include <vector>
@@ -15,10 +16,23 @@ struct ComputeKernel
     std::string name;
     std::vector<std::pair<std::string, std::string>> programs;
     std::vector<std::string> keywords = {};
+    /// The buffers that it reads and writes. With none at all the device finds out which there are, and takes each for
+    /// one that is written.
+    std::vector<std::string> inBuffers = {}, outBuffers = {};
 };
 
-/// For OpenGL devices that compute. They find out by themselves what the kernels read and write.
+/// For OpenGL devices that compute. All kernels name their buffers, or none does.
 StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKernel>& kernels);
+
+/// Reads kernels that are written down as one text, each with what is defined for it:
+///
+///     #pragma kernel Blur RADIUS=2 SMOOTH
+///     #pragma kernel Sharpen RADIUS=1
+///     layout(std430, binding = 0) readonly buffer _Points { vec4 points[]; };
+///     ...
+///
+/// A buffer is declared on one line.
+std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path);
 
 // Parts of it, without contents
 

@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -15,8 +16,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
-// How the vertices of skinned meshes are moved: jobs write them straight into buffers of the graphics device.
+// How the vertices of skinned meshes are moved: jobs write them straight into buffers of the graphics device. What the
+// device does by itself stands in SkinnedMeshOnGPU.cpp.
 
 // --- What moves them ---
 
@@ -35,12 +38,42 @@ uint32_t SkinnedMeshRenderer::CountBlendShapesInUse() const
     return uint32_t(used);
 }
 
-SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin()
+uint32_t SkinnedMeshRenderer::CountBones() const
+{
+    const SharedMeshData& mesh = m_CachedMesh->GetSharedMeshData();
+    return mesh.HasBoneWeights() ? uint32_t(mesh.bindPoses.size()) : 0;
+}
+
+bool SkinnedMeshRenderer::AreBonesInRange(uint32_t boneCount) const
+{
+    if (boneCount == 0 || m_CachedMesh->BoneIndicesWithinRange(boneCount))
+        return true;
+    LogErrorObject(GetInstanceID(), "Bone weights do not match bones.");
+    return false;
+}
+
+bool SkinnedMeshRenderer::GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count)
+{
+    UpdateBoneTransforms();
+    if (!GetBoneMatrices(worldToSpace, matrices, count))
+        return false;
+    const dynamic_array<Matrix4x4f>& bindPoses = m_CachedMesh->GetSharedMeshData().bindPoses;
+    for (uint32_t i = 0; i < count; ++i)
+        MultiplyMatrices3x4(matrices[i], bindPoses[i], matrices[i]);
+    return true;
+}
+
+Matrix4x4f SkinnedMeshRenderer::GetWorldToRootMatrix() const
 {
     const Transform& root = GetActualRootBone();
     Matrix4x4f worldToRoot;
     worldToRoot.SetTRInverse(root.GetPosition(), root.GetRotation());
-    return PrepareSkin(worldToRoot);
+    return worldToRoot;
+}
+
+SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin()
+{
+    return PrepareSkin(GetWorldToRootMatrix());
 }
 
 SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
@@ -51,13 +84,9 @@ SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
     const VertexData& vertices = mesh.vertices;
     if (!vertices.GetData() || vertices.GetVertexCount() == 0)
         return nullptr;
-    const auto bindPoseCount = uint32_t(mesh.bindPoses.size());
-    const uint32_t boneCount = mesh.HasBoneWeights() ? bindPoseCount : 0;
-    if (boneCount > 0 && !m_CachedMesh->BoneIndicesWithinRange(boneCount))
-    {
-        LogErrorObject(GetInstanceID(), "Bone weights do not match bones.");
+    const uint32_t boneCount = CountBones();
+    if (!AreBonesInRange(boneCount))
         return nullptr;
-    }
 
     const uint32_t shapeCount = CountBlendShapesInUse();
     SkinMeshInfo* info = AllocateSkinMeshInfo(int32_t(boneCount), int32_t(shapeCount));
@@ -65,14 +94,11 @@ SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
     info->vertexCount = int32_t(vertices.GetVertexCount());
     if (boneCount > 0)
     {
-        UpdateBoneTransforms();
-        if (!GetBoneMatrices(worldToSpace, info->skinMatrices, boneCount))
+        if (!GetSkinMatrices(worldToSpace, info->skinMatrices, boneCount))
         {
             ReleaseSkinMeshInfo(info);
             return nullptr;
         }
-        for (uint32_t i = 0; i < boneCount; ++i)
-            MultiplyMatrices3x4(info->skinMatrices[i], mesh.bindPoses[i], info->skinMatrices[i]);
         size_t size;
         info->bonesPerVertex = int32_t(GetBonesPerVertex());
         info->boneInfluences = mesh.GetBoneWeights(uint32_t(info->bonesPerVertex), size);
@@ -134,18 +160,19 @@ void SkinnedMeshRenderer::ReleaseVertexBuffers()
     WaitForVertices();
     m_Vertices = {};
     m_PreviousVertices = {};
+    RenderBufferManager::ReleaseGraphicsBufferDeferred(std::exchange(m_BoneBuffer, nullptr));
 }
 
 /// Like the mesh's own first stream.
-void SkinnedMeshRenderer::UpdateVertexBuffer()
+void SkinnedMeshRenderer::UpdateVertexBuffer(uint32_t computeTargets)
 {
     WaitForVertices();
     const VertexData& vertices = m_CachedMesh->GetSharedMeshData().vertices;
     MeshBufferSource source;
     source.desc.stride = vertices.GetStream(0).stride;
     source.desc.size = size_t(vertices.GetVertexCount()) * source.desc.stride;
-    source.desc.target = uint32_t(m_VertexBufferTarget);
-    source.desc.mode = kGfxBufferModeDiscard;
+    source.desc.target = uint32_t(m_VertexBufferTarget) | computeTargets;
+    source.desc.mode = computeTargets ? kGfxBufferModeImmutable : kGfxBufferModeDiscard;
     if (m_Vertices)
     {
         source.desc.id = m_Vertices->vertexBuffers[0]->GetDesc().id;
@@ -181,9 +208,16 @@ bool SkinnedMeshRenderer::UploadSkinnedVertices()
 
 void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t count)
 {
+    const bool usesGPU = IsGPUSkinningEnabled();
+    dynamic_array<SkinnedMeshRenderer*> onGPU(kMemTempAlloc);
     dynamic_array<GeometryJobEntry> jobs(kMemTempAlloc);
     for (SkinnedMeshRenderer* renderer : std::span(renderers, count))
     {
+        if (usesGPU && renderer->CanSkinOnGPU())
+        {
+            onGPU.push_back(renderer);
+            continue;
+        }
         SkinMeshInfo* info = renderer->PrepareSkin();
         if (!info)
             continue;
@@ -195,6 +229,8 @@ void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t 
     }
     if (!jobs.empty())
         GetGfxDevice()->ScheduleGeometryJobs(&DeformSkinnedMeshJob, jobs.data(), uint32_t(jobs.size()));
+    if (!onGPU.empty())
+        SkinAllOnGPU(onGPU.data(), onGPU.size());
 }
 
 /// When a cloth has them.

@@ -1,10 +1,15 @@
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -14,6 +19,8 @@
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
+#include <numeric>
+#include <random>
 #include <vector>
 
 namespace
@@ -46,6 +53,46 @@ Mesh& MakeRibbon()
     mesh.SetBoneWeights4(weights.data(), weights.size());
     mesh.SetBindposes(bindPoses, 2);
     mesh.AddBlendShapeFrame("Wide", 100, wide, {}, {}, &exception);
+    return mesh;
+}
+
+/// Some vertices that two of three bones hold, or up to six of them. Two blend shapes move every other one.
+Mesh& MakeLump(uint32_t bonesPerVertex, bool hasNormals, bool hasTangents)
+{
+    constexpr uint32_t kCount = 150, kBones = 3;
+    std::minstd_rand random(bonesPerVertex + 1);
+    const auto number = [&] { return float(random() % 2000) / 1000 - 1; };
+    const auto makeVectors = [&](uint32_t every)
+    {
+        std::vector<Vector3f> vectors(kCount, Vector3f::kZero);
+        for (uint32_t i = 0; i < kCount; i += every)
+            vectors[i] = {number(), number(), number()};
+        return vectors;
+    };
+    Mesh& mesh = *Mesh::Create();
+    const std::vector<Vector3f> positions = makeVectors(1), normals = makeVectors(1);
+    mesh.SetVertices(positions.data(), kCount);
+    if (hasNormals)
+        mesh.SetNormals(normals.data(), kCount);
+    const std::vector<Vector4f> tangents(kCount, Vector4f(0.6F, 0, 0.8F, -1));
+    if (hasTangents)
+        mesh.SetTangents(tangents.data(), kCount);
+    std::vector<uint16_t> triangles(kCount);
+    std::iota(triangles.begin(), triangles.end(), uint16_t(0));
+    mesh.SetIndices(triangles.data(), triangles.size(), 0, kPrimitiveTriangles);
+
+    std::vector<uint8_t> counts(kCount, uint8_t(bonesPerVertex));
+    std::vector<BoneWeight1> weights;
+    for (uint32_t i = 0; i < kCount * bonesPerVertex; ++i)
+        weights.push_back({1 / float(bonesPerVertex), int32_t(random() % kBones)});
+    if (bonesPerVertex > 0)
+        mesh.SetBoneWeights(counts.data(), kCount, weights.data(), weights.size());
+    Matrix4x4f bindPoses[kBones] = {Matrix4x4f::identity, Matrix4x4f::identity, Matrix4x4f::identity};
+    bindPoses[1].SetTranslate({0, -2, 1});
+    mesh.SetBindposes(bindPoses, kBones);
+    ScriptingExceptionPtr exception = nullptr;
+    mesh.AddBlendShapeFrame("One", 100, makeVectors(2), makeVectors(2), makeVectors(2), &exception);
+    mesh.AddBlendShapeFrame("Two", 100, makeVectors(3), {}, {}, &exception);
     return mesh;
 }
 
@@ -89,6 +136,35 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
 
     Material* material;
 };
+
+/// The device moves the vertices itself.
+struct SkinnedMeshOnGPUTest : OffscreenCompute, SkinnedMeshTest
+{
+    SkinnedMeshOnGPUTest()
+    {
+        GameData::SerializedFile file;
+        for (const auto& [name, pathID] : {std::pair("Skinning", 300), std::pair("BlendShape", 301)})
+        {
+            GameData::StoredObject shader = ReadEngineComputeShader(name);
+            shader.pathID = pathID;
+            file.Add(std::move(shader));
+        }
+        folder.Write("builtin", file.Bytes());
+        GetPersistentManager()->SetPathRemap("library/quarn default resources", "builtin");
+        GetBuiltinResourceManager().RegisterResources();
+        GetPlayerSettings().gpuSkinning = true;
+    }
+    ~SkinnedMeshOnGPUTest() override { GetBuiltinResourceManager().DestroyLoadedResources(); }
+
+    static std::vector<float> GetVertices(const SkinnedMeshRenderer& renderer)
+    {
+        GraphicsBuffer* buffer = renderer.GetVertexBuffer();
+        std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
+        buffer->GetData(values.data(), values.size() * sizeof(float), 0);
+        DeleteWithLabel(buffer, kMemUtility);
+        return values;
+    }
+};
 } // namespace
 
 TEST_F(SkinnedMeshTest, BonesAndBlendShapesMoveMeshes)
@@ -108,6 +184,59 @@ TEST_F(SkinnedMeshTest, BonesAndBlendShapesMoveMeshes)
     bent.SetBlendShapeWeight(1, 5);
     EXPECT_EQ(bent.GetBlendShapeWeight(1), 0);
     EXPECT_EQ(log.TakeText(), "Array index (1) is out of bounds (size=1)\n");
+}
+
+TEST_F(SkinnedMeshOnGPUTest, LooksTheSame)
+{
+    Mesh& mesh = MakeRibbon();
+    SkinnedMeshRenderer& bent = AddRibbon(mesh, -1.5F, 1);
+    SkinnedMeshRenderer& wide = AddRibbon(mesh, 1.5F, 0.5F);
+    wide.SetBlendShapeWeight(0, 100);
+    UpdateAndRender();
+    Bend(bent, 1);
+    Bend(wide, -0.5F);
+    UpdateAndRender();
+    EXPECT_TRUE(window.Shows("Ribbons"));
+    EXPECT_EQ(log.TakeText(), "");
+
+    GetBuiltinResourceManager().DestroyLoadedResources();
+    ClearLogStringOnceSet();
+    UpdateAndRender();
+    UpdateAndRender();
+    EXPECT_TRUE(window.Shows("Ribbons")) << "the processor steps in";
+    EXPECT_EQ(log.TakeText(), "The resource Internal-Skinning.compute could not be loaded from the resource file!\n"
+                              "The resource Internal-BlendShape.compute could not be loaded from the resource file!\n");
+}
+
+TEST_F(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
+{
+    for (const uint32_t bonesPerVertex : {0, 1, 2, 4, 6})
+        for (const uint32_t channels : {0, 1, 3})
+            for (const float weight : {0.0F, 40.0F})
+            {
+                Mesh& mesh = MakeLump(bonesPerVertex, channels & 1, channels & 2);
+                SkinnedMeshRenderer& renderer = AddRibbon(mesh, 1, 1.5F);
+                dynamic_array<PPtr<Transform>> bones = renderer.GetBones();
+                bones.push_back(bones[1]);
+                renderer.SetBones(bones);
+                renderer.SetUpdateWhenOffscreen(true);
+                Bend(renderer, 1);
+                renderer.SetBlendShapeWeight(0, weight);
+                renderer.SetBlendShapeWeight(1, weight * 3);
+                std::vector<float> vertices[2];
+                for (const bool onGPU : {false, true})
+                {
+                    GetPlayerSettings().gpuSkinning = onGPU;
+                    UpdateAndRender();
+                    vertices[onGPU] = GetVertices(renderer);
+                }
+                ASSERT_EQ(vertices[0].size(), 150 * (channels == 0 ? 3 : channels == 1 ? 6 : 10));
+                for (size_t i = 0; i < vertices[0].size(); ++i)
+                    ASSERT_NEAR(vertices[0][i], vertices[1][i], 1e-4F)
+                        << bonesPerVertex << " " << channels << " " << weight << " " << i;
+                renderer.SetUpdateWhenOffscreen(false);
+            }
+    EXPECT_EQ(log.TakeText(), "");
 }
 
 TEST_F(SkinnedMeshTest, RenderersAreStored)
