@@ -1,5 +1,6 @@
 // Writes all Metal texts of a shader into one file, for WriteShaderTwin.
 
+#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 
 #include <fstream>
@@ -12,10 +13,15 @@ int main(int argumentCount, char** arguments)
         fprintf(stderr, "usage: WriteMetalTexts <shader> <file>\n");
         return 2;
     }
+    const std::filesystem::path source = arguments[1];
     std::set<std::string> texts;
-    for (const GameData::ShaderPass& pass : GameData::ReadShaderFile(arguments[1]).passes)
-        for (const GameData::ShaderVariant& variant : pass.variants)
-            texts.insert(variant.metalCode);
+    if (source.extension() == ".compute")
+        for (const GameData::ComputeKernel& kernel : GameData::ReadComputeFile(source))
+            texts.insert(kernel.metalCode);
+    else
+        for (const GameData::ShaderPass& pass : GameData::ReadShaderFile(source).passes)
+            for (const GameData::ShaderVariant& variant : pass.variants)
+                texts.insert(variant.metalCode);
     std::ofstream file(arguments[2], std::ios::binary);
     for (const std::string& text : texts)
         file << (text == *texts.begin() ? "" : "// --- The next text ---\n") << text;

@@ -108,7 +108,7 @@ function(engine_shaders)
   foreach(text ${ARGN})
     set(twin ${CMAKE_CURRENT_BINARY_DIR}/${text})
     set(source ${CMAKE_CURRENT_SOURCE_DIR}/${text})
-    if(text MATCHES "\\.shader$")
+    if(text MATCHES "\\.(shader|compute)$")
       add_custom_command(OUTPUT ${twin}.metal COMMAND WriteMetalTexts ${source} ${twin}.metal
         DEPENDS WriteMetalTexts ${source} VERBATIM)
       set(source ${twin}.metal)

@@ -164,6 +164,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
     caps.m_IsTileBasedGPU = caps.m_HasHiddenSurfaceRemoval = metal.isAppleGpu;
     caps.m_HasAppendBuffers = true;
     caps.m_HasSetConstantBuffer = caps.m_HasBatchedDraws = caps.m_HasIndirectArgumentsBuffer = true;
+    caps.m_HasGPUSkinning = caps.m_HasGPUBlendShapes = caps.m_HasComputeSkinningInputs = true;
     caps.m_HasDeferredPrerequisites = true;
     caps.m_MultiviewKind = 1;
     constexpr uint32_t kRateMaps = 2, kAllHDR = 7;

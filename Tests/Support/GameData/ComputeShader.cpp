@@ -1,5 +1,8 @@
 #include "Tests/Support/GameData/ComputeShader.h"
 
+#include "Tests/Support/GameData/MetalProgram.h"
+#include "Tests/Support/GameData/MetalTranslation.h"
+
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
@@ -73,6 +76,50 @@ Field EmptyComputeVariant(std::string name)
         .Version(2);
 }
 
+/// Its own buffers follow that with the values.
+static void NumberBuffers(Field& program, const ComputeKernel& kernel)
+{
+    int place = 1;
+    for (const auto& [list, count] :
+         {std::pair("inBuffers", kernel.inBuffers.size()), std::pair("outBuffers", kernel.outBuffers.size())})
+        for (size_t i = 0; i < count; ++i)
+            program[list][i]["bindPoint"] = place++;
+}
+
+static Field MetalVariant(const std::vector<ComputeKernel>& kernels)
+{
+    constexpr int kMetal = 16;
+    Field variant = EmptyComputeVariant("data");
+    variant["targetRenderer"] = kMetal;
+    const MetalDeclarations::ConstantBuffer values =
+        MetalDeclarations(kernels[0].metalCode, "computeMain").constantBuffers.at(0);
+    std::vector<Field> parameters, elements;
+    for (const MetalDeclarations::Value& value : values.values)
+        parameters.push_back(Struct("data", "ComputeShaderParam",
+                                    {String("name", value.name), Int("type", value.isInteger),
+                                     UInt("offset", value.offset), UInt("arraySize", value.arraySize),
+                                     UInt("rowCount", value.rows), UInt("colCount", value.columns)}));
+    const Field buffer = Struct(
+        "data", "ComputeShaderCB",
+        {String("name", values.name), Int("byteSize", int(values.size)), List("params", parameters.at(0), parameters)});
+    variant["constantBuffers"] = List("constantBuffers", buffer, {buffer});
+    for (ComputeKernel kernel : kernels)
+    {
+        const uint32_t header[] = {0xDEADCAFE, 0, 20, kernel.groupSize | 1 << 16, 1 | 1 << 16};
+        kernel.programs = {{"", std::string(reinterpret_cast<const char*>(header), sizeof(header)) + kernel.metalCode}};
+        Field element = KernelWithPrograms(kernel);
+        Field& program = element["uniqueVariants"][0];
+        program["cbs"] = Resources("cbs", {values.name});
+        program["cbVariantIndices"] = std::vector<uint32_t>{0};
+        program["threadGroupSize"] = std::vector<uint32_t>{kernel.groupSize, 1, 1};
+        NumberBuffers(program, kernel);
+        elements.push_back(std::move(element));
+    }
+    variant["kernels"] = List("kernels", KernelWithPrograms({}), std::move(elements));
+    variant["resourcesResolved"] = true;
+    return variant;
+}
+
 StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKernel>& kernels)
 {
     constexpr int kOpenGLCore = 17, kFirstLevelThatComputes = 11;
@@ -84,9 +131,12 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
         elements.push_back(KernelWithPrograms(kernel));
     variant["kernels"] = List("kernels", KernelWithPrograms({}), std::move(elements));
     variant["resourcesResolved"] = !kernels.empty() && !kernels[0].outBuffers.empty();
+    std::vector<Field> variants = {variant};
+    if (!kernels.empty() && !kernels[0].metalCode.empty())
+        variants.push_back(MetalVariant(kernels));
     return {.classID = 72,
             .className = "ComputeShader",
-            .fields = {String("m_Name", name), List("variants", EmptyComputeVariant("data"), {variant})}};
+            .fields = {String("m_Name", name), List("variants", EmptyComputeVariant("data"), std::move(variants))}};
 }
 
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
@@ -97,8 +147,11 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
     std::vector<ComputeKernel> kernels;
     std::vector<std::string> inBuffers, outBuffers;
     std::string text;
+    uint32_t groupSize = 1;
     for (std::string line; std::getline(file, line); text += line + "\n")
     {
+        if (const std::string start = "layout(local_size_x = "; line.starts_with(start))
+            groupSize = uint32_t(std::stoul(line.substr(start.size())));
         std::istringstream words(line);
         std::string word, before;
         if (line.starts_with("#pragma kernel "))
@@ -124,6 +177,8 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
         kernel.programs[0].second += text;
         kernel.inBuffers = inBuffers;
         kernel.outBuffers = outBuffers;
+        kernel.metalCode = TranslateKernelToMetal(kernel.programs[0].second);
+        kernel.groupSize = groupSize;
     }
     return kernels;
 }

@@ -19,9 +19,12 @@ struct ComputeKernel
     /// The buffers that it reads and writes. With none at all the device finds out which there are, and takes each for
     /// one that is written.
     std::vector<std::string> inBuffers = {}, outBuffers = {};
+    /// For Metal: one text without keywords, whose function is called computeMain. Empty: there is none.
+    std::string metalCode = {};
+    uint32_t groupSize = 0; ///< of that
 };
 
-/// For OpenGL devices that compute. All kernels name their buffers, or none does.
+/// For OpenGL devices that compute, and for Metal if there is a text. All kernels name their buffers, or none does.
 StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKernel>& kernels);
 
 /// Reads kernels that are written down as one text, each with what is defined for it:
@@ -31,7 +34,8 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
 ///     layout(std430, binding = 0) readonly buffer _Points { vec4 points[]; };
 ///     ...
 ///
-/// A buffer is declared on one line.
+/// A buffer is declared on one line, with one array, and those that are read come first. Metal gets a text made of this
+/// one: see TranslateKernelToMetal.
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path);
 
 // Parts of it, without contents

@@ -155,6 +155,12 @@ struct Stage
     };
     std::vector<Block> blocks; ///< of uniforms
     std::vector<Block> structures;
+    struct Buffer ///< for all kinds of shaders to read, and for some to write
+    {
+        bool isReadOnly;
+        Variable elements;
+    };
+    std::vector<Buffer> buffers;
     std::vector<Function> functions;
 };
 
@@ -238,7 +244,22 @@ Stage::Stage(const std::string& text)
         if (reader.Take("layout"))
         {
             const Tokens layout = reader.ReadInside("(", ")");
+            if (layout.front() == "std430")
+            {
+                const bool isReadOnly = reader.Take("readonly");
+                if (!isReadOnly)
+                    reader.Take("writeonly");
+                reader.Take("buffer");
+                buffers.push_back({isReadOnly, ReadBlock(reader).fields.at(0)});
+                continue;
+            }
             isBlock = layout.front() == "std140";
+            if (layout.front() == "local_size_x")
+            {
+                reader.Take("in");
+                reader.Take(";");
+                continue;
+            }
             if (!isBlock)
                 variable.location = std::stoi(layout.back());
         }
@@ -278,7 +299,10 @@ public:
         for (const Stage::Block& block : stage.blocks)
             for (const Variable& field : block.fields)
                 m_Globals[field.name] = "s." + block.name + "->" + field.name;
-        for (const char* name : {"gl_InstanceID", "gl_Position", "gl_FragCoord", "gl_FrontFacing", "gl_FragDepth"})
+        for (const Stage::Buffer& buffer : stage.buffers)
+            m_Globals[buffer.elements.name] = "s." + buffer.elements.name;
+        for (const char* name : {"gl_InstanceID", "gl_Position", "gl_FragCoord", "gl_FrontFacing", "gl_FragDepth",
+                                 "gl_GlobalInvocationID"})
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
             m_Functions.insert(function.name);
@@ -630,6 +654,37 @@ std::string TranslateToMetal(const std::string& code)
                        : "") +
             "    Main(s);\n    Result out;\n" + setResults + "    return out;\n}\n";
     return text;
+}
+
+std::string TranslateKernelToMetal(const std::string& code)
+{
+    const Stage stage(Preprocessor("COMPUTE").Run(code));
+    std::string text =
+        std::string(kLibrary) + "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n";
+    std::string parameters = "uint3 place [[thread_position_in_grid]]", values = "place";
+    std::string members = "    uint3 gl_GlobalInvocationID;\n";
+    int count = 0;
+    const auto add = [&](const std::string& type, const std::string& name, const char* reference, const char* address)
+    {
+        parameters += ", " + type + reference + " " + name + " [[buffer(" + std::to_string(count++) + ")]]";
+        members += "    " + type + "* " + name + ";\n";
+        values += ", " + (address + name);
+    };
+    for (const Stage::Block& structure : stage.structures)
+        text += WriteStructure(structure.name, structure.fields);
+    for (const Stage::Block& block : stage.blocks)
+    {
+        text += WriteStructure("Kernel" + block.name, block.fields);
+        add("constant Kernel" + block.name, block.name, "&", "&");
+    }
+    for (const auto& [isReadOnly, elements] : stage.buffers)
+        add((isReadOnly ? "const device " : "device ") + GetMetalType(elements.type), elements.name, "*", "");
+    text += "struct Stage\n{\n" + members + "};\n";
+    BodyTranslator translator(stage);
+    for (const Function& function : stage.functions)
+        text += "static inline " + translator.Translate(function);
+    return text + "\nkernel void computeMain(" + parameters + ")\n{\n    Stage s = {" + values +
+           "};\n    Main(s);\n}\n";
 }
 
 } // namespace GameData

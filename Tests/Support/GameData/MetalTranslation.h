@@ -10,4 +10,8 @@ namespace GameData
 /// others.
 std::string TranslateToMetal(const std::string& code);
 
+/// The same for a compute shader's kernel, whose buffers have one array each. The values it is given lie in buffer 0,
+/// the others behind them.
+std::string TranslateKernelToMetal(const std::string& code);
+
 } // namespace GameData

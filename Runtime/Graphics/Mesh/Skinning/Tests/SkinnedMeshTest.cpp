@@ -138,7 +138,8 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
 };
 
 /// The device moves the vertices itself.
-struct SkinnedMeshOnGPUTest : OffscreenCompute, SkinnedMeshTest
+template <class Device>
+struct SkinnedMeshOnGPUTest : Device, SkinnedMeshTest
 {
     SkinnedMeshOnGPUTest()
     {
@@ -156,15 +157,18 @@ struct SkinnedMeshOnGPUTest : OffscreenCompute, SkinnedMeshTest
     }
     ~SkinnedMeshOnGPUTest() override { GetBuiltinResourceManager().DestroyLoadedResources(); }
 
-    static std::vector<float> GetVertices(const SkinnedMeshRenderer& renderer)
+    static std::vector<float> GetVertices(const SkinnedMeshRenderer& renderer, bool isByDevice)
     {
         GraphicsBuffer* buffer = renderer.GetVertexBuffer();
+        EXPECT_EQ((buffer->GetTarget() & kGfxBufferComputeMask) != 0, isByDevice);
         std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
         buffer->GetData(values.data(), values.size() * sizeof(float), 0);
         DeleteWithLabel(buffer, kMemUtility);
         return values;
     }
 };
+using Devices = testing::Types<OffscreenCompute, OffscreenMetal>;
+TYPED_TEST_SUITE(SkinnedMeshOnGPUTest, Devices);
 } // namespace
 
 TEST_F(SkinnedMeshTest, BonesAndBlendShapesMoveMeshes)
@@ -186,49 +190,50 @@ TEST_F(SkinnedMeshTest, BonesAndBlendShapesMoveMeshes)
     EXPECT_EQ(log.TakeText(), "Array index (1) is out of bounds (size=1)\n");
 }
 
-TEST_F(SkinnedMeshOnGPUTest, LooksTheSame)
+TYPED_TEST(SkinnedMeshOnGPUTest, LooksTheSame)
 {
     Mesh& mesh = MakeRibbon();
-    SkinnedMeshRenderer& bent = AddRibbon(mesh, -1.5F, 1);
-    SkinnedMeshRenderer& wide = AddRibbon(mesh, 1.5F, 0.5F);
+    SkinnedMeshRenderer& bent = this->AddRibbon(mesh, -1.5F, 1);
+    SkinnedMeshRenderer& wide = this->AddRibbon(mesh, 1.5F, 0.5F);
     wide.SetBlendShapeWeight(0, 100);
-    UpdateAndRender();
-    Bend(bent, 1);
-    Bend(wide, -0.5F);
-    UpdateAndRender();
-    EXPECT_TRUE(window.Shows("Ribbons"));
-    EXPECT_EQ(log.TakeText(), "");
+    this->UpdateAndRender();
+    this->Bend(bent, 1);
+    this->Bend(wide, -0.5F);
+    this->UpdateAndRender();
+    EXPECT_TRUE(this->window.Shows("Ribbons"));
+    EXPECT_EQ(this->log.TakeText(), "");
 
     GetBuiltinResourceManager().DestroyLoadedResources();
     ClearLogStringOnceSet();
-    UpdateAndRender();
-    UpdateAndRender();
-    EXPECT_TRUE(window.Shows("Ribbons")) << "the processor steps in";
-    EXPECT_EQ(log.TakeText(), "The resource Internal-Skinning.compute could not be loaded from the resource file!\n"
-                              "The resource Internal-BlendShape.compute could not be loaded from the resource file!\n");
+    this->UpdateAndRender();
+    this->UpdateAndRender();
+    EXPECT_TRUE(this->window.Shows("Ribbons")) << "the processor steps in";
+    EXPECT_EQ(this->log.TakeText(),
+              "The resource Internal-Skinning.compute could not be loaded from the resource file!\n"
+              "The resource Internal-BlendShape.compute could not be loaded from the resource file!\n");
 }
 
-TEST_F(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
+TYPED_TEST(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
 {
     for (const uint32_t bonesPerVertex : {0, 1, 2, 4, 6})
         for (const uint32_t channels : {0, 1, 3})
             for (const float weight : {0.0F, 40.0F})
             {
                 Mesh& mesh = MakeLump(bonesPerVertex, channels & 1, channels & 2);
-                SkinnedMeshRenderer& renderer = AddRibbon(mesh, 1, 1.5F);
+                SkinnedMeshRenderer& renderer = this->AddRibbon(mesh, 1, 1.5F);
                 dynamic_array<PPtr<Transform>> bones = renderer.GetBones();
                 bones.push_back(bones[1]);
                 renderer.SetBones(bones);
                 renderer.SetUpdateWhenOffscreen(true);
-                Bend(renderer, 1);
+                this->Bend(renderer, 1);
                 renderer.SetBlendShapeWeight(0, weight);
                 renderer.SetBlendShapeWeight(1, weight * 3);
                 std::vector<float> vertices[2];
                 for (const bool onGPU : {false, true})
                 {
                     GetPlayerSettings().gpuSkinning = onGPU;
-                    UpdateAndRender();
-                    vertices[onGPU] = GetVertices(renderer);
+                    this->UpdateAndRender();
+                    vertices[onGPU] = this->GetVertices(renderer, onGPU && (bonesPerVertex > 0 || weight > 0));
                 }
                 ASSERT_EQ(vertices[0].size(), 150 * (channels == 0 ? 3 : channels == 1 ? 6 : 10));
                 for (size_t i = 0; i < vertices[0].size(); ++i)
@@ -236,7 +241,7 @@ TEST_F(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
                         << bonesPerVertex << " " << channels << " " << weight << " " << i;
                 renderer.SetUpdateWhenOffscreen(false);
             }
-    EXPECT_EQ(log.TakeText(), "");
+    EXPECT_EQ(this->log.TakeText(), "");
 }
 
 TEST_F(SkinnedMeshTest, RenderersAreStored)
