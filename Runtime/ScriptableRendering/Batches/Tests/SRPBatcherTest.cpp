@@ -36,72 +36,6 @@
 
 namespace
 {
-constexpr char kShader[] = R"(#pragma shader Batched
-#pragma property _Color color 1 1 1 1
-#pragma property _MainTex texture white
-#pragma property _Strength float 1
-layout(std140) uniform QuarnPerDraw
-{
-    mat4 quarn_ObjectToWorld, quarn_WorldToObject;
-    vec4 quarn_LODFade, quarn_WorldTransformParams;
-    vec4 quarn_RenderingLayer;
-    vec4 quarn_LightmapST, quarn_DynamicLightmapST;
-    vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_SHBr, quarn_SHBg, quarn_SHBb, quarn_SHC;
-    vec4 quarn_LightData;
-    vec4 quarn_LightIndices0[2];
-    vec4 quarn_RendererBounds_Min, quarn_RendererBounds_Max;
-};
-layout(std140) uniform QuarnPerMaterial
-{
-    vec4 _Color;
-    float _Strength;
-    vec4 _MainTex_ST;
-};
-#pragma pass
-#pragma tag LIGHTMODE ForwardBase
-#pragma keywords _ LIGHTMAP_ON
-#pragma vertex
-uniform mat4 quarn_MatrixVP;
-in vec3 in_POSITION0, in_NORMAL0;
-in vec2 in_TEXCOORD0;
-out vec3 normal;
-out vec2 uv, lightmapUV;
-void main()
-{
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    normal = normalize(in_NORMAL0 * mat3(quarn_WorldToObject));
-    uv = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
-    lightmapUV = in_TEXCOORD0 * quarn_LightmapST.xy + quarn_LightmapST.zw;
-}
-#pragma fragment
-uniform sampler2D _MainTex, quarn_Lightmap;
-in vec3 normal;
-in vec2 uv, lightmapUV;
-out vec4 color;
-void main()
-{
-#ifdef LIGHTMAP_ON
-    vec3 light = texture(quarn_Lightmap, lightmapUV).rgb;
-#else
-    vec4 n = vec4(normalize(normal), 1);
-    vec3 light = vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)) + 0.5 + 0.4 * n.y;
-#endif
-    light += vec3(0.2, 0.2, 0) * quarn_LightData.y * (1 + quarn_LightIndices0[0].x);
-    color = vec4(_Color.rgb * _Strength * light, 1) * texture(_MainTex, uv);
-    if (quarn_WorldTransformParams.w < 0)
-        color.b = 1;
-}
-#pragma pass
-#pragma tag LIGHTMODE SHADOWCASTER
-#pragma vertex
-uniform mat4 quarn_MatrixVP;
-in vec3 in_POSITION0;
-void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1)); }
-#pragma fragment
-out vec4 color;
-void main() { color = vec4(gl_FragCoord.z); }
-)";
-
 struct SRPBatcherTest : testing::Test, RenderingSystem
 {
     SRPBatcherTest() : RenderingSystem(160, 120)
@@ -155,72 +89,96 @@ struct SRPBatcherTest : testing::Test, RenderingSystem
         return pixels;
     }
 
+    void ShowBoxes()
+    {
+        const SubShaderBatching& batching = m_Shader.GetRuntimeShader()->GetSubShader(0).GetBatching();
+        ASSERT_STREQ(GetBatcherCompatibilityMessage(batching.problem), "OK") << batching.property.c_str();
+
+        std::string pixels;
+        for (int i = 0; i < 16 * 16; ++i)
+            pixels += i / 4 % 2 == i / 64 % 2 ? std::string("\xFF\x60\x60\xFF", 4) : std::string("\x60\x60\xFF\xFF", 4);
+        Texture2D& checks = MakeTexture({.name = "checks", .width = 16, .height = 16, .pixels = pixels});
+        GetLightmapSettings().SetLightmaps({{.m_Lightmap = &checks}});
+
+        MeshRenderer& ground = AddMeshObject(m_Cube, MakeMaterial({1, 1, 1, 1}), {0, -0.5F, 0}, {8, 1, 8});
+        ground.SetLightmapIndex(0, kStaticLightmap);
+        Material* const materials[] = {&MakeMaterial({1, 0.2F, 0.1F, 1}), &MakeMaterial({0.2F, 1, 0.1F, 1}),
+                                       &MakeMaterial({1, 1, 1, 1})};
+        materials[1]->SetFloat(FastPropertyName("_Strength"), 0.5F);
+        materials[2]->SetTexture(FastPropertyName("_MainTex"), &checks);
+        for (int i = 0; i < 9; ++i)
+            AddMeshObject(m_Cube, *materials[i % 3], {float(i) * 0.7F - 2.8F, 0.5F, float(i % 2)},
+                          {i == 4 ? -0.5F : 0.5F, 0.5F + 0.1F * float(i), 0.5F});
+
+        constexpr uint32_t kData = kPerObjectLightProbe | kPerObjectLightmaps | kPerObjectReflectionProbes;
+        const int64_t withoutBatches = Draw(false, kData).setPassCalls;
+        EXPECT_TRUE(window.Shows("Boxes"));
+        const int64_t inBatches = Draw(true, kData).setPassCalls;
+        EXPECT_TRUE(window.Shows("Boxes"));
+        EXPECT_EQ(inBatches, 2); // with the lightmap, and without
+        EXPECT_GE(withoutBatches, 5);
+        EXPECT_EQ(log.GetText(), "");
+
+        // The engine's own loop agrees.
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Boxes"));
+    }
+
+    void ShowLamps()
+    {
+        for (const float x : {-2.0F, 0.0F})
+        {
+            Light& lamp = Add<Light>(MakeGameObject("lamp", {x, 1, -1}));
+            lamp.SetType(kLightPoint);
+            lamp.SetRange(1.8F);
+        }
+        Material& material = MakeMaterial({1, 1, 1, 1});
+        auto* const blue = NewWithLabel<ShaderPropertySheet>(kMemRenderer, kMemRenderer);
+        blue->SetVector(FastPropertyName("_Color"), {0, 0, 1, 1});
+        blue->ComputeHashes();
+        for (int i = 0; i < 6; ++i)
+        {
+            MeshRenderer& box = AddMeshObject(m_Cube, material, {float(i) - 2.5F, 0.5F, 0}, {0.5F, 1, 0.5F});
+            if (i == 2)
+                box.SetPropertyBlock(blue);
+        }
+        blue->Release();
+        for (const bool inBatches : {false, true})
+        {
+            Draw(inBatches, kPerObjectLightProbe | kPerObjectLightData | kPerObjectLightIndices);
+            EXPECT_TRUE(window.Shows("Lamps"));
+        }
+        EXPECT_EQ(log.GetText(), "");
+    }
+
     Camera* m_Camera;
-    Shader& m_Shader = AddShader(GameData::ReadShaderSource(kShader));
+    Shader& m_Shader = AddShaderFile("Runtime/ScriptableRendering/Batches/Tests/Batched.shader");
     Mesh& m_Cube = MakeMesh(GameData::CubeMesh());
 };
 } // namespace
 
 TEST_F(SRPBatcherTest, DrawsTheSameWithFewerPasses)
 {
-    const SubShaderBatching& batching = m_Shader.GetRuntimeShader()->GetSubShader(0).GetBatching();
-    ASSERT_STREQ(GetBatcherCompatibilityMessage(batching.problem), "OK") << batching.property.c_str();
-
-    std::string pixels;
-    for (int i = 0; i < 16 * 16; ++i)
-        pixels += i / 4 % 2 == i / 64 % 2 ? std::string("\xFF\x60\x60\xFF", 4) : std::string("\x60\x60\xFF\xFF", 4);
-    Texture2D& checks = MakeTexture({.name = "checks", .width = 16, .height = 16, .pixels = pixels});
-    GetLightmapSettings().SetLightmaps({{.m_Lightmap = &checks}});
-
-    MeshRenderer& ground = AddMeshObject(m_Cube, MakeMaterial({1, 1, 1, 1}), {0, -0.5F, 0}, {8, 1, 8});
-    ground.SetLightmapIndex(0, kStaticLightmap);
-    Material* const materials[] = {&MakeMaterial({1, 0.2F, 0.1F, 1}), &MakeMaterial({0.2F, 1, 0.1F, 1}),
-                                   &MakeMaterial({1, 1, 1, 1})};
-    materials[1]->SetFloat(FastPropertyName("_Strength"), 0.5F);
-    materials[2]->SetTexture(FastPropertyName("_MainTex"), &checks);
-    for (int i = 0; i < 9; ++i)
-        AddMeshObject(m_Cube, *materials[i % 3], {float(i) * 0.7F - 2.8F, 0.5F, float(i % 2)},
-                      {i == 4 ? -0.5F : 0.5F, 0.5F + 0.1F * float(i), 0.5F});
-
-    constexpr uint32_t kData = kPerObjectLightProbe | kPerObjectLightmaps | kPerObjectReflectionProbes;
-    const int64_t withoutBatches = Draw(false, kData).setPassCalls;
-    EXPECT_TRUE(window.Shows("Boxes"));
-    const int64_t inBatches = Draw(true, kData).setPassCalls;
-    EXPECT_TRUE(window.Shows("Boxes"));
-    EXPECT_EQ(inBatches, 2); // with the lightmap, and without
-    EXPECT_GE(withoutBatches, 5);
-    EXPECT_EQ(log.GetText(), "");
-
-    // The engine's own loop agrees.
-    RenderFrame();
-    EXPECT_TRUE(window.Shows("Boxes"));
+    ShowBoxes();
 }
 
 TEST_F(SRPBatcherTest, TellsShadersOfLightsAndLeavesOutWhatIsSpecial)
 {
-    for (const float x : {-2.0F, 0.0F})
-    {
-        Light& lamp = Add<Light>(MakeGameObject("lamp", {x, 1, -1}));
-        lamp.SetType(kLightPoint);
-        lamp.SetRange(1.8F);
-    }
-    Material& material = MakeMaterial({1, 1, 1, 1});
-    auto* const blue = NewWithLabel<ShaderPropertySheet>(kMemRenderer, kMemRenderer);
-    blue->SetVector(FastPropertyName("_Color"), {0, 0, 1, 1});
-    blue->ComputeHashes();
-    for (int i = 0; i < 6; ++i)
-    {
-        MeshRenderer& box = AddMeshObject(m_Cube, material, {float(i) - 2.5F, 0.5F, 0}, {0.5F, 1, 0.5F});
-        if (i == 2)
-            box.SetPropertyBlock(blue);
-    }
-    blue->Release();
-    for (const bool inBatches : {false, true})
-    {
-        Draw(inBatches, kPerObjectLightProbe | kPerObjectLightData | kPerObjectLightIndices);
-        EXPECT_TRUE(window.Shows("Lamps"));
-    }
-    EXPECT_EQ(log.GetText(), "");
+    ShowLamps();
+}
+
+struct SRPBatcherMetalTest : OffscreenMetal, SRPBatcherTest
+{
+};
+
+TEST_F(SRPBatcherMetalTest, DrawsTheSameWithFewerPasses)
+{
+    ShowBoxes();
+}
+
+TEST_F(SRPBatcherMetalTest, TellsShadersOfLightsAndLeavesOutWhatIsSpecial)
+{
+    ShowLamps();
 }
 
 /// All that shaders can know of an object: each pixel of a square of 8 by 8 shows another vector.
