@@ -144,6 +144,13 @@ struct BatchRendererGroup : System::Object
         m_Ptr = nullptr;
     }
 
+    /// Whether the device wants raw buffers for batches, whose windows have no size. Else shaders see constants.
+    static bool TakesRawBuffers()
+    {
+        constexpr int32_t kRawBuffer = 1;
+        return CallEngine<GROUP "GetBufferTarget", int32_t>() == kRawBuffer;
+    }
+
     uint32_t Register(Mesh* mesh)
     {
         uint32_t id = 0;

@@ -320,8 +320,8 @@ public:
 private:
     static bool IsType(const std::string& token)
     {
-        static const std::set<std::string> types = {"float", "int",   "bool",  "uint",  "vec2", "vec3", "vec4",
-                                                    "ivec2", "ivec3", "ivec4", "bvec3", "mat3", "mat4"};
+        static const std::set<std::string> types = {"float", "int",   "bool",  "uint",  "vec2",  "vec3", "vec4",
+                                                    "ivec2", "ivec3", "ivec4", "uvec4", "bvec3", "mat3", "mat4"};
         return types.contains(token);
     }
 
@@ -429,6 +429,7 @@ typedef float2 vec2;
 typedef float3 vec3;
 typedef float4 vec4;
 typedef int2 ivec2;
+typedef uint4 uvec4;
 typedef bool3 bvec3;
 typedef float4x4 mat4;
 typedef float3x3 mat3;
@@ -509,7 +510,7 @@ static inline float4x4 inverse(float4x4 m)
 std::string GetMetalType(const std::string& type)
 {
     static const std::map<std::string, std::string> types = {
-        {"vec2", "float2"}, {"vec3", "float3"}, {"vec4", "float4"}, {"mat4", "float4x4"}};
+        {"vec2", "float2"}, {"vec3", "float3"}, {"vec4", "float4"}, {"uvec4", "uint4"}, {"mat4", "float4x4"}};
     const auto found = types.find(type);
     return found == types.end() ? type : found->second;
 }

@@ -58,11 +58,13 @@ void Make()
     constexpr int32_t kFirstColor = 512;
     for (int32_t i = 0; i < kCount; ++i)
         (*data)[kFirstColor + i] = {float(i % kColumns) / kColumns, float(i / kColumns) / kRows, 0.5F, 1};
-    s_Buffer = New<GraphicsBuffer>(GraphicsBuffer::kConstant, data->Length(), int32_t(sizeof(Vector4)));
+    const bool isRaw = BatchRendererGroup::TakesRawBuffers();
+    s_Buffer = New<GraphicsBuffer>(isRaw ? GraphicsBuffer::kRaw : GraphicsBuffer::kConstant, data->Length(),
+                                   int32_t(sizeof(Vector4)));
     s_Buffer->SetData(data);
     const MetadataValue metadata[] = {{Shader::PropertyToID("_InstanceColor"), kFirstColor},
                                       {Shader::PropertyToID("_Place"), 0}};
-    s_Batch = s_Group->AddBatch(metadata, 2, s_Buffer->GetHandle(), 0, kWindowSize);
+    s_Batch = s_Group->AddBatch(metadata, 2, s_Buffer->GetHandle(), 0, isRaw ? 0 : kWindowSize);
     Expect(s_Batch == 1);
 }
 

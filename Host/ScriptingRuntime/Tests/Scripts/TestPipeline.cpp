@@ -19,7 +19,7 @@ struct TestPipeline : RenderPipelineAsset
 
     void Draw(ScriptableRenderContext context, Camera* camera)
     {
-        static const int32_t s_ShadowMap = Shader::PropertyToID("_ShadowMap");
+        const int32_t shadowMap = Shader::PropertyToID("_ShadowMap");
         ScriptableCullingParameters parameters;
         Expect(parameters.Read(camera));
         parameters.shadowDistance = 20;
@@ -28,9 +28,8 @@ struct TestPipeline : RenderPipelineAsset
 
         auto* buffer = New<CommandBuffer>();
         constexpr int32_t kSize = 256;
-        buffer->GetTemporaryRT(s_ShadowMap,
-                               {.width = kSize, .height = kSize, .depthStencilFormat = GraphicsFormat(92)});
-        buffer->SetRenderTarget(RenderTargetIdentifier(s_ShadowMap));
+        buffer->GetTemporaryRT(shadowMap, {.width = kSize, .height = kSize, .depthStencilFormat = GraphicsFormat(93)});
+        buffer->SetRenderTarget(RenderTargetIdentifier(shadowMap));
         buffer->ClearRenderTarget({1, 1, 1, 1});
         ShadowDrawingSettings shadows = {.cullingResults = seen};
         Matrix4x4 view, projection;

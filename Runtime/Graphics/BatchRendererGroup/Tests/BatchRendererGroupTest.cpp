@@ -25,116 +25,58 @@
 
 namespace
 {
-constexpr char kShader[] = R"(#pragma shader Instances
-#pragma property _Color color 1 1 1 1
-#pragma keywords _ WELD_INSTANCING_ON
-layout(std140) uniform QuarnPerMaterial
-{
-    vec4 _Color;
-};
-#ifdef WELD_INSTANCING_ON
-layout(std140) uniform QuarnWELDInstancing_InstanceVisibility
-{
-    uvec4 visible[256];
-};
-layout(std140) uniform quarn_WELDInstanceData
-{
-    vec4 data[1024];
-};
-layout(std140) uniform QuarnWELDInstancing_UserPropertyMetadata
-{
-    int quarn_WELDInstancingF16_Metadata_Place;
-    int quarn_WELDInstancingF16_Metadata_InstanceColor;
-};
-#else
-layout(std140) uniform QuarnPerDraw
-{
-    mat4 quarn_ObjectToWorld, quarn_WorldToObject;
-    vec4 quarn_LODFade, quarn_WorldTransformParams;
-};
-#endif
-#pragma pass
-#pragma tag LIGHTMODE TestPipeline
-#pragma vertex
-uniform mat4 quarn_MatrixVP, _WorldToShadow;
-in vec3 in_POSITION0;
-out vec4 tint;
-out vec3 shadow;
-void main()
-{
-#ifdef WELD_INSTANCING_ON
-    int index = int(visible[gl_InstanceID].x);
-    vec4 instance = data[quarn_WELDInstancingF16_Metadata_Place + index];
-    vec4 place = vec4(in_POSITION0 * instance.w + instance.xyz, 1);
-    tint = data[quarn_WELDInstancingF16_Metadata_InstanceColor + index];
-#else
-    vec4 place = quarn_ObjectToWorld * vec4(in_POSITION0, 1);
-    tint = _Color;
-#endif
-    gl_Position = quarn_MatrixVP * place;
-    shadow = (_WorldToShadow * place).xyz * 0.5 + 0.5;
-}
-#pragma fragment
-uniform sampler2D _ShadowMap;
-in vec4 tint;
-in vec3 shadow;
-out vec4 color;
-void main() { color = tint * (texture(_ShadowMap, shadow.xy).r < shadow.z - 0.01 ? 0.4 : 1); }
-#pragma pass
-#pragma tag LIGHTMODE SHADOWCASTER
-#pragma vertex
-uniform mat4 quarn_MatrixVP;
-in vec3 in_POSITION0;
-void main()
-{
-#ifdef WELD_INSTANCING_ON
-    vec4 instance = data[quarn_WELDInstancingF16_Metadata_Place + int(visible[gl_InstanceID].x)];
-    gl_Position = quarn_MatrixVP * vec4(in_POSITION0 * instance.w + instance.xyz, 1);
-#else
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-#endif
-}
-#pragma fragment
-out vec4 color;
-void main() { color = vec4(gl_FragCoord.z); }
-)";
-
 struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
 {
     BatchRendererGroupTest() : RenderingSystem(160, 120) {}
     ~BatchRendererGroupTest() { GraphicsSettings::SetUseSRPBatching(false); }
+
+    void ShowInstances()
+    {
+        Add<Camera>(MakeGameObject("eye", {0, 0, -4})).SetFov(45);
+        GameObject& sky = MakeGameObject("sun", {0, 0, 0});
+        sky.GetTransform()->SetRotation(EulerToQuaternion({0.3F, 0.3F, 0}));
+        Light& sun = Add<Light>(sky);
+        sun.SetType(kLightDirectional);
+        sun.SetShadows(kShadowHard);
+        Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderFile(INSTANCES_SHADER)), 0);
+        AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0.8F}, {5, 5, 0.2F})
+            .GetGameObject()
+            .SetName("cube");
+
+        GraphicsSettings::SetUseSRPBatching(true);
+        RunScript("Game.TestPipeline", "Use");
+        RenderFrame(); // and so the pipeline begins
+        RunScript("Game.TestInstances", "Make");
+        for (int i = 0; i < 2; ++i)
+        {
+            RenderFrame();
+            EXPECT_TRUE(window.Shows("Instances"));
+            EXPECT_EQ(log.GetText(), "");
+            BatchRendererGroup::FlushAll();
+            material.SetCustomRenderQueue(2000 + i); // the group takes up what has changed
+        }
+        GraphicsSettings::SetUseSRPBatching(false);
+        RenderFrame();
+        EXPECT_NE(log.TakeText().find("with SRP Batcher OFF"), std::string::npos);
+        RunScript("Game.TestInstances", "Remove");
+        EXPECT_FALSE(IsAnyBatchRendererGroupAlive());
+        GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+    }
 };
 } // namespace
 
 TEST_F(BatchRendererGroupTest, DrawsWhatScriptsSeeWithShadows)
 {
-    Add<Camera>(MakeGameObject("eye", {0, 0, -4})).SetFov(45);
-    GameObject& sky = MakeGameObject("sun", {0, 0, 0});
-    sky.GetTransform()->SetRotation(EulerToQuaternion({0.3F, 0.3F, 0}));
-    Light& sun = Add<Light>(sky);
-    sun.SetType(kLightDirectional);
-    sun.SetShadows(kShadowHard);
-    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kShader)), 0);
-    AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0.8F}, {5, 5, 0.2F}).GetGameObject().SetName("cube");
+    ShowInstances();
+}
 
-    GraphicsSettings::SetUseSRPBatching(true);
-    RunScript("Game.TestPipeline", "Use");
-    RenderFrame(); // and so the pipeline begins
-    RunScript("Game.TestInstances", "Make");
-    for (int i = 0; i < 2; ++i)
-    {
-        RenderFrame();
-        EXPECT_TRUE(window.Shows("Instances"));
-        EXPECT_EQ(log.GetText(), "");
-        BatchRendererGroup::FlushAll();
-        material.SetCustomRenderQueue(2000 + i); // the group takes up what has changed
-    }
-    GraphicsSettings::SetUseSRPBatching(false);
-    RenderFrame();
-    EXPECT_NE(log.TakeText().find("with SRP Batcher OFF"), std::string::npos);
-    RunScript("Game.TestInstances", "Remove");
-    EXPECT_FALSE(IsAnyBatchRendererGroupAlive());
-    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+struct BatchRendererGroupMetalTest : OffscreenMetal, BatchRendererGroupTest
+{
+};
+
+TEST_F(BatchRendererGroupMetalTest, DrawsWhatScriptsSeeWithShadows)
+{
+    ShowInstances();
 }
 
 TEST_F(BatchRendererGroupTest, NumbersComeBackLate)
@@ -194,7 +136,7 @@ TEST(BatchingGameTest, ThreadsAndJobsDrawTheSame)
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
-    const GameData::ObjectRef shader = game.data.AddShader(GameData::ReadShaderSource(kShader));
+    const GameData::ObjectRef shader = game.data.AddShader(GameData::ReadShaderFile(INSTANCES_SHADER));
     const GameData::ObjectRef scripts[] = {game.data.AddScript("Photographer", "Game"),
                                            game.data.AddScript("InstanceShow", "Game")};
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Wall.quarn").objects;
