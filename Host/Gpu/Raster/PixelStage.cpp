@@ -55,6 +55,8 @@ PixelStage::PixelStage(GpuState& gpu, uint32_t layer)
     m_Depth = MakeTarget(gpu.pass->depthAttachment, layer);
     m_Stencil = MakeTarget(gpu.pass->stencilAttachment, layer);
     m_Invocation.bindings = &gpu.bindings[size_t(Stage::Fragment)];
+    m_HasResults = m_Function && (m_Function->writesMemory ||
+                                  std::ranges::any_of(m_Colors, [](const Target& color) { return color.codec; }));
 }
 
 bool PixelStage::NeedsSlopes() const
@@ -191,7 +193,7 @@ void PixelStage::Draw(const Fragment& fragment, const Interpolator& interpolator
     uint32_t coverage = fragment.coverage;
     if (isTestedFirst)
         coverage = TestSamples(fragment, fragment.depths, coverage, isFrontFacing);
-    if (!coverage || !m_Function)
+    if (!coverage || !m_Function || (isTestedFirst && !m_HasResults))
         return;
 
     m_Invocation.isFrontFacing = isFrontFacing;

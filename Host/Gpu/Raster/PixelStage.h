@@ -57,6 +57,7 @@ private:
     const RenderPipelineDescriptor& m_Pipeline;
     const CompiledFunction* m_Function; // null: only depths are drawn
     const bool m_NeedsSlopes;
+    bool m_HasResults; // beside depths
     uint32_t m_SampleCount = 1;
     std::array<Target, kMaxColorAttachments> m_Colors;
     Target m_Depth;

@@ -52,6 +52,7 @@ struct CompiledFunction
     bool usesSlopes = false;      ///< asks how values differ between pixels
     bool samplesTextures = false; ///< and so does this, when they have mip levels
     bool hasBarriers = false;
+    bool writesMemory = false; ///< beside its results
 
     /// Whether all buffers are bound that it needs. Says which isn't.
     bool CheckBuffers(const Bindings& bindings) const;

@@ -237,7 +237,8 @@ std::string WriteFunction(const ShaderText& shader, const EntryFunction& functio
          << ",\n     .mayDiscard = " << (uses("discard_fragment") || HasField(signature.result, "sample_mask"))
          << ",\n     .usesSlopes = " << (uses("dfdx") || uses("dfdy") || uses("fwidth"))
          << ",\n     .samplesTextures = " << uses(".sample(")
-         << ",\n     .hasBarriers = " << uses("threadgroup_barrier") << "},\n";
+         << ",\n     .hasBarriers = " << uses("threadgroup_barrier")
+         << ",\n     .writesMemory = " << (uses("device ") || uses(".write(")) << "},\n";
     return text.str();
 }
 
