@@ -10,7 +10,12 @@
 #pragma state culling [_Cull]
 
 #extension GL_ARB_explicit_attrib_location : require
-uniform vec4 _WorldSpaceLightPos0;
+uniform vec4 _WorldSpaceLightPos0, _ProjectionParams;
+// From 0 to 1, once z has divided it. Some images are drawn upside down, and gl_FragCoord with them.
+vec3 getPlaceInImage(vec4 position)
+{
+    return vec3((vec2(position.x, position.y * _ProjectionParams.x) + position.w) * 0.5, position.w);
+}
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
@@ -58,6 +63,9 @@ in vec2 in_TEXCOORD0;
 out vec3 place, normal;
 out vec2 texCoord;
 out vec4 tint;
+#ifdef SHADOWS_SCREEN
+out vec3 inImage;
+#endif
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
@@ -83,6 +91,9 @@ void main()
     blueAround = BLUE_AROUND;
 #endif
     gl_Position = quarn_MatrixVP * vec4(place, 1);
+#ifdef SHADOWS_SCREEN
+    inImage = getPlaceInImage(gl_Position);
+#endif
 }
 #pragma fragment
 uniform sampler2D _MainTex;
@@ -93,7 +104,8 @@ in vec4 tint;
 out vec4 color;
 #ifdef SHADOWS_SCREEN
 uniform sampler2D _ShadowMapTexture; // of the whole image
-float getLight() { return texelFetch(_ShadowMapTexture, ivec2(gl_FragCoord.xy), 0).r; }
+in vec3 inImage;
+float getLight() { return texture(_ShadowMapTexture, inImage.xy / inImage.z).r; }
 #else
 float getLight() { return 1.0; }
 #endif
@@ -159,22 +171,24 @@ void main()
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0, in_NORMAL0;
-out vec3 normal;
+out vec3 normal, inImage;
 out vec4 tint;
 void main()
 {
     gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
+    inImage = getPlaceInImage(gl_Position);
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     tint = COLOR;
 }
 #pragma fragment
-in vec3 normal;
+uniform vec4 _ScreenParams;
+in vec3 normal, inImage;
 in vec4 tint;
 out vec4 color;
 void main()
 {
     float light = dot(normalize(normal), vec3(0.4, 0.75, -0.53)) * 0.45 + 0.5;
-    float line = abs(fract((gl_FragCoord.x + gl_FragCoord.y) / 9.0) - 0.5) * 2.0;
+    float line = abs(fract(dot(inImage.xy / inImage.z, _ScreenParams.xy) / 9.0) - 0.5) * 2.0;
     vec3 paper = mix(vec3(0.93, 0.88, 0.76), tint.rgb, 0.3);
     color = vec4(mix(paper, vec3(0.16, 0.13, 0.2), smoothstep(light - 0.1, light + 0.1, line)), 1);
 }
