@@ -1,4 +1,5 @@
 #include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <gmock/gmock.h>
@@ -8,5 +9,7 @@ int main(int argumentCount, char** arguments)
     CurrentThread::SetMainThread();
     GetMemoryManager().LateStaticInitialize();
     testing::InitGoogleMock(&argumentCount, arguments);
-    return RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
+    InitializeCleanupRecord::CleanupAll(); // of what tests have left initialized
+    return result;
 }
