@@ -5,6 +5,8 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
@@ -41,6 +43,8 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
         m_TransparencySortMode = m_Camera.m_Orthographic ? kSortOrthographic : kSortPerspective;
     m_OpaqueSortMode = m_Camera.m_OpaqueSortMode;
     m_ReplacementShaderInUse = usesReplacementShader;
+    const Texture2D* const cookie = GetRenderSettings().GetSpotCookie();
+    m_SpotCookie = cookie ? cookie->GetTextureID() : kNoTextureID;
 }
 
 // The objects

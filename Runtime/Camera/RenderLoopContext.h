@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
@@ -82,7 +83,8 @@ public:
     int32_t m_OpaqueSortMode = 0;
     bool m_ReplacementShaderInUse = false;
     uint32_t m_MotionVectorFrame = 0;
-    uint32_t m_StackTargetMode; ///< a CameraStackTargetMode
+    TextureID m_SpotCookie = kNoTextureID; ///< the scene's, for spotlights without one of their own
+    uint32_t m_StackTargetMode;            ///< a CameraStackTargetMode
 
     SharedObjectRef<SharedRendererScene> m_Scene;
     RenderNodeQueue& m_RenderNodes; ///< the scene's

@@ -277,7 +277,8 @@ void DeferredRender::RenderLights(const ForwardShadows& shadows)
     SetTarget(*m_Targets[3]);
     m_Camera.ExecuteCommandBuffers(kBeforeLighting);
     SetBlending(m_Shading, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
-    const LightShaderContext lights = {m_Device.GetBuiltinParams(), m_Properties, m_Context.m_WorldToCamera};
+    const LightShaderContext lights = {m_Device.GetBuiltinParams(), m_Properties, m_Context.m_WorldToCamera,
+                                       m_Context.m_SpotCookie};
     for (const ActiveLight& light : m_Cull.activeLights.lights)
     {
         if (!light.isVisible || light.runtimeRole == kLightRoleBaked)

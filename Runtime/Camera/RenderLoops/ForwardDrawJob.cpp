@@ -85,7 +85,8 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     auto& loop = static_cast<ForwardRenderLoop&>(*loopObject);
     const RenderNodeQueue& nodes = loop.m_Context->m_RenderNodes;
     GfxDevice& device = *GetGfxDevice();
-    const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera};
+    const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera,
+                                       loop.m_Context->m_SpotCookie};
     const SharedRendererScene& scene = *loop.m_Context->m_Scene;
     const LightmapState& lightmaps = *scene.lightmaps;
     BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically);

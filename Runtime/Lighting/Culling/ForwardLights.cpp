@@ -308,10 +308,12 @@ static void SetKindKeyword(const SharedLightData* light, GlobalKeywordState& key
         keywords.Enable(light->hasCookie ? kBuiltinKeywordPointCookie : kBuiltinKeywordPoint);
 }
 
-static void SetLightTexture(const SharedLightData& light, ShaderPropertySheet& sheet)
+static void SetLightTexture(const SharedLightData& light, TextureID spotCookie, ShaderPropertySheet& sheet)
 {
     if (light.hasCookie)
         return sheet.SetTextureBinding(s_LightTexture, light.cookieBinding.textureID, light.cookieBinding.dimension);
+    if (light.m_Type == kLightSpot && spotCookie != kNoTextureID)
+        return sheet.SetTextureBinding(s_LightTexture, spotCookie, kTexDim2D);
     const bool hasFalloff = light.m_Type == kLightPoint || light.m_Type == kLightSpot;
     if (const Texture2D* const falloff = hasFalloff ? GetBuiltinAttenuationTexture() : nullptr)
         sheet.SetTextureBinding(s_LightTexture, falloff->GetTextureID(), kTexDim2D);
@@ -325,7 +327,7 @@ void SetupForwardLight(const SharedLightData& light, float intensity, const Ligh
     if (CalculateLightMatrix(light, matrix))
         context.constants.SetMatrix(kShaderMatWorldToLight, matrix);
     SetKindKeyword(&light, context.properties.keywords);
-    SetLightTexture(light, context.properties.sheet);
+    SetLightTexture(light, context.spotCookie, context.properties.sheet);
 }
 
 void SetupNoLight(const LightShaderContext& context)

@@ -61,6 +61,7 @@ struct LightShaderContext
     BuiltinShaderParams& constants;
     GlobalShaderProperties& properties;
     const Matrix4x4f& view;
+    TextureID spotCookie = kNoTextureID; ///< what spotlights without a cookie shine through
 };
 
 void SetupNoLight(const LightShaderContext& context);

@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -21,7 +22,9 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
@@ -218,6 +221,33 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
         m_Camera.SetHDR(hasHDR);
         RenderFrame();
         EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    }
+}
+
+TEST_F(ForwardRenderLoopTest, SpotlightsShineThroughTheScenesCookie)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    const std::string halves = {"\0\0\0\0\xFF\xFF\xFF\xFF", 8};
+    auto& cookie = *MakeObject<Texture2D>();
+    ReadStored(cookie,
+               GameData::Texture2D({.name = "Halves", .width = 2, .height = 1, .pixels = halves, .filterMode = 0}));
+    cookie.AwakeFromLoad(kAwakeFromFile);
+    GameData::StoredObject settings = GameData::RenderSettings();
+    settings["m_SpotCookie"] = GameData::ObjectRef{cookie.GetInstanceID()};
+    ReadStored(GetRenderSettings(), settings);
+
+    AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, 2);
+    Light& light = AddLight(kLightSpot, m_Camera.GetPosition(), {1, 1, 1, 1});
+    light.SetRange(8);
+    light.SetSpotAngle(60);
+    light.GetGameObject().GetTransform()->SetRotation(m_Camera.GetGameObject().GetTransform()->GetRotation());
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+    {
+        m_Camera.SetRenderingPath(path);
+        RenderFrame();
+        const auto getLight = [&](int x) { return int(window.GetPixel(x, 60)[0]); };
+        EXPECT_GT(getLight(90), getLight(70) + 40) << path;
     }
 }
 
