@@ -3,10 +3,114 @@
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Texture.h"
 
+#include <algorithm>
+#include <cmath>
 #include <fstream>
+#include <numbers>
 
 using namespace GameData;
+
+/// A round spot of light with a soft edge, as wide as the texture. Spotlights shine through it.
+static StoredObject MakeSpot()
+{
+    constexpr int kSize = 64, kAlphaOnly = 1;
+    constexpr float kEdge = 0.97f, kSoftness = 0.4f; // nothing shines beyond the texture
+    Texture2DDescription spot{.name = "Soft", .width = kSize, .height = kSize, .mipCount = 0, .format = kAlphaOnly};
+    for (int size = kSize; size > 0; size /= 2, ++spot.mipCount)
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < size; ++x)
+            {
+                const auto getOffset = [&](int pixel) { return (float(pixel) * 2 + 1) / float(size) - 1; };
+                const float distance = std::hypot(getOffset(x), getOffset(y));
+                const float light = std::clamp((kEdge - distance) / kSoftness, 0.0f, 1.0f);
+                spot.pixels += char(uint8_t(255 * light * light * (3 - 2 * light)));
+            }
+    return Texture2D(spot);
+}
+
+/// From top to bottom along the outline of a round thing. Its ends are in the middle.
+struct OutlinePoint
+{
+    float radius, height;
+    std::array<float, 2> normal; ///< outwards, and up
+};
+
+static StoredObject MakeRoundMesh(std::string name, const std::vector<OutlinePoint>& outline)
+{
+    constexpr int kSides = 24;
+    constexpr float kFullTurn = 2 * std::numbers::pi_v<float>;
+    MeshDescription mesh{.name = std::move(name), .subMeshes = {{}}};
+    const float top = outline.front().height, length = top - outline.back().height;
+    for (size_t row = 0; row < outline.size(); ++row)
+        for (int side = 0; side <= kSides; ++side)
+        {
+            const auto& [radius, height, normal] = outline[row];
+            const float x = std::cos(kFullTurn * float(side) / kSides), z = std::sin(kFullTurn * float(side) / kSides);
+            mesh.vertices.push_back({.position = {radius * x, height, radius * z},
+                                     .normal = {normal[0] * x, normal[1], normal[0] * z},
+                                     .texture = {float(side) / kSides, 1 - (top - height) / length}});
+            if (row + 1 == outline.size() || side == kSides)
+                continue;
+            const bool isEdge = outline[row + 1].radius == radius && outline[row + 1].height == height;
+            const int first = int(row) * (kSides + 1) + side, below = first + kSides + 1;
+            const auto addTriangle = [&](std::initializer_list<int> corners)
+            { mesh.subMeshes[0].insert(mesh.subMeshes[0].end(), corners.begin(), corners.end()); };
+            if (row > 0 && !isEdge)
+                addTriangle({first, first + 1, below});
+            if (row + 2 < outline.size() && !isEdge)
+                addTriangle({below, first + 1, below + 1});
+        }
+    return Mesh(mesh);
+}
+
+/// A ball whose halves are drawn apart.
+static StoredObject MakeBall(std::string name, float gap)
+{
+    constexpr int kRings = 8; // of each half
+    constexpr float kRadius = 0.5f;
+    std::vector<OutlinePoint> outline;
+    for (const int half : {0, 1})
+        for (int ring = 0; ring <= kRings; ++ring)
+        {
+            const float angle = std::numbers::pi_v<float> / 2 * (float(half) + float(ring) / kRings);
+            const float out = std::sin(angle), up = std::cos(angle);
+            outline.push_back({kRadius * out, kRadius * up + (half == 0 ? gap : -gap) / 2, {out, up}});
+        }
+    return MakeRoundMesh(std::move(name), outline);
+}
+
+static StoredObject MakeCylinder()
+{
+    return MakeRoundMesh("Cylinder", {{0, 1, {0, 1}},
+                                      {0.5f, 1, {0, 1}},
+                                      {0.5f, 1, {1, 0}},
+                                      {0.5f, -1, {1, 0}},
+                                      {0.5f, -1, {0, -1}},
+                                      {0, -1, {0, -1}}});
+}
+
+/// A square of `count` by `count` cells, between two of the axes.
+static StoredObject MakeSquare(std::string name, int count, int upAxis, const std::array<float, 3>& normal)
+{
+    MeshDescription mesh{.name = std::move(name), .subMeshes = {{}}};
+    for (int row = 0; row <= count; ++row)
+        for (int column = 0; column <= count; ++column)
+        {
+            MeshVertex& vertex = mesh.vertices.emplace_back();
+            vertex.position[0] = float(column) - float(count) / 2;
+            vertex.position[size_t(upAxis)] = float(row) - float(count) / 2;
+            vertex.normal = normal;
+            vertex.texture = {float(column) / float(count), float(row) / float(count)};
+            if (row == count || column == count)
+                continue;
+            const int first = row * (count + 1) + column, above = first + count + 1;
+            for (const int corner : {first, above, first + 1, first + 1, above, above + 1})
+                mesh.subMeshes[0].push_back(uint16_t(corner));
+        }
+    return Mesh(mesh);
+}
 
 /// The engine knows each asset by its number.
 static SerializedFile MakeResources(const std::filesystem::path& folder)
@@ -29,7 +133,13 @@ static SerializedFile MakeResources(const std::filesystem::path& folder)
     add(70, shader("Loading.shader"));
     add(300, compute("Skinning"));
     add(301, compute("BlendShape"));
+    add(10001, MakeSpot());
     add(10202, Mesh(CubeMesh()));
+    add(10206, MakeCylinder());
+    add(10207, MakeBall("Sphere", 0));
+    add(10208, MakeBall("Capsule", 1));
+    add(10209, MakeSquare("Plane", 10, 2, {0, 1, 0}));
+    add(10210, MakeSquare("Quad", 1, 1, {0, 0, -1}));
     return file;
 }
 

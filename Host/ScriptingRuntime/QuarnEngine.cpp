@@ -122,6 +122,12 @@ GameObject::GameObject(std::string_view name)
     s_Call(this, String::New(name));
 }
 
+GameObject* GameObject::CreatePrimitive(PrimitiveType type)
+{
+    static InternalCall<GameObject*(PrimitiveType)> s_Call("QuarnEngine.GameObject::CreatePrimitive");
+    return s_Call(type);
+}
+
 GameObject* GameObject::Find(std::string_view path)
 {
     static InternalCall<GameObject*(String*)> s_Call("QuarnEngine.GameObject::Find");

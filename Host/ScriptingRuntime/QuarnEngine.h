@@ -103,10 +103,22 @@ struct Behaviour : Component
     void SetEnabled(bool enabled);
 };
 
+enum class PrimitiveType : int32_t
+{
+    kSphere,
+    kCapsule,
+    kCylinder,
+    kCube,
+    kPlane,
+    kQuad,
+};
+
 struct GameObject : Object
 {
     GameObject() {}
     explicit GameObject(std::string_view name);
+    /// A simple shape that is seen, and that others run into.
+    static GameObject* CreatePrimitive(PrimitiveType type);
 
     /// The first active one of that name, or path from the root.
     static GameObject* Find(std::string_view path);

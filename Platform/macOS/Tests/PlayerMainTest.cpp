@@ -103,6 +103,19 @@ TEST_F(PlayerMainTest, GamesGoOnInAssetBundles)
     }
 }
 
+TEST_F(PlayerMainTest, BringsSimpleShapes)
+{
+    GameData::SerializedFile& scene = data.AddScene("Assets/Pottery.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Potter"), data.AddScript("Potter", "Game"), {});
+    EXPECT_EQ(Play(), 7) << output;
+    EXPECT_THAT(output, HasSubstr("Sphere 1 1 1\n"
+                                  "Capsule 1 2 1\n"
+                                  "Cylinder 1 2 1\n"
+                                  "Cube 1 1 1\n"
+                                  "Plane 10 0 10\n"
+                                  "Quad 1 1 0\n"));
+}
+
 TEST_F(PlayerMainTest, RunsAGameInAWindow)
 {
     if (!StartDisplayServer())

@@ -1,3 +1,5 @@
+#include "Host/ScriptingRuntime/Meshes.h"
+#include "Host/ScriptingRuntime/Renderers.h"
 #include "Host/ScriptingRuntime/Script.h"
 
 #include <cstdio>
@@ -80,6 +82,22 @@ private:
     }
 };
 
+/// Makes what the engine has shapes for.
+struct Potter : MonoBehaviour
+{
+    void Start()
+    {
+        for (const auto type : {PrimitiveType::kSphere, PrimitiveType::kCapsule, PrimitiveType::kCylinder,
+                                PrimitiveType::kCube, PrimitiveType::kPlane, PrimitiveType::kQuad})
+        {
+            GameObject* shape = GameObject::CreatePrimitive(type);
+            const Vector3 size = shape->GetComponent<MeshFilter>()->GetSharedMesh()->GetBounds().extents * 2;
+            printf("%s %g %g %g\n", shape->GetName().c_str(), size.x, size.y, size.z);
+        }
+        Application::Quit(7);
+    }
+};
+
 /// Says how much of the game has gone on while it was paused.
 struct PauseWitness : MonoBehaviour
 {
@@ -120,6 +138,7 @@ struct Declarations
             .Method("Update", &PauseWitness::Update)
             .Method("OnApplicationPause", &PauseWitness::OnApplicationPause)
             .Method("OnApplicationQuit", &PauseWitness::OnApplicationQuit);
+        Class<Potter, MonoBehaviour>("Game.Potter").Method("Start", &Potter::Start);
         Class<WindowWitness, MonoBehaviour>("Game.WindowWitness").Method("Start", &WindowWitness::Start);
     }
 } s_Declarations;
