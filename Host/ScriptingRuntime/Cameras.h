@@ -5,6 +5,8 @@
 namespace QuarnEngine
 {
 
+struct RenderTexture;
+
 enum class CameraClearFlags : int32_t
 {
     kSkybox = 1,
@@ -64,6 +66,16 @@ struct Camera : Behaviour
     void SetPixelRect(const Rect& rect) { CallEngine<"QuarnEngine.Camera::set_pixelRect_Injected">(this, rect); }
     int32_t GetPixelWidth() { return CallEngine<"QuarnEngine.Camera::get_pixelWidth", int32_t>(this); }
     int32_t GetPixelHeight() { return CallEngine<"QuarnEngine.Camera::get_pixelHeight", int32_t>(this); }
+
+    RenderTexture* GetTargetTexture()
+    {
+        return CallEngine<"QuarnEngine.Camera::get_targetTexture", RenderTexture*>(this);
+    }
+    /// Null is the screen.
+    void SetTargetTexture(RenderTexture* texture)
+    {
+        CallEngine<"QuarnEngine.Camera::set_targetTexture">(this, texture);
+    }
 
     CameraClearFlags GetClearFlags()
     {

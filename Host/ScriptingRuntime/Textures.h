@@ -13,6 +13,7 @@ enum class GraphicsFormat : int32_t
     kRGBA8_UNorm = 8,
     kRGBA16_SFloat = 48,
     kRGBA32_SFloat = 52,
+    kD24_UNorm_S8_UInt = 92, ///< depth and stencil
 };
 
 /// What is painted on surfaces: pictures, or whatever shaders read place by place.
