@@ -298,6 +298,8 @@ enum CollisionFlags : int32_t
 
 /// A capsule that scripts move, and that slides along walls and climbs steps. Scripts beside it hear of what it runs
 /// into: `void OnControllerColliderHit(ControllerColliderHit* hit)`.
+///
+/// It moves from where the physics has it: after its transform has been set, call Physics::SyncTransforms.
 struct CharacterController : Collider
 {
     CharacterController() {}

@@ -100,7 +100,8 @@ enum class SpriteMaskInteraction : int32_t
     kVisibleOutsideMask,
 };
 
-/// Draws a sprite where its game object is.
+/// Draws a sprite where its game object is. A new one has the material that the project's graphics settings name for
+/// sprites.
 struct SpriteRenderer : Renderer
 {
     SpriteRenderer() {}

@@ -2,7 +2,9 @@
 
 #include "Modules/Audio/Mixer/AudioMixer.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
-#include "Modules/Audio/Tests/StoredMixer.h"
+#include "Tests/Support/GameData/Mixer.h"
+
+using GameData::StoredMixer;
 
 /// Scenes in which sources play through mixers:
 ///

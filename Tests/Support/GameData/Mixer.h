@@ -6,6 +6,9 @@
 #include <string>
 #include <vector>
 
+namespace GameData
+{
+
 /// Describes a mixer, and writes its objects into a file.
 ///
 ///     StoredMixer mixer;
@@ -13,7 +16,7 @@
 ///     mixer.values[mixer.Volume(music)] = {-6, -20}; // in the first snapshot, and in the second
 ///     mixer.snapshots = {"Day", "Night"};
 ///     mixer.AddTo(scene);
-///     ... GameData::Reference("OutputAudioMixerGroup", "AudioMixerGroup", mixer.groups[music].object)
+///     ... Reference("OutputAudioMixerGroup", "AudioMixerGroup", mixer.groups[music].object)
 struct StoredMixer
 {
     static constexpr uint32_t kNone = 0xFFFFFFFF;
@@ -25,7 +28,7 @@ struct StoredMixer
         bool mute = false;
         bool solo = false;
         bool bypassEffects = false;
-        GameData::ObjectRef object = {}; // once it is in a file
+        ObjectRef object = {}; // once it is in a file
     };
     struct Effect
     {
@@ -45,9 +48,9 @@ struct StoredMixer
     static uint32_t Pitch(uint32_t group) { return 2 * group + 1; }
 
     /// The name of the constant's fields is that of the type tree.
-    GameData::Field DescribeConstant() const;
-    GameData::StoredObject DescribeMixer() const;
-    void AddTo(GameData::SerializedFile& file);
+    Field DescribeConstant() const;
+    StoredObject DescribeMixer() const;
+    void AddTo(SerializedFile& file);
 
     std::string name;
     std::vector<Group> groups; // the first one is the master
@@ -57,7 +60,9 @@ struct StoredMixer
     std::map<std::string, uint32_t> exposed;
     std::vector<std::string> plugins;
     std::map<uint32_t, uint32_t> transitions; // the curves of some values, in all snapshots
-    GameData::ObjectRef output;
-    GameData::ObjectRef object;
-    std::vector<GameData::ObjectRef> snapshotObjects;
+    ObjectRef output;
+    ObjectRef object;
+    std::vector<ObjectRef> snapshotObjects;
 };
+
+} // namespace GameData

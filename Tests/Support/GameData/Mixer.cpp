@@ -1,17 +1,14 @@
-#include "Modules/Audio/Tests/StoredMixer.h"
+#include "Tests/Support/GameData/Mixer.h"
+
+#include "Tests/Support/GameData/AnimatorController.h"
 
 #include <algorithm>
-#include <zlib.h>
 
-using namespace GameData;
+namespace GameData
+{
 
 namespace
 {
-uint32_t HashName(const std::string& name)
-{
-    return uint32_t(crc32(0, reinterpret_cast<const Bytef*>(name.data()), uInt(name.size())));
-}
-
 Field Unpadded(Field sequence)
 {
     sequence.children[0].aligned = false;
@@ -31,7 +28,7 @@ Field Numbers(std::string name, const std::vector<uint32_t>& values)
 
 Hash128 MakeGUID(const std::string& owner, size_t index)
 {
-    return {HashName(owner), uint32_t(index), 3, 4};
+    return {NameID(owner), uint32_t(index), 3, 4};
 }
 
 Field GUIDs(std::string name, const std::string& owner, size_t count)
@@ -106,7 +103,7 @@ Field StoredMixer::DescribeConstant() const
         for (const std::vector<float>& value : values)
             snapshotValues.push_back(value[std::min(size_t(index), value.size() - 1)]);
         return Struct("data", "SnapshotConstant",
-                      {UInt("nameHash", HashName(snapshots[index])),
+                      {UInt("nameHash", NameID(snapshots[index])),
                        List("values", snapshotValues, [](float value) { return Float("data", value); }),
                        Numbers("transitionTypes", transitionTypes), Numbers("transitionIndices", transitionIndices)});
     };
@@ -116,7 +113,7 @@ Field StoredMixer::DescribeConstant() const
     std::vector<uint32_t> exposedNames, exposedIndices;
     for (const auto& [parameter, index] : exposed)
     {
-        exposedNames.push_back(HashName(parameter));
+        exposedNames.push_back(NameID(parameter));
         exposedIndices.push_back(index);
     }
     return Struct("m_MixerConstant", "AudioMixerConstant",
@@ -169,3 +166,5 @@ void StoredMixer::AddTo(SerializedFile& file)
                         Guid("m_SnapshotID", MakeGUID(name + "'s snapshots", i))}}));
     file.Add(DescribeMixer());
 }
+
+} // namespace GameData
