@@ -221,6 +221,7 @@ bool RenderTexture::IsFlippedWhenActive() const
 
 void RenderTexture::SetTexelHeightSign(bool isPositive)
 {
-    if (!GetGraphicsCaps().m_UVStartsAtBottom)
-        m_TexelSizeY = std::copysign(m_TexelSizeY, isPositive ? 1.0F : -1.0F);
+    // Jobs of the last camera may still read a texture that is lent again: what stays the same is not written.
+    if (!GetGraphicsCaps().m_UVStartsAtBottom && (m_TexelSizeY > 0) != isPositive)
+        m_TexelSizeY = -m_TexelSizeY;
 }
