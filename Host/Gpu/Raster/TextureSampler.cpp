@@ -111,9 +111,9 @@ public:
                 continue;
             const bool isFiltered = filter == SamplerFilter::Linear;
             const float scale = sampler.isNormalized ? sizes[i] : 1;
-            // Cards tell 256 places in a pixel apart. Points on an edge don't miss it by what was rounded on the way.
-            constexpr float kHalfStep = 1 / 512.0f;
-            const float place = point.coordinates[i] * scale - (isFiltered ? 0.5f : -kHalfStep);
+            // Points on an edge must not miss it by what was rounded on the way.
+            constexpr float kRounding = 1 / 8192.0f;
+            const float place = point.coordinates[i] * scale - (isFiltered ? 0.5f : -kRounding);
             const int64_t begin = std::abs(place) < 1e9f ? Floor(place) : 0;
             const SamplerAddressMode mode = isCube ? SamplerAddressMode::ClampToEdge : sampler.addressModes[i];
             m_Pixels[i][0] = Wrap(mode, begin, sizes[i]);
