@@ -1,8 +1,5 @@
 // Lights the surfaces that were drawn before, and brings the light to the screen.
 #pragma shader Hidden/Internal-DeferredShading
-#pragma property _LightTexture0 texture white
-#pragma property _LightTextureB0 texture white
-#pragma property _ShadowMapTexture texture white
 #pragma property _SrcBlend float 1
 #pragma property _DstBlend float 1
 uniform sampler2D _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTexture2;

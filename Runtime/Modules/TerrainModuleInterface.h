@@ -11,12 +11,14 @@ class GameObject;
 class Material;
 class Mesh;
 class Object;
+class RenderNodeQueue;
 class TerrainCulling;
 struct IndexList;
 struct LightmapIndexShift;
 struct SceneCullingParameters;
 struct SceneNodeList;
 struct ShadowCullData;
+struct ShadowProjection;
 
 /// How the ground of a terrain is drawn for global illumination: see MetaPass.h.
 struct TerrainMetaPass
@@ -44,6 +46,9 @@ public:
     /// When all other objects are culled. `visible` is that of the first list; `shadows` is null without lighting.
     virtual void Cull(TerrainCulling& culling, const ShadowCullData* shadows, IndexList& visible,
                       dynamic_array<CustomCullingOutput*>& outputs) = 0;
+
+    /// What throws shadows into one part of a light's shadow map.
+    virtual void AddShadowCasters(TerrainCulling& culling, const ShadowProjection& part, RenderNodeQueue& nodes) {}
 
     /// As seen from the terrain's corner.
     virtual AABB GetBounds(const Object& terrain) const { return AABB::kZero; }

@@ -1,5 +1,6 @@
 #include "Modules/Video/Playback/VideoDataProvider.h"
 
+#include "Modules/WebRequest/Download.h"
 #include "Modules/WebRequest/IWWWStream.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Core/StringCompare.h"
@@ -34,9 +35,13 @@ std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, u
     const core::string path = ResolveMediaPath(location);
     if (core::HasURLScheme(path))
     {
-        // Provisional: waits for web requests, whose stream VideoDataDownloadProvider takes.
-        LogError("Films can't be downloaded yet: %s", path.c_str());
-        return nullptr;
+        IWWWStream* const stream = StartDownload(path);
+        if (!stream)
+            return nullptr;
+        auto download = std::make_unique<VideoDataDownloadProvider>();
+        const bool hasCome = download->Download(*stream, offset, size);
+        stream->Release();
+        return hasCome ? std::move(download) : nullptr;
     }
     auto file = std::make_unique<VideoDataFileProvider>();
     return file->Open(path, offset, size) ? std::move(file) : nullptr;

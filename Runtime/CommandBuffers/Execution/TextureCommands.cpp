@@ -3,6 +3,7 @@
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
+#include "Runtime/Modules/VirtualTexturingModuleInterface.h"
 #include "Runtime/Shaders/Material.h"
 
 using namespace RenderingCommands;
@@ -89,9 +90,11 @@ void CommandBufferExecution::Execute(const IncrementUpdateCount& command)
 
 void CommandBufferExecution::Execute(const ProcessVTFeedback& command)
 {
-    // Provisional: nothing streams the tiles of textures yet, so that nobody wants to know which were looked at.
     RenderTexture* texture;
-    FindTarget(command.texture, "ProcessVTFeedback", texture);
+    VirtualTexturingModuleInterface* const virtualTexturing = GetVirtualTexturingModuleInterface();
+    if (FindTarget(command.texture, "ProcessVTFeedback", texture) && texture && virtualTexturing)
+        virtualTexturing->ProcessFeedback(command.resolver, *texture, command.slice, command.mip,
+                                          {command.x, command.y, command.width, command.height});
 }
 
 // --- Blits ---

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -99,11 +100,18 @@ MeshRenderer::MeshRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer
     m_Data.flags.rayTracingMode = kDynamicTransform;
 }
 
+/// Somebody beside the renderer gives it its mesh.
+static bool HasMeshSource(const GameObject* gameObject)
+{
+    static const NativeTypeRecord* const s_TextMeshType = TypeRegistry::FindTypeByName("TextMesh");
+    return gameObject && (gameObject->GetComponent<MeshFilter>() ||
+                          (s_TextMeshType && gameObject->QueryComponentByType(*s_TextMeshType)));
+}
+
 void MeshRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    // Provisional: a TextMesh would do as well.
-    if (!GetGameObjectPtr() || !GetGameObject().GetComponent<MeshFilter>())
+    if (!HasMeshSource(GetGameObjectPtr()))
         m_Mesh.reference = {};
     UpdateCachedMeshes();
 }

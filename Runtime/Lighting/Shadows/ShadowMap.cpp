@@ -107,6 +107,7 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
 ShadowMap::ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers)
     : SharedObject(kMemTempJobAlloc)
     , m_Light(light.lightData)
+    , m_Terrains(cull.terrainCulling)
     , m_View(*cull.shadowCullData)
     , m_Replacement{cull.replacementShader, cull.replacementTag}
     , m_Receivers(receivers)

@@ -7,6 +7,7 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Shadows/ShadowCascades.h"
 
+class TerrainCulling;
 struct CullResults;
 
 /// How many texels a side of a light's shadow map has. The extent is that of the light on the screen, from 0 to 1.
@@ -62,11 +63,14 @@ private:
     void FitPointLight(dynamic_array<AABB>& casters);
     void FitSpotLight();
 
+    /// Only when the parts are known.
+    void AddTerrains();
     RenderTexture* LendTexture() const;
     void SetLightConstants(BuiltinShaderParams& constants) const;
     void DrawPart(uint32_t part, GlobalShaderProperties& shaderContext);
 
     const SharedObjectRef<const SharedLightData> m_Light;
+    TerrainCulling* const m_Terrains;
     ShadowCullData m_View;
     const ReplacementShader m_Replacement;
     const MinMaxAABB m_Receivers;

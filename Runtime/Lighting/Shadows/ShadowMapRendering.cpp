@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Shadows/ShadowKeywords.h"
 #include "Runtime/Lighting/Shadows/ShadowMap.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
@@ -186,6 +187,25 @@ void ShadowMap::DrawPart(uint32_t part, GlobalShaderProperties& shaderContext)
         device.DisableScissor();
 }
 
+void ShadowMap::AddTerrains()
+{
+    TerrainModuleInterface* const terrains = GetTerrainModuleInterface();
+    if (!terrains || !m_Terrains)
+        return;
+    const uint32_t count = m_Nodes.GetNodeCount();
+    for (int part = 0; part < m_PartCount; ++part)
+    {
+        if (m_Light->m_Type == kLightPoint || m_Splits[part].isEnabled)
+            terrains->AddShadowCasters(*m_Terrains, m_Parts[part], m_Nodes);
+        m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), uint8_t(1 << part));
+    }
+    if (m_Nodes.GetNodeCount() == count)
+        return;
+    m_Passes.clear();
+    AddNodePasses(m_Nodes, m_Replacement, kPassesForShadows, m_Passes);
+    SortNodePasses(m_Nodes, m_View.cameraWorldToClip, m_Passes);
+}
+
 RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
 {
     GfxDevice& device = *GetGfxDevice();
@@ -195,7 +215,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
     if (!texture)
         return nullptr;
 
-    // Provisional: terrains throw no shadows.
+    AddTerrains();
     const bool isPoint = m_Light->m_Type == kLightPoint;
     const bool hadBackfaceMode = device.GetUserBackfaceMode();
     device.SetUserBackfaceMode(isPoint); // a cube's faces are drawn as seen from outside

@@ -1,6 +1,7 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -15,6 +16,7 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
@@ -222,6 +224,61 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
         RenderFrame();
         EXPECT_TRUE(window.Shows("ShadowsOfAll"));
     }
+}
+
+/// Its patches look like the renderers.
+struct FakeTerrain final : TerrainModuleInterface
+{
+    FakeTerrain() { SetTerrainModuleInterface(this); }
+    ~FakeTerrain() { SetTerrainModuleInterface(nullptr); }
+
+    TerrainCulling* CreateCulling(const SceneCullingParameters&) override
+    {
+        return reinterpret_cast<TerrainCulling*>(this);
+    }
+    void DestroyCulling(TerrainCulling*) override {}
+    SceneNodeList GetTerrainNodes(TerrainCulling&) override { return {}; }
+    void AddNodeLists(TerrainCulling&, dynamic_array<SceneNodeList>&) override {}
+    void Cull(TerrainCulling&, const ShadowCullData*, IndexList&, dynamic_array<CustomCullingOutput*>&) override {}
+    void AddShadowCasters(TerrainCulling&, const ShadowProjection&, RenderNodeQueue& nodes) override
+    {
+        PageAllocatorBlock memory(nodes.GetPages());
+        for (Renderer* patch : patches)
+            nodes.AddRenderer(*patch, memory, LightProbeContext());
+    }
+
+    std::vector<Renderer*> patches;
+};
+
+TEST_F(ForwardRenderLoopTest, TerrainsThrowShadows)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    FakeTerrain terrain;
+    for (const auto& [position, color] : {std::pair(Vector3f(-1, 0, 0), ColorRGBAf(1, 0.5F, 0.4F, 1)),
+                                          std::pair(Vector3f(0.6F, 0.5F, 0.5F), ColorRGBAf(0.5F, 0.8F, 0.5F, 1))})
+    {
+        Material& material = *Material::CreateMaterial(*m_Shader, 0);
+        material.SetColor(FastPropertyName("_Color"), color);
+        terrain.patches.push_back(&AddCube(position, 1, material));
+        terrain.patches.back()->SetShadowCastingMode(kShadowCastingOff);
+    }
+    const auto show = [&](LightType type, const Vector3f& position, const char* picture)
+    {
+        Light& light = AddLight(type, position, {1, 1, 1, 1});
+        light.SetRange(8);
+        light.SetSpotAngle(90);
+        light.SetShadows(kShadowHard);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows(picture));
+        light.SetEnabled(false);
+    };
+    show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
+    show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
+    show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
 }
 
 TEST_F(ForwardRenderLoopTest, SpotlightsShineThroughTheScenesCookie)
