@@ -790,7 +790,8 @@ struct GfxCommand<kGfxCmd_BeginRenderPass>
     void Execute(GfxDevice& device) const;
 };
 
-/// The client's records of the back buffer follow the device, which may have made other surfaces.
+/// The client's records of the back buffer follow the device, which may have made other surfaces. The main thread may
+/// look at them meanwhile.
 struct BackBufferRecords
 {
     ClientRenderSurface* color;
@@ -798,8 +799,8 @@ struct BackBufferRecords
 
     void Update(GfxDevice& device) const
     {
-        color->real = device.GetBackBufferColorSurface();
-        depth->real = device.GetBackBufferDepthSurface();
+        std::atomic_ref(color->real).store(device.GetBackBufferColorSurface(), std::memory_order_release);
+        std::atomic_ref(depth->real).store(device.GetBackBufferDepthSurface(), std::memory_order_release);
     }
 };
 

@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 
+#include <atomic>
 #include <cmath>
 
 // Render surfaces
@@ -183,12 +184,13 @@ int32_t GfxDeviceClient::GetActiveRenderTargetCount()
 
 uint32_t GfxDeviceClient::GetTargetSize(uint16_t RenderSurfaceBase::*size, float scale)
 {
-    const auto* color = static_cast<ClientRenderSurface*>(m_ActiveColors[0]);
+    auto* color = static_cast<ClientRenderSurface*>(m_ActiveColors[0]);
     if (!color)
         return 0;
     uint32_t value = color->*size;
-    if (value == 0 && color->real) // the back buffer is as large as the window
-        value = color->real->*size;
+    if (value == 0) // the back buffer is as large as the window
+        if (const RenderSurfaceBase* real = std::atomic_ref(color->real).load(std::memory_order_acquire))
+            value = real->*size;
     return color->flags & kSurfaceCreateDynamicallyScaled ? uint32_t(std::ceil(value * scale)) : value;
 }
 
