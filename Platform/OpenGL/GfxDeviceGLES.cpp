@@ -93,6 +93,7 @@ GfxDeviceGLES::~GfxDeviceGLES()
     DestroyDataBufferPool();
     m_State->DeleteSamplerObjects();
     m_Contexts.reset();
+    GetGraphicsCaps().m_SupportedProgramTypes.clear_dealloc();
 }
 
 // --- Contexts ---

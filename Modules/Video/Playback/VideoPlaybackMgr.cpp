@@ -50,6 +50,8 @@ VideoPlaybackMgr::~VideoPlaybackMgr()
     for (const Closing& closing : s_Closing)
         closing.playback->WaitUntilClosed();
     DeleteClosed();
+    if (s_Closing.empty())
+        s_Closing.clear_dealloc();
     VideoOpenLanes::Clear();
 }
 
