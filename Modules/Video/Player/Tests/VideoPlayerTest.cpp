@@ -30,6 +30,7 @@
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <chrono>
 #include <cmath>
 #include <gmock/gmock.h>
 
@@ -117,10 +118,17 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         GetJobQueue()->CompleteAllJobs();
     }
 
+    /// Films are opened and read meanwhile, which takes its time on a busy machine.
+    template <class Condition>
+    void PlayWhile(Condition condition)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (condition() && std::chrono::steady_clock::now() < end)
+            PlayFrame();
+    }
     void PlayUntil(const VideoPlayer& player, int64_t frame)
     {
-        for (int i = 0; i < 200 && player.GetFrame() != frame; ++i)
-            PlayFrame();
+        PlayWhile([&] { return player.GetFrame() != frame; });
         ASSERT_EQ(player.GetFrame(), frame);
     }
 
@@ -171,8 +179,7 @@ TEST_F(VideoPlayerTest, FilmsPlayOnABox)
     player.SetLooping(true);
     player.SetClip(&MakeClip());
 
-    for (int i = 0; i < 200 && player.GetFrame() < 25; ++i)
-        PlayFrame();
+    PlayWhile([&] { return player.GetFrame() < 25; });
     EXPECT_TRUE(window.Shows("FilmOnABox"));
     for (int i = 0; i < 40; ++i)
         PlayFrame();
@@ -245,8 +252,7 @@ TEST_F(VideoPlayerTest, ListenersMayDoAnything)
     player.SetClip(&MakeClip());
     const int32_t instanceID = player.GetInstanceID();
     RunScript("Game.VideoCalls", "PlayWhenPrepared");
-    for (int i = 0; i < 100 && Object::FindLoaded(instanceID); ++i)
-        PlayFrame();
+    PlayWhile([&] { return Object::FindLoaded(instanceID); });
     EXPECT_EQ(log.GetText(), "prepared\nstarted\n");
     PlayFrame();
     EXPECT_LE(VideoPlaybackMgr::GetGlobal().GetPlaybackCount(), 1u);
@@ -263,8 +269,7 @@ TEST_F(VideoPlayerTest, ScriptsAskAndCommand)
     folder.Write("damaged.webm", "This is no film.");
     player.SetAudioOutputMode(kVideoAudioNone);
     player.SetURL("damaged.webm");
-    for (int i = 0; i < 100 && player.GetPlayback(); ++i)
-        PlayFrame();
+    PlayWhile([&] { return player.GetPlayback(); });
     EXPECT_THAT(log.TakeText(), testing::EndsWith("VideoPlayer cannot play url : damaged.webm\n\nCannot read file.\n"));
     player.SetURL("moon");
     PlayFrame();
@@ -278,8 +283,7 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     GetVideoManager().SetPaused(true);
     player.SetClip(&MakeClip());
     player.SetTime(1);
-    for (int i = 0; i < 100 && !player.IsPrepared(); ++i)
-        PlayFrame();
+    PlayWhile([&] { return !player.IsPrepared(); });
     for (int i = 0; i < 10; ++i)
         PlayFrame();
     EXPECT_TRUE(player.IsPaused());
@@ -288,8 +292,7 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     EXPECT_TRUE(player.IsPlaying());
 
     // It ends once, and begins anew.
-    for (int i = 0; i < 100 && player.IsPlaying(); ++i)
-        PlayFrame();
+    PlayWhile([&] { return player.IsPlaying(); });
     EXPECT_EQ(player.GetFrame(), kFrameCount - 1);
     player.Play();
     PlayUntil(player, 3);
@@ -308,8 +311,7 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     // A pause from before there was a film counts only once.
     player.Stop();
     player.Pause();
-    for (int i = 0; i < 100 && !player.IsPrepared(); ++i)
-        PlayFrame();
+    PlayWhile([&] { return !player.IsPrepared(); });
     PlayFrame();
     GetVideoManager().SetPaused(true);
     player.Play();

@@ -149,6 +149,23 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         return light;
     }
 
+    void ExpectShadowsOfEachLight()
+    {
+        const auto show = [&](LightType type, const Vector3f& position, const char* picture)
+        {
+            Light& light = AddLight(type, position, {1, 1, 1, 1});
+            light.SetRange(8);
+            light.SetSpotAngle(90);
+            light.SetShadows(kShadowHard);
+            RenderFrame();
+            EXPECT_TRUE(window.Shows(picture));
+            light.SetEnabled(false);
+        };
+        show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
+        show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
+        show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
+    }
+
     Camera& m_Camera = Add<Camera>({0, 1, -4}, {0.2F, 0, 0});
     Shader* m_Shader = MakeShader(MakeLitShader());
     Mesh& m_Cube = *MakeObject<Mesh>();
@@ -187,19 +204,7 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
     AddCube({-1, 0, 0}, {1, 0.5F, 0.4F, 1});
     AddCube({0.6F, 0.5F, 0.5F}, {0.5F, 0.8F, 0.5F, 1}); // floats
-    const auto show = [&](LightType type, const Vector3f& position, const char* picture)
-    {
-        Light& light = AddLight(type, position, {1, 1, 1, 1});
-        light.SetRange(8);
-        light.SetSpotAngle(90);
-        light.SetShadows(kShadowHard);
-        RenderFrame();
-        EXPECT_TRUE(window.Shows(picture));
-        light.SetEnabled(false);
-    };
-    show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
-    show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
-    show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
+    ExpectShadowsOfEachLight();
 
     // All at once
     const auto add = [&](LightType type, const Vector3f& position, const ColorRGBAf& color)
@@ -266,19 +271,7 @@ TEST_F(ForwardRenderLoopTest, TerrainsThrowShadows)
         terrain.patches.push_back(&AddCube(position, 1, material));
         terrain.patches.back()->SetShadowCastingMode(kShadowCastingOff);
     }
-    const auto show = [&](LightType type, const Vector3f& position, const char* picture)
-    {
-        Light& light = AddLight(type, position, {1, 1, 1, 1});
-        light.SetRange(8);
-        light.SetSpotAngle(90);
-        light.SetShadows(kShadowHard);
-        RenderFrame();
-        EXPECT_TRUE(window.Shows(picture));
-        light.SetEnabled(false);
-    };
-    show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
-    show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
-    show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
+    ExpectShadowsOfEachLight();
 }
 
 TEST_F(ForwardRenderLoopTest, SpotlightsShineThroughTheScenesCookie)
