@@ -2,7 +2,7 @@
 
 #include "Host/Application.h"
 #include "Platform/macOS/DisplayList.h"
-#include "Platform/macOS/PlayerAppDelegate.h"
+#include "Platform/macOS/Player/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"

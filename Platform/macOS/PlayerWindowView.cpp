@@ -1,7 +1,7 @@
 #include "Platform/macOS/PlayerWindowView.h"
 
 #include "Platform/macOS/ChosenRenderer.h"
-#include "Platform/macOS/PlayerAppDelegate.h"
+#include "Platform/macOS/Player/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 

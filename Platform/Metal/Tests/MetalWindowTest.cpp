@@ -1,6 +1,6 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/DisplayList.h"
-#include "Platform/macOS/PlayerMain.h"
+#include "Platform/macOS/Player/PlayerMain.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"

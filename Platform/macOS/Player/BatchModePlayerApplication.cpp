@@ -1,6 +1,6 @@
-#include "Platform/macOS/BatchModePlayerApplication.h"
+#include "Platform/macOS/Player/BatchModePlayerApplication.h"
 
-#include "Platform/macOS/StartPlayer.h"
+#include "Platform/macOS/Player/StartPlayer.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/FramePacing.h"

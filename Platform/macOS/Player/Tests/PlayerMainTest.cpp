@@ -1,4 +1,4 @@
-#include "Platform/macOS/PlayerMain.h"
+#include "Platform/macOS/Player/PlayerMain.h"
 
 #include "Host/Paths.h"
 #include "Tests/Support/DisplayServer.h"

@@ -1,4 +1,4 @@
-#include "Platform/macOS/StartPlayer.h"
+#include "Platform/macOS/Player/StartPlayer.h"
 
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/macOS/DisplayList.h"

@@ -1,6 +1,6 @@
-#include "Platform/macOS/PlayerApplication.h"
+#include "Platform/macOS/Player/PlayerApplication.h"
 
-#include "Platform/macOS/PlayerAppDelegate.h"
+#include "Platform/macOS/Player/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Logging/Console.h"
 
