@@ -9,8 +9,8 @@ uniform mat4 _PreviousVP, _NonJitteredVP;
 #pragma state zWrite 0 zTest 4 culling 2
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP, _PreviousM;
-uniform float _MotionVectorDepthBias;
-in vec3 in_POSITION0;
+uniform float _MotionVectorDepthBias, _HasLastPositionData;
+in vec3 in_POSITION0, in_TEXCOORD4;
 out vec4 present, previous;
 void main()
 {
@@ -18,7 +18,7 @@ void main()
     gl_Position = quarn_MatrixVP * place;
     gl_Position.z += _MotionVectorDepthBias * gl_Position.w; // before the same surface
     present = _NonJitteredVP * place;
-    previous = _PreviousVP * (_PreviousM * vec4(in_POSITION0, 1));
+    previous = _PreviousVP * (_PreviousM * vec4(_HasLastPositionData > 0.0 ? in_TEXCOORD4 : in_POSITION0, 1));
 }
 #pragma fragment
 uniform float _ForceNoMotion;

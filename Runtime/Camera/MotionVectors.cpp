@@ -118,7 +118,7 @@ void MovingObjects::Collect()
         const bool knowsPrevious = node.previousMatrixFrame == m_Context->m_MotionVectorFrame;
         const Matrix4x4f& previous = knowsPrevious ? node.previousWorldMatrix : node.worldMatrix;
         const MotionPass own(*objects[i].shader);
-        if (own.pass || node.flags.motionVectorMode == kMotionVectorsForceNone ||
+        if (own.pass || node.flags.motionVectorMode == kMotionVectorsForceNone || node.flags.hasPreviousVertices ||
             HasMoved(node, m_Context->m_MotionVectorFrame))
             m_Draws.push_back({i, own.pass ? own : m_BuiltinPass, previous});
     }
@@ -152,7 +152,6 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
     const RenderNodeQueue& nodes = moving.m_Context->m_RenderNodes;
     GfxDevice& device = *GetGfxDevice();
     ShaderPropertySheet& sheet = job.properties.sheet;
-    sheet.SetFloat(s_HasLastPosition, 0);
     sheet.SetFloat(s_DepthBias, GetBuildSettings().enableDynamicBatching ? -0.001F : 0);
     sheet.SetMatrix(s_PreviousVP, moving.m_Camera.previous);
     sheet.SetMatrix(s_PresentVP, moving.m_Camera.present);
@@ -167,6 +166,7 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
         constants.SetLODFade(node);
         constants.SetPassState(node);
         sheet.SetMatrix(s_PreviousMatrix, draw.previousMatrix);
+        sheet.SetFloat(s_HasLastPosition, node.flags.hasPreviousVertices);
         sheet.SetFloat(s_ForceNoMotion, node.flags.motionVectorMode == kMotionVectorsForceNone);
         MaterialPass pass = {};
         const bool isBuiltin = draw.pass.pass == moving.m_BuiltinPass.pass;

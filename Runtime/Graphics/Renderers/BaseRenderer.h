@@ -81,7 +81,7 @@ struct RendererFlags
     uint32_t type : 6; ///< a RendererType
     uint32_t shadowCastingMode : 2;
     uint32_t receivesShadows : 1;
-    uint32_t : 1;
+    uint32_t hasPreviousVertices : 1; ///< of the frame before, as texture coordinate 4. Only of nodes.
     uint32_t motionVectorMode : 2;
     uint32_t isVisible : 1; ///< some camera has seen it in the last frame
     uint32_t reflectionProbeUsage : 2;

@@ -46,6 +46,6 @@ MotionConstants::MotionConstants(const RenderNode& node, uint32_t frame)
     : previousMatrix(node.previousMatrixFrame == frame ? node.previousWorldMatrix : node.worldMatrix)
 {
     constexpr float kDepthBias = -0.001F;
-    params = Vector4f(0, node.flags.motionVectorMode != kMotionVectorsForceNone, kDepthBias,
-                      node.flags.motionVectorMode != kMotionVectorsCamera);
+    params = Vector4f(node.flags.hasPreviousVertices, node.flags.motionVectorMode != kMotionVectorsForceNone,
+                      kDepthBias, node.flags.motionVectorMode != kMotionVectorsCamera);
 }

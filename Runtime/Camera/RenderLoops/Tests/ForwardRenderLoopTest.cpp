@@ -4,6 +4,7 @@
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -12,11 +13,13 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
@@ -307,24 +310,48 @@ TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)
     GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
     m_Camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
     Material& material = AddCube({-1, 0, 0}, {1, 1, 1, 1});
-    MeshRenderer& moving = AddCube({0.6F, 0.5F, 0.5F}, 1, material);
-    moving.SetMotionVectorMode(kMotionVectorsObject);
     const auto renderNextFrame = []
     {
         GetRendererUpdateManager().AdvanceFrameCount();
         GetRenderManager().StorePreviousCameraMatrices();
+        UpdateAllRenderers();
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
         RenderFrame();
     };
-    renderNextFrame();
-    renderNextFrame();
-    m_Camera.GetGameObject().GetTransform()->SetPosition(m_Camera.GetPosition() + Vector3f(0.1F, 0, 0));
-    moving.GetGameObject().GetTransform()->SetPosition({0.6F, 0.9F, 0.5F});
-    renderNextFrame();
-    Texture* const motion =
-        GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
-    ASSERT_TRUE(motion);
-    ShowTexture(*motion, "sampler2D", "vec4(texture(_MainTex, uv).xy * 4 + 0.5, 0, 1)");
-    EXPECT_TRUE(window.Shows("Motion"));
+    const auto expectMotion = [&](Renderer& renderer, Transform& moving)
+    {
+        renderer.SetMotionVectorMode(kMotionVectorsObject);
+        renderNextFrame();
+        renderNextFrame();
+        Transform& eye = *m_Camera.GetGameObject().GetTransform();
+        eye.SetPosition(eye.GetPosition() + Vector3f(0.1F, 0, 0));
+        moving.SetPosition(moving.GetPosition() + Vector3f(0, 0.4F, 0));
+        renderNextFrame();
+        Texture* const motion =
+            GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
+        ASSERT_TRUE(motion);
+        ShowTexture(*motion, "sampler2D", "vec4(texture(_MainTex, uv).xy * 4 + 0.5, 0, 1)");
+        EXPECT_TRUE(window.Shows("Motion"));
+        eye.SetPosition(eye.GetPosition() - Vector3f(0.1F, 0, 0));
+        renderer.SetEnabled(false);
+    };
+    MeshRenderer& cube = AddCube({0.6F, 0.5F, 0.5F}, 1, material);
+    expectMotion(cube, *cube.GetGameObject().GetTransform());
+
+    // A figure stands still, but for its bone.
+    Mesh& skin = *MakeObject<Mesh>();
+    ReadStored(skin, GameData::Mesh(GameData::CubeMesh()));
+    skin.AwakeFromLoad(kAwakeFromFile);
+    const std::vector<BoneWeights4> weights(skin.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
+    skin.SetBoneWeights4(weights.data(), weights.size());
+    skin.SetBindposes(&Matrix4x4f::identity, 1);
+    SkinnedMeshRenderer& figure = Add<SkinnedMeshRenderer>({0.6F, 0.5F, 0.5F}, {0, 0.5F, 0});
+    Transform& bone = *CreateActiveGameObjectWithComponents("bone", {"Transform"})->GetTransform();
+    bone.SetPositionAndRotation({0.6F, 0.5F, 0.5F}, EulerToQuaternion({0, 0.5F, 0}));
+    figure.SetMesh(PPtr<Mesh>(&skin));
+    figure.SetBones({PPtr<Transform>(&bone)});
+    figure.SetMaterial(material.GetInstanceID(), 0);
+    expectMotion(figure, bone);
 }
 
 TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)

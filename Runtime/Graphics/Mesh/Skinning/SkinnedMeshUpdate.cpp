@@ -299,6 +299,7 @@ int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
     node.meshID = m_CachedMesh->GetMeshID();
+    node.flags.hasPreviousVertices = m_SkinnedMotionVectors && found.additional[1].renderingData;
     node.drawData = data;
     node.draw = &DrawMeshNode;
     node.cleanup = &ReleaseMeshNode;
