@@ -1,5 +1,8 @@
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/GameBundle.h"
@@ -35,12 +38,16 @@ BENCHMARK(PlayFrame)->Arg(0)->Arg(10'000)->ArgName("scripts")->Iterations(1)->Us
 static void RunEmptyPlayerLoop(benchmark::State& state)
 {
     ScriptingSystem system;
+    SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    NullGfxDevice device(kMemGfxDevice);
+    SetGfxDevice(&device);
     for (auto _ : state)
     {
         BeginPlayerLoopFrame();
         PlayerLoop();
     }
     ShutdownPlayerLoop();
+    SetGfxDevice(nullptr);
 }
 BENCHMARK(RunEmptyPlayerLoop);
 
