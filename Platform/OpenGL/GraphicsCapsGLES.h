@@ -161,7 +161,6 @@ struct GraphicsCapsGLES
     bool disablesUniformLocations = false;
     bool hasNoSeparateStencil = false; ///< depth and stencil are attached as one
     bool resolvesOnFloatMismatch = false;
-    bool resolvesDepth = false;
     bool disablesMSAA = false;
     bool isMesaIntel = false;
     bool hasPowerVRBuild13To17 = false;

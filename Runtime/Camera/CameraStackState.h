@@ -22,6 +22,7 @@ enum BuiltinRenderTextureType : uint32_t
     kBuiltinRTCameraTarget = 2,
     kBuiltinRTDepth = 3,
     kBuiltinRTDepthNormals = 4,
+    kBuiltinRTDepthCopy = 5,
     kBuiltinRTGBuffer0 = 10,
     kBuiltinRTGBuffer1 = 11,
     kBuiltinRTGBuffer2 = 12,

@@ -132,12 +132,16 @@ static void LoadCameraMatricesToDevice(Camera& camera, bool isJittered)
     }
 }
 
-static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& cull, bool isDeferred)
+static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& cull, uint32_t renderingPath)
 {
     const DeviceSample sample(*GetGfxDevice(), s_OpaqueGeometry);
-    if (!isDeferred)
+    if (renderingPath != kRenderPathDeferred)
     {
-        RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .cull = &cull, .clearsTarget = true});
+        RunForwardRenderLoop(context, context.m_OpaqueObjects,
+                             {.isOpaque = true,
+                              .cull = &cull,
+                              .clearsTarget = true,
+                              .isVertexLit = renderingPath == kRenderPathVertexLit});
         return;
     }
     dynamic_array<RenderObjectData> rest = RenderDeferred(context, cull);
@@ -151,6 +155,7 @@ static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& 
         context, rest,
         {.isOpaque = true, .cull = &cull, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
     settings.SetUseFog(hasFog);
+    CopyDepthOfDeferredCamera(context.m_Camera);
 }
 
 void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
@@ -166,7 +171,7 @@ void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
     context->SetupCameraData(cull.replacementShader != nullptr);
     context->CollectObjects({cull.replacementShader, cull.replacementTag});
 
-    RenderOpaqueGeometry(*context, cull, renderingPath == kRenderPathDeferred);
+    RenderOpaqueGeometry(*context, cull, renderingPath);
     camera.RenderSkybox();
     {
         const DeviceSample sample(device, s_MotionVectors);
@@ -179,7 +184,8 @@ void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
     LoadCameraMatricesToDevice(camera, camera.m_UseJitteredProjectionMatrixForTransparentRendering);
     {
         const DeviceSample sample(device, s_TransparentGeometry);
-        RunForwardRenderLoop(*context, context->m_TransparentObjects, {.isOpaque = false});
+        RunForwardRenderLoop(*context, context->m_TransparentObjects,
+                             {.isOpaque = false, .isVertexLit = renderingPath == kRenderPathVertexLit});
     }
     LoadCameraMatricesToDevice(camera, true);
     device.SetWireframe(isWireframe);

@@ -126,8 +126,6 @@ void FramebufferGLES::ResolveColorSurface(RenderSurfaceGLES& destination, Render
 
 void FramebufferGLES::ResolveDepthSurface(RenderSurfaceGLES& destination)
 {
-    if (!GetGLCaps().resolvesDepth)
-        return;
     PrepareForDraw();
     RenderTargetSetup setup;
     setup.depth = &destination;

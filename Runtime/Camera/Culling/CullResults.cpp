@@ -91,7 +91,9 @@ SharedRendererScene& CullResults::GetOrCreateSharedRendererScene()
         scene.defaultReflection = GetReflectionProbes().defaultReflection;
         if (parameters.cullsPerObject)
         {
-            ScheduleCullPerObjectLights(scene, parameters.renderingPath, parameters.position);
+            // Replacement shaders are never drawn deferred.
+            const uint32_t path = replacementShader ? uint32_t(kRenderPathForward) : parameters.renderingPath;
+            ScheduleCullPerObjectLights(scene, path, parameters.position);
             ScheduleCullPerObjectReflectionProbes(scene);
         }
     }

@@ -214,8 +214,8 @@ void DeferredRender::RenderReflection(const Vector4f& boxMin, const Vector4f& bo
 
 void DeferredRender::RenderReflections()
 {
-    RenderTexture* const reflections =
-        LendTexture(kBuiltinRTReflections, GetCameraTargetGraphicsFormat(m_Stack.hdr, true), "Deferred Reflections");
+    RenderTexture* const reflections = LendTexture(
+        kBuiltinRTReflections, GetCameraTargetGraphicsFormat(m_Stack.hdr, true, true), "Deferred Reflections");
     if (!reflections)
         return;
     {
@@ -342,6 +342,7 @@ void DeferredRender::Run(dynamic_array<RenderObjectData>& rest)
     const bool setsStencilState = std::exchange(m_Properties.setsStencilState, false);
     GetRenderSettings().SetupAmbient();
     RenderGBuffer(*gBuffer);
+    CopyDepthOfDeferredCamera(m_Camera);
     m_Device.ReleaseSharedObject(gBuffer);
     {
         const SavedDeviceMatrices matrices(m_Device);
@@ -363,6 +364,29 @@ void DeferredRender::Run(dynamic_array<RenderObjectData>& rest)
     if (m_Camera.m_ClearStencilAfterLightingPass)
         m_Device.Clear(kGfxClearStencil, ColorRGBAf::kClear, 1, 0);
     m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
+}
+
+void CopyDepthOfDeferredCamera(const Camera& camera)
+{
+    const RenderTexture* const target = camera.GetCurrentTargetTexture();
+    const GraphicsFormat format = target ? target->GetDescriptor().depthStencilFormat : kFormatNone;
+    if (format == kFormatNone || !GetGraphicsCaps().m_HasDepthTextures)
+        return;
+    RenderTextureDesc desc;
+    desc.width = desc.height = -1;
+    desc.colorFormat = kFormatNone;
+    desc.depthStencilFormat = format;
+    desc.flags &= ~uint32_t(kRTFlagAutoGenerateMips);
+    RenderTexture* const copy =
+        GetRenderManager().GetCurrentStackState()->GetBuiltinTemporaryRT(kBuiltinRTDepthCopy, desc);
+    if (!copy)
+        return;
+    copy->SetName("Deferred Depth");
+    copy->SetFilterMode(kTexFilterPoint);
+    copy->Create();
+    GetGfxDevice()->ResolveDepthSurface(target->GetDepthSurface(), copy->GetDepthSurface());
+    for (const char* name : {"_CameraDepthTexture", "_LastCameraDepthTexture"})
+        GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName(name), copy);
 }
 
 dynamic_array<RenderObjectData> RenderDeferred(RenderLoopContext& context, const CullResults& cull)

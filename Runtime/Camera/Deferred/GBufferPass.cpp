@@ -7,7 +7,9 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Culling/ForwardLights.h"
+#include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -42,17 +44,6 @@ uint32_t DeferredLayers::GetExcludedBits(uint32_t cullingMask) const
 GBufferPass::GBufferPass(RenderLoopContext& context)
     : SharedObject(kMemTempJobAlloc), m_Context(&context), m_Objects(context.m_OpaqueObjects, kMemTempJobAlloc)
 {
-}
-
-/// Surfaces with baked light, where that must go together with the shadows of a light that is drawn: the forward loop
-/// knows how.
-static bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights)
-{
-    const bool isLightmapped = node.HasLightmap(kStaticLightmap);
-    if (!isLightmapped && EvaluateLightProbeMode(probes, node) < kLightProbesBaked)
-        return false;
-    const bool isSubtractive = lights.hasMainLight && lights.lights[0].runtimeRole == kLightRoleBakedIndirect;
-    return isSubtractive || (isLightmapped && (lights.hasDirectionalShadowMaskLight || lights.hasLocalShadowMaskLight));
 }
 
 void GBufferPass::Prepare(const CullResults& cull, const DeferredLayers& layers, bool reflectsLater,
@@ -145,7 +136,7 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
     const DeviceStencilState* const stencil = CreateWritingStencil(device);
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, gBuffer.m_Context->m_WorldToCamera};
     SetupNoLight(lights);
-    BatchRenderer batches(device, nodes, true);
+    BatchRenderer batches(device, nodes, GetBuildSettings().enableDynamicBatching);
     ObjectConstants constants(batches, job.properties);
     dynamic_array<ForwardLight> noLights(kMemTempAlloc);
 

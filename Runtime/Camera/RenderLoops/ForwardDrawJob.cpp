@@ -6,6 +6,7 @@
 #include "Runtime/Lighting/Culling/LightScissor.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Lighting/Projectors/ProjectorNodes.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -89,7 +90,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
                                        loop.m_Context->m_SpotCookie};
     const SharedRendererScene& scene = *loop.m_Context->m_Scene;
     const LightmapState& lightmaps = *scene.lightmaps;
-    BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically);
+    BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically && GetBuildSettings().enableDynamicBatching);
     ObjectConstants constants(batches, job.properties);
 
     constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 4999;

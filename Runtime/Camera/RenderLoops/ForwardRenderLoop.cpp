@@ -95,10 +95,12 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
         settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
         settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
-        m_Lighting[i] =
-            BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex), scene.activeLights,
-                                 scene.lightProbes, node.GetProperties(object.subMeshIndex), m_Lights);
-        if (m_Options.cull && !isVertexLit)
+        const bool isLit = subShader.IsVertexLitOrForward();
+        if (isLit)
+            m_Lighting[i] =
+                BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex), scene.activeLights,
+                                     scene.lightProbes, node.GetProperties(object.subMeshIndex), m_Lights);
+        if (m_Options.cull && isLit && !isVertexLit)
             m_ReceivesShadows[i] =
                 m_Shadows.AddReceivers(m_Lighting[i], m_Lights, node, subShader.HasForwardAddShadows());
         AddPasses(i, subShader, isVertexLit, isLightmapped);
@@ -146,7 +148,7 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShad
         case kLightModeAlways:
             return true;
         case kLightModeVertex:
-            return isVertexLit ? !isLightmapped : subShader.IsVertexLitOrForward();
+            return isVertexLit ? !isLightmapped : subShader.HasScreenShadows();
         case kLightModeVertexLM:
             return isVertexLit && isLightmapped;
         case kLightModeForwardBase:

@@ -238,14 +238,11 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
             if (const ActiveLight& first = activeLights.lights[0];
                 !first.hasCookie && (first.cullingMask >> node.layer & 1) != 0)
                 lighting.mainLight = &first;
-        // Lights that fade out are no loss where there is a lightmap.
-        dynamic_array<PerObjectLight> steady(kMemTempAlloc);
-        if (settings.isLightmapped)
-        {
-            std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(steady),
-                         [&](const PerObjectLight& each) { return activeLights.lights[each.light].isVisible; });
-            candidates = {steady.data(), steady.size()};
-        }
+        // Lights out of view would take the place of others, and so change them as the camera turns.
+        dynamic_array<PerObjectLight> visible(kMemTempAlloc);
+        std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(visible),
+                     [&](const PerObjectLight& each) { return activeLights.lights[each.light].isVisible; });
+        candidates = {visible.data(), visible.size()};
         if (!settings.hasMainLightOnly)
             LightChooser(settings, node, activeLights, lighting, lights, probe).Choose(candidates);
     }
@@ -343,9 +340,10 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
     Vector4f x(0, 0, 0, 0), y(0, 0, 0, 0), z(0, 0, 0, 0), falloff(1, 1, 1, 1);
     Vector4f colors[kMostVertexLights] = {{0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 0}};
     const uint32_t count = std::min(lighting.vertexLightCount, kMostVertexLights);
+    const uint32_t firstVertexLight = lighting.firstLight + lighting.pixelLightCount;
     for (uint32_t i = 0; i < count; ++i)
     {
-        const ForwardLight& each = lights[lighting.firstLight + lighting.pixelLightCount + i];
+        const ForwardLight& each = lights[firstVertexLight + i];
         const SharedLightData& light = *each.light->lightData;
         const Vector3f position = light.GetPosition();
         x[int(i)] = position.x;
@@ -353,7 +351,7 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
         z[int(i)] = position.z;
         falloff[int(i)] = kFalloff / Square(light.GetRange());
         float share = each.occlusion;
-        if (i == 0 && lighting.lastPixelLightFade != 1)
+        if (i == 0 && lighting.pixelLightCount > 0 && each.light == lights[firstVertexLight - 1].light)
             share *= 1 - lighting.lastPixelLightFade; // the rest has a pass
         else if (i == count - 1)
             share *= lighting.lastVertexLightFade;

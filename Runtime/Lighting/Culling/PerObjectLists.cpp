@@ -3,7 +3,6 @@
 #include "Runtime/Camera/CameraState.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -86,16 +85,20 @@ static bool IsLightmapped(const RenderNode& node)
     return node.HasLightmap(kStaticLightmap);
 }
 
+bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights)
+{
+    const bool isLightmapped = IsLightmapped(node);
+    if (!isLightmapped && EvaluateLightProbeMode(probes, node) < kLightProbesBaked)
+        return false;
+    const bool isSubtractive = lights.hasMainLight && lights.lights[0].runtimeRole == kLightRoleBakedIndirect;
+    return isSubtractive || (isLightmapped && (lights.hasDirectionalShadowMaskLight || lights.hasLocalShadowMaskLight));
+}
+
 /// With deferred shading, all lights light all objects, except where that can't be done.
 static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRendererScene& scene)
 {
-    const ActiveLights& active = scene.activeLights;
-    constexpr uint32_t kTargetsWithShadowMask = 5;
     constexpr int32_t kLastOpaqueQueue = 2500;
-    if (IsLightmapped(node) && (GetGraphicsCaps().m_MaxRenderTargets < kTargetsWithShadowMask ||
-                                (active.hasMainLight && active.lights[0].runtimeRole == kLightRoleBakedIndirect)))
-        return true;
-    if (scene.lightProbes.HasProbes() && node.flags.lightProbeUsage != kLightProbesOff)
+    if (NeedsForwardLight(node, scene.lightProbes, scene.activeLights))
         return true;
     return std::any_of(node.materials, node.materials + node.materialCount,
                        [&](const RenderNodeMaterial& material)

@@ -3,6 +3,8 @@
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 
 class SharedRendererScene;
+class LightProbeContext;
+struct RenderNode;
 
 // Each object that is drawn gets a list of the lights that reach it, and one of the reflection probes around it. Jobs
 // write them: wait for the fence of the list.
@@ -12,6 +14,10 @@ class SharedRendererScene;
 void ScheduleCullPerObjectLights(SharedRendererScene& scene, uint32_t renderingPath, const Vector3f& position);
 /// For the scene's nodes and reflection probes.
 void ScheduleCullPerObjectReflectionProbes(SharedRendererScene& scene);
+
+/// Surfaces with baked light that must go together with the shadows of a light that is drawn: deferred shading doesn't
+/// know how.
+bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights);
 
 /// Whether the light leaves out an object, wherever that is: because of its layer, or because the object's lightmap has
 /// the light.

@@ -194,6 +194,7 @@ void RenderSettings::SetupAmbient() const
     BuiltinShaderParams& constants = GetGfxDevice()->GetBuiltinParams();
     const Vector4f sky = ToVector(GammaToActiveColorSpace(m_AmbientSkyColor));
     constants.SetVector(kShaderVecLightmodelAmbient, sky * 0.5F);
+    constants.SetVector(kShaderVecAmbient, sky);
     constants.SetVector(kShaderVecAmbientSky, sky);
     constants.SetVector(kShaderVecAmbientEquator, ToVector(GammaToActiveColorSpace(m_AmbientEquatorColor)));
     constants.SetVector(kShaderVecAmbientGround, ToVector(GammaToActiveColorSpace(m_AmbientGroundColor)));

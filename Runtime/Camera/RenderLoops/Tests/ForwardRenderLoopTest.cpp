@@ -425,4 +425,61 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
     EXPECT_TRUE(window.Shows("Crowd"));
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
+
+TEST_F(ForwardRenderLoopTest, LampsOutOfViewTakeNobodysPlace)
+{
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    GetQualitySettings().SetPixelLightCount(1);
+    AddLight(kLightPoint, {0, 0.5F, 0}, {0.8F, 0.8F, 0.8F, 1});
+    RenderFrame();
+    const OffscreenDevice::Pixel before = window.GetPixel(80, 40);
+    EXPECT_GT(before[0], 50);
+    AddLight(kLightPoint, {-6, 0.5F, 0}, {1, 1, 1, 1}).SetIntensity(4);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 40), before);
+}
+
+TEST_F(ForwardRenderLoopTest, UnlitThingsReceiveNoShadows)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(40);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddCube({0, 1, 1}, 1, *Material::CreateMaterial(*m_Shader, 0)).SetReceivesShadows(false);
+    Material& unlit = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+    unlit.SetCustomRenderQueue(2000);
+    MeshRenderer& ground = AddCube({0, -10.5F, 0}, 20, unlit);
+    const int64_t draws = CountDraws();
+    ground.SetReceivesShadows(false);
+    EXPECT_EQ(CountDraws(), draws);
+}
+
+TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
+{
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    GameData::ShaderDescription lit = GameData::ReadShaderFile(LIT_SHADER);
+    Shader* const whole = MakeShader(GameData::Shader(lit));
+    std::erase_if(lit.passes,
+                  [](const GameData::ShaderPass& pass) { return pass.tags.at("LIGHTMODE") == "ShadowCaster"; });
+    Material& material = *Material::CreateMaterial(*whole, 0);
+    AddCube({0, 0, 0}, 1, material);
+    AddLight(kLightPoint, {0, 1.5F, -2}, {1, 1, 1, 1}).SetRange(4);
+    const auto expectSameLight = [&](const char* drawn)
+    {
+        int light[2];
+        for (const bool isDeferred : {false, true})
+        {
+            m_Camera.SetRenderingPath(isDeferred ? kRenderPathDeferred : kRenderPathForward);
+            RenderFrame();
+            light[isDeferred] = window.GetPixel(80, 60)[0];
+        }
+        EXPECT_GT(light[false], 0) << drawn;
+        EXPECT_NEAR(light[true], light[false], 2) << drawn;
+    };
+    expectSameLight("as usual");
+    material.SetShader(MakeShader(GameData::Shader(lit)));
+    expectSameLight("without a pass for shadows");
+    m_Camera.SetReplacementShader(whole, "");
+    expectSameLight("by a replacement shader");
+}
 } // namespace
