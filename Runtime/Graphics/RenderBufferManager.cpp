@@ -165,8 +165,9 @@ void RenderBufferManager::ForgetTexture(const RenderTexture& texture)
 
 // --- Buffers ---
 
-GfxBuffer* RenderBufferManager::GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride)
+GfxBuffer* RenderBufferManager::TakeFreeBuffer(size_t size, uint32_t target, uint32_t stride)
 {
+    const Mutex::AutoLock lock(m_BufferMutex);
     for (size_t i = m_FreeBuffers.size(); i-- > 0;)
     {
         GfxBuffer* buffer = m_FreeBuffers[i].buffer;
@@ -177,6 +178,13 @@ GfxBuffer* RenderBufferManager::GetTempGraphicsBuffer(size_t size, uint32_t targ
         m_FreeBuffers.erase(m_FreeBuffers.begin() + i);
         return buffer;
     }
+    return nullptr;
+}
+
+GfxBuffer* RenderBufferManager::GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride)
+{
+    if (GfxBuffer* buffer = TakeFreeBuffer(size, target, stride))
+        return buffer;
     GfxBufferDesc desc;
     desc.size = size;
     desc.target = target;
@@ -190,6 +198,7 @@ GfxBuffer* RenderBufferManager::GetTempGraphicsBuffer(size_t size, uint32_t targ
 
 void RenderBufferManager::ReleaseTempGraphicsBuffer(GfxBuffer* buffer)
 {
+    const Mutex::AutoLock lock(m_BufferMutex);
     m_FreeBuffers.push_back({buffer, m_CollectionCount});
 }
 
@@ -213,11 +222,12 @@ void RenderBufferManager::GarbageCollect(uint32_t maximumAge)
     // The oldest stand in front.
     while (!m_FreeTextures.empty() && isOld(m_FreeTextures.front()))
         DeleteObjectInternal(m_FreeTextures.front().texture); // and so it leaves the array
+    DeleteReleasedBuffers();
+    const Mutex::AutoLock lock(m_BufferMutex);
     GfxDevice* device = GetUncheckedGfxDevice();
     const auto young = std::find_if_not(m_FreeBuffers.begin(), m_FreeBuffers.end(), isOld);
     std::for_each(m_FreeBuffers.begin(), young, [&](const FreeBuffer& free) { DeleteBuffer(*device, free.buffer); });
     m_FreeBuffers.erase(m_FreeBuffers.begin(), young);
-    DeleteReleasedBuffers();
 }
 
 void RenderBufferManager::Cleanup()

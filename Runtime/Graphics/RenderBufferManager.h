@@ -2,6 +2,9 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
+#include "Runtime/Threads/Mutex.h"
+
+#include <atomic>
 
 class GfxBuffer;
 class RenderTexture;
@@ -41,6 +44,7 @@ public:
 
     /// With any contents. `target` are GfxBufferTarget bits.
     GfxBuffer* GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride);
+    /// Any thread: those that draw may have the last reference to what borrowed it.
     void ReleaseTempGraphicsBuffer(GfxBuffer* buffer);
     /// Destroys any buffer, with its number: at once on a thread that draws, else when garbage is next collected. Null
     /// is ignored. Any thread.
@@ -58,6 +62,7 @@ private:
 
     RenderTexture* TakeFreeTexture(const RenderTextureDesc& desc);
     RenderTexture* MakeTexture(const RenderTextureDesc& desc, bool isValid);
+    GfxBuffer* TakeFreeBuffer(size_t size, uint32_t target, uint32_t stride);
 
     struct FreeTexture
     {
@@ -74,8 +79,9 @@ private:
     static inline RenderBufferManager* s_Instance = nullptr;
     // There are some dozens at most, which a walk over an array finds as fast as any table. The latest stand behind.
     dynamic_array<FreeTexture> m_FreeTextures{kMemTexture};
-    dynamic_array<FreeBuffer> m_FreeBuffers{kMemGfxDevice};
-    uint32_t m_CollectionCount = 0;
+    Mutex m_BufferMutex;
+    dynamic_array<FreeBuffer> m_FreeBuffers{kMemGfxDevice}; // guarded by the mutex
+    std::atomic<uint32_t> m_CollectionCount = 0;
     uint32_t m_CreatedCount = 0;
     uint32_t m_StereoUsage = 0;
 };

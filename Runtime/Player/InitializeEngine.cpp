@@ -114,6 +114,7 @@ void CleanupEngine()
     if (GfxDevice* device = GetUncheckedGfxDevice())
     {
         device->WaitForRenderJobs();
+        device->PutAllGeometryJobFences(); // what they write to goes with the objects
         device->FinishRendering();
     }
     CleanupAllObjects();

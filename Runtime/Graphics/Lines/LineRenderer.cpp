@@ -172,7 +172,7 @@ void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfor
         box.Encapsulate(position);
     AABB bounds = box.ToAABB();
     if (!m_Positions.empty())
-        bounds.m_Extent += Vector3f::kOne * (m_Parameters->widthMultiplier * 0.5F);
+        bounds.m_Extent += Vector3f::kOne * (m_Parameters->GetMaximumWidth() * 0.5F);
     m_Data.localBounds = bounds;
     if (!m_UseWorldSpace)
         return UpdateRendererTransform(*this, localToWorld, transformType, record);

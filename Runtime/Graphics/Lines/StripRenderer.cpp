@@ -19,6 +19,9 @@
 
 LineStripBuffers::~LineStripBuffers()
 {
+    // Jobs may still write what nobody has drawn.
+    if (GfxDevice* device = GetGfxDeviceThreadLocal())
+        device->PutGeometryJobFence(fence);
     RenderBufferManager* manager = RenderBufferManager::Get();
     for (GfxBuffer* buffer : {vertices, indices})
         if (buffer && manager)
@@ -51,6 +54,7 @@ LineParameters& StripRenderer::ChangeParameters()
         m_Parameters = copy;
     }
     ReportChange();
+    MarkDirty(); // the width is part of the bounds
     return *m_Parameters;
 }
 
@@ -75,6 +79,12 @@ void StripRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
     MarkDirty();
     if (mode == kAwakeDefault || mode & kFromData)
         UpdateMaskProperty();
+}
+
+void StripRenderer::MainThreadCleanup()
+{
+    m_Buffers = {};
+    Super::MainThreadCleanup();
 }
 
 void StripRenderer::SetMaskInteraction(SpriteMaskInteraction interaction)

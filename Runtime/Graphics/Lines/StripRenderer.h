@@ -11,7 +11,7 @@ struct CullingViewInfo;
 struct LineStrip;
 
 /// The buffers in which jobs write the strips that one view sees. Renderers and nodes have references; with the last
-/// one, others may have the buffers. Main thread only.
+/// one, others may have the buffers. Main thread, and those that draw.
 class LineStripBuffers : public SharedObject
 {
 public:
@@ -35,6 +35,7 @@ public:
     void CheckConsistency() override;
     void Reset() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void MainThreadCleanup() override;
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
     void RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip) override;
 

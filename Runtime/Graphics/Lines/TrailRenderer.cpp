@@ -150,6 +150,8 @@ void TrailRenderer::PositionsChanged()
 
 void TrailRenderer::Clear()
 {
+    if (m_Data.previousMatrixFrame != RendererData::kNeverUpdated)
+        UpdateNow(); // or the next update would begin where the object was before
     m_Points.clear_dealloc();
     m_Oldest = 0;
     m_HasLastPosition = false;
@@ -314,7 +316,7 @@ void TrailRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfo
     MinMaxAABB box = m_PointBox;
     box.Encapsulate(localToWorld.GetPosition());
     AABB bounds = box.ToAABB();
-    bounds.m_Extent += Vector3f::kOne * (m_Parameters->widthMultiplier * 0.5F);
+    bounds.m_Extent += Vector3f::kOne * (m_Parameters->GetMaximumWidth() * 0.5F);
     Matrix4x4f worldToLocal;
     Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
     m_Data.localBounds = TransformAABB(bounds, worldToLocal);

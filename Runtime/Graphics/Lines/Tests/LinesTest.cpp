@@ -98,6 +98,34 @@ TEST_F(LinesTest, PositionsOutsideAreRefused)
     EXPECT_FLOAT_EQ(mesh.GetLocalBounds().GetExtent().x, 2);
 }
 
+TEST_F(LinesTest, ClearedTrailsBeginWhereTheyAre)
+{
+    auto& trail = AddStrip<TrailRenderer>();
+    GetTimeManager().SetCaptureDeltaTime(0.1F);
+    const auto moveTo = [&](float x)
+    {
+        GetTimeManager().Update(0);
+        trail.GetGameObject().GetTransform()->SetPosition({x, 0, 0});
+    };
+    moveTo(1);
+    EXPECT_GE(trail.GetPositionCount(), 1);
+    moveTo(50);
+    trail.Clear();
+    moveTo(51);
+    ASSERT_EQ(trail.GetPositionCount(), 2);
+    EXPECT_EQ(trail.GetPosition(0).x, 50);
+}
+
+TEST_F(LinesTest, WideLinesHaveWideBounds)
+{
+    auto& line = AddStrip<LineRenderer>();
+    line.SetPositionCount(2);
+    line.SetPosition(1, {4, 0, 0});
+    EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 0.5F);
+    line.ChangeParameters().SetStartWidth(3);
+    EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 1.5F);
+}
+
 TEST(LineStripTest, WritesAsManyVerticesAsItSays)
 {
     const Vector3f points[] = {{0, 0, -5}, {1, 0, -5}, {1, 0, -5}, {1, 1, -5}, {0, 0, -5}};
