@@ -116,7 +116,7 @@ function(engine_shaders)
     add_custom_command(OUTPUT ${twin}.cpp ${twin}.h COMMAND WriteShaderTwin ${source} ${twin}
       DEPENDS WriteShaderTwin ${source} VERBATIM)
     target_sources(${name} PRIVATE ${twin}.cpp ${twin}.h)
-    set_source_files_properties(${twin}.cpp PROPERTIES COMPILE_OPTIONS "-O2;-fsingle-precision-constant;-Wno-unused-but-set-variable")
+    set_source_files_properties(${twin}.cpp PROPERTIES COMPILE_OPTIONS "-O2;-fsingle-precision-constant;-Wno-unused-variable;-Wno-unused-but-set-variable")
   endforeach()
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()

@@ -63,13 +63,18 @@ struct Held
     T* native;
 };
 
-/// T is a struct, a number, or a class of engine objects, of which pointers or PPtrs are given. Returns the count.
+/// T is a struct, a number, a text, or a class of engine objects, of which pointers or PPtrs are given. Returns the
+/// count.
 template <class T, class Given>
 int32_t CopyToScriptingArray(ScriptingArrayPtr array, const Given* given, size_t count)
 {
     if constexpr (std::is_base_of_v<Object, T>)
         for (size_t i = 0; i < count; ++i)
             SetScriptingArrayElement(array, uint32_t(i), GetOrCreateScriptingWrapper(static_cast<T*>(given[i])));
+    else if constexpr (std::is_same_v<T, core::string>)
+        for (size_t i = 0; i < count; ++i)
+            SetScriptingArrayElement(array, uint32_t(i),
+                                     reinterpret_cast<ScriptingObjectPtr>(scripting_string_new(given[i])));
     else
         std::copy_n(given, count, GetScriptingArrayElements<T>(array));
     return int32_t(count);

@@ -127,6 +127,20 @@ struct Argument<T&>
     static T& Get(T* variable) { return *variable; }
 };
 
+/// Null is empty.
+template <>
+struct Argument<const dynamic_array<core::string>&> : Unchecked
+{
+    using Managed = ScriptingArrayPtr;
+    static dynamic_array<core::string> Get(ScriptingArrayPtr array)
+    {
+        dynamic_array<core::string> texts(kMemTempAlloc);
+        if (array)
+            ScriptingStringArrayToStrings(texts, array);
+        return texts;
+    }
+};
+
 template <class T>
 struct Argument<std::span<T>> : Unchecked
 {

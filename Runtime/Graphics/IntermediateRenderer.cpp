@@ -53,6 +53,8 @@ IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Mat
 void IntermediateRenderer::SetPropertyBlock(const ShaderPropertySheet* sheet)
 {
     CopyPropertyBlock(m_CustomProperties, sheet, kMemTempJobAlloc);
+    if (m_CustomProperties)
+        m_CustomProperties->ComputeHashes(); // by which draws find out whether they differ
 }
 
 void IntermediateRenderer::SetSharedProperties(ShaderPropertySheet* sheet)

@@ -232,6 +232,7 @@ InstancedMeshIntermediateRenderer* InstancedMeshIntermediateRenderer::Create(con
     const bool hasBounds = params.worldBounds != AABB::kZero;
     const AABB bounds = hasBounds ? params.worldBounds : CalculateBounds(mesh.GetLocalBounds(), places);
     auto* renderer = new InstancedMeshIntermediateRenderer(rest, bounds, mesh, subMesh);
+    sheet->ComputeHashes();
     renderer->SetSharedProperties(sheet);
     sheet->Release();
     return renderer;

@@ -114,6 +114,7 @@ struct PreparedRendererList::Job final : SharedObject
 void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
 {
     SetLightmapDecodeValues(*list.m_Scene->lightmaps, properties.sheet);
+    properties.remapsMaterialKeywords = list.m_OverrideShader != nullptr;
     for (uint32_t i = first; i < end;)
     {
         i = DrawBatches(list, i);

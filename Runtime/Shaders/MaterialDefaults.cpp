@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
@@ -46,7 +47,8 @@ void Material::CleanupClass()
 
 Material* Material::GetDefaultMaterial()
 {
-    return GetOrCreate(kStandardMaterial, {"Standard"});
+    Material* const own = GetRenderPipelineDefaultMaterial(kPipelineMaterialStandard);
+    return own ? own : GetOrCreate(kStandardMaterial, {"Standard"});
 }
 
 Material* Material::GetDefaultMaterialIfMade()
@@ -56,17 +58,20 @@ Material* Material::GetDefaultMaterialIfMade()
 
 Material* Material::GetDefaultParticleMaterial()
 {
-    return GetOrCreate(kParticleMaterial, {"Particles/Standard Unlit"});
+    Material* const own = GetRenderPipelineDefaultMaterial(kPipelineMaterialParticle);
+    return own ? own : GetOrCreate(kParticleMaterial, {"Particles/Standard Unlit"});
 }
 
 Material* Material::GetDefaultLineMaterial()
 {
-    return GetOrCreate(kLineMaterial, {"Legacy Shaders/Particles/Alpha Blended Premultiply"});
+    Material* const own = GetRenderPipelineDefaultMaterial(kPipelineMaterialLine);
+    return own ? own : GetOrCreate(kLineMaterial, {"Legacy Shaders/Particles/Alpha Blended Premultiply"});
 }
 
 Material* Material::GetDefaultTerrainMaterial()
 {
-    return GetOrCreate(kTerrainMaterial, {"Nature/Terrain/Standard", "Nature/Terrain/Diffuse"});
+    Material* const own = GetRenderPipelineDefaultMaterial(kPipelineMaterialTerrain);
+    return own ? own : GetOrCreate(kTerrainMaterial, {"Nature/Terrain/Standard", "Nature/Terrain/Diffuse"});
 }
 
 Material* Material::GetStencilWriteMaterial()

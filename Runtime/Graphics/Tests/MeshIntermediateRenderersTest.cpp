@@ -156,3 +156,18 @@ TEST_F(MeshIntermediateRenderersTest, GathersThePropertiesOfInstances)
     EXPECT_EQ(endless->GetRendererData().worldBounds, AABB::kZero);
     EXPECT_NE(log.TakeText(), "");
 }
+
+TEST_F(MeshIntermediateRenderersTest, PropertiesTellDrawsApart)
+{
+    const auto getHash = [&](float red)
+    {
+        ShaderPropertySheet own(kMemRenderer);
+        own.SetVector(FastPropertyName("_Color"), Vector4f(red, 0, 0, 1));
+        params.properties = &own;
+        const std::unique_ptr<IntermediateRenderer> renderer(
+            new MeshIntermediateRenderer(params, mesh, 0, Matrix4x4f::identity));
+        return AddNode(*renderer)->GetPropertiesWithHashes(0).valueHash;
+    };
+    EXPECT_EQ(getHash(0.2F), getHash(0.2F));
+    EXPECT_NE(getHash(0.2F), getHash(0.8F));
+}

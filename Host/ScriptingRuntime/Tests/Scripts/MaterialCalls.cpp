@@ -33,6 +33,10 @@ void CheckMaterials()
 
     material->EnableKeyword("PIXELSNAP_ON");
     Expect(material->IsKeywordEnabled("PIXELSNAP_ON") && !copy->IsKeywordEnabled("PIXELSNAP_ON"));
+    using Texts = Array<String*>;
+    CallEngine<"QuarnEngine.Material::SetShaderKeywords">(copy, Texts::New({String::New("PIXELSNAP_ON")}));
+    CallEngine<"QuarnEngine.Material::SetShaderKeywords">(material, static_cast<Texts*>(nullptr));
+    Expect(copy->IsKeywordEnabled("PIXELSNAP_ON") && !material->IsKeywordEnabled("PIXELSNAP_ON"));
     material->SetRenderQueue(2000);
     Expect(material->GetRenderQueue() == 2000);
     material->SetRenderQueue(-1);
