@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/Exception.h"
 #include "Host/ScriptingRuntime/QuarnEngine.h"
 
 namespace QuarnEngine
@@ -62,9 +63,10 @@ struct Texture2D : Texture
         constexpr int32_t kAllMips = -1;
         constexpr void* kNoNativeTexture = nullptr;
         const int32_t colorSpace = format == GraphicsFormat::kRGBA8_SRGB;
-        CallEngine<"QuarnEngine.Texture2D::Internal_CreateImpl", bool>(this, width, height, kAllMips, format,
-                                                                       colorSpace, int32_t(hasMipMap), kNoNativeTexture,
-                                                                       std::string_view());
+        if (!CallEngine<"QuarnEngine.Texture2D::Internal_CreateImpl", bool>(this, width, height, kAllMips, format,
+                                                                            colorSpace, int32_t(hasMipMap),
+                                                                            kNoNativeTexture, std::string_view()))
+            Throw<System::ArgumentException>("There is no texture of this size and format.");
     }
 
     void SetPixels32(Array<Color32>* colors, int32_t mip = 0)

@@ -10,7 +10,7 @@
 
 static Material* FindLoadedMaterial(int32_t materialID)
 {
-    return static_cast<Material*>(Object::FindLoaded(materialID));
+    return dynamic_object_cast<Material>(Object::FindLoaded(materialID));
 }
 
 void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uint32_t inLayer)
@@ -84,7 +84,7 @@ void RenderNode::SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const
 void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t volume,
                                    const LightProbeContext& lightProbes)
 {
-    const auto* anchor = probeAnchor != 0 ? static_cast<const Transform*>(Object::FindLoaded(probeAnchor)) : nullptr;
+    const auto* anchor = probeAnchor != 0 ? dynamic_object_cast<Transform>(Object::FindLoaded(probeAnchor)) : nullptr;
     const ReflectionProbeSamplingBounds sampling = ReflectionProbeAnchorManager::GetSamplingBounds(anchor, worldBounds);
     probeAnchorBounds = sampling.bounds;
     anchorProbe = sampling.probe ? uint16_t(sampling.probe->GetRecordIndex()) : kNoProbe;

@@ -221,6 +221,8 @@ void ObjectCloner::AddClonesTo(AwakeFromLoadQueue& queue) const
 {
     for (const ClonePair& pair : m_Pairs)
     {
+        if (m_Pairs.size() == 1)
+            pair.clone->AwakeFromLoadThreaded(); // an asset's data may lie in a file of their own
         ReportObjectChanged(pair.clone);
         queue.Add(*pair.clone);
     }

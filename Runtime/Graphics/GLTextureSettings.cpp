@@ -61,10 +61,11 @@ void GLTextureSettings::Apply(TextureID texture, TextureDimension dimension, boo
         std::replace(std::begin(wraps), std::end(wraps), kTexWrapMirrorOnce, kTexWrapMirror);
     }
 
-    const bool neverAnisotropic = m_FilterMode == kTexFilterPoint || m_Aniso == 0;
+    const TextureFilterMode filterMode = std::clamp(m_FilterMode, kTexFilterPoint, kTexFilterTrilinear);
+    const bool neverAnisotropic = filterMode == kTexFilterPoint || m_Aniso == 0;
     const TextureSamplerDesc desc = {
         .dimension = dimension,
-        .filterMode = m_FilterMode == kTexFilterTrilinear && !hasMipMap ? kTexFilterBilinear : m_FilterMode,
+        .filterMode = filterMode == kTexFilterTrilinear && !hasMipMap ? kTexFilterBilinear : filterMode,
         .wrapU = wraps[0],
         .wrapV = wraps[1],
         .wrapW = wraps[2],

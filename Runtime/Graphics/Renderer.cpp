@@ -392,10 +392,10 @@ Transform& Renderer::GetTransformForRendering() const
 {
     if (m_Data.staticBatchSubMeshCount == 0)
         return *GetGameObject().GetTransform();
-    Object* root = Object::FindLoaded(m_StaticBatchRoot.GetInstanceID());
+    auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(m_StaticBatchRoot.GetInstanceID()));
     if (!root)
-        root = Object::FindLoaded(s_IdentityTransform.GetInstanceID());
-    return root ? *static_cast<Transform*>(root) : *GetGameObject().GetTransform();
+        root = static_cast<Transform*>(Object::FindLoaded(s_IdentityTransform.GetInstanceID()));
+    return root ? *root : *GetGameObject().GetTransform();
 }
 
 bool Renderer::IsIdentityTransform(const Transform& transform)

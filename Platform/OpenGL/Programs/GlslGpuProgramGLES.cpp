@@ -154,7 +154,7 @@ GfxPrimitiveType GetPrimitive(GLint geometryInput)
 GlslGpuProgramGLES::GlslGpuProgramGLES(GfxDeviceGLES& device, core::string_ref source, GpuProgramCreationRecord& record)
     : GpuProgram(kLinkedGLSL), m_Device(device), m_Api(device.GetApi()), m_Name(record.shaderName, kMemShader)
 {
-    m_Failed = !source.empty();
+    m_Failed = true;
     if (source.empty())
         return;
     if (!Create(source))

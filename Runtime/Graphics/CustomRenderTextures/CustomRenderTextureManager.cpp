@@ -278,6 +278,7 @@ void CustomRenderTextureManager::UpdateTextures()
                                  DrawUpdate(*texture, *material, image);
                          });
         }
+        texture->CopyFromDoubleBuffer(); // or others would see the last update only with the next
         texture->UpdatesDone();
     }
 }

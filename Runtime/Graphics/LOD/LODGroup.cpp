@@ -82,7 +82,7 @@ dynamic_array<Stored> TransferLODs(TransferFunction& transfer, dynamic_array<LOD
     for (const LOD& lod : lods)
         stored.emplace_back().lod = lod;
     transfer.Transfer(stored, "m_LODs");
-    if constexpr (TransferFunction::kIsReading)
+    if constexpr (TransferFunction::kIsReading || TransferFunction::kIsRemapping)
     {
         lods.clear();
         for (const Stored& entry : stored)

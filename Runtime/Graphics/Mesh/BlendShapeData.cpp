@@ -22,7 +22,7 @@ bool BlendShapeData::IsSound(uint32_t vertexCount) const
         std::ranges::all_of(channels,
                             [&](const MeshBlendShapeChannel& channel)
                             {
-                                return channel.frameIndex >= 0 && channel.frameCount >= 0 &&
+                                return channel.frameIndex >= 0 && channel.frameCount > 0 &&
                                        uint64_t(channel.frameIndex) + uint64_t(channel.frameCount) <= shapes.size();
                             });
     return hasSoundShapes && hasSoundChannels && fullWeights.size() == shapes.size() &&

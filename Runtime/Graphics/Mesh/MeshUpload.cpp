@@ -265,5 +265,5 @@ bool Mesh::GetDrawData(DrawMeshData& data, Mesh* additional, Mesh* secondAdditio
     for (const Mesh* mesh : {additional, secondAdditional})
         if (mesh)
             data.additional[count++] = {mesh->m_VertexFormat, mesh->m_RenderingData};
-    return m_RenderingData->vertexBuffers[0] != nullptr;
+    return m_RenderingData->vertexBuffers[0] && !m_SharedData->subMeshes.empty();
 }

@@ -142,6 +142,9 @@ RenderTexture::SurfaceFormats RenderTexture::ComputeSamplesAndFormats(const Rend
 void RenderTexture::SanitizeDesc(RenderTextureDesc& desc)
 {
     constexpr int kMostSamples = 32;
+    for (GraphicsFormat* format : {&desc.colorFormat, &desc.depthStencilFormat})
+        if (uint32_t(*format) >= kGraphicsFormatCount)
+            *format = kFormatNone;
     for (int32_t* size : {&desc.width, &desc.height, &desc.volumeDepth})
         *size = std::max(*size, 1);
     desc.antiAliasing = std::clamp(desc.antiAliasing, 1, kMostSamples);

@@ -35,7 +35,7 @@ void CheckPixels()
     ExpectThrows<System::ArgumentException>([&] { board->GetPixels32(2); });
     board->Apply(true);
     ExpectThrows<System::ArgumentException>([&] { board->GetPixels32(); });
-    ExpectThrows<System::NullReferenceException>([] { New<Texture2D>(16385, 1)->GetWidth(); });
+    ExpectThrows<System::ArgumentException>([] { New<Texture2D>(16385, 1); });
 
     constexpr void* kNoNativeTexture = nullptr;
     auto* fog = New<Texture3D>();

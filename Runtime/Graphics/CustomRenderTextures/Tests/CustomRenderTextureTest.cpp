@@ -81,9 +81,7 @@ TEST_F(CustomRenderTextureTest, PaintsOnWhatItPaintedBefore)
     NextFrame();
     GetCustomRenderTextureManager().Update(); // the same frame
     EXPECT_EQ(texture.GetUpdateCount(), 3U);
-    // What it has painted last lies in the second buffer, until the next update.
-    EXPECT_EQ(GetPixel(*texture.GetDoubleBufferRenderTexture(), 4, 4), (Pixel{153, 0, 0, 255}));
-    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{102, 0, 0, 255}));
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{153, 0, 0, 255}));
     NextFrame();
     EXPECT_EQ(texture.GetUpdateCount(), 3U);
 

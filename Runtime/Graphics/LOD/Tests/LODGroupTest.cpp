@@ -2,6 +2,7 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Transform/Transform.h"
@@ -217,4 +218,16 @@ TEST_F(LODGroupTest, GroupsComeFromFiles)
     EXPECT_EQ(today.GetSize(), 0);
     EXPECT_EQ(GetNode(today, 7).lodMask, 0xFF);
     EXPECT_EQ(today.GetLODs().size(), kLODGroupMaxLODs);
+}
+
+TEST_F(LODGroupTest, ClonesHaveLevelsOfTheirOwn)
+{
+    LODGroup& group = AddGroup("House");
+    for (const LOD& lod : group.GetLODs())
+        lod.renderers[0]->GetGameObject().GetTransform()->SetParent(group.GetGameObject().GetTransform());
+    const auto& clone = static_cast<const GameObject&>(*CloneObject(group.GetGameObject()));
+    const auto& copy = *clone.GetComponent<LODGroup>();
+    ASSERT_EQ(copy.GetLODs().size(), 2);
+    for (const LOD& lod : copy.GetLODs())
+        EXPECT_EQ(lod.renderers[0]->GetLODGroup(), &copy);
 }

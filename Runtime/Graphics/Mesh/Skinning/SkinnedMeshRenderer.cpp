@@ -213,7 +213,7 @@ void SkinnedMeshRenderer::SetRootBone(PPtr<Transform> root)
 
 Transform& SkinnedMeshRenderer::GetActualRootBone() const
 {
-    auto* root = static_cast<Transform*>(Object::FindLoaded(m_RootBone.GetInstanceID()));
+    auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(m_RootBone.GetInstanceID()));
     return root ? *root : *GetGameObject().GetTransform();
 }
 
