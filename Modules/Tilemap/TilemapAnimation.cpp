@@ -20,6 +20,8 @@ void Tilemap::SetAnimation(const int3_storage& cell, const TileAnimationData& an
     TileAnimationData& stored = m_AnimatedTiles[cell];
     stored = animation;
     stored.time = animation.timeOffset;
+    if (animation.flags & kTileAnimationOnce)
+        stored.lastUpdateTime = GetNow(); // those that go on for ever keep step with each other instead
     ReportObjectChanged(this);
     SendTileMessage(kOnTilemapTileChanged, cell, kTileFrameChanged);
 }
@@ -81,6 +83,8 @@ void Tilemap::ShowFrameAtTime(const int3_storage& cell, TileAnimationData& anima
     if (!(rate > 0) || count == 0 || !std::isfinite(animation.time))
         return;
     const double frame = std::floor(rate * animation.time), rounds = std::floor(frame / count);
+    if (animation.flags & kTileAnimationOnce && frame >= count)
+        return ShowFrame(cell, animation, int32_t(count) - 1);
     if (rounds != 0)
         animation.time = float(animation.time - rounds * count / rate);
     ShowFrame(cell, animation, int32_t(frame - rounds * count));

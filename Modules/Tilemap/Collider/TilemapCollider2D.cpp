@@ -129,25 +129,17 @@ void TilemapCollider2D::ProcessTilemapChanges()
 {
     if (!HasTilemapChanges() || !IsActiveAndEnabled() || !GetPhysicsScene())
         return;
-    if (m_IsStale || m_ChangedCells.size() > m_MaximumTileChangeCount)
-    {
-        m_Outlines.ClearCell();
-        m_Squares.clear();
+    // Without shapes, nothing tells when the collider moves.
+    if (m_IsStale || m_ChangedCells.size() > m_MaximumTileChangeCount || IsUsedByComposite() || GetShapes().empty())
         RecreateShapes();
-    }
-    else if (IsUsedByComposite())
-    {
-        RecreateShapes();
-    }
     else
-    {
         ReplaceChangedTiles();
-    }
 }
 
 void TilemapCollider2D::Forget()
 {
-    m_IsStale = false;
+    if (std::exchange(m_IsStale, false))
+        m_Outlines.ClearCell();
     m_ChangedCells.clear();
     m_ShapeCells.clear();
 }
@@ -263,9 +255,10 @@ struct TilemapCollider2D::SquareWork
 
 void TilemapCollider2D::FindStaleSquares(const Matrix4x4f& shapeSpace)
 {
-    if (m_SquareSpace != shapeSpace)
+    if (m_IsStale || m_SquareSpace != shapeSpace || m_SquareOffset != GetOffset())
         m_Squares.clear();
     m_SquareSpace = shapeSpace;
+    m_SquareOffset = GetOffset();
     if (m_Squares.empty())
     {
         int3_storage last = {INT32_MIN, 0, 0}; // none lies there

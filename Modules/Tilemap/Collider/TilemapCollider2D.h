@@ -84,4 +84,5 @@ private:
     bool m_IsStale = false;                                  // as a whole
     CellMap<Square> m_Squares{kMemPhysics2D};                // for a composite
     Matrix4x4f m_SquareSpace = Matrix4x4f::identity;
+    Vector2f m_SquareOffset = Vector2f::kZero;
 };

@@ -325,6 +325,8 @@ uint32_t TilemapRenderer::CountNodes(const BaseRenderer& base)
 /// As sprite renderers would draw them.
 void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uint32_t lodFade, uint8_t lodMask)
 {
+    if (!GetTilemap())
+        return;
     const Tilemap& tilemap = *GetTilemap();
     const TileSpriteTable sprites(tilemap.GetTiles(), &GetWritableCustomProperties());
     const Matrix4x4f worldMatrix = GetWorldMatrix();

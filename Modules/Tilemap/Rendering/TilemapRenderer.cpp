@@ -82,6 +82,7 @@ const Tilemap* TilemapRenderer::GetTilemap() const
 void TilemapRenderer::RegisterProbeAnchor()
 {
     Super::RegisterProbeAnchor();
+    m_AreChunksStale = true; // atlases may have come meanwhile
     TilemapScripting::RegisterSpriteAtlasRegistered(*this);
 }
 
@@ -95,11 +96,12 @@ void TilemapRenderer::UnregisterProbeAnchor()
 
 void TilemapRenderer::LimitSettings()
 {
+    constexpr int32_t kLargestChunk = 1024;
     const Tilemap* tilemap = GetTilemap();
     const bool isHexagonal = tilemap && tilemap->GetCells().layout == kHexagonCells;
     for (int32_t* size : {&m_Settings.chunkSize.x, &m_Settings.chunkSize.y, &m_Settings.chunkSize.z})
     {
-        *size = std::max(*size, 1);
+        *size = std::clamp(*size, 1, kLargestChunk);
         *size += isHexagonal ? *size & 1 : 0;
     }
     m_Settings.chunkCullingBounds = Max(m_Settings.chunkCullingBounds, Vector3f::kZero);
@@ -149,18 +151,21 @@ void TilemapRenderer::ResetLocalBounds()
     UpdateLocalBounds();
 }
 
-/// By how much the largest sprite reaches out of a cell that it is centred in.
+/// By how much the largest sprite reaches out of its cell.
 void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
 {
-    constexpr float kHalfCell = 0.5F;
+    constexpr int3_storage kCell = {0, 0, 0};
+    const AABB cell = tilemap.GetCells().GetBoundsLocal(kCell);
+    const Vector3f anchor = tilemap.GetCells().CellToLocal(kCell) + tilemap.GetLocalTileAnchor() - cell.GetCenter();
+    const float inX = cell.GetExtent().x - std::abs(anchor.x), inY = cell.GetExtent().y - std::abs(anchor.y);
     Vector3f bounds = Vector3f::kZero;
     for (const auto& entry : tilemap.GetTiles().sprites.entries)
         if (const Sprite* sprite = entry.m_Data)
         {
             const Vector3f extent = sprite->GetBounds().GetExtent();
             const Vector2f& pivot = sprite->GetPivot();
-            bounds.x = std::max(bounds.x, extent.x * (1 + 2 * std::abs(pivot.x - 0.5F)) - kHalfCell);
-            bounds.y = std::max(bounds.y, extent.y * (1 + 2 * std::abs(pivot.y - 0.5F)) - kHalfCell);
+            bounds.x = std::max(bounds.x, extent.x * (1 + 2 * std::abs(pivot.x - 0.5F)) - inX);
+            bounds.y = std::max(bounds.y, extent.y * (1 + 2 * std::abs(pivot.y - 0.5F)) - inY);
         }
     if (!IsFinite(bounds) || bounds == m_Settings.chunkCullingBounds)
         return;
@@ -176,6 +181,7 @@ void TilemapRenderer::TilemapChanged(int32_t changes)
     m_AreChunksStale = true;
     if (!(changes & (kTilemapBoundsChanged | kTilemapGeometryChanged)))
         return;
+    m_AreBoundsStale = true;
     LimitSettings();
     UpdateLocalBounds();
 }

@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
 #include <gtest/gtest.h>
@@ -112,4 +113,17 @@ TEST_F(TilemapCollider2DTest, ShapesFollowTheGrid)
     for (auto each = expected.begin(), shape = shapes.begin(); each != expected.end(); ++each, ++shape)
         for (int i = 0; i < 4; ++i)
             EXPECT_NEAR((*shape)[i], (*each)[i], 0.06F);
+}
+
+TEST_F(TilemapCollider2DTest, EmptyMapsMayMove)
+{
+    collider->ProcessTilemapChanges();
+    Step(1);
+    map->GetGameObject().GetTransform()->SetPosition({5, 0, 0});
+    Step(1);
+    SetTile(0, 0, "brick");
+    collider->ProcessTilemapChanges();
+    const auto shapes = GetShapes();
+    ASSERT_EQ(shapes.size(), 1u);
+    EXPECT_NEAR((*shapes.begin())[0], 5, 0.06F);
 }
