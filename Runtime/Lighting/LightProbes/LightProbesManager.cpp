@@ -58,6 +58,27 @@ void LightProbesManager::SetBakedCoefficients(const dynamic_array<SphericalHarmo
         LogWarning("Trying to set %i coefficients, but number of probes is %i.", int(coefficients.size()),
                    int(current.size()));
     std::copy_n(coefficients.begin(), std::min(coefficients.size(), current.size()), current.begin());
+    for (Asset& asset : m_Assets)
+        if (asset.probes)
+            TakeOverLight(asset);
+}
+
+/// From the probes in the same places, for the cells that are made next.
+void LightProbesManager::TakeOverLight(Asset& asset) const
+{
+    const dynamic_array<Vector3f>& places = m_Shared->data.m_Positions;
+    auto* const lit = NewWithLabel<SharedLightProbeData>(kMemGI, *asset.probes, kMemGI);
+    const dynamic_array<Vector3f>& positions = lit->data.m_Positions;
+    const Vector3f* next = places.begin(); // mostly they follow each other
+    for (size_t i = 0; i < std::min(lit->coefficients.size(), positions.size()); ++i)
+    {
+        if (next == places.end() || !(*next == positions[i]))
+            next = std::find(places.begin(), places.end(), positions[i]);
+        if (next != places.end() && size_t(next - places.begin()) < m_Shared->coefficients.size())
+            lit->coefficients[i] = m_Shared->coefficients[next++ - places.begin()];
+    }
+    asset.probes = SharedObjectRef<const SharedLightProbeData>(lit);
+    lit->Release();
 }
 
 static void WaitForRenderJobs()

@@ -80,6 +80,7 @@ private:
     };
 
     SharedLightProbeData& GetWritableData();
+    void TakeOverLight(Asset& asset) const;
     BuildJob* CreateBuildJob();
     void Apply(BuildJob& job);
     void FinishTetrahedralization(BuildJob& job);

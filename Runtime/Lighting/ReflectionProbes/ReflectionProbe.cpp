@@ -106,7 +106,8 @@ void ReflectionProbe::AddToManager()
 {
     MarkTexturesInUse(true);
     GetReflectionProbes().AddProbe(*this);
-    RenderIfEveryFrame();
+    if (m_Mode == kReflectionProbeRealtime && m_RefreshMode != kRefreshViaScripting)
+        GetReflectionProbes().Schedule(ReflectionProbes::kRenderWhole, *this);
 }
 
 void ReflectionProbe::RemoveFromManager()

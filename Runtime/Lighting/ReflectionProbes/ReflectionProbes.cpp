@@ -342,7 +342,10 @@ bool ReflectionProbes::RenderFaces(ReflectionProbe& probe, uint32_t faceMask)
 
 void ReflectionProbes::FinishRender(ReflectionProbe& probe)
 {
-    RenderTexture* const own = probe.GetRealtimeTexture();
+    RenderTexture* own = probe.GetRealtimeTexture();
+    const bool isMadeHere = own && own->GetHideFlags() == kHiddenAndNeverSaved; // else a script's, of any size
+    if (isMadeHere && own->GetDataWidth() != AcquireRenderContext(probe).desc.width)
+        DestroyObjectHighLevel(std::exchange(own, nullptr));
     RenderTexture* shown = probe.GetTargetTexture();
     if (!shown)
         shown = own ? own : CreateReflectionProbeTexture(probe);

@@ -213,3 +213,17 @@ TEST_F(LightProbesTest, LightAndShadowsAreBlended)
     EXPECT_TRUE(frame.FindTetrahedron({0, 5, 0}, -1, sample));
     EXPECT_NEAR(frame.GetInterpolatedProbe(sample, kLightProbesBaked).sh[0], 1, 1e-4F);
 }
+
+TEST_F(LightProbesTest, LightOfScriptsStaysWhenScenesCome)
+{
+    LightProbesManager& manager = GetCurrentLightProbes();
+    manager.AddLightProbes(MakeCube(0, 1, 1));
+    dynamic_array<SphericalHarmonicsL2> night(manager.GetSharedData().coefficients, kMemTempAlloc);
+    for (SphericalHarmonicsL2& probe : night)
+        probe.sh[0] = 0.25F;
+    manager.SetBakedCoefficients(night);
+    manager.AddLightProbes(MakeCube(10, 3, 2));
+    TetrahedralizeCurrentLightProbes(false);
+    EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 0.25F, 1e-5F);
+    EXPECT_NEAR(GetLight({10.5F, 0.5F, 0.5F}), 3, 1e-5F);
+}

@@ -151,3 +151,20 @@ TEST_F(RealtimeReflectionTest, AProbeMayGoWhileItIsRendered)
     EXPECT_EQ(log.GetText(), "Reflection Probe 'second' cannot schedule a refresh at this point. Recursive rendering "
                              "has been detected.\n");
 }
+
+TEST_F(RealtimeReflectionTest, ProbesAreRenderedAnewWhenEnabled)
+{
+    ReflectionProbe& probe = AddProbe("probe", kNoTimeSlicing);
+    probe.SetRefreshMode(kRefreshOnAwake);
+    GetReflectionProbes().Update();
+    probe.SetEnabled(false);
+    probe.SetEnabled(true);
+    GetReflectionProbes().Update();
+    ASSERT_TRUE(probe.GetRealtimeTexture());
+    EXPECT_EQ(probe.GetRealtimeTexture()->GetDataWidth(), 16);
+
+    probe.SetResolution(64);
+    probe.ScheduleRender(kNoTimeSlicing);
+    GetReflectionProbes().Update();
+    EXPECT_EQ(probe.GetRealtimeTexture()->GetDataWidth(), 64);
+}
