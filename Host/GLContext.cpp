@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstring>
 #include <dlfcn.h>
+#include <malloc.h>
 #include <vector>
 
 namespace
@@ -105,6 +106,7 @@ public:
 private:
     Connection()
     {
+        mallopt(M_TRIM_THRESHOLD, 64 << 20); // software drivers free and fetch many megabytes in each frame
         const char* const extensions = eglQueryString(EGL_NO_DISPLAY, EGL_EXTENSIONS);
         const char* const driver = SDL_GetCurrentVideoDriver();
         if (extensions && driver && !strcmp(driver, "x11") && HasWord(extensions, "EGL_EXT_platform_x11"))

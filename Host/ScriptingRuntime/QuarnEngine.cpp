@@ -610,6 +610,12 @@ void Application::CancelQuit()
     s_Call();
 }
 
+bool Application::IsBatchMode()
+{
+    static InternalCall<bool()> s_Call("QuarnEngine.Application::get_isBatchMode");
+    return s_Call();
+}
+
 std::string Application::GetProductName()
 {
     static InternalCall<String*()> s_Call("QuarnEngine.Application::get_productName");

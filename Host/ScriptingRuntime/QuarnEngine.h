@@ -440,6 +440,7 @@ struct Application
     static std::string GetStreamingAssetsPath(); ///< files that come with the game as they are
     static std::string GetPersistentDataPath();  ///< where the game may keep files of its own
     static std::string GetEngineVersion();
+    static bool IsBatchMode(); ///< without a screen
     /// What stands behind an option of the command line; empty when there is nothing.
     static std::string GetCommandLineValue(std::string_view option);
 

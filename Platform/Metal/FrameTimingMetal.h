@@ -15,7 +15,6 @@ public:
     void SetFrameGpuTime(double time) { m_FrameGpuTime = time; }
     void SetComputeGpuTime(double time) { m_ComputeGpuTime = time; }
 
-    double GetVSyncsPerSecond() const override;
     // The GPU needs no marks in its work.
     void BeginGpuFrame() override {}
     void EndGpuFrame() override {}

@@ -40,7 +40,8 @@ ScreenManagerOSXStandalone::~ScreenManagerOSXStandalone()
 void ScreenManagerOSXStandalone::RequestResolution(int32_t width, int32_t height, int32_t fullscreenMode,
                                                    RefreshRate refreshRate)
 {
-    if (width >= 1 && height >= 1)
+    constexpr int32_t kLargest = 16384; // that graphics devices draw into
+    if (std::min(width, height) >= 1 && std::max(width, height) <= kLargest)
         ScreenManager::RequestResolution(width, height, fullscreenMode, refreshRate);
     else
         LogWarning("Resolution of %ix%i is invalid. Ignoring resolution request.", width, height);

@@ -1,5 +1,7 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 
+#include "Platform/macOS/DisplayList.h"
+#include "Platform/macOS/DisplayServices.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
@@ -44,6 +46,15 @@ FrameTimingManager::FrameTimingManager(GfxDevice& device)
 }
 
 FrameTimingManager::~FrameTimingManager() = default;
+
+double FrameTimingManager::GetVSyncsPerSecond() const
+{
+    constexpr double kUsual = 60;
+    const DisplayRecord* const display = GetDisplayInfo(int32_t(m_Device.GetActiveDisplay()));
+    if (!display || display->refreshRate.numerator == 0 || display->refreshRate.denominator == 0)
+        return kUsual;
+    return double(display->refreshRate.numerator) / display->refreshRate.denominator;
+}
 
 uint64_t FrameTimingManager::GetCpuTimerFrequency() const
 {

@@ -37,7 +37,8 @@ public:
     // For scripts. Frames count once the GPU is through with them, which takes four more.
     virtual void CaptureFrameTimings() {}
     uint32_t GetLatestTimings(uint32_t count, FrameTiming* timings) const; ///< at most 32, the newest first
-    virtual double GetVSyncsPerSecond() const { return m_SyncValue; }
+    /// Of the display that shows the game.
+    double GetVSyncsPerSecond() const;
     virtual uint64_t GetGpuTimerFrequency() const { return 1000000000; }
     virtual uint64_t GetCpuTimerFrequency() const;
 

@@ -123,7 +123,7 @@ public:
     void ImmediateTexCoord(uint32_t, float, float, float) override {}
     void ImmediateBegin(GfxPrimitiveType, uint32_t) override {}
     void ImmediateEnd() override {}
-    bool ReadbackImage(int, int, int, int, ImageReference&) override { return true; }
+    bool ReadbackImage(int, int, int, int, ImageReference&) override { return false; }
     bool ReadPixels(ImageReference&, int, int, int, int, int, int) override { return true; }
     void GrabIntoRenderTexture(RenderSurfaceHandle, RenderSurfaceHandle, int, int, int, int) override {}
     void BeforeDrawCall() override {}

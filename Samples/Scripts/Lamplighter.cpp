@@ -42,7 +42,8 @@ int32_t CountLinesTold()
 void TakePicture(const std::string& what)
 {
     Tell("A picture: %s.", what.c_str());
-    ScreenCapture::CaptureScreenshot(what + ".png");
+    if (!Application::IsBatchMode())
+        ScreenCapture::CaptureScreenshot(what + ".png");
 }
 
 static void ListenToTheLog(const std::string& message, LogType type)

@@ -110,7 +110,10 @@ TEST_F(ScreenManagerTest, OpensTheWindowALittleBelowTheTop)
 
     const CapturedLog log;
     Apply(0, 600, kWindowed);
-    EXPECT_THAT(log.GetText(), testing::HasSubstr("Resolution of 0x600 is invalid. Ignoring resolution request."));
+    Apply(20000, 100, kWindowed);
+    for (const char* size : {"0x600", "20000x100"})
+        EXPECT_THAT(log.GetText(), testing::HasSubstr(std::string("Resolution of ") + size +
+                                                      " is invalid. Ignoring resolution request."));
     EXPECT_EQ(GetImage(), "1000x1380 mode 3");
 }
 

@@ -74,6 +74,12 @@ GfxDeviceClient& GfxDeviceClient::InsertClientDevice()
 {
     GfxDeviceClient& client = GetClientDevicePool().AcquireClientDevice(*this);
     client.CopyBuiltinParamsFrom(*this);
+    // Jobs begin by sending these.
+    client.m_InvertProjectionMatrix = m_InvertProjectionMatrix;
+    client.m_UserBackfaceMode = m_UserBackfaceMode;
+    client.m_ForceCullMode = m_ForceCullMode;
+    client.m_GlobalDepthBias = m_GlobalDepthBias;
+    client.m_GlobalSlopeDepthBias = m_GlobalSlopeDepthBias;
     client.m_CurrentCPUFence = GetNextCPUFence(m_CurrentCPUFence);
     WriteCommand<kGfxCmd_RunCommandQueue>(client.m_CommandQueue.get());
     return client;
