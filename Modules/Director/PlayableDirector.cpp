@@ -144,7 +144,8 @@ void PlayableDirector::Deactivate(DeactivateOperation operation)
     }
     else if (GetGraph())
     {
-        KeepPlayState();
+        if (GetEnabled())
+            KeepPlayState();
         DestroyGraph();
     }
     Super::Deactivate(operation);
@@ -364,9 +365,10 @@ void PlayableDirector::RebuildGraph(ScriptingExceptionPtr* exception)
         LogError("PlayableDirector::RebuildGraph can not be called while the graph is being evaluated.");
         return;
     }
-    const bool wasPlaying = IsPlaying();
+    const bool wasPlaying = IsAddedToManager() ? IsPlaying() : m_PlayState == kPlayStatePlaying;
     const int32_t instanceID = GetInstanceID();
     const auto isAlive = [=, this] { return Object::FindLoaded(instanceID) == this; };
+    m_Time = GetTime();
     DestroyGraph();
     GetDirectorManager().ProcessCommands();
     if (!isAlive())
@@ -380,7 +382,8 @@ void PlayableDirector::RebuildGraph(ScriptingExceptionPtr* exception)
     m_PlayState = kPlayStatePaused;
     if (!wasPlaying || !GetGraph())
         return;
-    GetGraph()->Play();
+    if (IsAddedToManager())
+        GetGraph()->Play();
     m_PlayState = kPlayStatePlaying;
 }
 

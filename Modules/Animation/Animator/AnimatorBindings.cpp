@@ -331,6 +331,7 @@ private:
         else if (m_Avatar.m_AvatarSkeletonPose)
         {
             SkeletonPoseToValues(*m_Avatar.m_AvatarSkeletonPose, m_Bindings.GetSkeletonValues(), values);
+            ReadRoot(values); // the object may stand elsewhere by now
         }
         const BoundCurve* curve = m_Bindings.m_Properties.begin();
         for (float& value : values.m_FloatValues)
@@ -345,6 +346,18 @@ private:
                                         ? std::bit_cast<int32_t>(GetFloatValue(*curve))
                                         : int32_t(GetFloatValue(*curve));
         }
+    }
+
+    void ReadRoot(ValueArray& values) const
+    {
+        const ValueTQS& indices = m_Bindings.m_RootValues;
+        const xform root = GetLocalXform(m_Root.GetTransformAccess());
+        if (indices.position != -1)
+            values.m_PositionValues[indices.position] = root.t;
+        if (indices.quaternion != -1)
+            values.m_QuaternionValues[indices.quaternion] = root.q;
+        if (indices.scale != -1)
+            values.m_ScaleValues[indices.scale] = root.s;
     }
 
     AnimatorBindings& m_Bindings;

@@ -367,7 +367,7 @@ void Animator::OnBoundOutputSourceChanged(AnimationPlayableOutput& output)
     CollectControllerPlayables();
     if (!IsInitialized())
         return;
-    if (source->NeedsRebinding()) // it may play clips that nobody knows yet
+    if (source->DoesTreeNeedRebinding(m_Rig->context)) // it may play clips that nobody knows yet
     {
         WriteDefaultValues();
         RebindClips();

@@ -83,7 +83,7 @@ void AnimatorRig::SetDefaultValues(const ValueArray& values)
 {
     ValueArray& defaults = m_Bindings->GetDefaultValues();
     if (&values != &defaults)
-        ValueArrayCopy(values, defaults);
+        return ValueArrayCopy(values, defaults); // what is shown stays
     ValueArrayCopy(defaults, avatar.output->values);
     ValueArrayCopy(defaults, *m_Shown);
 }
@@ -179,6 +179,7 @@ void AnimatorRig::ProcessAnimation(std::span<const AnimatorSource> sources, Anim
         {
             ValueArrayMaskClear(output.mask);
             output.ResetHuman();
+            ValueArrayCopyTQS(context.rootValues, shown, output.values);
         }
         void Evaluate(AnimationPlayable& source, AnimationNodeOutput& output) const
         {
@@ -191,14 +192,15 @@ void AnimatorRig::ProcessAnimation(std::span<const AnimatorSource> sources, Anim
 
         const AnimatorEvaluationContext& context;
         const AnimationPassInput& input;
+        const ValueArray& shown;
     };
     AnimationNodeOutput& output = *avatar.output;
-    const Pass pass{context, input};
-    pass.Clear(output);
+    const Pass pass{context, input, *m_Shown};
     // What nobody drives goes back to how it was; where the object stands is known already.
     ValueArrayCopy(*context.defaultValues, output.values);
-    ValueArrayCopyTQS(context.rootValues, *m_Shown, output.values);
+    pass.Clear(output);
     Process(sources, input, pass);
+    ValueArrayCopyTQS(context.rootValues, *m_Shown, output.values);
     ValueArrayCopy(output.values, *m_Shown);
 }
 

@@ -96,12 +96,12 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
     {
         const auto& output = static_cast<const AnimationPlayableOutput&>(*any);
         Animator* animator = output.GetTarget();
-        AnimationPlayable* source = output.GetAnimationSource();
-        if (!animator || !source || !(animator->GetEnabled() || animator->m_IsUpdatedByHand))
+        if (!animator || !(animator->GetEnabled() || animator->m_IsUpdatedByHand))
             continue;
         if (!animator->IsInitialized())
-            animator->Initialize();
-        if (!animator->IsInitialized())
+            animator->Initialize(); // which may give the output its source
+        AnimationPlayable* source = output.GetAnimationSource();
+        if (!source || !animator->IsInitialized())
             continue;
         const bool isFirstEvaluation = animator->m_Rig->avatar.memory.isFirstEvaluation;
         const bool isNeeded = isFirstPass && (isFirstEvaluation || animator->m_CullingMode != kAnimatorCullsCompletely);
@@ -536,8 +536,7 @@ void Animator::OnVisibilityChanged(bool isVisible)
     if (!IsInitialized())
         return;
     AvatarMemory& memory = m_Rig->avatar.memory;
-    const bool needsFirstPass =
-        std::exchange(memory.isFirstEvaluation, true) || m_CullingMode == kAnimatorCullsCompletely;
+    const bool needsFirstPass = std::exchange(memory.isFirstEvaluation, true);
     dynamic_array<PlayableOutput*> outputs(kMemTempAlloc);
     for (AnimationPlayableOutput* output : m_Outputs)
         outputs.push_back(output);

@@ -45,7 +45,12 @@ static T Get(Animator& animator, uint32_t id)
 static void SetFloatDamped(Animator& animator, uint32_t id, float target, float dampTime, float deltaTime)
 {
     float value = 0;
-    animator.ForEachController([&](const Controller& playable) { playable.GetFloat(id, value); });
+    animator.ForEachController(
+        [&](const Controller& playable)
+        {
+            if (float own = 0; playable.GetFloat(id, own) == kParameterDone)
+                value = own;
+        });
     if (dampTime > 0 && std::isfinite(value))
         value += (target - value) * std::fabs(deltaTime) / (std::fabs(deltaTime) + dampTime);
     else

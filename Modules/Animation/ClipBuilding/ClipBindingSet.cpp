@@ -306,6 +306,9 @@ bool DriveSameValue(const GenericBinding& a, const GenericBinding& b)
 std::unique_ptr<ClipBindingSet> BuildClipBindingSet(std::span<AnimationClip* const> clips,
                                                     std::span<const GenericBinding> others)
 {
+    for (AnimationClip* clip : clips)
+        if (clip)
+            clip->EnsureMuscleClip(); // it has none after a change
     return Builder(clips, others).Build();
 }
 

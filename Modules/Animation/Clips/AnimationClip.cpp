@@ -148,12 +148,17 @@ std::pair<float, float> AnimationClip::GetRange() const
     return m_CachedRange;
 }
 
+bool AnimationClip::HasCurves() const
+{
+    return !(m_RotationCurves.empty() && m_EulerCurves.empty() && m_PositionCurves.empty() && m_ScaleCurves.empty() &&
+             m_FloatCurves.empty() && m_PPtrCurves.empty());
+}
+
 bool AnimationClip::IsEmpty() const
 {
     if (!IsLegacy())
         return !m_MuscleClip || m_MuscleClip->m_ValueArrayDelta.empty();
-    return m_RotationCurves.empty() && m_EulerCurves.empty() && m_PositionCurves.empty() && m_ScaleCurves.empty() &&
-           m_FloatCurves.empty() && m_PPtrCurves.empty() && m_Events.empty();
+    return !HasCurves() && m_Events.empty();
 }
 
 void AnimationClip::GetStats(AnimationClipStats& stats) const
@@ -194,6 +199,8 @@ void AnimationClip::SetSampleRate(float rate)
     if (!(rate >= 0.00001F))
         return SubmitLogFormat(kLog, GetInstanceID(), __FILE__, __LINE__, "Framerate of 0 or less is not allowed");
     m_SampleRate = rate;
+    if (!HasCurves() && HasValidMuscleClip())
+        return ReportObjectChanged(this); // there is nothing to make that from again
     NotifyModified();
 }
 
@@ -211,7 +218,7 @@ void AnimationClip::SetLocalBounds(const AABB& bounds)
 
 void AnimationClip::EnsureMuscleClip()
 {
-    if (!m_MuscleClip)
+    if (!m_MuscleClip && !m_Legacy)
         GenerateMuscleClip();
 }
 

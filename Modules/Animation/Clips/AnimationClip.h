@@ -104,6 +104,7 @@ public:
     float GetStartTime() const { return GetRange().first; }
     /// The end, wherever the clip starts.
     float GetLength() const { return GetRange().second; }
+    bool HasCurves() const; ///< false when only the muscle clip has come with it
     bool IsEmpty() const;
     void GetStats(AnimationClipStats& stats) const;
 

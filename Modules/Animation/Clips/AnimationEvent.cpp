@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/Coroutine.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptMethodCall.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
@@ -101,7 +102,7 @@ void FireAnimationEventAt(const AnimationEvent& event, const AnimationEventSende
     }
     const uint32_t restrictions = GetExecutionRestrictions();
     SetExecutionRestrictions(restrictions | kNoDestruction);
-    invocation.Invoke();
+    StartCoroutineFromMethodResult(behaviour, method, invocation.Invoke());
     SetExecutionRestrictions(restrictions);
 }
 } // namespace

@@ -31,7 +31,7 @@ void AimConstraint::Reset()
     m_WorldUpObject = nullptr;
 }
 
-void AimConstraint::ResetFromComponents()
+void AimConstraint::OnInstantiated()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalEulerAngles();
 }

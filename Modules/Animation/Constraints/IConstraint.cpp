@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Constraints/ConstraintManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
 
 #include <algorithm>
 
@@ -23,6 +24,9 @@ void IConstraint::AwakeFromLoad(AwakeFromLoadMode mode)
         ConstraintManager::Get().AddKnown(m_KnownNode);
     OnDependenciesChanged();
     Super::AwakeFromLoad(mode);
+    if (const GameObject* gameObject = GetGameObjectPtr();
+        mode & kAwakeInstantiated && gameObject && gameObject->GetTransform())
+        OnInstantiated();
 }
 
 void IConstraint::CheckConsistency()

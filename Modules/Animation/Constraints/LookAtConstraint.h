@@ -25,6 +25,7 @@ public:
     void SetUseUpObject(bool use) { Store(m_UseUpObject, use); }
 
 private:
+    void OnInstantiated() override { UpdateUpVector(); }
     void UpdateUpVector();
 
     Vector3f m_UpVector = Vector3f::kYAxis;

@@ -17,7 +17,7 @@ void PositionConstraint::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(PositionConstraint)
 
-void PositionConstraint::ResetFromComponents()
+void PositionConstraint::OnInstantiated()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalPosition();
 }

@@ -17,7 +17,7 @@ void ScaleConstraint::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(ScaleConstraint)
 
-void ScaleConstraint::ResetFromComponents()
+void ScaleConstraint::OnInstantiated()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalScale();
 }

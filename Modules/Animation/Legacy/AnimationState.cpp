@@ -71,6 +71,7 @@ void AnimationState::OnClipChanged(AnimationClip* clip, IntrusiveList<AnimationS
     {
         state.m_Clip = clip;
         state.ReadClip();
+        state.UpdateStopTime(state.m_Speed >= 0);
         state.m_DirtyMask |= kCurvesDirty;
         if (state.m_CursorState == kCursorValid)
             state.m_CursorState = kCursorStale;

@@ -350,7 +350,8 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
     EvaluateClipRootMotion(evaluation.constant, clipInput, values, values,
                            evaluation.hasRootTransform ? &reference : nullptr, motion, root, isHuman, false,
                            evaluation.loops);
-    xform target = root.motionX;
+    xform target = CycleTransform(root.motionX, root.startX, root.stopX,
+                                  int32_t(GetClipTime(input.targetTime).cycle - evaluation.time.cycle));
     constexpr int32_t kBody = 1, kFirstGoal = 2, kLastGoal = 5;
     if (isHuman && input.targetBodyPart >= kBody && input.targetBodyPart <= kLastGoal)
     {
@@ -481,7 +482,8 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     const ClipMuscleConstant& constant = m_Evaluation->constant;
     const float length = m_Evaluation->GetLength();
     const float divisor = length == 0 ? 1 : length;
-    const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed;
+    const bool runsBack = !m_StateMemory && HasFlag(kHasMovedOn) && !HasFlag(kHasLooped) && GetTime() < m_PreviousTime;
+    const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed * (runsBack ? -1 : 1);
     float to = m_HasEventRange ? m_EventRangeEnd : float(GetTime()) / divisor;
     float from = m_HasEventRange ? m_EventRangeStart : float(m_PreviousTime) / divisor;
 

@@ -145,6 +145,14 @@ void AnimationPlayable::AllocateTree(const AnimatorEvaluationContext& context, b
     ForEachAnimationInput([&](AnimationPlayable& source, int32_t) { source.AllocateTree(context, evenIfValid); });
 }
 
+bool AnimationPlayable::DoesTreeNeedRebinding(const AnimatorEvaluationContext& context) const
+{
+    bool isNeeded = NeedsRebinding() || !IsBoundTo(context);
+    ForEachAnimationInput([&](const AnimationPlayable& source, int32_t)
+                          { isNeeded = isNeeded || source.DoesTreeNeedRebinding(context); });
+    return isNeeded;
+}
+
 void AnimationPlayable::DeallocateTree()
 {
     DeallocateMemory();

@@ -59,6 +59,8 @@ public:
     void DeallocateTree();
     /// Whether anything behind it needs memory.
     bool NeedsRebinding() const { return m_NeedsRebinding || NeedsMemory(); }
+    /// Also when only something behind it was connected anew.
+    bool DoesTreeNeedRebinding(const AnimatorEvaluationContext& context) const;
     void MarkForRebinding() { m_NeedsRebinding = true; }
 
     bool WantsPose() const { return m_WantsPose || m_HaveInputsChanged; }

@@ -29,6 +29,8 @@ void AnimationPlayableOutput::SetTarget(Animator* target)
     if (Animator* oldTarget = std::exchange(m_Target, nullptr))
         oldTarget->RemoveBoundPlayable(*this);
     m_Target = target;
+    if (target && target->GetUpdateMode() == kAnimatorAnimatesPhysics)
+        GetGraph().SetUpdatePhase(kDirectorFixedUpdate); // unless it plays
     if (target)
         target->AddBoundPlayable(*this);
     GetDirectorManager().MarkProcessListsDirty();

@@ -18,6 +18,11 @@ void Tell(System::Object* receiver, const char* message)
 struct AnimatorTracer : MonoBehaviour
 {
     void OnStep(AnimationEvent*) { Tell(this, "OnStep"); }
+    IEnumerator* OnRest()
+    {
+        Tell(this, "OnRest");
+        co_yield nullptr;
+    }
     void OnEnable() { Tell(this, "OnEnable"); }
 };
 struct MoveTracer : MonoBehaviour
@@ -26,6 +31,7 @@ struct MoveTracer : MonoBehaviour
 };
 const auto s_AnimatorTracer = Class<AnimatorTracer, MonoBehaviour>("Game.AnimatorTracer")
                                   .Method("OnStep", &AnimatorTracer::OnStep)
+                                  .Method("OnRest", &AnimatorTracer::OnRest)
                                   .Method("OnEnable", &AnimatorTracer::OnEnable);
 struct ReachingArm : MonoBehaviour
 {

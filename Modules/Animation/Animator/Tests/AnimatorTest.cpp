@@ -3,6 +3,7 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
+#include "Modules/Animation/Playables/AnimationMixerPlayable.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -139,6 +140,38 @@ TEST_F(AnimatorTest, LaysOutputsOverEachOther)
     EXPECT_THAT(GetWay(1), Are({5.5F + 4.5F * 0.25F})) << "what it found counts as its default from then on";
 }
 
+TEST_F(AnimatorTest, PlaysWhatIsConnectedLater)
+{
+    PlayableGraph& graph = MakeGraph();
+    auto& mixer = graph.CreatePlayable<AnimationMixerPlayable>();
+    mixer.SetInputCount(2);
+    Playable::Connect(&MakePlayable(graph, MakeClip("first", "arm", 4, 4)), &mixer, 0, 0);
+    mixer.SetInputWeight(0, 1);
+    MakeOutput(mixer);
+    EXPECT_THAT(GetWay(1), Are({4}));
+    Playable::Connect(&MakePlayable(graph, MakeClip("second", "arm", 8, 8)), &mixer, 0, 1);
+    mixer.SetInputWeight(0, 0.5F);
+    mixer.SetInputWeight(1, 0.5F);
+    EXPECT_THAT(GetWay(2), Are({6, 6}));
+}
+
+TEST_F(AnimatorTest, BeginsAnewWhenItsClipsHaveChanged)
+{
+    AnimationClip &wave = MakeClip("wave", "arm", 0, 2), &stretch = MakeClip("stretch", "arm", 10, 10);
+    AnimatorController& controller = MakeController(wave, stretch);
+    controller.AwakeFromLoad(kAwakeFromFile); // it listens from then on
+    puppet.SetRuntimeAnimatorController(&controller);
+    const std::function<void()> changes[] = {[&] { wave.SetName("greet"); }, [&] { wave.SetSampleRate(30); },
+                                             [&] { DestroyObjectImmediate(&stretch); }};
+    for (const auto& change : changes)
+    {
+        GetWay(2);
+        change();
+        GetWay(1);
+        EXPECT_THAT(GetWay(3), Are({0.2F, 0.4F, 0.6F})) << &change - changes;
+    }
+}
+
 TEST_F(AnimatorTest, PlaysAController)
 {
     puppet.SetRuntimeAnimatorController(
@@ -221,14 +254,19 @@ TEST_F(AnimatorTest, TellsScriptsOfStates)
     AnimationClip& wave = MakeClip("wave", "arm", 0, 2);
     AnimationEvent event;
     event.time = 0.25F;
-    event.functionName = "OnStep";
-    wave.AddEvent(event);
+    for (const char* name : {"OnStep", "OnRest"}) // the second is a coroutine
+    {
+        event.functionName = name;
+        event.time += 0.02F;
+        wave.AddEvent(event);
+    }
     puppet.SetRuntimeAnimatorController(&MakeController(wave, MakeClip("stretch", "arm", 10, 10), true));
     s_Trace.clear();
     GetWay(3);
     SetTired();
     GetWay(4);
-    EXPECT_EQ(s_Trace, "OnStateEnter OnStateUpdate OnStep OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
+    EXPECT_EQ(s_Trace,
+              "OnStateEnter OnStateUpdate OnStep OnRest OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
 }
 
 TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
@@ -360,6 +398,7 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     const float scale = avatar->GetAvatarConstant()->m_Human->m_Scale;
     EXPECT_GT(scale, 0.8F);
     RunFrame();
+    walk->SetSampleRate(30);
     for (int i = 0; i < 15; ++i) // over the end
         RunFrame();
     EXPECT_NEAR(person.GetTransform()->GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
@@ -421,6 +460,14 @@ TEST_P(AnimatorCallsTest, ScriptsSteerAnimators)
 {
     puppet.SetRuntimeAnimatorController(
         &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10), true));
+    // One beside it knows none of its parameters.
+    auto* other = CreateEngineObject<AnimatorController>();
+    ReadStored(*other, GameData::AnimatorController(
+                           {.stateMachines = {{.states = {{.name = "Rest", .motions = {{{.clip = 0}}}}}}},
+                            .clips = {{MakeClip("rest", "arm", 0, 0).GetInstanceID()}}}));
+    auto& playable = MakeGraph().CreatePlayable<AnimatorControllerPlayable>();
+    playable.SetController(other);
+    MakeOutput(playable).SetWeight(0);
     RunScript("Game.AnimatorCalls", GetParam());
 }
 INSTANTIATE_TEST_SUITE_P(, AnimatorCallsTest, testing::Values("CheckParameters", "CheckStates", "CheckPlayables"),

@@ -252,9 +252,12 @@ TEST_F(ConstraintTest, RemembersItsPlaceAtRest)
     Transform& transform = MakeTransform(Vector3f(1, 2, 3));
     PositionConstraint& constraint = Constrain<PositionConstraint>({{}}, &transform);
     EXPECT_EQ(constraint.GetAtRest(), Vector3f(1, 2, 3));
+    LookAtConstraint& look = Constrain<LookAtConstraint>({{}}, &transform);
+    look.SetRoll(180);
 
     transform.SetLocalPosition(Vector3f::kZero);
     auto* copy = dynamic_object_cast<GameObject>(CloneObject(transform.GetGameObject()));
-    EXPECT_EQ(copy->GetComponent<PositionConstraint>()->GetAtRest(), Vector3f(1, 2, 3));
+    EXPECT_EQ(copy->GetComponent<PositionConstraint>()->GetAtRest(), Vector3f::kZero); // its own
+    EXPECT_EQ(Near{copy->GetComponent<LookAtConstraint>()->GetUpVector()}, Near{look.GetUpVector()});
     EXPECT_EQ(GetPosition(constraint), Near{Vector3f(1, 2, 3)});
 }
