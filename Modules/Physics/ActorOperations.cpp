@@ -25,6 +25,22 @@ dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene)
     return articulations;
 }
 
+void WakeActor(PxRigidActor* actor)
+{
+    if (!actor || !actor->getScene())
+        return;
+    if (auto* body = actor->is<PxRigidDynamic>())
+    {
+        if (!(body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
+            body->wakeUp();
+    }
+    else if (auto* link = actor->is<PxArticulationLink>())
+    {
+        if (link->getArticulation().isSleeping())
+            link->getArticulation().wakeUp();
+    }
+}
+
 void ApplyCollisionDetectionModeToBody(PxRigidBody& actor, int32_t mode, bool isKinematic)
 {
     const bool isSwept = mode == kDetectContinuous || mode == kDetectContinuousDynamic;

@@ -13,6 +13,9 @@ dynamic_array<Collider*> GetColliders(const PxRigidActor* actor);
 
 dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene);
 
+/// Null, kinematic actors and those in no scene stay as they are.
+void WakeActor(PxRigidActor* actor);
+
 /// How the actor looks out for what it might tunnel through: a CollisionDetectionMode. PhysX sweeps no kinematic
 /// actors; these guess ahead instead. The colliders have to know it, too.
 void ApplyCollisionDetectionModeToBody(PxRigidBody& actor, int32_t mode, bool isKinematic);

@@ -30,6 +30,14 @@ bool IsInterpolating()
     return GetPhysicsManager().GetSettings().simulationMode != kSimulateInUpdate;
 }
 
+/// It sleeps, and is seen where it is.
+bool IsAtRest(const InterpolationEntry& entry)
+{
+    const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+    return entry.body->IsSleeping() &&
+           (entry.isRestarted || (ToPx(entry.position) == pose.p && ToPx(entry.rotation) == pose.q));
+}
+
 bool IsAnythingInside(const PhysicsSceneRecord& scene)
 {
     const VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
@@ -134,9 +142,10 @@ void ResetInterpolationPoses(uint32_t handle)
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
     if (!scene || !IsInterpolating())
         return;
+    SyncTransforms(); // what scripts have moved since the last step stays there
     for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
     {
-        if (entry.body->IsSleeping())
+        if (IsAtRest(entry))
             continue;
         const PxTransform pose = entry.body->GetActor()->getGlobalPose();
         entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q),
@@ -190,7 +199,7 @@ void InterpolateBodies(uint32_t handle)
     const auto part = float(std::clamp(elapsed / scene->lastSimulationDelta, 0.0, 1.0));
     dynamic_array<const InterpolationEntry*> entries(kMemTempAlloc);
     for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
-        if (!entry.isRestarted && !entry.body->IsSleeping())
+        if (!entry.isRestarted && !IsAtRest(entry))
             entries.push_back(&entry);
     std::stable_sort(entries.begin(), entries.end(),
                      [](const InterpolationEntry* a, const InterpolationEntry* b)

@@ -96,7 +96,14 @@ void ClothSimulation::SetSpheres(std::span<const Float4> spheres, bool haveMoved
 {
     m_Spheres.assign(spheres.data(), spheres.data() + spheres.size());
     if (haveMoved)
+    {
+        // One that jumps takes no cloth along.
+        for (size_t i = 0; i < m_Spheres.size(); ++i)
+            if (const float diameter = 2 * m_Spheres[i][3];
+                SquareLength(m_Spheres[i] - m_PreviousSpheres[i]) > diameter * diameter)
+                m_PreviousSpheres[i] = m_Spheres[i];
         return;
+    }
     m_PreviousSpheres = m_Spheres;
     m_HasNewSettings = true;
 }

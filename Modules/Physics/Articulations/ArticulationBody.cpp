@@ -94,6 +94,8 @@ void ArticulationBody::Reset()
 void ArticulationBody::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
+    if (mode & kAwakeInstantiated)
+        UpdateJointFrames(); // Reset has forgotten what the link found out
     if (!m_Link || (mode != kAwakeDefault && !(mode & kAwakeAnimated)))
         return;
     SyncBatchQueries(); // its values have changed
@@ -183,11 +185,11 @@ Vector3f ArticulationBody::GetCenterOfMass() const
 
 void ArticulationBody::SetCenterOfMass(const Vector3f& center)
 {
+    Store(m_CenterOfMass, center);
+    Store(m_ImplicitCom, false);
     if (!m_Link)
         return;
     SetMassCenter(*m_Link, ToPx(center));
-    Store(m_CenterOfMass, center);
-    Store(m_ImplicitCom, false);
     UpdateMassAndInertia();
 }
 
@@ -215,11 +217,13 @@ Vector3f ArticulationBody::GetInertiaTensor() const
 
 void ArticulationBody::SetInertiaTensor(const Vector3f& tensor)
 {
-    if (!m_Link || !IsTensorValid(*this, tensor))
+    if (!IsTensorValid(*this, tensor))
         return;
     Store(m_ImplicitTensor, false);
-    m_Link->setMassSpaceInertiaTensor(ToPx(tensor));
     Store(m_InertiaTensor, tensor);
+    if (!m_Link)
+        return;
+    m_Link->setMassSpaceInertiaTensor(ToPx(tensor));
     UpdateMassAndInertia();
 }
 
@@ -260,12 +264,12 @@ bool ArticulationBody::GetUseGravity() const
 
 void ArticulationBody::SetUseGravity(bool useGravity)
 {
+    Store(m_UseGravity, useGravity);
     if (!m_Link)
         return;
     if (useGravity)
         WakeUp();
     m_Link->setActorFlag(PxActorFlag::eDISABLE_GRAVITY, !useGravity);
-    Store(m_UseGravity, useGravity);
 }
 
 void ArticulationBody::SetCollisionDetectionMode(int32_t mode)

@@ -292,7 +292,10 @@ void ArticulationBody::WriteBackPose(uint64_t excludedSystems)
 void ArticulationBody::SetImmovable(bool immovable)
 {
     if (!m_Link)
+    {
+        Store(m_Immovable, immovable);
         return;
+    }
     if (GetInboundJoint())
         return LogErrorObject(GetInstanceID(), "Only the root body of the articulation can be made immovable");
     SyncBatchQueries();

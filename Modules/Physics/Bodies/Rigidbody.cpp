@@ -122,7 +122,7 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!m_Actor)
         return;
     UpdateInterpolationRegistration();
-    if (isActive)
+    if (isActive && mode != kAwakeAnimated)
         SyncPoseFromTransform();
     if (!m_IsKinematic)
         m_KinematicFollowsTransform = false;
@@ -259,11 +259,25 @@ void Rigidbody::Create(bool addToScene)
     UpdateInterpolationRegistration();
 }
 
+/// What hung from it falls.
+static void WakeJoinedBodies(const PxRigidActor& actor)
+{
+    dynamic_array<PxConstraint*> constraints(actor.getNbConstraints(), kMemTempAlloc);
+    actor.getConstraints(constraints.data(), uint32_t(constraints.size()));
+    for (const PxConstraint* constraint : constraints)
+    {
+        PxRigidActor* actors[2];
+        constraint->getActors(actors[0], actors[1]);
+        WakeActor(actors[0] == &actor ? actors[1] : actors[0]);
+    }
+}
+
 void Rigidbody::ReleaseActor(bool reattachColliders)
 {
     if (m_Actor)
     {
         SyncBatchQueries();
+        WakeJoinedBodies(*m_Actor);
         dynamic_array<Collider*> colliders = GetColliders(m_Actor);
         VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface();
         for (uint32_t i = 0; m_Vehicle && vehicles && i < m_Vehicle->mWheelsSimData.getNbWheels(); ++i)

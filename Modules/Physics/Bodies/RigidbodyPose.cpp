@@ -84,7 +84,7 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
         return;
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), followsTransform);
-    else
+    if (!m_IsKinematic || teleport)
         RestartInterpolation();
     if (teleport)
         m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
@@ -97,7 +97,7 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
         return;
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
-    else
+    if (!m_IsKinematic || teleport)
         RestartInterpolation();
     if (teleport)
         m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
@@ -164,11 +164,10 @@ void Rigidbody::PushTransformToActor(bool teleport)
             m_Actor->setKinematicTarget(pose);
         m_KinematicFollowsTransform = true;
     }
-    else
-    {
+    const bool jumps = teleport && !PoseMatches(pose, m_Actor->getGlobalPose()); // not where an animation took it
+    if (!m_IsKinematic || jumps)
         RestartInterpolation();
-    }
-    if (teleport && !PoseMatches(pose, m_Actor->getGlobalPose()))
+    if (jumps)
         m_Actor->setGlobalPose(pose);
 }
 

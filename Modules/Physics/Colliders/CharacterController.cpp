@@ -375,7 +375,8 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const bool wasMoved = transform.GetPosition() != transformBefore;
     const Vector3f after = wasMoved ? transform.GetPosition() : FromPx(toVec3(m_Controller->getPosition()));
     m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
-    transform.SetPositionWithLocalOffset(after, m_Center);
+    if (!wasMoved)
+        transform.SetPositionWithLocalOffset(after, m_Center);
     return flags;
 }
 

@@ -1,5 +1,6 @@
 #include "Modules/Physics/Colliders/Collider.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
@@ -445,6 +446,18 @@ PxTransform Collider::CalculatePoseOnBody(const Transform& body) const
     return m_Shape ? m_Shape->getLocalPose() : PxTransform(PxIdentity);
 }
 
+/// PhysX lets bodies sleep on whatever a static actor does to them.
+static void WakeBodiesNear(const PxShape& shape, const PxScene& scene)
+{
+    PxBounds3 box = PxShapeExt::getWorldBounds(shape, *shape.getActor(), 1);
+    box.fattenFast(shape.getContactOffset());
+    PxOverlapBufferN<256> hits;
+    scene.overlap(PxBoxGeometry(box.getExtents()), PxTransform(box.getCenter()), hits,
+                  PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
+    for (uint32_t i = 0; i < hits.getNbTouches(); ++i)
+        WakeActor(hits.getTouch(i).actor);
+}
+
 void Collider::PoseChanged(bool force)
 {
     if (!m_Shape)
@@ -454,7 +467,12 @@ void Collider::PoseChanged(bool force)
     if (!body)
     {
         if (const PxTransform pose = CalculatePose(); pose.isFinite())
+        {
             GetActor()->setGlobalPose(pose);
+            if (m_Shape->getFlags() & PxShapeFlag::eSIMULATION_SHAPE)
+                WakeBodiesNear(*m_Shape, *m_PhysicsScene->GetPxScene());
+            TellVehiclesOfRemoval(); // their ground is another one now
+        }
         return;
     }
     m_Shape->setLocalPose(CalculatePoseOnBody(*body->GetGameObject().GetTransform()));
@@ -636,8 +654,6 @@ PPtr<PhysicMaterial> Collider::GetMaterial()
 
 void Collider::SetContactOffset(float offset)
 {
-    if (!m_Shape)
-        return;
     if (!(offset > 0))
     {
         LogErrorObject(GetInstanceID(), "Contact offset must be greater than zero");
@@ -645,25 +661,24 @@ void Collider::SetContactOffset(float offset)
     }
     SyncBatchQueries();
     m_ContactOffset = offset;
-    m_Shape->setContactOffset(offset);
+    if (m_Shape)
+        m_Shape->setContactOffset(offset);
 }
 
 void Collider::SetHasModifiableContacts(bool modifiable)
 {
-    if (!m_Shape)
-        return;
     SyncBatchQueries();
     m_HasModifiableContacts = modifiable;
-    UpdateContactReports();
+    if (m_Shape)
+        UpdateContactReports();
 }
 
 void Collider::SetProvidesContacts(bool provides)
 {
-    if (!m_Shape)
-        return;
     SyncBatchQueries();
     m_ProvidesContacts = provides;
-    UpdateContactReports();
+    if (m_Shape)
+        UpdateContactReports();
 }
 
 void Collider::SetLayerOverridePriority(int32_t priority)

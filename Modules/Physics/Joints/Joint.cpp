@@ -1,5 +1,6 @@
 #include "Modules/Physics/Joints/Joint.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/IsFinite.h"
@@ -153,22 +154,6 @@ PxRigidActor* PrepareActor(Rigidbody* body)
     body->Create(true);
     body->SyncPoseFromTransform();
     return body->GetActor();
-}
-
-void WakeActor(PxRigidActor* actor)
-{
-    if (!actor || !actor->getScene())
-        return;
-    if (auto* body = actor->is<PxRigidDynamic>())
-    {
-        if (!(body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
-            body->wakeUp();
-    }
-    else if (auto* link = actor->is<PxArticulationLink>())
-    {
-        if (link->getArticulation().isSleeping())
-            link->getArticulation().wakeUp();
-    }
 }
 
 bool IsInOtherPhysicsScene(const Joint& joint, const Component* body)

@@ -142,6 +142,7 @@ protected:
         if (setting == value)
             return;
         setting = value;
+        WakeJointActors();
         ReportObjectChanged(this);
     }
 

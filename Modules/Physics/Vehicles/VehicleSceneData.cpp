@@ -1,5 +1,6 @@
 #include "Modules/Physics/Vehicles/VehicleSceneData.h"
 
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/CollisionFilterWords.h"
 #include "Modules/Physics/Contacts/PairFiltering.h"
@@ -139,12 +140,13 @@ void VehicleSceneData::Update(float step)
 
 void VehicleSceneData::ForgetGround(const Collider& collider)
 {
-    for (const PxVehicleWheelQueryResult& vehicle : m_Results)
-        for (uint32_t i = 0; i < vehicle.nbWheelQueryResults; ++i)
+    for (size_t vehicle = 0; vehicle < m_Results.size(); ++vehicle)
+        for (uint32_t i = 0; i < m_Results[vehicle].nbWheelQueryResults; ++i)
         {
-            PxWheelQueryResult& wheel = vehicle.wheelQueryResults[i];
+            PxWheelQueryResult& wheel = m_Results[vehicle].wheelQueryResults[i];
             if (!wheel.tireContactShape || ::GetCollider(*wheel.tireContactShape) != &collider)
                 continue;
+            WakeActor(m_Vehicles[vehicle]->getRigidDynamicActor());
             wheel.tireContactShape = nullptr;
             wheel.tireContactActor = nullptr;
             wheel.isInAir = true;

@@ -182,6 +182,7 @@ void WheelCollider::LeaveVehicle()
     PxVehicleNoDrive& vehicle = GetVehicle();
     Rigidbody& body = *std::exchange(m_Rigidbody, nullptr);
     const auto index = uint32_t(std::exchange(m_WheelIndex, -1));
+    body.WakeUp();
 
     // Whoever gets the place finds it at rest.
     vehicle.setDriveTorque(index, 0);
@@ -249,6 +250,7 @@ void WheelCollider::OnLayersChanged()
     PxFilterData words = wheels.getSceneQueryFilterData(uint32_t(m_WheelIndex));
     CollisionFilterWords::SetLayer(words, GetGameObject().GetLayer());
     wheels.setSceneQueryFilterData(uint32_t(m_WheelIndex), words);
+    m_Rigidbody->WakeUp();
 }
 
 namespace

@@ -235,6 +235,41 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetInertiaTensor(), {1, 1, 1});
 }
 
+TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
+{
+    GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+    Add<BoxCollider>(floor).SetSize({10, 1, 10});
+    Rigidbody& body = MakeBody({0, 0.5f, 0});
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetUseGravity(true);
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    floor.GetTransform()->SetPosition({0, -0.2f, 0});
+    Step(100);
+    EXPECT_NEAR(body.GetPosition().y, 0.8f, 0.02f);
+}
+
+TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
+{
+    for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
+    {
+        Rigidbody& body = MakeBody();
+        body.SetInterpolation(interpolation);
+        body.SetVelocity({0, 1, 0});
+        const auto step = []
+        {
+            ResetInterpolationPoses(GetDefaultPhysicsScene());
+            Step();
+            InterpolateBodies(GetDefaultPhysicsScene());
+        };
+        step();
+        step();
+        GetTransform(body).SetPosition({5, 0, 0});
+        step();
+        ExpectNear(body.GetPosition(), {5, 0.02f, 0});
+    }
+}
+
 TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
 {
     Rigidbody& body = MakeBody();
