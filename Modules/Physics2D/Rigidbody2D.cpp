@@ -397,6 +397,8 @@ void Rigidbody2D::SetMass(float mass)
 {
     if (m_MassSettings.useAutoMass)
         return LogWarningObject(GetInstanceID(), "Mass cannot be set on the rigid-body when it is using auto-mass.");
+    if (std::isnan(mass))
+        return;
     m_MassSettings.mass = std::clamp(mass, kLowestMass, kHighest);
     ReportObjectChanged(this);
     if (m_Body)

@@ -95,8 +95,11 @@ PathList2D BoxCollider2D::PlaceBoxes(const Matrix4x4f& shapeSpace)
 {
     const Vector2f corner = 0.5F * m_Size;
     PathList2D boxes(kMemPhysics2D);
-    boxes.push_back({-corner, Vector2f(corner.x, -corner.y), corner, Vector2f(-corner.x, corner.y)});
-    if (m_Tiling.IsActive())
+    if (!m_Tiling.IsActive())
+    {
+        boxes.push_back({-corner, Vector2f(corner.x, -corner.y), corner, Vector2f(-corner.x, corner.y)});
+    }
+    else
     {
         JobFence fence;
         ScheduleTiledBoxShape(fence, m_Tiling.GetProperty(), GetOffset() - corner, GetOffset() + corner, boxes);

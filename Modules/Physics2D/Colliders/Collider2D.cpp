@@ -584,6 +584,11 @@ void Collider2D::SetIsTrigger(bool isTrigger)
         return;
     m_IsTrigger = isTrigger;
     ReportObjectChanged(this);
+    if (m_PhysicsScene && !m_Shapes.empty())
+    {
+        WakeTouchingBodies();
+        DestroyShapes(kDestroyDisabled); // touches of one kind end, and those of the other begin
+    }
     RecreateShapes();
 }
 

@@ -3,6 +3,7 @@
 #include "Modules/Physics2D/Solver/StepBlocks2D.h"
 
 #include <algorithm>
+#include <cmath>
 
 Island2D::Island2D(const IslandMemory2D& memory, PhysicsWorld2D& world, const TimeStep2D& step)
     : m_World(&world)
@@ -93,6 +94,11 @@ void Island2D::IntegrateVelocity(int32_t index)
         v *= 1 / (1 + h * body.linearDamping);
         w *= 1 / (1 + h * body.angularDamping);
     }
+    // Or one such body would take all that touch it along.
+    if (!std::isfinite(SqrMagnitude(v)))
+        v = Vector2f::kZero;
+    if (!std::isfinite(w * w))
+        w = 0;
     m_Data.positions[index] = {body.sweep.c, body.sweep.a, body.transform.rotation};
     m_Data.velocities[index] = {Scale(v, body.linearFactors), w};
 }

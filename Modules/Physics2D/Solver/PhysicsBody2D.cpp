@@ -242,7 +242,11 @@ void PhysicsBody2D::SetActive(bool active)
         return;
     SetFlag(kActive, active);
     if (!active)
+    {
         world.GetContactManager().DestroyBodyContacts(*this);
+        for (const JointEdge2D* edge = joints; edge; edge = edge->next)
+            edge->other->WakeUp();
+    }
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
     {
         if (active)

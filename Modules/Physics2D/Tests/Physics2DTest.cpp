@@ -6,6 +6,7 @@
 #include "Tests/Support/Physics2DSystem.h"
 
 #include <gtest/gtest.h>
+#include <limits>
 
 struct Physics2DTest : testing::Test, Physics2DSystem
 {
@@ -29,4 +30,24 @@ TEST_F(Physics2DTest, ABallFallsOnABox)
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
     EXPECT_NEAR(GetHeight(body), 0.51F, 0.006F);
+}
+
+TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
+{
+    for (const float x : {3.0F, 3.9F})
+    {
+        GameObject& ball = MakeGameObject("Ball", {x, 5, 0});
+        Add<CircleCollider2D>(ball);
+        Add<Rigidbody2D>(ball).SetGravityScale(0);
+    }
+    auto& bad = *FindGameObject("Ball").GetComponent<Rigidbody2D>();
+    bad.SetMass(std::numeric_limits<float>::quiet_NaN());
+    EXPECT_EQ(bad.GetMass(), 1);
+    bad.AddForce({3e38F, 3e38F}, kImpulse2D);
+    bad.AddForce({3e38F, 3e38F}, kImpulse2D);
+    Step(5);
+    dynamic_array<Object*> bodies;
+    Object::FindObjectsOfType(Rigidbody2D::GetClassType(), bodies, false);
+    for (Object* body : bodies)
+        EXPECT_NEAR(GetHeight(*static_cast<Rigidbody2D*>(body)), 5, 0.5F);
 }
