@@ -56,16 +56,18 @@ void VideoAudioOutputs::Open(VideoMedia& media, float speed)
     {
         const bool isWanted = tracks[i].channelCount > 0 && tracks[i].sampleRate > 0 && IsTrackEnabled(i);
         media.SetAudioTrackEnabled(i, isWanted);
-        if (isWanted)
-            Connect(m_Tracks[i], tracks[i]);
+        if (!isWanted)
+            continue;
+        m_Tracks[i].provider =
+            AudioSampleProvider::Acquire(AudioSampleProvider::Create(tracks[i].channelCount, tracks[i].sampleRate));
+        Connect(m_Tracks[i]);
     }
     SetSpeed(speed);
 }
 
-void VideoAudioOutputs::Connect(Track& track, const VideoAudioTrackInfo& info)
+void VideoAudioOutputs::Connect(Track& track)
 {
-    const uint32_t id = AudioSampleProvider::Create(info.channelCount, info.sampleRate);
-    track.provider = AudioSampleProvider::Acquire(id);
+    const uint32_t id = track.provider->GetID();
     if (!track.hasSource)
     {
         if (!track.apiOnly)
@@ -107,6 +109,13 @@ void VideoAudioOutputs::Update(bool isPlaying)
 
 void VideoAudioOutputs::UpdateTrack(Track& track, const DirectSound& direct, bool isPlaying)
 {
+    if (!track.channel->GetChannel()) // the sound system began anew
+    {
+        DropChannel(track);
+        Connect(track);
+        if (!track.channel)
+            return;
+    }
     const SoundChannel& channel = track.channel->GetChannel();
     track.isActive = channel && channel->IsPlaying();
     if (!track.hasSource)
@@ -117,10 +126,10 @@ void VideoAudioOutputs::UpdateTrack(Track& track, const DirectSound& direct, boo
     {
         const AudioSource* source = track.source;
         track.isActive = track.isActive && source;
-        const bool isHeard = track.isActive && isPlaying && source->IsAddedToManager();
-        track.provider->SetConsumerEnabled(isHeard);
-        if (isPlaying && !isHeard)
-            track.provider->DropAllQueuedFrames(); // else they would come late
+        // While the source is off, the sound goes by unheard, and stays in step.
+        if (track.isActive && !source->IsAddedToManager())
+            channel->SetMute(true);
+        track.provider->SetConsumerEnabled(track.isActive && isPlaying);
     }
     if (track.isActive)
         return;

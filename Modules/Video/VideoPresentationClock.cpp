@@ -12,6 +12,11 @@ class DSPClock final : public VideoSourceClock
         const AudioManager* manager = GetAudioManagerPtr();
         return manager ? manager->GetDSPTime() : 0;
     }
+    double GetRate() const override
+    {
+        const AudioManager* manager = GetAudioManagerPtr();
+        return manager && (manager->GetListenerPause() || manager->GetApplicationPause()) ? 0 : 1;
+    }
 };
 
 class GameClock final : public VideoSourceClock

@@ -63,8 +63,9 @@ void AudioClip::BindScriptCallbacks()
 SoundHandle AudioClip::CreateScriptSound()
 {
     BindScriptCallbacks();
-    const SoundKit::SoundDescription description = {.length = uint32_t(m_Channels) * m_Legacy->frames *
-                                                              uint32_t(sizeof(float)),
+    const double bytes = double(m_Channels) * m_Legacy->frames * sizeof(float);
+    const SoundKit::SoundDescription description = {.length = bytes > 0 && bytes <= UINT32_MAX ? uint32_t(bytes)
+                                                                                               : 0, // refused
                                                     .format = SoundKit::kPCMFloat,
                                                     .channels = m_Channels,
                                                     .frequency = m_Frequency,

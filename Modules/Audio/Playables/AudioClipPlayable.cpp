@@ -17,6 +17,7 @@ void AudioClipPlayable::SetClip(AudioClip* clip)
 {
     StopChannel();
     m_Clip = clip;
+    m_ClipReference = AssetReference(m_Clip.GetInstanceID());
     m_WasPlaying = false; // the new one begins
 }
 
@@ -243,9 +244,15 @@ void AudioClipPlayable::Update(const AudioPlayableUpdate& update)
         update.source->AddPlayableChannel(m_Channel);
         return;
     }
+    // Nothing stays of a source that it played through.
     constexpr int32_t kSilent = -10000;
-    m_Channel->m_PanLevel = 0;
+    m_Channel->m_PanLevel = m_Channel->m_Pan = 0;
     m_Channel->ApplyPanLevel();
+    m_Channel->ApplyPan();
+    m_Channel->m_Volume = m_Channel->m_DistanceGain = m_Channel->m_DopplerPitch = 1;
+    m_Channel->ApplyVolume();
+    m_Channel->ApplyFrequency();
+    m_Channel->SetMute(false);
     m_Channel->SetReverbRoom(kSilent);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Playables/AudioPlayable.h"
+#include "Runtime/BaseClasses/AssetReference.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Director/PlayableDelays.h"
 
@@ -60,6 +61,7 @@ private:
     void Scrub(const AudioPlayableUpdate& update);
 
     PPtr<AudioClip> m_Clip;
+    AssetReference m_ClipReference;
     bool m_Looped = false;
     float m_Volume = 1;
     float m_Weight = 1;

@@ -52,7 +52,10 @@ void AudioMixerPlayable::Attach(SoundKit::System& system)
 void AudioMixerPlayable::Stop()
 {
     if (m_DSP && GetAudioManagerPtr())
+    {
+        ApplyWeight(1); // the chain closes behind it: what comes next is as loud as before
         m_DSP->Release();
+    }
     m_DSP = nullptr;
 }
 

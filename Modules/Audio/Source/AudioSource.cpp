@@ -191,6 +191,7 @@ void AudioSource::AddToManager()
         return;
     for (const SoundChannel& channel : m_ProviderChannels)
         Connect(channel);
+    GetAudioManager().AddPlayingSource(m_PlayingNode);
 }
 
 void AudioSource::RemoveFromManager()

@@ -203,10 +203,7 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
         {
             // There is nothing to read anew.
             if (distance == 1)
-            {
-                m_AudioOutputs.DropAllQueuedFrames();
-                Step();
-            }
+                Step(); // drops as much sound as it skips
             seek.clockTime = loops * duration + seconds;
             seek.isScheduled = true;
             m_Seek = seek;

@@ -17,6 +17,7 @@ void VideoClipPlayable::SetClip(PPtr<VideoClip> clip)
     if (m_Clip != clip)
         ReleasePlayback();
     m_Clip = clip;
+    m_ClipReference = AssetReference(clip.GetInstanceID());
 }
 
 void VideoClipPlayable::SetLooped(bool looped)

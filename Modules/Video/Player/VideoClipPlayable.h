@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Video/Player/VideoClip.h"
+#include "Runtime/BaseClasses/AssetReference.h"
 #include "Runtime/Director/PlayableDelays.h"
 #include "Runtime/Director/Textures/TexturePlayable.h"
 
@@ -47,6 +48,7 @@ private:
     static void OnSeekDone(void* self);
 
     PPtr<VideoClip> m_Clip;
+    AssetReference m_ClipReference;
     bool m_Looped = false;
     PlayableDelays m_Delays;
 

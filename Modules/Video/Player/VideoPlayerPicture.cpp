@@ -26,6 +26,30 @@
 static ProfilerMarker s_RenderMarker("VideoPlayer.Render", kProfilerVideo);
 static ProfilerMarker s_InitTextureMarker("VideoPlayer.InitTexture", kProfilerVideo);
 
+namespace
+{
+/// Draws into a texture, from (0, 0) to (1, 1), and puts everything back.
+struct TargetScope
+{
+    explicit TargetScope(GfxDevice& device) : matrices(device), active(RenderTexture::GetActive())
+    {
+        LoadFullScreenOrthoMatrix(device);
+    }
+    ~TargetScope() { RenderTexture::SetActive(active, 0, -1, 0, 0); }
+
+    const SavedDeviceMatrices matrices;
+    RenderTexture* const active;
+};
+} // namespace
+
+static void CopyPicture(const RenderTexture& from, RenderTexture& to)
+{
+    const TargetScope scope(*GetGfxDevice());
+    RenderTexture::SetActive(&to, 0, -1, 0, 0);
+    video_YUV420_convert::Composite(&from, {0, 0, 1, 1, 0, 0, 0, 1, 1});
+    to.IncrementUpdateCount();
+}
+
 // --- The texture that gets the frames ---
 
 /// The target texture itself when frames fit; else one between.
@@ -35,14 +59,22 @@ void VideoPlayer::InitTexture()
     const VideoMediaInfo* film = GetOpenFilm();
     if (!film || !m_IsPrepared)
         return;
-    ReleaseTexture();
     const int32_t width = int32_t(film->width), height = int32_t(film->height);
     RenderTexture* target = m_TargetTexture;
     const bool fits = m_RenderMode == kVideoRenderTexture && target && target->GetDimension() == kTexDim2D &&
                       target->GetDataWidth() == width && target->GetDataHeight() == height;
-    m_Output = fits ? target
-                    : RenderBufferManager::Get()->GetTempBuffer(
-                          width, height, kFormatNone, GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatLDR));
+    RenderTexture* output =
+        fits ? target
+             : RenderBufferManager::Get()->GetTempBuffer(width, height, kFormatNone,
+                                                         GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatLDR));
+    // A film that stands gets no other frame.
+    RenderTexture* shown = m_HasShownFrame ? static_cast<RenderTexture*>(m_Output) : nullptr;
+    if (shown && shown != output && output->Create())
+        CopyPicture(*shown, *output);
+    ReleaseTexture();
+    m_Output = output;
+    m_HasShownFrame = shown != nullptr;
+    ApplyMaterialOverride();
 }
 
 void VideoPlayer::ReleaseTexture()
@@ -72,7 +104,20 @@ void VideoPlayer::SetTargetTexture(PPtr<RenderTexture> texture)
 {
     if (m_TargetTexture == texture)
         return;
-    ReleaseTexture(); // while the old target is known
+    if (RenderTexture* old = m_Output; old && m_Output == m_TargetTexture && m_HasShownFrame)
+    {
+        // The old target stays the game's.
+        RenderTexture* copy =
+            RenderBufferManager::Get()->GetTempBuffer(old->GetDataWidth(), old->GetDataHeight(), kFormatNone,
+                                                      GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatLDR));
+        if (copy->Create())
+            CopyPicture(*old, *copy);
+        m_Output = copy;
+    }
+    else if (m_Output == m_TargetTexture)
+    {
+        m_Output = {};
+    }
     m_TargetTexture = texture;
     ReportObjectChanged(this);
     InitTexture();
@@ -137,22 +182,6 @@ void VideoPlayer::Render()
 }
 
 // --- Render textures ---
-
-namespace
-{
-/// Draws into a texture, from (0, 0) to (1, 1), and puts everything back.
-struct TargetScope
-{
-    explicit TargetScope(GfxDevice& device) : matrices(device), active(RenderTexture::GetActive())
-    {
-        LoadFullScreenOrthoMatrix(device);
-    }
-    ~TargetScope() { RenderTexture::SetActive(active, 0, -1, 0, 0); }
-
-    const SavedDeviceMatrices matrices;
-    RenderTexture* const active;
-};
-} // namespace
 
 void VideoPlayer::BlitToTarget(RenderTexture& target)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/AssetReference.h"
 #include "Runtime/Director/Textures/TexturePlayable.h"
 
 class Material;
@@ -16,7 +17,11 @@ class MaterialEffectPlayable final : public TexturePlayable
 {
 public:
     PPtr<Material> GetMaterial() const { return m_Material; }
-    void SetMaterial(PPtr<Material> material) { m_Material = material; }
+    void SetMaterial(PPtr<Material> material)
+    {
+        m_Material = material;
+        m_MaterialReference = AssetReference(material.GetInstanceID());
+    }
     /// -1, as at first: all passes, one after the other.
     int32_t GetPass() const { return m_Pass; }
     void SetPass(int32_t pass) { m_Pass = pass; }
@@ -26,5 +31,6 @@ public:
 
 private:
     PPtr<Material> m_Material;
+    AssetReference m_MaterialReference;
     int32_t m_Pass = -1;
 };
