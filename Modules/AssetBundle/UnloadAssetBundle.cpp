@@ -64,6 +64,12 @@ void UnloadAssetBundle(AssetBundle& bundle, bool destroyLoadedObjects, bool keep
     const ProfilerMarker::AutoSample sample(s_Unload);
     const int32_t bundleID = bundle.GetInstanceID();
     AssetBundleManager& manager = GetAssetBundleManager();
+    if (bundle.IsStreamedSceneAssetBundle() && GetPreloadManager().IsLoadingOrQueued())
+    {
+        GetPreloadManager().WaitForAllAsyncOperationsToComplete(); // one of its scenes may be among them
+        if (!Object::FindLoaded(bundleID))
+            return;
+    }
     if (!manager.UnregisterAssetBundle(bundle, AssetBundleManager::kUnlessLoading))
     {
         LogWarning("AssetBundle.Unload was called while the asset bundle had an async load operation in progress. The "

@@ -14,6 +14,7 @@
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/RectTransform.h"
@@ -363,6 +364,12 @@ void DestroyObjectHighLevel(Object* object)
 
 // --- Scenes that are replaced ---
 
+/// Roots in the scene that survives, also when a callback has just put them there.
+static bool IsKept(const Transform& transform)
+{
+    return !transform.GetParent() && transform.GetScene() == &GetSceneManager().GetDontDestroyOnLoadScene();
+}
+
 static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
 {
     dynamic_array<Object*> gameObjects(kMemTempAlloc);
@@ -371,7 +378,7 @@ static void CollectSceneRootGameObjects(dynamic_array<int32_t>& instanceIDs)
     {
         const Transform* transform = static_cast<GameObject*>(object)->GetTransform();
         if (!object->IsPersistent() && !object->HasHideFlag(kHideFlagSurvivesScenes) && transform &&
-            !transform->GetParent())
+            !transform->GetParent() && !IsKept(*transform))
             instanceIDs.push_back(object->GetInstanceID());
     }
 }
@@ -384,15 +391,26 @@ void DestroySceneRootObjects()
     GetSceneManager().MarkLoadedScenesAsUnloading();
     dynamic_array<int32_t> roots(kMemTempAlloc);
     CollectSceneRootGameObjects(roots);
-    for (const int32_t root : roots)
+    for (const bool withChildren : {false, true}) // callbacks of others may have given them parents
+        for (const int32_t root : roots)
+        {
+            GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
+            const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
+            if (gameObject && !(transform && (IsKept(*transform) || (transform->GetParent() && !withChildren))))
+                DestroyObjectImmediate(gameObject);
+        }
+
+    // What callbacks copied or took out of a hierarchy goes with its scene. Once: it may copy itself each time.
+    dynamic_array<int32_t> late(kMemTempAlloc);
+    CollectSceneRootGameObjects(late);
+    for (const int32_t root : late)
     {
         GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
         const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
-        if (gameObject && !(transform && transform->GetParent()))
+        const RuntimeScene* scene = transform ? transform->GetScene() : nullptr;
+        if (scene && scene->GetLoadingState() == kSceneUnloading)
             DestroyObjectImmediate(gameObject);
     }
-    for (const int32_t root : roots) // callbacks of others may have given them parents
-        DestroyObjectImmediate(Object::FindLoaded(root));
 
     GlobalCallbacks::Get().sceneObjectsUnloaded.Invoke();
     PrintfConsole("UnloadTime: %f ms\n", (GetTimeSinceStartup() - start) * 1000);

@@ -89,7 +89,7 @@ Object* ObjectCloner::CloneObjectImpl(Object& source, Transform* parent)
 
     if (&source.GetType() == &GameObject::GetClassType() && !source.IsPersistent())
         for (const ClonePair& pair : m_Pairs)
-            pair.clone->Object::SetHideFlags(pair.source->GetHideFlags()); // each its own
+            pair.clone->Object::SetHideFlags(pair.source->GetHideFlags() & ~uint32_t(kHideFlagIsResetting)); // its own
     return FindClone(source.GetInstanceID());
 }
 

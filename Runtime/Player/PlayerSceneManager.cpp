@@ -12,7 +12,6 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
-#include "Runtime/Serialize/ObjectCopy.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -276,14 +275,6 @@ bool PlayerSceneManager::DontDestroyOnLoad(Object& object)
     }
     MoveRootToScene(*transform, m_DontDestroyOnLoadScene);
     return true;
-}
-
-void PlayerSceneManager::CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>& instanceIDs) const
-{
-    instanceIDs.clear();
-    for (const Transform& root : m_DontDestroyOnLoadScene.GetRoots())
-        if (const GameObject* gameObject = root.GetGameObjectPtr())
-            CollectHierarchyInstanceIDs(*gameObject, instanceIDs);
 }
 
 // --- Loading and unloading ---

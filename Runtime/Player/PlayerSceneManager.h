@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Runtime/Core/HashSet.h"
 #include "Runtime/Player/LoadSceneMode.h"
 #include "Runtime/Player/RuntimeScene.h"
 
@@ -81,8 +80,6 @@ public:
     /// Takes a root game object, or a component of one.
     bool DontDestroyOnLoad(Object& object);
     RuntimeScene& GetDontDestroyOnLoadScene() { return m_DontDestroyOnLoadScene; }
-    /// With the whole hierarchy of each root, by instance ID.
-    void CollectDontDestroyOnLoadObjects(core::hash_set<int32_t>& instanceIDs) const;
 
     // --- Loading. The operations belong to the caller: release them. ---
 

@@ -28,25 +28,10 @@ bool IsPlainAssetType(const NativeTypeRecord& type)
 
 void ReplaceLoadedScenes()
 {
-    // For as long as the others are destroyed, these carry the mark that spares them.
-    core::hash_set<int32_t> kept;
-    GetSceneManager().CollectDontDestroyOnLoadObjects(kept);
-    dynamic_array<int32_t> marked(kMemTempAlloc);
-    for (const int32_t instanceID : kept)
-        if (Object* object = Object::FindLoaded(instanceID); object && !object->HasHideFlag(kHideFlagSurvivesScenes))
-        {
-            object->Object::SetHideFlags(object->GetHideFlags() | kHideFlagSurvivesScenes);
-            marked.push_back(instanceID);
-        }
-
     GlobalCallbacks::Get().loadingInProgress.Invoke(true);
     if (AudioModuleInterface* audio = GetAudioModuleInterface())
         audio->ScenesAreReplaced();
     DestroySceneRootObjects();
-
-    for (const int32_t instanceID : marked)
-        if (Object* object = Object::FindLoaded(instanceID))
-            object->Object::SetHideFlags(object->GetHideFlags() & ~kHideFlagSurvivesScenes);
     ResetLegacyInputState();
 }
 

@@ -5,6 +5,7 @@
 #include "Runtime/Transform/RectTransform.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 #include <set>

@@ -5,6 +5,7 @@
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <map>
 #include <mutex>

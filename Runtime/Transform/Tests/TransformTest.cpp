@@ -5,6 +5,7 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 

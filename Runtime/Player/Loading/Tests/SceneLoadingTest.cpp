@@ -1,6 +1,8 @@
+#include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -26,6 +28,20 @@ void NoteUnloaded(int32_t handle)
 {
     s_Trace += "unloaded:" + std::string(GetSceneManager().GetSceneByHandle(handle)->GetName()) + " ";
 }
+
+/// Runs the errand when it is destroyed.
+class Testator : public Component
+{
+    DECLARE_NATIVE_CLASS(Testator, Component, 5005)
+
+public:
+    using Component::Component;
+    void WillDestroyComponent() override
+    {
+        std::exchange(s_Errand, [] {})();
+    }
+};
+REGISTER_NATIVE_CLASS(Testator, "Test")
 
 struct SceneLoadingTest : testing::Test, GameObjectSystem
 {
@@ -103,6 +119,26 @@ TEST_F(SceneLoadingTest, ScenesReplaceEachOtherOrJoin)
     EXPECT_NE(log.GetText().find("Unloading the last loaded scene Assets/Menu.quarn(build index: 0)"),
               std::string::npos);
     EXPECT_NE(log.GetText().find("Scene with build index: 3 couldn't be loaded"), std::string::npos);
+}
+
+TEST_F(SceneLoadingTest, ScriptsDecideWhatSurvivesUntilTheLastMoment)
+{
+    Load("Menu", kLoadSceneSingle);
+    CreateActiveGameObjectWithComponents("keeper", {"Transform"});
+    EXPECT_TRUE(GetSceneManager().DontDestroyOnLoad(FindGameObject("keeper")));
+    CreateActiveGameObjectWithComponents("testator", {"Transform", "Testator"});
+    s_Errand = []
+    {
+        EXPECT_EQ(FindGameObject("keeper").GetHideFlags(), 0u) << "others find it";
+        GameObject& menu = FindGameObject("menu");
+        CloneObject(menu);
+        EXPECT_TRUE(GetSceneManager().DontDestroyOnLoad(menu));
+    };
+    Load("Cave", kLoadSceneSingle);
+    for (const char* name : {"keeper", "menu", "cave"})
+        EXPECT_TRUE(FindGameObject(name).IsActive());
+    EXPECT_ANY_THROW(FindGameObject("menu(Clone)"));
+    s_Errand = nullptr;
 }
 
 TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
