@@ -27,6 +27,8 @@ public:
         m_HasEnded = false;
     }
 
+    void End() { m_HasEnded = true; }
+
     /// How many frames there are before the next turn.
     uint32_t GetRun() const { return GetEnd() - m_Frame; }
     void Advance(uint32_t frames)
@@ -181,7 +183,7 @@ public:
 
     uint32_t Read(float* frames, uint32_t count) override
     {
-        uint32_t done = 0;
+        uint32_t done = 0, emptyReads = 0;
         while (done < count && !m_Playhead.HasEnded())
         {
             if (m_Playhead.Get() != m_DecodedFrame)
@@ -192,6 +194,9 @@ public:
             done += got;
             m_DecodedFrame += got;
             m_Playhead.Advance(got < wanted ? m_Playhead.GetRun() : got); // files may have less than they say
+            emptyReads = got > 0 ? 0 : emptyReads + 1;
+            if (emptyReads > 1)
+                m_Playhead.End(); // a whole loop without a frame
         }
         return done;
     }

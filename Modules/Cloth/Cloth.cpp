@@ -108,6 +108,7 @@ void Cloth::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Cloth::CheckConsistency()
 {
+    Super::CheckConsistency();
     const auto limit = [](Vector3f& acceleration)
     {
         constexpr float kMost = ClothConstrainCoefficients::kFree;

@@ -295,13 +295,15 @@ void SimulatedCloth::UpdateColliders(const Transform& root)
     for (const ClothSphereColliderPair& pair : m_Cloth.GetSphereColliders())
     {
         const SphereCollider *first = pair.first, *second = pair.second;
+        first = first && first->GetGameObjectPtr() ? first : nullptr; // damaged files have colliders without one
+        second = second && second->GetGameObjectPtr() ? second : nullptr;
         const uint32_t firstIndex = first ? findOrAdd(*first) : 0, secondIndex = second ? findOrAdd(*second) : 0;
         if (first && second && first != second)
             capsules.push_back({firstIndex, secondIndex});
     }
     for (const CapsuleCollider* capsule : m_Cloth.GetCapsuleColliders())
     {
-        if (!capsule)
+        if (!capsule || !capsule->GetGameObjectPtr())
             continue;
         const CapsuleExtents extents = capsule->GetGlobalExtents();
         const Matrix4x4f place = capsule->CalculateTransform(); // along x

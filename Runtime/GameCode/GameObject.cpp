@@ -62,7 +62,11 @@ void GameObject::Transfer(TransferFunction& transfer)
     core::string name(m_Name.c_str(), kMemTempAlloc);
     transfer.Transfer(name, "m_Name");
     if constexpr (TransferFunction::kIsReading)
+    {
+        constexpr uint32_t kHighestLayer = 31;
+        m_Layer = m_Layer > kHighestLayer ? 0 : m_Layer;
         m_Name.Assign(name, kMemString);
+    }
     transfer.Transfer(m_Tag, "m_Tag");
     transfer.Transfer(m_IsActive, "m_IsActive");
     if constexpr (TransferFunction::kIsReading)

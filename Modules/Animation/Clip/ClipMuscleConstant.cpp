@@ -33,7 +33,8 @@ static bool IsValidStream(const StreamedClip& clip)
 bool IsValidClip(const ClipMuscleConstant& constant)
 {
     const Clip* clip = constant.m_Clip ? &*constant.m_Clip : nullptr;
-    if (!clip || !IsValidStream(clip->m_StreamedClip))
+    if (!clip || !IsValidStream(clip->m_StreamedClip) ||
+        clip->m_StreamedClip.curveCount > clip->m_StreamedClip.data.size()) // each has keys
         return false;
     const DenseClip& dense = clip->m_DenseClip;
     if (dense.m_FrameCount < 0 || uint64_t(dense.m_FrameCount) * dense.m_CurveCount != dense.m_SampleArray.size())
@@ -42,7 +43,10 @@ bool IsValidClip(const ClipMuscleConstant& constant)
     const uint64_t curveCount =
         uint64_t(clip->m_StreamedClip.curveCount) + dense.m_CurveCount + clip->m_ConstantClip.data.size();
     const auto fits = [&](uint64_t size) { return size == 0 || size == curveCount; };
-    return fits(constant.m_ValueArrayDelta.size()) && fits(constant.m_ValueArrayReferencePose.size()) &&
+    const bool needsDeltas = std::any_of(std::begin(constant.m_IndexArray), std::end(constant.m_IndexArray),
+                                         [](int32_t curve) { return curve >= 0; });
+    return fits(constant.m_ValueArrayDelta.size()) && !(needsDeltas && constant.m_ValueArrayDelta.empty()) &&
+           fits(constant.m_ValueArrayReferencePose.size()) &&
            std::all_of(std::begin(constant.m_IndexArray), std::end(constant.m_IndexArray),
                        [&](int32_t curve) { return curve >= -1 && curve < int64_t(curveCount); });
 }

@@ -22,6 +22,7 @@ public:                                                                         
     }                                                                                                                  \
     void CheckConsistency() override                                                                                   \
     {                                                                                                                  \
+        Super::CheckConsistency();                                                                                     \
         ClampFields(*this);                                                                                            \
     }                                                                                                                  \
     void Update() override                                                                                             \

@@ -41,6 +41,7 @@ void AudioLowPassFilter::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void AudioLowPassFilter::CheckConsistency()
 {
+    Super::CheckConsistency();
     m_LowpassResonanceQ = m_LowpassResonanceQ >= 1 ? std::min(m_LowpassResonanceQ, 10.0f) : 1;
     if (m_LevelCurve.GetKeyCount() == 0)
         SetConstant(m_LevelCurve, kDefaultLevel);

@@ -16,7 +16,11 @@ public:
         ResetFields(*this);
     }
     void Reset() override;
-    void CheckConsistency() override { ClampFields(*this); }
+    void CheckConsistency() override
+    {
+        Super::CheckConsistency();
+        ClampFields(*this);
+    }
     void Update() override;
 
     int32_t GetReverbPreset() const { return m_ReverbPreset; }

@@ -58,6 +58,7 @@ void AudioReverbZone::Reset()
 
 void AudioReverbZone::CheckConsistency()
 {
+    Super::CheckConsistency();
     SoundKit::ReverbProperties& p = m_Properties;
     const auto clamp = [](auto& value, auto minimum, auto maximum)
     { value = value >= minimum ? std::min(value, maximum) : minimum; }; // also what is no number

@@ -6,10 +6,12 @@
 #include "Modules/Audio/SoundErrors.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/AsyncReadManager.h"
+#include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Threads/CurrentThread.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <thread>
@@ -109,6 +111,12 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
                                              const SoundKit::SoundDescription* given)
 {
     ProfilerMarker::AutoSample sample(s_LoadFMODSound);
+    const bool isFromFile = !given && !(mode & SoundKit::kCreateStream);
+    if (isFromFile) // which may have less than the clip says
+    {
+        const uint64_t size = FileSystemEntry(nameOrData).GetSize();
+        length = uint32_t(std::min<uint64_t>(length, size - std::min(size, fileOffset)));
+    }
     SoundKit::SoundDescription description;
     if (given)
         description = *given;
@@ -117,7 +125,6 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
     auto* instance = out = NewWithLabel<Instance>(kMemAudio, mode, owner);
     description.userData = &instance->m_UserData;
 
-    const bool isFromFile = !given && !(mode & SoundKit::kCreateStream);
     if (isFromFile && mode & SoundKit::kNonBlocking && !(mode & SoundKit::kCreateSample))
     {
         instance->LoadCompressedBackground(m_System, description, nameOrData, fileOffset, length);

@@ -115,6 +115,7 @@ static void SetFadingCurve(AnimationCurve& curve)
 
 void AudioSource::CheckConsistency()
 {
+    Super::CheckConsistency();
     m_Volume = std::clamp(m_Volume, 0.0f, 1.0f);
     m_Priority = std::clamp(m_Priority, 0, 256);
     m_Pitch = std::clamp(m_Pitch, -3.0f, 3.0f);

@@ -84,7 +84,7 @@ void AudioSource::MarkEffectsChanged()
 
 void AudioSource::RebuildDSPChain()
 {
-    if (!m_WetGroup || !std::exchange(m_IsChainDirty, false))
+    if (!m_WetGroup || !GetGameObjectPtr() || !std::exchange(m_IsChainDirty, false))
         return;
     dynamic_array<SoundKit::DSP*> units(kMemTempAlloc);
     CollectFilterDSPs(*this, units);

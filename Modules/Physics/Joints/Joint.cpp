@@ -171,10 +171,10 @@ void Joint::Wake(const Actors& actors)
 
 PxRigidActor* Joint::PrepareConnectedActor() const
 {
-    if (Rigidbody* body = m_ConnectedBody)
+    if (Rigidbody* body = m_ConnectedBody; body && body->GetGameObjectPtr()) // damaged files have some without one
         return body->GetGameObject().IsActive() ? PrepareActor(body) : nullptr;
     ArticulationBody* body = m_ConnectedArticulationBody;
-    if (!body || !body->GetGameObject().IsActive() || !body->GetEnabled())
+    if (!body || !body->GetGameObjectPtr() || !body->GetGameObject().IsActive() || !body->GetEnabled())
         return nullptr;
     if (!body->IsAddedToManager())
         body->AddToManager();
@@ -262,7 +262,7 @@ const Transform* Joint::GetConnectedTransform() const
     const Component* body = static_cast<Rigidbody*>(m_ConnectedBody);
     if (!body)
         body = static_cast<ArticulationBody*>(m_ConnectedArticulationBody);
-    return body ? body->GetGameObject().GetTransform() : nullptr;
+    return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
 Vector3f Joint::CalculateConnectedAnchorWorld()

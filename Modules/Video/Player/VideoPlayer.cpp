@@ -77,6 +77,7 @@ static core::string Trim(const core::string& text)
 
 void VideoPlayer::CheckConsistency()
 {
+    Super::CheckConsistency();
     const VideoClip* clip = GetPlayedClip();
     ResizeAudioTrackArrays(clip ? clip->GetAudioTrackCount() : m_ControlledAudioTrackCount);
     m_PlaybackSpeed = std::max(0.0f, m_PlaybackSpeed); // also when it is no number
