@@ -34,7 +34,8 @@ include_directories(${CMAKE_SOURCE_DIR})
 add_compile_options(
   -ffile-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../../=
   -fno-semantic-interposition -ftls-model=initial-exec
-  -mcx16
+  -mcx16 -msse4.1
+  -ffp-contract=off # results are the same to the last digit, whatever the compiler fuses
   -fexceptions -fasynchronous-unwind-tables # script exceptions cross engine frames, C ones included
   -Wall -Wextra -Werror -Wno-unused-parameter -Wno-missing-field-initializers
   # g++ 12 warns falsely about plain use of the standard library
