@@ -44,7 +44,15 @@ void Bind(const char* newerName, const char* olderName, Lambda call)
 void BindCommonCalls()
 {
     Bind(BOTH_CLASSES("DestroyBuffer"),
-         [](ScriptingObjectPtr holder) { DeleteWithLabel(GetBuffer(holder), kMemUtility); });
+         [](ScriptingObjectPtr holder)
+         {
+             if (GraphicsBuffer* buffer = GetBuffer(holder))
+             {
+                 GetScriptingObjectData<GraphicsBuffer*>(holder) = nullptr;
+                 buffer->ReleaseDeviceBuffer();
+                 buffer->Release();
+             }
+         });
     Bind(BOTH_CLASSES("IsValidBuffer"),
          [](ScriptingObjectPtr holder)
          {

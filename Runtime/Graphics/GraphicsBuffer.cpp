@@ -29,8 +29,8 @@ uint32_t ComputeBufferTypeToTarget(uint32_t type)
     return target;
 }
 
-GraphicsBuffer::GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target, GfxBufferMode mode)
-    : m_Count(count), m_Stride(stride), m_Target(target), m_Mode(mode)
+GraphicsBuffer::GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target, GfxBufferMode mode, MemLabelId label)
+    : SharedObject(label), m_Count(count), m_Stride(stride), m_Target(target), m_Mode(mode)
 {
     if (!IsGraphicsBufferTargetSupported(target))
         return;
@@ -44,7 +44,8 @@ GraphicsBuffer::GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target,
 }
 
 GraphicsBuffer::GraphicsBuffer(GfxBuffer& buffer, SharedMeshRenderingData* mesh)
-    : m_Count(buffer.GetDesc().size / std::max(buffer.GetDesc().stride, 1U))
+    : SharedObject(kMemUtility)
+    , m_Count(buffer.GetDesc().size / std::max(buffer.GetDesc().stride, 1U))
     , m_Stride(buffer.GetDesc().stride)
     , m_Target(buffer.GetDesc().target)
     , m_Mode(buffer.GetDesc().mode)
@@ -60,15 +61,20 @@ GraphicsBuffer GraphicsBuffer::WrapMeshBuffer(SharedMeshRenderingData& mesh, int
     return GraphicsBuffer(stream < 0 ? *mesh.indexBuffer : *mesh.vertexBuffers[stream], &mesh);
 }
 
-GraphicsBuffer::~GraphicsBuffer()
+void GraphicsBuffer::ReleaseDeviceBuffer()
 {
-    if (m_SharedMeshBuffers)
-        m_SharedMeshBuffers->Release();
-    if (m_SharedMeshBuffers || m_IsExternal)
-        return;
-    if (m_Buffer)
-        GetGfxDevice()->DeleteBuffer(m_Buffer);
-    FreeGfxResourceID(m_BufferID);
+    GfxBuffer* const buffer = std::exchange(m_Buffer, nullptr);
+    const GfxBufferID id = std::exchange(m_BufferID, kNoGfxBufferID);
+    if (SharedMeshRenderingData* mesh = std::exchange(m_SharedMeshBuffers, nullptr))
+        mesh->Release();
+    else if (!m_IsExternal)
+    {
+        if (buffer)
+            GetGfxDevice()->DeleteBuffer(buffer);
+        if (id != kNoGfxBufferID)
+            FreeGfxResourceID(id);
+    }
+    m_IsExternal = true; // nothing is left to give back
 }
 
 bool GraphicsBuffer::IsValid() const

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxBuffer.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Mono/ScriptingException.h"
 
 class SharedMeshRenderingData;
@@ -10,13 +11,19 @@ class SharedMeshRenderingData;
 ///     GraphicsBuffer buffer(particleCount, sizeof(Particle), kGfxBufferStructured, kGfxBufferModeImmutable);
 ///     buffer.SetData(particles, particleCount * sizeof(Particle), 0);
 ///
-/// On a device that can't have such a buffer the object is there, but not valid: it ignores all data. Main thread only.
-class GraphicsBuffer
+/// On a device that can't have such a buffer the object is there, but not valid: it ignores all data.
+///
+/// A script's object holds one reference, and so does each visual effect that has the buffer as a value. When the
+/// script destroys its buffer, the others are left with one that is not valid. Main thread only, but for the
+/// references.
+class GraphicsBuffer final : public SharedObject
 {
 public:
-    GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target, GfxBufferMode mode);
-    GraphicsBuffer(const GraphicsBuffer&) = delete;
-    ~GraphicsBuffer();
+    GraphicsBuffer(uint64_t count, uint64_t stride, uint32_t target, GfxBufferMode mode,
+                   MemLabelId label = kMemUtility);
+    ~GraphicsBuffer() override { ReleaseDeviceBuffer(); }
+    /// Gives the device its buffer back now, whoever still has references.
+    void ReleaseDeviceBuffer();
 
     /// One of a mesh's vertex buffers, or its index buffer for -1. Takes over the caller's reference; becomes invalid
     /// once nobody else has one.
@@ -64,7 +71,7 @@ private:
     GfxBufferID m_BufferID = kNoGfxBufferID;
     GfxBuffer* m_Buffer = nullptr;
     SharedMeshRenderingData* m_SharedMeshBuffers = nullptr;
-    const bool m_IsExternal = false;
+    bool m_IsExternal = false;
 };
 
 /// Some kinds of buffers need compute shaders.

@@ -30,3 +30,21 @@ TEST(GraphicsBufferTest, LeavesOthersBuffersToThem)
     EXPECT_EQ(device.GetBufferCount(), 0u);
     SetGfxDevice(nullptr);
 }
+
+TEST(GraphicsBufferTest, StaysBehindWithoutTheDevicesBuffer)
+{
+    GetGraphicsCaps() = GraphicsCaps();
+    NullGfxDevice device(kMemGfxDevice);
+    SetGfxDevice(&device);
+    auto* buffer = NewWithLabel<GraphicsBuffer>(kMemUtility, 4, 4, kGfxBufferVertex, kGfxBufferModeImmutable);
+    const SharedObjectRef<GraphicsBuffer> ofEffect(buffer);
+
+    buffer->ReleaseDeviceBuffer(); // a script destroys it
+    buffer->Release();
+    EXPECT_EQ(device.GetBufferCount(), 0u);
+    EXPECT_FALSE(ofEffect->IsValid());
+    EXPECT_EQ(ofEffect->GetBufferID(), kNoGfxBufferID);
+    EXPECT_EQ(ofEffect->GetCount(), 4u);
+    ofEffect->SetData("abc", 4, 0);
+    SetGfxDevice(nullptr);
+}
