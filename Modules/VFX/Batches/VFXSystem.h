@@ -1,0 +1,111 @@
+#pragma once
+
+#include "Modules/VFX/Data/VisualEffectInfo.h"
+#include "Modules/VFX/Manager/VFXUpdateContext.h"
+#include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Math/MinMaxAABB.h"
+
+class GraphicsBuffer;
+class Material;
+class ShaderPropertySheet;
+class VFXBatchSystem;
+class VFXSystem;
+class VFXValueContainer;
+class VisualEffect;
+class VisualEffectAsset;
+
+/// Something that a system draws: one of its output tasks.
+struct VFXOutputEntry
+{
+    /// The priority is that of the task.
+    VFXOutputEntry(VFXSystem& inSystem, uint32_t inTaskIndex, Material* inMaterial);
+
+    Material* material; ///< may be null
+    int32_t sortPriority;
+    VFXSystem* system;
+    uint32_t taskIndex;
+};
+
+/// What a draw needs of a system, in the memory of the frame's render nodes. Systems derive from it.
+struct VFXDrawData
+{
+    virtual ~VFXDrawData() = default;
+
+    uint32_t activeIndex = kVFXNoIndex; ///< of the effect, among those of its batch that are awake
+};
+
+/// One output in one frame. Nothing is drawn without data, or without a function.
+struct VFXDrawRecord
+{
+    VFXDrawData* data = nullptr; ///< the place for it, until the system has written it
+    /// `channels` are those that the shader reads.
+    void (*draw)(const VFXDrawData& data, uint32_t channels) = nullptr;
+    /// The same output of several effects at once. May be null: then each is drawn by itself.
+    void (*drawInstanced)(const VFXDrawData& first, const RenderNodeQueue& queue, const RenderBatch& batch,
+                          uint32_t channels) = nullptr;
+};
+
+/// What all effects of an asset have in common for one system. Some kinds derive from it.
+struct VFXBatchSystemInfo
+{
+    VFXBatchSystemInfo(const VFXSystemDesc& inDesc, uint32_t inIndex) : desc(inDesc), index(inIndex) {}
+    VFXBatchSystemInfo(const VFXBatchSystemInfo&) = delete;
+    virtual ~VFXBatchSystemInfo() = default;
+
+    const VFXSystemDesc& desc;
+    const uint32_t index; ///< in the asset
+};
+
+/// A part of an effect that runs: a spawner, particles, a mesh, or an output event. Each VisualEffect has one for each
+/// system of its asset, in the same order, but for those whose description is wrong.
+///
+/// Update runs on any thread, one effect at a time. What concerns the graphics device goes into the lists of the
+/// context. All else is for the main thread.
+class VFXSystem
+{
+public:
+    VFXSystem(VisualEffect& owner, uint32_t systemIndex);
+    VFXSystem(const VFXSystem&) = delete;
+    virtual ~VFXSystem() = default;
+
+    /// The effect starts, or starts again.
+    virtual void Reset() = 0;
+    virtual void Update(VFXStepParameters& step, VFXUpdateContext& context) = 0;
+
+    /// Adds what it draws, in the order of its tasks.
+    virtual void CollectOutputs(dynamic_array<VFXOutputEntry>& outputs) {}
+    /// Of the VFXDrawData for an output.
+    virtual size_t GetDrawDataSize(uint32_t taskIndex) const { return 0; }
+    /// Makes the draw data in the record's place. `properties` are those of the output's material.
+    virtual void PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, ShaderPropertySheet& properties) {}
+
+    virtual void AddBounds(MinMaxAABB& bounds) const {}
+    /// Has nothing to simulate or to draw.
+    virtual bool IsSleeping() const { return false; }
+
+    VisualEffect& GetOwner() const { return m_Owner; }
+    const VFXSystemDesc& GetDesc() const { return m_Info.desc; }
+    uint32_t GetIndex() const { return m_Info.index; }
+
+protected:
+    MemLabelId GetMemoryLabel() const;
+    uint32_t GetInstanceSlot() const; ///< of the effect in its batch
+    GraphicsBuffer* GetInstanceBuffer(uint32_t bufferIndex) const;
+    const VFXGPUBufferDesc& GetBufferDesc(uint32_t bufferIndex) const;
+
+    VFXValueContainer& GetValueStore() const;
+    const uint32_t* GetExpressionValueWords(uint32_t expressionIndex) const;
+    Object* GetExpressionObject(uint32_t expressionIndex) const;
+
+    VisualEffect& m_Owner;
+    VFXBatchSystemInfo& m_Info;
+    VFXBatchSystem* const m_BatchSystem; // null for kinds that have none
+};
+
+/// Makes the system of an effect that has joined its batch. Null, mostly with an error in the log, when its description
+/// is wrong.
+VFXSystem* CreateSystem(VisualEffect& effect, uint32_t systemIndex);
+/// Null for a kind that there isn't.
+VFXBatchSystemInfo* CreateBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
+/// Null for kinds that have none.
+VFXBatchSystem* CreateBatchSystem(const VisualEffectAsset& asset, VFXBatchSystemInfo& info, VFXBatch& batch);

@@ -1,0 +1,130 @@
+#pragma once
+
+#include "Modules/VFX/Data/VFXValueType.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
+#include "Runtime/Math/AnimationCurve.h"
+#include "Runtime/Math/Gradient.h"
+#include "Runtime/Math/Matrix4x4f.h"
+
+#include <cstring>
+
+/// Where the root bone of a skinned mesh renderer was in this frame and in the last one.
+struct VFXSkinnedMeshCache
+{
+    Matrix4x4f matrices[2][2];                                    ///< by space, then by the lowest bit of the frame
+    uint32_t frames[2][2] = {{kVFXNoIndex, 0}, {kVFXNoIndex, 0}}; ///< of each matrix: at first none
+};
+
+/// The values of all expressions of one effect. Each lies in some words, from its value index on: numbers themselves,
+/// of everything else the place in a list beside them.
+///
+///     values.SetWords(index, &color, 4);
+///     values.SetObject(index, texture->GetInstanceID());
+///
+/// An index that a script brought, or a stored value, is tested first: see HasWords. Whoever updates the effect uses
+/// its values; others do so on the main thread, while nobody updates.
+class VFXValueContainer
+{
+public:
+    struct ObjectEntry
+    {
+        Object* object = nullptr; ///< as ResolveObjects or a setter has found it
+        int32_t instanceID = 0;
+    };
+
+    /// A buffer that a script has set. The effect keeps it, but the script may have destroyed it: then it has no ID.
+    struct GraphicsBufferEntry
+    {
+        GfxBufferID GetBufferID() const { return buffer ? buffer->GetBufferID() : kNoGfxBufferID; }
+        uint32_t GetCount() const { return buffer ? uint32_t(buffer->GetCount()) : 0; }
+        uint32_t GetStride() const { return buffer ? uint32_t(buffer->GetStride()) : 0; }
+
+        SharedObjectRef<GraphicsBuffer> buffer;
+    };
+
+    /// What the third word of a graphics buffer's value tells.
+    enum GraphicsBufferKind : uint32_t
+    {
+        kHeldBuffer = 1,  ///< the first word is the place of its entry
+        kMeshIndices,     ///< the first two words are the address of a mesh
+        kSkinnedVertices, ///< of a skinned mesh renderer
+        kPreviousSkinnedVertices,
+        kFirstMeshVertexStream, ///< of a mesh. The other streams follow.
+    };
+
+    explicit VFXValueContainer(MemLabelId label = kMemVFX);
+
+    void Clear();
+    void ResizeWords(uint32_t count, uint32_t fill) { m_Words.resize(count, fill); }
+    bool HasWords(uint32_t index, uint32_t count) const
+    {
+        return index < m_Words.size() && count <= m_Words.size() - index;
+    }
+
+    // --- Numbers, vectors, matrices. Booleans are 0 or 1, and read by their first byte. ---
+
+    uint32_t* GetWords(uint32_t index) { return &m_Words[index]; }
+    const uint32_t* GetWords(uint32_t index) const { return &m_Words[index]; }
+    template <class T>
+    T Get(uint32_t index) const
+    {
+        T value;
+        std::memcpy(&value, &m_Words[index], sizeof(T));
+        return value;
+    }
+    template <class T>
+    void Set(uint32_t index, const T& value)
+    {
+        static_assert(sizeof(T) % sizeof(uint32_t) == 0);
+        std::memcpy(&m_Words[index], &value, sizeof(T));
+    }
+    bool GetBool(uint32_t index) const { return Get<uint8_t>(index) != 0; }
+    void SetBool(uint32_t index, bool value) { m_Words[index] = value; }
+
+    // --- Curves and gradients. A word that has none yet gets a place for one. ---
+
+    static constexpr uint32_t kCurveIndexMask = 0x3FFFFFFF;
+    static constexpr uint32_t kHasChanged = 0x40000000; ///< since it was baked
+
+    void SetAnimationCurve(uint32_t index, const AnimationCurve& curve);
+    void SetGradient(uint32_t index, const Gradient& gradient);
+    /// Null before the first one is set.
+    const AnimationCurve* GetAnimationCurve(uint32_t index) const;
+    const Gradient* GetGradient(uint32_t index) const;
+
+    // --- Objects ---
+
+    void SetObject(uint32_t index, int32_t instanceID);
+    void SetObjectEntry(uint32_t index, const ObjectEntry& entry);
+    /// As SetObject. Shaders may then read the vertices of the mesh.
+    void SetMesh(uint32_t index, int32_t instanceID);
+    /// Empty before the first one is set.
+    const ObjectEntry& GetObjectEntry(uint32_t index) const;
+    int32_t GetObjectInstanceID(uint32_t index) const { return GetObjectEntry(index).instanceID; }
+    /// Objects may have gone or come since the last frame.
+    void ResolveObjects();
+    /// Null when too many values have one.
+    VFXSkinnedMeshCache* GetSkinnedMeshCache(uint32_t index);
+
+    // --- Graphics buffers ---
+
+    void SetGraphicsBuffer(uint32_t index, GraphicsBuffer* buffer);
+    /// Empty for values that hold none, or that stand for the buffer of a mesh.
+    const GraphicsBufferEntry& GetGraphicsBuffer(uint32_t index) const;
+
+    /// Both values are of the type.
+    void CopyValue(uint32_t destinationIndex, uint32_t sourceIndex, uint32_t type, const VFXValueContainer& source);
+
+private:
+    static constexpr uint32_t kObjectIndexMask = 0x00FFFFFF;
+    static constexpr uint32_t kNoCache = 255; // in the top byte of an object's word
+
+    dynamic_array<uint32_t> m_Words;
+    dynamic_array<AnimationCurve> m_Curves;
+    dynamic_array<Gradient> m_Gradients;
+    dynamic_array<ObjectEntry> m_Objects;
+    dynamic_array<GraphicsBufferEntry> m_GraphicsBuffers;
+    dynamic_array<VFXSkinnedMeshCache> m_Caches;
+};

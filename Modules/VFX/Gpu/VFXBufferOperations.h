@@ -1,0 +1,110 @@
+#pragma once
+
+#include "Modules/VFX/Batches/VFXTaskCommandList.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Shaders/Compute/ComputeShader.h"
+
+#include <utility>
+
+class GraphicsBuffer;
+class RenderingCommandBuffer;
+class VFXIndirectArgsBuilder;
+
+/// Threads of a group, in every kernel of effects that works on a list.
+constexpr uint32_t kVFXThreadsPerGroup = 64;
+
+/// Columns and rows of groups for so many threads. Kernels know the columns as "dispatchWidth". There may be a few
+/// groups less than it takes, but never more columns than a device can do.
+std::pair<uint32_t, uint32_t> ComputeDispatchSize(uint32_t count, uint32_t threadsPerGroup);
+/// The same with one column more where groups would be missing.
+std::pair<uint32_t, uint32_t> ComputeWholeDispatchSize(uint32_t count);
+
+/// One pass of a sort.
+struct VFXSortPass
+{
+    const GraphicsBuffer* input;
+    const GraphicsBuffer* output;
+    uint32_t kernel;
+    uint32_t x, y;
+    uint32_t elementCount;
+    uint32_t instanceCount;
+    uint32_t totalInstanceCount;
+    uint32_t instanceOffset;
+    uint32_t subArraySize; ///< of what is sorted already. kNoSubArray: nothing is
+    static constexpr uint32_t kNoSubArray = 0xFFFFFFFF;
+};
+
+/// Copies, clears and sorts the buffers of effects on the graphics device. The compute shaders for it are part of the
+/// game's data; without them all that runs on the device stands still.
+///
+/// Offsets and counts are in elements. Commands are recorded where the manager's lists run (see SetCommands); what says
+/// so below, at once. Main thread only, but for ScheduleSort.
+class VFXBufferOperations
+{
+public:
+    /// Looks for the kernels, once. False when one is missing that effects can't do without.
+    bool InitializeKernels();
+    /// The shaders may be others now.
+    void InvalidateKernels();
+    bool AreKernelsReady() const { return m_AreKernelsReady; }
+
+    /// Where the present commands go. Null between them.
+    RenderingCommandBuffer* GetCommands() const { return m_Commands; }
+    void SetCommands(RenderingCommandBuffer* commands) { m_Commands = commands; }
+
+    /// At once, if there are no commands.
+    void CopyBuffer(const GraphicsBuffer& destination, uint32_t destinationOffset, const GraphicsBuffer& source,
+                    uint32_t sourceOffset, uint32_t count, bool structured);
+    /// At once. Fills it with count - 1, count - 2, and so on, down to 0.
+    void InitializeDeadListBuffer(GraphicsBuffer& buffer, uint32_t count, uint32_t offset, bool forceCPU);
+    /// At once, or into the commands.
+    void ZeroInitializeBuffer(GraphicsBuffer& buffer, uint32_t count, uint32_t offset, bool forceCPU, bool useCommands);
+    /// At once. The boxes are empty.
+    void InitializeBoundsBuffer(const GraphicsBuffer& buffer, uint32_t count);
+    /// The number of particles to draw, for so many effects. `keyValue`: the buffer holds pairs.
+    void CopyIndirectCount(const GraphicsBuffer& source, const GraphicsBuffer& destination, uint32_t destinationOffset,
+                           bool keyValue, uint32_t count);
+    /// Makes arguments of the entries.
+    void FillIndirectRenderArgs(const VFXIndirectArgsBuilder& builder);
+
+    /// Adds the passes of a sort to the list, from the key on. The result ends in `output`; the others are overwritten.
+    /// Each effect has `elementCount` elements. Returns the number of passes. Any thread may call it.
+    uint32_t ScheduleSort(VFXTaskCommandList& list, uint32_t key, const GraphicsBuffer& input,
+                          const GraphicsBuffer& scratch, const GraphicsBuffer& output, uint32_t elementCount,
+                          uint32_t totalInstanceCount, uint32_t instanceCount, uint32_t instanceOffset,
+                          const VFXBatch* batch) const;
+
+    // Stored
+    PPtr<ComputeShader> indirectShader;
+    PPtr<ComputeShader> copyBufferShader;
+    PPtr<ComputeShader> sortShader;
+
+private:
+    enum Kernel
+    {
+        kIndirectArgs,
+        kCopy,
+        kCopyStruct,
+        kSort128,
+        kSort1024,
+        kSort2048,
+        kSort4096,
+        kSortPrePass,
+        kMergePass,
+        kFinalMergePass,
+        kCopyCountUint,
+        kCopyCountKeyValue,
+        kFirstOptionalKernel,
+        kInitDeadList = kFirstOptionalKernel,
+        kZeroInit,
+        kInitBounds,
+        kKernelCount
+    };
+    class Dispatch;
+
+    void ExecuteSortPass(const VFXSortPass& pass);
+
+    RenderingCommandBuffer* m_Commands = nullptr;
+    bool m_AreKernelsReady = false;
+    int32_t m_Kernels[kKernelCount] = {}; // -1: missing
+};

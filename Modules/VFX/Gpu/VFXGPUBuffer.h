@@ -1,0 +1,41 @@
+#pragma once
+
+#include "Modules/VFX/Data/VisualEffectInfo.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
+
+#include <memory>
+
+/// Drops a reference, and gives the device its buffer back though scripts or commands may still know it.
+struct GraphicsBufferDeleter
+{
+    void operator()(GraphicsBuffer* buffer) const
+    {
+        buffer->ReleaseDeviceBuffer();
+        buffer->Release();
+    }
+};
+using OwnedGraphicsBuffer = std::unique_ptr<GraphicsBuffer, GraphicsBufferDeleter>;
+
+/// A buffer on the graphics device as the asset describes it, for all effects of a batch. Main thread only.
+class VFXGPUBuffer
+{
+public:
+    explicit VFXGPUBuffer(MemLabelId label = kMemVFX) : m_Label(label) {}
+
+    /// 0 elements: as many as the description says.
+    void Initialize(const VFXGPUBufferDesc& desc, uint32_t count);
+    /// Makes the buffer anew, without its contents. 0: there is none.
+    void Resize(uint32_t count);
+    void Release() { m_Buffer.reset(); }
+
+    GraphicsBuffer* GetBuffer() const { return m_Buffer.get(); }
+    GfxBufferID GetBufferID() const { return m_Buffer ? m_Buffer->GetBufferID() : kNoGfxBufferID; }
+    uint32_t GetStride() const { return m_Stride; }
+    uint64_t GetSizeInBytes() const { return m_Buffer ? m_Buffer->GetCount() * m_Buffer->GetStride() : 0; }
+
+private:
+    MemLabelId m_Label;
+    uint32_t m_Target = 0;
+    uint32_t m_Stride = 0;
+    OwnedGraphicsBuffer m_Buffer;
+};

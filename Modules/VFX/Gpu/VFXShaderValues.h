@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Modules/VFX/Data/VFXValueContainer.h"
+#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/Shaders/FastPropertyName.h"
+
+class RenderingCommandBuffer;
+class Texture;
+
+// How shaders get the values of effects.
+
+/// Of a value that is a graphics buffer. Without one, that of a buffer with a single 0.
+GfxBufferID GetGraphicsBufferValueID(const VFXValueContainer& values, uint32_t valueIndex);
+/// The value's texture, or the engine's default one for the dimension if it is of another.
+Texture* GetTextureValue(const VFXValueContainer& values, uint32_t valueIndex, TextureDimension dimension);
+
+/// A kernel that is about to get values under the name.
+struct VFXComputeTarget
+{
+    FastPropertyName name;
+    RenderingCommandBuffer& commands;
+    int32_t shader; ///< instance ID
+    int32_t kernel;
+};
+/// Null: none.
+void SetComputeTextureValue(const VFXComputeTarget& target, const Texture* texture);
+
+/// Words as shaders read them from a constant buffer: no value of up to four words lies across two rows of four, and
+/// longer ones begin a row.
+void AppendConstantWords(dynamic_array<uint32_t>& buffer, const uint32_t* words, uint32_t count);
+/// Fills the last row with zeros.
+void PadConstantWords(dynamic_array<uint32_t>& buffer);

@@ -1,0 +1,191 @@
+#pragma once
+
+#include "Modules/VFX/Gpu/VFXBufferOperations.h"
+#include "Modules/VFX/Gpu/VFXIndirectArgsBuilder.h"
+#include "Modules/VFX/Manager/VFXCullVisibility.h"
+#include "Modules/VFX/Manager/VFXUpdateContext.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/Core/MemoryPool.h"
+#include "Runtime/Core/String.h"
+
+class MonoBehaviour;
+class Texture;
+class VFXBatchedEffect;
+class VisualEffect;
+class VisualEffectAsset;
+struct CullingViewInfo;
+struct CullResults;
+
+/// How a render pipeline draws a camera for headsets. Scripts pass it, and shaders get it.
+struct VFXCameraXRSettings
+{
+    uint32_t viewTotal = 1; ///< views of the camera
+    uint32_t viewCount = 1; ///< that are drawn together
+    uint32_t viewOffset = 0;
+};
+
+/// Which index buffer a draw takes: those of all effects together. Each has as many shapes as 65536 vertices make.
+enum VFXShape
+{
+    kVFXQuads,
+    kVFXOctagons,
+    kVFXHexahedra,
+    kVFXShapeCount
+};
+
+/// Runs all visual effects: once a frame it updates those that are enabled, on the main thread and on others, then has
+/// the graphics device do their work. Its settings come with "globalgamemanagers".
+///
+/// What effects leave for the device lies in lists, one set for each thread, with keys that say when it runs:
+///
+///     end of the update                 ProcessCommandList
+///     a render pipeline, each camera    PrepareCamera
+///     the same, when it has culled      ProcessCameraCommand
+///
+/// Without a device that can compute, or without the shaders for it, effects stand still.
+///
+/// Main thread only, but for GetUpdateContext.
+class VFXManager final : public GlobalGameManager
+{
+    DECLARE_NATIVE_CLASS(VFXManager, GlobalGameManager, 937362698)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    VFXManager(MemLabelId label, ObjectCreationMode mode);
+    static void InitializeClass();
+    static void CleanupClass();
+
+    void CheckConsistency() override;
+    void Reset() override;
+
+    // --- Settings ---
+
+    float GetFixedTimeStep() const { return m_FixedTimeStep; }
+    void SetFixedTimeStep(float step);
+    float GetMaxDeltaTime() const { return m_MaxDeltaTime; }
+    void SetMaxDeltaTime(float delta);
+    float GetMaxScrubTime() const { return m_MaxScrubTime; }
+    void SetMaxScrubTime(float time);
+    uint32_t GetMaxStepCount() const { return m_MaxStepCount; }
+    uint32_t GetBatchEmptyLifetime() const { return m_BatchEmptyLifetime; } ///< in frames
+    void SetBatchEmptyLifetime(uint32_t frames);
+    const core::string& GetRenderPipeSettingsPath() const { return m_RenderPipeSettingsPath; }
+    PPtr<MonoBehaviour> GetRuntimeResources() const { return m_RuntimeResources; }
+    ComputeShader* GetStripUpdateShader() const { return m_StripUpdateShader; }
+
+    // --- Effects. The enabled ones are in the list. ---
+
+    void AddEffect(VisualEffect& effect) { m_Effects.push_back(&effect); }
+    void RemoveEffect(VisualEffect& effect);
+    const dynamic_array<VisualEffect*>& GetEffects() const { return m_Effects; }
+
+    /// Null when no effect has used the asset yet.
+    VFXBatchedEffect* FindBatchedEffect(int32_t assetID) const;
+    VFXBatchedEffect& GetOrCreateBatchedEffect(int32_t assetID);
+    const core::hash_map<int32_t, VFXBatchedEffect*>& GetBatchedEffects() const { return m_BatchedEffects; }
+    MemoryPool& GetBatchPool() { return m_BatchPool; }
+    void CleanupEmptyBatches(bool force);
+    /// Effects that use it have nothing to play any more.
+    void NotifyDeletedAsset(const VisualEffectAsset& asset);
+
+    // --- The frame ---
+
+    void Update();
+    /// While scripts are called in the midst of an update: other threads have to be done with their effects.
+    void CompleteUpdateJob() { SyncFence(m_UpdateFence); }
+    /// Effects must not lose their systems now.
+    bool IsUpdating() const { return m_IsUpdating; }
+    /// Counts the updates.
+    uint32_t GetFrameIndex() const { return m_FrameIndex; }
+    /// For the calling thread, which updates effects in this frame.
+    VFXUpdateContext GetUpdateContext();
+    /// The commands for cameras may refer to systems that go now.
+    void ClearCameraCommands();
+
+    // --- Cameras, for render pipelines ---
+
+    void PrepareCamera(Camera& camera, const VFXCameraXRSettings& settings);
+    /// Without commands the device does it now. Without a cull, effects that the camera doesn't see do the same work.
+    void ProcessCameraCommand(Camera& camera, RenderingCommandBuffer* commands, const VFXCameraXRSettings& settings,
+                              CullResults* cull);
+    /// The kinds of buffers that effects read of the camera, as bits.
+    uint32_t IsCameraBufferNeeded(const Camera& camera) const;
+    void SetCameraBuffer(const Camera& camera, uint32_t type, const Texture* texture, int32_t x, int32_t y,
+                         int32_t width, int32_t height);
+    /// The one whose commands run. Null between them.
+    Camera* GetCurrentCamera() const { return m_CurrentCamera; }
+    const VFXCameraXRSettings& GetCameraXRSettings() const { return m_CameraXRSettings; }
+
+    /// What a cull has seen. It goes with the cull.
+    VFXCullVisibility& GetOrCreateCullVisibility(const CullResults& cull);
+    void ForgetCull(const CullResults& cull);
+
+    // --- The graphics device ---
+
+    VFXBufferOperations& GetBufferOperations() { return m_BufferOperations; }
+    const VFXIndirectArgsBuilder& GetIndirectArgs() const { return m_IndirectArgs; }
+    GfxBuffer* GetIndexBuffer(VFXShape shape);
+    /// Stands in for buffers that are missing: a single 0.
+    GfxBufferID GetFallbackBufferID();
+
+private:
+    bool CanRun();
+    void CreateGraphicsResources();
+    void ReleaseGraphicsResources();
+    void RecomputeStepLimits();
+    VFXFrameTime AdvanceTime();
+    VFXFrameTime::Clock AdvanceClock(float delta, float& accumulator) const;
+    void PrepareEffectTransform(VisualEffect& effect);
+    void UpdateEffect(VisualEffect& effect, VFXUpdateContext& context);
+    void UpdateEffects();
+
+    void ResetThreadSlots();
+    void ProcessCommandList();
+    void ExecuteCommands();
+    using CommandList = VFXTaskCommandList VFXThreadSlot::*;
+    bool HasCommands(CommandList list) const;
+    void RunTaskLists(CommandList list, const VFXCullVisibility* camera);
+    void BeginCamera(Camera& camera, const VFXCameraXRSettings& settings, RenderingCommandBuffer& commands);
+    void EndCamera();
+
+    // Stored, as are the shaders of m_BufferOperations
+    PPtr<ComputeShader> m_StripUpdateShader;
+    PPtr<MonoBehaviour> m_RuntimeResources;
+    core::string m_RenderPipeSettingsPath;
+    float m_FixedTimeStep = 1.0F / 60;
+    float m_MaxDeltaTime = 0.05F;
+    float m_MaxScrubTime = 30;
+    uint32_t m_CompiledVersion = 0;
+    uint32_t m_RuntimeVersion = 0;
+    uint32_t m_BatchEmptyLifetime = 300;
+
+    uint32_t m_MaxStepCount = 3; // from the times
+    float m_TimeAccumulator = 0; // what fixed steps have left, or taken too early
+    float m_UnscaledTimeAccumulator = 0;
+    uint32_t m_FrameIndex = 0;
+
+    dynamic_array<VisualEffect*> m_Effects{kMemVFX};
+    core::hash_map<int32_t, VFXBatchedEffect*> m_BatchedEffects{kMemVFX}; // by asset
+    MemoryPool m_BatchPool;
+    core::hash_map<const CullResults*, VFXCullVisibility*> m_CullVisibility{kMemVFX};
+
+    dynamic_array<VFXThreadSlot> m_ThreadSlots{kMemVFX}; // the first is the main thread's
+    std::atomic<uint32_t> m_NextThreadSlot = 0;
+    JobFence m_UpdateFence;
+    bool m_IsUpdating = false;
+    bool m_HasRenderTimeIndirectArgs = false;
+
+    VFXCameraRecord m_MainCamera;
+    uint32_t m_NeededCameraBuffers = 0;
+    Camera* m_CurrentCamera = nullptr;
+    VFXCameraXRSettings m_CameraXRSettings;
+
+    VFXBufferOperations m_BufferOperations;
+    VFXIndirectArgsBuilder m_IndirectArgs;
+    GfxBuffer* m_IndexBuffers[kVFXShapeCount] = {};
+    OwnedGraphicsBuffer m_FallbackBuffer;
+    RenderingCommandBuffer* m_DefaultCommandBuffer = nullptr;
+};
+
+/// Null in games whose data have none.
+VFXManager* GetVFXManager();

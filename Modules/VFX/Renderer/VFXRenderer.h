@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Modules/VFX/Batches/VFXSystem.h"
+#include "Runtime/Graphics/Renderer.h"
+
+/// Shows the VisualEffect beside it, which made it and tells it what to draw. Its materials are those of the effect's
+/// outputs, in the order of their priorities.
+///
+/// Main thread only, but for what jobs read: see BaseRenderer.
+class VFXRenderer final : public Renderer
+{
+    DECLARE_NATIVE_CLASS(VFXRenderer, Renderer, 73398921)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    static constexpr uint32_t kNever = 0xFFFFFFFF;
+
+    VFXRenderer(MemLabelId label, ObjectCreationMode mode);
+
+    bool ShouldTransferMaterials() const override { return false; }
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
+
+    void SetRenderEntries(const dynamic_array<VFXSystem*>& systems);
+    void ClearRenderEntries(); ///< before the systems go
+    void SetEffectBounds(const AABB& bounds);
+
+    // Frames of the VFXManager, by which it and the effect tell whether there is anything to see.
+    uint32_t lastSimulatedFrame = kNever;
+    uint32_t lastVisibleFrame = kNever;
+
+    // Where its effect is
+    VFXBatch* batch = nullptr;
+    uint32_t batchInstanceIndex = 0;
+
+private:
+    dynamic_array<VFXOutputEntry> m_Entries;
+};

@@ -1,0 +1,107 @@
+#pragma once
+
+#include "Modules/VFX/Data/VFXCPUBuffer.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector4f.h"
+
+#include <cstring>
+
+class VisualEffectAsset;
+
+/// The type of value that scripts know as T.
+template <class T>
+constexpr VFXValueType kVFXValueTypeOf = kVFXValueNone;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<bool> = kVFXValueBoolean;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<int32_t> = kVFXValueInt32;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<uint32_t> = kVFXValueUint32;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<float> = kVFXValueFloat;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Vector2f> = kVFXValueFloat2;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Vector3f> = kVFXValueFloat3;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Vector4f> = kVFXValueFloat4;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Matrix4x4f> = kVFXValueMatrix4x4;
+
+/// What scripts get for a value that isn't there.
+template <class T>
+T GetDefaultVFXValue()
+{
+    if constexpr (std::is_same_v<T, Matrix4x4f>)
+        return Matrix4x4f::identity;
+    else
+        return T();
+}
+
+/// The named values that go with an event, for scripts: a record of its own, or that of a spawner.
+///
+/// Scripts hold the address, and may do so longer than the spawner lives: each holder has a reference. Main thread
+/// only.
+class VFXEventAttribute final : public SharedObject
+{
+public:
+    explicit VFXEventAttribute(MemLabelId label) : SharedObject(label), m_Own(label), m_Buffer(&m_Own) {}
+
+    // A record of its own
+
+    void InitFromAsset(const VisualEffectAsset& asset);
+    /// With the same names and values.
+    void InitFromEventAttribute(const VFXEventAttribute& source);
+
+    // That of a spawner, in a buffer of a batch
+
+    void Attach(VFXCPUBuffer& buffer, uint32_t instance);
+    /// The buffer goes. The values stay as they are.
+    void Detach();
+
+    /// The first word of the record; null when there are no values.
+    uint32_t* GetWords() { return m_Buffer->GetRecord(m_Instance); }
+    const uint32_t* GetWords() const { return m_Buffer->GetRecord(m_Instance); }
+    const VFXCPUBuffer& GetBuffer() const { return *m_Buffer; }
+
+    /// Whatever both have by the same name.
+    void CopyValuesFrom(const VFXEventAttribute& source);
+
+    // A value counts only for its own type.
+
+    template <class T>
+    bool Has(FastPropertyName name) const
+    {
+        return Find(name, kVFXValueTypeOf<T>) != nullptr;
+    }
+    template <class T>
+    void Set(FastPropertyName name, const T& value)
+    {
+        if (const uint32_t* place = Find(name, kVFXValueTypeOf<T>))
+            std::memcpy(const_cast<uint32_t*>(place), &value, sizeof(T));
+    }
+    template <class T>
+    T Get(FastPropertyName name) const
+    {
+        const uint32_t* place = Find(name, kVFXValueTypeOf<T>);
+        if (!place)
+            return GetDefaultVFXValue<T>();
+        if constexpr (std::is_same_v<T, bool>)
+            return (*place & 0xFF) != 0;
+        else
+        {
+            T value;
+            std::memcpy(&value, place, sizeof(T));
+            return value;
+        }
+    }
+
+private:
+    const uint32_t* Find(FastPropertyName name, uint32_t type) const;
+
+    VFXCPUBuffer m_Own;
+    VFXCPUBuffer* m_Buffer; // never null
+    uint32_t m_Instance = 0;
+};

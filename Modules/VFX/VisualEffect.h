@@ -1,0 +1,169 @@
+#pragma once
+
+#include "Modules/VFX/Batches/VFXBatchedEffect.h"
+#include "Modules/VFX/Values/VFXExposedValues.h"
+#include "Modules/VFX/Values/VFXPropertySheet.h"
+#include "Runtime/Core/AlignedGrowableBuffer.h"
+#include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+class ComputeShader;
+class VFXEventAttribute;
+class VFXRenderer;
+class VFXSpawnerState;
+
+/// Known to scripts by its layout.
+struct VFXParticleSystemInfo
+{
+    uint32_t aliveCount = 0;
+    uint32_t capacity = 0;
+    bool isSleeping = false;
+    AABB bounds = AABB::kZero;
+};
+static_assert(sizeof(VFXParticleSystemInfo) == 36);
+
+/// Plays a VisualEffectAsset. The VFXManager updates it in each frame while it is enabled, and the VFXRenderer beside
+/// it shows it.
+///
+///     effect.SetVisualEffectAsset(asset);
+///     effect.SendEvent(FastPropertyName("OnExplode"), nullptr);
+///     effect.Simulate(10, 1.0F / 60);
+///
+/// Events and steps that somebody asks for wait for the next update. Main thread only, but for the update itself.
+class VisualEffect final : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(VisualEffect, Behaviour, 2083052967)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    VisualEffect(MemLabelId label, ObjectCreationMode mode);
+    static void InitializeClass();
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void Reset() override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    // --- Playing ---
+
+    PPtr<VisualEffectAsset> GetVisualEffectAsset() const { return m_Asset; }
+    /// Values that scripts have set stay, where the new asset has them.
+    void SetVisualEffectAsset(VisualEffectAsset* asset);
+    /// From the beginning, with the same values.
+    void Reinit(bool sendInitialEvent);
+    /// The same, with the values as they are stored.
+    void RecreateData();
+    void SendEvent(FastPropertyName name, const VFXEventAttribute* attribute);
+    void Simulate(uint32_t stepCount, float stepDeltaTime);
+    void AdvanceOneFrame() { m_Flags.advanceOneFrame = true; } ///< while it is paused
+
+    bool IsPaused() const { return m_Flags.paused; }
+    void SetPaused(bool paused) { m_Flags.paused = paused; }
+    bool IsCulled() const { return m_Flags.culled; }
+    float GetPlayRate() const { return m_PlayRate; }
+    void SetPlayRate(float rate) { m_PlayRate = rate; }
+    float GetTime() const { return m_Time; }
+    uint32_t GetStartSeed() const { return m_StartSeed; }
+    void SetStartSeed(uint32_t seed);
+    bool GetResetSeedOnPlay() const { return m_Flags.resetSeedOnPlay; }
+    void SetResetSeedOnPlay(bool reset);
+    FastPropertyName GetInitialEventName() const;
+    void SetInitialEventName(FastPropertyName name);
+
+    // --- Values by name ---
+
+    const VFXExposedValues& GetExposedValues() const { return m_ExposedValues; }
+    VFXExposedValues& GetExposedValues() { return m_ExposedValues; }
+    VFXValueContainer& GetValueStore() { return m_ExposedValues.values; }
+    /// A TextureDimension; -1 for what is no texture of one dimension.
+    int32_t GetTextureDimension(FastPropertyName name) const;
+    /// The value is the asset's again.
+    void ResetOverride(FastPropertyName name);
+
+    // --- Its systems. False, or 0, when there is none of the name. ---
+
+    bool GetParticleSystemInfo(FastPropertyName name, VFXParticleSystemInfo& info, ScriptingExceptionPtr* exception);
+    bool GetSpawnSystemInfo(FastPropertyName name, VFXSpawnerState& state, ScriptingExceptionPtr* exception);
+    bool GetComputedBounds(FastPropertyName name, MinMaxAABB& bounds) const;
+    Vector3f GetCurrentBoundsPadding(FastPropertyName name) const;
+    uint32_t GetAliveParticleCount() const;
+    bool HasAnySystemAwake() const;
+
+    const dynamic_array<VFXSystem*>& GetSystems() const { return m_Systems; }
+    /// By its place in the asset. Null: its description was wrong.
+    VFXSystem* FindSystemByIndex(uint32_t index) const;
+
+    // --- Its part of a batch ---
+
+    VFXBatchedEffect* GetBatchedEffect() const { return m_BatchedEffect; } ///< null without an asset
+    uint32_t GetInstanceHandle() const { return m_InstanceHandle; }
+    bool HasInstance() const { return m_BatchedEffect && m_InstanceHandle != VFXBatchedEffect::kNoHandle; }
+    /// Of an effect with an instance.
+    VFXBatchedEffect::Location GetInstance() const { return m_BatchedEffect->FindInstance(m_InstanceHandle); }
+    const VisualEffectAsset* GetAssetData() const { return m_BatchedEffect ? m_BatchedEffect->GetAsset() : nullptr; }
+
+    /// Where events that the graphics device counts are kept for other systems in this frame, by the asset's buffers.
+    uint32_t GetBufferSlot(uint32_t buffer) const { return m_BufferSlots[buffer]; }
+    void SetBufferSlot(uint32_t buffer, uint32_t slot) { m_BufferSlots[buffer] = slot; }
+
+    // --- For the manager, which updates it ---
+
+    /// Does what the VFXStepTasks say.
+    void SimulateStep(uint32_t tasks, VFXStepParameters& step, VFXUpdateContext& context);
+    /// What has to happen though nobody sees it.
+    bool IsForcedStepPending() const { return m_Flags.forcedStepPending; }
+
+    enum LifecycleState : uint32_t
+    {
+        kNotInitialized,
+        kInitialEventQueued,
+        kPlayed
+    };
+    LifecycleState GetState() const { return LifecycleState(m_Flags.state); }
+    VFXRenderer* GetRenderer() const { return m_Renderer; }
+    void SetRenderer(VFXRenderer* renderer) { m_Renderer = renderer; }
+    /// Lets go of its systems, and of its place in the batch.
+    void ReleaseRuntime(bool clearValues, bool detachRenderer);
+
+private:
+    friend class VFXManager;
+
+    struct Flags
+    {
+        uint16_t state : 2;
+        uint16_t forcedStepPending : 1;
+        uint16_t culled : 1;
+        uint16_t paused : 1;
+        uint16_t advanceOneFrame : 1;
+        uint16_t resetSeedOnPlay : 1;
+        uint16_t initialEventNameOverridden : 1;
+        uint16_t allowInstancing : 1;
+    };
+
+    void ResolveBatch();
+    void CreateSystems();
+    void ResetSimulation(const VFXPropertySheet& sheet, bool sendInitialEvent);
+    void AttachRenderer();
+
+    VFXPropertySheet m_PropertySheet; // as stored
+    VFXExposedValues m_ExposedValues; // as they are
+    dynamic_array<VFXSystem*> m_Systems;
+    AlignedGrowableBuffer m_Commands[2]; // one is filled while the other is read
+    uint32_t m_CurrentCommands = 0;
+    dynamic_array<VFXOutputEvent> m_OutputEvents;
+    dynamic_array<uint32_t> m_BufferSlots;
+    PPtr<VisualEffectAsset> m_Asset;
+    VFXBatchedEffect* m_BatchedEffect = nullptr;
+    uint32_t m_InstanceHandle = VFXBatchedEffect::kNoHandle;
+    FastPropertyName m_InitialEventName = FastPropertyName("OnPlay");
+    Matrix4x4f m_LocalToWorld = Matrix4x4f::identity; // if the asset wants it
+    MinMaxAABB m_Bounds{Vector3f::kZero, Vector3f::kZero};
+    float m_PlayRate = 1;
+    float m_Time = 0;
+    uint32_t m_StartSeed = 0;
+    uint32_t m_CurrentSeed = 0;
+    XorshiftRandom m_Random;
+    VFXRenderer* m_Renderer = nullptr;
+    Flags m_Flags = {.culled = true, .resetSeedOnPlay = true, .allowInstancing = true};
+};
