@@ -1,25 +1,22 @@
 #pragma once
 
-#include "Runtime/BaseClasses/PPtr.h"
+#include "Modules/Terrain/PreparedTreePrototype.h"
+#include "Runtime/Core/String.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector3f.h"
 
-/// A tree of a terrain.
+#include <span>
+
+class TerrainData;
+class Vector2f;
+
+/// A tree of a terrain. Scripts have the same.
 struct TreeInstance
 {
     static const char* GetTypeString() { return "TreeInstance"; }
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        transfer.Transfer(position, "position");
-        transfer.Transfer(widthScale, "widthScale");
-        transfer.Transfer(heightScale, "heightScale");
-        transfer.Transfer(rotation, "rotation");
-        transfer.Transfer(color, "color");
-        transfer.Transfer(lightmapColor, "lightmapColor");
-        transfer.Transfer(index, "index");
-    }
+    void Transfer(TransferFunction& transfer);
 
     Vector3f position = Vector3f::kZero; ///< from 0 to 1, over the terrain and its height
     float widthScale = 0;
@@ -28,36 +25,73 @@ struct TreeInstance
     ColorRGBA32 color;
     ColorRGBA32 lightmapColor;
     int32_t index = 0; ///< of its prototype, if there is one
+    uint32_t runtimeWord = 0;
 };
+static_assert(sizeof(TreeInstance) == 40);
 
+/// A kind of tree, as scripts choose it.
 struct TreePrototype
 {
     static const char* GetTypeString() { return "TreePrototype"; }
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        transfer.Transfer(prefab, "prefab");
-        transfer.Transfer(bendFactor, "bendFactor");
-        transfer.Transfer(navMeshLod, "navMeshLod");
-    }
+    void Transfer(TransferFunction& transfer);
 
     PPtr<GameObject> prefab;
     float bendFactor = 1;
     int32_t navMeshLod = INT32_MAX;
 };
 
-/// Stored among the details of the terrain, without a record of its own.
+/// Whether trees of this kind can be drawn. Says why not; a message may also come with true.
+bool ValidateTreePrototype(const TreePrototype& prototype, core::string& message);
+
+/// The trees of a terrain, and their kinds. Trees stand on the ground, and not over holes: those that would, go.
 ///
-/// Provisional: nobody plants or draws them yet.
+///     trees.SetPrototypes(prototypes);
+///     trees.AddTree(tree);
+///
+/// Everyone may read the lists. Changes through the operations tell those who use the terrain data, and may run
+/// scripts. Main thread only.
 struct TreeDatabase
 {
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        transfer.Transfer(m_TreeInstances, "m_TreeInstances", kMetaNotInJSON);
-        transfer.Transfer(m_TreePrototypes, "m_TreePrototypes");
-    }
+    explicit TreeDatabase(TerrainData& owner) : m_Owner(owner) {}
 
-    dynamic_array<TreeInstance> m_TreeInstances;
+    /// Stored among the details of the terrain, without a record of its own.
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    // --- Trees ---
+
+    /// False over a hole, and for a kind that there isn't.
+    bool AddTree(const TreeInstance& tree);
+    /// Of one kind, or with -1 of all. Place and radius go from 0 to 1, over the terrain. Returns how many.
+    int32_t RemoveTrees(const Vector2f& center, float radius, int32_t prototypeIndex);
+    void SetTreeInstances(std::span<const TreeInstance> trees, bool snapsToHeightmap);
+    /// Another tree of the same kind at the same place. Null, or why it is refused. The index must be valid.
+    const char* SetTreeInstance(int32_t index, const TreeInstance& tree);
+
+    /// Removes trees that can't be: they stand over holes, or are of no kind.
+    void ValidateTrees();
+    /// The ground has changed.
+    void SnapTreesToHeightmap();
+
+    // --- Their kinds ---
+
+    void SetPrototypes(const dynamic_array<TreePrototype>& prototypes);
+    void RemoveTreePrototype(int32_t index); ///< games can't
+    /// Prefabs may have changed.
+    void RefreshPrototypes();
+    void DestroyMaterialCopies();
+    /// When the data was stored, the scales of prefabs didn't count. Whether that makes a difference.
+    bool NeedUpgradeScaledTreePrototypes() const;
+    void UpgradeScaledTreePrototype();
+
+    TerrainData& m_Owner;
     dynamic_array<TreePrototype> m_TreePrototypes;
+    dynamic_array<TreeInstance> m_TreeInstances;
+    dynamic_array<PreparedTreePrototype> m_PreparedPrototypes; ///< in the same order; not stored
+    bool m_IsLegacy = false;                                   ///< the scales of prefabs don't count
+
+private:
+    void SnapTree(TreeInstance& tree) const;
+    void PreparePrototype(const TreePrototype& prototype, PreparedTreePrototype& prepared) const;
 };

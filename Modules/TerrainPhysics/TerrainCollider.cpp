@@ -185,7 +185,7 @@ int32_t GetPartCount(size_t treeCount)
 
 void TerrainCollider::CreateTrees(TerrainData& data)
 {
-    const TreeDatabase& trees = data.GetTrees();
+    const TreeDatabase& trees = data.GetTreeDatabase();
     const TerrainModuleInterface* terrain = GetTerrainModuleInterface();
     const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
 

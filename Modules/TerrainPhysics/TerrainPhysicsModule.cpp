@@ -25,6 +25,12 @@ class TerrainPhysicsModule final : public TerrainPhysicsModuleInterface
             collider->SetTerrainData(data);
         return collider;
     }
+    void TerrainDataAwoke(GameObject& gameObject) override
+    {
+        auto* collider = gameObject.GetComponent<TerrainCollider>();
+        if (collider && !collider->GetShape())
+            collider->AwakeFromLoad(kAwakeDefault);
+    }
 };
 
 void BindTerrainColliderCalls()

@@ -14,6 +14,9 @@ public:
     /// be added.
     virtual Component* AddTerrainCollider(GameObject& gameObject, const TerrainData* data) = 0;
 
+    /// A collider beside a terrain may have waited for its data, which is there now.
+    virtual void TerrainDataAwoke(GameObject& gameObject) = 0;
+
 protected:
     ~TerrainPhysicsModuleInterface() = default;
 };

@@ -29,19 +29,19 @@
 
 namespace
 {
-constexpr int32_t kResolution = 9;
+constexpr int32_t kResolution = 17;
 
-/// A slope that rises along x, on which each sample is half a metre higher than the last. 16 by 16 metres.
+/// A slope that rises along x, by a quarter of a metre each. 16 by 16 metres.
 GameData::StoredObject MakeSlope()
 {
     GameData::StoredObject data = GameData::TerrainData();
     data["m_Name"] = "Hills";
     GameData::Field& map = data["m_Heightmap"];
     map["m_Resolution"] = kResolution;
-    map["m_Scale"] = GameData::Vector3("m_Scale", {2, 8, 2});
+    map["m_Scale"] = GameData::Vector3("m_Scale", {1, 8, 1});
     std::vector<int32_t> heights;
     for (int32_t i = 0; i < kResolution * kResolution; ++i)
-        heights.push_back(i % kResolution * Heightmap::kMaxHeight / 16);
+        heights.push_back(i % kResolution * Heightmap::kMaxHeight / 32);
     map["m_Heights"] = heights;
     return data;
 }
@@ -111,8 +111,9 @@ TEST_F(TerrainColliderTest, ScenesBringTheirGround)
 TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
 {
     GameData::StoredObject stored = MakeSlope();
-    std::string holes(64, 1);
-    holes[1 * 8 + 3] = 0; // the second row along x
+    std::string holes(256, 1);
+    for (const int cell : {2 * 16 + 6, 2 * 16 + 7, 3 * 16 + 6, 3 * 16 + 7}) // rows run along x
+        holes[cell] = 0;
     stored["m_Heightmap"]["m_Holes"] = holes;
     TerrainCollider& ground = AddCollider(Load(stored), {100, 10, 0});
     EXPECT_NEAR(Probe(101, 1), 10.25f, 1e-3f);
@@ -172,7 +173,7 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
 
     GameData::StoredObject stored = MakeSlope();
     TerrainData& data = Load(stored);
-    auto& trees = const_cast<TreeDatabase&>(data.GetTrees());
+    auto& trees = const_cast<TreeDatabase&>(data.GetTreeDatabase());
     trees.m_TreePrototypes.push_back({&prefab});
     trees.m_TreePrototypes.push_back({&turning});
     const auto plant = [&](float x, float z, int32_t prototype)
@@ -221,7 +222,7 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
 TEST_F(TerrainColliderTest, ScriptsAskForTheGround)
 {
     GameData::StoredObject stored = MakeSlope();
-    stored["m_Heightmap"]["m_Holes"] = '\0' + std::string(63, 1);
+    stored["m_Heightmap"]["m_Holes"] = '\0' + std::string(255, 1);
     AddCollider(Load(stored));
     RunScript("Game.Terrains", "CheckTerrainCollider");
     EXPECT_EQ(log.TakeText(), "");

@@ -1,0 +1,6 @@
+#include "Modules/Terrain/SplatDatabase.h"
+
+void SplatDatabase::AwakeFromLoad()
+{
+    m_Splats.clear_dealloc();
+}

@@ -1,0 +1,27 @@
+#include "Modules/Terrain/TerrainLayer.h"
+
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+
+REGISTER_NATIVE_CLASS(TerrainLayer, "Terrain")
+
+template <class TransferFunction>
+void TerrainLayer::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_DiffuseTexture, "m_DiffuseTexture");
+    transfer.Transfer(m_NormalMapTexture, "m_NormalMapTexture");
+    transfer.Transfer(m_MaskMapTexture, "m_MaskMapTexture");
+    transfer.Transfer(m_TileSize, "m_TileSize");
+    transfer.Transfer(m_TileOffset, "m_TileOffset");
+    transfer.Transfer(m_Specular, "m_Specular");
+    transfer.Transfer(m_Metallic, "m_Metallic");
+    transfer.Transfer(m_Smoothness, "m_Smoothness");
+    transfer.Transfer(m_NormalScale, "m_NormalScale");
+    transfer.Transfer(m_DiffuseRemapMin, "m_DiffuseRemapMin");
+    transfer.Transfer(m_DiffuseRemapMax, "m_DiffuseRemapMax");
+    transfer.Transfer(m_MaskMapRemapMin, "m_MaskMapRemapMin");
+    transfer.Transfer(m_MaskMapRemapMax, "m_MaskMapRemapMax");
+}
+IMPLEMENT_OBJECT_TRANSFER(TerrainLayer)

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Runtime/BaseClasses/NamedObject.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector4f.h"
+
+class Texture2D;
+
+/// A material that terrains are painted with: grass, sand, rock. Several terrains may share one.
+class TerrainLayer : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(TerrainLayer, NamedObject, 1953259897)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using NamedObject::NamedObject;
+
+    PPtr<Texture2D> m_DiffuseTexture;
+    PPtr<Texture2D> m_NormalMapTexture;
+    PPtr<Texture2D> m_MaskMapTexture;
+    Vector2f m_TileSize = {2, 2}; ///< in metres, as the next one
+    Vector2f m_TileOffset = {0, 0};
+    ColorRGBAf m_Specular = {0, 0, 0, 0};
+    float m_Metallic = 0;
+    float m_Smoothness = 0;
+    float m_NormalScale = 1;
+    // What 0 and 1 in the textures' channels stand for.
+    Vector4f m_DiffuseRemapMin = {0, 0, 0, 0};
+    Vector4f m_DiffuseRemapMax = {1, 1, 1, 1};
+    Vector4f m_MaskMapRemapMin = {0, 0, 0, 0};
+    Vector4f m_MaskMapRemapMax = {1, 1, 1, 1};
+};
