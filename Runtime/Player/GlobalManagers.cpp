@@ -61,7 +61,7 @@ core::string LoadGlobalManagers(core::string_ref managersFile, core::string_ref 
     for (int32_t slot = 0; slot < kGlobalManagerCount; ++slot)
         LoadManager(managersFile, ManagerSlot(slot));
     for (const ManagerSlot slot : {kTagManager, kAudioManager, kMonoManager, kTimeManager, kDelayedCallManager,
-                                   kPhysicsManager, kResourceManager})
+                                   kPhysicsManager, kResourceManager, kNavMeshProjectSettings})
         if (!HasManagerInContext(slot) && GetManagerType(slot))
             MakeManager(slot); // everybody counts on it
 

@@ -1,0 +1,14 @@
+#include "Modules/AI/AICalls.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+
+static void BindCalls()
+{
+    BindNavMeshDataCalls();
+}
+
+void RegisterModule_AI()
+{
+    static Module module{.registerInternalCalls = &BindCalls};
+    ModuleCallbacks::Get().AddModule(module);
+}

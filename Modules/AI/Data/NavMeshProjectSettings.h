@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Modules/AI/Data/NavMeshBuildSettings.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+
+constexpr uint32_t kNavMeshAreaCount = 32;
+
+/// A kind of ground, by how gladly agents walk on it.
+struct NavMeshAreaData
+{
+    static const char* GetTypeString() { return "NavMeshAreaData"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.Transfer(name, "name");
+        transfer.Transfer(cost, "cost");
+    }
+
+    core::string name{kMemString};
+    float cost = 0;
+};
+
+/// What a project says about its navigation: the areas with their costs, and the types of agents.
+///
+///     const NavMeshBuildSettings* settings = GetNavMeshProjectSettings().GetSettingsByID(agentTypeID);
+///
+/// Agents of type 0 there are always. The running crowd hears of changed costs. Main thread only.
+class NavMeshProjectSettings final : public GlobalGameManager
+{
+    DECLARE_NATIVE_CLASS(NavMeshProjectSettings, GlobalGameManager, 126)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using GlobalGameManager::GlobalGameManager;
+
+    void Reset() override;
+
+    // An area that doesn't exist is an error in the log, and costs 0.
+    float GetAreaCost(uint32_t area) const;
+    void SetAreaCost(uint32_t area, float cost);
+    void GetAreaCosts(float (&costs)[kNavMeshAreaCount]) const;
+    /// -1 when there is none.
+    int32_t GetAreaFromName(core::string_ref name) const;
+
+    /// A new type of agents, with an ID and a name of its own. Valid until the types change again.
+    NavMeshBuildSettings& CreateSettings();
+    void RemoveSettings(int32_t agentTypeID);
+
+    // Null when there is none.
+    const NavMeshBuildSettings* GetSettingsByID(int32_t agentTypeID) const;
+    const NavMeshBuildSettings* GetSettingsByIndex(int32_t index) const;
+    const core::string* GetSettingsNameFromID(int32_t agentTypeID) const;
+    int32_t GetSettingsCount() const { return m_Settings.size(); }
+
+private:
+    void MendSettings();
+
+    NavMeshAreaData areas[kNavMeshAreaCount];
+    int32_t m_LastAgentTypeID = 0;
+    dynamic_array<NavMeshBuildSettings> m_Settings; // the first one is type 0
+    dynamic_array<core::string> m_SettingNames;     // in the same order
+};
+
+/// There is always one, once the global managers are loaded.
+inline NavMeshProjectSettings& GetNavMeshProjectSettings()
+{
+    return *static_cast<NavMeshProjectSettings*>(GetManagerFromContext(kNavMeshProjectSettings));
+}
