@@ -1,0 +1,327 @@
+#pragma once
+
+#include "Modules/AI/Data/NavMeshBuildSettings.h"
+#include "Modules/AI/NavMesh/NavMeshPool.h"
+#include "Modules/AI/NavMesh/NavMeshTileFormat.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/Quaternionf.h"
+
+class NavMeshQuery;
+
+/// How an operation went. Scripts get the number as it is; ask for success by its bit alone.
+using NavMeshStatus = uint32_t;
+constexpr NavMeshStatus kNavMeshFailure = 1u << 31;
+constexpr NavMeshStatus kNavMeshSuccess = 1u << 30;
+constexpr NavMeshStatus kNavMeshInProgress = 1u << 29;
+// Details, besides.
+constexpr NavMeshStatus kNavMeshDetails = 0xFFFFFF;
+constexpr NavMeshStatus kNavMeshWrongMagic = 0x1;
+constexpr NavMeshStatus kNavMeshWrongVersion = 0x2;
+constexpr NavMeshStatus kNavMeshOutOfMemory = 0x4;
+constexpr NavMeshStatus kNavMeshInvalidParam = 0x8;
+constexpr NavMeshStatus kNavMeshBufferTooSmall = 0x10;
+constexpr NavMeshStatus kNavMeshOutOfNodes = 0x20;
+constexpr NavMeshStatus kNavMeshPartialResult = 0x40;
+
+constexpr bool NavMeshSucceeded(NavMeshStatus status)
+{
+    return status & kNavMeshSuccess;
+}
+
+/// Names a polygon or an off-mesh connection; 0 names none. It outlives what it names, and is then no longer valid.
+///
+/// | bits | |
+/// |---|---|
+/// | 0 to 15 | the polygon in its tile, or the connection |
+/// | 16 to 19 | the type |
+/// | 20 to 47 | the tile; all set for connections |
+/// | 48 to 63 | the salt: it changes when the tile or the connection goes |
+using NavMeshPolyRef = uint64_t;
+
+enum NavMeshPolyType : uint32_t
+{
+    kPolyTypeGround = 0,
+    kPolyTypeOffMeshConnection = 1
+};
+
+constexpr uint32_t kNavMeshTileMask = 0xFFFFFFF;
+constexpr uint32_t DecodePolyIndex(NavMeshPolyRef ref)
+{
+    return ref & 0xFFFF;
+}
+constexpr uint32_t DecodePolyType(NavMeshPolyRef ref)
+{
+    return (ref >> 16) & 15;
+}
+constexpr uint32_t DecodeTileIndex(NavMeshPolyRef ref)
+{
+    return (ref >> 20) & kNavMeshTileMask;
+}
+constexpr uint32_t DecodeSalt(NavMeshPolyRef ref)
+{
+    return ref >> 48;
+}
+constexpr NavMeshPolyRef EncodeTileRef(uint32_t salt, uint32_t tile)
+{
+    return NavMeshPolyRef(salt) << 48 | NavMeshPolyRef(tile) << 20;
+}
+constexpr NavMeshPolyRef EncodeOffMeshRef(uint32_t salt, uint32_t index)
+{
+    return EncodeTileRef(salt, kNavMeshTileMask) | kPolyTypeOffMeshConnection << 16 | index;
+}
+constexpr bool IsOffMeshRef(NavMeshPolyRef ref)
+{
+    return DecodePolyType(ref) == kPolyTypeOffMeshConnection;
+}
+constexpr bool AreInSameTile(NavMeshPolyRef a, NavMeshPolyRef b)
+{
+    return DecodeTileIndex(a) == DecodeTileIndex(b);
+}
+
+/// From a polygon or connection to one that it touches. All links of one owner make a list.
+struct NavMeshPolyLink
+{
+    NavMeshPolyRef m_Ref = 0;
+    uint32_t m_Next = kNavMeshNone;
+    uint8_t m_Edge = 0; ///< of the polygon; of a connection its end: 0 start, 1 end
+    uint8_t m_Side = kSideInternal;
+    /// The part of the edge that leads over, in 1/255 of its length. Links inside a tile and those of points say 0, 0.
+    uint8_t m_BMin = 0;
+    uint8_t m_BMax = 0;
+};
+
+/// A tile in use, or a free slot. Its data lie in the space of its surface.
+struct NavMeshTile : NavMeshTileLayout
+{
+    bool IsLive() const { return m_Header != nullptr; }
+
+    Vector3f ToLocal(const Vector3f& point) const;
+    Vector3f ToWorld(const Vector3f& point) const;
+    Vector3f DirectionToWorld(const Vector3f& direction) const;
+
+    int32_t m_SurfaceId = 0;
+    uint32_t m_Salt = 1;
+    uint32_t* m_PolyFirstLink = nullptr; ///< for each polygon
+    uint8_t* m_Data = nullptr;
+    uint32_t m_DataSize = 0;
+    uint32_t m_Flags = 0;
+    uint32_t m_Next = 0;
+    Quaternionf m_Rotation = Quaternionf::kIdentity;
+    Vector3f m_Position = Vector3f::kZero;
+    bool m_Transformed = false;
+};
+
+/// The mesh frees the tile's data.
+constexpr uint32_t kTileFreeData = 1;
+
+struct TileLocation
+{
+    int32_t x, y;
+    uint32_t tileIndex;
+};
+
+/// Tiles that were built together and stand together.
+struct NavMeshSurfaceData
+{
+    using bitwise_movable = NavMeshSurfaceData;
+
+    int32_t m_Id = 0;
+    NavMeshBuildSettings m_Settings;
+    MinMaxAABB m_WorldBounds; ///< of all tiles that were ever there
+    Quaternionf m_Rotation{0, 0, 0, 0};
+    Vector3f m_Position = Vector3f::kZero;
+    dynamic_array<TileLocation> m_Tiles{kMemAI}; ///< by x, then y
+};
+
+struct OffMeshConnectionParams
+{
+    Vector3f start = Vector3f::kZero;
+    Vector3f end = Vector3f::kZero;
+    Vector3f up = Vector3f::kYAxis;
+    float width = 0;
+    float costModifier = -1;
+    bool bidirectional = false;
+    uint32_t flags = 0;
+    uint8_t area = 0;
+    uint16_t linkType = 0;
+    int32_t userId = 0;
+    int32_t agentTypeId = 0;
+    int32_t surfaceId = 0; ///< 0: any
+};
+
+struct OffMeshConnectionEnd
+{
+    Vector3f m_Position = Vector3f::kZero; ///< as it was given
+    /// Across the connection. Without width, both are the point on the ground.
+    Vector3f m_SegmentStart = Vector3f::kZero;
+    Vector3f m_SegmentEnd = Vector3f::kZero;
+    NavMeshPolyRef m_ConnectedPoly = 0;
+};
+
+/// A way that no polygons make: a jump, a ladder, a door. It counts as a polygon in paths. With a width, its ends are
+/// segments, and lead to every polygon below them.
+struct OffMeshConnection
+{
+    int32_t m_AgentTypeId = 0;
+    MinMaxAABB m_Bounds;
+    OffMeshConnectionEnd m_Ends[2]; ///< start and end
+    Vector3f m_Axis = Vector3f::kZero;
+    Vector3f m_Up = Vector3f::kZero;
+    float m_Width = 0;
+    float m_CostModifier = 0; ///< -1: the area's cost
+    bool m_Bidirectional = false;
+    uint32_t m_Flags = 0; ///< bit `a` for area `a`; 0: closed
+    uint8_t m_Area = 0;
+    uint16_t m_LinkType = 0;
+    int32_t m_UserId = 0;
+    uint32_t m_FirstLink = kNavMeshNone;
+    uint32_t m_Salt = 1;
+    uint32_t m_Next = kNavMeshNone;
+    int32_t m_SurfaceId = 0;
+    bool m_IsLive = false; ///< or a free slot
+};
+
+/// Gets polygons in batches of up to 32.
+class PolyQueryCallback
+{
+public:
+    virtual void Process(const NavMeshTile& tile, const NavMeshPolyRef* refs, const NavMeshPoly* const* polys,
+                         int count) = 0;
+
+protected:
+    ~PolyQueryCallback() = default;
+};
+
+/// The ground that agents walk on: surfaces made of tiles, tiles made of convex polygons, links between them, and
+/// off-mesh connections. NavMeshQuery asks it questions.
+///
+///     const int32_t surface = navMesh.AddSurface(1, settings, position, rotation);
+///     NavMeshPolyRef tile;
+///     navMesh.AddTile(data, size, kTileFreeData, surface, &tile);
+///
+/// Changed on the main thread only. Jobs that read it leave their fence: every change waits for them first.
+class NavMesh
+{
+public:
+    NavMesh() = default;
+    NavMesh(const NavMesh&) = delete;
+    ~NavMesh();
+
+    // --- Surfaces and tiles ---
+
+    /// Answers the surface's ID, which is never 0. `tileCountHint` makes room.
+    int32_t AddSurface(int32_t tileCountHint, const NavMeshBuildSettings& settings, const Vector3f& position,
+                       const Quaternionf& rotation);
+    /// Its tiles must have gone. False when there is no such surface.
+    bool RemoveSurface(int32_t surfaceId);
+    void SetSurfaceSettings(int32_t surfaceId, const NavMeshBuildSettings& settings);
+    const NavMeshSurfaceData* FindSurface(int32_t surfaceId) const;
+    NavMeshStatus GetSurfaceTransform(int32_t surfaceId, Vector3f& position, Quaternionf& rotation) const;
+
+    /// Uses the data as they are, without a copy: they stay until the tile is removed. A tile in the same cell is no
+    /// longer found by its neighbours.
+    NavMeshStatus AddTile(uint8_t* data, int32_t dataSize, uint32_t flags, int32_t surfaceId,
+                          NavMeshPolyRef* tileRef = nullptr);
+    /// Gives back the data, unless the mesh had to free them.
+    NavMeshStatus RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uint8_t** data = nullptr,
+                             int32_t* dataSize = nullptr);
+
+    // --- What references name. None of them need be valid. ---
+
+    NavMeshPolyRef GetTileRef(const NavMeshTile* tile) const;
+    /// Null for off-mesh connections.
+    const NavMeshTile* GetTileByRef(NavMeshPolyRef ref) const;
+    NavMeshStatus GetTileAndPolyByRef(NavMeshPolyRef ref, const NavMeshTile*& tile, const NavMeshPoly*& poly) const;
+    bool IsValidPolyRef(NavMeshPolyRef ref) const;
+    /// -1 for none.
+    int32_t GetPolyAgentTypeId(NavMeshPolyRef ref) const;
+    /// 0 for none, and for off-mesh connections.
+    int32_t GetPolySurfaceId(NavMeshPolyRef ref) const;
+    uint32_t GetPolyFlags(NavMeshPolyRef ref) const;
+    void GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t* flags, uint8_t* area) const;
+    /// The corners, in the tile's space, and for each edge up to `neighborsPerEdge` polygons beyond it, with 0 behind
+    /// the last. Both outputs may be null. Answers the number of corners, 0 for off-mesh connections.
+    int GetPolyGeometry(NavMeshPolyRef ref, Vector3f* vertices, NavMeshPolyRef* neighbors, int neighborsPerEdge) const;
+
+    /// Of a polygon or connection, kNavMeshNone for neither. The next one is its `m_Next`.
+    uint32_t GetFirstLink(NavMeshPolyRef ref) const;
+    const NavMeshPolyLink& GetLink(uint32_t index) const { return m_Links[index]; }
+
+    // --- Polygons whose bounds overlap a box. Areas and types don't matter. ---
+
+    /// Agent type -1 and surface 0 are any.
+    void QueryPolygons(int32_t agentTypeId, const Vector3f& center, const Vector3f& extents,
+                       PolyQueryCallback& callback, int32_t surfaceId = 0) const;
+    /// The box is in the tile's space.
+    void QueryPolygonsInTile(const NavMeshTile& tile, const Vector3f& center, const Vector3f& extents,
+                             PolyQueryCallback& callback) const;
+    /// Of those in the box, the one with the nearest ground. 0 when there is none. `point` may be null.
+    NavMeshPolyRef FindNearestPoly(int32_t agentTypeId, const Vector3f& center, const Vector3f& extents,
+                                   Vector3f* point, int32_t surfaceId = 0) const;
+
+    // --- Off-mesh connections. An end is attached to ground at most `radius` aside and `climb` above or below. ---
+
+    /// 0, and an error in the log, when there are too many.
+    NavMeshPolyRef AddOffMeshConnection(const OffMeshConnectionParams& params, float radius, float climb);
+    NavMeshStatus RemoveOffMeshConnection(NavMeshPolyRef ref);
+    const OffMeshConnection* GetFirstOffMeshConnection() const;
+    const OffMeshConnection* GetNextOffMeshConnection(const OffMeshConnection* connection) const;
+    const OffMeshConnection* GetOffMeshConnectionByRef(NavMeshPolyRef ref) const;
+    /// From the side of a polygon that it leads to.
+    NavMeshStatus GetOffMeshConnectionPolyEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, Vector3f& start,
+                                                    Vector3f& end) const;
+    /// The same, as near to `position` as the width allows.
+    NavMeshStatus GetOffMeshConnectionEndPoints(NavMeshPolyRef previous, NavMeshPolyRef ref, NavMeshPolyRef next,
+                                                const Vector3f& position, Vector3f& start, Vector3f& end) const;
+    /// Below 0: the area's cost.
+    NavMeshStatus SetOffMeshConnectionCostModifier(NavMeshPolyRef ref, float costModifier);
+    NavMeshStatus SetOffMeshConnectionFlags(NavMeshPolyRef ref, uint32_t flags);
+    NavMeshStatus GetOffMeshConnectionUserId(NavMeshPolyRef ref, int32_t& userId) const;
+    NavMeshStatus SetOffMeshConnectionUserId(NavMeshPolyRef ref, int32_t userId);
+    /// Changes with every connection that comes, goes, or is set. Never 0.
+    uint32_t GetOffMeshConnectionVersion() const { return m_OffMeshConnectionVersion; }
+
+    // --- Jobs that read the mesh ---
+
+    void AddDependency(const JobFence& fence) { m_Dependencies.push_back(fence); }
+    void PurgeCompletedDependencies();
+    void CompleteDependencies();
+
+private:
+    friend NavMeshQuery; // they learn when the mesh goes
+
+    struct EdgeProfile;
+    struct ConnectingPoly;
+
+    NavMeshSurfaceData& FindOrCreateSurface(int32_t surfaceId);
+    const NavMeshTile* FindTileAt(const NavMeshSurfaceData& surface, int32_t x, int32_t y) const;
+
+    bool PushLink(uint32_t& firstLink, const NavMeshPolyLink& link);
+    void RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to);
+    void ConnectIntLinks(uint32_t tileIndex);
+    void ConnectExtLinks(const NavMeshTile& tile, const NavMeshTile& target, uint8_t side, float tolerance);
+    int FindConnectingPolys(const EdgeProfile& profile, const NavMeshTile& target, uint8_t side, ConnectingPoly* found,
+                            int maxCount, float tolerance) const;
+    static bool BuildEdgeProfile(const NavMeshTile& tile, const NavMeshPoly& poly, int edge, EdgeProfile& profile);
+    void UnconnectLinks(const NavMeshTile& tile);
+
+    OffMeshConnection* GetLiveOffMeshConnection(NavMeshPolyRef ref);
+    void ConnectOffMeshConnection(uint32_t index, float radius, float climb);
+    void ConnectOffMeshPoint(uint32_t index, float radius, float climb);
+    void ConnectOffMeshSegment(uint32_t index, float climb);
+    void LinkOffMeshConnection(uint32_t index, uint8_t end, NavMeshPolyRef poly, uint8_t bmin, uint8_t bmax);
+    void UnlinkOffMeshConnection(uint32_t index);
+    void ConnectOffMeshConnectionsForTile(const NavMeshTile& tile);
+    void UnconnectOffMeshConnectionsForTile(NavMeshPolyRef tileRef);
+    void ChangeOffMeshConnectionVersion();
+
+    dynamic_array<NavMeshSurfaceData> m_Surfaces{kMemAI}; // by ID
+    NavMeshPool<NavMeshTile> m_Tiles;
+    NavMeshPool<NavMeshPolyLink> m_Links;
+    NavMeshPool<OffMeshConnection> m_OffMeshConnections;
+    uint32_t m_FirstActiveOffMeshConnection = kNavMeshNone;
+    uint32_t m_OffMeshConnectionVersion = 1;
+    dynamic_array<JobFence> m_Dependencies;
+    dynamic_array<NavMeshQuery*> m_Queries;
+};

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "Modules/AI/NavMesh/NavMesh.h"
+
+/// What a search knows of one polygon.
+struct NavMeshNode
+{
+    Vector3f m_Pos; ///< where the way enters the polygon
+    float m_Cost;   ///< from the start to there
+    float m_Total;  ///< and on to the end, at least
+    uint32_t m_ParentAndState;
+    NavMeshPolyRef m_Ref;
+};
+
+// The state of a node lies above its parent. Without either bit, no way has reached it yet.
+constexpr uint32_t kNodeOpen = 1u << 30;
+constexpr uint32_t kNodeClosed = 1u << 31;
+constexpr uint32_t kNodeParentMask = kNodeOpen - 1;
+
+/// The nodes of one search, found by their polygon. There is room for so many, and no more: at most 65535.
+class NavMeshNodePool
+{
+public:
+    NavMeshNodePool(int32_t maxNodes, int32_t hashSize, MemLabelId label = kMemAI);
+    NavMeshNodePool(const NavMeshNodePool&) = delete;
+    ~NavMeshNodePool();
+
+    bool IsValid() const { return m_Nodes != nullptr; } ///< false when there was no memory
+    void Clear();
+    /// Makes one that no way has reached, if need be. Null when the pool is full.
+    NavMeshNode* GetNode(NavMeshPolyRef ref);
+    NavMeshNode* FindNode(NavMeshPolyRef ref);
+
+    NavMeshNode* GetParent(const NavMeshNode& node)
+    {
+        const uint32_t parent = node.m_ParentAndState & kNodeParentMask;
+        return parent ? &m_Nodes[parent - 1] : nullptr;
+    }
+    /// Keeps the state.
+    void SetParent(NavMeshNode& node, const NavMeshNode* parent)
+    {
+        const uint32_t number = parent ? parent - m_Nodes + 1 : 0;
+        node.m_ParentAndState = (node.m_ParentAndState & ~kNodeParentMask) | number;
+    }
+    /// Turns the way around: each node on it now leads to the next one, the last one to none. Answers the first one,
+    /// and how many there are.
+    NavMeshNode* ReverseParents(NavMeshNode* last, int32_t& count);
+
+private:
+    static constexpr uint16_t kNone = 0xFFFF;
+    uint32_t GetBucket(NavMeshPolyRef ref) const;
+
+    NavMeshNode* m_Nodes;
+    uint16_t* m_First;        // for each bucket
+    uint16_t* m_NextInBucket; // for each node
+    int32_t m_MaxNodes;
+    int32_t m_HashSize;
+    int32_t m_NodeCount = 0;
+    MemLabelId m_Label;
+};
+
+/// The open nodes of a search, the cheapest in front.
+class NavMeshNodeQueue
+{
+public:
+    explicit NavMeshNodeQueue(int32_t capacity);
+    NavMeshNodeQueue(const NavMeshNodeQueue&) = delete;
+    ~NavMeshNodeQueue();
+
+    bool IsValid() const { return m_Heap != nullptr; }
+    bool IsEmpty() const { return m_Size == 0; }
+    void Clear() { m_Size = 0; }
+    void Push(NavMeshNode* node) { MoveUp(m_Size++, node); }
+    NavMeshNode* Pop();
+    /// The node has become cheaper.
+    void Modify(NavMeshNode* node);
+
+private:
+    void MoveUp(int32_t index, NavMeshNode* node);
+
+    NavMeshNode** m_Heap;
+    int32_t m_Size = 0;
+};

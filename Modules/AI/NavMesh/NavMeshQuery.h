@@ -1,0 +1,146 @@
+#pragma once
+
+#include "Modules/AI/NavMesh/NavMesh.h"
+#include "Modules/AI/NavMesh/QueryFilter.h"
+
+class NavMeshNodePool;
+class NavMeshNodeQueue;
+struct NavMeshNode;
+
+// What a corner of a path is. Scripts know the numbers. 0: a turn, or where the path leaves an off-mesh connection.
+constexpr uint8_t kCornerStart = 1;
+constexpr uint8_t kCornerEnd = 2;
+constexpr uint8_t kCornerOffMeshConnection = 4; ///< here the path enters one
+
+struct NavMeshRaycastHit
+{
+    float m_T = 0;                       ///< how much of the way was free; 1: all of it
+    Vector3f m_Normal = Vector3f::kZero; ///< of the wall, if there was one
+    float m_PathCost = 0;                ///< of the way until there
+    NavMeshPolyRef m_LastPoly = 0;       ///< where the ray ended
+    NavMeshPolyRef m_HitPoly = 0;        ///< what it ran into; 0 for a wall
+};
+
+/// Asks a navigation mesh where things are, and how to get from one place to another. Brings its own memory for that:
+/// one thread at a time may use it, and searches share it. Positions are in the world's space.
+///
+///     NavMeshQuery query;
+///     query.Init(&navMesh, 4096);
+///     Vector3f start, end;
+///     const NavMeshPolyRef from = query.FindNearestPoly(a, extents, filter, true, start);
+///     const NavMeshPolyRef to = query.FindNearestPoly(b, extents, filter, true, end);
+///     query.BeginFindPath(from, to, start, end, &filter);
+///     query.UpdateFindPath(1000);
+///     query.EndFindPath(size);
+///     query.GetPathResult(path, size, maxSize);
+///
+/// When the mesh goes first, the query keeps none: look with GetNavMesh before you ask.
+class NavMeshQuery
+{
+public:
+    NavMeshQuery() = default;
+    NavMeshQuery(const NavMeshQuery&) = delete;
+    ~NavMeshQuery();
+
+    /// Once for each mesh, on the main thread. With 0 nodes there are no path searches.
+    NavMeshStatus Init(NavMesh* navMesh, int32_t maxNodes);
+    NavMesh* GetNavMesh() const { return m_NavMesh; }
+
+    // --- Places ---
+
+    NavMeshStatus ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& closest) const;
+    /// All in the tile's space. Answers whether the position lies over the polygon.
+    bool ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
+                                  Vector3f& closest) const;
+    /// The ground's height. The position and the height are in the tile's space.
+    NavMeshStatus GetPolyHeight(NavMeshPolyRef ref, const Vector3f& position, float& height) const;
+    /// Moves the position up or down onto the polygon.
+    NavMeshStatus ProjectToPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& projected) const;
+    NavMeshStatus GetPolyUpAxis(NavMeshPolyRef ref, Vector3f& up) const;
+    /// 0 when none has a point in the box. With `preferContaining`, the one below or above the center wins, however
+    /// near another one is.
+    NavMeshPolyRef FindNearestPoly(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
+                                   bool preferContaining, Vector3f& nearest) const;
+    int32_t QueryPolygons(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
+                          NavMeshPolyRef* refs, int32_t maxRefs) const;
+
+    // --- The search for a path, in as many steps as you like ---
+
+    /// The filter must stay until the search has ended.
+    NavMeshStatus BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
+                                const Vector3f& endPos, const QueryFilter* filter);
+    /// Keeps a filter of its own. `areaCosts` are 32, or null for those that it had.
+    NavMeshStatus BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
+                                const Vector3f& endPos, int32_t agentTypeId, uint32_t areaMask, const float* areaCosts);
+    NavMeshStatus UpdateFindPath(int32_t maxIterations, int32_t* doneIterations = nullptr);
+    /// Also before the search is done: the path then leads as near as it got.
+    NavMeshStatus EndFindPath(int32_t& pathSize);
+    /// Ends at the last polygon of an existing path that the search has reached.
+    NavMeshStatus EndFindPathWithExisting(const NavMeshPolyRef* existing, int32_t existingSize, int32_t& pathSize);
+    NavMeshStatus GetPathResult(NavMeshPolyRef* path, int32_t& pathSize, int32_t maxPathSize);
+
+    // --- Along a path ---
+
+    /// The edge that leads from one polygon to the next.
+    NavMeshStatus GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left, Vector3f& right) const;
+    /// Where somebody who walks straight has to turn. All outputs have room for `maxCorners`.
+    NavMeshStatus FindCorners(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path, int32_t pathSize,
+                              Vector3f* corners, uint8_t* flags, NavMeshPolyRef* polys, int32_t& cornerCount,
+                              int32_t maxCorners) const;
+
+    // --- Around a place ---
+
+    /// Walks straight over the ground until something is in the way. `polys` may be null.
+    NavMeshStatus Raycast(NavMeshPolyRef start, const Vector3f& startPos, const Vector3f& endPos,
+                          const QueryFilter& filter, NavMeshRaycastHit& hit, NavMeshPolyRef* polys = nullptr,
+                          int32_t* polyCount = nullptr, int32_t maxPolys = 0) const;
+    /// The nearest wall that can be reached. Ends a path search. Without a wall, `distance` is beyond all measure, and
+    /// the position is not set. `flags` may be null.
+    NavMeshStatus FindClosestEdge(NavMeshPolyRef start, const Vector3f& center, const QueryFilter& filter,
+                                  float& distance, Vector3f& position, Vector3f& normal, uint32_t* flags);
+    /// The polygons within the radius, without those that lie above or below others. `parents` may be null.
+    NavMeshStatus CollectLocalPolygons(NavMeshPolyRef start, const Vector3f& center, float radius,
+                                       const QueryFilter& filter, NavMeshPolyRef* refs, NavMeshPolyRef* parents,
+                                       int32_t& count, int32_t maxCount);
+    /// The polygon's walls, two points each, in the tile's space. With `segmentRefs` also what leads to others: they
+    /// tell to which, and say 0 for walls.
+    NavMeshStatus GetPolygonEdgeSegments(NavMeshPolyRef ref, const QueryFilter& filter, Vector3f* segments,
+                                         NavMeshPolyRef* segmentRefs, int32_t& count, int32_t maxSegments) const;
+    /// Moves a position towards another one, along the ground and around nothing. `visited` are the polygons from the
+    /// first to that of the result. The pool is cleared; by default it is a small one of the query's own.
+    NavMeshStatus MoveLocation(NavMeshPolyRef start, const Vector3f& startPos, const Vector3f& endPos,
+                               const QueryFilter& filter, Vector3f& result, NavMeshPolyRef* visited,
+                               int32_t& visitedCount, int32_t maxVisited, NavMeshNodePool* pool = nullptr) const;
+
+private:
+    friend NavMesh; // it clears m_NavMesh
+
+    struct CornerList;
+
+    void Release();
+    void ClearSearch();
+    float GetPolyCost(NavMeshPolyRef ref) const;
+    void ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best);
+    NavMeshStatus FinishPath(NavMeshNode* last, int32_t& pathSize);
+    bool AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
+                             bool includeLastPair, CornerList& corners) const;
+    NavMeshPolyRef GetUsablePoly(NavMeshPolyRef ref) const;
+
+    NavMesh* m_NavMesh = nullptr;
+
+    // The path search.
+    NavMeshStatus m_FindPathStatus = 0; // 0: none
+    NavMeshNode* m_BestNode = nullptr;  // nearest to the end, so far
+    NavMeshNode* m_PathHead = nullptr;  // once the search has ended
+    float m_BestHeuristic = 0;
+    NavMeshPolyRef m_StartRef = 0;
+    NavMeshPolyRef m_EndRef = 0;
+    Vector3f m_StartPos = Vector3f::kZero;
+    Vector3f m_EndPos = Vector3f::kZero;
+    const QueryFilter* m_FindPathFilter = nullptr;
+    QueryFilter m_Filter;
+
+    NavMeshNodePool* m_TinyNodePool = nullptr;
+    NavMeshNodePool* m_NodePool = nullptr;
+    NavMeshNodeQueue* m_OpenList = nullptr;
+};

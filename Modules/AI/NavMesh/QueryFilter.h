@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+
+/// Which ground may be walked on, and what a metre of it costs.
+struct QueryFilter
+{
+    QueryFilter()
+    {
+        for (float& cost : m_AreaCost)
+            cost = 1;
+    }
+
+    /// What no cost may be counts as the nearest one: with costs below 0, a search would never end.
+    float GetAreaCost(uint32_t area) const
+    {
+        const float cost = m_AreaCost[area];
+        return cost > 0 ? cost < __FLT_MAX__ ? cost : __FLT_MAX__ : 0;
+    }
+    bool Passes(uint32_t polyFlags) const { return polyFlags & m_AreaMask; }
+
+    float m_AreaCost[32];
+    uint32_t m_AreaMask = ~0u;
+    int32_t m_AgentTypeId = -1; ///< where a search begins with a position: only on meshes for these agents. -1: any
+};
